@@ -83,4 +83,9 @@ test('what is written before a start that fails is there at the next one', async
   await page.unroute(SCRIPT);
   await page.reload();
   await draft().toBe('Not lost');
+  // And only there: this window shows the same chat.
+  await page.keyboard.press('Control+Shift+N');
+  const second = await desktop.app.window(1);
+  await composer(second).waitFor();
+  await expect.poll(() => draftOf(second)).toBe('Not lost');
 });

@@ -45,8 +45,7 @@ export function FreeFormInput(props: FreeFormInputProps) {
   };
   return (
     <div
-      ref={composer.root}
-      data-takes-focus={props.autoFocus || undefined}
+      {...composer.root}
       className={cn(
         'flex min-h-0 flex-col',
         !props.unstyled && 'bg-input ring-line-strong rounded-xl shadow-sm ring-1',

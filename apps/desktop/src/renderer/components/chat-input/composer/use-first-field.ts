@@ -18,7 +18,7 @@ const findFirstField = () => document.querySelector<FirstField>('#first-field');
 
 interface Composer extends Pick<
   FreeFormInputProps,
-  'sessionId' | 'autoFocus' | 'compactMode' | 'sendMessageKey' | 'followUpItems'
+  'sessionId' | 'autoFocus' | 'isFocusedPanel' | 'compactMode' | 'sendMessageKey'
 > {
   field: RefObject<RichTextInputHandle | null>;
   hasExtras: boolean;
@@ -26,29 +26,33 @@ interface Composer extends Pick<
   submit: () => boolean;
 }
 
-/** A composer that opens with the focus goes on where the first field ends, and leaves its picture for the next start. */
-export function useFirstField(composer: Composer): RefObject<HTMLDivElement | null> {
-  const { autoFocus = false, compactMode = false, field } = composer;
+/**
+ * The composer of the panel in front goes on where the first field ends, and leaves its picture for the next start.
+ * Answers the attributes of its element.
+ */
+export function useFirstField(composer: Composer) {
+  const { autoFocus = false, isFocusedPanel = false, compactMode = false, field } = composer;
+  const isMain = autoFocus && isFocusedPanel && !compactMode;
   const latest = useLatest(composer);
   const root = useRef<HTMLDivElement>(null);
   const takeOver = useCallback((first: FirstField) => goOn(first, field.current!, latest()), [field, latest]);
   // Before the next frame: nobody should ever meet two fields.
   useLayoutEffect(() => {
-    const first = autoFocus && findFirstField();
+    const first = isMain && findFirstField();
     if (first && first.sent.length === 0 && !first.isComposing) takeOver(first);
-  }, [autoFocus, takeOver]);
+  }, [isMain, takeOver]);
   useEffect(() => {
     if (!autoFocus) return undefined;
-    const first = findFirstField();
+    const first = isMain && findFirstField();
     if (!first) return field.current?.focus();
     if (!first.isComposing) return takeOver(first);
     // In the middle of a word of an input method, which would be broken off.
     const finish = () => takeOver(first);
     first.addEventListener('compositionend', finish, { once: true });
     return () => first.removeEventListener('compositionend', finish);
-  }, [autoFocus, field, takeOver]);
+  }, [autoFocus, isMain, field, takeOver]);
   useEffect(() => {
-    if (!autoFocus || compactMode) return undefined;
+    if (!isMain) return undefined;
     const leavePicture = () => {
       // It keeps itself, with what is written in it.
       if (findFirstField()) return;
@@ -60,8 +64,8 @@ export function useFirstField(composer: Composer): RefObject<HTMLDivElement | nu
     };
     window.addEventListener('pagehide', leavePicture);
     return () => window.removeEventListener('pagehide', leavePicture);
-  }, [autoFocus, compactMode, field, latest]);
-  return root;
+  }, [isMain, field, latest]);
+  return { ref: root, 'data-main-composer': isMain || undefined };
 }
 
 function goOn(first: FirstField, field: RichTextInputHandle, { sessionId, submit }: Composer): void {
@@ -92,9 +96,10 @@ function describe(box: HTMLElement, { sessionId, sendMessageKey = 'enter' }: Com
     control.ariaHidden = 'true';
   }
   const editor = picture.querySelector<HTMLElement>('[data-editor]')!;
-  const label = editor.querySelector('[aria-label]')?.getAttribute('aria-label') ?? '';
+  const shown = editor.querySelector('[aria-label]');
   editor.replaceChildren();
-  createPlainField(editor, '').setAttribute('aria-label', label);
+  const plain = createPlainField(editor, '');
+  for (const name of ['aria-label', 'spellcheck']) plain.setAttribute(name, shown?.getAttribute(name) ?? '');
   return {
     sessionId,
     sendMessageKey,
