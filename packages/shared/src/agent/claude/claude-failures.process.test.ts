@@ -70,6 +70,16 @@ it('says that a message was declined, and that the model no longer knows it', as
   ]);
 });
 
+it("says when the limit of the user's plan resets", async () => {
+  const envOverrides = { ANTHROPIC_API_KEY: '', CLAUDE_CODE_OAUTH_TOKEN: 'test-token' };
+  const agent = claude.createAgent({ envOverrides }, { id: 'limited' });
+  const unified = { status: 'rejected', reset: '1900000000', 'representative-claim': 'five_hour' };
+  const named = Object.entries(unified).map(([name, value]) => [`anthropic-ratelimit-unified-${name}`, value]);
+  claude.fake.script({ status: 429, headers: Object.fromEntries(named) });
+  const [failure] = ofType(await runTurn(agent, 'Go on'), 'typed_error');
+  expect(failure?.error.message).toMatch(/limit.*resets/);
+});
+
 describe('an executable that', () => {
   const original = getPathToClaudeCodeExecutable();
   const script = () => join(claude.root, 'claude');

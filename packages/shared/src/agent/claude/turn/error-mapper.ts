@@ -207,20 +207,26 @@ const byFailure: Record<FailureKind, Mapping> = {
   unknown: unknownRecord,
 };
 
-const rateLimited: Mapping = () =>
-  retryable(
+/** What the vendor tells people, such as when a plan's limit resets; the API's own answers are for programmers. */
+const vendorWords = ({ actualError }: SdkErrorContext): string | undefined =>
+  actualError?.message && !actualError.message.startsWith('API Error') ? actualError.message : undefined;
+
+const rateLimited: Mapping = (_details, context) => {
+  const limit = vendorWords(context);
+  return retryable(
     'rate_limited',
     'Rate Limit Exceeded',
-    'Too many requests. Please wait a moment before trying again.',
-    ['Rate limits reset after a short period', 'Consider upgrading your plan for higher limits'],
+    limit ?? 'Too many requests. Please wait a moment before trying again.',
+    [...(limit ? [] : ['Rate limits reset after a short period']), 'Consider upgrading your plan for higher limits'],
     5000,
   );
+};
 
-/** Only the user can settle it with the vendor, whose own words say how. */
-const accountRefused: Mapping = (details, { actualError }) => ({
+/** Only the user can settle it, with the vendor. */
+const accountRefused: Mapping = (details, context) => ({
   code: 'billing_error',
   title: 'Authentication Failed',
-  message: actualError?.message || ERROR_DEFINITIONS.billing_error.message,
+  message: vendorWords(context) ?? ERROR_DEFINITIONS.billing_error.message,
   details,
   actions: [{ key: 's', label: 'Update credentials', action: 'reauth' }],
   canRetry: false,
@@ -237,10 +243,10 @@ const MAPPINGS: Record<string, Mapping> = {
     ),
     actions: [{ key: 's', label: 'Update credentials', action: 'reauth' }, RETRY_ACTION],
   }),
-  billing_error: () => ({
+  billing_error: (_details, context) => ({
     code: 'billing_error',
     title: 'Billing Error',
-    message: 'Your account has a billing issue.',
+    message: vendorWords(context) ?? 'Your account has a billing issue.',
     details: ['Check your account billing status'],
     actions: [{ key: 's', label: 'Update credentials', action: 'reauth' }],
     canRetry: false,

@@ -304,6 +304,8 @@ export class ClaudeEventAdapter extends BaseEventAdapter {
         return [retryStatus(message)];
       case 'informational':
         return informationOf(message);
+      case 'model_refusal_fallback':
+        return informationOf({ content: message.content, level: 'warning' });
       case 'task_notification':
         return this.#adaptTaskNotification(message);
       default:
@@ -347,7 +349,10 @@ export class ClaudeEventAdapter extends BaseEventAdapter {
 }
 
 /** Such as that a message was declined, and that the model no longer knows it. */
-function informationOf({ content, level }: Extract<SdkSystemMessage, { subtype: 'informational' }>): AgentEvent[] {
+function informationOf({
+  content,
+  level,
+}: Pick<Extract<SdkSystemMessage, { subtype: 'informational' }>, 'content' | 'level'>): AgentEvent[] {
   if (level === 'info' || !content) return [];
   return [{ type: 'info', message: content, level: level === 'warning' ? 'warning' : 'info' }];
 }
