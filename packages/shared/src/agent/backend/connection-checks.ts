@@ -89,19 +89,20 @@ export interface BackendTestRequest {
 export async function testBackendConnection(request: BackendTestRequest): Promise<ConnectionCheckResult> {
   const apiKey = request.apiKey.trim();
   if (!apiKey && !request.allowEmptyApiKey) return { success: false, error: 'API key is required' };
-  const manager = getCredentialManager();
-  // Backends look their key up by the connection's slug.
   const slug = `__test-${Date.now()}-${randomUUID().slice(0, 8)}`;
+  // Claude's gets the key with its environment, the coding agent looks it up. Stored, it would outlive a crash.
+  const manager = apiKey && request.provider === 'pi' ? getCredentialManager() : undefined;
   try {
-    if (apiKey) await manager.setLlmApiKey(slug, apiKey);
     const timeoutMs = request.timeoutMs ?? TEST_TIMEOUT_MS;
     const { driver, resolvedPaths } = resolveDriverRuntime(request.provider, request.hostRuntime);
     const answer = await driver.testConnection?.({ ...request, apiKey, resolvedPaths, timeoutMs });
-    return answer ?? (await askAgent(await makeTestAgent(request, slug, apiKey), timeoutMs));
+    if (answer) return answer;
+    await manager?.setLlmApiKey(slug, apiKey);
+    return await askAgent(await makeTestAgent(request, slug, apiKey), timeoutMs);
   } catch (error) {
     return { success: false, error: messageOf(error) };
   } finally {
-    await manager.deleteLlmApiKey(slug).catch(() => undefined);
+    await manager?.deleteLlmApiKey(slug).catch(() => undefined);
   }
 }
 
