@@ -113,11 +113,24 @@ it.each<[string, SDKMessage, AgentEvent[]]>([
     ],
   ],
   [
+    'a command that takes long',
+    sdk({
+      type: 'tool_progress',
+      tool_use_id: 't-heartbeat-0',
+      tool_name: 'Bash',
+      parent_tool_use_id: 't',
+      elapsed_time_seconds: 30,
+      heartbeat: true,
+    }),
+    [{ type: 'task_progress', toolUseId: 't', elapsedSeconds: 30 }],
+  ],
+  [
     'a hook that waits for the user',
     sdk({
       type: 'tool_progress',
-      tool_use_id: 'h',
+      tool_use_id: 'hook-PreToolUse-t-heartbeat-0',
       tool_name: 'PreToolUse',
+      parent_tool_use_id: 't',
       elapsed_time_seconds: 30,
       heartbeat: true,
     }),

@@ -263,13 +263,14 @@ export class ClaudeEventAdapter extends BaseEventAdapter {
   }
 
   #adaptToolProgress(message: SDKToolProgressMessage): AgentEvent[] {
-    // While a hook waits for the user, the SDK reports the hook itself as a running tool.
-    if (message.heartbeat) return [];
-    const { tool_use_id: id, parent_tool_use_id: parent, elapsed_time_seconds: elapsedSeconds } = message;
+    const { tool_use_id: id, parent_tool_use_id: parent, elapsed_time_seconds: elapsedSeconds, heartbeat } = message;
+    // A hook that waits for the user: the call itself has not begun.
+    if (heartbeat && id.startsWith('hook-')) return [];
     const turn = this.currentTurnId ? { turnId: this.currentTurnId } : {};
     const progress: AgentEvent[] =
       elapsedSeconds === undefined ? [] : [{ type: 'task_progress', toolUseId: parent || id, elapsedSeconds, ...turn }];
-    return this.#emittedToolStarts.has(id)
+    // A heartbeat's own id names no call.
+    return heartbeat || this.#emittedToolStarts.has(id)
       ? progress
       : [...progress, ...this.#startTool(id, message.tool_name, {}, parent)];
   }
