@@ -3,6 +3,7 @@ import type { MessagingSessions, SessionSummary, StoreAttachment } from './sessi
 import type { BindingStore } from './stores/binding-store.ts';
 import type { ConfigStore } from './stores/config-store.ts';
 import type { PendingSendersStore } from './stores/pending-senders-store.ts';
+import type { TopicRegistry } from './stores/topic-registry.ts';
 
 /** What the parts of one workspace's gateway share. */
 export interface GatewayContext {
@@ -12,6 +13,7 @@ export interface GatewayContext {
   config: ConfigStore;
   bindings: BindingStore;
   pending: PendingSendersStore;
+  topics: TopicRegistry;
   log: MessagingLogger;
 }
 

@@ -2,7 +2,7 @@ import { PLATFORM_IDS, type PlatformId } from '@velto/shared/protocol/messaging'
 import type { SessionEvent } from '@velto/shared/protocol/sessions';
 import { messageOf } from '@velto/shared/utils/message-of';
 import type { ChatAdapter } from './adapters/contract.ts';
-import { isForeignGroup } from './chat.ts';
+import { chatOf, isForeignGroup } from './chat.ts';
 import type { GatewayContext } from './context.ts';
 import { Buttons } from './inbound/buttons.ts';
 import { Commands } from './inbound/commands.ts';
@@ -118,10 +118,19 @@ export class MessagingGateway {
   #rendererOf(binding: ChannelBinding): Renderer {
     let renderer = this.#renderers.get(binding);
     if (!renderer) {
-      const outbox = new Outbox(binding, () => this.getAdapter(binding.platform), this.#context.log);
+      const onLost = (error: unknown) => this.#onLostOutput(binding, error);
+      const outbox = new Outbox(binding, () => this.getAdapter(binding.platform), onLost);
       renderer = new Renderer(outbox, this.#prompts);
       this.#renderers.set(binding, renderer);
     }
     return renderer;
+  }
+
+  #onLostOutput(binding: ChannelBinding, failure: unknown): void {
+    const { id: bindingId, sessionId } = binding;
+    const error = messageOf(failure);
+    const fields = { event: 'renderer_failed', sessionId, bindingId, ...chatOf(binding), error };
+    this.#context.log.error('renderer failed to emit event to chat', fields);
+    if (/thread not found/i.test(error)) this.#context.topics.forget(binding);
   }
 }

@@ -1,7 +1,5 @@
 import { messageOf } from '@velto/shared/utils/message-of';
 import type { AdapterCapabilities, ChatAdapter, InlineButton, SentMessageRef } from '../adapters/contract.ts';
-import { chatOf } from '../chat.ts';
-import type { MessagingLogger } from '../logger.ts';
 import { splitText } from '../split-text.ts';
 import type { ChannelBinding } from '../stores/binding-store.ts';
 import { isPassing, retryAfterMs } from './failures.ts';
@@ -17,17 +15,18 @@ type Step = (capabilities: AdapterCapabilities) => Promise<void>;
 export class Outbox {
   readonly binding: ChannelBinding;
   readonly #getAdapter: () => ChatAdapter | undefined;
-  readonly #log: MessagingLogger;
+  readonly #onLost: (error: unknown) => void;
   #last = Promise.resolve();
   #waiting = 0;
   #deadline = 0;
   #isClosed = false;
   #wake?: () => void;
 
-  constructor(binding: ChannelBinding, getAdapter: () => ChatAdapter | undefined, log: MessagingLogger) {
+  /** `onLost` is told of output that was given up. */
+  constructor(binding: ChannelBinding, getAdapter: () => ChatAdapter | undefined, onLost: (error: unknown) => void) {
     this.binding = binding;
     this.#getAdapter = getAdapter;
-    this.#log = log;
+    this.#onLost = onLost;
   }
 
   /** More steps wait behind the running one, so what is only of the moment is out of date already. */
@@ -50,7 +49,7 @@ export class Outbox {
       try {
         await step(await this.#insist(async ({ capabilities }) => capabilities));
       } catch (error) {
-        if (!this.#isClosed) this.#logFailure(error);
+        if (!this.#isClosed) this.#onLost(error);
       }
     });
   }
@@ -141,11 +140,5 @@ export class Outbox {
         resolve();
       };
     });
-  }
-
-  #logFailure(error: unknown): void {
-    const { id: bindingId, sessionId } = this.binding;
-    const fields = { sessionId, bindingId, ...chatOf(this.binding), error: messageOf(error) };
-    this.#log.error('renderer failed to emit event to chat', { event: 'renderer_failed', ...fields });
   }
 }

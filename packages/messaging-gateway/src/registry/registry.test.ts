@@ -116,6 +116,10 @@ it('pairs a forum and gives each name of an automation one topic in it', async (
   expect(await bind('News')).toMatchObject({ threadId: 2, reused: true });
   await test.emit('error', { error: 'Failed' });
   expect(restarted.shown).toMatchObject([{ channelId: '-2', threadId: 2 }]);
+
+  restarted.beforeCall = () => Promise.reject(new Error('400: Bad Request: message thread not found'));
+  await test.emit('error', { error: 'To a topic that was deleted' });
+  expect(await bind('News')).toMatchObject({ ok: true, reused: false });
 });
 
 it('follows WhatsApp’s link, and keeps it until it is forgotten', async () => {

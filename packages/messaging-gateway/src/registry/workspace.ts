@@ -45,10 +45,10 @@ export class WorkspaceMessagingState {
     this.pending = new PendingSendersStore(store('pending-senders'), () => this.push(C.PENDING_CHANGED, id));
     this.topics = new TopicRegistry(store('topic-registry'));
 
-    const { config, bindings, pending } = this;
+    const { config, bindings, pending, topics } = this;
     const { sessionManager: sessions, storeAttachment } = options;
     const log = this.log.child({ component: 'gateway' });
-    const context = { workspaceId: id, sessions, storeAttachment, config, bindings, pending, log };
+    const context = { workspaceId: id, sessions, storeAttachment, config, bindings, pending, topics, log };
     this.gateway = new MessagingGateway(context, pairing);
 
     const fresh = { connected: false, state: 'disconnected', updatedAt: Date.now() };

@@ -1,4 +1,5 @@
 import { z } from 'zod';
+import type { Chat } from '../chat.ts';
 import type { MessagingLogger } from '../logger.ts';
 import { JsonFile, validEntries, type StoreOptions } from './json-file.ts';
 
@@ -52,6 +53,14 @@ export class TopicRegistry {
     if (!this.#topics.delete(topicName)) return;
     this.#file.write(this.#content);
     this.#log.info('topic entry removed', { event: 'topic_removed', topicName });
+  }
+
+  /** It was deleted in Telegram: the next use of its name makes it anew, or an automation would write to nobody. */
+  forget({ channelId, threadId }: Chat): void {
+    const gone = [...this.#topics.values()].find((it) => it.chatId === channelId && it.threadId === threadId);
+    if (!gone) return;
+    this.#topics.delete(gone.topicName);
+    this.#file.tryWrite(this.#content);
   }
 
   async #create(topicName: string, chatId: string, createTopic: CreateTopic): Promise<TopicEntry> {
