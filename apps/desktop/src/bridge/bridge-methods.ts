@@ -19,7 +19,7 @@ export function bridgeMethods(
     return result;
   };
   return {
-    ...signInMethods(client, native),
+    ...signInMethods(client, native, workspaceIds),
     getRuntimeEnvironment: () => 'desktop',
     isEmbeddedServerEnabled: () => parseFlag(environment.VELTO_FEATURE_EMBEDDED_SERVER, false),
     isClassicModeDefault: () => parseFlag(environment.VELTO_CLASSIC_MODE, false),

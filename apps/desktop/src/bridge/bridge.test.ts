@@ -132,7 +132,7 @@ describe('sign-ins', () => {
         calls.push([channel, ...args]);
         const result = results[channel];
         if (result instanceof Error) throw result;
-        return result;
+        return typeof result === 'function' ? result() : result;
       };
     const client = {
       invoke: respond({
@@ -151,7 +151,7 @@ describe('sign-ins', () => {
         ...answers,
       }),
     };
-    const methods = signInMethods(client, native as unknown as BridgeNative);
+    const methods = signInMethods(client, native as unknown as BridgeNative, () => ['here']);
     return { methods, channels: () => calls.map(([channel]) => channel), calls };
   }
 
@@ -173,6 +173,23 @@ describe('sign-ins', () => {
       ['oauth:complete', { flowId: 'f1', code: 'c', state: 's1' }],
       ['__oauth:closeCallbackServer', 'cb'],
     ]);
+  });
+
+  it('that are begun anew share the outcome of the last attempt', async () => {
+    const pages = [Promise.withResolvers<unknown>(), Promise.withResolvers<unknown>()];
+    const waiting = pages.map(({ promise }) => promise);
+    const { methods, channels } = setUp({}, { '__oauth:waitForCallback': () => waiting.shift() });
+    const begin = () => methods.performOAuth({ sourceSlug: 'mail' });
+    const opened = (count: number) =>
+      vi.waitFor(() => expect(channels().filter((name) => name === '__oauth:waitForCallback')).toHaveLength(count));
+    const attempts = [begin(), begin()];
+    await opened(1);
+    attempts.push(begin());
+    await opened(2);
+    pages[0]!.reject(new Error('The callback server was closed'));
+    pages[1]!.resolve({ query: { code: 'c', state: 's1' } });
+    const signedIn = expect.objectContaining({ success: true });
+    expect(await Promise.all(attempts)).toEqual([signedIn, signedIn, signedIn]);
   });
 
   it.each([

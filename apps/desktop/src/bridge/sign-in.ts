@@ -12,11 +12,21 @@ interface StartedFlow {
   flowId: string;
 }
 
+type SourceSignIn = SignInResult & { email?: string };
+
+interface SourceAttempt {
+  stop: AbortController;
+  /** The user has seen the consent page. */
+  hasPage: boolean;
+  outcome?: Promise<SourceSignIn>;
+}
+
 interface LoopbackFlow<R> {
   callback: CallbackServerOptions;
   /** Ends the run by closing its callback server. */
   signal?: AbortSignal;
   start(callbackUrl: string): Promise<unknown>;
+  pageOpened?(): void;
   cancel(flow: StartedFlow): Promise<unknown>;
   complete(flow: StartedFlow, code: string): Promise<R>;
 }
@@ -25,27 +35,52 @@ interface LoopbackFlow<R> {
  * The sign-ins whose browser step happens on the user's machine, wherever the server is: the server prepares the flow
  * and exchanges the code, the window opens the consent page and catches the redirect. None of them ever fails.
  */
-export function signInMethods(client: RpcClient, native: Pick<BridgeNative, 'invoke'>) {
+export function signInMethods(
+  client: RpcClient,
+  native: Pick<BridgeNative, 'invoke'>,
+  workspaceIds: () => readonly string[],
+) {
   const openLink = (url: string) => native.invoke('__shell:openExternal', url);
+  /** By workspace and source. */
+  const signIns = new Map<string, SourceAttempt>();
+
+  function signInToSource(request: OAuthRequest, attempt: SourceAttempt): Promise<SourceSignIn> {
+    const flow: LoopbackFlow<SourceSignIn> = {
+      callback: {},
+      signal: attempt.stop.signal,
+      start: (url) => client.invoke(C.oauth.START, { ...request, callbackUrl: `${url}/callback` }),
+      pageOpened: () => (attempt.hasPage = true),
+      cancel: ({ flowId, state }) => client.invoke(C.oauth.CANCEL, { flowId, state }),
+      async complete({ flowId, state }, code) {
+        const answer = await client.invoke(C.oauth.COMPLETE, { flowId, code, state });
+        const { success, error, email } = answer as SourceSignIn;
+        return { success, error, email };
+      },
+    };
+    return runLoopbackFlow(flow, native, 'OAuth flow failed');
+  }
 
   return {
-    async performOAuth({
-      sourceSlug,
-      sessionId,
-      authRequestId,
-    }: OAuthRequest): Promise<SignInResult & { email?: string }> {
-      const flow: LoopbackFlow<SignInResult & { email?: string }> = {
-        callback: {},
-        start: (url) =>
-          client.invoke(C.oauth.START, { sourceSlug, callbackUrl: `${url}/callback`, sessionId, authRequestId }),
-        cancel: ({ flowId, state }) => client.invoke(C.oauth.CANCEL, { flowId, state }),
-        async complete({ flowId, state }, code) {
-          const answer = await client.invoke(C.oauth.COMPLETE, { flowId, code, state });
-          const { success, error, email } = answer as SignInResult & { email?: string };
-          return { success, error, email };
-        },
-      };
-      return runLoopbackFlow(flow, native, 'OAuth flow failed');
+    /**
+     * Who closed the consent page and begins anew ends the first attempt, which shares the outcome of the second:
+     * otherwise it would report a failure minutes after the user has signed in. A second click before there is a page
+     * begins nothing.
+     */
+    performOAuth({ sourceSlug, sessionId, authRequestId }: OAuthRequest): Promise<SourceSignIn> {
+      const key = `${workspaceIds()[0]}/${sourceSlug}`;
+      const earlier = signIns.get(key);
+      if (earlier?.outcome && !earlier.hasPage) return earlier.outcome;
+      earlier?.stop.abort();
+      const attempt: SourceAttempt = { stop: new AbortController(), hasPage: false };
+      signIns.set(key, attempt);
+      const run = signInToSource({ sourceSlug, sessionId, authRequestId }, attempt);
+      attempt.outcome = run.then((answer) => {
+        const latest = signIns.get(key);
+        if (latest !== attempt) return latest?.outcome ?? answer;
+        signIns.delete(key);
+        return answer;
+      });
+      return attempt.outcome;
     },
 
     async startClaudeOAuth(): Promise<SignInResult & { authUrl?: string }> {
@@ -94,6 +129,7 @@ async function runLoopbackFlow<R extends SignInResult>(
     started = (await flow.start(server.url)) as StartedFlow;
     flow.signal?.throwIfAborted();
     await native.invoke('__shell:openExternal', webAddress(started.authUrl));
+    flow.pageOpened?.();
     const { query } = await withinLimit(native.invoke('__oauth:waitForCallback', server.id));
     const refusal = refusalOf(query, started.state);
     if (refusal) {
