@@ -10,10 +10,12 @@ type Connection = LlmConnectionWithStatus;
 
 export const joinParts = (parts: (string | false | null | undefined)[]): string => parts.filter(Boolean).join(' · ');
 
-export function describeProvider({ providerType, authType, piAuthProvider, baseUrl }: Connection): string {
+export function describeProvider(connection: Connection): string {
+  const { providerType, authType, piAuthProvider, baseUrl, customEndpoint } = connection;
   if (providerType === 'cursor') return i18n.t('settings.ai.cursorAgent');
   if (providerType === 'pi_compat') {
-    const name = piAuthProvider === 'openai' ? 'OpenAI' : 'Velto Backend';
+    const speaksAnthropic = customEndpoint?.api === 'anthropic-messages' || piAuthProvider === 'anthropic';
+    const name = speaksAnthropic ? 'Anthropic' : 'OpenAI';
     return baseUrl?.toLowerCase().includes('manifest.build') ? 'Manifest' : i18n.t('apiSetup.compatibleWith', { name });
   }
   const name = isAnthropicProvider(providerType) ? 'Anthropic' : (getPiProviderLabel(piAuthProvider) ?? '');
