@@ -73,9 +73,13 @@ function toTask(meta: SessionMeta, children: SessionMeta[], sources: BoardSource
   };
 }
 
+const recency = (meta: SessionMeta) => meta.createdAt ?? meta.lastMessageAt ?? 0;
+
+/** Newest first, in every view. */
 export function assembleTasks(metas: readonly SessionMeta[], sources: BoardSources): KanbanTask[] {
   const children = Map.groupBy(metas, (meta) => meta.parentSessionId);
-  return metas.filter(isTile).map((meta) => toTask(meta, children.get(meta.id) ?? [], sources));
+  const tiles = metas.filter(isTile).toSorted((a, b) => recency(b) - recency(a));
+  return tiles.map((meta) => toTask(meta, children.get(meta.id) ?? [], sources));
 }
 
 /** For `memo`: every change of one session assembles all tasks anew. */

@@ -14,12 +14,10 @@ export function statusToColumn(statusId: string): string {
 export const columnLabel = ({ labelKey, name = '' }: KanbanColumnMeta, t: (key: string) => string): string =>
   labelKey ? t(labelKey) : name;
 
-const recency = (task: KanbanTask) => task.createdAt ?? task.lastMessageAt ?? 0;
-
-/** Newest first. A task whose column is not shown stands in the first. */
+/** A task whose column is not shown stands in the first. */
 export function placeTasks(columns: readonly KanbanColumnMeta[], tasks: readonly KanbanTask[]) {
   const buckets = new Map(columns.map(({ id }) => [id, [] as KanbanTask[]]));
   const [first] = buckets.values();
-  for (const task of tasks.toSorted((a, b) => recency(b) - recency(a))) (buckets.get(task.column) ?? first)?.push(task);
+  for (const task of tasks) (buckets.get(task.column) ?? first)?.push(task);
   return buckets;
 }
