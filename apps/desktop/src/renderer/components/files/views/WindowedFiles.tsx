@@ -17,6 +17,7 @@ import {
   type FileLayout,
   type FileLine,
 } from './file-lines.ts';
+import { moveFocus } from './move-focus.ts';
 
 interface WindowedFilesProps {
   groups: readonly FileGroup[];
@@ -149,7 +150,7 @@ export function WindowedFiles(props: WindowedFilesProps) {
           {header}
         </div>
       )}
-      <div className="relative" style={{ height: list.getTotalSize(), minWidth }}>
+      <div className="relative" style={{ height: list.getTotalSize(), minWidth }} onKeyDown={moveFocus}>
         {list.getVirtualItems().map(({ index, start, size }) => (
           <div key={keyOf(lines[index]!)} className="absolute inset-x-0" style={{ top: start, height: size }}>
             <Line line={lines[index]!} columns={columns} view={props} />
