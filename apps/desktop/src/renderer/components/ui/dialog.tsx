@@ -24,8 +24,13 @@ export const DialogClose = ({ children }: { children: TriggerElement }) => <Base
 /** Gives the focus back to where it was. An `autoFocus` inside has taken it before the popup itself can look. */
 function Popup(props: ComponentProps<typeof Base.Popup>) {
   const [opener] = useState(() => document.activeElement);
-  const isLeft = opener === document.body || !(opener instanceof HTMLElement);
-  return <Base.Popup finalFocus={() => isLeft || !opener.isConnected || opener} {...props} />;
+  const findFinalFocus = () => {
+    const now = document.activeElement;
+    // What was done in the dialog may have led on to another place.
+    if (now && now !== document.body && !now.closest('[data-slot=dialog-content]')) return false;
+    return opener instanceof HTMLElement && opener !== document.body && opener.isConnected ? opener : true;
+  };
+  return <Base.Popup finalFocus={findFinalFocus} {...props} />;
 }
 
 interface DialogContentProps extends PartProps<typeof Base.Popup> {

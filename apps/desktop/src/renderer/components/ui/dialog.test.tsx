@@ -1,0 +1,47 @@
+import { cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react';
+import { setupI18n } from '@velto/shared/i18n/setup';
+import { useState } from 'react';
+import { initReactI18next } from 'react-i18next';
+import { afterEach, beforeAll, expect, it } from 'vitest';
+import { Dialog, DialogContent } from './dialog.tsx';
+
+beforeAll(() => void setupI18n([initReactI18next]));
+afterEach(cleanup);
+
+function Page() {
+  const [isOpen, setOpen] = useState(false);
+  const leadOn = () => {
+    screen.getByLabelText('Elsewhere').focus();
+    setOpen(false);
+  };
+  return (
+    <>
+      <button onClick={() => setOpen(true)}>Open</button>
+      <input aria-label="Elsewhere" />
+      {isOpen && (
+        <Dialog open onOpenChange={() => setOpen(false)}>
+          <DialogContent aria-label="Asks">
+            <input autoFocus aria-label="Inside" />
+            <button onClick={leadOn}>Lead on</button>
+          </DialogContent>
+        </Dialog>
+      )}
+    </>
+  );
+}
+
+it.each([
+  ['Close', 'Open'],
+  ['Lead on', 'Elsewhere'],
+])('after "%s" the focus is on "%s"', async (pressed, focused) => {
+  render(<Page />);
+  const opener = screen.getByRole('button', { name: 'Open' });
+  opener.focus();
+  fireEvent.click(opener);
+  await waitFor(() => expect(document.activeElement).toBe(screen.getByLabelText('Inside')));
+  fireEvent.click(screen.getByRole('button', { name: pressed }));
+  await waitFor(() => expect(screen.queryByRole('dialog')).toBeNull());
+  await new Promise((resolve) => setTimeout(resolve));
+  const now = document.activeElement;
+  expect(now?.getAttribute('aria-label') ?? now?.textContent).toBe(focused);
+});
