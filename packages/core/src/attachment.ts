@@ -20,3 +20,8 @@ export interface StoredAttachment {
   /** Only for a resized image: what the model gets in place of the original bytes. */
   resizedBase64?: string;
 }
+
+/** As a message keeps it: with the picture itself, every save of the conversation would write that again. */
+export function toKeptAttachment({ resizedBase64: _picture, ...kept }: StoredAttachment): StoredAttachment {
+  return kept;
+}

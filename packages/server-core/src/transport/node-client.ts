@@ -1,4 +1,5 @@
 import type { Socket } from 'node:net';
+import { MAX_MESSAGE_BYTES } from '@velto/shared/protocol/limits';
 import { WebSocket } from 'ws';
 import { WsRpcClient, type WsRpcClientOptions } from './ws-rpc-client.ts';
 
@@ -21,6 +22,7 @@ export function createNodeClient(
     new WebSocket(address, {
       rejectUnauthorized: tlsRejectUnauthorized,
       perMessageDeflate: false,
+      maxPayload: MAX_MESSAGE_BYTES,
       ...(line && { createConnection: () => line }),
     });
   return new WsRpcClient(url, { ...options, openSocket });

@@ -8,7 +8,7 @@ import {
   type MessageEnvelope,
 } from '@velto/shared/protocol/envelope';
 import { CodedError } from '@velto/shared/protocol/errors';
-import { channelLimit } from '@velto/shared/protocol/limits';
+import { channelLimit, MAX_MESSAGE_BYTES } from '@velto/shared/protocol/limits';
 import { Connection, type ConnectionOptions } from './client/connection.ts';
 import { callEach, ChannelListeners } from './client/listeners.ts';
 import { PendingCalls } from './client/pending-calls.ts';
@@ -121,6 +121,8 @@ export class WsRpcClient implements RpcClient {
     if (!this.isConnected) await this.#connection.ensureConnected(channel);
     const id = crypto.randomUUID();
     const text = serializeEnvelope({ id, type: 'request', channel, args });
+    // It would end the connection, and every other call with it.
+    if (text.length > MAX_MESSAGE_BYTES) throw new Error('This is too large to be sent at once');
     const answer = this.#calls.wait(id, channel, channelLimit(channel, this.#requestTimeout));
     if (!this.#connection.send(text)) this.#calls.fail(id, new Error(`Not connected (channel: ${channel})`));
     const result = await answer;

@@ -1,4 +1,4 @@
-import { existsSync, mkdtempSync, readFileSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
+import { cpSync, existsSync, mkdtempSync, readFileSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
 import { homedir, tmpdir } from 'node:os';
 import { basename, join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
@@ -51,6 +51,16 @@ test('projects are created, changed and deleted', () => {
   writeFileSync(join(getProjectPath(root, 'project'), 'config.json'), '{');
   expect(loadWorkspaceProjects(root).map(({ config }) => config.slug)).toEqual(['my-project-2']);
   expect(loadProject(root, '..')).toBeNull();
+});
+
+test('a copied folder is a project of its own', () => {
+  const { slug } = createProject(root, { name: 'Original' });
+  cpSync(getProjectPath(root, slug), getProjectPath(root, 'copy'), { recursive: true });
+  updateProject(root, loadProject(root, 'copy')!.config.slug, { name: 'Copy' });
+  expect(loadWorkspaceProjects(root).map(({ config }) => [config.slug, config.name])).toEqual([
+    ['copy', 'Copy'],
+    ['original', 'Original'],
+  ]);
 });
 
 test('a long memory is cut, an empty one is none', () => {

@@ -34,6 +34,8 @@ export function loadProjectConfig(root: string, slug: string): ProjectConfig | n
     return {
       ...(config as unknown as ProjectConfig),
       ...(typeof workingDirectory === 'string' && { workingDirectory: expandPath(workingDirectory) }),
+      // Somebody renamed or copied the folder: a change would miss it, or land in the original.
+      slug,
     };
   } catch (error) {
     debug('[loadProjectConfig] Failed to read project config:', slug, error);

@@ -1,5 +1,8 @@
 import { RPC_CHANNELS as C, type RpcChannel } from './channels.ts';
 
+/** An exported session has up to 100 MB of files, which grow by a third on their way. A longer message ends the line. */
+export const MAX_MESSAGE_BYTES = 256 * 1024 * 1024;
+
 const MINUTE = 60_000;
 
 /** For a dialog that waits for a person: the client's call, its handler and the server's call on the window. */

@@ -1,4 +1,4 @@
-import { existsSync, readdirSync } from 'node:fs';
+import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { isPathSegment } from '@velto/core/path-segment';
 import { AUTOMATIONS_CONFIG_FILE } from '../automations/constants.ts';
@@ -10,6 +10,7 @@ import {
   measureDirectoryFiles,
 } from '../sessions/bundles/bundle-files.ts';
 import { getSourcePath, loadSourceConfig } from '../sources/storage.ts';
+import { listEntityFolders } from '../utils/disk/entity-folders.ts';
 import { readJsonFileSync } from '../utils/disk/files.ts';
 import { isRecord } from '../utils/is-record.ts';
 import { getWorkspaceSkillsPath, getWorkspaceSourcesPath } from '../workspaces/paths.ts';
@@ -141,9 +142,7 @@ function selectAutomations(
 
 function selectSlugs(folder: string, wanted: 'all' | string[]): string[] {
   if (!existsSync(folder)) return [];
-  if (wanted !== 'all') return wanted;
-  const entries = readdirSync(folder, { withFileTypes: true });
-  return entries.filter((entry) => entry.isDirectory() && !entry.name.startsWith('.')).map(({ name }) => name);
+  return wanted === 'all' ? listEntityFolders(folder) : wanted;
 }
 
 /** No import would take it, and a skill with a whole tool chain in its folder does not fit into memory. */

@@ -36,6 +36,7 @@ test('a later tier replaces a skill in its place', () => {
   write(join(root, 'skills'), 'a', 'name: Workspace A\ndescription: x');
   write(join(root, 'skills'), 'c', 'name: C\ndescription: x');
   write(join(root, 'skills'), 'incomplete', 'name: No description');
+  write(join(root, 'skills'), '.tmp-c-1234', 'name: Import that was cut off\ndescription: x');
   write(join(project, '.agents', 'skills'), 'a', 'name: Project A\ndescription: x');
   const names = (projectRoot?: string) => loadAllSkills(root, projectRoot).map(({ metadata }) => metadata.name);
   expect(names()).toEqual(['Workspace A', 'Global B', 'C']);

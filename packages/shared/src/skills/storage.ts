@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { isPathSegment } from '@velto/core/path-segment';
@@ -6,6 +6,7 @@ import { isIconUrl } from '../icons/constants.ts';
 import { downloadIcon } from '../icons/download.ts';
 import { findIconFile } from '../icons/files.ts';
 import { needsIconDownload } from '../icons/values.ts';
+import { listEntityFolders } from '../utils/disk/entity-folders.ts';
 import { atomicWriteFileSync } from '../utils/disk/files.ts';
 import { removeWorkspaceFolder } from '../utils/disk/remove-folder.ts';
 import { getWorkspaceSkillsPath } from '../workspaces/paths.ts';
@@ -144,7 +145,7 @@ function findFreeSlug(root: string, slug: string): string {
 
 function listNames(folder: string): string[] {
   try {
-    return readdirSync(folder);
+    return listEntityFolders(folder);
   } catch {
     return [];
   }

@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { isPathSegment } from '@velto/core/path-segment';
 import { FolderSourceConfigSchema } from '../config/schemas/source.ts';
@@ -8,6 +8,7 @@ import { downloadIcon } from '../icons/download.ts';
 import { findIconFile } from '../icons/files.ts';
 import { needsIconDownload } from '../icons/values.ts';
 import { debug } from '../utils/debug.ts';
+import { listEntityFolders } from '../utils/disk/entity-folders.ts';
 import { atomicWriteFileSync, readJsonFileSync } from '../utils/disk/files.ts';
 import { isRecord } from '../utils/is-record.ts';
 import { expandPath, toPortablePath } from '../utils/paths.ts';
@@ -92,7 +93,7 @@ export function loadSource(root: string, slug: string): LoadedSource | null {
 export function loadWorkspaceSources(root: string): LoadedSource[] {
   if (isWorkspaceAway(root)) return [];
   ensureSourcesDir(root);
-  return readdirSync(getWorkspaceSourcesPath(root)).flatMap((slug) => loadSource(root, slug) ?? []);
+  return listEntityFolders(getWorkspaceSourcesPath(root)).flatMap((slug) => loadSource(root, slug) ?? []);
 }
 
 export function sourceNeedsIconDownload(root: string, slug: string, config: Pick<FolderSourceConfig, 'icon'>): boolean {

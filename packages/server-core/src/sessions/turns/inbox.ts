@@ -1,4 +1,4 @@
-import type { StoredAttachment } from '@velto/core/index';
+import { toKeptAttachment, type StoredAttachment } from '@velto/core/index';
 import type { AgentAttachment } from '@velto/shared/agent/backend/types';
 import { resolveMidStreamBehavior } from '@velto/shared/config/llm/llm-connections';
 import type { SendMessageOptions } from '@velto/shared/protocol/sessions';
@@ -83,7 +83,7 @@ export class Inbox {
     status: 'accepted' | 'queued',
   ): string {
     const message = createMessage('user', content, {
-      attachments: storedAttachments?.length ? storedAttachments : undefined,
+      attachments: storedAttachments?.length ? storedAttachments.map(toKeptAttachment) : undefined,
       badges: options?.badges?.length ? options.badges : undefined,
       isQueued: status === 'queued' || undefined,
     });

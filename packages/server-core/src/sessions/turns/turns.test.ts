@@ -51,6 +51,20 @@ it('acknowledges a message once, when it is on disk and before the agent exists'
   expect(await conversation(id)).toEqual(['user: Hello', 'assistant: You said Hello']);
 });
 
+it('leaves the bytes of a picture out of the conversation', async () => {
+  const id = await begin(echo);
+  const picture = {
+    id: 'p',
+    type: 'image',
+    name: 'p.png',
+    mimeType: 'image/png',
+    size: 1,
+    storedPath: '/p.png',
+  } as const;
+  await engine.manager.sendMessage(id, 'Look', null, [{ ...picture, resizedBase64: 'large' }]);
+  expect(stored(id).messages[0]!.attachments).toEqual([picture]);
+});
+
 it('answers waiting messages one after another, each after its own question, with one end', async () => {
   const id = await begin(echo);
   const first = engine.ask(id, 'one');

@@ -1,5 +1,6 @@
 import type { IncomingMessage, RequestListener, Server } from 'node:http';
 import { createServer as createHttpsServer } from 'node:https';
+import { MAX_MESSAGE_BYTES } from '@velto/shared/protocol/limits';
 import { createHttpServer } from '@velto/shared/utils/network/http-server';
 import type { AddressInfo } from 'node:net';
 import { WebSocketServer, type WebSocket } from 'ws';
@@ -34,7 +35,7 @@ export async function listenForSockets(
   accept: (socket: WebSocket, request: IncomingMessage) => void,
 ): Promise<SocketListener> {
   const http = tls ? createHttpsServer(tls, httpHandler) : createHttpServer(httpHandler);
-  const sockets = new WebSocketServer({ server: http });
+  const sockets = new WebSocketServer({ server: http, maxPayload: MAX_MESSAGE_BYTES });
   sockets.on('connection', accept);
   await bind(http, host, port, sockets);
   return {

@@ -1,12 +1,7 @@
-import { existsSync, readdirSync, statSync } from 'node:fs';
-import { join } from 'node:path';
+import { existsSync } from 'node:fs';
+import { listEntityFolders } from '../../utils/disk/entity-folders.ts';
 import type { ValidationResult } from '../validation-result.ts';
 import { mergeResults, oneWarning } from '../checks/findings.ts';
-
-/** Names of the folders inside a folder; one behind a link counts. Throws when an entry can't be looked at. */
-export function listFolders(path: string): string[] {
-  return readdirSync(path).filter((name) => statSync(join(path, name)).isDirectory());
-}
 
 /** Runs a validator for every source or skill of a workspace. */
 export function validateEach(
@@ -18,6 +13,6 @@ export function validateEach(
   if (!existsSync(path)) {
     return oneWarning(`${name}/`, `${kind} directory does not exist (no ${name} configured)`);
   }
-  const slugs = listFolders(path);
+  const slugs = listEntityFolders(path);
   return slugs.length === 0 ? oneWarning(`${name}/`, `No ${name} configured`) : mergeResults(slugs.map(validate));
 }

@@ -10,7 +10,7 @@ import { PermissionsConfigSchema } from '../../permissions/rules/permissions-sch
 import { getWorkspaceSourcesPath } from '../../workspaces/paths.ts';
 import type { ValidationResult } from '../validation-result.ts';
 import { mergeResults, oneWarning } from '../checks/findings.ts';
-import { listFolders } from './folders.ts';
+import { listEntityFolders } from '../../utils/disk/entity-folders.ts';
 import { checkFile, checkJsonText } from '../checks/json-file.ts';
 
 export function validatePermissionsContent(text: string, file = 'permissions.json'): ValidationResult {
@@ -46,7 +46,7 @@ export function validateAllPermissions(workspaceRootPath: string): ValidationRes
   return mergeResults([
     validateDefaultPermissions(),
     validateWorkspacePermissions(workspaceRootPath),
-    ...(existsSync(sources) ? listFolders(sources) : []).map((slug) =>
+    ...(existsSync(sources) ? listEntityFolders(sources) : []).map((slug) =>
       validateSourcePermissions(workspaceRootPath, slug),
     ),
   ]);

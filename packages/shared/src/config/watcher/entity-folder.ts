@@ -1,6 +1,6 @@
-import { existsSync, mkdirSync, readdirSync, statSync } from 'node:fs';
-import { join } from 'node:path';
+import { existsSync, mkdirSync } from 'node:fs';
 import { debug } from '../../utils/debug.ts';
+import { listEntityFolders } from '../../utils/disk/entity-folders.ts';
 
 interface EntityFolderOptions<Entity> {
   path: string;
@@ -30,7 +30,7 @@ export class EntityFolder<Entity> {
     this.#known.clear();
     try {
       mkdirSync(path, { recursive: true });
-      for (const slug of listFolders(path)) this.#known.add(slug);
+      for (const slug of listEntityFolders(path)) this.#known.add(slug);
     } catch (error) {
       debug(`[ConfigWatcher] Error scanning ${kind}:`, error);
     }
@@ -43,7 +43,7 @@ export class EntityFolder<Entity> {
       return onListChange([]);
     }
     try {
-      const slugs = listFolders(path);
+      const slugs = listEntityFolders(path);
       for (const slug of slugs) this.#greet(slug);
       this.#forget([...this.#known].filter((slug) => !slugs.includes(slug)));
       onListChange(list());
@@ -67,9 +67,4 @@ export class EntityFolder<Entity> {
       this.#options.onChange(slug, null);
     }
   }
-}
-
-/** A link may lead nowhere, and a folder may be gone since it was listed. */
-function listFolders(path: string): string[] {
-  return readdirSync(path).filter((name) => statSync(join(path, name), { throwIfNoEntry: false })?.isDirectory());
 }

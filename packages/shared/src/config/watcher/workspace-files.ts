@@ -44,6 +44,8 @@ const PATTERNS: readonly [pattern: RegExp, kind: WorkspaceFileKind][] = [
 
 /** Tells what a path inside a workspace folder configures; undefined when nothing. */
 export function classifyWorkspaceFile(path: string): WorkspaceFile | undefined {
+  // A source or skill that an import still writes.
+  if (path.includes('/.')) return undefined;
   if (TEMPORARY_FILE_PATTERN.test(path.slice(path.lastIndexOf('/') + 1))) return undefined;
   for (const [pattern, kind] of PATTERNS) {
     const match = pattern.exec(path);
@@ -52,7 +54,7 @@ export function classifyWorkspaceFile(path: string): WorkspaceFile | undefined {
   return undefined;
 }
 
-const FOLDERS = /^(?:sources|skills|sessions|flows)(?:\/[^/]+)?$|^statuses(?:\/icons)?$|^labels$/;
+const FOLDERS = /^(?:sources|skills|sessions|flows)(?:\/[^/.][^/]*)?$|^statuses(?:\/icons)?$|^labels$/;
 
 /** Whether a folder is one in which anything is of interest. */
 export function canHoldWatchedFiles(folder: string): boolean {

@@ -77,13 +77,31 @@ describe('sending a message', () => {
       if (name === 'lost.txt') throw new Error('disk full');
       return { id: 'f', name, storedPath: `/stored/${name}`, resizedBase64: 'small' };
     });
-    const attachments = ['kept.png', 'lost.txt'].map((name) => ({ name, base64: 'large' }) as FileAttachment);
+    const attachments = ['kept.png', 'lost.txt'].map(
+      (name) => ({ name, type: 'image', base64: 'large' }) as FileAttachment,
+    );
     await sendSessionMessage(store, { sessionId: 's', text: 'look', attachments });
     expect(read().messages.map(({ role }) => role)).toEqual(['warning', 'user']);
     expect(read().messages[0]!.content).toContain('lost.txt');
     expect(sendMessage.mock.calls[0]![2]).toEqual([
       expect.objectContaining({ name: 'kept.png', base64: 'small', storedPath: '/stored/kept.png' }),
     ]);
+  });
+
+  it('carries the content of what models are shown, once', async () => {
+    open();
+    storeAttachment.mockImplementation(async (_id, { name }: FileAttachment) => ({
+      name,
+      storedPath: `/stored/${name}`,
+      ...(name === 'photo' && { resizedBase64: 'small' }),
+    }));
+    const attachments = (['image', 'pdf', 'office'] as const).map((type) => ({
+      ...({ type, name: type === 'image' ? 'photo' : type, base64: 'large', text: 'long' } as FileAttachment),
+    }));
+    await sendSessionMessage(store, { sessionId: 's', text: 'look', attachments });
+    const [, , given, stored] = sendMessage.mock.calls[0]!;
+    expect((given as FileAttachment[]).map(({ base64 }) => base64)).toEqual(['small', 'large', undefined]);
+    expect(JSON.stringify([stored, read().messages])).not.toContain('small');
   });
 
   it('is shown while its files are stored, no later one overtakes it, and the window closes after it', async () => {

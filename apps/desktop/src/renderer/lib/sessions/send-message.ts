@@ -1,4 +1,10 @@
-import { generateMessageId, type ContentBadge, type Message, type StoredAttachment } from '@velto/core/index';
+import {
+  generateMessageId,
+  toKeptAttachment,
+  type ContentBadge,
+  type Message,
+  type StoredAttachment,
+} from '@velto/core/index';
 import type { FileAttachment } from '@velto/shared/config/types';
 import type { createStore } from 'jotai';
 import { messageOf } from '@velto/shared/utils/message-of';
@@ -62,12 +68,15 @@ function warnOfLost(names: string[]): Message[] {
   return [newMessage('warning', text)];
 }
 
-/** What the agent reads: the file as it was saved, an image in the size that the server gave it. */
+/** Models are shown these, an image in the size that the server gave it. The agent reads any other where it is stored. */
+const isShown = ({ type }: FileAttachment) => type === 'image' || type === 'pdf';
+
 const forAgent = ({ attachment, stored }: StoredPair): SentAttachment => ({
   ...attachment,
   storedPath: stored.storedPath,
   markdownPath: stored.markdownPath,
-  ...(stored.resizedBase64 && { base64: stored.resizedBase64 }),
+  text: undefined,
+  base64: isShown(attachment) ? (stored.resizedBase64 ?? attachment.base64) : undefined,
 });
 
 /** What the message shows while its files are on their way. */
@@ -131,7 +140,7 @@ async function deliver(store: Store, message: OutgoingMessage): Promise<void> {
     const { pairs, failedNames } = await storeAttachments(sessionId, attachments);
     await earlier;
     wasBusy = isBusy();
-    const stored = pairs.map((pair) => pair.stored);
+    const stored = pairs.map((pair) => toKeptAttachment(pair.stored));
     const hasContent = text.trim() !== '' || pairs.length > 0 || failedNames.length === 0;
     const leaving = { ...optimistic, ...(attachments.length > 0 && { attachments: stored }), isQueued: wasBusy };
     const settled = [...warnOfLost(failedNames), ...(hasContent ? [leaving] : [])];
