@@ -3,7 +3,13 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { CredentialId, StoredCredential } from '@velto/shared/credentials/types';
 import type { PlatformId } from '@velto/shared/protocol/messaging';
-import type { SessionEvent, SessionEventFields, SessionEventType } from '@velto/shared/protocol/sessions';
+import type {
+  PermissionRequest,
+  QuestionRequest,
+  SessionEvent,
+  SessionEventFields,
+  SessionEventType,
+} from '@velto/shared/protocol/sessions';
 import { fakePlatforms, type FakeChatAdapter } from '@velto/test-kit/chat-platforms/fake-chat-adapter';
 import { onTestFinished, vi } from 'vitest';
 import { createMessagingBootstrap } from './bootstrap.ts';
@@ -21,9 +27,9 @@ function fakeSessions() {
     createSession: vi.fn(async () => ({ id: 'new', lastMessageAt: 0 })),
     sendMessage: vi.fn<MessagingSessions['sendMessage']>(async () => {}),
     cancelProcessing: vi.fn(async () => {}),
-    getOpenPermissionRequests: vi.fn((): { requestId: string }[] => []),
+    getOpenPermissionRequests: vi.fn((): PermissionRequest[] => []),
     respondToPermission: vi.fn(() => true),
-    getOpenQuestion: (): { options: string[] } | undefined => undefined,
+    getOpenQuestion: (): QuestionRequest | undefined => undefined,
     answerQuestion: async () => {},
     acceptPlan: vi.fn(async () => {}),
     setPendingPlanExecution: async () => {},

@@ -2,7 +2,7 @@ import { PLATFORM_IDS, type PlatformId } from '@velto/shared/protocol/messaging'
 import type { SessionEvent } from '@velto/shared/protocol/sessions';
 import { messageOf } from '@velto/shared/utils/message-of';
 import type { ChatAdapter } from './adapters/contract.ts';
-import { chatOf, isForeignGroup } from './chat.ts';
+import { chatOf, isForeignGroup, type Chat } from './chat.ts';
 import type { GatewayContext } from './context.ts';
 import { Buttons } from './inbound/buttons.ts';
 import { Commands } from './inbound/commands.ts';
@@ -48,8 +48,8 @@ export class MessagingGateway {
     const { platform, capabilities } = adapter;
     void this.unregisterAdapter(platform);
     this.#adapters.set(platform, adapter);
-    adapter.onMessage((message) => this.#router.route(adapter, message));
-    adapter.onButtonPress((press) => this.#buttons.handle(adapter, press));
+    adapter.onMessage((message) => this.#router.route(adapter, message).finally(() => this.#catchUp(message)));
+    adapter.onButtonPress((press) => this.#buttons.handle(adapter, press).finally(() => this.#catchUp(press)));
     this.#context.log.info('adapter registered', { event: 'adapter_registered', platform, capabilities });
   }
 
@@ -85,6 +85,16 @@ export class MessagingGateway {
     for (const binding of this.#context.bindings.findBySession(event.sessionId)) {
       if (this.#isServed(binding)) this.#rendererOf(binding).handle(event);
     }
+  }
+
+  /** A chat that was just bound would take an agent that waits for an answer for one that works. */
+  #catchUp(chat: Chat): void {
+    const { bindings, sessions } = this.#context;
+    const binding = bindings.findByChannel(chat);
+    if (!binding || this.#renderers.has(binding) || !this.#isServed(binding)) return;
+    const { sessionId } = binding;
+    const open = sessions.getOpenPermissionRequests(sessionId);
+    this.#rendererOf(binding).showOpen(open, sessions.getOpenQuestion(sessionId));
   }
 
   /** After a change of bindings or settings: what still waits for a chat that was let go must not reach it. */

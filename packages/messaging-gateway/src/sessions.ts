@@ -1,5 +1,5 @@
 import type { StoredAttachment } from '@velto/core/index';
-import type { Session } from '@velto/shared/protocol/sessions';
+import type { PermissionRequest, QuestionRequest, Session } from '@velto/shared/protocol/sessions';
 import type { FileAttachment } from '@velto/shared/utils/content/file-types';
 
 export type SessionSummary = Pick<Session, 'id' | 'name' | 'lastMessageAt' | 'isArchived' | 'hidden'>;
@@ -36,10 +36,10 @@ export interface MessagingSessions {
   ): Promise<void>;
   cancelProcessing(sessionId: string): Promise<void>;
 
-  getOpenPermissionRequests(sessionId: string): { requestId: string }[];
+  getOpenPermissionRequests(sessionId: string): PermissionRequest[];
   respondToPermission(sessionId: string, requestId: string, allowed: boolean, alwaysAllow: boolean): boolean;
   /** Also one that was asked before a restart, or before the chat was bound. */
-  getOpenQuestion(sessionId: string): { options: string[] } | undefined;
+  getOpenQuestion(sessionId: string): QuestionRequest | undefined;
   answerQuestion(sessionId: string, answer: string): Promise<void>;
 
   acceptPlan(sessionId: string, planPath?: string): Promise<void>;

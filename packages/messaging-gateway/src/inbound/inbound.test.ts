@@ -20,8 +20,8 @@ it.each(PLATFORM_IDS)('lets a stranger on %s do nothing, before the first pairin
   expect(first.texts('elsewhere')[0]).toContain('/pair');
 
   await test.paired(platform);
-  test.sessions.getOpenPermissionRequests.mockReturnValue([{ requestId: 'r1' }]);
   const request = { requestId: 'r1', sessionId: 's1', toolName: 'Bash', command: 'ls', description: '' };
+  test.sessions.getOpenPermissionRequests.mockReturnValue([request]);
   await test.emit('permission_request', { request });
   await tryEverything();
 
@@ -128,7 +128,7 @@ it.each(PLATFORM_IDS)('keeps the commands of a %s chat from who is not on its li
   const chat = await test.paired(platform);
   registry.setBindingAccess('w', registry.getBindings('w')[0]!.id, { mode: 'allow-list', allowedSenderIds: ['bob'] });
   const before = registry.getBindings('w');
-  sessions.getOpenQuestion = () => ({ options: [] });
+  sessions.getOpenQuestion = () => ({ requestId: 'q', sessionId: 's1', question: 'Go?', allowFreeText: true });
   const answerQuestion = vi.spyOn(sessions, 'answerQuestion');
   for (const text of ['/status', '/stop', '/compact', 'yes', '/bind s1', '/new', '/unbind']) {
     await chat.write(text, { senderId: 'eve', isGroup: true });

@@ -104,7 +104,7 @@ export class Router {
     log.info('routing inbound chat message to session', { event: 'message_routed', ...fields });
 
     const question = attachmentCount === 0 && text.trim() !== '' && sessions.getOpenQuestion(sessionId);
-    if (question) return sessions.answerQuestion(sessionId, readAnswer(text, question.options));
+    if (question) return sessions.answerQuestion(sessionId, readAnswer(text, question.options ?? []));
     const logFailure = (error: unknown) => this.#logFailure(binding, error);
     this.#unread.add(sessionId, { text, reply: (notice) => void reply(adapter, message, notice).catch(logFailure) });
     await deliver(sessions, sessionId, { text, ...files }, logFailure);

@@ -1,4 +1,4 @@
-import type { SessionError, SessionEvent } from '@velto/shared/protocol/sessions';
+import type { PermissionRequest, QuestionRequest, SessionError, SessionEvent } from '@velto/shared/protocol/sessions';
 import type { Prompts } from '../prompts/index.ts';
 import { formatQuestion } from '../prompts/questions.ts';
 import type { Outbox } from './outbox.ts';
@@ -57,6 +57,12 @@ export class Renderer {
       case 'auth_request':
         return this.#post(CREDENTIALS_NOTICE);
     }
+  }
+
+  /** What the agent waits for already, for a chat that joins in the middle. */
+  showOpen(requests: PermissionRequest[], question?: QuestionRequest): void {
+    for (const request of requests) this.#prompts.permissions.post(this.#outbox, request);
+    if (question) this.#post(formatQuestion(question));
   }
 
   /** Ends a run of which no more will be heard, and settles when the chat was told. */

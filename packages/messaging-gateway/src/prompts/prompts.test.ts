@@ -34,6 +34,22 @@ it('keeps the buttons of every open request, and takes one answer to each', asyn
   expect([chat.buttonIds(), chat.texts().slice(2)]).toEqual([[], ['❌ Denied']]);
 });
 
+it('shows a chat that joins a session what its agent waits for already', async () => {
+  const test = new TestMessaging();
+  const chat = await test.paired('discord');
+  const question = { requestId: 'q', sessionId: 's1', question: 'Which?', options: ['One'], allowFreeText: false };
+  test.sessions.getOpenQuestion = () => question;
+  test.sessions.getOpenPermissionRequests.mockReturnValue([request('r1')]);
+  for (const text of ['/bind s1', '/status']) {
+    await chat.write(text, { channelId: 'phone' });
+    await test.emit('title_generated');
+  }
+  const beginnings = chat.texts('phone').map((text) => text.slice(0, 8));
+  expect(beginnings).toEqual(['Bound to', '⏸ Permis', '❓ Which?', 'Bound to']);
+  await chat.press('perm:allow:r1', { channelId: 'phone' });
+  expect(test.sessions.respondToPermission).toHaveBeenCalledOnce();
+});
+
 it.each([
   ['whatsapp', 'ls', 'Approve it in the desktop app to continue.'],
   ['discord', `echo ${'x'.repeat(2000)}; rm -rf ~`, 'Approve in the desktop app to continue.'],

@@ -106,10 +106,18 @@ export class UserRequests {
     return session.pendingQuestionRequest !== undefined;
   }
 
-  getOpenQuestion(session: ManagedSession): { options: string[] } | undefined {
+  getOpenQuestion(session: ManagedSession): QuestionRequest | undefined {
     this.#engine.history.ensureLoaded(session);
-    const question = openQuestions(session).at(-1);
-    return question && { options: question.questionOptions ?? [] };
+    const asked = openQuestions(session).at(-1);
+    return (
+      asked && {
+        requestId: asked.questionRequestId ?? '',
+        sessionId: session.id,
+        question: asked.content,
+        options: asked.questionOptions,
+        allowFreeText: asked.questionAllowFreeText ?? false,
+      }
+    );
   }
 
   /** Settles when the answer is stored; the turn that it starts reports by events. */
