@@ -84,7 +84,12 @@ export function registerProjectsHandlers(server: RpcServer, { platform }: Pick<H
     const workspace = getWorkspaceOrThrow(workspaceId);
     const project = loadProject(workspace.rootPath, slug);
     if (!project) return logger.warn(`PROJECTS_DELETE: project ${slug} not found`);
-    const unbound = await unbindProjectFromSessions(workspace.rootPath, project.config.id);
+    const { id } = project.config;
+    // Of a folder that somebody copied: the chats belong to the other project as well.
+    const isCopy = loadWorkspaceProjects(workspace.rootPath).some(
+      ({ config }) => config.id === id && config.slug !== slug,
+    );
+    const unbound = isCopy ? 0 : await unbindProjectFromSessions(workspace.rootPath, id);
     deleteProject(workspace.rootPath, slug);
     pushProjects(workspace);
     logger.info(`Deleted project ${slug} (unbound ${unbound} sessions)`);

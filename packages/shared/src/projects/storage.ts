@@ -34,6 +34,7 @@ export function loadProjectConfig(root: string, slug: string): ProjectConfig | n
     return {
       ...(config as unknown as ProjectConfig),
       ...(typeof workingDirectory === 'string' && { workingDirectory: expandPath(workingDirectory) }),
+      name: typeof config.name === 'string' ? config.name : slug,
       // Somebody renamed or copied the folder: a change would miss it, or land in the original.
       slug,
     };

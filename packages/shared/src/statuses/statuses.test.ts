@@ -62,13 +62,13 @@ it('rewrites old colours once', () => {
   expect(readFileSync(file(), 'utf8')).toBe(rewritten);
 });
 
-it('puts a status without an order where it stands in the file', () => {
+it('completes a status that was written by hand', () => {
   const { statuses, ...config } = getDefaultStatusConfig();
-  write({ ...config, statuses: [...statuses, { id: 'waiting', label: 'Waiting', category: 'open' }] });
+  write({ ...config, statuses: [...statuses, { id: 'waiting', category: 'open' }] });
   expect(
     store
       .listStatuses(root)
-      .map(({ id, order }) => `${order} ${id}`)
+      .map(({ label, order }) => `${order} ${label}`)
       .at(-1),
   ).toBe('5 waiting');
 });

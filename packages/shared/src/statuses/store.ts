@@ -28,8 +28,11 @@ export function loadStatusConfig(workspaceRootPath: string): WorkspaceStatusConf
       debug('[loadStatusConfig] Migrated old color format, writing back');
       saveStatusConfig(workspaceRootPath, config);
     }
-    // A status added by hand may lack it, and sorting by nothing shuffles the others too.
-    for (const [index, status] of config.statuses.entries()) status.order ??= index;
+    // A status added by hand may lack these: sorting by nothing shuffles the others too, and menus search the labels.
+    for (const [index, status] of config.statuses.entries()) {
+      status.order ??= index;
+      status.label ??= status.id;
+    }
     return config;
   } catch (error) {
     console.error('[loadStatusConfig] Failed to parse config:', error);

@@ -37,7 +37,10 @@ test('a workspace starts with four views that work', () => {
 
 test('smart labels become views, also when there are none', () => {
   smartLabels([{ id: 'smart-new', name: 'N', extra: 1 }, { id: 'custom-1' }]);
-  expect(listViews(root)).toEqual([{ id: 'view-new', name: 'N', extra: 1 }, { id: 'custom-1' }]);
+  expect(listViews(root)).toEqual([
+    { id: 'view-new', name: 'N', extra: 1 },
+    { id: 'custom-1', name: 'custom-1' },
+  ]);
   expect(JSON.parse(readFileSync(join(root, 'labels', 'config.json'), 'utf8'))).toEqual({
     version: 1,
     labels: [],
@@ -55,4 +58,6 @@ test('a file with a mistake shows the default views and is not saved over', () =
   expect(readFileSync(file, 'utf8')).toBe('{"views": [');
   writeFileSync(file, 'null');
   expect(ids()).toEqual([]);
+  writeFileSync(file, '{"views": [null, {"name": "Mine"}]}');
+  expect(listViews(root)).toEqual([{ id: 'view-1', name: 'Mine' }]);
 });

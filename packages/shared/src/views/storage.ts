@@ -63,9 +63,14 @@ export function saveViewsConfig(root: string, config: ViewsConfig): void {
   }
 }
 
+/** People write the file by hand, and one view without an id or a name must not stop the whole sidebar. */
 export function listViews(root: string): ViewConfig[] {
   const config: unknown = loadViewsConfig(root);
-  return isRecord(config) && Array.isArray(config.views) ? (config.views as ViewConfig[]) : [];
+  const views: unknown[] = isRecord(config) && Array.isArray(config.views) ? config.views : [];
+  return views.filter(isRecord).map((view, index) => {
+    const id = typeof view.id === 'string' ? view.id : `view-${index + 1}`;
+    return { ...view, id, name: typeof view.name === 'string' ? view.name : id } as ViewConfig;
+  });
 }
 
 export function saveViews(root: string, views: ViewConfig[]): void {
