@@ -86,6 +86,14 @@ it('downloads a newer release once, for the next start, and installs it once', a
   expect([restart.mock.calls.length, versions.choose('1.9.0')]).toEqual([1, '1.10.0']);
 });
 
+it('still offers a finished download when a later check fails', async () => {
+  publish('1.10.0');
+  await check();
+  files.delete('/feed');
+  await check();
+  expect(updates.getUpdateInfo()).toMatchObject({ downloadState: 'ready', latestVersion: '1.10.0' });
+});
+
 it.each([
   ['an older release', () => publish('1.8.0'), 'idle'],
   ['a path as version', () => publish('2.0.0/../..'), 'idle'],

@@ -137,6 +137,8 @@ export class UpdateService {
   #fail(what: string, error: unknown): void {
     if (this.#stopped.signal.aborted) return;
     autoUpdateLog.error(what, error);
+    // Only a check fails in this state, and what it found before can be installed without a connection.
+    if (this.#info.downloadState === 'ready') return;
     this.#change({ downloadState: 'error', error: (error instanceof Error && error.message) || 'Check failed' });
   }
 
