@@ -46,6 +46,13 @@ it.each(['say "yes"', String.raw`C:\temp`, 'as base64'])('finds %s', async (quer
   expect(await searchSessions(query, folder)).toMatchObject([{ sessionId: 'marks' }]);
 });
 
+it('finds text where a repository ignores the folder', async () => {
+  mkdirSync(join(folder, '.git'));
+  writeFileSync(join(folder, '.gitignore'), '*');
+  writeSession('ignored', ['{}', user('still here')]);
+  expect(await searchSessions('still here', folder)).toMatchObject([{ sessionId: 'ignored' }]);
+});
+
 it('lets the search of another client run to its end', async () => {
   const searching = searchSessions('a.b', folder, { clientId: 'one' });
   await searchSessions('axb', folder, { clientId: 'other' });

@@ -47,7 +47,8 @@ function buildArguments(query: string, folder: string, ignoreCase: boolean): str
   const literal = stored.replace(/[.*+?^${}()|[\]\\]/g, String.raw`\$&`);
   const pattern = `${TYPE_MARKER}.*${literal}|${literal}.*${TYPE_MARKER}`;
   const limits = ['--json', '--max-count', '10', '-g', '**/session.jsonl'];
-  return [...limits, ...(ignoreCase ? ['-i'] : []), '-e', pattern, folder];
+  // A home folder is often a repository that ignores everything, and some people set options for every search.
+  return ['--no-config', '--no-ignore', ...limits, ...(ignoreCase ? ['-i'] : []), '-e', pattern, folder];
 }
 
 interface MatchRecord {
