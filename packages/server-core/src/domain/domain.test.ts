@@ -72,6 +72,7 @@ it.each([
   ['  \t', 'unnamed'],
   ['a\0b\u001f<x>', 'ab_x_'],
   ['x'.repeat(300), 'x'.repeat(200)],
+  [`${'報告'.repeat(40)}.pdf`, `${'報告'.repeat(32)}報.pdf`],
 ])('sanitizeFilename makes %j %j', (name, expected) => {
   expect(sanitizeFilename(name)).toBe(expected);
 });

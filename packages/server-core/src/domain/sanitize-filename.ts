@@ -1,3 +1,8 @@
+import { shortenFileName } from '@velto/shared/utils/disk/file-name';
+
+/** An id before the name and an ending after it must still fit into the 255 bytes that disks allow. */
+const MAX_BYTES = 200;
+
 /** Makes a name that a user chose safe as the name of a file on every system. */
 export function sanitizeFilename(name: string): string {
   const safe = name
@@ -5,7 +10,6 @@ export function sanitizeFilename(name: string): string {
     // oxlint-disable-next-line no-control-regex
     .replace(/[\0-\x1f]/g, '')
     .replace(/\.{2,}/g, '.')
-    .replace(/^[.\s]+|[.\s]+$/g, '')
-    .slice(0, 200);
-  return safe || 'unnamed';
+    .replace(/^[.\s]+|[.\s]+$/g, '');
+  return shortenFileName(safe, MAX_BYTES) || 'unnamed';
 }

@@ -3,6 +3,7 @@ import { copyFile, rm, writeFile } from 'node:fs/promises';
 import { basename, extname, join } from 'node:path';
 import { isPathSegment } from '@velto/core/path-segment';
 import { debug } from '../utils/debug.ts';
+import { shortenFileName } from '../utils/disk/file-name.ts';
 import { getMimeType } from '../utils/disk/files.ts';
 import { isWorkspaceAway } from '../utils/disk/workspace-presence.ts';
 import { ensureProjectAssetsDir, getProjectAssetsPath, projectExists } from './paths.ts';
@@ -55,9 +56,7 @@ export function sanitizeAssetFilename(filename: string): string {
     .replace(/[\u0000-\u001F\u007F]/g, '')
     .replace(/[<>:"|?*]/g, '_')
     .replace(/^[. ]+|[. ]+$/g, '');
-  const extension = cutToBytes(extname(name), MAX_NAME_BYTES / 2);
-  const stem = cutToBytes(basename(name, extname(name)), MAX_NAME_BYTES - Buffer.byteLength(extension));
-  return stem + extension || 'asset';
+  return shortenFileName(name, MAX_NAME_BYTES) || 'asset';
 }
 
 export function resolveUniqueAssetPath(folder: string, filename: string): string {
@@ -66,12 +65,6 @@ export function resolveUniqueAssetPath(folder: string, filename: string): string
   let path = join(folder, filename);
   for (let number = 2; existsSync(path); number++) path = join(folder, `${stem}-${number}${extension}`);
   return path;
-}
-
-function cutToBytes(text: string, limit: number): string {
-  const characters = Array.from(text.slice(0, limit));
-  while (Buffer.byteLength(characters.join('')) > limit) characters.pop();
-  return characters.join('');
 }
 
 /** Beside all other work, since a file may be large and its drive slow. What breaks off leaves no half behind. */
