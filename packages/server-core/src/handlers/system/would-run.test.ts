@@ -11,6 +11,8 @@ it.each([
   ['notes.md', 0o644, 'linux', false],
   ['x.Desktop', 0o644, 'linux', true],
   ['tool', 0o755, 'darwin', true],
+  ['report.pdf', 0o777, 'linux', false],
+  ['report.py', 0o777, 'linux', true],
   ['index.js', 0o644, 'linux', false],
   ['index.js', 0o644, 'win32', true],
   ['setup.exe. ', 0o644, 'win32', true],

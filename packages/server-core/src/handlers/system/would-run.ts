@@ -12,6 +12,12 @@ const PROGRAMS = extensions(
 );
 /** Source files that only Windows runs when they are opened. */
 const WINDOWS_SCRIPTS = extensions('js py pyw pyz pyc rb rbw pl ahk');
+/** What every system shows by its ending alone. Drives that are shared with Windows call all files executable. */
+const DOCUMENTS = extensions(
+  `txt md csv log json yaml yml toml xml html htm css scss sql ts tsx jsx c h cpp java go rs
+  pdf doc docx xls xlsx ppt pptx odt ods odp rtf epub zip
+  png jpg jpeg gif webp bmp tif tiff ico svg avif heic mp3 m4a wav ogg flac mp4 mov mkv avi webm`,
+);
 
 /** Whether the system's opener would start this rather than show it. The path is a real one, not a link. */
 export async function wouldRun(path: string, platform: string = process.platform): Promise<boolean> {
@@ -19,6 +25,7 @@ export async function wouldRun(path: string, platform: string = process.platform
   const extension = extname(path.replace(/[. ]+$/, '')).toLowerCase();
   if (PROGRAMS.has(extension)) return true;
   if (platform === 'win32') return WINDOWS_SCRIPTS.has(extension);
+  if (DOCUMENTS.has(extension)) return false;
   const stats = await stat(path);
   return stats.isFile() && (stats.mode & 0o111) !== 0;
 }
