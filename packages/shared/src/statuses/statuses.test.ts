@@ -64,7 +64,7 @@ it('rewrites old colours once', () => {
 
 it('completes a status that was written by hand', () => {
   const { statuses, ...config } = getDefaultStatusConfig();
-  write({ ...config, statuses: [...statuses, { id: 'waiting', category: 'open' }] });
+  write({ ...config, statuses: [...statuses, { id: 'waiting', label: 3, category: 'open' }, { label: 'No id' }] });
   expect(
     store
       .listStatuses(root)

@@ -28,21 +28,29 @@ export function loadStatusConfig(workspaceRootPath: string): WorkspaceStatusConf
       debug('[loadStatusConfig] Migrated old color format, writing back');
       saveStatusConfig(workspaceRootPath, config);
     }
-    // A status added by hand may lack these: sorting by nothing shuffles the others too, and menus search the labels.
-    for (const [index, status] of config.statuses.entries()) {
-      status.order ??= index;
-      status.label ??= status.id;
-    }
-    return config;
+    return { ...config, statuses: completeStatuses(config.statuses) };
   } catch (error) {
     console.error('[loadStatusConfig] Failed to parse config:', error);
     return getDefaultStatusConfig();
   }
 }
 
+const hasId = ({ id }: StatusConfig) => typeof id === 'string';
+
+/** People add statuses by hand. Sorting by nothing would shuffle the others too, and menus search the labels. */
+function completeStatuses(statuses: StatusConfig[]): StatusConfig[] {
+  return statuses.filter(hasId).map((status, index) => ({
+    ...status,
+    label: typeof status.label === 'string' ? status.label : status.id,
+    order: Number.isFinite(status.order) ? status.order : index,
+  }));
+}
+
+const isSound = (stored: unknown) => validateStatusConfig(stored) && stored.statuses.every(hasId);
+
 export function saveStatusConfig(workspaceRootPath: string, config: WorkspaceStatusConfig): void {
   try {
-    writeJsonFile(join(workspaceRootPath, STATUS_CONFIG_FILE), config, validateStatusConfig);
+    writeJsonFile(join(workspaceRootPath, STATUS_CONFIG_FILE), config, isSound);
   } catch (error) {
     console.error('[saveStatusConfig] Failed to save config:', error);
     throw error;
