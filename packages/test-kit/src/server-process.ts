@@ -74,7 +74,7 @@ export async function startTestServer(home: TestHome, env: Record<string, string
     pid: child.pid!,
     output: () => output,
     async connect(workspaceId) {
-      const client = createNodeClient(url, { token: TOKEN, workspaceId });
+      const client = createNodeClient(url, { token: TOKEN, workspaceId, connectTimeout: START_MS });
       client.connect();
       await client.ensureConnected('sessions:get');
       return client;

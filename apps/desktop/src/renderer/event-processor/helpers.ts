@@ -1,4 +1,5 @@
 import type { Message, MessageRole } from '@velto/core/index';
+import { afterTurnEnd, type TurnOutcome } from '@velto/core/message-rules';
 import type { Session } from '../../shared/types.ts';
 import type { ProcessResult, SessionState } from './types.ts';
 
@@ -78,6 +79,9 @@ export function mapMessages(messages: Message[], change: (message: Message) => P
   });
   return changed ? next : messages;
 }
+
+export const settleOpenTools = (messages: Message[], outcome: TurnOutcome): Message[] =>
+  mapMessages(messages, (message) => afterTurnEnd(message, outcome));
 
 export function createEmptySession(sessionId: string, workspaceId: string, workspaceName = ''): Session {
   return { id: sessionId, workspaceId, workspaceName, lastMessageAt: Date.now(), messages: [], isProcessing: true };

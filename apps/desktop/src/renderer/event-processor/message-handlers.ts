@@ -1,6 +1,6 @@
 import type { Message } from '@velto/core/index';
 import type { Session } from '../../shared/types.ts';
-import { appendMessage, mapMessages, sendFailureId, updateMessageAt, quiet } from './helpers.ts';
+import { appendMessage, mapMessages, quiet, sendFailureId, settleOpenTools, updateMessageAt } from './helpers.ts';
 import type { AgentEventOf, ProcessResult, SessionState } from './types.ts';
 
 const SAME_MESSAGE_WITHIN_MS = 5000;
@@ -32,7 +32,9 @@ function confirmMessageAt(known: Session, index: number, event: AgentEventOf<'us
   // It waited among the messages of the turn before; its own answer has to follow it.
   const { timestamp } = event.message;
   const message = { ...session.messages[index]!, ...confirmed, timestamp };
-  return { ...session, messages: [...session.messages.toSpliced(index, 1), message] };
+  // That turn has ended, and no event of its own says so.
+  const earlier = settleOpenTools(session.messages.toSpliced(index, 1), 'complete');
+  return { ...session, messages: [...earlier, message] };
 }
 
 export function handleUserMessage(state: SessionState, event: AgentEventOf<'user_message'>): ProcessResult {

@@ -276,6 +276,15 @@ describe('user messages', () => {
     expect(queued.session.isProcessing).toBe(true);
   });
 
+  it('closes what the turn before left open when a waiting message gets its own', () => {
+    const open = message({ id: 'tool', role: 'tool', toolStatus: 'executing' });
+    const { messages } = run(session([sent('server', { isQueued: true }), open]), [confirm('processing')]);
+    expect(messages).toMatchObject([
+      { id: 'tool', toolStatus: 'completed' },
+      { id: 'server', isQueued: false },
+    ]);
+  });
+
   it('ignores a late "queued"', () => {
     const known = session([sent('server', { isQueued: false })], { isProcessing: false });
     expect(run(known, [confirm('queued')]).session).toBe(known);

@@ -1,8 +1,7 @@
 import type { Message } from '@velto/core/index';
-import { afterTurnEnd, type TurnOutcome } from '@velto/core/message-rules';
 import type { Session } from '../../shared/types.ts';
 import { withoutEditRequests } from '../lib/sessions/message-badges.ts';
-import { appendMessage, generateMessageId, mapMessages, quiet } from './helpers.ts';
+import { appendMessage, generateMessageId, mapMessages, quiet, settleOpenTools } from './helpers.ts';
 import type { AgentEvent, AgentEventOf, ProcessResult, SessionState } from './types.ts';
 
 /** The turn is over: nothing is processing, nothing streams, and what was announced won't happen any more. */
@@ -15,9 +14,6 @@ const ended = (session: Session): SessionState => ({
   },
   streaming: null,
 });
-
-const settleOpenTools = (messages: Message[], outcome: TurnOutcome): Message[] =>
-  mapMessages(messages, (message) => afterTurnEnd(message, outcome));
 
 export const handleTurnStarted = ({ session }: SessionState, event: AgentEventOf<'turn_started'>): ProcessResult =>
   quiet({ session: { ...appendMessage(session, event.message), isProcessing: true }, streaming: null });

@@ -119,9 +119,12 @@ export class SessionTitles {
     };
     try {
       const language = resolveTitleLanguageName();
-      const title = await this.#withAgent(session, session.agent, (agent) =>
+      const { name } = session;
+      const generated = await this.#withAgent(session, session.agent, (agent) =>
         agent.regenerateTitle(messages, reply, { language }),
       );
+      // The user may have named the session meanwhile.
+      const title = session.name === name ? generated : session.name;
       if (!title) return fail('Failed to generate title');
       await this.#setName(session, title);
       return { success: true, title };

@@ -24,6 +24,11 @@ async function restart(): Promise<void> {
   engine = await startEngine(echo);
 }
 
+function steerByDefault(): void {
+  const connection = { slug: 'steering', name: 'Steering', providerType: 'anthropic', authType: 'api_key' } as const;
+  addLlmConnection({ ...connection, midStreamBehavior: 'steer', createdAt: 0 } as never);
+}
+
 /** A turn that is in mid-answer, with a second message handed into it. */
 async function beginSteered(): Promise<string> {
   const id = await begin(async function* ({ agent, stopped }) {
@@ -33,8 +38,7 @@ async function beginSteered(): Promise<string> {
     yield { type: 'text_delta', text: 'Half' };
     await stopped;
   });
-  const connection = { slug: 'steering', name: 'Steering', providerType: 'anthropic', authType: 'api_key' } as const;
-  addLlmConnection({ ...connection, midStreamBehavior: 'steer', createdAt: 0 } as never);
+  steerByDefault();
   void engine.ask(id, 'one');
   await engine.heard('text_delta', id);
   await engine.ask(id, 'two');
@@ -51,6 +55,20 @@ it.each(['quit', 'closed workspace'])('tells of a cut answer and answers an unre
   await engine.heard('complete', id);
   await restart();
   expect(await texts(id)).toEqual(whole);
+});
+
+it('answers a message that comes while a turn begins anew with fresh credentials', async () => {
+  const id = await begin(async function* (asked) {
+    asked.agent.redirect = () => true;
+    if (engine.agents.length > 1) return yield* echo(asked);
+    yield { type: 'text_complete', text: 'Let me see', isIntermediate: true };
+    yield { type: 'error', message: '401 token expired' };
+  });
+  steerByDefault();
+  void engine.ask(id, 'one');
+  await engine.heard('info', id);
+  await engine.ask(id, 'two');
+  await vi.waitFor(async () => expect(await texts(id)).toEqual(['one', 'Let me see', 'Re: one', 'two', 'Re: two']));
 });
 
 it('does not send again what the agent had read', async () => {

@@ -71,7 +71,8 @@ export class Inbox {
     if (attachments?.length || storedAttachments?.length || session.messageQueue.length > 0) return false;
     // Skills and files that a message names are looked up when a turn starts with it.
     if (options?.skillSlugs?.length || options?.badges?.length || options?.context) return false;
-    if (!turn?.hasOutput || turn.steered || turn.handedOff || session.stopRequested) return false;
+    // One that is about to run again, with fresh credentials, has ended.
+    if (!turn?.hasOutput || turn.ended || turn.steered || turn.handedOff || session.stopRequested) return false;
     const connection = this.#engine.agents.resolveContext(session).connection;
     if (!connection || resolveMidStreamBehavior(connection) !== 'steer') return false;
     return agent?.redirect?.(message) ?? false;
