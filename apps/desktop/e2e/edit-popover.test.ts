@@ -55,3 +55,17 @@ test('an edit that asks a question is still there after it was closed', async ()
   await button(page, 'Edit').click();
   await page.getByRole('region', { name: 'Question' }).waitFor();
 });
+
+test('words for one edit wait where they were written, and are not offered for another', async () => {
+  const { page } = desktop;
+  const edit = async (id: string) => {
+    await page.keyboard.press('Escape');
+    await page.locator(`[data-page=${id}]`).click();
+    await button(page, 'Edit').click();
+    return draftOf(page);
+  };
+  expect(await edit('permissions')).toBe('');
+  await composer(page).fill('Allow curl');
+  expect(await edit('preferences')).not.toContain('curl');
+  expect(await edit('permissions')).toBe('Allow curl');
+});

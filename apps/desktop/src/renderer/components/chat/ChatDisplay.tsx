@@ -43,6 +43,8 @@ type InputOptions = Omit<ComponentProps<typeof ChatInputZone>, 'session' | 'onSu
 interface ChatDisplayProps extends InputOptions {
   /** Null in a host that makes the chat when `onSendMessage` brings its first message. */
   session: Session | null;
+  /** Names the draft of a chat that is still to be made. */
+  draftId?: string;
   messagesLoading?: boolean;
   messagesLoadError?: string;
   onRetryMessagesLoad?: () => void;
@@ -55,11 +57,8 @@ interface ChatDisplayProps extends InputOptions {
   ref?: Ref<ChatDisplayHandle>;
 }
 
-/** Holds the draft of a chat that its first message will make. */
-export const unsavedChatId = (workspaceId: string): string => `unsaved-${workspaceId}`;
-
-const unsavedChat = (workspaceId: string): Session => ({
-  id: unsavedChatId(workspaceId),
+const unsavedChat = (draftId: string, workspaceId: string): Session => ({
+  id: draftId,
   workspaceId,
   workspaceName: '',
   lastMessageAt: 0,
@@ -86,10 +85,11 @@ function useEndOnOwnMessage({ messages }: Session, scrollToEnd: () => void): voi
   }, [last, scrollToEnd]);
 }
 
-function useChat({ session: given, compactMode, onSendMessage, onContentHeightChange, ref }: ChatDisplayProps) {
+function useChat(props: ChatDisplayProps) {
+  const { session: given, draftId = '', compactMode, onSendMessage, onContentHeightChange, ref } = props;
   const { activeWorkspaceId } = useAppShellContext();
   const { isFocusedPanel } = usePanel();
-  const session = useMemo(() => given ?? unsavedChat(activeWorkspaceId), [given, activeWorkspaceId]);
+  const session = useMemo(() => given ?? unsavedChat(draftId, activeWorkspaceId), [given, draftId, activeWorkspaceId]);
   const { id, messages, isProcessing } = session;
   const turns = useMemo(
     () => groupMessagesByTurn(messages, { isSessionProcessing: isProcessing }),

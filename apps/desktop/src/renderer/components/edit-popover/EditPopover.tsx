@@ -10,7 +10,7 @@ import { useAppShellContext } from '../../context/AppShellContext.tsx';
 import { desktopApi } from '../../lib/desktop-api.ts';
 import { showDraft } from '../../lib/drafts/show-draft.ts';
 import { announceSettingsChange } from '../../lib/settings-changes.ts';
-import { ChatDisplay, unsavedChatId } from '../chat/ChatDisplay.tsx';
+import { ChatDisplay } from '../chat/ChatDisplay.tsx';
 import { Button } from '../ui/button.tsx';
 import { Popover, PopoverContent, PopoverTrigger } from '../ui/popover.tsx';
 import { toast } from '../ui/toaster.tsx';
@@ -68,7 +68,8 @@ function useEditPopover(props: EditPopoverProps) {
     setOpen(true);
   }
   const options = { model: props.model, permissionMode, workingDirectory, systemPromptPreset };
-  const edit = useEditSession(`${context.label} ${context.filePath}`, options);
+  const subject = `edit ${context.label} ${context.filePath}`;
+  const edit = useEditSession(subject, options);
   const close = () => {
     setOpen(false);
     edit.forgetIfDone();
@@ -81,9 +82,8 @@ function useEditPopover(props: EditPopoverProps) {
       await desktopApi().openUrl(buildEditLink(prompt, { ...options, model: props.model && edit.model }));
       close();
     } catch (error) {
-      const draftId = unsavedChatId(shell.activeWorkspaceId);
-      shell.onInputChange(draftId, message);
-      showDraft(draftId, message);
+      shell.onInputChange(subject, message);
+      showDraft(subject, message);
       toast.error(t('toast.actionFailed'), { description: describeFailure(error) });
     }
   };
@@ -97,6 +97,7 @@ function useEditPopover(props: EditPopoverProps) {
     close,
     closingFirst,
     send,
+    subject,
     session: edit.session,
     isUnfinished: edit.isUnfinished,
   };
@@ -107,7 +108,7 @@ export function EditPopover(props: EditPopoverProps) {
   const { trigger, context, example, secondaryAction, onSelectFromCatalog, onManualEdit, side, align = 'end' } = props;
   const { t } = useTranslation();
   const { onOpenFile } = useAppShellContext();
-  const { open, show, close, closingFirst, send, session, isUnfinished } = useEditPopover(props);
+  const { open, show, close, closingFirst, send, subject, session, isUnfinished } = useEditPopover(props);
   const [contentHeight, setContentHeight] = useState(0);
   const isWorking = session?.isProcessing === true;
   const isAsking = Boolean(useAtomValue(pendingPermissionsAtom).get(session?.id ?? '')?.length);
@@ -149,6 +150,7 @@ export function EditPopover(props: EditPopoverProps) {
           <ChatDisplay
             compactMode
             session={session}
+            draftId={subject}
             emptyStateLabel={label}
             placeholder={
               example && !session ? t('editPopover.placeholderExample', { example }) : t('editPopover.placeholder')

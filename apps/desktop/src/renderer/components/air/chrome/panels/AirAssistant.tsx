@@ -10,7 +10,7 @@ import { useAppShellContext, useSession } from '../../../../context/AppShellCont
 import { useAnswer } from '../../../../hooks/use-answer.ts';
 import { desktopApi } from '../../../../lib/desktop-api.ts';
 import { showDraft } from '../../../../lib/drafts/show-draft.ts';
-import { ChatDisplay, unsavedChatId } from '../../../chat/ChatDisplay.tsx';
+import { ChatDisplay } from '../../../chat/ChatDisplay.tsx';
 import { Button } from '../../../ui/button.tsx';
 import { showFailure } from '../../../window/show-failure.ts';
 import { useAir, useAirActions } from '../../air-context.ts';
@@ -22,6 +22,7 @@ function useAssistant() {
   const { onInputChange } = useAppShellContext();
   const load = useSetAtom(ensureSessionMessagesLoadedAtom);
   const [found, setFound] = useState<{ sessionId?: string; error?: string }>();
+  const draftId = `unsaved-${workspaceId}-${canvasId}`;
   const find = useCallback(() => {
     const read = async () => {
       const sessionId = (await desktopApi().readAirAssistantTurns(workspaceId, canvasId))?.sessionId;
@@ -40,13 +41,13 @@ function useAssistant() {
       await load(sessionId);
       setFound({ sessionId });
     } catch (error) {
-      const draftId = found?.sessionId ?? unsavedChatId(workspaceId);
-      onInputChange(draftId, prompt);
-      showDraft(draftId, prompt);
+      const askedIn = found?.sessionId ?? draftId;
+      onInputChange(askedIn, prompt);
+      showDraft(askedIn, prompt);
       showFailure(error);
     }
   };
-  return { session: useSession(found?.sessionId ?? ''), isLoading: !found, error: found?.error, find, ask };
+  return { session: useSession(found?.sessionId ?? ''), draftId, isLoading: !found, error: found?.error, find, ask };
 }
 
 /** The skills, connectors, flows and automations that its last reply made. */
@@ -89,7 +90,7 @@ function NewBlocksInView() {
 /** A chat whose agent reads and changes the open canvas. Key it by the canvas. */
 export function AirAssistant({ onClose }: { onClose: () => void }) {
   const { t } = useTranslation();
-  const { session, isLoading, error, find, ask } = useAssistant();
+  const { session, draftId, isLoading, error, find, ask } = useAssistant();
   return (
     <AirFinderPanel
       hideSearch
@@ -103,6 +104,7 @@ export function AirAssistant({ onClose }: { onClose: () => void }) {
       <ChatDisplay
         compactMode
         session={session}
+        draftId={draftId}
         messagesLoading={isLoading}
         messagesLoadError={error}
         emptyStateLabel={t('air.assistant.empty')}
