@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { backwardEdges, dependencyLayers, isTopologicalOrder, reorderSteps, rewireForOrder } from './step-order.ts';
+import { dependencyLayers } from './step-order.ts';
 
 const stepsOf = (edges: Record<string, string[]>) =>
   Object.entries(edges).map(([uid, dependsOn]) => ({ uid, dependsOn }));
@@ -11,14 +11,4 @@ it.each([
   ['a loop', stepsOf({ a: ['b'], b: ['a'] }), ['b', 'a']],
 ])('finds the layers of %s', (_name, steps, layers) => {
   expect(dependencyLayers(steps).map((layer) => layer.map(({ uid }) => uid).join(''))).toEqual(layers);
-});
-
-it('drops only the edges that a move has turned backwards', () => {
-  const moved = reorderSteps(DIAMOND, 0, 3);
-  expect(backwardEdges(moved)).toEqual([
-    { from: 'a', to: 'b' },
-    { from: 'a', to: 'c' },
-  ]);
-  expect([DIAMOND, moved].map(isTopologicalOrder)).toEqual([true, false]);
-  expect(rewireForOrder(moved)).toEqual(stepsOf({ b: [], c: [], d: ['b', 'c'], a: [] }));
 });

@@ -39,26 +39,3 @@ export function dependencyLayers<Step extends GraphRow>(steps: readonly Step[]):
   const layers = Map.groupBy(steps, ({ uid }) => levelOf(uid));
   return [...layers].toSorted(([a], [b]) => a - b).map(([, layer]) => layer);
 }
-
-export function reorderSteps<Step>(steps: readonly Step[], from: number, to: number): Step[] {
-  return steps.toSpliced(from, 1).toSpliced(to, 0, ...steps.slice(from, from + 1));
-}
-
-/** Where a step (`to`) waits for one that stands below it (`from`). */
-export function backwardEdges(steps: readonly GraphRow[]): { from: string; to: string }[] {
-  const places = new Map(steps.map(({ uid }, index) => [uid, index]));
-  return steps.flatMap(({ uid: to, dependsOn }, index) =>
-    dependsOn.filter((from) => (places.get(from) ?? -1) > index).map((from) => ({ from, to })),
-  );
-}
-
-export const isTopologicalOrder = (steps: readonly GraphRow[]): boolean => backwardEdges(steps).length === 0;
-
-/** No step waits any longer for one below it. */
-export function rewireForOrder<Step extends GraphRow>(steps: readonly Step[]): Step[] {
-  const backward = backwardEdges(steps);
-  return steps.map((step) => ({
-    ...step,
-    dependsOn: step.dependsOn.filter((uid) => !backward.some(({ from, to }) => from === uid && to === step.uid)),
-  }));
-}
