@@ -148,7 +148,11 @@ export function ThemeProvider(props: ThemeProviderProps) {
   const systemPreference = useSystemPreference();
   const resolvedMode = mode === 'system' ? systemPreference : mode;
   const [previewColorTheme, setPreviewColorTheme] = useState<string | null>(null);
-  const [workspaceColorTheme, setWorkspaceColorTheme] = useWorkspaceColorTheme(activeWorkspaceId);
+  const [workspaceColorTheme, changeWorkspaceTheme] = useWorkspaceColorTheme(activeWorkspaceId);
+  const setWorkspaceColorTheme = useCallback(
+    (themeId: string | null) => void changeWorkspaceTheme(themeId).catch(showSettingFailure),
+    [changeWorkspaceTheme],
+  );
   const { id: effectiveId, source } = chooseColorTheme(previewColorTheme, workspaceColorTheme, colorTheme);
   const { appTheme, revision } = useAppTheme();
   const loaded = usePresetTheme(effectiveId, revision);

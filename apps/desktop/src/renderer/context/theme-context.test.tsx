@@ -2,6 +2,7 @@ import { act, cleanup, renderHook } from '@testing-library/react';
 import type { ThemeOverrides } from '@velto/shared/config/themes/theme';
 import type { ReactNode } from 'react';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { toast } from '../components/ui/toaster.tsx';
 import { ThemeProvider, useTheme } from './ThemeContext.tsx';
 
 let shown: { current: ReturnType<typeof useTheme> };
@@ -51,6 +52,14 @@ it('shows a preview over the theme of the workspace, and that over the one of th
   expect([shown.current.effectiveColorThemeSource, accent()]).toEqual(['preview', undefined]);
   await settle(() => shown.current.setPreviewColorTheme(null));
   expect(accent()).toBe('#00aa00');
+});
+
+it('goes back to the old theme when the new one of the workspace is not stored', async () => {
+  const tell = vi.spyOn(toast, 'error').mockReturnValue('');
+  api.setWorkspaceColorTheme.mockRejectedValueOnce(new Error('read-only'));
+  await settle(() => shown.current.setWorkspaceColorTheme('mine'));
+  expect([shown.current.workspaceColorTheme, accent()]).toEqual([null, undefined]);
+  expect(tell).toHaveBeenCalledOnce();
 });
 
 it('follows what people write into the files and choose in other windows', async () => {

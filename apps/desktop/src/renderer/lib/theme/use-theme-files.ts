@@ -60,17 +60,21 @@ export function useWorkspaceColorTheme(workspaceId: string | null | undefined) {
     };
   }, [workspaceId]);
 
+  /** Shows it at once. Rejects when it isn't stored; the old one is back then. */
   const change = useCallback(
-    (themeId: string | null) => {
+    async (themeId: string | null) => {
       if (!workspaceId) return;
       show(themeId);
       const api = desktopApi();
-      api
-        .setWorkspaceColorTheme(workspaceId, themeId)
-        .then(() => api.broadcastWorkspaceTheme(workspaceId, themeId))
-        .catch(reportError);
+      try {
+        await api.setWorkspaceColorTheme(workspaceId, themeId);
+      } catch (failure) {
+        show(colorTheme);
+        throw failure;
+      }
+      await api.broadcastWorkspaceTheme(workspaceId, themeId);
     },
-    [workspaceId],
+    [workspaceId, colorTheme],
   );
   return [colorTheme, change] as const;
 }
