@@ -1,4 +1,6 @@
+import type { ClientRequestArgs } from 'node:http';
 import type { Socket } from 'node:net';
+import { callbackify } from 'node:util';
 import { MAX_MESSAGE_BYTES } from '@velto/shared/protocol/limits';
 import { WebSocket } from 'ws';
 import { WsRpcClient, type WsRpcClientOptions } from './ws-rpc-client.ts';
@@ -6,8 +8,8 @@ import { WsRpcClient, type WsRpcClientOptions } from './ws-rpc-client.ts';
 export interface NodeClientOptions extends Omit<WsRpcClientOptions, 'openSocket'> {
   /** False accepts any certificate: only for a server whose user turned the check off. */
   tlsRejectUnauthorized?: boolean;
-  /** A connection that the caller has opened and checked already. It serves once, so not with `autoReconnect`. */
-  line?: Socket;
+  /** Gives each attempt a connection that the caller has checked. */
+  openLine?: () => Promise<Socket>;
 }
 
 /**
@@ -16,14 +18,16 @@ export interface NodeClientOptions extends Omit<WsRpcClientOptions, 'openSocket'
  */
 export function createNodeClient(
   url: string,
-  { tlsRejectUnauthorized = true, line, ...options }: NodeClientOptions = {},
+  { tlsRejectUnauthorized = true, openLine, ...options }: NodeClientOptions = {},
 ): WsRpcClient {
+  const createConnection: ClientRequestArgs['createConnection'] =
+    openLine && ((_options, done) => void callbackify(openLine)(done));
   const openSocket = (address: string) =>
     new WebSocket(address, {
       rejectUnauthorized: tlsRejectUnauthorized,
       perMessageDeflate: false,
       maxPayload: MAX_MESSAGE_BYTES,
-      ...(line && { createConnection: () => line }),
+      createConnection,
     });
   return new WsRpcClient(url, { ...options, openSocket });
 }

@@ -11,7 +11,7 @@ export type RemoteConnection =
 
 const CONNECT_TIMEOUT_MS = 10_000;
 
-/** One connection to another server, without a second attempt. The caller destroys the client. */
+/** A client of another server, which the caller destroys. It connects again only for a call that needs it. */
 export async function connectToRemote(
   url: string,
   token: string,
@@ -20,14 +20,15 @@ export async function connectToRemote(
 ): Promise<RemoteConnection> {
   // No window could follow: the pages' content policy forbids such an address.
   if (isClearOverNetwork(url)) return { client: null, error: CLEAR_TEXT_REFUSAL };
-  let line;
-  try {
-    line = URL.parse(url)?.protocol === 'wss:' ? await openSecureSocket(url, acceptedFingerprint) : undefined;
-  } catch (failure) {
-    const certificate = failure instanceof UntrustedCertificateError ? failure.certificate : undefined;
-    return { client: null, error: (failure instanceof Error && failure.message) || 'Connection failed', certificate };
-  }
-  const client = createNodeClient(url, { token, workspaceId, mode: 'remote', autoReconnect: false, line });
+  let failure: unknown;
+  const openLine = () =>
+    openSecureSocket(url, acceptedFingerprint).catch((error: unknown) => {
+      failure = error;
+      throw error;
+    });
+  const isSecure = URL.parse(url)?.protocol === 'wss:';
+  const options = { token, workspaceId, mode: 'remote', autoReconnect: false } as const;
+  const client = createNodeClient(url, { ...options, ...(isSecure && { openLine }) });
   const state = await new Promise<TransportConnectionState>((resolve) => {
     const end = () => {
       clearTimeout(timer);
@@ -43,8 +44,9 @@ export async function connectToRemote(
   });
   if (state.status === 'connected') return { client, error: null };
   client.destroy();
-  line?.destroy();
-  return { client: null, error: state.lastError?.message || 'Connection failed' };
+  const certificate = failure instanceof UntrustedCertificateError ? failure.certificate : undefined;
+  const reason = failure instanceof Error ? failure.message : state.lastError?.message;
+  return { client: null, error: reason || 'Connection failed', certificate };
 }
 
 export async function invokeOnServer(url: string, token: string, channel: string, args: unknown[]): Promise<unknown> {
