@@ -78,7 +78,12 @@ test('a deleted chat closes its panel, or makes way for its neighbour', async ()
 });
 
 test('a chat that does not exist is called gone, and no other opens in its place', async () => {
+  await button(desktop.page, 'Files').first().click();
+  const files = desktop.page.getByRole('dialog', { name: 'Files' });
+  await files.waitFor();
   await go('allSessions/session/never-was');
+  // Or a notification that was clicked would lead to a page that nobody sees.
+  await files.waitFor({ state: 'detached' });
   await said(desktop.page, 'This chat no longer exists.').waitFor();
   expect(parameter('route')).toBe('allSessions/session/never-was');
 });

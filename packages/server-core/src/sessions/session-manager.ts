@@ -20,6 +20,7 @@ import type {
   SourceAuthResult,
 } from '@velto/shared/protocol/sessions';
 import { getSessionPath } from '@velto/shared/sessions/paths';
+import { isWorkspaceAway } from '@velto/shared/utils/disk/workspace-presence';
 import type { ExternalSubscriptionManager } from '../triggers/subscription-manager.ts';
 import { AirEngine } from '../air/air-engine.ts';
 import type { FlowCallRequest } from '../flows/invoke-flow.ts';
@@ -110,7 +111,7 @@ export class SessionManager extends SessionCommands implements SessionHost {
 
   setupConfigWatcher(rootPath: string, workspaceId: string): void {
     // No automation runs before its sessions are known; all workspaces are set up when they are.
-    if (this.#isReadingSessions) return;
+    if (this.#isReadingSessions || isWorkspaceAway(rootPath)) return;
     this.engine.watch.setup(rootPath, workspaceId);
     this.engine.automations.open(rootPath, workspaceId);
   }
@@ -160,6 +161,13 @@ export class SessionManager extends SessionCommands implements SessionHost {
   openWorkspace(workspace: Workspace): void {
     this.setupConfigWatcher(workspace.rootPath, workspace.id);
     this.engine.lifecycle.loadNewWorkspace(workspace);
+  }
+
+  /** Reads the sessions that could not be read at the start. Throws while they still can't be. */
+  catchUpWorkspace(workspaceId: string): void {
+    if (!this.engine.lifecycle.unread.has(workspaceId)) return;
+    const workspace = getWorkspaces().find(({ id }) => id === workspaceId);
+    if (workspace && !isWorkspaceAway(workspace.rootPath)) this.openWorkspace(workspace);
   }
 
   closeWorkspace = (workspaceId: string) => this.engine.lifecycle.closeWorkspace(workspaceId);

@@ -1,5 +1,5 @@
 import { existsSync, rmSync } from 'node:fs';
-import { basename } from 'node:path';
+import { basename, dirname } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
 import { getCredentialManager } from '../credentials/manager.ts';
 import { credentialsFile } from '../credentials/secure-storage.ts';
@@ -9,9 +9,10 @@ import { readJsonFileSync } from '../utils/disk/files.ts';
 import { isRecord } from '../utils/is-record.ts';
 import { writeJsonFile } from '../utils/disk/json-store.ts';
 import { expandPath, toPortablePath } from '../utils/paths.ts';
-import { isWorkspaceAway, noteWorkspaceFolder } from '../utils/disk/workspace-presence.ts';
+import { isWorkspaceAway, noteWorkspaceAway, noteWorkspaceFolder } from '../utils/disk/workspace-presence.ts';
 import { isValidWorkspace } from '../workspaces/config.ts';
 import { createWorkspaceAtPath } from '../workspaces/create.ts';
+import { getDefaultWorkspacesDir } from '../workspaces/paths.ts';
 import { backupConfigFile, removeTokensFromSetAsideConfigs } from './backup.ts';
 import { CONFIG_FILE, WORKSPACES_DIR } from './paths.ts';
 import { moveProxyPasswordsToStore, moveTokensToStore } from './secrets/tokens.ts';
@@ -49,6 +50,7 @@ export function readStoredConfig(): StoredConfig | null {
 
 export function openWorkspaceEntry(entry: Workspace): Workspace {
   const rootPath = expandPath(entry.rootPath);
+  if (isOnMissingDrive(rootPath)) noteWorkspaceAway(rootPath);
   // An empty stand-in would pass for the workspace, and be in the way when that comes back.
   if (isWorkspaceAway(rootPath)) return { ...entry, rootPath };
   if (!isValidWorkspace(rootPath)) {
@@ -60,6 +62,12 @@ export function openWorkspaceEntry(entry: Workspace): Workspace {
   }
   if (isValidWorkspace(rootPath)) noteWorkspaceFolder(rootPath);
   return { ...entry, rootPath };
+}
+
+/** A folder that was deleted leaves the one above it. */
+function isOnMissingDrive(rootPath: string): boolean {
+  const parent = dirname(rootPath);
+  return !existsSync(parent) && parent !== getDefaultWorkspacesDir();
 }
 
 export function saveConfig(config: StoredConfig): void {

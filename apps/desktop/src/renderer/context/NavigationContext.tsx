@@ -6,7 +6,7 @@ import { parseRoute, type ParsedRoute } from '../../shared/route-parser.ts';
 import type { Route } from '../../shared/routes.ts';
 import { airOpenAtom } from '../atoms/air.ts';
 import { focusedPanelRouteAtom } from '../atoms/panel-stack.ts';
-import { onNavigate, type NavigateOptions } from '../lib/navigate.ts';
+import { onNavigate, uncoverPage, type NavigateOptions } from '../lib/navigate.ts';
 import { PanelNavigator } from '../lib/navigation/panel-navigator.ts';
 import { useLatest } from '../lib/use-latest.ts';
 
@@ -69,7 +69,10 @@ export function NavigationProvider(props: NavigationProviderProps) {
   const navigate = useCallback(
     (route: Route, options: NavigateOptions = {}) => {
       const parsed = parseRoute(route);
-      if (parsed) store.set(airOpenAtom, false);
+      if (parsed) {
+        store.set(airOpenAtom, false);
+        uncoverPage();
+      }
       if (!parsed) console.warn('[Navigation] Invalid route:', route);
       else if (parsed.type === 'action') onAction(parsed, options);
       else panels.show(route, options);

@@ -25,6 +25,18 @@ export function navigate(route: Route, options: NavigateOptions = {}): void {
   window.dispatchEvent(new CustomEvent(NAVIGATE_EVENT, { detail, bubbles: true }));
 }
 
+const covers = new Set<() => void>();
+
+/** For what lies over the page without holding any input: it would hide where the user is led. */
+export function closeOnNavigation(close: () => void): () => void {
+  covers.add(close);
+  return () => void covers.delete(close);
+}
+
+export function uncoverPage(): void {
+  for (const close of covers) close();
+}
+
 export function onNavigate(listener: (route: Route, options: NavigateOptions) => void): () => void {
   const deliver = ({ route, ...options }: NavigationRequest) => {
     held = undefined;

@@ -52,6 +52,7 @@ export function registerSessionsHandlers(rpc: RpcServer, deps: HandlerDeps): voi
 
   server.handle(C.GET, async (context, openIds) => {
     const workspaceId = callerWorkspace(deps, context);
+    if (workspaceId) sessions.catchUpWorkspace(workspaceId);
     const list = perf.measureSync('rpc.getSessions', () =>
       sessions.getSessions(workspaceId, Array.isArray(openIds) ? openIds : undefined),
     );

@@ -1,7 +1,10 @@
-import { existsSync, renameSync } from 'node:fs';
+import { existsSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import { addWorkspace } from '@velto/shared/config/workspaces';
 import { deleteLabel, createLabel } from '@velto/shared/labels/store';
 import { getSessionPath } from '@velto/shared/sessions/paths';
 import { loadSession } from '@velto/shared/sessions/storage';
+import { forgetWorkspaceFolders, isWorkspaceAway } from '@velto/shared/utils/disk/workspace-presence';
 import { freshConfigFolder } from '@velto/test-kit/config-folder';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
@@ -37,6 +40,41 @@ it('keeps a session that cannot be deleted, and says which folder it is', async 
   expect(loadSession(root, id)!.messages.filter(({ type }) => type === 'user')).toHaveLength(2);
   await engine.manager.deleteSession(id);
   expect(existsSync(getSessionPath(root, id))).toBe(false);
+});
+
+it('shows the sessions of a drive that comes after the start, in whose place no folder was made', async () => {
+  const drive = join(dirname(dirname(root)), 'drive');
+  const workspace = addWorkspace({ name: 'On a drive', rootPath: join(drive, 'work') });
+  const { manager } = engine;
+  manager.openWorkspace(workspace);
+  const { id: sessionId } = await manager.createSession(workspace.id);
+  await manager.flushAllSessions();
+  await engine.close();
+  renameSync(drive, `${drive}-away`);
+  forgetWorkspaceFolders();
+  engine = await start();
+  const list = () => {
+    engine.manager.catchUpWorkspace(workspace.id);
+    return engine.manager.getSessions(workspace.id).map((session) => session.id);
+  };
+  expect(list()).toEqual([]);
+  expect([existsSync(drive), isWorkspaceAway(workspace.rootPath)]).toEqual([false, true]);
+  renameSync(`${drive}-away`, drive);
+  expect(list()).toEqual([sessionId]);
+});
+
+it('does not pass off sessions that cannot be read as none', async () => {
+  const folder = dirname(getSessionPath(root, id));
+  await engine.close();
+  renameSync(folder, `${folder}-away`);
+  writeFileSync(folder, '');
+  engine = await start();
+  const catchUp = () => engine.manager.catchUpWorkspace(engine.workspaceId);
+  expect(catchUp).toThrow(folder);
+  rmSync(folder);
+  renameSync(`${folder}-away`, folder);
+  catchUp();
+  expect(engine.manager.getSessions(engine.workspaceId)).toMatchObject([{ id }]);
 });
 
 it('tells that a flag was not saved while the folder is away, and saves it when it is back', async () => {

@@ -19,6 +19,7 @@ import {
   removeSession,
 } from '@velto/shared/sessions/storage';
 import type { SessionMetadata } from '@velto/shared/sessions/types';
+import { requireWorkspacePresent } from '@velto/shared/utils/disk/workspace-presence';
 import { loadWorkspaceConfig } from '@velto/shared/workspaces/config';
 import { readAgentAttachments } from '../agents/agent-attachments.ts';
 import { hangUpShellJobs } from '../background/shell-jobs.ts';
@@ -63,6 +64,8 @@ const atMost = (mode: PermissionMode, limit: PermissionMode): PermissionMode =>
 export class SessionLifecycle {
   readonly #engine: Engine;
   readonly #deletions = new WeakMap<ManagedSession, Promise<void>>();
+  /** Workspaces whose sessions could not be read at the start. */
+  readonly unread = new Set<string>();
 
   constructor(engine: Engine) {
     this.#engine = engine;
@@ -72,10 +75,13 @@ export class SessionLifecycle {
   async readFromDisk(): Promise<Map<string, SessionMetadata[]>> {
     const listings = new Map<string, SessionMetadata[]>();
     for (const { id, rootPath } of getWorkspaces()) {
-      await listSessionsInSlices(rootPath).then(
-        (headers) => listings.set(id, headers),
-        (error: unknown) => sessionLogger().error('Failed to load sessions from disk:', id, error),
-      );
+      try {
+        requireWorkspacePresent(rootPath);
+        listings.set(id, await listSessionsInSlices(rootPath));
+      } catch (error) {
+        this.unread.add(id);
+        sessionLogger().error('Failed to load sessions from disk:', id, error);
+      }
     }
     return listings;
   }
@@ -128,6 +134,7 @@ export class SessionLifecycle {
   /** Sessions of a workspace that was added after the start. */
   loadNewWorkspace(workspace: Workspace): void {
     this.#loadWorkspace(workspace, listSessions(workspace.rootPath));
+    this.unread.delete(workspace.id);
   }
 
   async create(

@@ -15,6 +15,9 @@ function identityOf(root: string): string | undefined {
 
 export const noteWorkspaceFolder = (root: string): void => void seen.set(root, identityOf(root));
 
+/** For one whose drive was away already when this process began. */
+export const noteWorkspaceAway = (root: string): void => void seen.set(root, 'away');
+
 /** As at a start; for tests, which use one path for many workspaces. */
 export const forgetWorkspaceFolders = (): void => seen.clear();
 

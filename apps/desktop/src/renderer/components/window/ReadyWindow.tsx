@@ -2,7 +2,7 @@ import type { LlmConnectionWithStatus } from '@velto/shared/config/llm/llm-conne
 import type { Workspace } from '@velto/shared/config/types';
 import { PlatformProvider } from '@velto/ui';
 import { useStore } from 'jotai';
-import { lazy, Suspense, useCallback, useMemo, type ReactNode, useState } from 'react';
+import { lazy, Suspense, useCallback, useEffect, useMemo, type ReactNode, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { ParsedRoute } from '../../../shared/route-parser.ts';
 import { addEntityAtom } from '../../atoms/overlays.ts';
@@ -15,7 +15,7 @@ import {
 import { NavigationProvider, type NavigateOptions } from '../../context/NavigationContext.tsx';
 import { useLinkInterceptor } from '../../hooks/use-link-interceptor.ts';
 import { useNotifications } from '../../hooks/use-notifications.ts';
-import { navigate, routes } from '../../lib/navigate.ts';
+import { closeOnNavigation, navigate, routes } from '../../lib/navigate.ts';
 import { getFileManagerName } from '../../lib/platform.ts';
 import { jumpToTaskSessions } from '../../lib/sessions/display/task-sessions.ts';
 import { useLatest } from '../../lib/use-latest.ts';
@@ -79,6 +79,7 @@ export function WindowProvider({ children, ...props }: ReadyWindowProps & { chil
   const openers = useFrameMembers();
 
   const { handleOpenFile, previewState, closePreview } = useLinkInterceptor(LINK_OPERATIONS);
+  useEffect(() => closeOnNavigation(closePreview), [closePreview]);
   const fileManagerName = getFileManagerName(useTranslation().t);
   const platform = useMemo(
     () => ({ ...PLATFORM_ACTIONS, fileManagerName, onOpenFile: (path: string) => void handleOpenFile(path) }),

@@ -1,5 +1,6 @@
 import type { createStore } from 'jotai';
 import { focusedPanelIndexAtom, panelStackAtom } from '../../atoms/panel-stack.ts';
+import { uncoverPage } from '../navigate.ts';
 import { noteArrival } from './reading-places.ts';
 import { KEYS, set } from '../storage.ts';
 import { addressedWorkspaceId, writeAddress } from './window-address.ts';
@@ -97,6 +98,7 @@ export class WindowHistory {
   #travel(): void {
     clearTimeout(this.#resizeTimer);
     noteArrival('returning');
+    uncoverPage();
     const addressed = addressedWorkspaceId(location.search);
     if (addressed && addressed !== this.#options.workspaceId) location.reload();
     else this.amend(() => this.#options.restore(location.search));

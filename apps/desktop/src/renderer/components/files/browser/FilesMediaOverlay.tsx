@@ -1,9 +1,15 @@
 import { IconButton } from '@velto/ui';
-import { useAtom } from 'jotai';
+import { useAtomValue, useSetAtom } from 'jotai';
 import { FolderOpen, Images, LayoutGrid, List, Table } from 'lucide-react';
-import { useState } from 'react';
+import { useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import { filesMediaOverlayAtom, filesMediaPickAtom, type FilesViewMode } from '../../../atoms/files-media.ts';
+import {
+  closeFilesMediaAtom,
+  filesMediaOverlayAtom,
+  filesMediaPickAtom,
+  type FilesViewMode,
+} from '../../../atoms/files-media.ts';
+import { closeOnNavigation } from '../../../lib/navigate.ts';
 import { AirSheet } from '../../ui/air-sheet.tsx';
 import { FilePreviewSheet } from '../FilePreviewSheet.tsx';
 import type { FilesKind } from '../views/list-controls.tsx';
@@ -19,17 +25,15 @@ const VIEW_OPTIONS = [
 const drawnPaths = ({ groups, collapsed }: FileBrowser): string[] =>
   groups.filter(({ key }) => !collapsed.has(key)).flatMap(({ files }) => files.map(({ path }) => path));
 
-function Sheet({ kind, onClose }: { kind: FilesKind; onClose: () => void }) {
+function Sheet({ kind }: { kind: FilesKind }) {
   const { t } = useTranslation();
-  const [pick, setPick] = useAtom(filesMediaPickAtom);
+  const pick = useAtomValue(filesMediaPickAtom);
   const [viewMode, setViewMode] = useState<FilesViewMode>(kind === 'media' ? 'grid' : 'table');
   // Its own, or it would open with the file of the page behind it, and change that page.
   const [previewPath, setPreviewPath] = useState<string | null>(null);
   const browser = useFileBrowser(kind, viewMode === 'table');
-  const close = () => {
-    setPick(null);
-    onClose();
-  };
+  const close = useSetAtom(closeFilesMediaAtom);
+  useEffect(() => closeOnNavigation(close), [close]);
   const open = (path: string) => {
     if (!pick) return setPreviewPath(path);
     pick(path);
@@ -64,6 +68,6 @@ function Sheet({ kind, onClose }: { kind: FilesKind; onClose: () => void }) {
 
 /** The workspace's files or media over the whole window: to look at, or for a composer to pick from. */
 export function FilesMediaOverlay() {
-  const [kind, setKind] = useAtom(filesMediaOverlayAtom);
-  return kind && <Sheet key={kind} kind={kind} onClose={() => setKind(null)} />;
+  const kind = useAtomValue(filesMediaOverlayAtom);
+  return kind && <Sheet key={kind} kind={kind} />;
 }

@@ -7,13 +7,14 @@ import {
   formatSessionLoadFailure,
   shouldTreatSessionLoadFailureAsTransportFallback,
 } from '../../../lib/connection/index.ts';
+import { onWorkspaceFolderBack } from '../../../lib/connection/workspace-folder.ts';
 import { desktopApi } from '../../../lib/desktop-api.ts';
 import type { DraftKeeper } from '../../../lib/drafts/draft-keeper.ts';
 import { appendRestoredInput } from '../../../lib/drafts/input-text.ts';
 import { reportError } from '../../../lib/error-reporter.ts';
 import { getNotificationPreview, getPermissionNotificationText } from '../../../lib/text/notification-text.ts';
 import { createSessionEventIntake } from '../../../lib/sessions/session-event-intake.ts';
-import { loadSessions, refreshSession } from '../../../lib/sessions/session-list.ts';
+import { loadSessions, refreshSession, refreshSessionList } from '../../../lib/sessions/session-list.ts';
 import { createSessionRecovery } from '../../../lib/sessions/session-recovery.ts';
 import { toast } from '../../ui/toaster.tsx';
 import { useStaleSessionRecovery } from './use-stale-session-recovery.ts';
@@ -76,11 +77,12 @@ export function useSessions(drafts: DraftKeeper, notify: ShowSessionNotification
       desktopApi().onReconnected(catchUp),
       // A line that was down from the start comes up without a reconnect.
       desktopApi().onTransportConnectionStateChanged(({ status }) => status === 'connected' && catchUp(false)),
+      onWorkspaceFolderBack(() => void refreshSessionList(store).catch(reportError)),
     ];
     return () => {
       for (const stop of stops) stop();
     };
-  }, [recovery]);
+  }, [store, recovery]);
 
   const load = useCallback(
     () =>
