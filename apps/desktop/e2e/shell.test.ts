@@ -1,8 +1,8 @@
-import { existsSync, mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { expect, test } from 'vitest';
 import type { ClientApi } from '../src/transport/client-api.ts';
-import { composer, setUpDesktop } from './support/index.ts';
+import { composer, said, setUpDesktop } from './support/index.ts';
 
 /** In the page, where the functions given to `evaluate` run. */
 declare const desktopAPI: ClientApi;
@@ -120,4 +120,24 @@ test('in a narrow window the list waits behind the chat, and the menu is a sheet
   await entry('Skills').click();
   await page.getByText('No skills yet').waitFor();
   await page.getByRole('navigation').waitFor({ state: 'detached' });
+});
+
+test('chats on a drive that comes after the start appear with it', async () => {
+  await desktop.page.setViewportSize({ width: 1366, height: 768 });
+  await entry('All chats').click();
+  await button('New chat').first().click();
+  await desktop.chat('Good morning', 'Hello from the drive!');
+  await desktop.app.quit();
+  const { configDir, path } = desktop.home;
+  const [drive, configFile] = [join(path, 'drive'), join(configDir, 'config.json')];
+  const config = JSON.parse(readFileSync(configFile, 'utf8')) as { workspaces: { rootPath: string }[] };
+  const [workspace] = config.workspaces;
+  mkdirSync(`${drive}-away`);
+  renameSync(workspace!.rootPath.replace(/^~/, path), join(`${drive}-away`, 'work'));
+  workspace!.rootPath = join(drive, 'work');
+  writeFileSync(configFile, JSON.stringify(config));
+  await desktop.restart();
+  await desktop.page.getByRole('alert').filter({ hasText: drive }).waitFor();
+  renameSync(`${drive}-away`, drive);
+  await said(desktop.page, 'Hello from the drive!').waitFor();
 });

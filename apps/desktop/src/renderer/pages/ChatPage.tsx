@@ -51,10 +51,12 @@ function useSessionMessages(session: Session | null, meta: SessionMeta | undefin
     };
     return { first: () => run(ensureLoaded(sessionId)), again: () => run(forceReload(sessionId)) };
   }, [sessionId, ensureLoaded, forceReload]);
+  // A chat that the server didn't know may come with the drive that holds it.
+  const isKnown = session !== null;
   useEffect(() => {
     if (hasStaleLoadedFlag) load.again();
     else load.first();
-  }, [load, hasStaleLoadedFlag]);
+  }, [load, hasStaleLoadedFlag, isKnown]);
   const store = useStore();
   // The list's record says the same but for a change of the last moments, so a failure costs nothing.
   useEffect(() => void reconcilePermissionMode(store, sessionId).catch(() => {}), [store, sessionId]);
