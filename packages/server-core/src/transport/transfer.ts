@@ -1,4 +1,5 @@
 import { createHash } from 'node:crypto';
+import { rmSync } from 'node:fs';
 import { mkdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -24,6 +25,11 @@ interface TransferState extends TransferRequest {
 
 const activeTransfers = new Map<string, TransferState>();
 const transferableHandlers = new Map<string, HandlerFn>();
+
+/** What was on its way can be a whole conversation, and nobody would come back for it. */
+process.once('exit', () => {
+  for (const { dir } of activeTransfers.values()) rmSync(dir, { recursive: true, force: true });
+});
 
 /** Lets one argument of the channel's calls arrive in chunks. The handler is the one registered for the channel. */
 export function setTransferableHandler(channel: string, handler: HandlerFn): void {
