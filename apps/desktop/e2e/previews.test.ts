@@ -156,7 +156,10 @@ test.skipIf(process.platform === 'win32')('a terminal keeps its shell and its ou
   await button(page, 'New terminal').click();
   await page.locator('.xterm-rows').waitFor();
   await expect.poll(screen, PATIENCE).toMatch(/[$#]/);
-  await page.keyboard.type('kept=7; echo "sum $((6 * kept))"\n');
+  await page.keyboard.type('kept=7; echo "sum $((6 * kept))" slip');
+  // The shell's key for taking back a word, which elsewhere closes a panel.
+  await page.keyboard.press('Control+w');
+  await page.keyboard.press('Enter');
   await expect.poll(screen, PATIENCE).toContain('sum 42');
   await page.reload();
   await expect.poll(screen, PATIENCE).toContain('sum 42');

@@ -257,13 +257,12 @@ export class ChromiumPage implements Page {
         if (this.#context.visible) void this.#placement.fitOnce(notice.workArea);
         return this.#started(notice.dark);
       case 'shortcut':
+        if (notice.shortcut === 'close') return this.#requestClose('keyboard-shortcut');
         return void this.#events.emit('shortcut', notice.shortcut);
       case 'dark':
         return this.#context.onDark(notice.dark);
       case 'state':
         return this.#setFocused(notice.focused);
-      case 'close-key':
-        return this.#requestClose('keyboard-shortcut');
       case 'leave':
         this.#events.emit('will-leave', notice.url, notice.how);
     }

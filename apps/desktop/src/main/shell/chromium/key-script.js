@@ -6,7 +6,7 @@ export default function (isMac, onShortcut) {
   const EDITING_LETTERS = isMac ? 'ACVXYZHMQ' : 'ACVXYZ';
 
   /** A shortcut of ours, null for a key that does nothing, undefined for one that keeps its meaning. */
-  function meaningOf({ key, keyCode, ctrlKey, metaKey, altKey, shiftKey }) {
+  function meaningOf({ key, keyCode, ctrlKey, metaKey, altKey, shiftKey, repeat }) {
     if (key in FUNCTION_KEYS) return FUNCTION_KEYS[key];
     if (key === 'BrowserRefresh') return 'reload';
     if ((key === 'Escape' && shiftKey) || (key === 'Home' && altKey)) return null;
@@ -20,6 +20,8 @@ export default function (isMac, onShortcut) {
     if (!/[A-Z]/.test(letter)) return undefined;
     if (letter === 'R') return shiftKey ? 'force-reload' : 'reload';
     if (letter === 'I' && (shiftKey || altKey)) return 'dev-tools';
+    // Held down it would close one thing after another.
+    if (letter === 'W' && !shiftKey && !altKey) return repeat ? null : 'close';
     return (shiftKey || altKey ? 'VZ' : EDITING_LETTERS).includes(letter) ? undefined : null;
   }
 

@@ -8,10 +8,9 @@ import type { Target } from './browser.ts';
 /** What the page script tells the shell. */
 export type PageNotice =
   | { kind: 'started'; dark: boolean; workArea: Bounds }
-  | { kind: 'shortcut'; shortcut: Shortcut }
+  | { kind: 'shortcut'; shortcut: Shortcut | 'close' }
   | { kind: 'dark'; dark: boolean }
   | { kind: 'state'; focused: boolean }
-  | { kind: 'close-key' }
   | { kind: 'leave'; url: string; how: 'navigation' | 'new-window' };
 
 type PageMessage =

@@ -97,15 +97,5 @@ export default function (settings, bridge, takeKeys) {
 
     // The shell lets reloads and navigations through and asks the application about a closing window.
     addEventListener('beforeunload', (event) => event.preventDefault());
-    addEventListener(
-      'keydown',
-      (event) => {
-        const command = settings.mac ? event.metaKey : event.ctrlKey;
-        if (!command || event.altKey || event.shiftKey || event.key.toLowerCase() !== 'w' || event.repeat) return;
-        event.preventDefault();
-        tell('close-key');
-      },
-      true,
-    );
   }
 }
