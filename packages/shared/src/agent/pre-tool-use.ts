@@ -72,7 +72,8 @@ function decide(context: PreToolUseContext): PreToolUseCheckResult {
   const confined = toolName === 'Bash' && mode !== 'allow-all' && confine(String(input.command), permissionsContext);
   // Not as rtk would rewrite it: that is a program of its own, which starts the others.
   if (confined && confined !== input.command) {
-    return { type: 'modify', input: { ...prepared.input, command: confined } };
+    // Without a description the user would be told of a background command in these words.
+    return { type: 'modify', input: { description: input.command, ...prepared.input, command: confined } };
   }
   return prepared.modified ? { type: 'modify', input: prepared.input } : { type: 'allow' };
 }

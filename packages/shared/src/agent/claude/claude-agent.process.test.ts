@@ -286,6 +286,19 @@ it("judges a skill's shell lines like any command, with what was filled into the
   expect(['unwanted', 'wanted'].map(exists)).toEqual([false, true]);
 });
 
+it('takes a search without a hit for no failure, although a confined program made it', async () => {
+  const rules = makeSessionFixture();
+  onTestFinished(() => rules.dispose());
+  const explorer = claude.createAgent({}, { id: 'no-hit', permissionMode: 'safe' });
+  const commands = ['find nowhere', 'diff . nowhere'];
+  claude.fake.script(
+    { tools: commands.map((command) => ({ name: 'Bash', input: { command } })) },
+    { text: 'Nothing.' },
+  );
+  const results = ofType(await runTurn(explorer, 'Search'), 'tool_result');
+  expect(results.map(({ isError }) => isError).toSorted()).toEqual([false, true]);
+});
+
 it("lets the model use the user's own skill, within the mode", async () => {
   writeOwnSkill();
   const use = (args: string) => ({ tools: [{ name: 'Skill', input: { skill: 'tidy', args } }] });

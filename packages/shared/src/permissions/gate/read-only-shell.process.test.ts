@@ -40,9 +40,9 @@ afterAll(() => {
   rmSync(root, { recursive: true, force: true });
 });
 
-const run = (line: string, shell = 'bash') => {
+const run = (line: string) => {
   const env = { PATH: process.env.PATH, HOME: home, PORT: String((server.address() as AddressInfo).port) };
-  const { status, stdout } = spawnSync(shell, ['-c', line], { cwd: join(home, 'work'), env, encoding: 'utf8' });
+  const { status, stdout } = spawnSync('bash', ['-c', line], { cwd: join(home, 'work'), env, encoding: 'utf8' });
   return { status, stdout };
 };
 
@@ -102,18 +102,32 @@ describe('where programs can be confined', () => {
     expect(readFileSync(join(home, 'listed'), 'utf8')).toBe('notes.tar\nnotes.txt\na\nb\nmore\n');
   });
 
+  it('leaves a place for what programs set aside, as git does with the large files that it compares', () => {
+    const line = `bash -c 'touch $TMPDIR/a $(git config lfs.storage)/b && ls $TMPDIR'`;
+    expect(run(confineProgram(line))).toEqual({ status: 0, stdout: 'a\nb\n' });
+  });
+
+  it("gets past an alias that a shell has for the program's name", () => {
+    const shell = "shopt -s expand_aliases; alias sort='sort -r'";
+    expect(run(`${shell}\n${confine('sort notes.txt')}`).stdout).toBe('more\nb\na\n');
+  });
+
   it.each([
-    ['safe', 'cd a && git log | head', 'cd a && read_only git log | head'],
-    ['ask', 'npm test && (time git log)', 'npm test && (time read_only git log)'],
-    ['ask', 'npm test', undefined],
-    ['allow-all', 'git log', undefined],
+    ['safe', 'cd a && git log | jq', ['git', 'jq']],
+    ['ask', 'npm test && (time git log)', ['git']],
+    ['ask', 'npm test', []],
+    ['ask', 'sort -o a b && sort a | git diff --no-index a -', ['git']],
+    ['allow-all', 'git log', []],
   ] as const)('confines in mode %s what nobody was asked about: %s', (mode, command, expected) => {
     const chat = makeSessionFixture();
     onTestFinished(() => chat.dispose());
     chat.setMode(mode);
-    chat.permissionManager.whitelistCommand('npm');
+    for (const name of ['npm', 'sort']) chat.permissionManager.whitelistCommand(name);
     const result = chat.check('Bash', { command });
-    expect(result.type === 'modify' ? String(result.input.command).split('\n')[1] : undefined).toBe(expected);
+    const input = result.type === 'modify' ? result.input : { command: `\n${command}`, description: command };
+    const [functions, line] = String(input.command).split('\n');
+    expect(input.description).toBe(command);
+    expect([line, functions?.match(/(?<=function )\w+/g) ?? []]).toEqual([command, expected]);
   });
 });
 
@@ -126,6 +140,6 @@ it('keeps an older git out of a bare repository that came with a clone, where no
   const plain = ['git status', 'cd src; git log', 'git -C ../linked status', 'git --version', 'sort notes.txt'];
   const lines = [...hostile, ...plain].map(confine);
   vi.unstubAllEnvs();
-  expect(lines.map((line) => run(line, 'sh').status)).toEqual([128, 128, 128, 0, 0, 0, 0, 0]);
+  expect(lines.map((line) => run(line).status)).toEqual([128, 128, 128, 0, 0, 0, 0, 0]);
   expect(everything().flat()).not.toContain('written');
 });

@@ -1,3 +1,6 @@
+import { mkdirSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import { findWrapper } from '@velto/session-tools-core/runtime/filesystem-isolation';
 import { isReadOnly, judgeCommandLine, preparePatterns, type SimpleCommand } from '../commands/index.ts';
 import type { CompiledBashPattern } from '../rules/permissions-merge.ts';
@@ -29,14 +32,21 @@ const HAS_NO_FILE = '[ /dev/stdin -ef /dev/null ] || [ -p /dev/stdin ] || [ -S /
 
 /** A shell function that runs a program where it can change nothing, or undefined where this machine has no such place. */
 function defineFunction(): string | undefined {
-  const walls = findWrapper('/', { writable: [], includeNetworkDeny: true });
-  if (!walls) return isOldGit() ? `${FUNCTION}() { ${NO_BARE_REPOSITORY} "$@"; }` : undefined;
+  // The one place in there that takes files. Bubblewrap makes a /dev of its own, which is gone with the program.
+  const isMac = process.platform === 'darwin';
+  const scratch = isMac ? join(tmpdir(), 'velto-reading') : '/dev/shm';
+  if (isMac) mkdirSync(scratch, { recursive: true });
+  const walls = findWrapper('/', { writable: isMac ? [scratch] : [], includeNetworkDeny: true });
+  if (!walls) return isOldGit() ? `${FUNCTION}() { ${NO_BARE_REPOSITORY} command "$@"; }` : undefined;
   const { backend, args, descriptorInput } = walls;
   const filter = descriptorInput ? ` 3< <(printf '${octal(descriptorInput)}')` : '';
-  // Bubblewrap's own /dev is the one place in there that takes temporary files.
-  const temporary = backend === 'bwrap' ? 'TMPDIR=/dev/shm ' : '';
-  const run = `${temporary}command ${[backend, ...args].map(quote).join(' ')} "$@"${filter}`;
-  return `${FUNCTION}() { if ! command -v "$1" >/dev/null; then "$@"; elif ${HAS_NO_FILE}; then ${run}; else command cat | ${FUNCTION} "$@"; fi; }`;
+  const settings = [
+    `TMPDIR=${scratch}`,
+    // Git's filter for large files copies each one that it compares. A file monitor can be neither reached nor started.
+    `GIT_CONFIG_PARAMETERS='lfs.storage=${scratch}' 'core.fsmonitor='`,
+  ];
+  const run = `command ${[backend, ...args, 'env', ...settings].map(quote).join(' ')} "$@"${filter}`;
+  return `${FUNCTION}() { if ${HAS_NO_FILE}; then ${run}; else command cat | ${FUNCTION} "$@"; fi; }`;
 }
 
 export const isConfined = (line: unknown): boolean => String(line).startsWith(`${FUNCTION}()`);
@@ -44,21 +54,27 @@ export const isConfined = (line: unknown): boolean => String(line).startsWith(`$
 /**
  * The line as it runs when nobody was asked about it. What it starts because of the shipped rules can change nothing, not
  * even through a repository's settings or an option that the rules have missed. What a rule of the user's or an approval
- * allows beyond that may need to write, and runs as it stands.
+ * allows beyond that may need to write, and runs as it stands, with all that the line starts of the same program.
+ *
+ * Functions take the programs' names, so the line itself stays as it is: the SDK looks in its text for the last program,
+ * to know whether its exit code is a failure or means that nothing was found.
  */
 export function confineReading(line: string, shipped: readonly CompiledBashPattern[]): string {
   const definition = defineFunction();
   if (!definition) return line;
   preparePatterns(shipped);
-  const places: number[] = [];
+  const [reading, free] = [new Set<string>(), new Set(PLAIN_COMMANDS)];
   const note = (command: SimpleCommand) => {
-    if (!PLAIN_COMMANDS.has(command.name) && isReadOnly(command, shipped, [])) places.push(command.pos);
+    const isShipped = /^[\w-]+$/.test(command.name) && isReadOnly(command, shipped, []);
+    (isShipped ? reading : free).add(command.name);
     return undefined;
   };
   const result = judgeCommandLine(line, note, () => true);
   // It could be read a moment ago, so time has run out.
   if (!result.allowed) throw new Error('The machine is too busy to read the line. Try it again.');
-  if (places.length === 0) return line;
-  const parts = [0, ...places].map((place, index) => line.slice(place, places[index]));
-  return `${definition}\n${parts.join(`${FUNCTION} `)}`;
+  // Not "name() {", in which a shell would replace the user's alias of that name.
+  const functions = [...reading]
+    .filter((name) => !free.has(name))
+    .map((name) => `function ${name} { ${FUNCTION} ${name} "$@"; }`);
+  return functions.length > 0 ? `${[definition, ...functions].join('; ')}\n${line}` : line;
 }

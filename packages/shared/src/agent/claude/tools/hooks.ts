@@ -58,7 +58,9 @@ function preToolUse(host: HookHost, allowedCalls: Set<string>): HookCallback {
 /** A skill's line runs as it stands or not at all, so nothing can confine it. Its place in the text shows the reason. */
 function refuseConfined(result: ToolHookResult, line: string): ToolHookResult {
   if (!result.continue || !isConfined(result.hookSpecificOutput?.updatedInput?.command)) return result;
-  return { continue: false, reason: `Run this with the Bash tool, which can keep it from changing anything: ${line}` };
+  // The SDK joins the lines of a reason.
+  const text = line.includes('\n') ? JSON.stringify(line) : line;
+  return { continue: false, reason: `Run this with the Bash tool, which can keep it from changing anything: ${text}` };
 }
 
 /** The shell lines in a skill's text run while it is loaded, whoever asked for it, and are no tool calls. */

@@ -8,8 +8,6 @@ export interface SimpleCommand {
   words: readonly ShellWord[];
   /** What the patterns are tested against. */
   text: string;
-  /** Where its name stands in the line. */
-  pos: number;
 }
 
 export type CommandJudge = (command: SimpleCommand) => ValidationReason | undefined;

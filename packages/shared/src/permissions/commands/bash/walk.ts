@@ -104,7 +104,6 @@ function checkCommand(node: Command, walk: Walk): Finding {
     name: words[0]?.value ?? '',
     words,
     text: words.map(({ text }) => text).join(' '),
-    pos: (name ?? node).pos,
   };
   return first(expanded, checkWordForExpansions) ?? checkPatterns(words) ?? judge(command);
 }

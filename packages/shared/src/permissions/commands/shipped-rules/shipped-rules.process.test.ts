@@ -46,9 +46,12 @@ describe('Explore mode with the shipped rules', () => {
         errors.push(plain.errors);
         const confined = confineReading(line, config.readOnlyBashPatterns);
         if (confined === line) continue;
-        // Nobody should notice the walls around a program that only reads.
+        // Nobody should notice the walls around a program that only reads, but for the settings that git needs in there.
         const { status, output } = await scratch.run(confined);
-        expect({ line, status, output }).toEqual({ line, status: plain.status, output: plain.output });
+        const [inside, outside] = [output, plain.output].map((lines) =>
+          lines.filter((text) => !text.startsWith('command line:')),
+        );
+        expect({ line, status, output: inside }).toEqual({ line, status: plain.status, output: outside });
       }
     };
     await Promise.all(Array.from({ length: 4 }, worker));
