@@ -67,16 +67,23 @@ const server = await bootstrapServer({
   },
   cleanupSessionManager: (manager) => stopSessions(manager, messaging),
 }).catch(refuseStart);
-server.platform.logger.info('To use it, add a remote workspace in the application, with this address and the token.');
+const { logger } = server.platform;
+logger.info('To use it, add a remote workspace in the application, with this address and the token.');
+if (server.protocol === 'ws' && !['127.0.0.1', '::1', 'localhost'].includes(server.host)) {
+  logger.warn(
+    'The application refuses an unencrypted address on another machine. ' +
+      'Set VELTO_RPC_TLS_CERT and VELTO_RPC_TLS_KEY, or connect through a tunnel.',
+  );
+}
 
 // Only now: a server that could not start has to end.
-surviveUncaughtErrors(server.platform.logger);
+surviveUncaughtErrors(logger);
 // Ctrl+C comes twice, from the terminal and from the script that started us; a signal that nobody hears kills at once.
 for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, shutDown);
 
 function shutDown(): void {
   setTimeout(() => {
-    server.platform.logger.error('The shutdown took too long and is cut short');
+    logger.error('The shutdown took too long and is cut short');
     process.exit(1);
   }, SHUTDOWN_LIMIT_MS);
   void server.stop().finally(() => process.exit(0));

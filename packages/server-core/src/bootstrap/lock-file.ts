@@ -5,6 +5,7 @@ import { atomicWriteFileSync } from '@velto/shared/utils/disk/files';
 import { CONFIG_DIR } from '@velto/shared/utils/paths';
 import { isProcessAlive } from '@velto/shared/utils/process-alive';
 import type { Logger } from '../platform/types.ts';
+import { linuxProcessIdentity } from './process-identity.ts';
 
 /** Keeps two servers from working on one configuration folder at once. */
 export interface ServerLockInfo {
@@ -18,6 +19,9 @@ export interface ServerLockInfo {
 const BOOT_TIME_TOLERANCE_MS = 5_000;
 
 export const lockFile = (): string => join(CONFIG_DIR, '.server.lock');
+
+/** Tells the lock's holder from a later process with its number, which is common where a container starts again. */
+const holderFile = () => join(CONFIG_DIR, '.server.holder');
 
 /** Also reads the older form, which held only the process id. */
 export function parseLockContent(raw: string): ServerLockInfo | undefined {
@@ -45,6 +49,25 @@ export function parseLockContent(raw: string): ServerLockInfo | undefined {
 const isLockFromPreviousBoot = (startedAt: number) =>
   startedAt > 0 && startedAt < Date.now() - uptime() * 1000 - BOOT_TIME_TOLERANCE_MS;
 
+function noteHolder(startedAt: number): void {
+  const identity = linuxProcessIdentity(process.pid);
+  try {
+    if (identity) atomicWriteFileSync(holderFile(), `${startedAt} ${identity}`, { mode: 0o600 });
+  } catch {
+    // The number alone tells as well, as long as no other process gets it.
+  }
+}
+
+/** Undefined when nothing was noted with this very lock. */
+function isStillHolder({ pid, startedAt }: ServerLockInfo): boolean | undefined {
+  try {
+    const noted = readFileSync(holderFile(), 'utf8');
+    return noted.startsWith(`${startedAt} `) ? noted === `${startedAt} ${linuxProcessIdentity(pid)}` : undefined;
+  } catch {
+    return undefined;
+  }
+}
+
 /** Why the lock in place may be taken over; throws when its server still runs. */
 function staleReason(raw: string): string {
   const lock = parseLockContent(raw);
@@ -54,7 +77,10 @@ function staleReason(raw: string): string {
     return `Lock file holds current PID ${pid} (stale from previous container lifecycle), overwriting`;
   }
   if (!isProcessAlive(pid)) return `Stale lock file found (PID ${pid}), overwriting`;
-  if (isLockFromPreviousBoot(startedAt)) {
+  const isHolder = isStillHolder(lock);
+  if (isHolder === false) return `Lock PID ${pid} is another process by now, overwriting`;
+  // A clock that was set while the server ran only looks like another boot.
+  if (!isHolder && isLockFromPreviousBoot(startedAt)) {
     return `Lock PID ${pid} is alive but lock predates current boot (stale due to PID reuse), overwriting`;
   }
   throw new Error(
@@ -92,7 +118,8 @@ function readLock(): string | undefined {
 
 export function acquireServerLock(logger: Pick<Logger, 'warn'>): void {
   mkdirSync(CONFIG_DIR, { recursive: true });
-  const content = JSON.stringify({ pid: process.pid, startedAt: Date.now() });
+  const startedAt = Date.now();
+  const content = JSON.stringify({ pid: process.pid, startedAt });
   while (!tryTake(content)) {
     const raw = readLock();
     if (raw === undefined) continue;
@@ -100,6 +127,7 @@ export function acquireServerLock(logger: Pick<Logger, 'warn'>): void {
     // Another server may have taken the stale lock over in this moment; that one must stay.
     if (readLock() === raw) rmSync(lockFile(), { force: true });
   }
+  noteHolder(startedAt);
   process.once('exit', releaseServerLock);
 }
 
@@ -122,7 +150,9 @@ export function recordServerAddress(host: string, port: number): void {
 /** Leaves a lock that another process holds. Never fails. */
 export function releaseServerLock(): void {
   try {
-    if (ownLock()) rmSync(lockFile(), { force: true });
+    if (!ownLock()) return;
+    rmSync(holderFile(), { force: true });
+    rmSync(lockFile(), { force: true });
   } catch {
     // The next server finds it stale.
   }

@@ -7,18 +7,22 @@ const run = promisify(execFile);
 /** What tells a running process from a later one that was given its number. Undefined when it doesn't run. */
 export async function processIdentity(pid: number): Promise<string | undefined> {
   try {
-    return (process.platform === 'linux' ? readFromProc(pid) : await askForStartTime(pid)) || undefined;
+    return (process.platform === 'linux' ? linuxProcessIdentity(pid) : await askForStartTime(pid)) || undefined;
   } catch {
     return undefined;
   }
 }
 
-function readFromProc(pid: number): string | undefined {
-  // The program's name stands in brackets and may hold spaces.
-  const fields = readFileSync(`/proc/${pid}/stat`, 'utf8').split(') ').at(-1)!.split(' ');
-  const [state, ticksSinceBoot] = [fields[0], fields[19]];
-  if (state === 'Z') return undefined;
-  return `${readFileSync('/proc/sys/kernel/random/boot_id', 'utf8').trim()} ${ticksSinceBoot}`;
+export function linuxProcessIdentity(pid: number): string | undefined {
+  try {
+    // The program's name stands in brackets and may hold spaces.
+    const fields = readFileSync(`/proc/${pid}/stat`, 'utf8').split(') ').at(-1)!.split(' ');
+    const [state, ticksSinceBoot] = [fields[0], fields[19]];
+    if (state === 'Z') return undefined;
+    return `${readFileSync('/proc/sys/kernel/random/boot_id', 'utf8').trim()} ${ticksSinceBoot}`;
+  } catch {
+    return undefined;
+  }
 }
 
 async function askForStartTime(pid: number): Promise<string> {
