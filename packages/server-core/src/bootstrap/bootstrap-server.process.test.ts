@@ -29,17 +29,21 @@ it('lets one of several servers have a configuration folder, and keeps a damaged
   }
 }, 60_000);
 
-it.runIf(process.platform === 'linux')('starts again when another process has the number of a killed server', async () => {
-  const home = makeTestHome();
-  const lockFile = join(home.configDir, '.server.lock');
-  const killed = await startTestServer(home);
-  const lock = readFileSync(lockFile, 'utf8');
-  await killed.kill();
-  writeFileSync(lockFile, lock.replace(`:${killed.pid},`, `:${process.pid},`));
-  const next = await startTestServer(home);
-  await next.stop();
-  home.dispose();
-}, 60_000);
+it.runIf(process.platform === 'linux')(
+  "starts again when a stranger has a killed server's number",
+  async () => {
+    const home = makeTestHome();
+    const lockFile = join(home.configDir, '.server.lock');
+    const killed = await startTestServer(home);
+    const lock = readFileSync(lockFile, 'utf8');
+    await killed.kill();
+    writeFileSync(lockFile, lock.replace(`:${killed.pid},`, `:${process.pid},`));
+    const next = await startTestServer(home);
+    await next.stop();
+    home.dispose();
+  },
+  60_000,
+);
 
 function readFileSafely(path: string): string {
   try {
