@@ -1,6 +1,7 @@
 import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { freshConfigFolder } from '@velto/test-kit/config-folder';
+import { lockFile } from '@velto/test-kit/lock-file';
 import { beforeEach, expect, it, vi } from 'vitest';
 import { getDefaultLabelConfig, LABEL_CONFIG_FILE, loadLabelConfig, saveLabelConfig } from './config.ts';
 
@@ -16,6 +17,12 @@ const file = () => join(root, LABEL_CONFIG_FILE);
 it('seeds a missing file with the default tree', () => {
   expect(loadLabelConfig(root)).toEqual(getDefaultLabelConfig());
   expect(JSON.parse(readFileSync(file(), 'utf8'))).toEqual(getDefaultLabelConfig());
+});
+
+it('keeps the labels of a workspace that cannot be written', () => {
+  writeFileSync(file(), JSON.stringify({ version: 1, labels: [{ id: 'own', name: 2048, color: 'text-warning' }] }));
+  lockFile(file());
+  expect(loadLabelConfig(root).labels).toEqual([{ id: 'own', name: '2048', color: 'info' }]);
 });
 
 it.each(['{', '{"version": 1}', '{"labels": [{"children": [null]}]}'])(

@@ -25,7 +25,7 @@ export function loadLabelConfig(workspaceRootPath: string): WorkspaceLabelConfig
   if (!existsSync(path)) {
     debug('[loadLabelConfig] No config found, seeding with default labels');
     const config = getDefaultLabelConfig();
-    if (!isWorkspaceAway(workspaceRootPath)) saveLabelConfig(workspaceRootPath, config);
+    if (!isWorkspaceAway(workspaceRootPath)) trySaving(workspaceRootPath, config);
     return config;
   }
   try {
@@ -34,12 +34,21 @@ export function loadLabelConfig(workspaceRootPath: string): WorkspaceLabelConfig
     const config = { ...stored, labels: soundLabels(stored.labels) };
     if (migrateLabelColors(config)) {
       debug('[loadLabelConfig] Migrated old color format, writing back');
-      saveLabelConfig(workspaceRootPath, config);
+      trySaving(workspaceRootPath, config);
     }
     return config;
   } catch (error) {
     debug('[loadLabelConfig] Failed to parse config:', error);
     return getDefaultLabelConfig();
+  }
+}
+
+/** In a folder that can't be written, the labels are as good as elsewhere. */
+function trySaving(workspaceRootPath: string, config: WorkspaceLabelConfig): void {
+  try {
+    saveLabelConfig(workspaceRootPath, config);
+  } catch {
+    // Saving has told why.
   }
 }
 

@@ -1,4 +1,5 @@
 import { isRecord } from '../utils/is-record.ts';
+import { readName } from '../utils/read-name.ts';
 import type { AutoLabelRule, LabelConfig } from './types.ts';
 
 /**
@@ -7,7 +8,7 @@ import type { AutoLabelRule, LabelConfig } from './types.ts';
  */
 export function soundLabels(nodes: readonly unknown[]): LabelConfig[] {
   return nodes.filter(isNamed).map((node) => {
-    const label = { ...node, name: typeof node.name === 'string' ? node.name : node.id };
+    const label = { ...node, name: readName(node.name, node.id) };
     if (Array.isArray(node.children)) label.children = soundLabels(node.children);
     else delete label.children;
     if (Array.isArray(node.autoRules)) label.autoRules = node.autoRules.filter(isRule);

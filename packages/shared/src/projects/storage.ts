@@ -5,6 +5,7 @@ import { debug } from '../utils/debug.ts';
 import { atomicWriteFileSync, readJsonFileSync } from '../utils/disk/files.ts';
 import { isRecord } from '../utils/is-record.ts';
 import { expandPath, toPortablePath } from '../utils/paths.ts';
+import { readName } from '../utils/read-name.ts';
 import { notePassedOverFile } from '../utils/disk/passed-over-files.ts';
 import { removeWorkspaceFolder } from '../utils/disk/remove-folder.ts';
 import { isWorkspaceAway } from '../utils/disk/workspace-presence.ts';
@@ -33,8 +34,8 @@ export function loadProjectConfig(root: string, slug: string): ProjectConfig | n
     const { workingDirectory } = config;
     return {
       ...(config as unknown as ProjectConfig),
+      name: readName(config.name, slug),
       ...(typeof workingDirectory === 'string' && { workingDirectory: expandPath(workingDirectory) }),
-      name: typeof config.name === 'string' ? config.name : slug,
       // Somebody renamed or copied the folder: a change would miss it, or land in the original.
       slug,
     };

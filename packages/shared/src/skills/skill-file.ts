@@ -1,4 +1,5 @@
 import { validateIconValue } from '../icons/values.ts';
+import { readName } from '../utils/read-name.ts';
 import { parseFrontMatter } from './front-matter.ts';
 import type { SkillMetadata } from './types.ts';
 
@@ -12,8 +13,8 @@ export function parseSkillFile(text: string): SkillFile | null {
   const file = parseFrontMatter(text);
   if (!file) return null;
   const { data, body } = file;
-  const name = readText(data.name);
-  const description = readText(data.description);
+  const name = readName(data.name, '');
+  const description = readName(data.description, '');
   if (!name || !description) return null;
   const optional = {
     globs: data.globs,
@@ -30,9 +31,4 @@ export function normalizeRequiredSources(value: unknown): string[] | undefined {
   const slugs = entries.filter((entry) => typeof entry === 'string').map((entry) => entry.trim());
   const distinct = [...new Set(slugs)].filter(Boolean);
   return distinct.length > 0 ? distinct : undefined;
-}
-
-/** YAML reads `name: 2048` as a number. */
-function readText(value: unknown): string {
-  return typeof value === 'string' || typeof value === 'number' ? String(value) : '';
 }

@@ -12,6 +12,7 @@ import { listEntityFolders } from '../utils/disk/entity-folders.ts';
 import { atomicWriteFileSync, readJsonFileSync } from '../utils/disk/files.ts';
 import { isRecord } from '../utils/is-record.ts';
 import { expandPath, toPortablePath } from '../utils/paths.ts';
+import { readName } from '../utils/read-name.ts';
 import { removeWorkspaceFolder } from '../utils/disk/remove-folder.ts';
 import { getWorkspaceSourcesPath } from '../workspaces/paths.ts';
 import { extractWorkspaceSlugFromPath } from '../workspaces/slug.ts';
@@ -43,6 +44,7 @@ export function loadSourceConfig(root: string, slug: string): FolderSourceConfig
     if (!isRecord(config)) return null;
     // The folder is the source's identity: a copied one must not write to its original or use its secrets.
     config.slug = slug;
+    config.name = readName(config.name, slug);
     const { local } = config;
     const isLocal = isRecord(local) && typeof local.path === 'string';
     return (

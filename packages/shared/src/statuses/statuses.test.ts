@@ -3,6 +3,7 @@ import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { freshConfigFolder } from '@velto/test-kit/config-folder';
+import { lockFile } from '@velto/test-kit/lock-file';
 import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
 import { getDefaultStatusConfig } from './defaults.ts';
 import { downloadStatusIcon, findStatusIcon, statusNeedsIconDownload } from './icons.ts';
@@ -62,15 +63,19 @@ it('rewrites old colours once', () => {
   expect(readFileSync(file(), 'utf8')).toBe(rewritten);
 });
 
-it('completes a status that was written by hand', () => {
+it('completes a status that somebody wrote by hand, where it stands in the file', () => {
   const { statuses, ...config } = getDefaultStatusConfig();
-  write({ ...config, statuses: [...statuses, { id: 'waiting', label: 3, category: 'open' }, { label: 'No id' }] });
-  expect(
-    store
-      .listStatuses(root)
-      .map(({ label, order }) => `${order} ${label}`)
-      .at(-1),
-  ).toBe('5 waiting');
+  write({ ...config, statuses: [...statuses, { id: 'waiting' }, { label: 'No id' }] });
+  expect(store.listStatuses(root).at(-1)).toEqual({ id: 'waiting', label: 'waiting', category: 'open', order: 5 });
+  expect(store.validateSessionStatus(root, 'waiting')).toBe('waiting');
+});
+
+it('keeps the statuses of a workspace that cannot be written', () => {
+  vi.spyOn(console, 'error').mockReturnValue();
+  const { statuses, ...config } = getDefaultStatusConfig();
+  write({ ...config, statuses: [...statuses, { id: 'waiting', color: 'text-warning' }] });
+  lockFile(file());
+  expect(store.listStatuses(root).at(-1)).toMatchObject({ id: 'waiting', color: 'info' });
 });
 
 it('gives a session whose status was deleted back to the inbox', () => {

@@ -4,6 +4,7 @@ import { migrateNodes } from '../colors/migration.ts';
 import { debug } from '../utils/debug.ts';
 import { readJsonFileSync } from '../utils/disk/files.ts';
 import { isRecord } from '../utils/is-record.ts';
+import { readName } from '../utils/read-name.ts';
 import { writeJsonFile } from '../utils/disk/json-store.ts';
 import { isWorkspaceAway } from '../utils/disk/workspace-presence.ts';
 import { getDefaultStatusConfig, REQUIRED_FIXED_STATUS_IDS } from './defaults.ts';
@@ -26,7 +27,7 @@ export function loadStatusConfig(workspaceRootPath: string): WorkspaceStatusConf
     }
     if (migrateStatusColors(config)) {
       debug('[loadStatusConfig] Migrated old color format, writing back');
-      saveStatusConfig(workspaceRootPath, config);
+      saveMigrated(workspaceRootPath, config);
     }
     return { ...config, statuses: completeStatuses(config.statuses) };
   } catch (error) {
@@ -41,12 +42,22 @@ const hasId = ({ id }: StatusConfig) => typeof id === 'string';
 function completeStatuses(statuses: StatusConfig[]): StatusConfig[] {
   return statuses.filter(hasId).map((status, index) => ({
     ...status,
-    label: typeof status.label === 'string' ? status.label : status.id,
+    label: readName(status.label, status.id),
+    category: status.category === 'closed' ? 'closed' : 'open',
     order: Number.isFinite(status.order) ? status.order : index,
   }));
 }
 
 const isSound = (stored: unknown) => validateStatusConfig(stored) && stored.statuses.every(hasId);
+
+/** In a folder that can't be written, the statuses are as good as elsewhere. */
+function saveMigrated(workspaceRootPath: string, config: WorkspaceStatusConfig): void {
+  try {
+    saveStatusConfig(workspaceRootPath, config);
+  } catch {
+    // Saving has told why.
+  }
+}
 
 export function saveStatusConfig(workspaceRootPath: string, config: WorkspaceStatusConfig): void {
   try {

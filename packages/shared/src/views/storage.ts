@@ -5,6 +5,7 @@ import { debug } from '../utils/debug.ts';
 import { atomicWriteFileSync, readJsonFileSync } from '../utils/disk/files.ts';
 import { isRecord } from '../utils/is-record.ts';
 import { readForChange } from '../utils/disk/read-for-change.ts';
+import { readName } from '../utils/read-name.ts';
 import type { ViewConfig, ViewsConfig } from './types.ts';
 
 export const VIEWS_FILE = 'views.json';
@@ -69,7 +70,7 @@ export function listViews(root: string): ViewConfig[] {
   const views: unknown[] = isRecord(config) && Array.isArray(config.views) ? config.views : [];
   return views.filter(isRecord).map((view, index) => {
     const id = typeof view.id === 'string' ? view.id : `view-${index + 1}`;
-    return { ...view, id, name: typeof view.name === 'string' ? view.name : id } as ViewConfig;
+    return { ...view, id, name: readName(view.name, id) } as ViewConfig;
   });
 }
 
@@ -110,6 +111,10 @@ function removeSmartLabels(labelFile: string, labels: Record<string, unknown>): 
 function seedViews(root: string): ViewsConfig {
   debug('[loadViewsConfig] No config found, seeding with default views');
   const config = { version: 1, views: getDefaultViews() };
-  saveViewsConfig(root, config);
+  try {
+    saveViewsConfig(root, config);
+  } catch {
+    // In a folder that can't be written, the default views are as good as elsewhere.
+  }
   return config;
 }

@@ -8,6 +8,8 @@ import { readJsonFileSync } from '../utils/disk/files.ts';
 import { isRecord } from '../utils/is-record.ts';
 import { writeJsonFile } from '../utils/disk/json-store.ts';
 import { expandPath, toPortablePath } from '../utils/paths.ts';
+import { readName } from '../utils/read-name.ts';
+import { extractWorkspaceSlugFromPath } from './slug.ts';
 
 const configPath = (rootPath: string) => join(rootPath, 'config.json');
 
@@ -20,7 +22,8 @@ export function loadWorkspaceConfig(rootPath: string): WorkspaceConfig | null {
   try {
     const config = readJsonFileSync(configPath(rootPath));
     if (!isRecord(config)) return null;
-    const { defaults, ...rest } = config as unknown as WorkspaceConfig;
+    const { defaults, ...stored } = config as unknown as WorkspaceConfig;
+    const rest = { ...stored, name: readName(stored.name, extractWorkspaceSlugFromPath(rootPath, '')) };
     return isRecord(defaults) ? { ...rest, defaults: normalizeDefaults(defaults) } : rest;
   } catch {
     return null;

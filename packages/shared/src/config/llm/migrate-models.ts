@@ -203,7 +203,10 @@ const SUCCESSORS: ReadonlyMap<string, string> = new Map([
   [SONNET_45, SONNET_46],
 ]);
 
-/** Each workspace's own file is written at once, and only when its default model moves. */
+/**
+ * Each workspace's own file is written at once, and only when its default model moves. One that can't be written keeps
+ * its model: the others, and the start, must not wait for someone to unlock a folder.
+ */
 export function migrateWorkspaceModels(config: LegacyConfig, movesOlder: boolean): void {
   for (const { rootPath } of config.workspaces) {
     const workspace = loadWorkspaceConfig(rootPath);
@@ -214,6 +217,10 @@ export function migrateWorkspaceModels(config: LegacyConfig, movesOlder: boolean
     const current = normalizeDeprecatedModelId(model);
     const moved = movesOlder ? (SUCCESSORS.get(current) ?? current) : current;
     if (moved === model) continue;
-    saveWorkspaceConfig(rootPath, { ...workspace, defaults: { ...workspace.defaults, model: moved } });
+    try {
+      saveWorkspaceConfig(rootPath, { ...workspace, defaults: { ...workspace.defaults, model: moved } });
+    } catch (error) {
+      console.error(`Failed to update the default model of ${rootPath}:`, error);
+    }
   }
 }

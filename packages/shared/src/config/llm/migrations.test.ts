@@ -1,6 +1,7 @@
 import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { freshConfigFolder } from '@velto/test-kit/config-folder';
+import { lockFile } from '@velto/test-kit/lock-file';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { getCredentialManager } from '../../credentials/manager.ts';
 import { loadWorkspaceConfig, saveWorkspaceConfig } from '../../workspaces/config.ts';
@@ -150,7 +151,7 @@ test.each([
   {},
   [null, { name: 'no slug' }],
   [old({ providerType: 'anthropic', models: 'all' })],
-  [old({ providerType: 'anthropic', models: [null, 5, {}, { id: 'claude-sonnet-4-5-20250929' }] })],
+  [old({ providerType: 'anthropic', models: [null, 5, {}, { id: 'claude-sonnet-4-5-20250929', name: 4.5 }] })],
   [old({ providerType: 'pi', piAuthProvider: 7, defaultModel: 5, baseUrl: 5, customEndpoint: 'x' })],
 ])('a slip in the list of connections keeps nobody from starting, and is kept: %j', async (llmConnections) => {
   vi.spyOn(console, 'warn').mockReturnValue();
@@ -202,6 +203,10 @@ test('workspaces lose retired models and connections that are gone', async () =>
     saveWorkspaceConfig(rootPath, { ...loadWorkspaceConfig(rootPath)!, defaults: { model, defaultLlmConnection } });
     return rootPath;
   });
+  const locked = addWorkspace({ name: 'locked', rootPath: join(folder, 'workspaces', '0') }).rootPath;
+  saveWorkspaceConfig(locked, { ...loadWorkspaceConfig(locked)!, defaults: { model: 'claude-opus-4-6' } });
+  lockFile(join(locked, 'config.json'));
+  vi.spyOn(console, 'error').mockReturnValue();
   await start();
   const migrated = paths.map((path) => loadWorkspaceConfig(path)?.defaults);
   expect(migrated.map((defaults) => [defaults?.model, defaults?.defaultLlmConnection])).toEqual(

@@ -31,7 +31,10 @@ const isNamed = (value: unknown): value is { slug: string } =>
   isRecord(value) && typeof value.slug === 'string' && value.slug !== '';
 
 const isModel = (value: unknown): boolean =>
-  typeof value === 'string' || (isRecord(value) && typeof value.id === 'string');
+  typeof value === 'string' ||
+  (isRecord(value) &&
+    typeof value.id === 'string' &&
+    [value.name, value.shortName, value.description].every((text) => text == null || typeof text === 'string'));
 
 /** Null stands for a field that was taken away. */
 function isUsable(field: string, value: unknown): boolean {

@@ -33,7 +33,7 @@ it('installs the presets, and again over what is no theme any more', async () =>
   write('themes/broken.json', '{');
   const { loadPresetTheme, loadPresetThemes, resetPresetTheme } = await load();
   const themes = loadPresetThemes();
-  expect(themes.slice(0, 3).map(({ id }) => id)).toEqual(['default', 'zeta', 'catppuccin']);
+  expect(themes.slice(0, 3).map(({ id }) => id)).toEqual(['default', 'odd', 'zeta']);
   expect(themes).toHaveLength(readdirSync(SHIPPED).length + 2);
   expect(loadPresetTheme('nord')?.theme).toEqual(mine);
   expect(loadPresetTheme('github')?.theme.name).toBe('GitHub');

@@ -7,6 +7,7 @@ import { atomicWriteFileSync, readJsonFileSync } from '../../utils/disk/files.ts
 import { isRecord } from '../../utils/is-record.ts';
 import { keepUnreadableCopy, writeJsonFile } from '../../utils/disk/json-store.ts';
 import { CONFIG_DIR, getBundledAssetsDir } from '../../utils/paths.ts';
+import { readName } from '../../utils/read-name.ts';
 import { PresetThemeSchema } from '../schemas/theme.ts';
 import { ALL_COLOR_KEYS, type PresetTheme, type ThemeColors, type ThemeFile, type ThemeOverrides } from './theme.ts';
 
@@ -142,8 +143,4 @@ function compareThemes(a: PresetTheme, b: PresetTheme): number {
   return Number(b.id === 'default') - Number(a.id === 'default') || displayName(a).localeCompare(displayName(b));
 }
 
-/** A file that a user wrote may hold anything as its name. */
-function displayName({ id, theme }: PresetTheme): string {
-  const name: unknown = theme.name;
-  return typeof name === 'string' && name ? name : id;
-}
+const displayName = ({ id, theme }: PresetTheme): string => readName(theme.name, id);
