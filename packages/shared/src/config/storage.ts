@@ -57,6 +57,8 @@ export function openWorkspaceEntry(entry: Workspace): Workspace {
     try {
       createWorkspaceAtPath(rootPath, entry.name || basename(rootPath));
     } catch (error) {
+      // The empty place where a drive will be belongs to the system.
+      if (!existsSync(rootPath)) noteWorkspaceAway(rootPath);
       debug('[config] Failed to create workspace at', `${rootPath}:`, error);
     }
   }

@@ -42,26 +42,34 @@ it('keeps a session that cannot be deleted, and says which folder it is', async 
   expect(existsSync(getSessionPath(root, id))).toBe(false);
 });
 
-it('shows the sessions of a drive that comes after the start, in whose place no folder was made', async () => {
-  const drive = join(dirname(dirname(root)), 'drive');
-  const workspace = addWorkspace({ name: 'On a drive', rootPath: join(drive, 'work') });
-  const { manager } = engine;
-  manager.openWorkspace(workspace);
-  const { id: sessionId } = await manager.createSession(workspace.id);
-  await manager.flushAllSessions();
-  await engine.close();
-  renameSync(drive, `${drive}-away`);
-  forgetWorkspaceFolders();
-  engine = await start();
-  const list = () => {
-    engine.manager.catchUpWorkspace(workspace.id);
-    return engine.manager.getSessions(workspace.id).map((session) => session.id);
-  };
-  expect(list()).toEqual([]);
-  expect([existsSync(drive), isWorkspaceAway(workspace.rootPath)]).toEqual([false, true]);
-  renameSync(`${drive}-away`, drive);
-  expect(list()).toEqual([sessionId]);
-});
+it.each([
+  ['nothing', () => {}],
+  ['what takes no folder', (drive: string) => writeFileSync(drive, '')],
+])(
+  'shows the sessions of a drive that comes after the start, with %s in its place until then',
+  async (_, fillPlace) => {
+    const drive = join(dirname(dirname(root)), 'drive');
+    const workspace = addWorkspace({ name: 'On a drive', rootPath: join(drive, 'work') });
+    const { manager } = engine;
+    manager.openWorkspace(workspace);
+    const { id: sessionId } = await manager.createSession(workspace.id);
+    await manager.flushAllSessions();
+    await engine.close();
+    renameSync(drive, `${drive}-away`);
+    fillPlace(drive);
+    forgetWorkspaceFolders();
+    engine = await start();
+    const list = () => {
+      engine.manager.catchUpWorkspace(workspace.id);
+      return engine.manager.getSessions(workspace.id).map((session) => session.id);
+    };
+    expect(list()).toEqual([]);
+    expect([existsSync(workspace.rootPath), isWorkspaceAway(workspace.rootPath)]).toEqual([false, true]);
+    rmSync(drive, { force: true });
+    renameSync(`${drive}-away`, drive);
+    expect(list()).toEqual([sessionId]);
+  },
+);
 
 it('does not pass off sessions that cannot be read as none', async () => {
   const folder = dirname(getSessionPath(root, id));
