@@ -138,6 +138,7 @@ test('chats on a drive that comes after the start appear with it', async () => {
   writeFileSync(configFile, JSON.stringify(config));
   await desktop.restart();
   await desktop.page.getByRole('alert').filter({ hasText: drive }).waitFor();
+  await said(desktop.page, `cannot be reached: ${drive}`).waitFor();
   renameSync(`${drive}-away`, drive);
   await said(desktop.page, 'Hello from the drive!').waitFor();
 });

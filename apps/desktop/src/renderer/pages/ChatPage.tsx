@@ -1,3 +1,4 @@
+import { translateEngineText } from '@velto/shared/i18n/engine-text';
 import { Spinner } from '@velto/ui';
 import { useAtomValue, useSetAtom, useStore } from 'jotai';
 import { useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
@@ -100,7 +101,7 @@ function AbsentChat({ isAnswered, error, retry }: ReturnType<typeof useSessionMe
     <>
       <PanelHeader title="" />
       <div className="text-muted m-auto flex flex-col items-center gap-3 p-8 text-center">
-        {error ?? (isAnswered ? t('chat.sessionNotFound') : <Spinner />)}
+        {(error && translateEngineText(error)) ?? (isAnswered ? t('chat.sessionNotFound') : <Spinner />)}
         {error && (
           <Button variant="outline" onClick={retry}>
             {t('common.retry')}

@@ -4,6 +4,7 @@ import { getWorkspaceByNameOrId } from '@velto/shared/config/workspaces';
 import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
 import type { SessionEvent } from '@velto/shared/protocol/sessions';
 import { listSessionScreenshots } from '@velto/shared/sessions/screenshots';
+import { requireWorkspacePresent } from '@velto/shared/utils/disk/workspace-presence';
 import { perf } from '@velto/shared/utils/perf';
 import type { RpcServer } from '../../transport/types.ts';
 import { callerWorkspace } from '../caller-workspace.ts';
@@ -71,13 +72,16 @@ export function registerSessionsHandlers(rpc: RpcServer, deps: HandlerDeps): voi
     const workspace = getWorkspaceByNameOrId(workspaceId);
     return workspace ? sessions.getWorkspaceSlashCommands() : { slashCommands: [], skills: [] };
   });
-  server.handle(C.GET_MESSAGES, async ({ clientId }, sessionId, last) => {
+  server.handle(C.GET_MESSAGES, async (context, sessionId, last) => {
     const session = await perf.measure('rpc.getSessionMessages', () =>
       last ? sessions.getSessionEnd(sessionId, last) : sessions.getSession(sessionId),
     );
+    const workspace = session ? null : getWorkspaceByNameOrId(callerWorkspace(deps, context) ?? '');
+    // It may be on the drive that is missing, and must not be called gone.
+    if (workspace) requireWorkspacePresent(workspace.rootPath);
     for (const request of sessions.getOpenPermissionRequests(sessionId)) {
       const event: SessionEvent = { type: 'permission_request', sessionId, request };
-      server.push(C.EVENT, { to: 'client', clientId }, event);
+      server.push(C.EVENT, { to: 'client', clientId: context.clientId }, event);
     }
     return session;
   });
