@@ -107,6 +107,10 @@ describe('where programs can be confined', () => {
     expect(run(confineProgram(line))).toEqual({ status: 0, stdout: 'a\nb\n' });
   });
 
+  it('takes no program for failed that leaves a part of its input unread', () => {
+    expect(run(`set -o pipefail\n${confineProgram(`true < '${process.execPath}'`)}`).status).toBe(0);
+  });
+
   it("gets past an alias that a shell has for the program's name", () => {
     const shell = "shopt -s expand_aliases; alias sort='sort -r'";
     expect(run(`${shell}\n${confine('sort notes.txt')}`).stdout).toBe('more\nb\na\n');

@@ -11,7 +11,7 @@ import { isOldGit, NO_BARE_REPOSITORY } from './old-git.ts';
  * and owners, and where `cd` has an effect.
  */
 const PLAIN_COMMANDS: ReadonlySet<string> = new Set(
-  `cd pwd pushd popd dirs echo printf test [ true false type command
+  `cd pwd pushd popd dirs set echo printf test [ true false type command
   cat tac head tail wc nl grep egrep fgrep cut basename dirname realpath readlink stat du ls dir vdir
   paste tr comm join cmp column fold fmt expand unexpand rev od hexdump strings seq
   cksum sum md5 md5sum b2sum sha1sum sha224sum sha256sum sha384sum sha512sum
@@ -26,7 +26,7 @@ const octal = (bytes: Uint8Array) => Array.from(bytes, (byte) => `\\${byte.toStr
 
 /**
  * Whoever has a file open can open it again for writing, through /proc and past every wall. So a file that the line
- * gives as input comes through a pipe.
+ * gives as input comes through a pipe. A program that stops reading early has not failed, also where `pipefail` is set.
  */
 const HAS_NO_FILE = '[ /dev/stdin -ef /dev/null ] || [ -p /dev/stdin ] || [ -S /dev/stdin ]';
 
@@ -46,7 +46,7 @@ function defineFunction(): string | undefined {
     `GIT_CONFIG_PARAMETERS='lfs.storage=${scratch}' 'core.fsmonitor='`,
   ];
   const run = `command ${[backend, ...args, 'env', ...settings].map(quote).join(' ')} "$@"${filter}`;
-  return `${FUNCTION}() { if ${HAS_NO_FILE}; then ${run}; else command cat | ${FUNCTION} "$@"; fi; }`;
+  return `${FUNCTION}() { if ${HAS_NO_FILE}; then ${run}; else { command cat; :; } | ${FUNCTION} "$@"; fi; }`;
 }
 
 export const isConfined = (line: unknown): boolean => String(line).startsWith(`${FUNCTION}()`);

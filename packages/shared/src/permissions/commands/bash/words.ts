@@ -59,7 +59,8 @@ const EXPANSIONS: Partial<Record<WordPart['type'], (found: string, part: WordPar
     explanation: `Process substitution executes commands (found in: ${found})`,
   }),
   ParameterExpansion: parameterExpansion,
-  SimpleExpansion: parameterExpansion,
+  // The last exit code is a number, and an agent that pipes or hides an output asks for it all the time.
+  SimpleExpansion: (found, { text }) => (text === '$?' ? undefined : parameterExpansion(found)),
   LocaleString: () => unreadable('Translated strings $"..."'),
   // The parser joins the lines, bash keeps both signs, also behind a blank, where the check of the whole line allows them.
   AnsiCQuoted: (_found, { text }) => (text.includes('\\\n') ? unreadable("Continued lines in $'...'") : undefined),
