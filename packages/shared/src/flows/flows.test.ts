@@ -33,6 +33,7 @@ test.each([
   ['```json\n{"n": 1}\n```\n```\n{"n": "2"}\n```', { params: { n: 2 } }],
   ['```js\nlet a = {}\n```\n```json\n{"n": 3}\n```', { params: { n: 3 } }],
   ['So {"t": "a\\"}", "n": 4} it is', { params: { n: 4 } }],
+  ['```json\n{"t": "Run:\\n```sh\\nls\\n``` now", "n": 5}\n```\n', { params: { n: 5 } }],
   ['{"n": null}', { failure: 'output contract not satisfied — "n" is required but was null' }],
 ])('the fields of %j', (reply, expected) => {
   expect(readOutputContract(reply, [{ name: 'n', type: 'number', required: true }])).toMatchObject(expected);

@@ -32,8 +32,11 @@ export function outputContractPreamble(outputs: readonly StepOutput[]): string {
   ].join('\n');
 }
 
-/** Any language opens a block, or the end of a block of code would be taken for the start of one. */
-const FENCED_BLOCK = /```([\w+-]*)[^\S\n]*\n([^]*?)```/g;
+/**
+ * Any language opens a block, or the end of a block of code would be taken for the start of one. Only a fence that ends
+ * its line closes it: a text in the JSON can hold fences too, and has no line breaks.
+ */
+const FENCED_BLOCK = /```([\w+-]*)[^\S\n]*\n([^]*?)```[^\S\n]*$/gm;
 
 /** The last fenced block, else the last balanced object. */
 export function extractJsonCandidate(reply: string): string | undefined {

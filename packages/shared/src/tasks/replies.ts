@@ -8,7 +8,8 @@ export interface Verdict {
   nodes?: string[];
 }
 
-const VERDICT = /VERDICT:\s*(PASS|FAIL)\b[ \t]*(?:[—:-]+[ \t]*([^\r\n]*))?/gi;
+/** Also with Markdown's marks around it. */
+const VERDICT = /VERDICT:[\s*`]*(PASS|FAIL)\b[ \t*`]*(?:[—:-]+[ \t]*([^\r\n]*))?/gi;
 /** A hyphen can't end the list: it belongs to node ids. */
 const NAMED_NODES = /^nodes=([a-z0-9,\- \t]+)(?:[—:]+(.*))?$/i;
 

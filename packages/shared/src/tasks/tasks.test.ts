@@ -41,6 +41,7 @@ test.each([
   ['VERDICT: FAIL\nverdict: pass', { result: 'pass' }],
   ['VERDICT: FAIL — nodes=a-1, b — thin', { result: 'fail', nodes: ['a-1', 'b'], reason: 'thin' }],
   ['VERDICT: FAIL — nodes=a_b', { result: 'fail', reason: 'nodes=a_b' }],
+  ['**VERDICT:** FAIL — thin', { result: 'fail', reason: 'thin' }],
 ])('the verdict of %j', (reply, verdict) => expect(parseVerdict(reply)).toEqual(verdict));
 
 test.each(['["a", " ", "b"]', 'So:\n```json\n["a","b"]\n```', 'Two:\n- a\n2. b', 'a\n\nb'])('the items of %j', (text) =>
