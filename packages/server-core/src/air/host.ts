@@ -1,5 +1,4 @@
 import type { SessionScopedToolCallbacks } from '@velto/shared/agent/session-callback-registry';
-import type { AirWaitStatus } from '@velto/shared/air/spec';
 import type { Workspace } from '@velto/shared/config/types';
 import type { PermissionMode } from '@velto/shared/permissions/mode-types';
 import type { SendMessageOptions, Session, SessionHost, SystemPromptPreset } from '@velto/shared/protocol/sessions';
@@ -25,7 +24,6 @@ export interface AirHost extends SessionHost {
   notifyConfigFileChange(rootPath: string, relativePath: string): void;
   sessionHasLiveBackgroundTasks(sessionId: string): boolean;
   onBackgroundTasksDrained(listener: (sessionId: string) => void): () => void;
-  onSessionNeedsUser(listener: (session: { id: string }, status: AirWaitStatus | null) => void): () => void;
 }
 
 /** One canvas of one workspace. */

@@ -78,11 +78,12 @@ export class ActiveFlowRun implements StepOwner {
 
   start(): void {
     const { spec, params, input, cwd } = this.state;
-    const { invokedBy, triggeredBy } = this.#options;
+    const { invokedBy, triggeredBy, ancestry } = this.#options;
     writeRunSpec(this.folder, spec);
     writeRunParams(this.folder, params);
     const { id: flowId, revision } = spec;
-    this.log({ kind: 'run-started', flowId, runId: this.runId, revision, params, input, invokedBy, cwd, triggeredBy });
+    const origin = { invokedBy, cwd, triggeredBy, ancestry };
+    this.log({ kind: 'run-started', flowId, runId: this.runId, revision, params, input, ...origin });
     this.#driver.listen();
     this.advance();
   }

@@ -107,8 +107,8 @@ export class FlowRunner {
     const log = flowFolders.run(this.root, slug, runId).readLog();
     const record = replayFlowRunLog(log);
     if (!record) throw new Error(`Cannot resume "${slug}:${runId}": no run log`);
-    const { params = {}, input, invokedBy, cwd: callerCwd, triggeredBy } = record;
-    const options = { params, input, invokedBy, callerCwd, triggeredBy };
+    const { params = {}, input, invokedBy, cwd: callerCwd, triggeredBy, ancestry } = record;
+    const options = { params, input, invokedBy, callerCwd, triggeredBy, ancestry };
     const run = new ActiveFlowRun(this.#specOrThrow(slug), slug, runId, options, this.#deps);
     run.continueFrom(log);
     this.#runs.add(run);

@@ -15,6 +15,16 @@ export function isPause(host: SessionHost, sessionId: string, isAttended: boolea
 export const needsPlanApproval = (host: SessionHost, sessionId: string, mode: PermissionMode): boolean =>
   mode !== 'safe' && host.isAwaitingPlan(sessionId);
 
+/** Nobody sees a hidden session, and a call that waits for a yes or no would wait for ever. */
+export const onPermissionAsked = (host: SessionHost, listener: (sessionId: string) => void): (() => void) =>
+  host.onSessionNeedsUser(({ id }) => {
+    if (host.getOpenPermissionRequests(id).length > 0) listener(id);
+  });
+
+function refusePermissions(host: SessionHost, id: string): void {
+  for (const { requestId } of host.getOpenPermissionRequests(id)) host.respondToPermission(id, requestId, false, false);
+}
+
 export interface AskOptions {
   isAttended: boolean;
   timeout?: { ms: number; message: string };
@@ -32,6 +42,9 @@ export async function askSession(host: SessionHost, id: string, text: string, op
   const stopListening = host.onSessionComplete((event) => {
     if (event.sessionId === id && !isPause(host, id, isAttended)) resolve(answerOf(event));
   });
+  const stopRefusing = onPermissionAsked(host, (asking) => {
+    if (asking === id && !isAttended) refusePermissions(host, id);
+  });
   signal?.addEventListener('abort', giveUp);
   try {
     host.sendMessage(id, text).catch(reject);
@@ -39,6 +52,7 @@ export async function askSession(host: SessionHost, id: string, text: string, op
   } finally {
     clearTimeout(timer);
     stopListening();
+    stopRefusing();
     signal?.removeEventListener('abort', giveUp);
   }
 }

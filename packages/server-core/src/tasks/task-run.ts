@@ -71,11 +71,13 @@ export class ActiveRun implements NodeOwner {
   /** Goes on from a log, whatever that says of the run's end. */
   continueFrom(log: readonly TaskRunLogEntry[]): void {
     const { graph, folder } = this;
+    const { host, workspaceId } = this.#deps;
     hydrate(
       graph,
       log,
       (rid) => readNodeOutput(folder, rid),
-      (rid, sessionId) => hasOpenPlan(this.#deps.host, graph.spec, rid, sessionId),
+      (rid, sessionId = '') =>
+        hasOpenPlan(host, graph.spec, rid, sessionId) || host.getPlanWork(sessionId) !== undefined,
     );
     this.#verification.hydrate(log);
     this.log({ kind: 'run-resumed' });
@@ -84,6 +86,12 @@ export class ActiveRun implements NodeOwner {
       if (state === 'pending') this.board.move(sessionId, 'todo');
     }
     this.#begin();
+    // A plan that was accepted in its chat before the run went on may be carried out by now.
+    for (const { sessionId = '' } of graph.inState('running')) {
+      const finalText = host.getPlanWork(sessionId)?.answer;
+      if (finalText === undefined) continue;
+      this.#onSessionComplete({ sessionId, workspaceId, reason: 'complete', finalText, isNewReply: true });
+    }
   }
 
   /** Nodes at work go on; no other starts. */

@@ -29,6 +29,8 @@ interface RunStart {
   invokedBy?: InvokedBy;
   cwd?: string;
   triggeredBy?: SessionTrigger;
+  /** The flows that led to this run, the outermost first. */
+  ancestry?: readonly string[];
 }
 
 export type FlowRunEvent =

@@ -5,6 +5,8 @@ import { readAutomationHistory } from '@velto/shared/automations/history/store';
 import type { FlowRunSnapshotDto } from '@velto/shared/protocol/flows';
 import { expect, test, vi } from 'vitest';
 import { until } from '@velto/test-kit/waiting';
+import type { FlowCallResult } from '../../flows/invoke-flow.ts';
+import type { Asked } from '../../sessions/engine-fixture.ts';
 import { app, asked, call, flowEnd, hang, root, runFlow, runTask, saveFlow, setUpRuns, start } from './runs-fixture.ts';
 
 setUpRuns();
@@ -111,6 +113,27 @@ test('the end of a flow does not set the step of a stopped run to work again', a
   expect(await call('flows:getStepTranscript', 'f', runId, 'a')).not.toMatchObject({
     messages: expect.arrayContaining([expect.objectContaining({ content: expect.stringContaining('finished') })]),
   });
+});
+
+test('a flow that goes on after a restart still knows which flows led to it', async () => {
+  const runFrom = ({ agent }: Asked, slug: string) =>
+    getSessionScopedToolCallbacks(agent.config!.session!.id)!.runFlowFn!({ slug } as never) as Promise<FlowCallResult>;
+  await start(async (message, turn) => {
+    if (message === 'A') await runFrom(turn, 'g');
+    return hang(turn);
+  });
+  await saveFlow({ steps: steps('a') });
+  await saveFlow({ id: 'g', steps: steps('b') });
+  await runFlow();
+  await until(() => expect(asked).toEqual(['A', 'B']));
+  const [inner] = await call<{ runId: string }[]>('flows:listRuns', 'g');
+  await app.close();
+  await start(async (_message, turn) => (await runFrom(turn, 'f')).error!);
+  await call('flows:resume', 'g', inner!.runId);
+  const refusals = [{ flow: 'f', reason: expect.stringContaining('level 3') }];
+  await until(async () =>
+    expect(await call('flows:getRun', 'g', inner!.runId)).toMatchObject({ status: 'completed', steps: [{ refusals }] }),
+  );
 });
 
 test('a repair takes from the cache what has not changed, and a vote is asked of a session', async () => {

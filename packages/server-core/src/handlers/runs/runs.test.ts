@@ -229,7 +229,8 @@ test.each([
 
 const planThenWork = async (message: string, turn: Asked): Promise<string> => {
   if (message !== 'A') return message.startsWith('Plan approved') ? 'Done' : 'VERDICT: PASS';
-  const plan = join(root(), 'plan.md');
+  // Replicas plan at the same time, and one would read the file while another empties it.
+  const plan = join(root(), `${turn.agent.config!.session!.id}.md`);
   writeFileSync(plan, 'The plan');
   await turn.agent.onPlanSubmitted?.(plan);
   return hang(turn);
@@ -258,6 +259,30 @@ test('a node waits until its plan is approved, also over a restart', async () =>
   await until(async () => expect(await call('tasks:getResults', 't')).toMatchObject({ runStatus: 'completed' }));
   expect(asked.filter((message) => message === 'A')).toEqual([]);
   expect(asked).toContain('B Done\n\n---\n\nDone');
+});
+
+test('a plan that was accepted in its chat while no run was there is not made again', async () => {
+  await start(planThenWork);
+  const { runId } = await runTask([{ id: 'a', prompt: 'A', replicas: 2 }]);
+  await until(async () =>
+    expect((await call<TaskResultsDto>('tasks:getResults', 't')).pendingApprovals).toHaveLength(2),
+  );
+  const plans = (await call<TaskResultsDto>('tasks:getResults', 't')).pendingApprovals!.map(
+    ({ plan }) => plan!.sessionId,
+  );
+  await app.close();
+  const slow = Promise.withResolvers<string>();
+  await start((message, turn) =>
+    turn.agent.config!.session!.id === plans[1] ? slow.promise : planThenWork(message, turn),
+  );
+  const { manager } = app.engine;
+  for (const id of plans) await manager.acceptPlan(id);
+  await until(async () => expect(await manager.getSession(plans[0]!)).toMatchObject({ isProcessing: false }));
+  await call('tasks:resume', 't', runId);
+  slow.resolve('Late');
+  await until(async () => expect(await call('tasks:getResults', 't')).toMatchObject({ runStatus: 'completed' }));
+  expect(asked).not.toContain('A');
+  expect(asked.at(-1)).toContain('Done\n\n---\n\nLate');
 });
 
 test('a plan that is turned down fails its node, and one made in Explore is its result', async () => {
@@ -291,6 +316,24 @@ test('a long task holds no more agent processes than it runs at once, plus one',
   expect(asked).toHaveLength(61);
   expect(most).toBeLessThanOrEqual(3);
 }, 120_000);
+
+const askPermission = ({ agent }: Asked): Promise<boolean> =>
+  new Promise((resolve) => {
+    agent.respondToPermission = (_id, allowed) => resolve(allowed);
+    agent.onPermissionRequest?.({ requestId: 'p', toolName: 'Bash', command: 'ls', description: '' });
+  });
+
+test('what nobody sees does not wait for a permission', async () => {
+  await start(async (message, turn) => {
+    if (message !== 'A') return String(await askPermission(turn));
+    await Promise.race([askPermission(turn), turn.stopped]);
+    return '';
+  });
+  await saveFlow({ steps: [{ id: 'a', prompt: 'A' }] });
+  expect(await flowEnd(await runFlow())).toMatchObject({ failure: expect.stringContaining('ask for a permission') });
+  await saveFlow({ result: 'Sum up', steps: [{ id: 'a', prompt: 'B', when: 'false' }] });
+  expect(await flowEnd(await runFlow())).toMatchObject({ status: 'completed', resultText: 'false' });
+});
 
 test('a generated task is repaired, and its hidden draft becomes its orchestrator', async () => {
   await start((message) =>

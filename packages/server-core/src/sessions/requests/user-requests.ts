@@ -150,6 +150,16 @@ export class UserRequests {
     return !isProcessing && (lastMessageRole === 'plan' || pendingPlanExecution?.executionDispatched === false);
   }
 
+  /** The answer only of a turn that came to its end: what cuts a turn off leaves something else as its last message. */
+  getPlanWork(session: ManagedSession): { answer?: string } | undefined {
+    this.#engine.history.ensureLoaded(session);
+    const { messages, isProcessing } = session;
+    const last = messages.at(-1);
+    if (!last || last.role === 'plan' || !messages.some(({ role }) => role === 'plan')) return undefined;
+    if (isProcessing) return {};
+    return last.role === 'assistant' && !last.isIntermediate ? { answer: last.content } : undefined;
+  }
+
   async acceptPlan(sessionId: string): Promise<void> {
     const session = this.#engine.sessions.get(sessionId);
     if (!session) return sessionLogger().warn(`acceptPlan: session ${sessionId} not found`);

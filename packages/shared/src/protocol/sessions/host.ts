@@ -46,6 +46,14 @@ export interface SessionHost {
   /** Also while an accepted plan waits for its conversation to be compacted. */
   isAwaitingPlan(sessionId: string): boolean;
   acceptPlan(sessionId: string): Promise<void>;
+  /** Of a session that went on after its plan: without an answer it is still at work. */
+  getPlanWork(sessionId: string): { answer?: string } | undefined;
+  onSessionNeedsUser(
+    listener: (session: { id: string }, status: 'awaiting-auth' | 'awaiting-answer' | null) => void,
+  ): () => void;
+  /** The tool calls that wait for the user's yes or no. */
+  getOpenPermissionRequests(sessionId: string): { requestId: string }[];
+  respondToPermission(sessionId: string, requestId: string, allowed: boolean, alwaysAllow: boolean): boolean;
   getSession(sessionId: string): Promise<Session | null>;
   getSessionFinalText(sessionId: string): string | undefined;
   getSessionLastError(sessionId: string): string | undefined;
