@@ -1,4 +1,4 @@
-import { mkdirSync } from 'node:fs';
+import { existsSync, mkdirSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { findWrapper } from '@velto/session-tools-core/runtime/filesystem-isolation';
@@ -72,9 +72,10 @@ export function confineReading(line: string, shipped: readonly CompiledBashPatte
   const result = judgeCommandLine(line, note, () => true);
   // It could be read a moment ago, so time has run out.
   if (!result.allowed) throw new Error('The machine is too busy to read the line. Try it again.');
-  // Not "name() {", in which a shell would replace the user's alias of that name.
+  // Not "name() {", in which a shell would replace the user's alias of that name. A snap can't start in there: it takes
+  // root's rights to set up walls of its own.
   const functions = [...reading]
-    .filter((name) => !free.has(name))
+    .filter((name) => !free.has(name) && !existsSync(`/snap/bin/${name}`))
     .map((name) => `function ${name} { ${FUNCTION} ${name} "$@"; }`);
   return functions.length > 0 ? `${[definition, ...functions].join('; ')}\n${line}` : line;
 }
