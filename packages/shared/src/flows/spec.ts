@@ -105,7 +105,7 @@ export const parseFlowSpec = (raw: unknown) => FlowSpecSchema.safeParse(raw);
 export const outputsOf = (step: FlowStep): Map<string, StepOutput> =>
   new Map(step.outputs?.map((output) => [output.name, output]));
 
-export const stepRefs = ({ prompt, inputs = {} }: FlowStep): Ref[] =>
+export const stepRefs = ({ prompt, inputs = {} }: Partial<FlowStep>): Ref[] =>
   [prompt, ...Object.values(inputs).map(inputSource)].flatMap(extractFlowRefs);
 
 /** Steps that say nothing of their order run one after another. An empty `depends_on` says something. */

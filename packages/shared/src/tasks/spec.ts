@@ -154,7 +154,7 @@ export const fansOut = (node: TaskNode): boolean => Boolean(node.for_each) || (n
 export const maxRepairsOf = (spec: TaskSpec | undefined): number =>
   Math.min(spec?.max_iterations ?? DEFAULT_REPAIR_ATTEMPTS, MAX_REPAIR_ATTEMPTS_CAP);
 
-export const nodeRefs = ({ prompt, for_each, inputs = {} }: TaskNode): Ref[] =>
+export const nodeRefs = ({ prompt, for_each, inputs = {} }: Partial<TaskNode>): Ref[] =>
   [prompt, for_each, ...Object.values(inputs).map(inputSource)].flatMap(extractRefs);
 
 export const materializeDeps = (spec: TaskSpec): Edges => buildEdges(spec.nodes, nodeRefs);

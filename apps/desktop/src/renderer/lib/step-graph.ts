@@ -1,3 +1,5 @@
+import type { Ref } from '@velto/shared/tasks/refs';
+
 /** What the forms of tasks and flows share: rows that depend on one another, and the ids they are saved under. */
 export interface GraphRow {
   uid: string;
@@ -50,6 +52,21 @@ export function dependencyIds(row: GraphRow, ids: ReadonlyMap<string, string>): 
   return [...new Set(row.dependsOn)].flatMap((upstream) => (upstream === row.uid ? [] : (ids.get(upstream) ?? [])));
 }
 
+/** The rows as they will run: one whose texts refer to another's output waits for it, too. */
+export function withReferences<Row extends GraphRow>(
+  rows: readonly Row[],
+  ids: ReadonlyMap<string, string>,
+  refsOf: (row: Row) => Ref[],
+): GraphRow[] {
+  const uids = new Map([...ids].map(([rowUid, id]) => [id, rowUid]));
+  return rows.map((row) => {
+    const referred = refsOf(row).flatMap((ref) => (ref.kind === 'node' ? (uids.get(ref.nodeId) ?? []) : []));
+    const dependsOn = new Set([...row.dependsOn, ...referred]);
+    dependsOn.delete(row.uid);
+    return { uid: row.uid, dependsOn: [...dependsOn] };
+  });
+}
+
 /** All that a row waits for, directly or through others. */
 export function upstreamUids(rows: readonly GraphRow[], rowUid: string): Set<string> {
   const edges = new Map(rows.map((row) => [row.uid, row.dependsOn]));
@@ -63,3 +80,6 @@ export function upstreamUids(rows: readonly GraphRow[], rowUid: string): Set<str
 export function canDependOn(rows: readonly GraphRow[], dependentUid: string, candidateUid: string): boolean {
   return dependentUid !== candidateUid && !upstreamUids(rows, candidateUid).has(dependentUid);
 }
+
+export const dependencyCandidates = <Row extends GraphRow>(rows: readonly Row[], row: Row): Row[] =>
+  rows.filter(({ uid }) => !row.dependsOn.includes(uid) && canDependOn(rows, row.uid, uid));

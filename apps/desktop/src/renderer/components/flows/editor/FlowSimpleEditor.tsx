@@ -1,6 +1,6 @@
 import { IconButton } from '@velto/ui';
 import { Check, Plus, X } from 'lucide-react';
-import type { ReactNode } from 'react';
+import { useMemo, type ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { ModelProviderGroup } from '../../../lib/providers/model-catalog.ts';
 import { uid } from '../../../lib/step-graph.ts';
@@ -9,7 +9,7 @@ import { Button } from '../../ui/button.tsx';
 import { ModelSelect } from '../../ui/pickers/model-select.tsx';
 import { SortableList } from '../../ui/sortable/sortable-list.tsx';
 import { Textarea } from '../../ui/textarea.tsx';
-import type { EditorStep, FlowForm } from '../form/flow-form.ts';
+import { graphOfSteps, type EditorStep, type FlowForm } from '../form/flow-form.ts';
 import { applyOrder, removeStep } from '../form/step-order.ts';
 import { StepCard } from './StepCard.tsx';
 import type { FormChange } from './use-flow-draft.ts';
@@ -74,6 +74,7 @@ function Steps({ form, onChange, fallbackModel, workspaceId }: FlowSimpleEditorP
   // From the newest list: a composer reports a text and its sources in one go, and a file only once it is read.
   const changeSteps = (update: (steps: EditorStep[]) => EditorStep[]) =>
     onChange(({ steps }) => ({ steps: update(steps) }));
+  const graph = useMemo(() => graphOfSteps(form.steps), [form.steps]);
   const add = () => {
     const title = t('flows.editor.defaultStepTitle', { index: form.steps.length + 1 });
     const step = { uid: uid(), title, prompt: '', dependsOn: form.steps.slice(-1).map((last) => last.uid) };
@@ -95,6 +96,7 @@ function Steps({ form, onChange, fallbackModel, workspaceId }: FlowSimpleEditorP
         renderItem={({ id, step }) => (
           <StepCard
             step={step}
+            graph={graph}
             form={form}
             fallbackModel={fallbackModel}
             workspaceId={workspaceId}

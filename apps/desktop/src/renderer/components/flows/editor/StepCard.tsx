@@ -14,17 +14,19 @@ import { useTranslation } from 'react-i18next';
 import { skillsAtom, sourcesAtom } from '../../../atoms/entities/workspace-entities.ts';
 import { isAbsolutePath } from '../../../lib/drafts/drafts.ts';
 import { getPathBasename } from '../../../lib/platform.ts';
+import { dependencyCandidates, type GraphRow } from '../../../lib/step-graph.ts';
 import { FreeFormInput } from '../../chat-input/index.ts';
 import { SelectButton } from '../../ui/pickers/select-button.tsx';
 import { toast } from '../../ui/toaster.tsx';
 import type { EditorStep, FlowForm } from '../form/flow-form.ts';
-import { dependencyCandidates } from '../form/step-order.ts';
 
 /** Nobody is there to answer a step that asks. */
 const STEP_MODES: readonly PermissionMode[] = ['safe', 'allow-all'];
 
 interface StepCardProps {
   step: EditorStep;
+  /** Of all steps, with what their prompts refer to. */
+  graph: GraphRow[];
   form: FlowForm;
   fallbackModel: string;
   workspaceId?: string;
@@ -78,27 +80,31 @@ function StepComposer({ step, form, fallbackModel, workspaceId, onChange }: Step
   );
 }
 
-function Dependencies({ step, form: { steps }, onChange }: StepCardProps) {
+function Dependencies({ step, graph, form: { steps }, onChange }: StepCardProps) {
   const { t } = useTranslation();
-  const titleOf = ({ title, stepId }: EditorStep) => title.trim() || stepId || t('flows.editor.untitledStep');
-  const candidates = dependencyCandidates(steps, step);
+  const titleOf = (uid: string) => {
+    const named = steps.find((row) => row.uid === uid);
+    return named?.title.trim() || named?.stepId || t('flows.editor.untitledStep');
+  };
+  const row = graph.find(({ uid }) => uid === step.uid) ?? step;
+  const candidates = dependencyCandidates(graph, row);
   const drop = (gone: string) => onChange({ dependsOn: step.dependsOn.filter((uid) => uid !== gone) });
   return (
     <div className="flex flex-wrap items-center gap-1.5">
-      {steps
-        .filter(({ uid }) => step.dependsOn.includes(uid))
-        .map((upstream) => (
-          <span key={upstream.uid} className="bg-fill-2 flex items-center rounded-md pl-2 text-sm">
-            <span className="max-w-42 truncate">{t('flows.editor.dependsOnLabel', { title: titleOf(upstream) })}</span>
-            <IconButton label={t('flows.editor.removeDependency')} onClick={() => drop(upstream.uid)}>
+      {row.dependsOn.map((upstream) => (
+        <span key={upstream} className="bg-fill-2 flex min-h-7 items-center rounded-md px-2 text-sm has-[button]:pr-0">
+          <span className="max-w-42 truncate">{t('flows.editor.dependsOnLabel', { title: titleOf(upstream) })}</span>
+          {step.dependsOn.includes(upstream) && (
+            <IconButton label={t('flows.editor.removeDependency')} onClick={() => drop(upstream)}>
               <X />
             </IconButton>
-          </span>
-        ))}
+          )}
+        </span>
+      ))}
       <DropdownMenu>
         <DropdownMenuTrigger>
           <SelectButton size="sm" className="w-auto min-w-36">
-            {t(step.dependsOn.length > 0 ? 'flows.editor.addDependency' : 'flows.editor.noDependencies')}
+            {t(row.dependsOn.length > 0 ? 'flows.editor.addDependency' : 'flows.editor.noDependencies')}
           </SelectButton>
         </DropdownMenuTrigger>
         <StyledDropdownMenuContent align="start">
@@ -107,7 +113,7 @@ function Dependencies({ step, form: { steps }, onChange }: StepCardProps) {
               key={candidate.uid}
               onClick={() => onChange({ dependsOn: [...step.dependsOn, candidate.uid] })}
             >
-              {titleOf(candidate)}
+              {titleOf(candidate.uid)}
             </StyledDropdownMenuItem>
           ))}
           {candidates.length === 0 && (
@@ -124,10 +130,10 @@ const ON_HOVER =
 
 export function StepCard(props: StepCardProps) {
   const { t } = useTranslation();
-  const { step, form, onChange, onRemove } = props;
+  const { step, graph, form, onChange, onRemove } = props;
   const index = form.steps.findIndex(({ uid }) => uid === step.uid);
   // The line breaks above a step that waits for nothing.
-  const isFollowed = Boolean(form.steps[index + 1]?.dependsOn.length);
+  const isFollowed = Boolean(graph[index + 1]?.dependsOn.length);
   return (
     <div className="group/step flex gap-3">
       <div className="flex w-6 shrink-0 cursor-grab flex-col items-center">

@@ -1,8 +1,9 @@
 import { CATALOG_FLOWS } from '@velto/shared/catalog/built-in/flows';
 import { FlowSpecSchema, materializeStepDeps, type FlowSpec } from '@velto/shared/flows/spec';
 import { expect, test } from 'vitest';
-import { blankForm, buildFlowSpec, openSpec, type FlowForm } from './flow-form.ts';
-import { applyOrder, dependencyCandidates, removeStep } from './step-order.ts';
+import { blankForm, buildFlowSpec, graphOfSteps, openSpec, type FlowForm } from './flow-form.ts';
+import { dependencyCandidates } from '../../../lib/step-graph.ts';
+import { applyOrder, removeStep } from './step-order.ts';
 import { whenDraftFromString, whenDraftToString } from './when-draft.ts';
 
 const flowOf = (steps: object[], more = {}) =>
@@ -65,6 +66,13 @@ test.each([
   '${steps.a.output} ==',
 ])('the guard %s comes back as it was', (guard) => {
   expect(whenDraftToString(whenDraftFromString(guard))).toBe(guard);
+});
+
+test('a step waits for what its prompt refers to, and is not offered to it', () => {
+  const { steps } = openSpec(BY_HAND);
+  const [fetch, aside, report] = graphOfSteps(steps);
+  expect([fetch, aside, report].map((row) => row!.dependsOn)).toEqual([[], [], [fetch!.uid]]);
+  expect(dependencyCandidates([fetch!, aside!, report!], fetch!)).toEqual([aside]);
 });
 
 test('a chain follows a drag, offers no loop, and runs side by side without its last edge', () => {

@@ -1,6 +1,6 @@
 import { stepRefs, type FlowSpec, type FlowStep } from '@velto/shared/flows/spec';
 import type { PermissionMode } from '@velto/shared/permissions/mode-types';
-import { claimIds, dependencyIds, slugify, uid } from '../../../lib/step-graph.ts';
+import { claimIds, dependencyIds, slugify, uid, withReferences, type GraphRow } from '../../../lib/step-graph.ts';
 import { chainSteps } from './step-order.ts';
 import { whenDraftFromString, whenDraftToString, type WhenDraft } from './when-draft.ts';
 
@@ -160,8 +160,13 @@ function toSpecStep(step: EditorStep, ids: ReadonlyMap<string, string>, lookup: 
   return { ...step.extra, ...drawn };
 }
 
+const stepIds = (rows: readonly EditorStep[]) => claimIds(rows, ({ stepId }) => stepId, 'step');
+
+export const graphOfSteps = (rows: readonly EditorStep[]): GraphRow[] =>
+  withReferences(rows, stepIds(rows), ({ prompt, extra }) => stepRefs({ ...extra, prompt }));
+
 function toSpecSteps(rows: EditorStep[], lookup: ModelToConnection) {
-  const ids = claimIds(rows, ({ stepId }) => stepId, 'step');
+  const ids = stepIds(rows);
   const steps = rows.map((row) => toSpecStep(row, ids, lookup));
   // Without the key anywhere, the engine would run them one after another.
   const isSideBySide = steps.length > 1 && !steps.some((step) => step.depends_on);

@@ -1,4 +1,4 @@
-import { canDependOn, type GraphRow } from '../../../lib/step-graph.ts';
+import type { GraphRow } from '../../../lib/step-graph.ts';
 
 export type RunShape = 'sequence' | 'parallel' | 'custom';
 
@@ -20,9 +20,6 @@ export const removeStep = <Step extends GraphRow>(steps: readonly Step[], gone: 
   steps
     .filter(({ uid }) => uid !== gone)
     .map((step) => ({ ...step, dependsOn: step.dependsOn.filter((uid) => uid !== gone) }));
-
-export const dependencyCandidates = <Step extends GraphRow>(steps: readonly Step[], step: Step): Step[] =>
-  steps.filter(({ uid }) => !step.dependsOn.includes(uid) && canDependOn(steps, step.uid, uid));
 
 /** The groups of steps that can run side by side, the earliest first. */
 export function dependencyLayers<Step extends GraphRow>(steps: readonly Step[]): Step[][] {

@@ -8,7 +8,7 @@ import {
 import { Trash2, X } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
 import type { ModelProviderGroup } from '../../../../lib/providers/model-catalog.ts';
-import { canDependOn } from '../../../../lib/step-graph.ts';
+import { dependencyCandidates, type GraphRow } from '../../../../lib/step-graph.ts';
 import { Input } from '../../../ui/input.tsx';
 import { ModelSelect } from '../../../ui/pickers/model-select.tsx';
 import { SelectButton } from '../../../ui/pickers/select-button.tsx';
@@ -18,6 +18,8 @@ import { lacksPrompt, type EditorSubtask } from './task-spec-form.ts';
 interface SubtaskCardProps {
   row: EditorSubtask;
   rows: EditorSubtask[];
+  /** Of all rows, with what their prompts refer to. */
+  graph: GraphRow[];
   groups: readonly ModelProviderGroup[];
   inheritedModel: string;
   showsProblems?: boolean;
@@ -32,9 +34,10 @@ export const Problem = ({ children }: { children: string }) => (
 );
 
 /** Drawn only while the menu is open: it walks the graph once for every row. */
-function Candidates({ row, rows, onChange }: SubtaskCardProps) {
+function Candidates({ row, rows, graph, onChange }: SubtaskCardProps) {
   const { t } = useTranslation();
-  const candidates = rows.filter(({ uid }) => !row.dependsOn.includes(uid) && canDependOn(rows, row.uid, uid));
+  const uids = dependencyCandidates(graph, graph[rows.indexOf(row)]!).map(({ uid }) => uid);
+  const candidates = rows.filter(({ uid }) => uids.includes(uid));
   if (candidates.length === 0)
     return <StyledDropdownMenuItem disabled>{t('tasks.noAvailableSubtasks')}</StyledDropdownMenuItem>;
   return candidates.map(({ uid, title }) => (
@@ -45,27 +48,33 @@ function Candidates({ row, rows, onChange }: SubtaskCardProps) {
 }
 
 function Dependencies(props: SubtaskCardProps) {
-  const { row, rows, onChange } = props;
+  const { row, rows, graph, onChange } = props;
   const { t } = useTranslation();
+  const { dependsOn } = graph[rows.indexOf(row)]!;
   const titleOf = (upstream: string) => rows.find(({ uid }) => uid === upstream)?.title || t('tasks.untitledSubtask');
   return (
     <>
-      {[...new Set(row.dependsOn)].map((upstream) => (
-        <span key={upstream} className="bg-fill-2 flex h-[26px] max-w-60 items-center rounded-md pl-2 text-sm">
+      {dependsOn.map((upstream) => (
+        <span
+          key={upstream}
+          className="bg-fill-2 flex h-[26px] max-w-60 items-center rounded-md px-2 text-sm has-[button]:pr-0"
+        >
           <span className="truncate">{t('tasks.dependsOnLabel', { title: titleOf(upstream) })}</span>
-          <IconButton
-            label={t('tasks.removeDependency')}
-            className="size-6 [&>svg]:size-3"
-            onClick={() => onChange({ dependsOn: row.dependsOn.filter((uid) => uid !== upstream) })}
-          >
-            <X />
-          </IconButton>
+          {row.dependsOn.includes(upstream) && (
+            <IconButton
+              label={t('tasks.removeDependency')}
+              className="size-6 [&>svg]:size-3"
+              onClick={() => onChange({ dependsOn: row.dependsOn.filter((uid) => uid !== upstream) })}
+            >
+              <X />
+            </IconButton>
+          )}
         </span>
       ))}
       <DropdownMenu>
         <DropdownMenuTrigger>
           <SelectButton size="sm">
-            {t(row.dependsOn.length > 0 ? 'tasks.addDependency' : 'tasks.noDependencies')}
+            {t(dependsOn.length > 0 ? 'tasks.addDependency' : 'tasks.noDependencies')}
           </SelectButton>
         </DropdownMenuTrigger>
         <StyledDropdownMenuContent align="start">

@@ -1,6 +1,6 @@
 import { useAtomValue } from 'jotai';
 import { Plus, Sparkles } from 'lucide-react';
-import type { ReactNode } from 'react';
+import { useMemo, type ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
 import { SettingsSegmentedControl } from '../../../settings/index.ts';
 import { Button } from '../../../ui/button.tsx';
@@ -11,7 +11,7 @@ import { Textarea } from '../../../ui/textarea.tsx';
 import { useModelChoices } from '../use-model-choices.ts';
 import { Problem, SubtaskCard } from './SubtaskCard.tsx';
 import type { DraftState, TaskDraft } from './task-draft.ts';
-import { newSubtask, type EditorSubtask } from './task-spec-form.ts';
+import { graphOfSubtasks, newSubtask, type EditorSubtask } from './task-spec-form.ts';
 import { TaskSettings } from './TaskSettings.tsx';
 
 const Field = ({ label, children }: { label: string; children: ReactNode }) => (
@@ -59,6 +59,7 @@ function Rows({ draft }: { draft: TaskDraft }) {
     showsProblems,
   } = useAtomValue(draft.stateAtom);
   const { groups, defaultModel } = useModelChoices();
+  const graph = useMemo(() => graphOfSubtasks(rows), [rows]);
   const setRows = (subtasks: EditorSubtask[]) => draft.edit({ subtasks });
   const remove = (gone: string) =>
     setRows(
@@ -72,7 +73,7 @@ function Rows({ draft }: { draft: TaskDraft }) {
         {rows.map((row, index) => (
           <SubtaskCard
             key={row.uid}
-            {...{ row, rows, groups, showsProblems }}
+            {...{ row, rows, graph, groups, showsProblems }}
             inheritedModel={orchModel || defaultModel}
             onChange={(patch) => setRows(rows.with(index, { ...row, ...patch }))}
             onRemove={() => remove(row.uid)}

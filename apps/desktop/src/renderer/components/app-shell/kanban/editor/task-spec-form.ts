@@ -1,6 +1,6 @@
 import type { PermissionMode } from '@velto/shared/permissions/mode-types';
-import { MAX_REPAIR_ATTEMPTS_CAP, type TaskNode, type TaskSpec } from '@velto/shared/tasks/spec';
-import { claimIds, dependencyIds, slugify, uid } from '../../../../lib/step-graph.ts';
+import { MAX_REPAIR_ATTEMPTS_CAP, nodeRefs, type TaskNode, type TaskSpec } from '@velto/shared/tasks/spec';
+import { claimIds, dependencyIds, slugify, uid, withReferences, type GraphRow } from '../../../../lib/step-graph.ts';
 import { quickAddNodeId } from '../model/subtask-rows.ts';
 
 export interface EditorSubtask {
@@ -143,8 +143,13 @@ function repairsOf(text: string): number | undefined {
   return Math.min(Math.max(Math.floor(Number(text)), 0), MAX_REPAIR_ATTEMPTS_CAP);
 }
 
+const nodeIds = (rows: readonly EditorSubtask[]) => claimIds(rows, ({ nodeId }) => nodeId, 'node');
+
+export const graphOfSubtasks = (rows: readonly EditorSubtask[]): GraphRow[] =>
+  withReferences(rows, nodeIds(rows), ({ prompt, extra }) => nodeRefs({ ...extra, prompt }));
+
 function buildNodes(rows: EditorSubtask[], modelToConnection: Connections) {
-  const ids = claimIds(rows, (row) => row.nodeId, 'node');
+  const ids = nodeIds(rows);
   return rows.map((row) => ({
     ...filledOnly({
       id: ids.get(row.uid),
