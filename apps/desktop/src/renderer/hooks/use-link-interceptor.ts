@@ -2,7 +2,11 @@ import { describeFailure } from '@velto/shared/i18n/engine-text';
 import { i18n } from '@velto/shared/i18n/instance';
 import { classifyFile, getLanguageFromPath, type FilePreviewType } from '@velto/ui';
 import { useMemo, useRef, useState } from 'react';
+import { toast } from '../components/ui/toaster.tsx';
+import { getPathBasename } from '../lib/platform.ts';
 import { useLatest } from '../lib/use-latest.ts';
+
+const PATIENCE_MS = 500;
 
 interface ReadText {
   filePath: string;
@@ -43,6 +47,16 @@ async function readPreview(
   return type === 'code' ? { ...text, type, language: getLanguageFromPath(filePath) } : { ...text, type };
 }
 
+/** A large file, or one on a distant server, takes its time. The user sees that, and may call it off. */
+function showSlowRead(filePath: string, wish: AbortController): void {
+  const timer = setTimeout(() => {
+    const name = { description: getPathBasename(filePath), onDismiss: () => wish.abort() };
+    const id = toast.loading(i18n.t('common.loading'), name);
+    wish.signal.addEventListener('abort', () => toast.dismiss(id));
+  }, PATIENCE_MS);
+  wish.signal.addEventListener('abort', () => clearTimeout(timer));
+}
+
 /**
  * Where every click on a file or an address ends: a file that the window can show opens in it, all else outside.
  * The operations stay the same for the hook's whole life.
@@ -51,7 +65,7 @@ export function useLinkInterceptor(options: LinkInterceptorOptions) {
   const [previewState, setPreviewState] = useState<FilePreviewState | null>(null);
   const latest = useLatest({ ...options, shownPath: previewState?.filePath });
   // The file that was clicked last wins, not the one that was read last.
-  const lastWish = useRef(0);
+  const lastWish = useRef<AbortController>(undefined);
   const operations = useMemo(() => {
     const withShownFile = (act: (path: string) => unknown) => {
       const { shownPath } = latest();
@@ -59,14 +73,19 @@ export function useLinkInterceptor(options: LinkInterceptorOptions) {
     };
     return {
       handleOpenFile: async (filePath: string): Promise<void> => {
-        const wish = ++lastWish.current;
+        lastWish.current?.abort();
+        const wish = new AbortController();
+        lastWish.current = wish;
         const { type } = classifyFile(filePath);
         if (!type) return void latest().openFileExternal(filePath);
-        const state = isBinary(type) ? { type, filePath } : await readPreview(type, filePath, latest().readFile);
-        if (wish === lastWish.current) setPreviewState(state);
+        if (isBinary(type)) return setPreviewState({ type, filePath });
+        showSlowRead(filePath, wish);
+        const state = await readPreview(type, filePath, latest().readFile);
+        if (!wish.signal.aborted) setPreviewState(state);
+        wish.abort();
       },
       closePreview: () => {
-        lastWish.current++;
+        lastWish.current?.abort();
         setPreviewState(null);
       },
       handleOpenUrl: (url: string) => void latest().openUrl(url),
