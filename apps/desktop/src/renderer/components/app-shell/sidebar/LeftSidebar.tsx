@@ -68,10 +68,12 @@ function Places({ level, isCollapsed, onNavigate }: PlacesProps) {
       {...zoneProps}
       onPointerMove={onPointerMove}
       aria-label={t('sidebar.mainNavigation')}
-      className="-mr-2.5 flex min-h-0 flex-1 flex-col gap-px overflow-x-hidden overflow-y-scroll scroll-pb-12 pointer-coarse:mr-0"
+      className="flex min-h-0 flex-1 flex-col"
     >
       <SidebarContext value={{ isCollapsed, SortableStatuses, tabStopId, isExpanded, toggle }}>
-        <SidebarEntries items={footAt < 0 ? items : items.slice(0, footAt)} />
+        <div className="-mr-2.5 flex min-h-0 flex-1 flex-col gap-px overflow-x-hidden overflow-y-scroll pointer-coarse:mr-0">
+          <SidebarEntries items={footAt < 0 ? items : items.slice(0, footAt)} />
+        </div>
         {footAt >= 0 && <SidebarFoot items={items.slice(footAt)} />}
       </SidebarContext>
     </nav>

@@ -70,7 +70,7 @@ export function SidebarEntries({ items }: { items: readonly SidebarItem[] }) {
 export function SidebarFoot({ items }: { items: readonly SidebarItem[] }) {
   const sidebar = useContext(SidebarContext);
   return (
-    <div className="bg-background border-line sticky bottom-0 mt-auto flex shrink-0 items-center gap-px border-t pt-1.5 [&_button]:px-2">
+    <div className="border-line flex shrink-0 items-center gap-px border-t pt-1.5 [&_button]:px-2">
       <SidebarContext value={{ ...sidebar, isCollapsed: true }}>
         {items.map((item) =>
           item.type === 'link' ? (
