@@ -31,16 +31,18 @@ test('from an empty home to a first answer on the canvas', async () => {
   await dialog().waitFor({ state: 'detached' });
 });
 
-test('the assistant answers, and still knows the conversation after a reload', async () => {
+test('the assistant answers, and still knows the conversation and the next words after a reload', async () => {
   const assistant = canvas().getByRole('region', { name: 'Assistant' });
   await button(canvas(), 'Assistant').click();
   desktop.answer({ text: 'One chat, about a trip.' });
   await assistant.getByRole('textbox', { name: 'Message' }).fill('What lies here?');
   await desktop.page.keyboard.press('Enter');
   await assistant.getByText('One chat, about a trip.').waitFor();
+  await assistant.getByRole('textbox', { name: 'Message' }).fill('And then');
   await desktop.page.reload();
   await button(canvas(), 'Assistant').click();
   await assistant.getByText('What lies here?').waitFor();
+  await assistant.getByText('And then').waitFor();
   await button(assistant, 'Close').click();
 });
 

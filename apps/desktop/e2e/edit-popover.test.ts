@@ -68,4 +68,10 @@ test('words for one edit wait where they were written, and are not offered for a
   await composer(page).fill('Allow curl');
   expect(await edit('preferences')).not.toContain('curl');
   expect(await edit('permissions')).toBe('Allow curl');
+  await page.keyboard.press('Enter');
+  await page.getByText('All fine.').waitFor();
+  await turnEnded(page);
+  await composer(page).fill('And wget');
+  expect(await edit('permissions')).toBe('And wget');
+  expect(await page.getByText('All fine.').count()).toBe(0);
 });

@@ -18,7 +18,7 @@ function waitsForUser({ messages }: Session): boolean {
   return lastTurn.some(({ authStatus, questionStatus }) => authStatus === 'pending' || questionStatus === 'pending');
 }
 
-/** The hidden chat behind one popover, made by its first message. */
+/** The hidden chat behind one popover, made by its first message. The subject also names the draft before it. */
 export function useEditSession(subject: string, options: CreateSessionOptions) {
   const shell = useAppShellContext();
   const [sessionIds, setSessionIds] = useAtom(editSessionsAtom);
@@ -50,7 +50,10 @@ export function useEditSession(subject: string, options: CreateSessionOptions) {
   const isUnfinished = Boolean(session && (session.isProcessing || waitsForUser(session)));
   /** An unfinished edit is kept, and is there again at the next opening. */
   const forgetIfDone = () => {
-    if (session && !isUnfinished) setSessionId('');
+    if (!session || isUnfinished) return;
+    // Words that were not sent begin the next one.
+    shell.onInputChange(subject, shell.getDraft(session.id));
+    setSessionId('');
   };
   return { session, model, isUnfinished, send, forgetIfDone };
 }

@@ -12,6 +12,7 @@ import { desktopApi } from '../../../../lib/desktop-api.ts';
 import { showDraft } from '../../../../lib/drafts/show-draft.ts';
 import { ChatDisplay } from '../../../chat/ChatDisplay.tsx';
 import { Button } from '../../../ui/button.tsx';
+import { LoadingIndicator } from '../../../ui/display/loading-indicator.tsx';
 import { showFailure } from '../../../window/show-failure.ts';
 import { useAir, useAirActions } from '../../air-context.ts';
 import { AirFinderPanel } from '../AirFinderPanel.tsx';
@@ -101,18 +102,21 @@ export function AirAssistant({ onClose }: { onClose: () => void }) {
       onClose={onClose}
     >
       {session?.isProcessing && <NewBlocksInView />}
-      <ChatDisplay
-        compactMode
-        session={session}
-        draftId={draftId}
-        messagesLoading={isLoading}
-        messagesLoadError={error}
-        emptyStateLabel={t('air.assistant.empty')}
-        placeholder={t('air.assistant.placeholder')}
-        belowMessages={session && !session.isProcessing && <MadeThings sessionId={session.id} />}
-        onRetryMessagesLoad={find}
-        onSendMessage={(prompt) => void ask(prompt)}
-      />
+      {isLoading ? (
+        <LoadingIndicator className="flex-1" />
+      ) : (
+        <ChatDisplay
+          compactMode
+          session={session}
+          draftId={draftId}
+          messagesLoadError={error}
+          emptyStateLabel={t('air.assistant.empty')}
+          placeholder={t('air.assistant.placeholder')}
+          belowMessages={session && !session.isProcessing && <MadeThings sessionId={session.id} />}
+          onRetryMessagesLoad={find}
+          onSendMessage={(prompt) => void ask(prompt)}
+        />
+      )}
     </AirFinderPanel>
   );
 }
