@@ -2,7 +2,7 @@ import type { FlowRunEvent } from '@velto/shared/flows/run-log';
 import { writeStepOutput, type FlowRunFolder } from '@velto/shared/flows/run-storage';
 import type { CreateSessionOptions, SessionCompleteEvent } from '@velto/shared/protocol/sessions';
 import { messageOf } from '@velto/shared/utils/message-of';
-import { isPause, needsPlanApproval, onPermissionAsked } from '../runs/ask-session.ts';
+import { isPause, needsPlanApproval } from '../runs/ask-session.ts';
 import { failureNotice } from '../runs/prompt-parts.ts';
 import { inBackground, now, permissionModeOf, type RunDeps } from '../runs/run-deps.ts';
 import { buildInstruction, buildPreamble } from './prompts.ts';
@@ -10,7 +10,6 @@ import type { FlowRunState, StepFailure, StepState } from './run-state.ts';
 import { readStepEnd, retryDelay, stepSessionOptions, toDelay } from './steps.ts';
 
 const NOBODY_ANSWERS = 'stopped to ask for an answer or a sign-in, which nobody can give in a flow';
-const NOBODY_PERMITS = 'stopped to ask for a permission, which nobody can give in a flow';
 const NOBODY_APPROVES = 'stopped to ask for the approval of a plan, which nobody can give in a flow';
 
 export interface StepOwner {
@@ -38,19 +37,13 @@ export class StepDriver {
   }
 
   listen(): void {
-    const { host } = this.#deps;
-    const stepOf = (id: string) => this.#run.state.inState('running').find(({ sessionId }) => sessionId === id);
-    const stopListening = host.onSessionComplete((event) => {
-      const step = stepOf(event.sessionId);
-      if (step && !isPause(host, event.sessionId, false)) this.#run.advance(() => this.#complete(step, event));
-    });
-    const stopWatching = onPermissionAsked(host, (sessionId) => {
-      const step = stepOf(sessionId);
-      if (step) this.#run.advance(() => this.#cutOff(step, { reason: NOBODY_PERMITS, failureClass: 'error' }));
+    const stopListening = this.#deps.host.onSessionComplete((event) => {
+      const step = this.#run.state.inState('running').find(({ sessionId }) => sessionId === event.sessionId);
+      if (step && !isPause(this.#deps.host, event.sessionId, false))
+        this.#run.advance(() => this.#complete(step, event));
     });
     this.#run.signal.addEventListener('abort', () => {
       stopListening();
-      stopWatching();
       for (const timer of this.#timers.values()) clearTimeout(timer);
     });
   }
@@ -84,7 +77,8 @@ export class StepDriver {
     this.#run.publish();
     if (timeout) {
       this.#after(step, toDelay(timeout), () => {
-        this.#cutOff(step, { reason: `timed out after ${timeout}s`, failureClass: 'timeout' });
+        this.#fail(step, { reason: `timed out after ${timeout}s`, failureClass: 'timeout' });
+        inBackground(host.cancelProcessing(sessionId, true));
       });
     }
     const instruction = await buildInstruction(this.#run.state, step.spec, (text) => summarize(sessionId, text));
@@ -127,12 +121,6 @@ export class StepDriver {
     this.#settle(step, 'done');
     this.#run.log({ kind: 'step-finished', stepId, sessionId: event.sessionId, state: 'done' });
     this.#run.publish();
-  }
-
-  #cutOff(step: StepState, failure: StepFailure): void {
-    const { sessionId } = step;
-    this.#fail(step, failure);
-    if (sessionId) inBackground(this.#deps.host.cancelProcessing(sessionId, true));
   }
 
   #fail(step: StepState, { reason, failureClass }: StepFailure): void {

@@ -168,7 +168,12 @@ export class FlowViews {
 
   #read(slug: string, runId: string): StoredFlowRun | undefined {
     const run = readFlowRun(flowFolders.run(this.#root, slug, runId));
-    return run && this.#withLiveStatus(slug, { ...run, runId });
+    if (!run) return undefined;
+    if (!this.#findRun(slug, runId)) {
+      // Of a run that was paused when the server ended, the log still says that its steps are at work.
+      for (const step of run.steps.values()) if (step.state === 'running') step.state = 'pending';
+    }
+    return this.#withLiveStatus(slug, { ...run, runId });
   }
 
   #withLiveStatus<Run extends FlowRunHeadline>(slug: string, run: Run): Run {

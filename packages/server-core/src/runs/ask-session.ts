@@ -15,16 +15,6 @@ export function isPause(host: SessionHost, sessionId: string, isAttended: boolea
 export const needsPlanApproval = (host: SessionHost, sessionId: string, mode: PermissionMode): boolean =>
   mode !== 'safe' && host.isAwaitingPlan(sessionId);
 
-/** Nobody sees a hidden session, and a call that waits for a yes or no would wait for ever. */
-export const onPermissionAsked = (host: SessionHost, listener: (sessionId: string) => void): (() => void) =>
-  host.onSessionNeedsUser(({ id }) => {
-    if (host.getOpenPermissionRequests(id).length > 0) listener(id);
-  });
-
-function refusePermissions(host: SessionHost, id: string): void {
-  for (const { requestId } of host.getOpenPermissionRequests(id)) host.respondToPermission(id, requestId, false, false);
-}
-
 export interface AskOptions {
   isAttended: boolean;
   timeout?: { ms: number; message: string };
@@ -42,8 +32,11 @@ export async function askSession(host: SessionHost, id: string, text: string, op
   const stopListening = host.onSessionComplete((event) => {
     if (event.sessionId === id && !isPause(host, id, isAttended)) resolve(answerOf(event));
   });
-  const stopRefusing = onPermissionAsked(host, (asking) => {
-    if (asking === id && !isAttended) refusePermissions(host, id);
+  // Where no window shows the session, a call that waits for a yes or no would wait for ever.
+  const stopRefusing = host.onSessionNeedsUser((asking) => {
+    if (isAttended || asking.id !== id) return;
+    for (const { requestId } of host.getOpenPermissionRequests(id))
+      host.respondToPermission(id, requestId, false, false);
   });
   signal?.addEventListener('abort', giveUp);
   try {

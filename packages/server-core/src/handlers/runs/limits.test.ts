@@ -35,6 +35,18 @@ test('a paused flow lets its step finish and starts no other; a stopped one ends
   expect(await call('flows:getStepTranscript', 'f', runId, 'c')).toBeNull();
 });
 
+test('no step of a run that was paused before a restart is shown at work', async () => {
+  await start((_message, turn) => hang(turn));
+  await saveFlow({ steps: steps('a') });
+  const runId = await runFlow();
+  await until(() => expect(asked).toHaveLength(1));
+  await call('flows:pause', 'f', runId);
+  expect(states(await snapshot(runId))).toEqual(['running']);
+  await app.close();
+  await start(() => 'one');
+  expect(await snapshot(runId)).toMatchObject({ status: 'paused', steps: [{ state: 'pending' }] });
+});
+
 test('a flow and a task pause at their budget, and again when they are resumed', async () => {
   await start(() => 'one');
   await saveFlow({ token_budget: 20, steps: steps('a', 'b', 'c') });

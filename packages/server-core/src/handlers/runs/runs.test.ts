@@ -323,16 +323,20 @@ const askPermission = ({ agent }: Asked): Promise<boolean> =>
     agent.onPermissionRequest?.({ requestId: 'p', toolName: 'Bash', command: 'ls', description: '' });
   });
 
-test('what nobody sees does not wait for a permission', async () => {
-  await start(async (message, turn) => {
-    if (message !== 'A') return String(await askPermission(turn));
-    await Promise.race([askPermission(turn), turn.stopped]);
-    return '';
+test('a step waits for a permission, and a closing pass, which no window shows, is refused it', async () => {
+  await start(async (_message, turn) => String(await askPermission(turn)));
+  await saveFlow({ result: 'Sum up', steps: [{ id: 'a', prompt: 'A' }] });
+  const runId = await runFlow();
+  const { manager } = app.engine;
+  const [step] = await until(() => {
+    const waiting = manager.getSessions().filter(({ id }) => manager.getOpenPermissionRequests(id).length > 0);
+    expect(waiting).toHaveLength(1);
+    return waiting;
   });
-  await saveFlow({ steps: [{ id: 'a', prompt: 'A' }] });
-  expect(await flowEnd(await runFlow())).toMatchObject({ failure: expect.stringContaining('ask for a permission') });
-  await saveFlow({ result: 'Sum up', steps: [{ id: 'a', prompt: 'B', when: 'false' }] });
-  expect(await flowEnd(await runFlow())).toMatchObject({ status: 'completed', resultText: 'false' });
+  manager.respondToPermission(step!.id, 'p', true, false);
+  const end = await flowEnd(runId);
+  expect(end).toMatchObject({ status: 'completed', resultText: 'false' });
+  expect(await call('flows:getRunResults', 'f', runId)).toMatchObject({ steps: [{ output: 'true' }] });
 });
 
 test('a generated task is repaired, and its hidden draft becomes its orchestrator', async () => {
