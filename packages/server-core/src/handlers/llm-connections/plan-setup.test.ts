@@ -49,6 +49,11 @@ test.each<[string, LlmConnectionSetup, object]>([
     { authType: 'api_key_with_endpoint', piAuthProvider: 'openai' },
   ],
   [
+    'a server of its own, after which it is named',
+    { slug: 'pi-api-key', baseUrl: OWN, customEndpoint: completions, models },
+    { authType: 'api_key_with_endpoint', name: 'own.example' },
+  ],
+  [
     'an endpoint without an address, which counts for nothing',
     { slug: 'anthropic-api', baseUrl: ' ', customEndpoint: completions },
     { providerType: 'anthropic', authType: 'api_key' },
@@ -101,11 +106,23 @@ test.each<[string, LlmConnection, Omit<LlmConnectionSetup, 'slug'>, object]>([
     { oauthIdentity: { account: { uuid: 'u', emailAddress: 'e' } } },
     { authType: 'oauth', oauthAccountUuid: 'u', oauthAccountEmail: 'e' },
   ],
+  [
+    'another server, which must not go by the name of the old one',
+    { ...storedEndpoint, name: 'own.example' },
+    { baseUrl: 'https://app.manifest.build/v1', customEndpoint: messages, models, defaultModel: 'm1' },
+    { name: 'Manifest' },
+  ],
 ])('changes a stored connection: %s', (_case, connection, setup, expected) => {
   const { updates, isNew } = plan({ slug: connection.slug, ...setup }, { stored: connection });
   expect(isNew).toBe(false);
   expect(updates).toMatchObject(expected);
   if (Object.keys(expected).length === 0) expect(updates).toEqual({});
+});
+
+test('a name of the user stays on another server', () => {
+  const mine = { ...storedEndpoint, name: 'Mine' };
+  const setup = { slug: mine.slug, baseUrl: 'https://other.example', customEndpoint: messages, models };
+  expect(plan(setup, { stored: mine }).connection.name).toBe('Mine');
 });
 
 test('an edit without a key keeps the key of a local server, but gives it to no other', () => {

@@ -10,13 +10,15 @@ import {
   type CustomEndpointConfig,
   type LlmConnection,
 } from '@velto/shared/config/llm/llm-connections';
-import { bedrockToBareId, deriveBedrockRegionPrefix, toBedrockNativeId } from '@velto/shared/config/models';
+import {
+  bedrockToBareId,
+  deriveBedrockRegionPrefix,
+  getProviderLabel,
+  toBedrockNativeId,
+} from '@velto/shared/config/models';
 import { isMaskedCredential, type LlmConnectionSetup } from '@velto/shared/protocol/llm-connections';
 import { resolveCustomEndpointSetup, validateModelList } from './setup-rules.ts';
 import { createBuiltInConnection } from './templates.ts';
-
-/** Routes to many models by itself; users know it by its name, not as "Custom Anthropic-Compatible". */
-const MANIFEST_ROUTER_DOMAIN = 'manifest.build';
 
 export interface SetupSituation {
   stored: LlmConnection | null;
@@ -54,10 +56,7 @@ export function planSetup(setup: LlmConnectionSetup, situation: SetupSituation):
   } else {
     Object.assign(updates, withoutEndpoint(setup, stored, updates), presetChanges(setup, updates, baseUrl));
   }
-  if (!stored && !updates.name && baseUrl?.toLowerCase().includes(MANIFEST_ROUTER_DOMAIN)) {
-    updates.name = 'Manifest';
-  }
-  if (stored && !changesProvider(stored, updates)) delete updates.name;
+  if (stored && keepsName(stored, updates)) delete updates.name;
   if (setup.bedrockAuthMethod) updates.authType = setup.bedrockAuthMethod;
   else if (stored?.piAuthProvider === 'amazon-bedrock' && newCredential(setup)) updates.authType ??= 'api_key';
   Object.assign(updates, identityChanges(setup));
@@ -71,10 +70,11 @@ export function planSetup(setup: LlmConnectionSetup, situation: SetupSituation):
   return finishPlan(setup, connection, updates, stored === null);
 }
 
-/** Otherwise a connection keeps the name that the user may have given it. */
-const changesProvider = (stored: LlmConnection, { providerType, piAuthProvider }: LlmConnectionUpdate): boolean =>
-  (providerType ?? stored.providerType) !== stored.providerType ||
-  (piAuthProvider ?? stored.piAuthProvider) !== stored.piAuthProvider;
+/** The user may have given it, as long as it is not that of another provider or server. */
+const keepsName = (stored: LlmConnection, { providerType, piAuthProvider }: LlmConnectionUpdate): boolean =>
+  (providerType ?? stored.providerType) === stored.providerType &&
+  (piAuthProvider ?? stored.piAuthProvider) === stored.piAuthProvider &&
+  !(stored.baseUrl && stored.name === getProviderLabel(stored.baseUrl));
 
 function baseUrlChanges(
   setup: LlmConnectionSetup,
@@ -120,7 +120,7 @@ function endpointChanges(
     credential: credential ?? (keepsKey ? 'stored' : undefined),
     customEndpointApi: customEndpoint.api,
   });
-  return { customEndpoint, providerType: 'pi_compat', ...resolved };
+  return { name: getProviderLabel(baseUrl), customEndpoint, providerType: 'pi_compat', ...resolved };
 }
 
 function withoutEndpoint(

@@ -91,6 +91,7 @@ const HOST_LABELS: [domain: string, label: string][] = [
   ['huggingface.co', 'Hugging Face'],
   ['kimi.com', 'Kimi (Coding)'],
   ['z.ai', 'Z.ai (GLM)'],
+  ['manifest.build', 'Manifest'],
 ];
 
 /** Who stands behind an API address; an unknown host is its own label, and text that is no address stays as it is. */
