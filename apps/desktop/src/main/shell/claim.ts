@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { browserFlags, startAddress } from './chromium/browser-flags.ts';
 import { BrowserProcess, type EarlyBrowser } from './chromium/browser-process.ts';
 import { preparePreferences } from './chromium/profile-preferences.ts';
-import { type InstanceLock, takeInstanceLock } from './instance-lock.ts';
+import { type InstanceLock, type OnSecondInstance, takeInstanceLock } from './instance-lock.ts';
 import { type PageServer, START_PAGE, startPageServer } from './page-server.ts';
 import type { ProxyRules } from './types.ts';
 
@@ -38,7 +38,7 @@ export interface Claim extends BrowserSettings {
   visible: boolean;
   earlyBrowser: EarlyBrowser;
   nextRequest: PageServer['nextRequest'];
-  onSecondInstance(listener: (argv: string[]) => void): void;
+  onSecondInstance(listener: OnSecondInstance): void;
   /** Whoever waits for the file with the debugging port must not read that of an earlier run. */
   forgetDebugPort(): void;
 }
@@ -46,8 +46,8 @@ export interface Claim extends BrowserSettings {
 /** Null when another instance runs already; it was given our arguments. */
 export async function claimShell(options: ClaimOptions): Promise<Claim | null> {
   const { configDir, pagesFolder, argv, browser, firstWindow } = options;
-  let tellSecondInstance: ((argv: string[]) => void) | undefined;
-  const lock = await takeInstanceLock(configDir, argv, (others) => tellSecondInstance?.(others));
+  let tellSecondInstance: OnSecondInstance | undefined;
+  const lock = await takeInstanceLock(configDir, argv, (others) => tellSecondInstance?.(others) ?? true);
   if (!lock) return null;
   const folder = join(configDir, 'browser');
   const profileDir = join(folder, 'app');

@@ -2,6 +2,7 @@ import { execFileSync } from 'node:child_process';
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { setTimeout as delay } from 'node:timers/promises';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { instanceSocketPath, takeInstanceLock } from './instance-lock.ts';
 
@@ -10,7 +11,7 @@ beforeEach(() => (folder = mkdtempSync(join(tmpdir(), 'velto-lock-'))));
 afterEach(() => rmSync(folder, { recursive: true }));
 
 it('hands the arguments of a second instance to the first', async () => {
-  const second = vi.fn();
+  const second = vi.fn(() => true);
   const lock = await takeInstanceLock(folder, [], second);
   expect(await takeInstanceLock(folder, ['velto://flagged', 'ü'], vi.fn())).toBeNull();
   expect(second).toHaveBeenCalledWith(['velto://flagged', 'ü']);
@@ -18,6 +19,17 @@ it('hands the arguments of a second instance to the first', async () => {
   const next = await takeInstanceLock(folder, [], vi.fn());
   expect(next).not.toBeNull();
   next!.release();
+});
+
+it('lets one of the starts that come while it quits follow it', async () => {
+  const quitting = await takeInstanceLock(folder, [], () => false);
+  const later = vi.fn(() => true);
+  const starts = Promise.all([1, 2].map(() => takeInstanceLock(folder, [], later)));
+  expect(await Promise.race([starts, delay(200, 'waiting')])).toBe('waiting');
+  quitting!.release();
+  const locks = (await starts).filter((lock) => lock !== null);
+  expect([locks.length, later.mock.calls.length]).toEqual([1, 1]);
+  locks[0]!.release();
 });
 
 it('takes over from an instance that was killed', async () => {

@@ -7,7 +7,12 @@ export interface InstanceLock {
   release(): void;
 }
 
-const ANSWER_TIMEOUT = 2000;
+/** An instance that is just starting on a busy machine may need some seconds. */
+const ANSWER_TIMEOUT = 10_000;
+const TAKEN = 'ok';
+/** The line then stays open until the other one may go ahead. */
+const QUITTING = 'quitting';
+const DEAD = 'dead';
 /** The system cuts longer socket paths off. */
 const LONGEST_SOCKET_PATH = 100;
 
@@ -23,29 +28,40 @@ function shortName(folder: string): string {
   return `velto-${userInfo().username}-${hash.update(folder).digest('hex').slice(0, 16)}`;
 }
 
+/** Gets the arguments of a later start. False when this instance is quitting and can do nothing with them. */
+export type OnSecondInstance = (argv: string[]) => boolean;
+
 /**
  * Makes this process the one instance of a folder. When another one runs already, it gets our arguments and the
- * answer is null.
+ * answer is null. The end of one that is quitting is waited for.
  */
 export async function takeInstanceLock(
   folder: string,
   argv: string[],
-  onSecondInstance: (argv: string[]) => void,
+  onSecondInstance: OnSecondInstance,
 ): Promise<InstanceLock | null> {
   const path = instanceSocketPath(folder);
   if (process.platform !== 'win32') mkdirSync(dirname(path), { recursive: true, mode: 0o700 });
+  const waiting = new Set<Socket>();
   for (let attempt = 0; attempt < 5; attempt++) {
-    const server = await listen(path, onSecondInstance);
-    if (server) return { release: () => server.close() };
-    if (await handOver(path, argv)) return null;
+    const server = await listen(path, (socket) => readArguments(socket, onSecondInstance, waiting));
+    if (server) {
+      const release = () => {
+        server.close();
+        for (const socket of waiting) socket.destroy();
+      };
+      return { release };
+    }
+    const answer = await handOver(path, argv);
+    if (answer === TAKEN) return null;
     // The socket of an instance that was killed: nobody answers there, and it blocks the path.
-    rmSync(path, { force: true });
+    if (answer === DEAD) rmSync(path, { force: true });
   }
   throw new Error(`Another process holds ${path} and does not answer`);
 }
 
-function listen(path: string, onSecondInstance: (argv: string[]) => void): Promise<Server | null> {
-  const server = createServer((socket) => readArguments(socket, onSecondInstance));
+function listen(path: string, answer: (socket: Socket) => void): Promise<Server | null> {
+  const server = createServer(answer);
   return new Promise((resolve, reject) => {
     server.once('error', (error: NodeJS.ErrnoException) => {
       if (error.code === 'EADDRINUSE') resolve(null);
@@ -59,25 +75,33 @@ function listen(path: string, onSecondInstance: (argv: string[]) => void): Promi
   });
 }
 
-function readArguments(socket: Socket, onSecondInstance: (argv: string[]) => void): void {
+function readArguments(socket: Socket, onSecondInstance: OnSecondInstance, waiting: Set<Socket>): void {
   let text = '';
   socket.setEncoding('utf8').on('data', (part: string) => {
     text += part;
     if (!text.endsWith('\n')) return;
-    socket.end('ok');
-    const argv: unknown = JSON.parse(text);
-    if (Array.isArray(argv)) onSecondInstance(argv.filter((word) => typeof word === 'string'));
+    if (onSecondInstance(JSON.parse(text) as string[])) return socket.end(TAKEN);
+    waiting.add(socket);
+    socket.write(QUITTING);
   });
   socket.on('error', () => {});
 }
 
-function handOver(path: string, argv: string[]): Promise<boolean> {
+function handOver(path: string, argv: string[]): Promise<string> {
   return new Promise((resolve) => {
     const socket = connect(path, () => socket.write(`${JSON.stringify(argv)}\n`));
-    socket.setTimeout(ANSWER_TIMEOUT, () => socket.destroy());
-    let answered = false;
-    socket.on('data', () => (answered = true));
-    socket.on('error', () => {});
-    socket.on('close', () => resolve(answered));
+    const giveUp = () => {
+      resolve(DEAD);
+      socket.destroy();
+    };
+    socket.setTimeout(ANSWER_TIMEOUT, giveUp);
+    let answer = '';
+    socket.setEncoding('utf8').on('data', (text: string) => {
+      answer += text;
+      if (answer === QUITTING) socket.setTimeout(0);
+    });
+    // Nobody listens. A line that only breaks was to an instance that ended in this moment.
+    socket.on('error', (error: NodeJS.ErrnoException) => error.code === 'ECONNREFUSED' && resolve(DEAD));
+    socket.on('close', () => resolve(answer));
   });
 }

@@ -169,9 +169,10 @@ export class ChromiumShell implements Shell {
     return this.#events.on(event, listener);
   }
 
-  /** Another start of the application handed its arguments over. */
-  secondInstance(argv: string[]): void {
-    this.#events.emit('second-instance', argv);
+  /** Another start of the application hands its arguments over. Not taken when it has to wait for our end. */
+  secondInstance(argv: string[]): boolean {
+    if (!this.#quitting) this.#events.emit('second-instance', argv);
+    return !this.#quitting;
   }
 
   #createPage(options: OpenPageOptions): ChromiumPage {
