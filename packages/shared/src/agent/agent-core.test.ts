@@ -108,6 +108,16 @@ describe('a message', () => {
   });
 });
 
+it('forgets a source activation of a turn that was stopped before it could run again', async () => {
+  const agent = agentWith();
+  const turn = agent.chat('Use the tracker');
+  await turn.next();
+  agent.setPendingSourceActivationRestart({ sourceSlug: 'tracker', userMessage: 'Use the tracker' });
+  await turn.return(undefined);
+  await say(agent, 'Something else');
+  expect(agent.consumePendingSourceActivationRestart()).toBeNull();
+});
+
 describe('the event queue', () => {
   it('delivers in order what comes before and after a reader waits, and ends', async () => {
     const queue = new EventQueue<number>();

@@ -167,7 +167,11 @@ export abstract class BaseAgent implements AgentHostCallbacks {
       return;
     }
     if (skillPaths.size > 0) this.prerequisiteManager.registerSkillPrerequisites([...skillPaths.values()]);
-    if (!options.isRetry) this.#earlier.beginTurn(message);
+    if (!options.isRetry) {
+      // Of a turn that was stopped before its tool's result came: this one would end, and that one's message run again.
+      this.#pendingRestart = null;
+      this.#earlier.beginTurn(message);
+    }
     const parts = [
       this.#earlier.takeBranchSeed(),
       this.#earlier.takeTransferSummary(),

@@ -15,6 +15,7 @@ it.each([
   ['exited with code 1: no credential', 'invalid_api_key'],
   ['exited with code 1', 'service_error'],
   ['400 bad', 'invalid_request'],
+  ['400 prompt is too long: 214012 tokens > 150000 maximum (req_01T402a)', 'invalid_request'],
   ['whatever', 'unknown_error'],
 ])('%s is %s', (message, code) => {
   expect(parseError(new Error(message)).code).toBe(code);

@@ -137,9 +137,16 @@ describe('"always allow"', () => {
   function asksAgain(first: string, second: string): boolean {
     const prompt = session.check('Bash', { command: first });
     if (prompt.type !== 'prompt') throw new Error(`Nothing was asked about ${first}`);
-    rememberApproval(session.permissionManager, { type: prompt.promptType, toolName: 'Bash', command: prompt.command });
+    rememberApproval(session.permissionManager, { ...prompt, type: prompt.promptType, toolName: 'Bash' });
     return session.check('Bash', { command: second }).type === 'prompt';
   }
+
+  it('is about the command that the rules of the workspace leave open, wherever the agent works', () => {
+    session.permissionManager.updateWorkingDirectory(homedir());
+    session.writeRules({ allowedBashPatterns: ['^make check$'] });
+    expect(asksAgain('make check && npm test', 'npm test')).toBe(false);
+    expect(session.check('Bash', { command: 'make install' }).type).toBe('prompt');
+  });
 
   it.each([
     ['npm test', 'npm run build 2>&1 | tail -5'],
@@ -208,7 +215,7 @@ describe('ways round the question of Ask mode', () => {
   function allowAlways(toolName: string, input: Record<string, unknown>) {
     const asked = session.check(toolName, input);
     if (asked.type !== 'prompt') throw new Error(`${toolName} was not asked about`);
-    rememberApproval(session.permissionManager, { type: asked.promptType, toolName, command: asked.command });
+    rememberApproval(session.permissionManager, { ...asked, type: asked.promptType, toolName });
     expect(session.check(toolName, input).type).toBe('allow');
   }
 

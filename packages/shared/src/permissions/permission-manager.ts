@@ -8,7 +8,6 @@ import {
   getBaseCommand,
   isDangerousCommand,
 } from './approvals/permission-commands.ts';
-import { findUncoveredCommand } from './approvals/permission-coverage.ts';
 import { permissionsConfigCache, type PermissionsContext } from './rules/permissions-config.ts';
 
 export { DANGEROUS_COMMANDS } from './approvals/permission-commands.ts';
@@ -85,12 +84,6 @@ export class PermissionManager {
 
   isDangerousCommand(command: string): boolean {
     return isDangerousCommand(command);
-  }
-
-  /** What an "always allow" for the line is about; the line itself where it can't be taken apart. */
-  findCommandToApprove(command: string): string {
-    const config = permissionsConfigCache.getMergedConfig(this.#context);
-    return findUncoveredCommand(command, this, config) ?? command;
   }
 
   extractDomainFromNetworkCommand(command: string): string | null {

@@ -1,12 +1,12 @@
 export type PermissionRequestType = 'bash' | 'file_write' | 'mcp_mutation' | 'api_mutation' | 'admin_approval';
 
-/** A question that an agent puts to the user before a tool call runs. */
 /** One text in the place of another. Without `original` it replaces the whole file. */
 export interface RequestedChange {
   original?: string;
   modified: string;
 }
 
+/** A question that an agent puts to the user before a tool call runs. */
 export interface PermissionRequest {
   /** `respondToPermission` answers by this id. */
   requestId: string;
@@ -16,6 +16,8 @@ export interface PermissionRequest {
   /** What the command preview shows: a command line, a path, a tool name, or a method and path. */
   command: string;
   description: string;
+  /** The part of a command line that "always allow" is about: in `cd app && npm test` it is `npm test`. */
+  uncoveredCommand?: string;
   /** What a source would be sent. Not part of `command`, by which an approval is remembered. */
   payload?: string;
   /** What would be written to the file that `command` names. */

@@ -19,10 +19,13 @@ export function extractErrorMessages(error: unknown): string {
   return [error.message, ...cause, ...outputs].join(' ');
 }
 
+/** A status stands alone: "214012 tokens" tells of no 401, and neither does the id of a request. */
 const any =
-  (...hints: string[]) =>
+  (...hints: (string | number)[]) =>
   (text: string) =>
-    containsAny(text, hints);
+    hints.some((hint) =>
+      typeof hint === 'string' ? text.includes(hint) : new RegExp(`(?<![a-z\\d])${hint}(?![a-z\\d])`).test(text),
+    );
 
 const TESTS: [ErrorCode | ((text: string) => ErrorCode), (text: string) => boolean][] = [
   ['data_policy_error', any('data policy', 'privacy')],
@@ -40,11 +43,11 @@ const TESTS: [ErrorCode | ((text: string) => ErrorCode), (text: string) => boole
   ],
   ['invalid_model', any('is not a valid model', 'model not found', 'invalid model', 'model identifier is invalid')],
   ['proxy_error', isLikelyProxyInterception],
-  ['billing_error', any('402', 'payment required')],
+  ['billing_error', any(402, 'payment required')],
   [
     (text) => (containsAny(text, ['oauth', 'token', 'session']) ? 'expired_oauth_token' : 'invalid_api_key'),
     any(
-      '401',
+      401,
       'unauthorized',
       'invalid api key',
       'invalid x-api-key',
@@ -53,10 +56,10 @@ const TESTS: [ErrorCode | ((text: string) => ErrorCode), (text: string) => boole
       'token expired',
     ),
   ],
-  ['rate_limited', any('429', 'rate limit', 'too many requests')],
-  ['service_error', any('500', '502', '503', '504', 'internal server error', 'service unavailable')],
+  ['rate_limited', any(429, 'rate limit', 'too many requests')],
+  ['service_error', any(500, 502, 503, 504, 'internal server error', 'service unavailable')],
   ['network_error', any('network', 'econnrefused', 'enotfound', 'fetch failed', 'connection')],
-  ['mcp_auth_required', (text) => text.includes('mcp') && containsAny(text, ['auth', '401'])],
+  ['mcp_auth_required', (text) => text.includes('mcp') && any('auth', 401)(text)],
   [
     'image_too_large',
     (text) =>
@@ -68,7 +71,7 @@ const TESTS: [ErrorCode | ((text: string) => ErrorCode), (text: string) => boole
     (text) => (containsAny(text, ['api', 'key', 'credential']) ? 'invalid_api_key' : 'service_error'),
     any('exited with code', 'process exited'),
   ],
-  ['invalid_request', any('invalid_request_error', '400 ')],
+  ['invalid_request', (text) => text.includes('invalid_request_error') || /(?<![a-z\d])400 /.test(text)],
 ];
 
 function classify(lower: string): ErrorCode {

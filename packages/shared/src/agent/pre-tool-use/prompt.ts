@@ -5,7 +5,7 @@ import { FILE_WRITE_TOOLS, shouldAllowToolInMode, writtenPath } from '../../perm
 import { apiCallOf, isApiCallAllowedWithConfig, isApiTool } from '../../permissions/gate/mode-gate-sources.ts';
 import { isHarmlessOwnTool } from '../../permissions/gate/tool-kinds.ts';
 import { classifyAdminApproval } from '../../permissions/approvals/permission-admin.ts';
-import { isCoveredByApprovals } from '../../permissions/approvals/permission-coverage.ts';
+import { judgeByApprovals } from '../../permissions/approvals/permission-coverage.ts';
 import { toolApprovalKey } from '../../permissions/approvals/remember-approval.ts';
 import { grantsRights } from '../../permissions/approvals/rights-files.ts';
 import { getPermissionMode } from '../../permissions/mode-manager.ts';
@@ -86,11 +86,12 @@ function askAboutCommand({ input, manager, config, debug }: Question): AskModePr
     debug(`Auto-allowing read-only command: ${base}`);
     return undefined;
   }
-  if (!reading.reason.isUndecided && isCoveredByApprovals(command, manager, config)) {
-    debug(`Auto-allowing "${base}" (previously approved)`);
-    return undefined;
-  }
-  return { promptType: 'bash', description: `Execute: ${command}`, command };
+  const question: AskModePrompt = { promptType: 'bash', description: `Execute: ${command}`, command };
+  if (reading.reason.isUndecided) return question;
+  const coverage = judgeByApprovals(command, manager, config);
+  if (!coverage.allowed) return { ...question, uncoveredCommand: coverage.reason.command };
+  debug(`Auto-allowing "${base}" (previously approved)`);
+  return undefined;
 }
 
 const payloadOf = (sent: unknown) =>

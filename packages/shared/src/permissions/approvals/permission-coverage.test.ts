@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest';
 import { SAFE_MODE_CONFIG } from '../rules/permissions-merge.ts';
-import { isCoveredByApprovals } from './permission-coverage.ts';
+import { judgeByApprovals } from './permission-coverage.ts';
 
 const approvals = {
   isCommandWhitelisted: (name: string) => ['git', 'node', 'find', 'awk'].includes(name),
@@ -29,5 +29,5 @@ it.each([
   ['curl https://a.example -H {@secret,-v}', false],
   ['curl https://a.example -d *', false],
 ])('judges %s by the words that the shell will make of it', (line, isCovered) => {
-  expect(isCoveredByApprovals(line, approvals, SAFE_MODE_CONFIG)).toBe(isCovered);
+  expect(judgeByApprovals(line, approvals, SAFE_MODE_CONFIG).allowed).toBe(isCovered);
 });

@@ -3,7 +3,7 @@ import {
   isReadOnly,
   judgeCommandLine,
   unsafeCommand,
-  type CommandJudge,
+  type CommandValidationResult,
   type SimpleCommand,
 } from '../commands/index.ts';
 import { needsConsentEachTime } from './permission-commands.ts';
@@ -19,31 +19,14 @@ export interface SessionApprovals {
 const NETWORK_COMMANDS: ReadonlySet<string> = new Set(['curl', 'wget']);
 
 /**
- * Whether each command of a line only reads or was allowed for good. An approval is for one program, so it must not carry
- * the rest of the line with it: after "npm", `npm test; rm -rf ~` still asks.
+ * Allows a line whose every command only reads or was allowed for good. An approval is for one program, so it must not
+ * carry the rest of the line with it: after "npm", `npm test; rm -rf ~` still asks.
  */
-export function isCoveredByApprovals(
+export function judgeByApprovals(
   command: string,
-  approvals: SessionApprovals,
-  config: MergedPermissionsConfig,
-): boolean {
-  return judgeCommandLine(command, judgeWith(approvals, config)).allowed;
-}
-
-/** The command for whose sake a line is asked about: in `cd app && npm test` it is `npm test`. */
-export function findUncoveredCommand(
-  command: string,
-  approvals: SessionApprovals,
-  config: MergedPermissionsConfig,
-): string | undefined {
-  const result = judgeCommandLine(command, judgeWith(approvals, config));
-  return result.allowed ? undefined : result.reason.command;
-}
-
-function judgeWith(
   approvals: SessionApprovals,
   { readOnlyBashPatterns, deniedBashPatterns }: MergedPermissionsConfig,
-): CommandJudge {
+): CommandValidationResult {
   const isCovered = (command: SimpleCommand) => {
     if (isReadOnly(command, readOnlyBashPatterns, deniedBashPatterns)) return true;
     if (!command.name || deniedBashPatterns.some(({ regex }) => regex.test(command.text))) return false;
@@ -51,5 +34,5 @@ function judgeWith(
     if (NETWORK_COMMANDS.has(base)) return reachesOnly(command, base, (host) => approvals.isDomainWhitelisted(host));
     return approvals.isCommandWhitelisted(command.name) && !needsConsentEachTime(command);
   };
-  return (command) => (isCovered(command) ? undefined : unsafeCommand(command));
+  return judgeCommandLine(command, (simple) => (isCovered(simple) ? undefined : unsafeCommand(simple)));
 }

@@ -10,11 +10,16 @@ export const toolApprovalKey = (toolName: string, apiCall = ''): string => `tool
 /** What an answer of "always allow" covers for the rest of the session; says it for the log. */
 export function rememberApproval(
   manager: PermissionManager,
-  { type, toolName, command }: Pick<PermissionRequest, 'type' | 'toolName' | 'command'>,
+  {
+    type,
+    toolName,
+    command,
+    uncoveredCommand = command,
+  }: Pick<PermissionRequest, 'type' | 'toolName' | 'command' | 'uncoveredCommand'>,
 ): string | undefined {
   switch (type ?? (toolName === 'Bash' ? 'bash' : undefined)) {
     case 'bash':
-      return rememberCommand(manager, manager.findCommandToApprove(command));
+      return rememberCommand(manager, uncoveredCommand);
     case 'file_write':
     case 'mcp_mutation':
       return rememberKey(manager, toolApprovalKey(toolName));

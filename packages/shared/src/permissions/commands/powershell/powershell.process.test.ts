@@ -106,6 +106,14 @@ it('finds the files that a line reads and writes', () => {
   expect(commands.getBashRejectionReason('Get-Content a | Out-File out.txt', config)).toBeDefined();
 });
 
+it('asks again about a line for which PowerShell failed', () => {
+  const judge = () => commands.validatePowerShellCommand('Get-Date', config.readOnlyBashPatterns).allowed;
+  writeFileSync(join(folder, 'tree.json'), 'out of memory');
+  expect(judge()).toBe(false);
+  answerWith(pipeline(command(['Get-Date'])));
+  expect(judge()).toBe(true);
+});
+
 it('refuses what PowerShell cannot read', () => {
   const parseErrors = [{ Message: 'Missing "}"' }, { Message: 'Oops' }];
   writeFileSync(join(folder, 'tree.json'), JSON.stringify({ success: true, ast: node('ScriptBlockAst'), parseErrors }));

@@ -59,6 +59,8 @@ export function parseCommand(command: string): PowerShellParseResult {
   const known = results.get(command);
   if (known) return known;
   const result = runParser(powerShellPath, getParserScriptPath(), command);
+  // Such as a time-out on a busy machine: the next try may do better.
+  if (!result.success) return result;
   const oldest = results.size >= REMEMBERED_RESULTS ? results.keys().next().value : undefined;
   if (oldest !== undefined) results.delete(oldest);
   results.set(command, result);
