@@ -269,8 +269,8 @@ export class SessionManager extends SessionCommands implements SessionHost {
     this.engine.sessions.get(sessionId)?.autoRetryPending?.committed === false;
   isAwaitingPlan = (sessionId: string) =>
     this.withSession(sessionId, (session) => this.engine.requests.isAwaitingPlan(session)) ?? false;
-  getPlanWork = (sessionId: string) =>
-    this.withSession(sessionId, (session) => this.engine.requests.getPlanWork(session));
+  getWorkAfterPause = (sessionId: string) =>
+    this.withSession(sessionId, (session) => this.engine.requests.getWorkAfterPause(session));
 
   // The canvas.
 

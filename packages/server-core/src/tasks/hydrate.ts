@@ -42,13 +42,13 @@ function dropReplicas({ restored }: RunGraph, parentId: string): void {
 
 /**
  * Brings a new graph to where its log ends. What was cut off runs again, and so does a node whose output is gone; a
- * session that made a plan goes on with its node.
+ * session that stopped for its user goes on with its node.
  */
 export function hydrate(
   graph: RunGraph,
   log: readonly TaskRunLogEntry[],
   loadOutput: (rid: string) => NodeOutput | undefined,
-  hasPlan: (rid: string, sessionId?: string) => boolean,
+  hasPaused: (rid: string, sessionId?: string) => boolean,
 ): void {
   const { nodes, restored } = graph;
   for (const entry of log) {
@@ -62,7 +62,7 @@ export function hydrate(
   for (const [rid, record] of [...nodes, ...restored]) {
     const output = record.state === 'done' ? loadOutput(rid) : undefined;
     if (output) graph.nodeOutputs[rid] = output;
-    else if (record.state === 'running' && hasPlan(rid, record.sessionId)) continue;
+    else if (record.state === 'running' && hasPaused(rid, record.sessionId)) continue;
     else if (record.state !== 'failed' && record.state !== 'skipped') record.state = 'pending';
     if (output && nodes.get(rid)?.spec.kind === 'route') record.route = parseRoute(output.text);
     if (record.approval === 'rejected') record.state = 'failed';

@@ -77,7 +77,7 @@ export class ActiveRun implements NodeOwner {
       log,
       (rid) => readNodeOutput(folder, rid),
       (rid, sessionId = '') =>
-        hasOpenPlan(host, graph.spec, rid, sessionId) || host.getPlanWork(sessionId) !== undefined,
+        hasOpenPlan(host, graph.spec, rid, sessionId) || host.getWorkAfterPause(sessionId) !== undefined,
     );
     this.#verification.hydrate(log);
     this.log({ kind: 'run-resumed' });
@@ -86,9 +86,9 @@ export class ActiveRun implements NodeOwner {
       if (state === 'pending') this.board.move(sessionId, 'todo');
     }
     this.#begin();
-    // A plan that was accepted in its chat before the run went on may be carried out by now.
+    // What was accepted or answered in its chat before the run went on may be done by now.
     for (const { sessionId = '' } of graph.inState('running')) {
-      const finalText = host.getPlanWork(sessionId)?.answer;
+      const finalText = host.getWorkAfterPause(sessionId)?.answer;
       if (finalText === undefined) continue;
       this.#onSessionComplete({ sessionId, workspaceId, reason: 'complete', finalText, isNewReply: true });
     }

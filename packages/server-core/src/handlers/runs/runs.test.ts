@@ -185,6 +185,29 @@ test('a node waits through a question, and ends when its session is deleted', as
   expect(await run.waitUntilSettled()).toMatchObject({ status: 'failed', nodes: [{ state: 'cancelled' }] });
 });
 
+test('a node whose question is open at a restart goes on with the answer', async () => {
+  await start(async (_message, turn) => {
+    await turn.agent.onQuestionAsked?.({ requestId: 'q', sessionId: '', question: 'Which?', allowFreeText: true });
+    return hang(turn);
+  });
+  const { runId } = await runTask([{ id: 'a', prompt: 'A', replicas: 2 }]);
+  const children = () => app.engine.manager.getSessions().filter(({ taskNodeId }) => taskNodeId);
+  await until(() => expect(children().filter(({ id }) => app.engine.manager.getOpenQuestion(id))).toHaveLength(2));
+  await app.close();
+  await start((message) => (message.includes('answered') ? 'Done' : 'VERDICT: PASS'));
+  const [early, late] = children();
+  const answer = (session = early!) => app.engine.manager.answerQuestion(session.id, 'This');
+  await answer();
+  await until(async () =>
+    expect(await app.engine.manager.getSession(early!.id)).toMatchObject({ isProcessing: false }),
+  );
+  await call('tasks:resume', 't', runId);
+  await answer(late);
+  await until(async () => expect(await call('tasks:getResults', 't')).toMatchObject({ runStatus: 'completed' }));
+  expect(asked).not.toContain('A');
+  expect(asked.at(-1)).toContain('Done\n\n---\n\nDone');
+});
+
 test('a task whose chat is deleted stops', async () => {
   await start((_message, turn) => hang(turn));
   const run = await runTask([

@@ -151,12 +151,13 @@ export class UserRequests {
   }
 
   /** The answer only of a turn that came to its end: what cuts a turn off leaves something else as its last message. */
-  getPlanWork(session: ManagedSession): { answer?: string } | undefined {
+  getWorkAfterPause(session: ManagedSession): { answer?: string } | undefined {
     this.#engine.history.ensureLoaded(session);
     const { messages, isProcessing } = session;
     const last = messages.at(-1);
-    if (!last || last.role === 'plan' || !messages.some(({ role }) => role === 'plan')) return undefined;
-    if (isProcessing) return {};
+    if (!last || last.role === 'plan') return undefined;
+    if (!messages.some(({ role }) => role === 'plan' || role === 'question-request')) return undefined;
+    if (isProcessing || openQuestions(session).length > 0) return {};
     return last.role === 'assistant' && !last.isIntermediate ? { answer: last.content } : undefined;
   }
 

@@ -46,8 +46,8 @@ export interface SessionHost {
   /** Also while an accepted plan waits for its conversation to be compacted. */
   isAwaitingPlan(sessionId: string): boolean;
   acceptPlan(sessionId: string): Promise<void>;
-  /** Of a session that went on after its plan: without an answer it is still at work. */
-  getPlanWork(sessionId: string): { answer?: string } | undefined;
+  /** Of a session that stopped for a question, or for a plan that was accepted since. Without an answer it isn't done. */
+  getWorkAfterPause(sessionId: string): { answer?: string } | undefined;
   onSessionNeedsUser(
     listener: (session: { id: string }, status: 'awaiting-auth' | 'awaiting-answer' | null) => void,
   ): () => void;
