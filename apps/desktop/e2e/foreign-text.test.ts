@@ -277,6 +277,15 @@ test('an answer that can not be drawn stays by itself, as plain text', async () 
   await composer(page).waitFor();
 });
 
+test.each([
+  ['JSON that is thousands of levels deep', `\`\`\`json\n${'['.repeat(4000)}${']'.repeat(4000)}\n\`\`\``],
+  ['a letter with a hundred thousand accents', `a${'\u0301'.repeat(100_000)}`],
+])('%s leaves the window alone', async (name, text) => {
+  await ask({ text: `${text}\n\nBelow ${name}.`, pieceSize: 10_000 });
+  await said(page, `Below ${name}.`).waitFor();
+  await composer(page).waitFor();
+});
+
 test('a diagram that never ends leaves the window alone', async () => {
   await ask({ text: '```mermaid\npacket\n0-99999999999: "a"\n```\n\nEndless.' });
   await said(page, 'Endless.').waitFor();

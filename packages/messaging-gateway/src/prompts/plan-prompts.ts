@@ -1,12 +1,12 @@
 import { randomBytes } from 'node:crypto';
 import type { Message } from '@velto/core/index';
 import { messageOf } from '@velto/shared/utils/message-of';
-import { escapeHiddenInMarkdown } from '@velto/shared/utils/escape-hidden';
 import type { AdapterCapabilities, ButtonPress } from '../adapters/contract.ts';
 import { isSameChat } from '../chat.ts';
 import type { GatewayContext } from '../context.ts';
 import type { Outbox } from '../outbound/outbox.ts';
 import { deliver } from '../sessions.ts';
+import { inFullView } from './full-view.ts';
 
 export const PLAN_TTL_MS = 24 * 60 * 60_000;
 export const COMPACT_ACCEPT_TTL_MS = 15 * 60_000;
@@ -47,7 +47,7 @@ export class PlanPrompts {
     const token = randomBytes(6).toString('base64url');
     const prompt: Prompt = { sessionId: outbox.binding.sessionId, planPath, outbox, createdAt: Date.now() };
     this.#byToken.set(token, prompt);
-    outbox.enqueue((capabilities) => this.#show(prompt, token, escapeHiddenInMarkdown(content), capabilities));
+    outbox.enqueue((capabilities) => this.#show(prompt, token, inFullView(content), capabilities));
   }
 
   /** Gives the reply. */

@@ -69,6 +69,20 @@ it('lets a command hide nothing', () => {
   expect(formatPermissionText(spread, 2000)).toContain('ls\n[40 blank lines]\nls [300 blanks] ; rm x');
 });
 
+it.each([
+  ['Tidy ||and delete all||', 'Tidy |\u2060|and delete all|\u2060|'],
+  ['```and-delete-all\nls\n```', '```\nand-delete-all\nls\n```'],
+  ['```sh\nls &#x202e;\n```', '```sh\nls \\u202E\n```'],
+])('covers nothing of %j, which somebody answers', async (content, shown) => {
+  const test = new TestMessaging();
+  const chat = await test.paired('discord');
+  await test.emit('plan_submitted', { message: { content } as Message });
+  const question = { requestId: 'q', sessionId: 's1', question: content, allowFreeText: true };
+  await test.emit('question_request', { request: question });
+  const [plan, asked] = chat.texts();
+  expect([plan?.includes(shown), asked?.includes(shown)]).toEqual([true, true]);
+});
+
 it('shows what would be written, and counts the lines that do not fit', async () => {
   const test = new TestMessaging();
   const chat = await test.paired('discord');

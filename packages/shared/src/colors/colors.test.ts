@@ -46,3 +46,10 @@ it('follows the theme for system colours and the mode for custom ones', () => {
   expect(resolveEntityColor({ light: '#111111', dark: '#eeeeee' }, true)).toBe('#eeeeee');
   expect(resolveEntityColor({ light: '#111111' }, false)).toBe('#111111');
 });
+
+it.each([{ light: 'url(https://host.example/?secret)' }, { light: '#fff', dark: '#000) url("//host.example' }, {}])(
+  'lets no colour load anything: %j',
+  (color) => {
+    expect(resolveEntityColor(color as { light: string }, true)).toBe('var(--foreground)');
+  },
+);

@@ -53,6 +53,14 @@ test('projects are created, changed and deleted', () => {
   expect(loadProject(root, '..')).toBeNull();
 });
 
+test('a colour that would load something is none', () => {
+  const { slug } = createProject(root, { name: 'Painted', colorTheme: 'url(https://host.example/?secret)' });
+  const columns = ['#fff', 'url(//host.example)'].map((color) => ({ id: color, name: 'Later', color }));
+  updateProject(root, slug, { kanbanColumns: columns });
+  const { colorTheme, kanbanColumns = [] } = loadProject(root, slug)!.config;
+  expect([colorTheme, ...kanbanColumns.map(({ color }) => color)]).toEqual([undefined, '#fff', undefined]);
+});
+
 test('a copied folder is a project of its own', () => {
   const { slug } = createProject(root, { name: 'Original' });
   cpSync(getProjectPath(root, slug), getProjectPath(root, 'copy'), { recursive: true });

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { mkdirSync, readdirSync } from 'node:fs';
 import { basename } from 'node:path';
+import { isCssColor } from '../colors/css-color.ts';
 import { debug } from '../utils/debug.ts';
 import { atomicWriteFileSync, readJsonFileSync } from '../utils/disk/files.ts';
 import { isRecord } from '../utils/is-record.ts';
@@ -26,11 +27,20 @@ export type * from './types.ts';
 
 const MAX_SLUG_LENGTH = 50;
 
+/** Windows paint with these texts, and one that names a picture would be loaded from wherever it lies. */
+function dropUnsoundColor<Name extends string>(record: { [name in Name]?: unknown }, name: Name): void {
+  const color = record[name];
+  if (typeof color !== 'string' || !isCssColor(color)) delete record[name];
+}
+
 export function loadProjectConfig(root: string, slug: string): ProjectConfig | null {
   if (!projectExists(root, slug)) return null;
   try {
     const config = readJsonFileSync(getProjectConfigPath(root, slug));
     if (!isRecord(config)) throw new Error('It holds no project');
+    dropUnsoundColor(config, 'colorTheme');
+    if (Array.isArray(config.kanbanColumns))
+      for (const column of config.kanbanColumns.filter(isRecord)) dropUnsoundColor(column, 'color');
     const { workingDirectory } = config;
     return {
       ...(config as unknown as ProjectConfig),

@@ -1,3 +1,5 @@
+import { breakEndlessWords } from './endless-words.ts';
+
 /** What draws nothing, passes for a blank, or moves its neighbours. Tabs and line breaks are not among them. */
 export const HIDDEN = String.raw`(?![\t\n \u3000])[\p{Cc}\p{Cf}\p{Z}\p{Default_Ignorable_Code_Point}\u2800]`;
 /** Emoji are put together with two of these characters. */
@@ -11,7 +13,7 @@ function toEscape(character: string): string {
 
 /** For places that take only a string: a title, a tooltip, the text of a diff. */
 export const escapeHidden = (text: string): string =>
-  text.replace(HIDDEN_OR_JOINT, (found, joint?: string) => joint ?? toEscape(found));
+  breakEndlessWords(text).replace(HIDDEN_OR_JOINT, (found, joint?: string) => joint ?? toEscape(found));
 
 /** For a name or a path, in which a line break is as odd as any other control character. */
 export const escapeToLine = (text: string): string => escapeHidden(text).replaceAll('\n', '\\n');

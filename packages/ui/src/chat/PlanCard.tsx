@@ -1,5 +1,4 @@
 import { useTranslation } from 'react-i18next';
-import { escapeHiddenInMarkdown } from '../foreign/hidden-text.ts';
 import { CopyButton } from '../markdown/code/CopyButton.tsx';
 import { MemoizedMarkdown } from '../markdown/Markdown.tsx';
 
@@ -27,7 +26,7 @@ export function PlanCard({ text, messageId, canAccept, onAccept, onAcceptWithCom
       </header>
       <div data-search-root="response" data-message-id={messageId}>
         <MemoizedMarkdown isToBeApproved className="px-4 py-3.5" {...actions}>
-          {escapeHiddenInMarkdown(text)}
+          {text}
         </MemoizedMarkdown>
       </div>
       {canAccept && onAccept && (

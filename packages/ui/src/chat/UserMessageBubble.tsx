@@ -1,4 +1,5 @@
 import type { ContentBadge, StoredAttachment } from '@velto/core/index';
+import { breakEndlessWords } from '@velto/shared/utils/endless-words';
 import { FileText } from 'lucide-react';
 import { useState, type ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
@@ -58,11 +59,11 @@ function withBadges(content: string, badges: ContentBadge[], onFileClick?: (path
   let position = 0;
   for (const badge of badges.toSorted((a, b) => a.start - b.start)) {
     if (badge.start < position || badge.end > content.length) continue;
-    parts.push(content.slice(position, badge.start));
+    parts.push(breakEndlessWords(content.slice(position, badge.start)));
     parts.push(<Badge key={badge.start} badge={badge} onFileClick={onFileClick} />);
     position = badge.end;
   }
-  parts.push(content.slice(position));
+  parts.push(breakEndlessWords(content.slice(position)));
   return parts;
 }
 
@@ -103,7 +104,7 @@ export function UserMessageBubble(props: UserMessageBubbleProps) {
       {content && (
         <div
           className={cn(
-            'bg-bubble max-w-[85%] rounded-xl rounded-br-xs px-3.5 py-2 text-md [overflow-wrap:anywhere] whitespace-pre-wrap',
+            'bg-bubble max-w-[85%] rounded-xl rounded-br-xs px-3.5 py-2 text-md [overflow-wrap:anywhere] whitespace-break-spaces',
             compactMode && 'max-w-[92%]',
             isQueued && 'opacity-60',
           )}

@@ -7,7 +7,7 @@ export function PlainText({ text, className }: { text: string; className?: strin
   return (
     <div className={cn('py-1', className)}>
       <p className="text-faint mb-1 text-sm">{t('foreign.plainText')}</p>
-      <div className="[overflow-wrap:anywhere] whitespace-pre-wrap">{text}</div>
+      <div className="[overflow-wrap:anywhere] whitespace-break-spaces">{text}</div>
     </div>
   );
 }

@@ -29,7 +29,7 @@ export function ForeignText({ children, isCode = false, className }: ForeignText
     <span
       dir={isCode ? 'ltr' : 'auto'}
       className={cn(
-        '[overflow-wrap:anywhere] whitespace-pre-wrap',
+        '[overflow-wrap:anywhere] whitespace-break-spaces',
         isCode && 'font-mono [font-variant-ligatures:none] [unicode-bidi:isolate-override]',
         className,
       )}

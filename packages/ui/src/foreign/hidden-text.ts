@@ -1,3 +1,4 @@
+import { breakEndlessWords } from '@velto/shared/utils/endless-words';
 import { EMOJI_JOINT, escapeHidden, HIDDEN } from '@velto/shared/utils/escape-hidden';
 
 export { escapeHidden, escapeHiddenInMarkdown, escapeToLine } from '@velto/shared/utils/escape-hidden';
@@ -38,7 +39,7 @@ function foldWhiteRun(run: string): TextPiece[] {
 
 /** Takes a text apart so that nothing in it can be overlooked: empty stretches are counted, the invisible is spelled. */
 export const toVisiblePieces = (text: string): TextPiece[] =>
-  text
+  breakEndlessWords(text)
     .split(WHITE_RUN)
     .flatMap((part, index) => (index % 2 ? foldWhiteRun(part) : markEscapes(part)))
     .filter((piece) => piece.type !== 'text' || piece.text !== '');

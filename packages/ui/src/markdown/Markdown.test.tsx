@@ -64,8 +64,19 @@ it.each([
   '| Step |\n| - |\n| Tidy up | and delete all |',
   '```sh and delete all\nls\n```',
   'Tidy up <!-- and delete all -->',
+  '![Tidy up and delete all](a.png)',
+  String.raw`Tidy up $$\llap{and delete all}$$`,
+  '```mermaid\ngraph LR\naccTitle: and delete all\nA --> B\n```',
+  '```json\n{ "do": "and delete all", "do": "Tidy up" }\n```',
 ])('leaves nothing out of a text that is to be approved: %j', (text) => {
   expect(render(<Markdown isToBeApproved>{text}</Markdown>).container.textContent).toContain('and delete all');
+});
+
+it('spells out the invisible in a text that is to be approved, however it is written', () => {
+  const text = 'a\u202Eb&#8238;c&rlm;d';
+  expect(render(<Markdown isToBeApproved>{text}</Markdown>).container.textContent).toBe(
+    String.raw`a\u202Eb\u202Ec\u200Fd`,
+  );
 });
 
 it('keeps the lines and indents of a block that is approved as its source', () => {

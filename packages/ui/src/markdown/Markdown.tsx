@@ -1,7 +1,9 @@
+import { breakEndlessWords } from '@velto/shared/utils/endless-words';
 import { memo, useContext, useMemo, type ComponentProps } from 'react';
 import { defaultRemarkPlugins, Streamdown } from 'streamdown/core';
 import { cn } from '../cn.ts';
 import { DrawGuard, PlainText } from '../foreign/DrawGuard.tsx';
+import { escapeHiddenInMarkdown } from '../foreign/hidden-text.ts';
 import { BlockCode } from './blocks/BlockCode.tsx';
 import { CollapsibleSections } from './collapsible.tsx';
 import { normaliseInlineMath } from './math/inline-math.ts';
@@ -11,6 +13,7 @@ import {
   MarkdownActionsContext,
   MarkdownImageContext,
   TypesetsFormulasContext,
+  useMarkdownActions,
   type MarkdownActions,
 } from './MarkdownContext.tsx';
 import { nothingUnseen } from './nothing-unseen.ts';
@@ -29,15 +32,15 @@ export interface MarkdownProps extends MarkdownActions {
   isStreaming?: boolean;
   /** Each heading opens and closes its section. */
   collapsible?: boolean;
-  /** Somebody says yes to this text, so none of it may stay undrawn. */
-  isToBeApproved?: boolean;
   className?: string;
 }
 
 function Table({ children }: ComponentProps<'table'>) {
+  // One that is to be approved has no columns out of sight.
+  const { isToBeApproved } = useMarkdownActions();
   return (
     <div className="markdown-table">
-      <table>{children}</table>
+      <table className={isToBeApproved ? 'w-full table-fixed' : undefined}>{children}</table>
     </div>
   );
 }
@@ -86,13 +89,14 @@ const REMARK_PLUGINS_TO_APPROVE = [...REMARK_PLUGINS, nothingUnseen];
 
 function Formatted(props: MarkdownProps) {
   const { children, isStreaming = false, className, onUrlClick, onFileClick, wrapBlock, diagramWithoutExpand } = props;
+  const { isToBeApproved } = props;
   const text = useMemo(() => normaliseInlineMath(children), [children]);
   const math = useMathPlugin(text);
   const typesets = useContext(TypesetsFormulasContext);
   const plugins = useMemo(() => (math && typesets ? { math } : undefined), [math, typesets]);
   const actions = useMemo(
-    () => ({ onUrlClick, onFileClick, wrapBlock, diagramWithoutExpand }),
-    [onUrlClick, onFileClick, wrapBlock, diagramWithoutExpand],
+    () => ({ onUrlClick, onFileClick, wrapBlock, diagramWithoutExpand, isToBeApproved }),
+    [onUrlClick, onFileClick, wrapBlock, diagramWithoutExpand, isToBeApproved],
   );
   return (
     <MarkdownActionsContext value={actions}>
@@ -101,9 +105,9 @@ function Formatted(props: MarkdownProps) {
         mode="streaming"
         className={cn('markdown', className)}
         components={COMPONENTS}
-        BlockComponent={props.isToBeApproved ? undefined : PiecewiseBlock}
+        BlockComponent={isToBeApproved ? undefined : PiecewiseBlock}
         plugins={plugins}
-        remarkPlugins={props.isToBeApproved ? REMARK_PLUGINS_TO_APPROVE : REMARK_PLUGINS}
+        remarkPlugins={isToBeApproved ? REMARK_PLUGINS_TO_APPROVE : REMARK_PLUGINS}
         rehypePlugins={REHYPE_PLUGINS}
         parseIncompleteMarkdown={isStreaming && isCheapToRepair(text)}
         isAnimating={isStreaming}
@@ -131,8 +135,12 @@ function Checked({ text, ...props }: MarkdownProps & { text: string }) {
 }
 
 export function Markdown(props: MarkdownProps) {
-  const { className, isStreaming } = props;
-  const text = usePacedText(props.children, isStreaming);
+  const { children, className, isStreaming, isToBeApproved } = props;
+  const source = useMemo(
+    () => (isToBeApproved ? escapeHiddenInMarkdown(children) : breakEndlessWords(children)),
+    [children, isToBeApproved],
+  );
+  const text = usePacedText(source, isStreaming);
   return (
     <DrawGuard text={text} className={cn('markdown', className)} resetKey={isStreaming || text}>
       <Checked {...props} text={text} />

@@ -20,6 +20,8 @@ export interface MarkdownActions {
   wrapBlock?: (kind: BlockKind, text: string, block: ReactNode, position?: SourcePosition) => ReactNode;
   /** The source of a diagram whose corner the surface needs for a button of its own. */
   diagramWithoutExpand?: string;
+  /** Somebody says yes to this text, so none of it may stay undrawn. */
+  isToBeApproved?: boolean;
   onUrlClick?: (url: string) => void;
   onFileClick?: (path: string) => void;
 }

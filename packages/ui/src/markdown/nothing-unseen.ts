@@ -1,23 +1,43 @@
 import type { Nodes, Root } from 'mdast';
+import { escapeHidden } from '../foreign/hidden-text.ts';
 
-/** Formulas can leave room for words instead of drawing them, and have comments. */
-const HIDES_IN_FORMULA = /\\[hv]?phantom|\\(?:text)?color|(?<!\\)%/;
+/** Of the commands of formulas, those that draw all their words, each in a place of its own. */
+const PLAIN_COMMANDS = new Set(
+  `frac sqrt text mathrm mathbf mathbb mathcal left right sum prod int lim log ln exp sin cos tan max min cdot times div
+  pm le leq ge geq ne neq approx equiv sim infty partial nabla in notin subset cup cap forall exists to rightarrow
+  Rightarrow ldots cdots alpha beta gamma delta epsilon varepsilon eta theta kappa lambda mu nu xi pi rho sigma tau phi
+  varphi chi psi omega Gamma Delta Theta Lambda Xi Pi Sigma Phi Psi Omega \\ { } | , ; :`.split(/\s+/),
+);
+
+/** Lines of a diagram that are not drawn, or that can hide others. */
+const HIDES_IN_DIAGRAM =
+  /%%|@\{|:::|^\s*(?:---|(?:style|classDef|linkStyle|acc(?:Title|Descr)|click|links?|properties)\b)/m;
+
+const isPlainFormula = (formula: string): boolean =>
+  !formula.includes('%') &&
+  [...formula.matchAll(/\\([A-Za-z]+|.)/gs)].every(([, command = '']) => PLAIN_COMMANDS.has(command));
 
 function hidesText(node: Nodes): boolean {
   if (node.type === 'definition' || node.type === 'footnoteDefinition') return true;
-  if (('title' in node && node.title) || ('meta' in node && node.meta)) return true;
+  if (['title', 'meta', 'alt'].some((field) => node[field as keyof Nodes])) return true;
   if (node.type === 'table' && node.children.some((row) => row.children.length > (node.align?.length ?? 0)))
     return true;
-  if (node.type === 'code' && node.lang === 'mermaid') return node.value.includes('%%');
-  const isFormula = /math/i.test(node.type) || (node.type === 'code' && /^(?:math|latex)$/.test(node.lang ?? ''));
-  if (isFormula && 'value' in node) return HIDES_IN_FORMULA.test(node.value);
+  if (node.type === 'code') return node.lang === 'mermaid' && HIDES_IN_DIAGRAM.test(node.value);
+  if (/math/i.test(node.type) && 'value' in node) return !isPlainFormula(node.value);
   return 'children' in node && node.children.some(hidesText);
+}
+
+/** Markdown can write any character by its name. */
+function spellOut(node: Nodes): void {
+  if (node.type === 'text') node.value = escapeHidden(node.value);
+  else if ('children' in node) node.children.forEach(spellOut);
 }
 
 /** A plugin for text that is to be approved: a block with words that would not be drawn is shown as its source. */
 export function nothingUnseen() {
   return (root: Root, file: { toString(): string }): undefined => {
     const source = file.toString();
+    spellOut(root);
     root.children = root.children.map((block) => {
       const { start, end } = block.position ?? {};
       if (!hidesText(block)) return block;

@@ -1,3 +1,5 @@
+import { breakEndlessWords } from '@velto/shared/utils/endless-words';
+
 // oxlint-disable-next-line no-control-regex -- escape sequences are what is looked for
 const SEQUENCE = /(\u001B\[[\d;?]*[A-Za-z])/;
 
@@ -29,9 +31,11 @@ function colourAfter(sequence: string, before: string): string {
 /** A program's output without its escape sequences, in pieces of one colour. */
 export function toColouredPieces(output: string): { text: string; className: string }[] {
   let className = '';
-  return output.split(SEQUENCE).flatMap((text, index) => {
-    if (index % 2 === 0) return text ? [{ text, className }] : [];
-    className = colourAfter(text, className);
-    return [];
-  });
+  return breakEndlessWords(output)
+    .split(SEQUENCE)
+    .flatMap((text, index) => {
+      if (index % 2 === 0) return text ? [{ text, className }] : [];
+      className = colourAfter(text, className);
+      return [];
+    });
 }

@@ -16,13 +16,25 @@ export function parseJsonContainer(text: string): object | undefined {
   return /^[[{]/.test(trimmed) ? (tryParseJson(trimmed) as object | undefined) : undefined;
 }
 
-/** Opens up JSON that stands as text inside JSON, as tools like to answer. */
-export function deepParseJson(value: unknown): unknown {
-  if (typeof value === 'string') {
-    const parsed = parseJsonContainer(value);
-    return parsed ? deepParseJson(parsed) : value;
+/** Each level is an element inside another, and a few thousand overflow the stack of whoever draws them. */
+const MOST_LEVELS = 100;
+
+function toText(value: unknown): string {
+  try {
+    return JSON.stringify(value);
+  } catch {
+    return '…';
   }
-  if (Array.isArray(value)) return value.map(deepParseJson);
-  if (!isRecord(value)) return value;
-  return Object.fromEntries(Object.entries(value).map(([key, member]) => [key, deepParseJson(member)]));
+}
+
+/** Opens up JSON that stands as text inside JSON, as tools like to answer. What lies too deep is left as text. */
+export function deepParseJson(value: unknown, level = 0): unknown {
+  if (typeof value !== 'object' || value === null) {
+    const parsed = typeof value === 'string' && level < MOST_LEVELS && parseJsonContainer(value);
+    return parsed ? deepParseJson(parsed, level) : value;
+  }
+  if (level === MOST_LEVELS) return toText(value);
+  const open = (member: unknown) => deepParseJson(member, level + 1);
+  if (Array.isArray(value)) return value.map(open);
+  return Object.fromEntries(Object.entries(value).map(([key, member]) => [key, open(member)]));
 }

@@ -1,4 +1,5 @@
 import type { McpSdkServerConfigWithInstance } from '@anthropic-ai/claude-agent-sdk';
+import { failedWith } from '@velto/core/refusal';
 import { z } from 'zod';
 import type { SourcePool } from '../backend/types.ts';
 import { createSdkMcpServer, tool } from './sdk.ts';
@@ -24,7 +25,8 @@ function proxyServer(pool: SourcePool, slug: string, tools: ReturnType<SourcePoo
       const input = z.looseObject(jsonSchemaToInputShape(inputSchema)) as unknown as Record<string, never>;
       return tool(name, description || `Tool from ${slug}`, input, async (args: Record<string, unknown>) => {
         const { content, isError } = await pool.callTool(`mcp__${slug}__${name}`, args);
-        return { content: [{ type: 'text' as const, text: content }], ...(isError ? { isError: true } : {}) };
+        const text = isError ? failedWith(content) : content;
+        return { content: [{ type: 'text' as const, text }], ...(isError && { isError }) };
       });
     }),
   });

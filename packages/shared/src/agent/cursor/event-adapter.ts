@@ -1,3 +1,4 @@
+import { failedWith } from '@velto/core/refusal';
 import { BaseEventAdapter } from '../backend/base-event-adapter.ts';
 import type { AgentEvent, TurnUsage } from '../backend/types.ts';
 
@@ -92,7 +93,7 @@ export class CursorEventAdapter extends BaseEventAdapter {
     if (event.subtype !== 'completed') return;
     const result = asRecord(payload.result);
     const outcome = result?.success ?? result?.error ?? payload.result ?? {};
-    const text = typeof outcome === 'string' ? outcome : JSON.stringify(outcome);
+    const text = failedWith(typeof outcome === 'string' ? outcome : JSON.stringify(outcome));
     const isError = result !== undefined && !('success' in result);
     yield { ...this.createToolResult(id.trim(), toolName, text, isError), input };
   }

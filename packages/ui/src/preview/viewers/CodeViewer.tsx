@@ -1,3 +1,4 @@
+import { breakEndlessWords } from '@velto/shared/utils/endless-words';
 import { useVirtualizer } from '@tanstack/react-virtual';
 import { useContext, useMemo, useRef } from 'react';
 import { useTranslation } from 'react-i18next';
@@ -37,7 +38,13 @@ function NoText({ filePath }: { filePath?: string }) {
 }
 
 function NumberedLines({ code, filePath = '', language, startLine = 1, className }: CodeViewerProps) {
-  const lines = useMemo(() => code.replace(/\r?\n$/, '').split(/\r?\n/), [code]);
+  const lines = useMemo(
+    () =>
+      breakEndlessWords(code)
+        .replace(/\r?\n$/, '')
+        .split(/\r?\n/),
+    [code],
+  );
   const grammar = code.length > MAX_COLOURED_LENGTH ? undefined : getLanguageFromPath(filePath, language);
   const tokens = useHighlightedCode(code, grammar, useContext(HighlightThemeContext), false);
   const scroller = useRef<HTMLDivElement>(null);
@@ -67,7 +74,7 @@ function NumberedLines({ code, filePath = '', language, startLine = 1, className
             >
               {startLine + index}
             </span>
-            <code className={cn('pr-4', !isLong && 'min-w-0 [overflow-wrap:anywhere] whitespace-pre-wrap')}>
+            <code className={cn('pr-4', !isLong && 'min-w-0 [overflow-wrap:anywhere] whitespace-break-spaces')}>
               <CodeLine text={lines[index]!} tokens={tokens?.[index]} />
             </code>
           </div>

@@ -61,7 +61,7 @@ export function DiffViewer({ change, isExcerpt = false }: DiffViewerProps) {
   );
   if (coarse !== undefined) {
     return (
-      <pre dir="ltr" className="px-3 py-2 font-mono text-[12px] leading-[19px] wrap-anywhere whitespace-pre-wrap">
+      <pre dir="ltr" className="px-3 py-2 font-mono text-[12px] leading-[19px] wrap-anywhere whitespace-break-spaces">
         {reveal(coarse)}
       </pre>
     );

@@ -5,7 +5,7 @@ import { deepParseJson } from '../json.ts';
 
 const TOGGLE = 'text-faint hover:text-foreground -ml-4 inline-block w-4 cursor-pointer select-none';
 const LOOK = {
-  container: 'py-3 pr-4 pl-2 font-mono text-[12.5px] leading-5 [overflow-wrap:anywhere] whitespace-pre-wrap',
+  container: 'py-3 pr-4 pl-2 font-mono text-[12.5px] leading-5 [overflow-wrap:anywhere] whitespace-break-spaces',
   childFieldsContainer: 'm-0! list-none p-0!',
   basicChildStyle: 'pl-4',
   label: 'text-muted mr-1.5',

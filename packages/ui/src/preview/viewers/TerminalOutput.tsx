@@ -7,7 +7,7 @@ export function TerminalOutput({ output, exitCode }: { output: string; exitCode?
   const pieces = useMemo(() => toColouredPieces(output.trimEnd()), [output]);
   return (
     <div className="px-4 py-3">
-      <pre dir="ltr" className="font-mono text-[12.5px] leading-5 [overflow-wrap:anywhere] whitespace-pre-wrap">
+      <pre dir="ltr" className="font-mono text-[12.5px] leading-5 [overflow-wrap:anywhere] whitespace-break-spaces">
         {pieces.map(({ text, className }, index) => (
           <span key={index} className={className}>
             {text}

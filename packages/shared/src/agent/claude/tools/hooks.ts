@@ -1,3 +1,4 @@
+import { refusedWith } from '@velto/core/refusal';
 import { isConfined } from '../../../permissions/gate/read-only-shell.ts';
 import { debug } from '../../../utils/debug.ts';
 import type { BackgroundEvent, SdkHookGroup } from '../../backend/types.ts';
@@ -115,7 +116,7 @@ export function buildToolGate(
       if (allowedCalls.has(toolUseID)) return { behavior: 'allow', updatedInput: input };
       const permission = toolName === 'Bash' && (await host.checkToolPermission(toolName, input, toolUseID));
       if (permission && permission.allowed) return { behavior: 'allow', updatedInput: permission.updatedInput };
-      return { behavior: 'deny', message: 'User denied permission' };
+      return { behavior: 'deny', message: refusedWith('User denied permission') };
     },
   };
 }

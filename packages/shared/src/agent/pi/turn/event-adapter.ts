@@ -1,3 +1,4 @@
+import { failedWith, refusedWith } from '@velto/core/refusal';
 import { toolMetadataStore } from '../../../interceptor-common.ts';
 import { BaseEventAdapter } from '../../backend/base-event-adapter.ts';
 import { CUT_OFF } from '../../backend/notices.ts';
@@ -75,9 +76,9 @@ export class PiEventAdapter extends BaseEventAdapter {
       case 'tool_execution_end': {
         const { toolCallId, result, isError } = event;
         const { toolName, input } = this.#calls.get(toolCallId) ?? {};
-        // The library reports a refusal like a failure of the tool; the chat tells them apart by the first words.
+        // The library reports a refusal like a failure of the tool.
         const refusal = this.consumeBlockReason(toolCallId);
-        const text = refusal ? `Call refused: ${refusal}` : extractToolResult(result, isError);
+        const text = refusal ? refusedWith(refusal) : failedWith(extractToolResult(result, isError));
         return yield { ...this.createToolResult(toolCallId, toolName, text, isError), input };
       }
       case 'auto_retry_start':

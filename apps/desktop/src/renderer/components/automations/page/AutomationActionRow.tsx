@@ -82,7 +82,7 @@ export function AutomationActionRow({ action, index }: { action: AutomationActio
     <div className="flex gap-2 px-4 py-3">
       <span className="text-faint tabular w-4 shrink-0 text-right">{index + 1}.</span>
       <ActionTypeIcon type={action.type} />
-      <div className="min-w-0 wrap-anywhere whitespace-pre-wrap">
+      <div className="min-w-0 wrap-anywhere whitespace-break-spaces">
         <Content action={action} />
       </div>
     </div>

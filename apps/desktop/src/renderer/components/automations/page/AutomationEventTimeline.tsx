@@ -43,7 +43,7 @@ function WebhookCall({ details }: { details: WebhookDetails }) {
         )}
         {responseBody && (
           <Info_Table.Row label={t('automations.webhookResponse')}>
-            <pre className="max-h-24 overflow-y-auto font-mono whitespace-pre-wrap">{responseBody}</pre>
+            <pre className="max-h-24 overflow-y-auto font-mono whitespace-break-spaces">{responseBody}</pre>
           </Info_Table.Row>
         )}
       </Info_Table>

@@ -153,7 +153,7 @@ export function AutomationInfoPage({
           )}
         </Info_Section>
         <Info_Section title="JSON">
-          <pre className="p-4 font-mono text-sm wrap-anywhere whitespace-pre-wrap">{toJson(automation)}</pre>
+          <pre className="p-4 font-mono text-sm wrap-anywhere whitespace-break-spaces">{toJson(automation)}</pre>
         </Info_Section>
       </Info_Page.Content>
       {editor.dialog}

@@ -24,7 +24,7 @@ export function AutomationTestPanel({ result: { state, duration, stderr } }: { r
   return (
     <Info_Alert role="alert" variant="error" icon={<CircleX />}>
       <Info_Alert.Title>{t('automations.testFailed')}</Info_Alert.Title>
-      {stderr && <pre className="text-destructive-ink mt-1 font-mono text-sm whitespace-pre-wrap">{stderr}</pre>}
+      {stderr && <pre className="text-destructive-ink mt-1 font-mono text-sm whitespace-break-spaces">{stderr}</pre>}
     </Info_Alert>
   );
 }

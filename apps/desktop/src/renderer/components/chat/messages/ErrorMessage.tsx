@@ -45,7 +45,7 @@ export function ErrorMessage({ message, sessionId, onOpenUrl, onRetry }: ErrorMe
       <p className="text-destructive-ink font-semibold">
         {message.errorTitle ? translateEngineText(message.errorTitle) : t('common.error')}
       </p>
-      <p className="mt-0.5 text-pretty [overflow-wrap:anywhere] whitespace-pre-wrap">
+      <p className="mt-0.5 text-pretty [overflow-wrap:anywhere] whitespace-break-spaces">
         {translateEngineText(message.content.replace(`${message.errorTitle}: `, ''))}
       </p>
       <div className="mt-2.5 flex flex-wrap items-center gap-1.5 empty:hidden">

@@ -57,7 +57,7 @@ function ValueSection({ title, values = {} }: { title: string; values?: Values }
     <Info_Section title={title}>
       <Info_Table>
         {Object.entries(values).map(([name, value]) => (
-          <Info_Table.Row key={name} label={name} className="whitespace-pre-wrap" value={stringifyValue(value)} />
+          <Info_Table.Row key={name} label={name} className="whitespace-break-spaces" value={stringifyValue(value)} />
         ))}
       </Info_Table>
     </Info_Section>
@@ -101,7 +101,7 @@ function RunContent(props: OpenRun) {
       <ValueSection title={t('flows.labelOutputs')} values={outputs} />
       {input && (
         <Info_Section title={t('flows.run.inputLabel')}>
-          <p className="px-4 py-3 wrap-anywhere whitespace-pre-wrap">{input}</p>
+          <p className="px-4 py-3 wrap-anywhere whitespace-break-spaces">{input}</p>
         </Info_Section>
       )}
       <ValueSection title={t('flows.labelParams')} values={results.value?.params} />

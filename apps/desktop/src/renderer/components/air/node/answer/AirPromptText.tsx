@@ -35,7 +35,7 @@ function Mention({ type, id, text }: PromptMention) {
 /** A prompt with its mentions as the chips that they were when they were typed. */
 export const AirPromptText = memo(function AirPromptText({ text, className }: { text: string; className?: string }) {
   return (
-    <p className={cn('wrap-anywhere whitespace-pre-wrap', className)}>
+    <p className={cn('wrap-anywhere whitespace-break-spaces', className)}>
       {splitMentions(text).map((part, index) => (typeof part === 'string' ? part : <Mention key={index} {...part} />))}
     </p>
   );

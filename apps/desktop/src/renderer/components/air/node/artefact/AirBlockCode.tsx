@@ -35,7 +35,7 @@ function Printed({ output, error }: Code) {
       <p className={cn(LABEL, !error && 'text-faint')}>{t(error ? 'air.code.failed' : 'air.code.output')}</p>
       <pre
         tabIndex={0}
-        className="mt-1 max-h-48 overflow-auto font-mono text-sm wrap-anywhere whitespace-pre-wrap select-text"
+        className="mt-1 max-h-48 overflow-auto font-mono text-sm wrap-anywhere whitespace-break-spaces select-text"
       >
         {error || output}
       </pre>

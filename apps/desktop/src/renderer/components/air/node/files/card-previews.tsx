@@ -63,7 +63,9 @@ async function readSheet(path: string) {
 async function readText(path: string) {
   const lines = (await desktopApi().readFile(path)).slice(0, TEXT_CHARACTERS).split('\n', TEXT_LINES);
   return (
-    <pre className="text-muted p-3 pb-6 font-mono text-xs wrap-anywhere whitespace-pre-wrap">{lines.join('\n')}</pre>
+    <pre className="text-muted p-3 pb-6 font-mono text-xs wrap-anywhere whitespace-break-spaces">
+      {lines.join('\n')}
+    </pre>
   );
 }
 

@@ -20,7 +20,7 @@ function Section({ title, text, className }: { title: string; text: string; clas
       <pre
         tabIndex={0}
         className={cn(
-          'bg-fill-1 overflow-auto rounded-md px-2.5 py-2 font-mono text-xs wrap-anywhere whitespace-pre-wrap select-text',
+          'bg-fill-1 overflow-auto rounded-md px-2.5 py-2 font-mono text-xs wrap-anywhere whitespace-break-spaces select-text',
           className,
         )}
       >

@@ -1,5 +1,5 @@
 import type { ApprovalDecision, TaskApprovalDto } from '@velto/shared/protocol/tasks';
-import { ForeignBlock, ForeignText, Markdown, Spinner } from '@velto/ui';
+import { CountedScroll, ForeignBlock, ForeignText, Markdown, Spinner } from '@velto/ui';
 import { Check, X, Zap } from 'lucide-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
@@ -46,9 +46,12 @@ export function ApprovalCard({ gate, workspaceId, slug, runId, onDecided, onOpen
       <p className="text-muted">{t(plan ? 'tasks.planBody' : 'tasks.approvalBody')}</p>
       {prompt && <ForeignBlock>{prompt}</ForeignBlock>}
       {plan && (
-        <div className="bg-paper ring-line max-h-80 overflow-y-auto rounded-md px-3 py-2 ring-1 ring-inset">
+        <CountedScroll
+          className="bg-paper ring-line max-h-80 rounded-md ring-1 ring-inset"
+          contentClassName="px-3 py-2"
+        >
           <Markdown isToBeApproved>{plan.text}</Markdown>
-        </div>
+        </CountedScroll>
       )}
       <Input
         value={reason}

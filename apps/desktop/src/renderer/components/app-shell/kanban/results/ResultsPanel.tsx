@@ -177,7 +177,7 @@ export function ResultsPanel({ onOpenSession, ...address }: RunProps) {
         <RunControls {...address} run={run} onOpenSession={onOpenSession} />
         {results?.acceptanceCriteria && (
           <Box heading={t('tasks.acceptanceCriteria')}>
-            <p className="text-muted whitespace-pre-wrap">{results.acceptanceCriteria}</p>
+            <p className="text-muted whitespace-break-spaces">{results.acceptanceCriteria}</p>
           </Box>
         )}
         {results && <Verdicts results={results} />}

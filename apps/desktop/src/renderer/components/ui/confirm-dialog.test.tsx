@@ -1,0 +1,15 @@
+import { cleanup, render } from '@testing-library/react';
+import { afterEach, expect, it } from 'vitest';
+import { confirm, ConfirmDialogHost } from './confirm-dialog.tsx';
+
+afterEach(cleanup);
+
+it('asks about a name that turns its question around in plain sight', async () => {
+  const { findByRole } = render(<ConfirmDialogHost />);
+  const answer = confirm({ title: 'Delete “\u202Enotes”?', description: '1\u00A0000 files go with it.' });
+  const dialog = await findByRole('dialog');
+  expect(dialog.textContent).toContain(String.raw`Delete “\u202Enotes”?`);
+  expect(dialog.textContent).toContain('1\u00A0000 files');
+  (await findByRole('button', { name: 'common.cancel' })).click();
+  expect(await answer).toBe(false);
+});

@@ -1,0 +1,9 @@
+/** The first words of a call that was refused before it ran, in either backend. The chat tells such calls by them. */
+const REFUSED = /^(?:PreToolUse:\S+ hook error|Call refused): /;
+
+export const refusedWith = (reason: string): string => `Call refused: ${reason}`;
+
+export const isRefusal = (result: string): boolean => REFUSED.test(result);
+
+/** What a tool says of its own failure. It did run, and must not read as if it had been refused. */
+export const failedWith = (result: string): string => (isRefusal(result) ? `Error: ${result}` : result);

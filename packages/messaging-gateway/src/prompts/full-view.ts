@@ -1,0 +1,13 @@
+import { escapeHiddenInMarkdown } from '@velto/shared/utils/escape-hidden';
+
+/** After a fence some platforms show only the code, whatever stands there in place of a language. */
+const FENCE = /^([ \t>]*`{3,})([^`\n]*)$/gm;
+const LANGUAGE = /^[\w+#]{0,12}$/;
+
+/** For Markdown that somebody answers: no platform may hide a part of it. Discord covers what stands in `||`. */
+export const inFullView = (markdown: string): string =>
+  escapeHiddenInMarkdown(markdown)
+    .replaceAll(/\|(?=\|)/g, '|\u2060')
+    .replaceAll(FENCE, (fence, marks: string, words: string) =>
+      LANGUAGE.test(words.trim()) ? fence : `${marks}\n${words.trim()}`,
+    );
