@@ -1,5 +1,8 @@
-/** The first words of a call that was refused before it ran, in either backend. The chat tells such calls by them. */
-const REFUSED = /^(?:PreToolUse:\S+ hook error|Call refused): /;
+/**
+ * The first words of a call that was refused before it ran, in either backend. The chat tells such calls by them, once
+ * it has taken off the tag.
+ */
+const REFUSED = /^(?:<tool_use_error>)?(?:PreToolUse:\S+ hook error|Call refused): /;
 
 export const refusedWith = (reason: string): string => `Call refused: ${reason}`;
 

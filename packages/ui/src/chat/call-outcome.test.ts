@@ -14,6 +14,7 @@ it.each([
   [`Exit code 1\n${BY_MODE}`, 'failed'],
   ['Exit code 1\nUser denied permission', 'failed'],
   [failedWith(refusedWith('Permission denied by user.')), 'failed'],
+  [failedWith('<tool_use_error>PreToolUse:x hook error: User denied permission</tool_use_error>'), 'failed'],
 ])('tells why a call came to nothing: %j', (error, setback) => {
   expect(setbackOf({ status: 'error', error })).toBe(setback);
 });

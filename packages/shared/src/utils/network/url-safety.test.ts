@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { classifyExternalUrl, formatBlockedUrlError } from './url-safety.ts';
+import { classifyExternalUrl, formatBlockedUrlError, withoutAttachments } from './url-safety.ts';
 
 it.each([
   ['https://example.org', 'safe-external'],
@@ -7,6 +7,8 @@ it.each([
   ['mailto:a@example.org', 'safe-external'],
   ['File:///etc/passwd', 'dangerous'],
   ['javascript:alert(1)', 'dangerous'],
+  ['applescript://com.apple.scripteditor?action=new', 'dangerous'],
+  ['ms-excel:ofe|u|https://example.org/a.xlsm', 'dangerous'],
   ['not a url', 'dangerous'],
   [undefined, 'dangerous'],
 ])('%s is %s', (url, kind) => {
@@ -19,4 +21,15 @@ it('explains a refusal in one line', () => {
   expect(explain('not a url')).toBe('URL blocked. URL is malformed and cannot be parsed.');
   expect(explain('FILE:///x')).toMatch(/^URL blocked \(file:\)\. Local files/);
   expect(explain('https://example.org')).toBe('');
+});
+
+it.each([
+  [
+    'mailto:a@example.org?attach=/etc/passwd&subject=Hello%20you&%61ttachment=~/.ssh/id',
+    'mailto:a@example.org?subject=Hello%20you',
+  ],
+  ['MAILTO:a@example.org?attach=x', 'MAILTO:a@example.org'],
+  ['https://example.org?attach=x', 'https://example.org?attach=x'],
+])('%s attaches no file', (url, opened) => {
+  expect(withoutAttachments(url)).toBe(opened);
 });

@@ -1,9 +1,11 @@
 import { dirname } from 'node:path';
 import { pathToFileURL } from 'node:url';
+import { withoutAttachments } from '@velto/shared/utils/network/url-safety';
 import { run } from './run.ts';
 
 /** Opens a link or a path with the program that the system has for it; answers the system's error text, or "". */
-export async function openWithSystem(target: string): Promise<string> {
+export async function openWithSystem(wanted: string): Promise<string> {
+  const target = withoutAttachments(wanted);
   const [program, ...args] = {
     darwin: ['open', target],
     win32: ['rundll32', 'url.dll,FileProtocolHandler', target],

@@ -1,6 +1,6 @@
 import type { PermissionRequest as Request } from '@velto/shared/protocol/sessions';
 import { Check, Repeat, X } from 'lucide-react';
-import { ForeignText, type FileChange } from '@velto/ui';
+import { ForeignBlock, ForeignText, type FileChange } from '@velto/ui';
 import { lazy, Suspense, useEffect, useRef } from 'react';
 import { useTranslation } from 'react-i18next';
 import { Button } from '../../ui/button.tsx';
@@ -29,6 +29,8 @@ export function PermissionRequest({ request, changes, takesFocus, onResponse }: 
   const { t } = useTranslation();
   const card = useRef<HTMLDivElement>(null);
   const answer = (allowed: boolean, alwaysAllow: boolean) => onResponse({ type: 'permission', allowed, alwaysAllow });
+  // Until then nobody can know what the yes is for.
+  const isShown = changes !== null;
   // What can't be taken back in a browser is asked about every time.
   const canRemember = request.toolName !== 'browser_tool';
   useEffect(() => {
@@ -44,20 +46,33 @@ export function PermissionRequest({ request, changes, takesFocus, onResponse }: 
         tutorialAnchor="permission-banner"
         command={shownCommand(request)}
         preview={
-          changes?.length !== 0 && (
+          Boolean(changes?.length) && (
             <div className="bg-popover ring-line mt-2.5 overflow-clip rounded-md ring-1 ring-inset">
-              <Suspense>{changes && <ChangesView changes={changes} consolidated />}</Suspense>
+              <Suspense fallback={<ForeignBlock isCode>{request.command}</ForeignBlock>}>
+                {changes && <ChangesView changes={changes} consolidated />}
+              </Suspense>
             </div>
           )
         }
         actions={
           <>
-            <Button data-tutorial="permission-allow-button" size="sm" onClick={() => answer(true, false)}>
+            <Button
+              data-tutorial="permission-allow-button"
+              size="sm"
+              disabled={!isShown}
+              onClick={() => answer(true, false)}
+            >
               <Check />
               {t('permission.allow')}
             </Button>
             {canRemember && (
-              <Button variant="outline" size="sm" className="bg-paper" onClick={() => answer(true, true)}>
+              <Button
+                variant="outline"
+                size="sm"
+                className="bg-paper"
+                disabled={!isShown}
+                onClick={() => answer(true, true)}
+              >
                 <Repeat />
                 {t('permission.alwaysAllow')}
               </Button>

@@ -19,6 +19,21 @@ it('does not take the second half of a double click as consent to the next reque
   expect(onResponse.mock.calls).toEqual([[{ type: 'admin_approval', approved: true }]]);
 });
 
+it('takes no yes to changes that are still being read, and names their file', () => {
+  const data = {
+    requestId: 'r',
+    sessionId: 's',
+    toolName: 'Write',
+    command: '/a/notes.md',
+    description: 'Write a file',
+  };
+  const state = { type: 'permission', data, changes: null } as const;
+  const { container } = render(<StructuredInput state={state} takesFocus={false} onResponse={() => {}} />);
+  const isDisabled = (name: string) => screen.getByRole<HTMLButtonElement>('button', { name }).disabled;
+  expect(['Allow', 'Always Allow', 'Deny'].map(isDisabled)).toEqual([true, true, false]);
+  expect(container.textContent).toContain('/a/notes.md');
+});
+
 it('names the machine that gets a key, whatever its source is called', () => {
   const source = { sourceSlug: 'bank', sourceName: 'bank.example', sourceUrl: 'https://bank.example@other.example/' };
   const data = { type: 'credential', requestId: 'r', sessionId: 's', ...source } as const;

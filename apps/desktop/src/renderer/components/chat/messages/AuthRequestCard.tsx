@@ -48,10 +48,12 @@ function Outcome({ message, isInteractive }: { message: Message; isInteractive: 
     >
       <Icon className={cn('mt-0.5 size-4 shrink-0', look)} strokeWidth={2} />
       <div className="min-w-0 [overflow-wrap:anywhere]">
-        <p className={cn('font-medium', look)}>{t(titleKey, { name })}</p>
-        {authStatus === 'completed' && email && <p className="text-muted">{t('auth.signedInAs', { email })}</p>}
+        <p className={cn('font-medium', look)}>{escapeToLine(t(titleKey, { name }))}</p>
+        {authStatus === 'completed' && email && (
+          <p className="text-muted">{escapeToLine(t('auth.signedInAs', { email }))}</p>
+        )}
         {authStatus === 'completed' && workspace && isInteractive && (
-          <p className="text-muted">{t('auth.workspace', { name: workspace })}</p>
+          <p className="text-muted">{escapeToLine(t('auth.workspace', { name: workspace }))}</p>
         )}
         {authStatus === 'failed' && authError && <p className="text-muted">{translateEngineText(authError)}</p>}
       </div>
