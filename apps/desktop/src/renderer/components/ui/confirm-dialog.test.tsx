@@ -1,7 +1,10 @@
 import { cleanup, render } from '@testing-library/react';
-import { afterEach, expect, it } from 'vitest';
+import { setupI18n } from '@velto/shared/i18n/setup';
+import { initReactI18next } from 'react-i18next';
+import { afterEach, beforeAll, expect, it } from 'vitest';
 import { confirm, ConfirmDialogHost } from './confirm-dialog.tsx';
 
+beforeAll(() => void setupI18n([initReactI18next]));
 afterEach(cleanup);
 
 it('asks about a name that turns its question around in plain sight', async () => {
@@ -10,6 +13,6 @@ it('asks about a name that turns its question around in plain sight', async () =
   const dialog = await findByRole('dialog');
   expect(dialog.textContent).toContain(String.raw`Delete “\u202Enotes”?`);
   expect(dialog.textContent).toContain('1\u00A0000 files');
-  (await findByRole('button', { name: 'common.cancel' })).click();
+  (await findByRole('button', { name: 'Cancel' })).click();
   expect(await answer).toBe(false);
 });
