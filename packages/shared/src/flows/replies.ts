@@ -32,16 +32,27 @@ export function outputContractPreamble(outputs: readonly StepOutput[]): string {
   ].join('\n');
 }
 
-/**
- * Any language opens a block, or the end of a block of code would be taken for the start of one. Only a fence that ends
- * its line closes it: a text in the JSON can hold fences too, and has no line breaks.
- */
-const FENCED_BLOCK = /```([\w+-]*)[^\S\n]*\n([^]*?)```[^\S\n]*$/gm;
+/** Only at the end of a line: a text in the JSON can hold fences too, and has no line breaks. */
+const FENCE = /```([\w+-]*)[^\S\n]*$/gm;
 
 /** The last fenced block, else the last balanced object. */
 export function extractJsonCandidate(reply: string): string | undefined {
-  const block = [...reply.matchAll(FENCED_BLOCK)].findLast((match) => /^(?:json)?$/i.test(match[1]!));
-  return block?.[2]?.trim() || lastObject(reply);
+  return lastBlock(reply)?.trim() || lastObject(reply);
+}
+
+/** Blocks of other languages are passed over whole, or their ends would be taken for the start of one. */
+function lastBlock(reply: string): string | undefined {
+  let open: RegExpExecArray | undefined;
+  let last: string | undefined;
+  for (const fence of reply.matchAll(FENCE)) {
+    if (!open || fence[1]) {
+      open = fence;
+      continue;
+    }
+    if (/^(?:json)?$/i.test(open[1]!)) last = reply.slice(open.index + open[0].length, fence.index);
+    open = undefined;
+  }
+  return last;
 }
 
 function lastObject(text: string): string | undefined {
