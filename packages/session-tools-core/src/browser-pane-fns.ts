@@ -145,7 +145,8 @@ export interface PageOperations {
   drag(x1: number, y1: number, x2: number, y2: number): Promise<Press>;
   fillElement(ref: string, value: string): Promise<void>;
   typeText(text: string): Promise<void>;
-  selectOption(ref: string, value: string): Promise<void>;
+  /** Answers the text of the option, which the page shows in place of its value. */
+  selectOption(ref: string, value: string): Promise<string>;
   uploadFile(ref: string, paths: string[]): Promise<void>;
   scroll(direction: ScrollDirection, amount?: number): Promise<void>;
   sendKey(press: { key: string; modifiers?: string[] }): Promise<void>;

@@ -44,6 +44,23 @@ it('clicks nothing where the sign-in has run out', async () => {
   expect((await run('click @e1', {}, 'Welcome back')).output).toMatch(/^Stopped/);
 });
 
+it.each([
+  ['once the page shows the option by its text', 'United States', '(verified'],
+  ['but says when the page keeps the old one', 'Germany', 'no sign of the new value'],
+])('selects an option by its value, %s', async (_, shownLater, report) => {
+  const shown = ['Germany', shownLater];
+  const { output } = await run('select @e1 US --timeout 100', {
+    describeElement: async () => ({ type: 'select-one', name: '', id: '', label: '', url: '' }) as never,
+    selectOption: async () => 'United States',
+    snapshot: async () => ({
+      url: '',
+      title: '',
+      nodes: [{ ref: '@e1', role: 'combobox', name: 'Country', value: shown.shift() ?? shownLater }],
+    }),
+  });
+  expect(output).toContain(report);
+});
+
 it.each([true, false])('leaves a challenge to the user, with a display: %s', async (hasDisplay) => {
   const focusWindow = vi.fn();
   const { output } = await run('navigate example.com', {

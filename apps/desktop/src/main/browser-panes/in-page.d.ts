@@ -17,7 +17,7 @@ export function aimAt(element: unknown): Point | null;
 export function simulatePointer(element: unknown, path?: Point[]): void;
 export function focusAndSelect(element: unknown): boolean;
 export function announceChange(element: unknown): void;
-export function chooseOption(select: unknown, wanted: string): boolean | null;
+export function chooseOption(select: unknown, wanted: string): string | null | undefined;
 export function useClipboard(element: unknown, action: string, text: string): string;
 export function scrollPage(left: number, top: number): void;
 export function readViewport(): Box;

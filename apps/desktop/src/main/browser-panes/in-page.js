@@ -120,17 +120,17 @@ export function announceChange(element) {
   element.dispatchEvent(new Event('change', { bubbles: true }));
 }
 
-/** Null for an element that is no select; else whether it has the option. */
+/** The text of the chosen option; undefined when there is none such, null for an element that is no select. */
 export function chooseOption(select, wanted) {
   if (select.localName !== 'select') return null;
   const options = [...select.options].filter(({ disabled }) => !disabled);
   const option =
     options.find(({ value }) => value === wanted) ??
     options.find(({ label }) => label.trim().toLowerCase() === wanted.toLowerCase());
-  if (!option) return false;
+  if (!option) return undefined;
   option.selected = true;
   for (const name of ['input', 'change']) select.dispatchEvent(new Event(name, { bubbles: true }));
-  return true;
+  return option.label;
 }
 
 /** Does what the browser does at a copy, cut or paste, and answers what the clipboard holds then. */

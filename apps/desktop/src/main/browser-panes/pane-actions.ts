@@ -137,18 +137,21 @@ export class PaneActions {
     return text.length > MAX_KEY_PRESSES ? keyboard.sendCharacter(text) : keyboard.type(text);
   }
 
-  async select(ref: string, value: string): Promise<void> {
+  async select(ref: string, value: string): Promise<string> {
     await using element = await this.#snapshots.element(ref);
-    const isChosen = await element.evaluate(inPage.chooseOption, value);
-    if (isChosen) return;
-    if (isChosen === null) {
+    const chosen = await element.evaluate(inPage.chooseOption, value);
+    if (typeof chosen === 'string') return chosen;
+    if (chosen === null) {
       // A list that the page draws itself has its options only while it is open.
       await this.click(ref);
       const { nodes } = await this.#snapshots.take();
       const option = nodes.find(
         ({ role, name }) => role === 'option' && name.trim().toLowerCase() === value.toLowerCase(),
       );
-      if (option) return void (await this.click(option.ref));
+      if (option) {
+        await this.click(option.ref);
+        return option.name;
+      }
     }
     throw new Error(`Element ${ref} has no option "${value}".`);
   }

@@ -57,8 +57,10 @@ export function registerBrowserHandlers(
     async (_, id, ref) => void (await logged('click', `${id} ref=${ref}`, panes.page(id).clickElement(ref))),
   );
   handle(C.FILL, (_, id, ref, value) => logged('fill', `${id} ref=${ref}`, panes.page(id).fillElement(ref, value)));
-  handle(C.SELECT, (_, id, ref, value) =>
-    logged('select', `${id} ref=${ref}`, panes.page(id).selectOption(ref, value)),
+  handle(
+    C.SELECT,
+    async (_, id, ref, value) =>
+      void (await logged('select', `${id} ref=${ref}`, panes.page(id).selectOption(ref, value))),
   );
   handle(C.SCREENSHOT, (_, id, options) =>
     logged(

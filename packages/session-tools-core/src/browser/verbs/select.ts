@@ -40,20 +40,21 @@ const isShown = (nodes: SnapshotNode[], text: string | undefined) =>
   !text ||
   nodes.some((node) => [node.name, node.value, node.description].some((field) => includesNormalized(field, text)));
 
-async function verifySelectResult(fns: BrowserPaneFns, request: ReturnType<typeof parseSelectCommand>) {
+/** Waits until the page shows the choice, or what was to follow from it. */
+async function verifySelectResult(fns: BrowserPaneFns, request: ReturnType<typeof parseSelectCommand>, text: string) {
+  const { ref, assertText, assertValue, timeoutMs } = request;
   const began = Date.now();
   for (;;) {
     const { nodes } = await fns.snapshot();
-    const selected = nodes.find(({ ref }) => ref === request.ref);
-    const selectedRefMatched = [selected?.value, selected?.name].some((field) =>
-      includesNormalized(field, request.value),
-    );
-    const assertTextMatched = isShown(nodes, request.assertText);
-    const assertValueMatched = isShown(nodes, request.assertValue);
+    const selected = nodes.find((node) => node.ref === ref);
+    const assertTextMatched = isShown(nodes, assertText);
+    const assertValueMatched = isShown(nodes, assertValue);
+    const isMatched =
+      assertText || assertValue
+        ? assertTextMatched && assertValueMatched
+        : [selected?.value, selected?.name].some((field) => includesNormalized(field, text));
     const elapsedMs = Date.now() - began;
-    if ((assertTextMatched && assertValueMatched) || elapsedMs > request.timeoutMs) {
-      return { selectedRefMatched, assertTextMatched, assertValueMatched, elapsedMs };
-    }
+    if (isMatched || elapsedMs > timeoutMs) return { isMatched, assertTextMatched, assertValueMatched, elapsedMs };
     await delay(POLL_MS);
   }
 }
@@ -63,17 +64,16 @@ export const select: Verb = async (call) => {
   const { ref, value, assertText, assertValue } = request;
   const stop = (await guardCredentialField(call, ref)) ?? (await guardRiskyChoice(call, ref, value));
   if (stop) return stop;
-  await call.fns.selectOption(ref, value);
-  const { selectedRefMatched, assertTextMatched, assertValueMatched, elapsedMs } = await verifySelectResult(
+  const text = (await call.fns.selectOption(ref, value)) || value;
+  const { isMatched, assertTextMatched, assertValueMatched, elapsedMs } = await verifySelectResult(
     call.fns,
     request,
+    text,
   );
-  const isVerified =
-    assertTextMatched && assertValueMatched && (selectedRefMatched || Boolean(assertText ?? assertValue));
   return report(
-    `Selected "${value}" in ${ref} (${isVerified ? 'verified' : 'not verified'} after ${elapsedMs}ms)`,
+    `Selected "${value}" in ${ref} (${isMatched ? 'verified' : 'not verified'} after ${elapsedMs}ms)`,
     !assertTextMatched && `The text "${assertText}" did not appear.`,
     !assertValueMatched && `The value "${assertValue}" did not appear.`,
-    !isVerified && 'Warning: the choice went through, but the page shows no sign of the new value.',
+    !isMatched && 'Warning: the choice went through, but the page shows no sign of the new value.',
   );
 };
