@@ -15,6 +15,8 @@ it('finds what a message names, each once', () => {
 
 it.each([
   ['[file:docs/todo.md]', '[Mentioned file: todo.md (at /repo/docs/todo.md)]'],
+  ['[file:app/[[...all]]/[id].tsx], [x]', '[Mentioned file: [id].tsx (at /repo/app/[[...all]]/[id].tsx)], [x]'],
+  ['[file:a[1.md] and b', '[Mentioned file: a[1.md (at /repo/a[1.md)] and b'],
   ['[file:~/notes.md]', '[Mentioned file: notes.md (at ~/notes.md)]'],
   ['[file:C:\\x\\a.txt]', '[Mentioned file: C:\\x\\a.txt (at C:\\x\\a.txt)]'],
   ['[folder:src/]', '[Mentioned folder: src/ (at /repo/src/)]'],

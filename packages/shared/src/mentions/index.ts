@@ -16,8 +16,10 @@ export interface ParsedMentions {
 const SLUG = '([A-Za-z0-9_-]+)';
 const SOURCE = new RegExp(`\\[source:${SLUG}\\]`, 'g');
 const SKILL = new RegExp(`\\[skill:(?:${WS_ID_CHARS}+:)?${SLUG}\\]`, 'g');
-const FILE = /\[file:([^\]]+)\]/g;
-const FOLDER = /\[folder:([^\]]+)\]/g;
+/** Brackets that close again are part of it: the folders of web projects have names such as "[id]" and "[[...all]]". */
+export const MENTIONED_PATH = String.raw`((?:\[(?:\[[^[\]]*\]|[^[\]])*\]|[^\]])+)`;
+const FILE = new RegExp(`\\[file:${MENTIONED_PATH}\\]`, 'g');
+const FOLDER = new RegExp(`\\[folder:${MENTIONED_PATH}\\]`, 'g');
 
 /** Each has the slug or the path as its one group. */
 export const MENTION_PATTERNS = { source: SOURCE, skill: SKILL, file: FILE, folder: FOLDER } as const;

@@ -1,4 +1,5 @@
 import type { StoredMessage } from '@velto/core/index';
+import { MENTION_PATTERNS } from '../../mentions/index.ts';
 
 const MAX_PREVIEW_LENGTH = 150;
 /** Some people paste megabytes, and the preview is made at every save. */
@@ -6,13 +7,7 @@ const MAX_EXAMINED_LENGTH = 8000;
 
 const EDIT_REQUEST = { start: '<edit_request>', end: '</edit_request>' };
 
-const REMOVED = [
-  /<[^>]+>/g,
-  /\[skill:(?:[\w .-]+:)?[\w-]+\]/g,
-  /\[source:[\w-]+\]/g,
-  /\[file:[^\]]+\]/g,
-  /\[folder:[^\]]+\]/g,
-];
+const REMOVED = [/<[^>]+>/g, ...Object.values(MENTION_PATTERNS)];
 
 /** The start of the first user message, without markup and mentions. */
 export function extractPreview(messages: readonly StoredMessage[]): string | undefined {

@@ -1,5 +1,6 @@
 import type { Message } from '@velto/core/index';
 import { i18n } from '@velto/shared/i18n/instance';
+import { MENTIONED_PATH } from '@velto/shared/mentions/index';
 
 const TITLE_LENGTH = 50;
 const PREVIEW_LENGTH = 88;
@@ -12,7 +13,7 @@ interface Titled {
 }
 
 /** Stands as the name that its chip shows. A preview may end in the middle of one. */
-const MENTION = /\[(?:file|folder|skill|source):([^\]]+)(?:\]|$)/g;
+const MENTION = new RegExp(`\\[(?:file|folder|skill|source):${MENTIONED_PATH}(?:\\]|$)`, 'g');
 
 const clean = (text = ''): string =>
   text

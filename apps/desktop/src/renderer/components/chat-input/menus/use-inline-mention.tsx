@@ -1,4 +1,4 @@
-import { AGENTS_PLUGIN_NAME } from '@velto/shared/mentions/index';
+import { AGENTS_PLUGIN_NAME, MENTION_PATTERNS } from '@velto/shared/mentions/index';
 import type { FileSearchResult } from '@velto/shared/protocol/host';
 import type { LoadedSkill } from '@velto/shared/skills/types';
 import { FileTypeIcon } from '@velto/ui';
@@ -16,6 +16,12 @@ function skillToken({ slug, source }: LoadedSkill, workspaceId?: string): string
   return `[skill:${plugin ? `${plugin}:` : ''}${slug}] `;
 }
 
+/** A bracket without its partner would end a token early, so such a path goes in as plain text. */
+function pathToken(kind: 'file' | 'folder', path: string): string {
+  const token = `[${kind}:${path}]`;
+  return token.match(MENTION_PATTERNS[kind])?.[0] === token ? `${token} ` : `\`${path}\` `;
+}
+
 function fileRow({ name, type, relativePath }: FileSearchResult): InlineMenuRow {
   const isFolder = type === 'directory';
   return {
@@ -23,8 +29,7 @@ function fileRow({ name, type, relativePath }: FileSearchResult): InlineMenuRow 
     icon: isFolder ? <Folder /> : <FileTypeIcon fileName={name} />,
     label: name,
     detail: relativePath.slice(0, -name.length).replace(/[\\/]$/, ''),
-    // A token ends at the first "]", so such a path goes in as plain text.
-    insert: relativePath.includes(']') ? `\`${relativePath}\` ` : `[${isFolder ? 'folder' : 'file'}:${relativePath}] `,
+    insert: pathToken(isFolder ? 'folder' : 'file', relativePath),
   };
 }
 
