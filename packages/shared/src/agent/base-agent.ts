@@ -168,7 +168,7 @@ export abstract class BaseAgent implements AgentHostCallbacks {
     }
     if (skillPaths.size > 0) this.prerequisiteManager.registerSkillPrerequisites([...skillPaths.values()]);
     if (!options.isRetry) {
-      // Of a turn that was stopped before its tool's result came: this one would end, and that one's message run again.
+      // Left by a turn that was stopped before its tool's result came; it would cut this one short.
       this.#pendingRestart = null;
       this.#earlier.beginTurn(message);
     }
