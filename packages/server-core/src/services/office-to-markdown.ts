@@ -11,7 +11,7 @@ const cellText = (cell: Cell) =>
 
 /** The first row becomes the head; a sheet's rows may differ in length. */
 export function toMarkdownTable(rows: Cell[][]): string {
-  const width = Math.max(0, ...rows.map((row) => row.length));
+  const width = rows.reduce((widest, row) => Math.max(widest, row.length), 0);
   const [head = [], ...body] = rows;
   if (!width) return '';
   const line = (row: Cell[]) => `| ${Array.from({ length: width }, (_, index) => cellText(row[index])).join(' | ')} |`;

@@ -7,6 +7,7 @@ import { getSessionAttachmentsPath } from '@velto/shared/sessions/paths';
 import { freshConfigFolder } from '@velto/test-kit/config-folder';
 import sharp from 'sharp';
 import { afterAll, beforeAll, expect, it } from 'vitest';
+import { toMarkdownTable } from '../../services/office-to-markdown.ts';
 import { startHandlers, type TestHandlers } from '../handlers-fixture.ts';
 
 const C = RPC_CHANNELS.file;
@@ -67,6 +68,11 @@ it('turns documents into text for the model', async () => {
   expect(readFileSync(markdownPath!, 'utf8')).toBe(
     ['## People', '', '| Name | Age |', '| --- | --- |', String.raw`| Ada \| B | 36 |`].join('\n'),
   );
+});
+
+it('makes a table of a sheet with very many rows', () => {
+  const rows = Array.from({ length: 200_000 }, () => ['x']);
+  expect(toMarkdownTable(rows).split('\n')).toHaveLength(rows.length + 1);
 });
 
 it('leaves nothing behind of a file that cannot be used', async () => {

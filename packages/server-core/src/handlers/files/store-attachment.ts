@@ -7,7 +7,7 @@ import { getWorkspaceByNameOrId } from '@velto/shared/config/workspaces';
 import { ensureAttachmentsDir, validateSessionId } from '@velto/shared/sessions/paths';
 import { messageOf } from '@velto/shared/utils/message-of';
 import type { PlatformServices } from '../../platform/types.ts';
-import { convertOfficeToMarkdown } from '../../services/office-to-markdown.ts';
+import { readOfficeFile } from '../../services/read-office-file.ts';
 import type { HandlerDeps, SessionOperations } from '../deps.ts';
 import { sanitizeFilename } from '../../domain/index.ts';
 import { fitImageForModel } from './fit-image.ts';
@@ -105,7 +105,7 @@ async function writeMarkdown(
   logger: PlatformServices['logger'],
 ): Promise<string> {
   try {
-    const text = await convertOfficeToMarkdown(storedPath);
+    const text = await readOfficeFile(storedPath);
     if (!text) throw new Error('Conversion returned empty result');
     const path = await write(`${storedPath}.md`, text);
     logger.info(`Converted Office file to markdown: ${path}`);
