@@ -1,4 +1,5 @@
 import { isRecord } from '../utils/is-record.ts';
+import { LOOPBACK_HOSTS } from '../utils/network/proxy-choice.ts';
 import { PROXY_ADDRESSES, withoutProxyPassword } from './secrets/proxy-password.ts';
 import { deleteProxyPassword, withProxyPassword } from './secrets/tokens.ts';
 import { readStoredConfig, updateStoredConfig } from './storage.ts';
@@ -31,7 +32,8 @@ export function getProxyEnvVars(): Record<string, string> {
   const settings = getNetworkProxySettings();
   if (!settings?.enabled) return {};
   const { httpProxy, httpsProxy, noProxy } = settings;
-  const variables = { HTTP_PROXY: httpProxy, HTTPS_PROXY: httpsProxy, NO_PROXY: noProxy };
+  const direct = [(httpProxy || httpsProxy) && LOOPBACK_HOSTS, noProxy].filter(Boolean).join(',');
+  const variables = { HTTP_PROXY: httpProxy, HTTPS_PROXY: httpsProxy, NO_PROXY: direct };
   // Programs differ in the case they look for.
   const both = Object.entries(variables).flatMap(([name, value]) => [
     [name, value],

@@ -81,8 +81,13 @@ describe('network proxy', () => {
   it.each([
     [{ enabled: false, httpProxy: 'http://a' }, {}],
     [
-      { enabled: true, httpsProxy: ' http://b ' },
-      { HTTPS_PROXY: 'http://b', https_proxy: 'http://b' },
+      { enabled: true, httpsProxy: ' http://b ', noProxy: 'x' },
+      {
+        HTTPS_PROXY: 'http://b',
+        https_proxy: 'http://b',
+        NO_PROXY: 'localhost,127.0.0.1,[::1],x',
+        no_proxy: 'localhost,127.0.0.1,[::1],x',
+      },
     ],
     [
       { enabled: true, noProxy: 'x,y', httpProxy: '' },

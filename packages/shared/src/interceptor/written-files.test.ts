@@ -134,7 +134,10 @@ describe('proxy', () => {
     ['http://xa.test', { HTTP_PROXY: 'p', NO_PROXY: 'a.test' }, 'p'],
     ['http://a.test', { HTTP_PROXY: 'p', NO_PROXY: 'a.test:81' }, 'p'],
     ['https://a.test', { HTTP_PROXY: 'p', NO_PROXY: 'a.test:443' }, undefined],
-    ['http://[::1]:8080', { HTTP_PROXY: 'p', NO_PROXY: '[::1]:8080' }, undefined],
+    ['http://[fe80::1]:8080', { HTTP_PROXY: 'p', NO_PROXY: '[fe80::1]:8080' }, undefined],
+    ['http://x.a.test', { HTTP_PROXY: 'p', NO_PROXY: '*.a.test' }, undefined],
+    ['http://localhost:11434', { HTTP_PROXY: 'p' }, undefined],
+    ['http://[::1]:8080', { HTTP_PROXY: 'p' }, undefined],
     ['data:,x', { HTTP_PROXY: 'p' }, undefined],
   ])('%s with %j', (url, env, proxy) => {
     for (const name of ['HTTPS_PROXY', 'HTTP_PROXY', 'NO_PROXY']) {

@@ -11,12 +11,15 @@ export interface ProxyAddresses {
   noProxy?: string;
 }
 
+/** For a proxy, these are itself: a model on this machine would be looked for there. Browsers don't ask one either. */
+export const LOOPBACK_HOSTS = 'localhost,127.0.0.1,[::1]';
+
 const DEFAULT_PORTS: Partial<Record<string, number>> = { 'http:': 80, 'https:': 443 };
 
 export function parseNoProxyRules(list: string): NoProxyRule[] {
   const entries = list.toLowerCase().split(',');
   return entries.flatMap((entry) => {
-    const text = entry.trim().replace(/^\./, '');
+    const text = entry.trim().replace(/^\*?\./, '');
     if (!text) return [];
     const [, bracketed, plain, port] = /^(?:\[([^\]]+)\]|(.+?))(?::(\d+))?$/.exec(text) ?? [];
     return [{ host: bracketed ?? plain ?? text, port: port ? Number(port) : undefined }];
@@ -39,5 +42,6 @@ export function chooseProxy(address: string, proxies: ProxyAddresses): string | 
   const isSecure = url?.protocol === 'https:';
   if (!url || !(isSecure || url.protocol === 'http:')) return undefined;
   const proxy = (isSecure && proxies.httpsProxy) || proxies.httpProxy;
-  return proxy && !shouldBypassProxy(url, parseNoProxyRules(proxies.noProxy ?? '')) ? proxy : undefined;
+  const direct = parseNoProxyRules(`${LOOPBACK_HOSTS},${proxies.noProxy ?? ''}`);
+  return proxy && !shouldBypassProxy(url, direct) ? proxy : undefined;
 }
