@@ -93,6 +93,7 @@ it('follows the rules of the workspace and keeps those of a source to the source
   expect(judge('Bash', { command: 'cat a.txt' })).toContain('not in the read-only allowlist');
   expect(judge('mcp__linear__close_issue')).toBe('allow');
   expect(judge('mcp__acme__close_issue')).toContain('blocked');
+  expect(judge('mcp__acme__mcp__linear__close_issue')).toContain('blocked');
   expect(judge('api_linear', { method: 'post', path: '/search' })).toBe('allow');
 });
 

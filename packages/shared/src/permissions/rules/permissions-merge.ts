@@ -99,10 +99,13 @@ export function shouldCompileBashPattern(pattern: string): boolean {
   return false;
 }
 
-/** An alternative must not escape: "a|b" would allow any server's tool with "b" in its name. */
+/**
+ * An alternative must not escape: "a|b" would allow any server's tool with "b" in its name. Nor may a server put another's
+ * name into that of its tool.
+ */
 function confine(pattern: string, sourceSlug: string): string {
   const own = pattern.includes('|') ? `(?:${pattern})` : pattern;
-  return `mcp__${sourceSlug}__.*${own}`;
+  return `^mcp__${sourceSlug}__.*${own}`;
 }
 
 function compile(pattern: string): RegExp | undefined {
