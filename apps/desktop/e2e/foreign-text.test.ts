@@ -213,6 +213,15 @@ test('a page with scripts calls no host, not from a frame of its own or another 
   await page.locator('#probe').evaluateAll((frames) => frames.forEach((frame) => frame.remove()));
 });
 
+test('a picture that multiplies its shapes is not drawn', async () => {
+  const group = (level: number) => `<g id="a${level}">${`<use href="#a${level - 1}"/>`.repeat(10)}</g>`;
+  const groups = [1, 2, 3, 4, 5, 6, 7].map(group).join('');
+  const src = join(project, 'shapes.svg');
+  writeFileSync(src, `<svg xmlns="http://www.w3.org/2000/svg"><circle id="a0" r="9"/>${groups}</svg>`);
+  await ask({ text: `\`\`\`image-preview\n${JSON.stringify({ src })}\n\`\`\`` });
+  await said(page, 'Image not available').waitFor();
+});
+
 test.skipIf(process.platform === 'win32')('the preview of a pipe does not wait for it', async () => {
   const src = join(project, 'pipe.html');
   execFileSync('mkfifo', [src]);

@@ -1,4 +1,3 @@
-import { escapeHidden } from '@velto/ui';
 import type { ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
 import { Button } from './button.tsx';
@@ -21,13 +20,6 @@ export const confirm = (options: ConfirmOptions): Promise<boolean> => ask(option
 /** For what another program asks: it could swap the open question just before the click, so it is told no instead. */
 export const confirmUnlessAsking = async (options: ConfirmOptions): Promise<boolean> => !isAsking() && ask(options);
 
-/**
- * It may name what a model or another program named, and a direction mark would turn the question around. Numbers are
- * written with blanks that don't break.
- */
-const reveal = (part: ReactNode): ReactNode =>
-  typeof part === 'string' ? part.replaceAll(/[^\u00A0\u202F]+/g, escapeHidden) : part;
-
 /** Mounted once, near the root. */
 export function ConfirmDialogHost() {
   const { t } = useTranslation();
@@ -37,8 +29,8 @@ export function ConfirmDialogHost() {
       {request && (
         <DialogContent showCloseButton={false} className="max-w-[400px]">
           <DialogHeader className="pr-0">
-            <DialogTitle className="wrap-anywhere">{reveal(request.title)}</DialogTitle>
-            {request.description && <DialogDescription>{reveal(request.description)}</DialogDescription>}
+            <DialogTitle>{request.title}</DialogTitle>
+            {request.description && <DialogDescription>{request.description}</DialogDescription>}
           </DialogHeader>
           <DialogFooter>
             <Button variant="outline" onClick={() => settle(false)}>

@@ -1,5 +1,13 @@
 import { Dialog as Base } from '@base-ui/react/dialog';
-import { cn, FLOATING_SURFACE, IconButton, POPUP_LAYER, type PartProps, type TriggerElement } from '@velto/ui';
+import {
+  cn,
+  escapeHidden,
+  FLOATING_SURFACE,
+  IconButton,
+  POPUP_LAYER,
+  type PartProps,
+  type TriggerElement,
+} from '@velto/ui';
 import { X } from 'lucide-react';
 import { useState, type ComponentProps, type ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
@@ -73,11 +81,20 @@ export function DialogContent(props: DialogContentProps) {
 export const DialogHeader = ({ className, ...props }: ComponentProps<'div'>) => (
   <div className={cn('flex flex-col gap-1 pr-8 wrap-anywhere', className)} {...props} />
 );
-export const DialogTitle = ({ className, ...props }: { className?: string; children: ReactNode }) => (
-  <Base.Title className={cn('text-[15px] leading-6 font-semibold', className)} {...props} />
+/**
+ * It may name what a model or another program named, and a direction mark would turn the question around. Numbers are
+ * written with blanks that don't break.
+ */
+const reveal = (part: ReactNode): ReactNode =>
+  typeof part === 'string' ? part.replaceAll(/[^\u00A0\u202F]+/g, escapeHidden) : part;
+
+export const DialogTitle = ({ className, children }: { className?: string; children: ReactNode }) => (
+  <Base.Title className={cn('text-[15px] leading-6 font-semibold wrap-anywhere', className)}>
+    {reveal(children)}
+  </Base.Title>
 );
-export const DialogDescription = ({ className, ...props }: { className?: string; children: ReactNode }) => (
-  <Base.Description className={cn('text-muted', className)} {...props} />
+export const DialogDescription = ({ className, children }: { className?: string; children: ReactNode }) => (
+  <Base.Description className={cn('text-muted wrap-anywhere', className)}>{reveal(children)}</Base.Description>
 );
 export const DialogFooter = ({ className, ...props }: ComponentProps<'div'>) => (
   <div className={cn('mt-1 flex flex-col-reverse gap-2 sm:flex-row sm:justify-end', className)} {...props} />

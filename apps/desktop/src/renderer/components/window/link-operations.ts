@@ -3,6 +3,7 @@ import { i18n } from '@velto/shared/i18n/instance';
 import type { PlatformActions } from '@velto/ui';
 import type { LinkInterceptorOptions } from '../../hooks/use-link-interceptor.ts';
 import { desktopApi } from '../../lib/desktop-api.ts';
+import { readDataUrl } from '../../lib/read-data-url.ts';
 import { toast } from '../ui/toaster.tsx';
 
 function tellFailure(title: string, failure: unknown, description = describeFailure(failure)): void {
@@ -33,7 +34,7 @@ export const LINK_OPERATIONS = {
   },
   openUrl: (url: string) => void desktopApi().openUrl(url).catch(tellLinkFailure),
   readFile: (path: string) => desktopApi().readFile(path),
-  readFileDataUrl: (path: string) => desktopApi().readFileDataUrl(path),
+  readFileDataUrl: readDataUrl,
   readFileBinary: (path: string) => desktopApi().readFileBinary(path),
 } satisfies LinkInterceptorOptions;
 

@@ -1,3 +1,5 @@
+import { isQuicklyDrawn } from './svg-cost.ts';
+
 const FALLBACK_FOREGROUND = '#e3e2e5';
 const LOADS_SOMETHING = /\\|url\(\s*(?!["']?#)/i;
 
@@ -17,7 +19,8 @@ export function themeSvgContent(svg: string, color = getForegroundColor()): stri
 }
 
 export function svgToDataUrl(svg: string): string {
-  const bytes = Array.from(new TextEncoder().encode(svg), (byte) => String.fromCharCode(byte));
+  const drawn = isQuicklyDrawn(svg) ? svg : '<svg xmlns="http://www.w3.org/2000/svg"/>';
+  const bytes = Array.from(new TextEncoder().encode(drawn), (byte) => String.fromCharCode(byte));
   return `data:image/svg+xml;base64,${btoa(bytes.join(''))}`;
 }
 

@@ -1,0 +1,22 @@
+import { expect, it } from 'vitest';
+import { isQuicklyDrawn } from './svg-cost.ts';
+
+const repeated = (levels: number, repeat: (id: string) => string) => {
+  const groups = Array.from(
+    { length: levels },
+    (_, level) => `<g id="a${level + 1}">${repeat(`#a${level}`).repeat(10)}</g>`,
+  );
+  return `<svg xmlns="http://www.w3.org/2000/svg"><defs><path id="a0"/>${groups.join('')}</defs><use href="#a${levels}"/></svg>`;
+};
+
+it.each([
+  ['a plain picture', '<svg><path d="M0 0"/><path fill="url(#a)"/></svg>', true],
+  ['a group of groups', repeated(2, (id) => `<use href="${id}"/>`), true],
+  ['groups that multiply', repeated(6, (id) => `<use xlink:href="${id}"/>`), false],
+  ['fillings that multiply', repeated(6, (id) => `<path fill="url('${id}')"/>`), false],
+  ['a group within itself', '<svg><g id="a"><use href="#a"/></g></svg>', true],
+  ['names of an editor', '<!DOCTYPE svg [<!ENTITY ns "http://ns.example/">]><svg/>', true],
+  ['entities that multiply', '<!DOCTYPE svg [<!ENTITY a "<path/>"><!ENTITY b "&a;&a;">]><svg>&b;</svg>', false],
+])('knows whether %s is drawn quickly', (_, svg, isQuick) => {
+  expect(isQuicklyDrawn(svg)).toBe(isQuick);
+});

@@ -1,0 +1,20 @@
+import { i18n } from '@velto/shared/i18n/instance';
+import { desktopApi } from './desktop-api.ts';
+import { isQuicklyDrawn } from './icons/svg-cost.ts';
+
+const SVG = 'data:image/svg+xml;base64,';
+
+function decode(base64: string): string {
+  const bytes = Uint8Array.from(atob(base64), (character) => character.codePointAt(0)!);
+  return new TextDecoder().decode(bytes);
+}
+
+/** Also for pictures that an agent made, one of which could stop the window that draws it. */
+export async function readDataUrl(path: string): Promise<string> {
+  const address = await desktopApi().readFileDataUrl(path);
+  if (!address.startsWith(SVG)) return address;
+  const svg = decode(address.slice(SVG.length));
+  // In another encoding nobody has looked at what would be drawn.
+  if (svg.includes('\0') || !isQuicklyDrawn(svg)) throw new Error(i18n.t('foreign.imageFailed'));
+  return address;
+}
