@@ -5,7 +5,7 @@ import { button, composer, draftOf, send, setUpDesktop, turnEnded } from './supp
 
 const desktop = setUpDesktop();
 
-test('an edit that waits for consent keeps its buttons in view, and is still there after a visit elsewhere', async () => {
+test('an edit that waits for consent keeps its buttons in view, and is still there after a visit elsewhere and a reload', async () => {
   const { page, home } = desktop;
   const file = join(home.path, 'long.txt');
   const open = (id: string) => page.locator(`[data-page=${id}]`).click();
@@ -26,6 +26,7 @@ test('an edit that waits for consent keeps its buttons in view, and is still the
   await open('app');
   await page.getByRole('switch', { name: 'Notifications' }).waitFor();
   await open('preferences');
+  await page.reload();
   await button(page, 'Edit').click();
   await button(page, 'Allow').click();
   await expect.poll(() => existsSync(file)).toBe(true);
@@ -52,6 +53,7 @@ test('an edit that asks a question is still there after it was closed', async ()
   await turnEnded(page);
   await page.keyboard.press('Escape');
   await page.getByRole('dialog', { name: 'Notes' }).waitFor({ state: 'hidden' });
+  await page.reload();
   await button(page, 'Edit').click();
   await page.getByRole('region', { name: 'Question' }).waitFor();
 });

@@ -1,16 +1,27 @@
 import { getMiniModel, resolveEffectiveConnectionSlug } from '@velto/shared/config/llm/llm-connections';
 import type { CreateSessionOptions } from '@velto/shared/protocol/sessions';
-import { atom, useAtom } from 'jotai';
-import { useRef } from 'react';
+import { useAtom, useSetAtom } from 'jotai';
+import { atomWithStorage, createJSONStorage } from 'jotai/utils';
+import { useEffect, useRef } from 'react';
 import type { Session } from '../../../shared/types.ts';
+import { ensureSessionMessagesLoadedAtom } from '../../atoms/sessions/sessions.ts';
 import { useAppShellContext, useSession } from '../../context/AppShellContext.tsx';
+import { reportError } from '../../lib/error-reporter.ts';
 import type { EditPrompt } from './edit-prompt.ts';
 
 /** These stand for the small model of whichever connection answers. */
 const SMALL_MODELS = new Set([undefined, 'fast', 'haiku']);
 
-/** By what is edited. Nothing else leads to a hidden chat, so one that still works or asks must outlive its page. */
-const editSessionsAtom = atom<Record<string, string>>({});
+/**
+ * By what is edited. Nothing else leads to a hidden chat, so one that still works or asks must outlive its page, also
+ * when the window is loaded anew, as for a visit to another workspace.
+ */
+const editSessionsAtom = atomWithStorage<Record<string, string>>(
+  'velto-edit-sessions',
+  {},
+  createJSONStorage(() => sessionStorage),
+  { getOnInit: true },
+);
 
 /** A sign-in or a question ends the turn, and yet the edit goes on once it is answered. */
 function waitsForUser({ messages }: Session): boolean {
@@ -22,9 +33,15 @@ function waitsForUser({ messages }: Session): boolean {
 export function useEditSession(subject: string, options: CreateSessionOptions) {
   const shell = useAppShellContext();
   const [sessionIds, setSessionIds] = useAtom(editSessionsAtom);
-  const sessionId = sessionIds[subject] ?? '';
-  const setSessionId = (id: string) => setSessionIds((known) => ({ ...known, [subject]: id }));
+  // No event of another workspace's chat reaches this window.
+  const key = `${shell.activeWorkspaceId} ${subject}`;
+  const sessionId = sessionIds[key] ?? '';
+  const setSessionId = (id: string) => setSessionIds((known) => ({ ...known, [key]: id }));
   const session = useSession(sessionId);
+  const load = useSetAtom(ensureSessionMessagesLoadedAtom);
+  useEffect(() => {
+    if (sessionId) load(sessionId).catch(reportError);
+  }, [sessionId, load]);
   // Shared, so that two quick messages make one chat.
   const creation = useRef<Promise<string>>(undefined);
 
@@ -44,7 +61,7 @@ export function useEditSession(subject: string, options: CreateSessionOptions) {
     return id;
   };
   const send = async ({ prompt, badges }: EditPrompt) => {
-    const id = sessionId || (await (creation.current ??= create().finally(() => (creation.current = undefined))));
+    const id = session?.id ?? (await (creation.current ??= create().finally(() => (creation.current = undefined))));
     void shell.onSendMessage(id, prompt, undefined, undefined, badges);
   };
   const isUnfinished = Boolean(session && (session.isProcessing || waitsForUser(session)));
