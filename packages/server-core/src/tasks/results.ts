@@ -1,5 +1,6 @@
 import type { SessionHost } from '@velto/shared/protocol/sessions';
 import type { TaskApprovalDto, TaskNodeResultDto, TaskResultsDto } from '@velto/shared/protocol/tasks';
+import { interpolateRefs, type NodeOutput, type Values } from '@velto/shared/tasks/refs';
 import type { Verdict } from '@velto/shared/tasks/replies';
 import { hasEnded, loggedRunStatus } from '@velto/shared/tasks/run-log';
 import { maxRepairsOf, nodeTitle, type TaskSpec } from '@velto/shared/tasks/spec';
@@ -39,8 +40,11 @@ export async function readTaskResults(
   const nodes = new Map<string, TaskNodeResultDto>();
   const verdicts: Verdict[] = [];
   const open = new Set<string>();
+  let params: Values | undefined;
   for (const entry of log) {
-    if (entry.kind === 'verdict') verdicts.push({ result: entry.result, reason: entry.reason, nodes: entry.nodes });
+    if (entry.kind === 'run-started') params = entry.params;
+    else if (entry.kind === 'verdict')
+      verdicts.push({ result: entry.result, reason: entry.reason, nodes: entry.nodes });
     else if (entry.kind === 'approval-requested') open.add(entry.nodeId);
     else if (entry.kind === 'approval-decided') open.delete(entry.nodeId);
     else if ('nodeId' in entry) {
@@ -55,7 +59,16 @@ export async function readTaskResults(
     log.findLastIndex(({ kind }) => kind === 'node-retry') > log.findLastIndex(({ kind }) => kind === 'run-verifying');
   const logged = loggedRunStatus(log);
   const runStatus = logged === 'verifying' && isRepairing ? undefined : logged;
-  const gates = [...open].map((nodeId) => ({ nodeId, ...describe(spec, nodeId) }));
+  const nodeOutputs: Record<string, NodeOutput> = Object.create(null);
+  for (const id of nodes.keys()) {
+    const output = readNodeOutput(folder, id);
+    if (output) nodeOutputs[id] = output;
+  }
+  // Who approves a step reads what it will be given, not the names of that.
+  const gates = [...open].map((nodeId) => {
+    const { title, prompt } = describe(spec, nodeId);
+    return { nodeId, title, prompt: prompt && interpolateRefs(prompt, { nodeOutputs, params }) };
+  });
   const plans = spec && !hasEnded(runStatus) ? await openPlans(host, spec, nodes.values()) : [];
   const approvals: TaskApprovalDto[] = hasEnded(runStatus) ? [] : [...gates, ...plans];
   return {
@@ -68,6 +81,6 @@ export async function readTaskResults(
     runStatus,
     acceptanceCriteria: spec?.acceptance_criteria,
     pendingApprovals: approvals.length > 0 ? approvals : undefined,
-    nodes: [...nodes.values()].map((node) => ({ ...node, output: readNodeOutput(folder, node.id)?.text || undefined })),
+    nodes: [...nodes.values()].map((node) => ({ ...node, output: nodeOutputs[node.id]?.text || undefined })),
   };
 }

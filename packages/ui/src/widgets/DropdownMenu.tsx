@@ -91,7 +91,7 @@ export function StyledDropdownMenuRadioItem({ children, description, icon, ...pr
       {icon}
       <span className="flex min-w-0 flex-1 flex-col">
         <span className="truncate">{children}</span>
-        {description && <span className="text-faint max-w-64 text-sm text-wrap">{description}</span>}
+        {description && <span className="text-faint max-w-64 text-sm text-pretty">{description}</span>}
       </span>
       <span className="flex h-5 w-4 shrink-0 items-center justify-end">
         <Menu.RadioItemIndicator>

@@ -171,6 +171,16 @@ test('an approval outlives a restart, but not a stop', async () => {
   expect(asked).toEqual(['Z']);
 });
 
+test('who approves a step reads what it will be given', async () => {
+  await start(() => 'Paid ${params.who}');
+  await runTask([
+    { id: 'a', prompt: 'A' },
+    { id: 'b', prompt: 'Send ${nodes.a.output}', depends_on: ['a'], approval: true },
+  ]);
+  const pendingApprovals = [{ nodeId: 'b', prompt: 'Send Paid ${params.who}' }];
+  await until(async () => expect(await call('tasks:getResults', 't')).toMatchObject({ pendingApprovals }));
+});
+
 test('a node waits through a question, and ends when its session is deleted', async () => {
   await start(async (_message, turn) => {
     const sessionId = turn.agent.config!.session!.id;

@@ -47,7 +47,7 @@ function Thread({ card, isZoomed, isActive }: { card: Card; isZoomed: boolean; i
       ref={viewport}
       // Only the chat in hand keeps the wheel, or a plane full of chats could not be panned.
       className={cn(
-        'flex min-h-0 flex-1 flex-col overflow-x-hidden overflow-y-auto',
+        'flex min-h-0 flex-1 flex-col overflow-x-hidden overflow-y-auto [scrollbar-gutter:stable_both-edges]',
         isActive && 'nowheel',
         isZoomed && 'nodrag cursor-auto select-text',
       )}

@@ -34,7 +34,7 @@ function Bubble({ attachment: { name, type, base64, mimeType, thumbnailBase64 } 
     <div className={`${BUBBLE} gap-2 pr-3.5 pl-2`} title={name}>
       {thumbnail ? <img src={thumbnail} alt="" className="h-8 w-6 rounded-xs object-cover object-top" /> : icon}
       <div className="max-w-30 text-xs leading-[13px]">
-        <p className="line-clamp-2 font-medium break-all">{name}</p>
+        <p className="line-clamp-2 font-medium wrap-anywhere">{name}</p>
         <p className="text-faint truncate">{getFileTypeLabel(type, mimeType, name)}</p>
       </div>
     </div>

@@ -69,7 +69,9 @@ function StatusPicker({ task, lookups, actions, live }: TaskTileProps & { live: 
 function TileButtons({ task, actions = {} }: TaskTileProps) {
   const { t } = useTranslation();
   const { onRunSubtasks, onOpenChat, renderMenu } = actions;
-  const canRun = task.taskSlug || task.subtasks.some((row) => row.sessionId && row.runState === 'pending');
+  const isUnderWay = task.hasPendingPrompt || task.subtasks.some(({ runState }) => runState === 'running');
+  const canRun =
+    !isUnderWay && (task.taskSlug || task.subtasks.some((row) => row.sessionId && row.runState === 'pending'));
   return (
     <div data-no-dnd="true" className="-my-1 -mr-1.5 ml-auto flex shrink-0 [&_svg]:size-3.5!">
       {onRunSubtasks && canRun && (

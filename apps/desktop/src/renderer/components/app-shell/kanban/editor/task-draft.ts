@@ -138,7 +138,7 @@ export class TaskDraft {
   #takePlan({ orchestratorSessionId, error, spec, validation }: TaskGenerateResult): void {
     if (error || !spec || !validation.valid) {
       discardDraft(orchestratorSessionId);
-      return void (error ? showFailed(new Error(error)) : showInvalid(validation));
+      return void (error ? showFailed(new Error(error)) : toast.error(i18n.t('tasks.toastNoPlan')));
     }
     this.#plannerId = orchestratorSessionId;
     this.update({ form: takePlan(this.state.form, spec), mode: 'manual' });

@@ -1,6 +1,6 @@
 import type { ApprovalDecision, TaskApprovalDto } from '@velto/shared/protocol/tasks';
 import { CountedScroll, ForeignBlock, ForeignText, Markdown, Spinner } from '@velto/ui';
-import { Check, X, Zap } from 'lucide-react';
+import { Check, ShieldQuestion, X } from 'lucide-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { desktopApi } from '../../../../lib/desktop-api.ts';
@@ -39,7 +39,7 @@ export function ApprovalCard({ gate, workspaceId, slug, runId, onDecided, onOpen
       className="bg-info/8 ring-info/40 flex flex-col gap-2.5 rounded-lg p-3 ring-1 ring-inset"
     >
       <h3 className="flex flex-wrap items-center gap-2 font-semibold">
-        <Zap className="text-info-ink size-4" />
+        <ShieldQuestion className="text-info-ink size-4" />
         {t('tasks.approvalTitle')}
         <ForeignText className="bg-fill-2 rounded-md px-2 text-sm font-medium">{title}</ForeignText>
       </h3>
