@@ -1,7 +1,7 @@
 import { AUTOMATIONS_CONFIG_FILE } from '@velto/shared/automations/constants';
 import { DropdownMenu, DropdownMenuTrigger, IconButton, StyledDropdownMenuContent } from '@velto/ui';
 import { useSetAtom } from 'jotai';
-import { Clock, FileCode, LayoutGrid, Plus, Sparkles, Workflow } from 'lucide-react';
+import { FileCode, LayoutGrid, Plus, Sparkles, Workflow, Zap } from 'lucide-react';
 import { useMemo, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { automationSelection } from '../../atoms/entities/entity-selection.ts';
@@ -169,7 +169,7 @@ export function AutomationsListPanel({ state: { details, filter } }: NavigatorPr
         emptyState={
           <ListPlaceholder
             load={load}
-            icon={<Clock />}
+            icon={<Zap />}
             title={t('automations.emptyTitle')}
             description={t('automations.emptyDescription')}
             addLabel={t('sidebarMenu.addAutomation')}
