@@ -85,7 +85,7 @@ function OpenFlow({ form, ...props }: Editing & { form: FlowForm }) {
   };
   const actions = (
     <div className="flex items-center gap-2">
-      {!validation.valid && (
+      {!validation.valid && !draft.isUntouched && (
         <button type="button" onClick={() => problems.current?.scrollIntoView()}>
           <Info_Badge color="destructive" icon={<CircleAlert className="size-3" />}>
             {t('flows.editor.errorCount', { total: validation.errors.length })}
@@ -113,9 +113,7 @@ function OpenFlow({ form, ...props }: Editing & { form: FlowForm }) {
           fallbackModel={fallbackModel}
           workspaceId={activeWorkspaceId}
         />
-        <div ref={problems}>
-          <FlowProblems {...validation} />
-        </div>
+        <div ref={problems}>{!draft.isUntouched && <FlowProblems {...validation} />}</div>
       </Info_Page.Content>
     </Info_Page>
   );

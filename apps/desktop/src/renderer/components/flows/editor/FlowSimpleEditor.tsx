@@ -1,6 +1,6 @@
 import { IconButton } from '@velto/ui';
 import { Check, Plus, X } from 'lucide-react';
-import { useMemo, type ReactNode } from 'react';
+import { useMemo, useState, type ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { ModelProviderGroup } from '../../../lib/providers/model-catalog.ts';
 import { uid } from '../../../lib/step-graph.ts';
@@ -75,10 +75,12 @@ function Steps({ form, onChange, fallbackModel, workspaceId }: FlowSimpleEditorP
   const changeSteps = (update: (steps: EditorStep[]) => EditorStep[]) =>
     onChange(({ steps }) => ({ steps: update(steps) }));
   const graph = useMemo(() => graphOfSteps(form.steps), [form.steps]);
+  const [added, setAdded] = useState<string>();
   const add = () => {
     const title = t('flows.editor.defaultStepTitle', { index: form.steps.length + 1 });
     const step = { uid: uid(), title, prompt: '', dependsOn: form.steps.slice(-1).map((last) => last.uid) };
     changeSteps((steps) => [...steps, step]);
+    setAdded(step.uid);
   };
   return (
     <SettingsSection title={t('flows.labelSteps')} description={t('flows.editor.stepsHelp')}>
@@ -96,6 +98,7 @@ function Steps({ form, onChange, fallbackModel, workspaceId }: FlowSimpleEditorP
         renderItem={({ id, step }) => (
           <StepCard
             step={step}
+            isAdded={id === added}
             graph={graph}
             form={form}
             fallbackModel={fallbackModel}

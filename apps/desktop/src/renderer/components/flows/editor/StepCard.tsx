@@ -25,6 +25,8 @@ const STEP_MODES: readonly PermissionMode[] = ['safe', 'allow-all'];
 
 interface StepCardProps {
   step: EditorStep;
+  /** Its text can be written at once. */
+  isAdded: boolean;
   /** Of all steps, with what their prompts refer to. */
   graph: GraphRow[];
   form: FlowForm;
@@ -42,7 +44,7 @@ const toAttachment = (path: string): FileAttachment => ({
   size: 0,
 });
 
-function StepComposer({ step, form, fallbackModel, workspaceId, onChange }: StepCardProps) {
+function StepComposer({ step, isAdded, form, fallbackModel, workspaceId, onChange }: StepCardProps) {
   const { t } = useTranslation();
   // The composer keeps its own list of files, so only a new one forgets a refused file.
   const [refusals, setRefusals] = useState(0);
@@ -57,6 +59,7 @@ function StepComposer({ step, form, fallbackModel, workspaceId, onChange }: Step
     <FreeFormInput
       key={refusals}
       hideSend
+      autoFocus={isAdded}
       connectionAlwaysSwitchable
       isFocusedPanel={false}
       onSubmit={() => {}}

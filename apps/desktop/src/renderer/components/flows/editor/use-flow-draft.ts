@@ -100,5 +100,6 @@ export function useFlowDraft(workspaceId: string, slug: string) {
     return true;
   };
   const fileProblem = file && !file.spec ? translateEngineText(file.validation.errors[0]?.message ?? '') : undefined;
-  return { form: draft?.form, read, fileProblem, isSaving, change, save, discard };
+  const isUntouched = isNew && !changed;
+  return { form: draft?.form, isUntouched, read, fileProblem, isSaving, change, save, discard };
 }
