@@ -58,7 +58,7 @@ From the sources and files of this workspace, list what was finished, what was b
   {
     id: 'review-before-done',
     name: 'Second pair of eyes',
-    tagline: 'When a chat moves to "Needs Review", a fresh agent checks the work',
+    tagline: 'When a chat moves to "Needs review", a fresh agent checks the work',
     category: 'Sessions',
     icon: '🔍',
     event: 'SessionStatusChange',
