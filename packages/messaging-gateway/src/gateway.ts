@@ -1,6 +1,7 @@
 import { PLATFORM_IDS, type PlatformId } from '@velto/shared/protocol/messaging';
 import type { SessionEvent } from '@velto/shared/protocol/sessions';
 import { messageOf } from '@velto/shared/utils/message-of';
+import { withinLimit } from '@velto/shared/utils/within-limit';
 import type { ChatAdapter } from './adapters/contract.ts';
 import { chatOf, isForeignGroup, type Chat } from './chat.ts';
 import type { GatewayContext } from './context.ts';
@@ -17,15 +18,7 @@ const GOODBYE_PATIENCE_MS = 3000;
 const CUT_OFF = '⏹ Velto was closed before the agent had finished.';
 
 /** Saying goodbye to a platform can hang when the machine is offline. */
-async function inTime(goodbye: Promise<unknown>): Promise<void> {
-  const patience = Promise.withResolvers<never>();
-  const timer = setTimeout(() => patience.reject(new Error('It did not stop in time')), GOODBYE_PATIENCE_MS);
-  try {
-    await Promise.race([goodbye, patience.promise]);
-  } finally {
-    clearTimeout(timer);
-  }
-}
+const inTime = (goodbye: Promise<unknown>) => withinLimit(GOODBYE_PATIENCE_MS, 'It did not stop in time', goodbye);
 
 /** Stands between the chats of one workspace and its sessions. */
 export class MessagingGateway {

@@ -1,10 +1,12 @@
 import type { RpcClient } from '@velto/server-core/transport/types';
 import { RPC_CHANNELS as C } from '@velto/shared/protocol/channels';
+import { withinLimit } from '@velto/shared/utils/within-limit';
 import type { OAuthRequest, SignInResult } from '../transport/client-api.ts';
 import type { BridgeNative, CallbackServerOptions } from './contract.ts';
 
 const CHATGPT_CALLBACK = { port: 1455, callbackPaths: ['/auth/callback'] };
 const CONSENT_LIMIT_MS = 5 * 60_000;
+const CONSENT_MISSED = 'Authorization timed out — the consent window was closed or never completed';
 
 interface StartedFlow {
   authUrl: string;
@@ -130,7 +132,8 @@ async function runLoopbackFlow<R extends SignInResult>(
     flow.signal?.throwIfAborted();
     await native.invoke('__shell:openExternal', webAddress(started.authUrl));
     flow.pageOpened?.();
-    const { query } = await withinLimit(native.invoke('__oauth:waitForCallback', server.id));
+    const redirect = native.invoke('__oauth:waitForCallback', server.id);
+    const { query } = await withinLimit(CONSENT_LIMIT_MS, CONSENT_MISSED, redirect);
     const refusal = refusalOf(query, started.state);
     if (refusal) {
       await flow.cancel(started);
@@ -158,19 +161,6 @@ function webAddress(url: string): string {
   const protocol = URL.parse(url)?.protocol;
   if (protocol !== 'https:' && protocol !== 'http:') throw new Error('The sign-in address is not a web address');
   return url;
-}
-
-async function withinLimit<T>(wait: Promise<T>): Promise<T> {
-  let timer: ReturnType<typeof setTimeout> | undefined;
-  const limit = new Promise<never>((_resolve, reject) => {
-    const text = 'Authorization timed out — the consent window was closed or never completed';
-    timer = setTimeout(() => reject(new Error(text)), CONSENT_LIMIT_MS);
-  });
-  try {
-    return await Promise.race([wait, limit]);
-  } finally {
-    clearTimeout(timer);
-  }
 }
 
 function failure(error: unknown, fallback: string): { success: false; error: string } {

@@ -5,7 +5,7 @@ import { migrateLabelColors } from '../colors/migration.ts';
 import { debug } from '../utils/debug.ts';
 import { readJsonFileSync } from '../utils/disk/files.ts';
 import { isRecord } from '../utils/is-record.ts';
-import { writeJsonFile } from '../utils/disk/json-store.ts';
+import { trySaving, writeJsonFile } from '../utils/disk/json-store.ts';
 import { isWorkspaceAway } from '../utils/disk/workspace-presence.ts';
 import { getDefaultLabelConfig } from './defaults.ts';
 import { soundLabels } from './sound-labels.ts';
@@ -25,7 +25,7 @@ export function loadLabelConfig(workspaceRootPath: string): WorkspaceLabelConfig
   if (!existsSync(path)) {
     debug('[loadLabelConfig] No config found, seeding with default labels');
     const config = getDefaultLabelConfig();
-    if (!isWorkspaceAway(workspaceRootPath)) trySaving(workspaceRootPath, config);
+    if (!isWorkspaceAway(workspaceRootPath)) trySaving(() => saveLabelConfig(workspaceRootPath, config));
     return config;
   }
   try {
@@ -34,21 +34,12 @@ export function loadLabelConfig(workspaceRootPath: string): WorkspaceLabelConfig
     const config = { ...stored, labels: soundLabels(stored.labels) };
     if (migrateLabelColors(config)) {
       debug('[loadLabelConfig] Migrated old color format, writing back');
-      trySaving(workspaceRootPath, config);
+      trySaving(() => saveLabelConfig(workspaceRootPath, config));
     }
     return config;
   } catch (error) {
     debug('[loadLabelConfig] Failed to parse config:', error);
     return getDefaultLabelConfig();
-  }
-}
-
-/** In a folder that can't be written, the labels are as good as elsewhere. */
-function trySaving(workspaceRootPath: string, config: WorkspaceLabelConfig): void {
-  try {
-    saveLabelConfig(workspaceRootPath, config);
-  } catch {
-    // Saving has told why.
   }
 }
 

@@ -5,7 +5,7 @@ import { debug } from '../utils/debug.ts';
 import { readJsonFileSync } from '../utils/disk/files.ts';
 import { isRecord } from '../utils/is-record.ts';
 import { readName } from '../utils/read-name.ts';
-import { writeJsonFile } from '../utils/disk/json-store.ts';
+import { trySaving, writeJsonFile } from '../utils/disk/json-store.ts';
 import { isWorkspaceAway } from '../utils/disk/workspace-presence.ts';
 import { getDefaultStatusConfig, REQUIRED_FIXED_STATUS_IDS } from './defaults.ts';
 import { ensureDefaultIconFiles } from './icons.ts';
@@ -27,7 +27,7 @@ export function loadStatusConfig(workspaceRootPath: string): WorkspaceStatusConf
     }
     if (migrateStatusColors(config)) {
       debug('[loadStatusConfig] Migrated old color format, writing back');
-      saveMigrated(workspaceRootPath, config);
+      trySaving(() => saveStatusConfig(workspaceRootPath, config));
     }
     return { ...config, statuses: completeStatuses(config.statuses) };
   } catch (error) {
@@ -49,15 +49,6 @@ function completeStatuses(statuses: StatusConfig[]): StatusConfig[] {
 }
 
 const isSound = (stored: unknown) => validateStatusConfig(stored) && stored.statuses.every(hasId);
-
-/** In a folder that can't be written, the statuses are as good as elsewhere. */
-function saveMigrated(workspaceRootPath: string, config: WorkspaceStatusConfig): void {
-  try {
-    saveStatusConfig(workspaceRootPath, config);
-  } catch {
-    // Saving has told why.
-  }
-}
 
 export function saveStatusConfig(workspaceRootPath: string, config: WorkspaceStatusConfig): void {
   try {

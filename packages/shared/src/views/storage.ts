@@ -4,6 +4,7 @@ import { LABEL_CONFIG_FILE } from '../labels/config.ts';
 import { debug } from '../utils/debug.ts';
 import { atomicWriteFileSync, readJsonFileSync } from '../utils/disk/files.ts';
 import { isRecord } from '../utils/is-record.ts';
+import { trySaving } from '../utils/disk/json-store.ts';
 import { readForChange } from '../utils/disk/read-for-change.ts';
 import { readName } from '../utils/read-name.ts';
 import type { ViewConfig, ViewsConfig } from './types.ts';
@@ -111,10 +112,6 @@ function removeSmartLabels(labelFile: string, labels: Record<string, unknown>): 
 function seedViews(root: string): ViewsConfig {
   debug('[loadViewsConfig] No config found, seeding with default views');
   const config = { version: 1, views: getDefaultViews() };
-  try {
-    saveViewsConfig(root, config);
-  } catch {
-    // In a folder that can't be written, the default views are as good as elsewhere.
-  }
+  trySaving(() => saveViewsConfig(root, config));
   return config;
 }

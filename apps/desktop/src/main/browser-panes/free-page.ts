@@ -1,5 +1,5 @@
 import { setTimeout as delay } from 'node:timers/promises';
-import { TimeLimitError, withinLimit } from './time-limit.ts';
+import { TimeLimitError, withinLimit } from '@velto/shared/utils/within-limit';
 
 /** Sends one command to the process of a page or of a frame. */
 export type Send = (method: string, params?: object) => Promise<unknown>;

@@ -2,6 +2,7 @@ import { callPageOperation } from '@velto/server-core/sessions/browser/types';
 import { isAppAddress } from '@velto/server-core/transport/window-origin';
 import type { PageOperations } from '@velto/session-tools-core/browser-pane-fns';
 import type { BrowserInstanceInfo } from '@velto/shared/protocol/host';
+import { TimeLimitError, withinLimit } from '@velto/shared/utils/within-limit';
 import { TOOLBAR_CHANNELS } from '../../shared/browser-toolbar.ts';
 import type { Page, PageDialog } from '../shell/types.ts';
 import { assertMayOpen, assertMayRead, resolveAddress } from './addresses.ts';
@@ -9,7 +10,7 @@ import { freePage } from './free-page.ts';
 import type { PaneDriver } from './pane-driver.ts';
 import { PaneLogs } from './pane-logs.ts';
 import type { PageLook } from './pane-world.ts';
-import { NAVIGATION_LIMIT_MS, TimeLimitError, waitLimit, withinLimit } from './time-limit.ts';
+import { NAVIGATION_LIMIT_MS, waitLimit } from './time-limit.ts';
 
 export interface PaneSetting {
   hasDisplay: boolean;

@@ -30,6 +30,15 @@ export function writeJsonFile(path: string, value: unknown, isUsable: (stored: u
   atomicWriteFileSync(path, JSON.stringify(value, null, 2));
 }
 
+/** For what reading renews or completes in a file: where that can't be written, the content is as good as elsewhere. */
+export function trySaving(save: () => void): void {
+  try {
+    save();
+  } catch {
+    // Saving has told why.
+  }
+}
+
 /** Leaves a copy named "<file>.unreadable-<ms>"; throws when that fails, since the caller is about to overwrite. */
 export function keepUnreadableCopy(path: string, isUsable: (stored: unknown) => boolean): void {
   try {
