@@ -2,6 +2,7 @@ import type { LlmConnectionWithStatus } from '@velto/shared/config/llm/llm-conne
 import { CircleAlert, RefreshCw } from 'lucide-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import { throwIfRefused } from '../../hooks/use-setting.ts';
 import { desktopApi } from '../../lib/desktop-api.ts';
 import { Button } from '../ui/button.tsx';
 import { ConnectionWizard } from './ConnectionWizardDialog.tsx';
@@ -11,7 +12,7 @@ import { BackButton, ContinueButton, StepFormLayout } from './steps/primitives.t
 async function makeWorkingOneDefault(): Promise<void> {
   const connections = await desktopApi().listLlmConnectionsWithStatus();
   const working = connections.find(({ isAuthenticated }) => isAuthenticated);
-  if (working) await desktopApi().setDefaultLlmConnection(working.slug);
+  if (working) throwIfRefused(await desktopApi().setDefaultLlmConnection(working.slug));
 }
 
 interface ReauthScreenProps {

@@ -72,7 +72,7 @@ export function useWorkspaceColorTheme(workspaceId: string | null | undefined) {
         show(colorTheme);
         throw failure;
       }
-      await api.broadcastWorkspaceTheme(workspaceId, themeId);
+      api.broadcastWorkspaceTheme(workspaceId, themeId).catch(reportError);
     },
     [workspaceId, colorTheme],
   );
