@@ -13,7 +13,7 @@ import { initModelRefreshService } from './models/index.ts';
 import { surviveUncaughtErrors } from './platform/process-errors.ts';
 import { SessionManager } from './sessions/session-manager.ts';
 import { isWindowOrigin } from './transport/window-origin.ts';
-import { createTriggerHost } from './triggers/host.ts';
+import { createTriggerHost, isLoopbackHost } from './triggers/host.ts';
 
 /** The server without windows; its settings are environment variables. */
 
@@ -69,7 +69,7 @@ const server = await bootstrapServer({
 }).catch(refuseStart);
 const { logger } = server.platform;
 logger.info('To use it, add a remote workspace in the application, with this address and the token.');
-if (server.protocol === 'ws' && !['127.0.0.1', '::1', 'localhost'].includes(server.host)) {
+if (server.protocol === 'ws' && !isLoopbackHost(server.host)) {
   logger.warn(
     'The application refuses an unencrypted address on another machine. ' +
       'Set VELTO_RPC_TLS_CERT and VELTO_RPC_TLS_KEY, or connect through a tunnel.',

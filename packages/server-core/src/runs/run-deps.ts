@@ -11,6 +11,7 @@ export interface RunDeps {
 }
 
 export const DEFAULT_MAX_PARALLEL = 4;
+
 interface WithMode {
   permissionMode?: PermissionMode;
 }

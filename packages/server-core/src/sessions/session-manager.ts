@@ -12,6 +12,7 @@ import type { Workspace } from '@velto/shared/config/types';
 import type {
   CreateSessionOptions,
   CredentialResponse,
+  NeedsUser,
   PermissionResponseOptions,
   SendMessageOptions,
   Session,
@@ -38,7 +39,6 @@ import { lastFinalReply } from './turns/message-records.ts';
 import { activeSessionsInfo } from './records/session-queries.ts';
 import { discoverDiskSlashCommands, slashCommandsOf } from './records/slash-commands.ts';
 import type { ManagedSession } from './types.ts';
-import { type NeedsUser } from './requests/user-requests.ts';
 import { sessionLogger } from './runtime-hooks.ts';
 import { SessionCommands } from './session-commands.ts';
 

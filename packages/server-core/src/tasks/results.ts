@@ -1,6 +1,6 @@
 import type { SessionHost } from '@velto/shared/protocol/sessions';
 import type { TaskApprovalDto, TaskNodeResultDto, TaskResultsDto } from '@velto/shared/protocol/tasks';
-import { interpolateRefs, type NodeOutput, type Values } from '@velto/shared/tasks/refs';
+import { interpolateRefs, type NodeOutput, type RefContext, type Values } from '@velto/shared/tasks/refs';
 import type { Verdict } from '@velto/shared/tasks/replies';
 import { hasEnded, loggedRunStatus } from '@velto/shared/tasks/run-log';
 import { maxRepairsOf, nodeTitle, type TaskSpec } from '@velto/shared/tasks/spec';
@@ -14,10 +14,17 @@ function describe(spec: TaskSpec | undefined, rid: string): { title: string; pro
   return { title: index ? `${nodeTitle(node)} ${Number(index) + 1}` : nodeTitle(node), prompt: node.prompt };
 }
 
-async function openPlans(host: SessionHost, spec: TaskSpec, nodes: Iterable<TaskNodeResultDto>) {
+/** Who approves a step reads what it will be given, not the names of that. */
+const openGates = (spec: TaskSpec | undefined, nodeIds: Iterable<string>, values: RefContext): TaskApprovalDto[] =>
+  Array.from(nodeIds, (nodeId) => {
+    const { title, prompt } = describe(spec, nodeId);
+    return { nodeId, title, prompt: prompt && interpolateRefs(prompt, values) };
+  });
+
+async function openPlans(host: SessionHost, spec: TaskSpec | undefined, nodes: Iterable<TaskNodeResultDto>) {
   const approvals: TaskApprovalDto[] = [];
   for (const { id: nodeId, title, state, sessionId } of nodes) {
-    if (state !== 'pending' || !hasOpenPlan(host, spec, nodeId, sessionId) || !sessionId) continue;
+    if (!spec || !sessionId || state !== 'pending' || !hasOpenPlan(host, spec, nodeId, sessionId)) continue;
     const plan = (await host.getSession(sessionId))?.messages.findLast(({ role }) => role === 'plan');
     if (plan) approvals.push({ nodeId, title, plan: { text: plan.content, sessionId } });
   }
@@ -64,13 +71,9 @@ export async function readTaskResults(
     const output = readNodeOutput(folder, id);
     if (output) nodeOutputs[id] = output;
   }
-  // Who approves a step reads what it will be given, not the names of that.
-  const gates = [...open].map((nodeId) => {
-    const { title, prompt } = describe(spec, nodeId);
-    return { nodeId, title, prompt: prompt && interpolateRefs(prompt, { nodeOutputs, params }) };
-  });
-  const plans = spec && !hasEnded(runStatus) ? await openPlans(host, spec, nodes.values()) : [];
-  const approvals: TaskApprovalDto[] = hasEnded(runStatus) ? [] : [...gates, ...plans];
+  const approvals = hasEnded(runStatus)
+    ? []
+    : [...openGates(spec, open, { nodeOutputs, params }), ...(await openPlans(host, spec, nodes.values()))];
   return {
     slug,
     runId,

@@ -9,14 +9,15 @@ export interface TriggerHost {
   connect(manager: SessionManager): SessionManager;
 }
 
-const LOOPBACK = /^(?:127\.[\d.]+|localhost|::1)$/i;
+/** Whether only programs of this machine reach a server that listens on `host`. */
+export const isLoopbackHost = (host: string): boolean => /^(?:127\.[\d.]+|localhost|::1)$/i.test(host);
 
 /** What a server that listens on `host` needs for triggers. It is made before the session engine is. */
 export function createTriggerHost(host: string): TriggerHost {
   let sessionManager: SessionManager | undefined;
   const getSessionManager = () => sessionManager;
   return {
-    httpHandler: createTriggerHttpHandler({ getSessionManager, requireSignature: LOOPBACK.test(host) }),
+    httpHandler: createTriggerHttpHandler({ getSessionManager, requireSignature: isLoopbackHost(host) }),
     connect(manager) {
       sessionManager = manager;
       manager.setExternalSubscriptions(new ExternalSubscriptionManager({ getSessionManager }));

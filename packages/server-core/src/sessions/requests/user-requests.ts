@@ -1,7 +1,7 @@
 import { readFile } from 'node:fs/promises';
 import type { Message } from '@velto/core/index';
 import type { AgentAttachment, QuestionRequest } from '@velto/shared/agent/backend/types';
-import type { PendingPlanExecution } from '@velto/shared/protocol/sessions';
+import type { NeedsUser, PendingPlanExecution } from '@velto/shared/protocol/sessions';
 import type { SessionEngine } from '../engine.ts';
 import { monotonic } from '../clock.ts';
 import { createMessage } from '../turns/message-records.ts';
@@ -12,7 +12,6 @@ type Engine = Pick<SessionEngine, 'sessions' | 'events' | 'history' | 'inbox' | 
 
 export const PLAN_APPROVAL_MESSAGE = 'Plan approved, please execute.';
 
-export type NeedsUser = 'awaiting-auth' | 'awaiting-answer' | null;
 type Listener = (session: ManagedSession, status: NeedsUser) => void;
 
 /** After a restart a question lives only in its message; it can be answered all the same. */

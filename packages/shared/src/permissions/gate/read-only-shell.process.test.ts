@@ -46,6 +46,11 @@ const run = (line: string) => {
   return { status, stdout };
 };
 
+/** Whoever connected did so before `run` came back; the server hears of it in the next turn of the loop. */
+const noticeConnections = async () => {
+  for (let turn = 0; turn < 3; turn++) await new Promise(setImmediate);
+};
+
 const everything = () =>
   readdirSync(home, { recursive: true, encoding: 'utf8' })
     .toSorted()
@@ -78,13 +83,12 @@ describe('where programs can be confined', () => {
   ])('lets nothing out of %s', async (line) => {
     const before = everything();
     connections = 0;
-    const settle = () => new Promise((resolve) => setTimeout(resolve, 20));
     run(confineProgram(line));
-    await settle();
+    await noticeConnections();
     expect([everything(), connections]).toEqual([before, 0]);
 
     run(line);
-    await settle();
+    await noticeConnections();
     expect([everything(), connections]).not.toEqual([before, 0]);
     rmSync(home, { recursive: true });
     cpSync(fresh, home, { recursive: true, preserveTimestamps: true });

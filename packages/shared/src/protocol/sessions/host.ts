@@ -25,6 +25,8 @@ export interface SessionCompleteEvent {
   tokenUsage?: CompletionTokenUsage;
 }
 
+export type NeedsUser = 'awaiting-auth' | 'awaiting-answer' | null;
+
 /** The session operations that runs of tasks, flows and canvas blocks use. */
 export interface SessionHost {
   createSession(
@@ -48,9 +50,7 @@ export interface SessionHost {
   acceptPlan(sessionId: string): Promise<void>;
   /** Of a session that stopped for a question, or for a plan that was accepted since. Without an answer it isn't done. */
   getWorkAfterPause(sessionId: string): { answer?: string } | undefined;
-  onSessionNeedsUser(
-    listener: (session: { id: string }, status: 'awaiting-auth' | 'awaiting-answer' | null) => void,
-  ): () => void;
+  onSessionNeedsUser(listener: (session: { id: string }, status: NeedsUser) => void): () => void;
   /** The tool calls that wait for the user's yes or no. */
   getOpenPermissionRequests(sessionId: string): { requestId: string }[];
   respondToPermission(sessionId: string, requestId: string, allowed: boolean, alwaysAllow: boolean): boolean;
