@@ -129,6 +129,7 @@ function Acceptance({ form: { acceptance = [] }, onChange }: FlowSimpleEditorPro
             <div key={index} className="flex items-center gap-2.5 py-1.5 pr-2 pl-4">
               <Check className="text-muted size-3.5 shrink-0" />
               <input
+                autoFocus={!criterion}
                 aria-label={`${title} ${index + 1}`}
                 placeholder={index === 0 ? t('flows.editor.acceptancePlaceholder') : undefined}
                 className={BARE_FIELD}

@@ -98,6 +98,7 @@ export function SubtaskCard(props: SubtaskCardProps) {
           {rows.indexOf(row) + 1}
         </span>
         <Input
+          autoFocus={!row.title && !row.prompt}
           value={row.title}
           aria-label={t('tasks.subtaskTitlePlaceholder')}
           placeholder={t('tasks.subtaskTitlePlaceholder')}
