@@ -4,6 +4,7 @@ import { breakEndlessWords } from './endless-words.ts';
 it.each([
   ['an Arabic word', 'ب', 3],
   ['an accent', '\u0301', 3],
+  ['a word of an old script', '\u{10400}', 3],
   ['a Latin word', 'x', 1],
   ['a Japanese text', '日本語、', 1],
 ])('breaks %s that never ends, if a browser needs it', (_, letter, pieces) => {

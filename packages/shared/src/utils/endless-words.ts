@@ -3,12 +3,21 @@ const LONGEST_WORD = 1000;
 const SIMPLE = String.raw`\p{Script=Latin}\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Hangul}`;
 const WORD = new RegExp(String.raw`[[\p{L}\p{M}]--[${SIMPLE}]]+`, 'gv');
 const PIECE = new RegExp(`.{${LONGEST_WORD}}(?=.)`, 'gsu');
+/** An endless word fills at least one part of this length. A part can end between the halves of a letter. */
+const PART = LONGEST_WORD / 2;
+const WHOLE_PART = new RegExp(String.raw`^[[\p{L}\p{M}\p{Cs}]--[${SIMPLE}]]+$`, 'v');
+
+/** Of a text without one, as nearly all are, this looks at a few letters. Each streamed piece of an answer asks anew. */
+function mayHoldEndlessWord(text: string): boolean {
+  for (let end = PART; end <= text.length; end += PART) if (WHOLE_PART.test(text.slice(end - PART, end))) return true;
+  return false;
+}
 
 /**
  * For every text that is drawn: a word of a hundred thousand Arabic letters or accents stalls a browser for minutes,
  * since its time grows with the square of the length.
  */
 export const breakEndlessWords = (text: string): string =>
-  text.length <= LONGEST_WORD
-    ? text
-    : text.replace(WORD, (word) => (word.length > LONGEST_WORD ? word.replace(PIECE, '$& ') : word));
+  mayHoldEndlessWord(text)
+    ? text.replace(WORD, (word) => (word.length > LONGEST_WORD ? word.replace(PIECE, '$& ') : word))
+    : text;

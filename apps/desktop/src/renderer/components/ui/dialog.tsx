@@ -81,6 +81,7 @@ export function DialogContent(props: DialogContentProps) {
 export const DialogHeader = ({ className, ...props }: ComponentProps<'div'>) => (
   <div className={cn('flex flex-col gap-1 pr-8 wrap-anywhere', className)} {...props} />
 );
+
 /**
  * It may name what a model or another program named, and a direction mark would turn the question around. Numbers are
  * written with blanks that don't break.

@@ -20,7 +20,7 @@ import { SelectButton } from '../../ui/pickers/select-button.tsx';
 import { toast } from '../../ui/toaster.tsx';
 import type { EditorStep, FlowForm } from '../form/flow-form.ts';
 
-/** Nobody is there to answer a step that asks. */
+/** A step that asks would wait until somebody looks at its run. */
 const STEP_MODES: readonly PermissionMode[] = ['safe', 'allow-all'];
 
 interface StepCardProps {
