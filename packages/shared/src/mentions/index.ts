@@ -16,8 +16,11 @@ export interface ParsedMentions {
 const SLUG = '([A-Za-z0-9_-]+)';
 const SOURCE = new RegExp(`\\[source:${SLUG}\\]`, 'g');
 const SKILL = new RegExp(`\\[skill:(?:${WS_ID_CHARS}+:)?${SLUG}\\]`, 'g');
-/** Brackets that close again are part of it: the folders of web projects have names such as "[id]" and "[[...all]]". */
-export const MENTIONED_PATH = String.raw`((?:\[(?:\[[^[\]]*\]|[^[\]])*\]|[^\]])+)`;
+/**
+ * Brackets that close again are part of it: the folders of web projects have names such as "[id]" and "[[...all]]". No
+ * path is longer, and without the limit a text full of mentions that never end would be read to its end for each.
+ */
+export const MENTIONED_PATH = String.raw`((?:\[(?:\[[^[\]]*\]|[^[\]])*\]|[^\]]){1,4096})`;
 const FILE = new RegExp(`\\[file:${MENTIONED_PATH}\\]`, 'g');
 const FOLDER = new RegExp(`\\[folder:${MENTIONED_PATH}\\]`, 'g');
 
