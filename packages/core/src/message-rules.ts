@@ -17,7 +17,8 @@ export interface ToolOutput {
 
 type ToolState = Pick<Message, 'toolStatus' | 'isBackground'>;
 
-const isOpenTool = ({ role, toolStatus }: Message) =>
+/** Some servers give a later call the id of one that is over; its start then begins a record of its own. */
+export const isOpenTool = ({ role, toolStatus }: Message) =>
   role === 'tool' && toolStatus !== 'completed' && toolStatus !== 'error';
 
 const closed = (tool: Message): MessageChanges => ({ toolStatus: 'completed', toolResult: tool.toolResult ?? '' });

@@ -35,7 +35,7 @@ export function findAssistantMessage(messages: Message[], turnId?: string): numb
 }
 
 export const findToolMessage = (messages: Message[], toolUseId: string): number =>
-  messages.findIndex((message) => message.toolUseId === toolUseId);
+  messages.findLastIndex((message) => message.toolUseId === toolUseId);
 
 const stamp = (updateTimestamp: boolean) => (updateTimestamp ? { lastMessageAt: Date.now() } : {});
 

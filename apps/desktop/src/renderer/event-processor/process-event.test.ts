@@ -1,4 +1,4 @@
-import type { Message } from '@velto/core/index';
+import type { Message, StoredAttachment } from '@velto/core/index';
 import { describe, expect, it } from 'vitest';
 import type { Session } from '../../shared/types.ts';
 import { sendFailureId } from './helpers.ts';
@@ -141,6 +141,15 @@ describe('tools', () => {
     expect(messages).toEqual([expect.objectContaining({ toolStatus: 'completed', toolInput: { a: 1 } })]);
   });
 
+  it('keep calls apart to which the server gave the same id', () => {
+    const later = [toolStart({ toolInput: { a: 2 }, timestamp: 7 }), toolResult({ result: 'two' })];
+    const { messages } = run(session(), [toolStart({ toolInput: { a: 1 } }), toolResult(), ...later]);
+    expect(messages.map(({ toolInput, toolResult: result }) => [toolInput, result])).toEqual([
+      [{ a: 1 }, 'done'],
+      [{ a: 2 }, 'two'],
+    ]);
+  });
+
   it('closes the calls of a sub-agent when its task ends', () => {
     const child = (toolUseId: string) => toolStart({ toolUseId, toolName: 'Read', parentToolUseId: 't1' });
     const { messages } = run(session(), [toolStart({ toolName: 'Agent' }), child('c1'), child('c2'), toolResult()]);
@@ -203,20 +212,24 @@ describe('the end of a turn', () => {
     });
   });
 
-  it('gives queued texts back when the user stops', () => {
+  it('gives queued texts and their files back when the user stops', () => {
     const notice = message({ id: 'notice', role: 'info', content: 'Response interrupted' });
-    const stopped = run(busy(), [{ type: 'interrupted', message: notice, queuedMessages: ['a', 'b'] }]);
+    const start = busy();
+    const attachments = [{ name: 'a.pdf', storedPath: '/s/1_a.pdf' } as StoredAttachment];
+    start.messages.push(message({ id: 'b', role: 'user', content: 'b', isQueued: true, attachments }));
+    start.messages.push(message({ id: 'c', role: 'user', isQueued: true, isPending: true, attachments }));
+    const stopped = run(start, [{ type: 'interrupted', message: notice, queuedMessages: ['a', 'b'] }]);
     expect(stopped.messages.map(({ id }) => id)).toEqual(['text', 'tool', 'shell', 'notice']);
     expect(stopped.messages[0]).toMatchObject({ isPending: false, isStreaming: false });
     expect(stopped.messages[1]).toMatchObject({ toolStatus: 'error', toolResult: 'Interrupted' });
-    expect(stopped.effects).toEqual([{ type: 'restore_input', text: 'a\n\nb' }]);
+    expect(stopped.effects).toEqual([{ type: 'restore_input', text: 'a\n\nb', attachments }]);
     expect(run(busy(), [{ type: 'interrupted', message: notice }]).effects).toEqual([]);
   });
 
   it('gives them back as well when a stop needs no notice', () => {
     const stopped = run(busy(), [{ type: 'interrupted', queuedMessages: ['a'] }]);
     expect(stopped.messages.map(({ id }) => id)).toEqual(['text', 'tool', 'shell']);
-    expect(stopped.effects).toEqual([{ type: 'restore_input', text: 'a' }]);
+    expect(stopped.effects).toEqual([{ type: 'restore_input', text: 'a', attachments: [] }]);
   });
 
   it('turns the line about a running compaction into its notice', () => {

@@ -5,6 +5,7 @@ import {
   afterTaskEnd,
   afterToolResult,
   closesChildren,
+  isOpenTool,
 } from '@velto/core/message-rules';
 import { appendMessage, findToolMessage, generateMessageId, mapMessages, updateMessageAt } from './helpers.ts';
 import type { AgentEventOf, SessionState } from './types.ts';
@@ -13,7 +14,11 @@ export function handleToolStart(state: SessionState, event: AgentEventOf<'tool_s
   const { toolInput, toolIntent, toolDisplayName, toolDisplayMeta, turnId, parentToolUseId } = event;
   const details = { toolInput, toolIntent, toolDisplayName, toolDisplayMeta, turnId, parentToolUseId };
   const index = findToolMessage(state.session.messages, event.toolUseId);
-  if (index >= 0) return { ...state, session: updateMessageAt(state.session, index, details) };
+  const known = state.session.messages[index];
+  // A conversation that was loaded meanwhile may know more of this call than its start tells.
+  if (known && (isOpenTool(known) || (event.timestamp ?? 0) <= known.timestamp)) {
+    return { ...state, session: updateMessageAt(state.session, index, details) };
+  }
   const session = appendMessage(state.session, {
     ...details,
     id: generateMessageId(),

@@ -118,8 +118,12 @@ export function handleInterrupted({ session }: SessionState, event: AgentEventOf
     message.role === 'assistant' && message.isPending ? { isPending: false, isStreaming: false } : null,
   );
   const queued = event.queuedMessages?.map(withoutEditRequests) ?? [];
+  // One that is still on its way to the engine keeps its files, and arrives with them.
+  const attachments = session.messages.flatMap(({ isQueued, isPending, attachments: files }) =>
+    isQueued && !isPending && files ? files : [],
+  );
   return {
     state: ended({ ...session, messages: notice ? [...messages, notice] : messages }),
-    effects: queued.length > 0 ? [{ type: 'restore_input', text: queued.join('\n\n') }] : [],
+    effects: queued.length > 0 ? [{ type: 'restore_input', text: queued.join('\n\n'), attachments }] : [],
   };
 }

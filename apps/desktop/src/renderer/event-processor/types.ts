@@ -1,3 +1,4 @@
+import type { StoredAttachment } from '@velto/core/index';
 import type { PermissionModeState, SessionEvent, SessionEventOf } from '@velto/shared/protocol/sessions';
 import type { Session } from '../../shared/types.ts';
 
@@ -28,7 +29,7 @@ export type Effect =
   | { type: 'credential_request'; request: PendingCredentialRequest }
   | ({ type: 'permission_mode_changed' } & PermissionModeChange)
   | { type: 'thinking_level_changed'; thinkingLevel: NonNullable<Session['thinkingLevel']> }
-  | { type: 'restore_input'; text: string }
+  | { type: 'restore_input'; text: string; attachments: StoredAttachment[] }
   | { type: 'toast_error'; message: string };
 
 export interface ProcessResult {

@@ -29,6 +29,8 @@ interface RememberWindow {
   sourceRequestId: string;
 }
 
+/** Servers that count their tool calls give every session the same ids. */
+const pendingKey = (sessionId: string, requestId: string) => `${sessionId}::${requestId}`;
 const rememberKey = (sessionId: string, commandHash: string) => `${sessionId}::${commandHash}`;
 
 function runsInBackground(session: ManagedSession, toolUseId: string | undefined): boolean {
@@ -64,7 +66,7 @@ export class PermissionRequests {
     }
     const ttl = registered && { commandHash, approvalTtlSeconds: registered.approvalTtlSeconds };
     const shown = { ...request, ...ttl, sessionId: session.id };
-    this.#pending.set(requestId, {
+    this.#pending.set(pendingKey(session.id, requestId), {
       sessionId: session.id,
       type,
       commandHash,
@@ -133,12 +135,14 @@ export class PermissionRequests {
       sessionLogger().warn(`Cannot respond to permission - no agent for session ${sessionId}`);
       return false;
     }
-    const pending = this.#pending.get(requestId);
-    if (pending && pending.sessionId !== sessionId) {
+    const key = pendingKey(sessionId, requestId);
+    const pending = this.#pending.get(key);
+    // Two windows may answer the same request; the second answer changes nothing.
+    if (!pending && [...this.#pending.values()].some(({ shown }) => shown.requestId === requestId)) {
       sessionLogger().warn(`Permission request ${requestId} does not belong to session ${sessionId}`);
       return false;
     }
-    this.#pending.delete(requestId);
+    this.#pending.delete(key);
     if (this.getOpen(session).length === 0) this.#engine.requests.settleNeedsUser(session);
     if (pending?.type === 'admin_approval') {
       const { commandHash } = pending;
@@ -184,8 +188,8 @@ export class PermissionRequests {
   }
 
   forget(sessionId: string): void {
-    for (const [requestId, request] of this.#pending) {
-      if (request.sessionId === sessionId) this.#pending.delete(requestId);
+    for (const [key, request] of this.#pending) {
+      if (request.sessionId === sessionId) this.#pending.delete(key);
     }
     for (const key of this.#remembered.keys()) {
       if (key.startsWith(rememberKey(sessionId, ''))) this.#remembered.delete(key);

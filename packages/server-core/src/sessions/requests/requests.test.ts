@@ -41,6 +41,21 @@ it('takes an answer only from the session that was asked', async () => {
   expect(answers(engine.agents[0])).toEqual([`${request.requestId} false false`]);
 });
 
+it('keeps requests of two sessions apart that have the same id', async () => {
+  engine = await startEngine(async function* ({ agent }) {
+    agent.onPermissionRequest?.({ requestId: 'perm-0', toolName: 'Bash', command: 'ls', description: '' });
+    await vi.waitFor(() => expect(answers(agent)).toHaveLength(1));
+    yield* DONE;
+  });
+  const { manager, workspaceId } = engine;
+  const ids = [(await manager.createSession(workspaceId)).id, (await manager.createSession(workspaceId)).id];
+  const turns = ids.map((id) => engine.ask(id, 'List'));
+  await Promise.all(ids.map((id) => engine.heard('permission_request', id)));
+  expect(ids.map((id, index) => manager.respondToPermission(id, 'perm-0', index === 0, false))).toEqual([true, true]);
+  await Promise.all(turns);
+  expect(engine.agents.map(answers).toSorted()).toEqual([['perm-0 false false'], ['perm-0 true false']]);
+});
+
 it('remembers an administrator command for a while, and only that one', async () => {
   const id = await startAsking('admin_approval');
   const ask = async (command: string, options?: { rememberForMinutes: number }) => {

@@ -1,5 +1,5 @@
 import type { Message } from '@velto/core/index';
-import { afterBackgrounding, reportsFailure } from '@velto/core/message-rules';
+import { afterBackgrounding, isOpenTool, reportsFailure } from '@velto/core/message-rules';
 import type { AgentEvent, AgentEventOf, TurnUsage } from '@velto/shared/agent/backend/types';
 import type { SessionEventFields, SessionEventType } from '@velto/shared/protocol/sessions';
 import { completeTask, completeTool, createMessage, findTool, withReply } from './message-records.ts';
@@ -66,8 +66,8 @@ const handlers: Handlers = {
       parentToolUseId,
     };
     let tool = findTool(session.messages, toolUseId);
-    // The complete input arrives in a second event for the same call.
-    if (tool) Object.assign(tool, fields, { toolName });
+    // The complete input arrives in a second event for the same call, which a result can overtake.
+    if (tool && (isOpenTool(tool) || !tool.toolInput)) Object.assign(tool, fields, { toolName });
     else {
       const label = `Running ${toolName}...`;
       tool = createMessage('tool', label, { toolName, toolUseId, toolStatus: 'executing', ...fields });

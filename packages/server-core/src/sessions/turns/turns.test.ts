@@ -199,6 +199,22 @@ it('sends the first words at once and the rest in few pieces, before anything th
   expect((await conversation(id)).slice(1, 3)).toEqual(['assistant: abc', 'tool: Running Read...']);
 });
 
+it('keeps calls apart to which the model server gave the same id', async () => {
+  const id = await begin(function* ({ message }) {
+    yield { type: 'tool_start', toolName: 'Read', toolUseId: 'call_0', input: {} };
+    yield { type: 'tool_start', toolName: 'Read', toolUseId: 'call_0', input: { path: message } };
+    yield { type: 'tool_result', toolUseId: 'call_0', result: `read ${message}`, isError: false };
+    yield* say('done');
+  });
+  for (const path of ['a', 'b']) await engine.ask(id, path);
+  const { messages } = (await engine.manager.getSession(id))!;
+  const calls = messages.filter(({ role }) => role === 'tool');
+  expect(calls.map(({ toolInput, toolResult }) => [toolInput, toolResult])).toEqual([
+    [{ path: 'a' }, 'read a'],
+    [{ path: 'b' }, 'read b'],
+  ]);
+});
+
 it('counts tokens for windows by context and for runs by what they cost', async () => {
   const usage = { inputTokens: 50, outputTokens: 7, costUsd: 0.5, runInputTokens: 80, runOutputTokens: 9 };
   const id = await begin(() => [

@@ -1,3 +1,4 @@
+import type { StoredAttachment } from '@velto/core/index';
 import type { FileAttachment, SessionDraft } from '@velto/shared/config/types';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { DRAFT_SAVE_DEBOUNCE_MS, DraftKeeper } from './draft-keeper.ts';
@@ -84,5 +85,14 @@ describe('drafts', () => {
     const onDisk = file('/home/ada/a.txt');
     readUserAttachment.mockImplementation(async (path) => (path === onDisk.path ? onDisk : null));
     expect(await drafts.hydrateAttachments('a')).toEqual([onDisk, pasted]);
+  });
+
+  it('take back the files of a message that waited, under their own names', async () => {
+    const drafts = new DraftKeeper();
+    drafts.setAttachments('a', [file('note.txt', { text: 'hello' })]);
+    drafts.giveBack('a', 'Look', [{ storedPath: '/s/1_b.txt', name: 'b.txt' } as StoredAttachment]);
+    readUserAttachment.mockImplementation(async (path) => file(path));
+    expect(drafts.getText('a')).toBe('Look');
+    expect((await drafts.hydrateAttachments('a')).map(({ name }) => name)).toEqual(['note.txt', 'b.txt']);
   });
 });

@@ -1,3 +1,4 @@
+import type { StoredAttachment } from '@velto/core/index';
 import type { DraftAttachmentRef, FileAttachment, SessionDraft } from '@velto/shared/config/types';
 import { desktopApi } from '../desktop-api.ts';
 import { reportError } from '../error-reporter.ts';
@@ -15,7 +16,8 @@ async function restoreAttachment(ref: DraftAttachmentRef): Promise<FileAttachmen
     .readUserAttachment(ref.path)
     .catch(() => null);
   if (!file) console.warn('A file attached to a draft is gone:', ref.path);
-  return file;
+  // The copy that a session keeps of a file has a longer name.
+  return file && { ...file, name: ref.name };
 }
 
 /**
@@ -70,6 +72,12 @@ export class DraftKeeper {
       refs.filter((ref) => ref !== undefined),
     );
   };
+
+  /** Files of a message that was not sent after all join those of the draft. */
+  giveBack(sessionId: string, text: string, attachments: readonly StoredAttachment[]): void {
+    const refs = attachments.map(({ storedPath, name }) => ({ path: storedPath, name }));
+    this.#set(sessionId, text, [...this.getAttachmentRefs(sessionId), ...refs]);
+  }
 
   hydrateAttachments = async (sessionId: string): Promise<FileAttachment[]> => {
     const restored = await Promise.all(this.getAttachmentRefs(sessionId).map(restoreAttachment));

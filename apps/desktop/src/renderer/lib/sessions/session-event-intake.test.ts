@@ -152,6 +152,6 @@ describe('events of the server', () => {
     store.set(addSessionAtom, session('s'));
     const message = { id: 'i', role: 'info', content: 'Response interrupted', timestamp: 1 };
     send({ type: 'interrupted', message, queuedMessages: ['one', 'two'] });
-    expect(callbacks.restoreInput).toHaveBeenCalledWith('s', 'one\n\ntwo');
+    expect(callbacks.restoreInput).toHaveBeenCalledWith('s', 'one\n\ntwo', []);
   });
 });

@@ -1,3 +1,4 @@
+import type { StoredAttachment } from '@velto/core/index';
 import { i18n } from '@velto/shared/i18n/instance';
 import type { PermissionRequest, SessionEvent } from '@velto/shared/protocol/sessions';
 import type { createStore } from 'jotai';
@@ -44,7 +45,7 @@ export interface SessionEventIntakeOptions {
   processor: UseEventProcessorResult;
   /** Every event shows that its session is alive. */
   trackSessionActivity: (sessionId: string) => void;
-  restoreInput: (sessionId: string, text: string) => void;
+  restoreInput: (sessionId: string, text: string, attachments: StoredAttachment[]) => void;
   showError: (message: string) => void;
   /** An event could not be followed up, so the window is behind. */
   onLoss?: () => void;
@@ -94,7 +95,7 @@ function carryOut(effect: Effect, session: Session, options: SessionEventIntakeO
     case 'credential_request':
       return store.set(addCredentialRequestAtom, sessionId, effect.request);
     case 'restore_input':
-      return options.restoreInput(sessionId, effect.text);
+      return options.restoreInput(sessionId, effect.text, effect.attachments);
     case 'thinking_level_changed':
       return store.set(changeSessionOptionsAtom, sessionId, { thinkingLevel: effect.thinkingLevel });
     case 'toast_error':

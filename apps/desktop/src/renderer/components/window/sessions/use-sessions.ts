@@ -1,3 +1,4 @@
+import type { StoredAttachment } from '@velto/core/index';
 import { translateEngineText } from '@velto/shared/i18n/engine-text';
 import { useStore } from 'jotai';
 import { useCallback, useEffect, useState } from 'react';
@@ -11,6 +12,7 @@ import { onWorkspaceFolderBack } from '../../../lib/connection/workspace-folder.
 import { desktopApi } from '../../../lib/desktop-api.ts';
 import type { DraftKeeper } from '../../../lib/drafts/draft-keeper.ts';
 import { appendRestoredInput } from '../../../lib/drafts/input-text.ts';
+import { showDraft } from '../../../lib/drafts/show-draft.ts';
 import { reportError } from '../../../lib/error-reporter.ts';
 import { getNotificationPreview, getPermissionNotificationText } from '../../../lib/text/notification-text.ts';
 import { createSessionEventIntake } from '../../../lib/sessions/session-event-intake.ts';
@@ -52,10 +54,12 @@ export function useSessions(drafts: DraftKeeper, notify: ShowSessionNotification
   });
 
   useEffect(() => {
-    const restoreInput = (sessionId: string, restored: string) => {
+    const restoreInput = (sessionId: string, restored: string, attachments: StoredAttachment[]) => {
       const text = appendRestoredInput(drafts.getText(sessionId), restored);
-      drafts.setText(sessionId, text);
-      window.dispatchEvent(new CustomEvent('velto:restore-input', { detail: { sessionId, text } }));
+      drafts.giveBack(sessionId, text, attachments);
+      // The composer may hold files that are too large for the draft, so it reads them again only for new ones.
+      if (attachments.length > 0) showDraft(sessionId, text);
+      else window.dispatchEvent(new CustomEvent('velto:restore-input', { detail: { sessionId, text } }));
     };
     const showError = (message: string) => toast.error(translateEngineText(message));
     const intake = createSessionEventIntake({
