@@ -20,6 +20,8 @@ import { useFlows } from './use-flows.ts';
 const getId = ({ slug }: FlowListItem) => slug;
 const getTitle = ({ title }: FlowListItem) => title;
 const getSearchText = ({ title, slug, description }: FlowListItem) => [title, slug, description].join(' ');
+/** A flow that was given none bears its title there. */
+const ownDescription = ({ title, description }: FlowListItem) => (description === title ? '' : description);
 const open = ({ slug }: FlowListItem) => navigate(routes.view.flow(slug));
 
 /** As in "week, depth? → summary". */
@@ -42,7 +44,7 @@ function FlowList({ selectedId }: { selectedId?: string }) {
         {!flow.valid && (
           <EntityListBadge colorClass="bg-destructive/10 text-destructive-ink">{t('common.error')}</EntityListBadge>
         )}
-        <span className="truncate">{signatureOf(flow) || flow.description}</span>
+        <span className="truncate">{signatureOf(flow) || ownDescription(flow)}</span>
       </>
     ),
     trailing: flow.lastRun && <RunIcon status={flow.lastRun.status} />,
