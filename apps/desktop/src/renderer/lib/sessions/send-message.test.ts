@@ -62,8 +62,10 @@ describe('sending a message', () => {
   ])('%s', async (_name, isProcessing) => {
     open({ isProcessing });
     sendMessage.mockRejectedValue(new Error('no connection'));
-    await sendSessionMessage(store, { sessionId: 's', text: 'hello' });
-    expect(read().isProcessing).toBe(isProcessing);
+    const sent = sendSessionMessage(store, { sessionId: 's', text: 'hello' });
+    const mayClose = saveBeforeClose();
+    await sent;
+    expect([read().isProcessing, await mayClose]).toEqual([isProcessing, false]);
     expect(read().messages.at(-1)).toMatchObject({
       role: 'error',
       content: 'Failed to send message: no connection',

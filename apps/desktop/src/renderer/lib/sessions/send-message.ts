@@ -113,11 +113,12 @@ function queueDeparture(sessionId: string) {
 /** Shows the message at once and hands it to the server. Settles when the server has it, or when its failure is shown. */
 export async function sendSessionMessage(store: Store, message: OutgoingMessage): Promise<void> {
   const sent = deliver(store, message);
-  const stopKeeping = beforeClose(() => sent.then(() => true));
+  const stopKeeping = beforeClose(() => sent);
   await sent.finally(stopKeeping);
 }
 
-async function deliver(store: Store, message: OutgoingMessage): Promise<void> {
+/** Whether nothing of it would go with the window. */
+async function deliver(store: Store, message: OutgoingMessage): Promise<boolean> {
   const { sessionId, text, attachments = [], skillSlugs } = message;
   const isBusy = () => store.get(sessionAtomFamily(sessionId))?.isProcessing === true;
   const change = (update: (session: Session) => Session) =>
@@ -153,7 +154,7 @@ async function deliver(store: Store, message: OutgoingMessage): Promise<void> {
         preview: session.preview || text.slice(0, PREVIEW_LENGTH),
       }),
     }));
-    if (!hasContent) return;
+    if (!hasContent) return true;
     const sent = desktopApi().sendMessage(sessionId, text, pairs.map(forAgent), stored, {
       skillSlugs,
       ...(badges.length > 0 && { badges }),
@@ -161,12 +162,14 @@ async function deliver(store: Store, message: OutgoingMessage): Promise<void> {
     });
     depart();
     await sent;
+    return true;
   } catch (error) {
     reportError(error, { tags: { errorSource: 'send' }, extra: { sessionId } });
     const reason = messageOf(error);
     const failure = { ...newMessage('error', `Failed to send message: ${reason}`), id: sendFailureId(optimistic.id) };
     // A turn that ran before goes on: only this message failed.
     change((session) => ({ ...session, isProcessing: wasBusy, messages: [...session.messages, failure] }));
+    return false;
   } finally {
     depart();
   }
