@@ -12,6 +12,7 @@ import {
 import { parseValidationError } from '../../config/llm/error-texts.ts';
 import { getCredentialManager } from '../../credentials/manager.ts';
 import { messageOf } from '../../utils/message-of.ts';
+import { withinLimit } from '../../utils/within-limit.ts';
 import type { BaseAgent } from '../base-agent.ts';
 import { BACKEND_CAPABILITIES, providerTypeToAgentProvider, type AgentProvider } from './capabilities.ts';
 import type { ConnectionCheckResult, ModelFetchCredentials, ModelFetchResult } from './drivers/types.ts';
@@ -157,15 +158,13 @@ async function makeTestAgent(request: BackendTestRequest, slug: string, apiKey: 
 }
 
 async function askAgent(agent: BaseAgent, timeoutMs: number): Promise<ConnectionCheckResult> {
-  const { promise: timeout, reject } = Promise.withResolvers<never>();
-  const timer = setTimeout(() => reject(new Error(`Connection test timed out after ${timeoutMs}ms`)), timeoutMs);
+  const complaint = `Connection test timed out after ${timeoutMs}ms`;
   try {
-    const answer = await Promise.race([agent.runMiniCompletion('Say ok'), timeout]);
+    const answer = await withinLimit(timeoutMs, complaint, agent.runMiniCompletion('Say ok'));
     return answer ? { success: true } : { success: false, error: 'No response from provider. Check your API key.' };
   } catch (error) {
     return { success: false, error: withStderr(messageOf(error), agent) };
   } finally {
-    clearTimeout(timer);
     agent.destroy();
   }
 }

@@ -1,3 +1,4 @@
+import { withinLimit } from '../../utils/within-limit.ts';
 import { createCallbackServer, type CallbackServer } from '../callback-server.ts';
 import {
   buildOAuthDeeplinkUrl,
@@ -20,12 +21,9 @@ export interface BrowserSignInOptions {
 export const portOf = (server: CallbackServer): number => Number(new URL(server.url).port);
 
 export async function waitForCallback(server: CallbackServer): Promise<CallbackQuery> {
-  const limit = Promise.withResolvers<never>();
-  const timer = setTimeout(() => limit.reject(new Error('OAuth timeout - no callback received')), CONSENT_LIMIT_MS);
   try {
-    return (await Promise.race([server.promise, limit.promise])).query;
+    return (await withinLimit(CONSENT_LIMIT_MS, 'OAuth timeout - no callback received', server.promise)).query;
   } finally {
-    clearTimeout(timer);
     server.close();
   }
 }
