@@ -17,6 +17,11 @@ export interface ToolOutput {
 
 type ToolState = Pick<Message, 'toolStatus' | 'isBackground'>;
 
+/** The last message of these roles tells whether an agent waits: what the user says next closes its request. */
+export const ASKING_ROLES: ReadonlySet<string> = new Set(['user', 'question-request', 'auth-request']);
+export const isOpenRequest = (message?: Pick<Message, 'questionStatus' | 'authStatus'>): boolean =>
+  message?.questionStatus === 'pending' || message?.authStatus === 'pending';
+
 /** Some servers give a later call the id of one that is over; its start then begins a record of its own. */
 export const isOpenTool = ({ role, toolStatus }: Message) =>
   role === 'tool' && toolStatus !== 'completed' && toolStatus !== 'error';

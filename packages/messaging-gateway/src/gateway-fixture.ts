@@ -94,9 +94,13 @@ export class TestMessaging {
     return chat;
   }
 
-  /** Lets "s1" raise an event, and its chats hear of it. */
-  async emit<Type extends SessionEventType>(type: Type, fields: Partial<SessionEventFields[Type]> = {}): Promise<void> {
-    const event = { type, sessionId: 's1', ...fields } as unknown as SessionEvent;
+  /** Lets a session raise an event, and its chats hear of it. */
+  async emit<Type extends SessionEventType>(
+    type: Type,
+    fields: Partial<SessionEventFields[Type]> = {},
+    sessionId = 's1',
+  ): Promise<void> {
+    const event = { type, sessionId, ...fields } as unknown as SessionEvent;
     this.registry.onSessionEvent('w', event);
     await vi.advanceTimersByTimeAsync(0);
   }

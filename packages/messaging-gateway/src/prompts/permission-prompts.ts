@@ -52,8 +52,9 @@ export class PermissionPrompts {
       log.info('perm press dropped: no live prompt for requestId', { event: 'perm_press_stale', ...fields });
       return undefined;
     }
-    for (const prompt of prompts) this.#close(prompt);
     const { sessionId } = pressed.outbox.binding;
+    // Another session may wait under the same id.
+    for (const prompt of prompts) if (prompt.outbox.binding.sessionId === sessionId) this.#close(prompt);
     const delivered = sessions.respondToPermission(sessionId, requestId, allowed, false);
     const fields = { requestId, sessionId, allowed, delivered };
     log.info('perm response routed to session manager', { event: 'perm_response_routed', ...fields });

@@ -34,6 +34,20 @@ it('keeps the buttons of every open request, and takes one answer to each', asyn
   expect([chat.buttonIds(), chat.texts().slice(2)]).toEqual([[], ['❌ Denied']]);
 });
 
+it('leaves the buttons of another session alone that waits under the same id', async () => {
+  const test = new TestMessaging();
+  const chat = await test.paired('discord');
+  await chat.write('/bind s2', { channelId: 'phone' });
+  test.sessions.getOpenPermissionRequests.mockReturnValue([request('r1')]);
+  for (const sessionId of ['s1', 's2']) await test.emit('permission_request', { request: request('r1') }, sessionId);
+  await chat.press('perm:allow:r1');
+  await chat.press('perm:deny:r1', { channelId: 'phone' });
+  expect(test.sessions.respondToPermission.mock.calls).toEqual([
+    ['s1', 'r1', true, false],
+    ['s2', 'r1', false, false],
+  ]);
+});
+
 it('shows a chat that joins a session what its agent waits for already', async () => {
   const test = new TestMessaging();
   const chat = await test.paired('discord');

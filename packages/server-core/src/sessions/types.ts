@@ -101,6 +101,7 @@ export interface SummaryFields {
   tokenUsage?: TokenUsage;
   messageCount?: number;
   lastFinalMessageId?: string;
+  awaitsUser?: boolean;
   planCount?: number;
 }
 

@@ -163,6 +163,8 @@ export interface ComputedHeaderFields {
   tokenUsage: TokenUsage;
   /** The last assistant message that ended a turn. */
   lastFinalMessageId?: string;
+  /** Its agent stopped with a question or a sign-in. */
+  awaitsUser?: boolean;
 }
 
 /** The first line of a session file. */

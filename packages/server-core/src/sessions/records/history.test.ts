@@ -98,8 +98,12 @@ it('keeps an accepted plan and an open question over a restart', async () => {
   await engine.manager.setPendingPlanExecution(id, '/plans/a.md', 'a draft');
   await engine.manager.setSessionLabels(id, ['later']);
   await restart();
+  const awaitsUser = () => engine.manager.getSessions().map((session) => session.awaitsUser);
+  expect(awaitsUser()).toEqual([true]);
   expect(engine.manager.getPendingPlanExecution(id)).toMatchObject({ planPath: '/plans/a.md' });
+  expect(awaitsUser()).toEqual([true]);
   await engine.manager.answerQuestion(id, 'yes');
+  expect(awaitsUser()).toEqual([undefined]);
   await engine.heard('complete', id);
   expect((await conversation(id)).at(-1)).toBe('assistant: You said The user answered your question with: yes');
 });

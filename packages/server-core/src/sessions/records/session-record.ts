@@ -1,3 +1,4 @@
+import { ASKING_ROLES, isOpenRequest } from '@velto/core/message-rules';
 import { previewOf } from '@velto/shared/sessions/format/preview';
 import { getSessionPath } from '@velto/shared/sessions/paths';
 import { pickSessionFields } from '@velto/shared/sessions/types';
@@ -26,7 +27,6 @@ export function managedToSession(
       workspaceName: workspace.name,
       messages: [],
       isProcessing,
-      awaitsUser: Boolean(session.pendingQuestionRequest ?? session.pendingAuthRequest) || undefined,
       isAsyncOperationOngoing: session.isAsyncOperationOngoing || undefined,
       sessionFolderPath: getSessionPath(workspace.rootPath, id),
       supportsBranching,
@@ -36,9 +36,14 @@ export function managedToSession(
 }
 
 /** The figures of the file's header, or those of the messages once they are in memory. */
-function summaryOf(session: ManagedSession): Pick<Session, 'messageCount' | 'lastFinalMessageId'> {
-  const { messages, messagesLoaded, messageCount, lastFinalMessageId } = session;
-  if (!messagesLoaded) return { messageCount, lastFinalMessageId };
+function summaryOf(session: ManagedSession): Pick<Session, 'messageCount' | 'lastFinalMessageId' | 'awaitsUser'> {
+  const { messages, messagesLoaded, messageCount, lastFinalMessageId, awaitsUser } = session;
+  if (!messagesLoaded) return { messageCount, lastFinalMessageId, awaitsUser };
   const final = messages.findLast(({ role, isIntermediate }) => role === 'assistant' && !isIntermediate);
-  return { messageCount: messages.length, lastFinalMessageId: final?.id };
+  const asked = messages.findLast(({ role }) => ASKING_ROLES.has(role));
+  return {
+    messageCount: messages.length,
+    lastFinalMessageId: final?.id,
+    awaitsUser: isOpenRequest(asked) || undefined,
+  };
 }

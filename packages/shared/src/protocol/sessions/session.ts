@@ -19,8 +19,6 @@ export interface Session
   workspaceName: string;
   messages: Message[];
   isProcessing: boolean;
-  /** Its agent stopped with a question or a sign-in. */
-  awaitsUser?: boolean;
   sessionFolderPath?: string;
   /** Whether the session's backend can start a second conversation from one of its messages. */
   supportsBranching?: boolean;

@@ -167,8 +167,8 @@ function readDiskHeader(file: string): SessionHeader | undefined {
 }
 
 function changeHeader(disk: SessionHeader, changes: SessionMetadataChanges): SessionHeader {
-  const { messageCount, lastMessageRole, preview, tokenUsage, lastFinalMessageId } = disk;
-  const computed = { messageCount, lastMessageRole, preview, tokenUsage, lastFinalMessageId };
+  const { messageCount, lastMessageRole, preview, tokenUsage, lastFinalMessageId, awaitsUser } = disk;
+  const computed = { messageCount, lastMessageRole, preview, tokenUsage, lastFinalMessageId, awaitsUser };
   const fields = pickSessionFields({
     ...disk,
     sessionStatus: getStoredStatus(disk),

@@ -1,4 +1,5 @@
 import type { Message, TokenUsage } from '@velto/core/index';
+import { ASKING_ROLES, isOpenRequest } from '@velto/core/message-rules';
 import type { ShareMode } from '@velto/shared/protocol/sessions';
 import type { Session } from '../../../shared/types.ts';
 
@@ -93,7 +94,6 @@ type MissingField = Exclude<keyof SessionMeta, (typeof COPIED_FIELDS)[number] | 
 const _everyFieldIsCopied: [MissingField] extends [never] ? true : MissingField = true;
 void _everyFieldIsCopied;
 
-const ASKING_ROLES = new Set(['user', 'question-request', 'auth-request']);
 const TURN_ROLES = new Set(['user', 'assistant', 'plan', 'tool', 'error']);
 
 export const isFinalMessage = ({ role, isIntermediate }: Message): boolean =>
@@ -116,7 +116,7 @@ export function extractSessionMeta(session: Session): SessionMeta {
   const lastRole = messages.findLast(({ role }) => TURN_ROLES.has(role))?.role;
   if (lastRole) meta.lastMessageRole = lastRole;
   const lastAsked = messages.findLast(({ role }) => ASKING_ROLES.has(role));
-  if (lastAsked) meta.awaitsUser = lastAsked.questionStatus === 'pending' || lastAsked.authStatus === 'pending';
+  if (lastAsked) meta.awaitsUser = isOpenRequest(lastAsked);
   if (messageCount !== undefined) meta.messageCount = messageCount;
   if (lastFinalMessageId !== undefined) meta.lastFinalMessageId = lastFinalMessageId;
   return meta as unknown as SessionMeta;
