@@ -87,3 +87,11 @@ export function assertSameConversation(what: string, actual: readonly Message[],
     throw new Error(`${what}, message ${index}: ${JSON.stringify(one)} instead of ${JSON.stringify(other)}`);
   }
 }
+
+/** For a window of a server that was started anew: it tells each conversation as it was held. */
+export async function assertKept(window: WatchingWindow, held: ReadonlyMap<string, readonly Message[]>): Promise<void> {
+  for (const [id, messages] of held) {
+    const stored = await window.invoke<Session>(C.sessions.GET_MESSAGES, id);
+    assertSameConversation(`Reloaded session ${id}`, stored.messages, messages);
+  }
+}

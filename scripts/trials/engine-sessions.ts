@@ -6,7 +6,7 @@ import { startFakeAnthropic } from '@velto/test-kit/models/fake-anthropic-server
 import type { RecordedRequest, ScriptedTurn } from '@velto/test-kit/models/scripted-turn';
 import { seedConnection, startTestServer } from '@velto/test-kit/server-process';
 import { makeTestHome } from '@velto/test-kit/test-home';
-import { assertSameConversation, WatchingWindow } from '../lib/watching-window.ts';
+import { assertKept, WatchingWindow } from '../lib/watching-window.ts';
 
 const WINDOWS = 2;
 
@@ -58,10 +58,7 @@ export async function answerAtOnce(count: number, turns: number): Promise<{ answ
 
     server = await startTestServer(home);
     const reloaded = await connect();
-    for (const [id, messages] of live) {
-      const stored = await reloaded.invoke<Session>(C.sessions.GET_MESSAGES, id);
-      assertSameConversation(`Reloaded session ${id}`, stored.messages, messages);
-    }
+    await assertKept(reloaded, live);
     reloaded.client.destroy();
     return { answers: answers.size, events };
   } finally {

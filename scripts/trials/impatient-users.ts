@@ -9,7 +9,7 @@ import { startFakeOpenAi } from '@velto/test-kit/models/fake-openai-server';
 import type { RecordedRequest, ScriptedTurn } from '@velto/test-kit/models/scripted-turn';
 import { seedConnection, startTestServer } from '@velto/test-kit/server-process';
 import { makeTestHome } from '@velto/test-kit/test-home';
-import { assertSameConversation, WatchingWindow } from '../lib/watching-window.ts';
+import { assertKept, assertSameConversation, WatchingWindow } from '../lib/watching-window.ts';
 
 const KINDS = ['text', 'text', 'write', 'shell', 'question', 'plan', 'refused'] as const;
 
@@ -69,10 +69,7 @@ async function beImpatient(protocol: 'anthropic' | 'openai', count: number, step
     await server.stop();
     server = await startTestServer(home);
     const reloaded = await connect();
-    for (const [id, messages] of held) {
-      const stored = await reloaded.invoke<Session>(C.sessions.GET_MESSAGES, id);
-      assertSameConversation(`Reloaded session ${id}`, stored.messages, messages);
-    }
+    await assertKept(reloaded, held);
     reloaded.client.destroy();
     return told;
   } finally {
