@@ -1,3 +1,4 @@
+import { CHECK_TIME_MS, withinTime } from '../../permissions/commands/within-time.ts';
 import { isAction, type KnownAction } from '../action-schema.ts';
 import type { AutomationEvent } from '../constants.ts';
 import {
@@ -50,9 +51,10 @@ function matcherMatchesWithContext(matcher: AutomationMatcher, event: string, co
   return Boolean(fits) && evaluateConditions(conditions, { payload, matcherTimezone: timezone, now: new Date(now) });
 }
 
+/** Others choose the text, and the check of the file knows only the plainest of the patterns that never end. */
 function matchesPattern(pattern: string | undefined, text: string): boolean {
   try {
-    return !pattern || new RegExp(pattern).test(text);
+    return !pattern || withinTime(CHECK_TIME_MS, () => new RegExp(pattern).test(text));
   } catch {
     return false;
   }

@@ -36,6 +36,12 @@ it.each([
   expect(minutes.filter((now) => matchesCron('30 2 * * *', 'Europe/Budapest', now))).toHaveLength(1);
 });
 
+it('gives up a pattern that never ends on the text of a sender', () => {
+  const payload = { ...base, subject: `${'a'.repeat(60)}!` };
+  expect(matcherMatchesBusEvent({ actions: [], matcher: '^((a)+)+$' }, 'ExternalEvent', payload)).toBe(false);
+  expect(matcherMatchesBusEvent({ actions: [], matcher: '^a+!$' }, 'ExternalEvent', payload)).toBe(true);
+});
+
 it('lets no sender call itself verified', () => {
   const payload = { ...base, subject: 'a', verified: false, data: { verified: true } };
   expect(matcherMatchesBusEvent({ actions: [], conditions: [is('verified', true)] }, 'ExternalEvent', payload)).toBe(
