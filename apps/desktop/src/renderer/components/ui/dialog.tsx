@@ -1,16 +1,9 @@
 import { Dialog as Base } from '@base-ui/react/dialog';
-import {
-  cn,
-  escapeHidden,
-  FLOATING_SURFACE,
-  IconButton,
-  POPUP_LAYER,
-  type PartProps,
-  type TriggerElement,
-} from '@velto/ui';
+import { cn, FLOATING_SURFACE, IconButton, POPUP_LAYER, type PartProps, type TriggerElement } from '@velto/ui';
 import { X } from 'lucide-react';
 import { useState, type ComponentProps, type ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
+import { reveal } from '../../lib/text/reveal.ts';
 
 interface DialogProps {
   open: boolean;
@@ -82,20 +75,15 @@ export const DialogHeader = ({ className, ...props }: ComponentProps<'div'>) => 
   <div className={cn('flex flex-col gap-1 pr-8 wrap-anywhere', className)} {...props} />
 );
 
-/**
- * It may name what a model or another program named, and a direction mark would turn the question around. Numbers are
- * written with blanks that don't break.
- */
-const reveal = (part: ReactNode): ReactNode =>
-  typeof part === 'string' ? part.replaceAll(/[^\u00A0\u202F]+/g, escapeHidden) : part;
+const revealText = (part: ReactNode): ReactNode => (typeof part === 'string' ? reveal(part) : part);
 
 export const DialogTitle = ({ className, children }: { className?: string; children: ReactNode }) => (
   <Base.Title className={cn('text-[15px] leading-6 font-semibold wrap-anywhere', className)}>
-    {reveal(children)}
+    {revealText(children)}
   </Base.Title>
 );
 export const DialogDescription = ({ className, children }: { className?: string; children: ReactNode }) => (
-  <Base.Description className={cn('text-muted wrap-anywhere', className)}>{reveal(children)}</Base.Description>
+  <Base.Description className={cn('text-muted wrap-anywhere', className)}>{revealText(children)}</Base.Description>
 );
 export const DialogFooter = ({ className, ...props }: ComponentProps<'div'>) => (
   <div className={cn('mt-1 flex flex-col-reverse gap-2 sm:flex-row sm:justify-end', className)} {...props} />

@@ -2,6 +2,7 @@ import { Toast } from '@base-ui/react/toast';
 import { cn, IconButton, Spinner } from '@velto/ui';
 import { X } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
+import { reveal } from '../../lib/text/reveal.ts';
 
 type ToastType = 'plain' | 'success' | 'error' | 'warning' | 'info' | 'loading';
 
@@ -45,8 +46,8 @@ function show(type: ToastType, title: string, options: ToastOptions = {}): strin
   };
   const id: string = manager.add({
     id: options.id,
-    title,
-    description,
+    title: reveal(title),
+    description: description && reveal(description),
     type,
     timeout: duration,
     data: { onDismiss, secondAction },
