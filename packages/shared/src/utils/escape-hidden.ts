@@ -1,12 +1,15 @@
 import { breakEndlessWords } from './endless-words.ts';
 
-/** What draws nothing, passes for a blank, or moves its neighbours. Tabs and line breaks are not among them. */
-export const HIDDEN = String.raw`(?![\t\n \u3000])[\p{Cc}\p{Cf}\p{Z}\p{Default_Ignorable_Code_Point}\u2800]`;
+/**
+ * What draws nothing, passes for a blank, moves its neighbours, or is piled up over the lines around it. Tabs and line
+ * breaks are not among them.
+ */
+export const HIDDEN = String.raw`(?:(?![\t\n \u3000])[\p{Cc}\p{Cf}\p{Z}\p{Default_Ignorable_Code_Point}\u2800]|(?<=\p{M}{4})\p{M})`;
 /** Emoji are put together with two of these characters. */
 export const EMOJI_JOINT = String.raw`(?<=[\p{Extended_Pictographic}\p{Emoji_Modifier}])(?:\uFE0F?\u200D(?=\p{Extended_Pictographic})|\uFE0F)`;
 const HIDDEN_OR_JOINT = new RegExp(`(${EMOJI_JOINT})|${HIDDEN}`, 'gu');
 
-function toEscape(character: string): string {
+export function toEscape(character: string): string {
   const code = character.codePointAt(0)!.toString(16).toUpperCase();
   return code.length > 4 ? `\\u{${code}}` : `\\u${code.padStart(4, '0')}`;
 }

@@ -13,6 +13,7 @@ it.each([
   ['# \u202Eevil', '# \\u202Eevil'],
   ['a\rb\u001B[2K', 'a\\u000Db\\u001B[2K'],
   ['a\u00A0#\u200D\u3164\u{E0041}', 'a\\u00A0#\\u200D\\u3164\\u{E0041}'],
+  [`a${'\u0301'.repeat(6)}`, `a${'\u0301'.repeat(4)}\\u0301\\u0301`],
   ['👩‍💻 ❤️ 日本語 שלום', '👩‍💻 ❤️ 日本語 שלום'],
 ])('shows all of %j', (text, expected) => {
   const shown = toVisiblePieces(text).map((piece) => ('text' in piece ? piece.text : `<${piece.count} ${piece.type}>`));

@@ -1,5 +1,5 @@
 import { breakEndlessWords } from '@velto/shared/utils/endless-words';
-import { EMOJI_JOINT, escapeHidden, HIDDEN } from '@velto/shared/utils/escape-hidden';
+import { EMOJI_JOINT, HIDDEN, toEscape } from '@velto/shared/utils/escape-hidden';
 
 export { escapeHidden, escapeHiddenInMarkdown, escapeToLine } from '@velto/shared/utils/escape-hidden';
 
@@ -19,7 +19,8 @@ function markEscapes(text: string): TextPiece[] {
   let position = 0;
   for (const { 1: hidden, index } of text.matchAll(ESCAPE_RUN)) {
     if (!hidden) continue;
-    pieces.push({ type: 'text', text: text.slice(position, index) }, { type: 'escape', text: escapeHidden(hidden) });
+    const escapes = Array.from(hidden, toEscape).join('');
+    pieces.push({ type: 'text', text: text.slice(position, index) }, { type: 'escape', text: escapes });
     position = index + hidden.length;
   }
   return [...pieces, { type: 'text', text: text.slice(position) }];
