@@ -28,14 +28,19 @@ function colourAfter(sequence: string, before: string): string {
   return colour;
 }
 
+/** Each becomes an element, and tens of thousands would stall the window. */
+const MOST_COLOURED_PIECES = 5000;
+
 /** A program's output without its escape sequences, in pieces of one colour. */
 export function toColouredPieces(output: string): { text: string; className: string }[] {
   let className = '';
-  return breakEndlessWords(output)
+  const pieces = breakEndlessWords(output)
     .split(SEQUENCE)
     .flatMap((text, index) => {
       if (index % 2 === 0) return text ? [{ text, className }] : [];
       className = colourAfter(text, className);
       return [];
     });
+  if (pieces.length <= MOST_COLOURED_PIECES) return pieces;
+  return [{ text: pieces.map(({ text }) => text).join(''), className: '' }];
 }

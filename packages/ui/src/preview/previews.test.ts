@@ -42,3 +42,9 @@ it('turns escape sequences into colours', () => {
     { text: ' ok', className: '' },
   ]);
 });
+
+it('gives up the colours of an output that changes them at every letter', () => {
+  expect(toColouredPieces('\u001B[31ma\u001B[mb'.repeat(100_000))).toEqual([
+    { text: 'ab'.repeat(100_000), className: '' },
+  ]);
+});

@@ -26,19 +26,20 @@ const LOOK = {
 const SMALL = 6000;
 const GROUP_SIZE = 500;
 
-const startsOpen = (level: number, value: unknown): boolean => level === 0 || JSON.stringify(value).length < SMALL;
+/** Many small parts are as much to draw as a large one. */
+const MOST_MEMBERS_OPEN = 3000;
 
-/** Long lists come in folded ranges: a hundred thousand lines at once would stall the window. */
+/** Long lists and records come in folded ranges: a hundred thousand lines at once would stall the window. */
 function inRanges(value: unknown): unknown {
   if (typeof value !== 'object' || value === null) return value;
-  if (!Array.isArray(value))
-    return Object.fromEntries(Object.entries(value).map(([key, part]) => [key, inRanges(part)]));
-  const items = value.map(inRanges);
-  if (items.length <= GROUP_SIZE) return items;
-  const ranges: Record<string, unknown[]> = {};
-  for (let start = 0; start < items.length; start += GROUP_SIZE) {
-    const range = items.slice(start, start + GROUP_SIZE);
-    ranges[`[${start} … ${start + range.length - 1}]`] = range;
+  const members = Object.entries(value).map(([key, part]) => [key, inRanges(part)] as const);
+  const gather = (range: typeof members) =>
+    Array.isArray(value) ? range.map(([, part]) => part) : Object.fromEntries(range);
+  if (members.length <= GROUP_SIZE) return gather(members);
+  const ranges: Record<string, unknown> = {};
+  for (let start = 0; start < members.length; start += GROUP_SIZE) {
+    const range = members.slice(start, start + GROUP_SIZE);
+    ranges[`[${start} … ${start + range.length - 1}]`] = gather(range);
   }
   return ranges;
 }
@@ -48,6 +49,9 @@ export function JsonViewer({ data }: { data: unknown }) {
   const tree = useMemo(() => inRanges(deepParseJson(data)), [data]);
   if (typeof tree !== 'object' || tree === null)
     return <pre className={`${LOOK.container} pl-5`}>{JSON.stringify(tree)}</pre>;
+  const opensParts = JSON.stringify(tree).split(',').length < MOST_MEMBERS_OPEN;
+  const startsOpen = (level: number, value: unknown) =>
+    level === 0 || (opensParts && JSON.stringify(value).length < SMALL);
   const style = { ...LOOK, ariaLables: { collapseJson: t('common.hide'), expandJson: t('common.show') } };
   return <JsonView data={tree} style={style} shouldExpandNode={startsOpen} clickToExpandNode />;
 }
