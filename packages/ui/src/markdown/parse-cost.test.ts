@@ -5,11 +5,14 @@ it.each([
   ['quotes within quotes', '> '.repeat(3000)],
   ['lists within lists, set apart by tabs', '-\t'.repeat(3000)],
   ['nothing but tiny blocks', '# a\n'.repeat(5000)],
+  ['a table of fifty thousand cells', `|a|b|\n|-|-|\n${'| one | two |\n'.repeat(25_000)}`],
+  ['twenty thousand file names', '`src/index.ts` '.repeat(20_000)],
 ])('leaves %s unparsed', (_, text) => expect(isTooHardToParse(text)).toBe(true));
 
 it.each([
   ['many paragraphs', 'Some **bold** and [linked](a) words, in a sentence.\n\n'.repeat(3000)],
   ['code of short lines', `\`\`\`\n${'1,\n'.repeat(20_000)}\`\`\``],
+  ['code full of marks', `\`\`\`\n${'a[b] | c_d * e\n'.repeat(20_000)}\`\`\``],
 ])('parses %s', (_, text) => expect(isTooHardToParse(text)).toBe(false));
 
 it('closes what is half written, except among thousands of marks', () => {

@@ -9,10 +9,23 @@ const CHARACTERS_PER_BLOCK = 50;
 const BLOCKS_FOR_ANY_TEXT = 1000;
 const MOST_MARKS_TO_REPAIR = 3000;
 
+/** Each makes an element of the page, or half of one. */
+const MARK = /[\]|<]|[*_~`]+|:\/\/|^[ \t>]*(?:[-+*]|\d+[.)])[ \t]/gm;
+const MOST_MARKS = 20_000;
+const FENCE = /^(?:```[^`\n]*|~~~.*)\n/;
+
+const countMarks = (text: string): number => text.match(MARK)?.length ?? 0;
+
 export function isTooHardToParse(text: string): boolean {
   if (NESTED_TOO_DEEPLY.test(text)) return true;
   const mostBlocks = BLOCKS_FOR_ANY_TEXT + text.length / CHARACTERS_PER_BLOCK;
-  return text.split(/[\r\n]/).length > mostBlocks && parseMarkdownIntoBlocks(text).length > mostBlocks;
+  const hasManyLines = text.split(/[\r\n]/).length > mostBlocks;
+  const hasManyMarks = countMarks(text) > MOST_MARKS;
+  if (!hasManyLines && !hasManyMarks) return false;
+  const blocks = parseMarkdownIntoBlocks(text);
+  // In code they are only characters.
+  const isMarked = () => countMarks(blocks.filter((block) => !FENCE.test(block)).join('\n')) > MOST_MARKS;
+  return blocks.length > mostBlocks || (hasManyMarks && isMarked());
 }
 
 /** Closing what is half written looks through the text once for each mark, at every update. */
