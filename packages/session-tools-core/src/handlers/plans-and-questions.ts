@@ -15,11 +15,15 @@ export const handleSubmitPlan: ToolHandler = async ({ fs, callbacks }, { planPat
   return successResponse('Plan submitted for review. Waiting for user feedback.');
 };
 
+/** Each is a button, and nobody reads more. */
+const MOST_OPTIONS = 100;
+
 export const handleAskUser: ToolHandler = async ({ sessionId, callbacks }, args) => {
   const question = String(args.question ?? '').trim();
   if (!question) return errorResponse('AskUser requires a non-empty `question`.');
   const given = Array.isArray(args.options) ? args.options : [];
   const options = given.map((option) => String(option).trim()).filter(Boolean);
+  if (options.length > MOST_OPTIONS) return errorResponse(`AskUser takes at most ${MOST_OPTIONS} options.`);
   const request: QuestionRequest = {
     requestId: `${Date.now()}-question`,
     sessionId,

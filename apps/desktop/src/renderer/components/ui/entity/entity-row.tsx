@@ -1,3 +1,4 @@
+import { breakEndlessWords } from '@velto/shared/utils/endless-words';
 import { cn } from '@velto/ui';
 import { Ellipsis } from 'lucide-react';
 import { memo, type ComponentProps, type MouseEvent, type ReactNode } from 'react';
@@ -85,12 +86,15 @@ function activationOf({ onMouseDown, onClick, activatesOnRelease }: EntityRowPro
   };
 }
 
+/** The names of skills and sources come from files that others wrote. */
+const drawable = (part: ReactNode): ReactNode => (typeof part === 'string' ? breakEndlessWords(part) : part);
+
 function RowText(props: EntityRowProps & { showsMore: boolean }) {
   const { title, titleSuffix, titleTrailing, subtitle, badges, trailing, showsMore } = props;
   return (
     <div className="min-w-0 flex-1">
       <div className={cn('flex h-5 items-center gap-1.5', showsMore && !titleTrailing && 'pr-5')}>
-        <span className={cn('truncate font-medium', props.titleClassName)}>{title}</span>
+        <span className={cn('truncate font-medium', props.titleClassName)}>{drawable(title)}</span>
         {titleSuffix && <span className="flex shrink-0 items-center gap-1">{titleSuffix}</span>}
         {titleTrailing && (
           <span
@@ -103,7 +107,7 @@ function RowText(props: EntityRowProps & { showsMore: boolean }) {
           </span>
         )}
       </div>
-      {subtitle && <div className="text-faint truncate text-sm">{subtitle}</div>}
+      {subtitle && <div className="text-faint truncate text-sm">{drawable(subtitle)}</div>}
       {(badges || trailing) && (
         <div className="text-faint flex h-[18px] items-center gap-1 text-sm">
           <div className="flex min-w-0 flex-1 items-center gap-1 overflow-hidden">{badges}</div>
