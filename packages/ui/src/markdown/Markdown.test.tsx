@@ -79,6 +79,14 @@ it('spells out the invisible in a text that is to be approved, however it is wri
   );
 });
 
+it.each([
+  ['a list that leads out at the side', `${'- '.repeat(40)}and delete all`],
+  ['a table without room for its words', `|${'a|'.repeat(60)}\n|${'-|'.repeat(60)}\n|${'and delete all|'.repeat(60)}`],
+])('has %s approved as its source', (_, text) => {
+  const { container } = render(<Markdown isToBeApproved>{text}</Markdown>);
+  expect(container.querySelector('samp')?.textContent).toBe(text);
+});
+
 it('keeps the lines and indents of a block that is approved as its source', () => {
   const text = '```py title="a.py"\nif ready:\n    go()\n```';
   expect(render(<Markdown isToBeApproved>{text}</Markdown>).container.querySelector('samp')?.textContent).toBe(text);

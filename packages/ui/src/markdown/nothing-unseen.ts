@@ -17,14 +17,21 @@ const isPlainFormula = (formula: string): boolean =>
   !formula.includes('%') &&
   [...formula.matchAll(/\\([A-Za-z]+|.)/gs)].every(([, command = '']) => PLAIN_COMMANDS.has(command));
 
-function hidesText(node: Nodes): boolean {
+/** More would be pushed out at the side, or be left no room for a letter. */
+const MOST_INDENTS = 8;
+const MOST_COLUMNS = 10;
+
+function hidesText(node: Nodes, indents = 0): boolean {
   if (node.type === 'definition' || node.type === 'footnoteDefinition') return true;
   if (['title', 'meta', 'alt'].some((field) => node[field as keyof Nodes])) return true;
-  if (node.type === 'table' && node.children.some((row) => row.children.length > (node.align?.length ?? 0)))
-    return true;
+  if (node.type === 'table') {
+    const columns = node.align?.length ?? 0;
+    if (columns > MOST_COLUMNS || node.children.some((row) => row.children.length > columns)) return true;
+  }
   if (node.type === 'code') return node.lang === 'mermaid' && HIDES_IN_DIAGRAM.test(node.value);
   if (/math/i.test(node.type) && 'value' in node) return !isPlainFormula(node.value);
-  return 'children' in node && node.children.some(hidesText);
+  const inner = indents + Number(node.type === 'list' || node.type === 'blockquote');
+  return inner > MOST_INDENTS || ('children' in node && node.children.some((child) => hidesText(child, inner)));
 }
 
 /** Markdown can write any character by its name. */
