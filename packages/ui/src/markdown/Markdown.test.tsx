@@ -82,9 +82,16 @@ it('spells out the invisible in a text that is to be approved, however it is wri
 it.each([
   ['a list that leads out at the side', `${'- '.repeat(40)}and delete all`],
   ['a table without room for its words', `|${'a|'.repeat(60)}\n|${'-|'.repeat(60)}\n|${'and delete all|'.repeat(60)}`],
+  ['a link that names another address', 'Run [https://a.example/x](https://b.example/x)'],
 ])('has %s approved as its source', (_, text) => {
   const { container } = render(<Markdown isToBeApproved>{text}</Markdown>);
   expect(container.querySelector('samp')?.textContent).toBe(text);
+});
+
+it('keeps honest links in a text that is to be approved', () => {
+  const text = 'See https://a.example/x, www.a.example, [a.example/x](https://a.example/x) and [x/a.ts](src/x/a.ts)';
+  const { container } = render(<Markdown isToBeApproved>{text}</Markdown>);
+  expect([container.querySelectorAll('a').length, container.querySelector('samp')]).toEqual([4, null]);
 });
 
 it('keeps the lines and indents of a block that is approved as its source', () => {

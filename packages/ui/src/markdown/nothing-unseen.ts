@@ -17,6 +17,19 @@ const isPlainFormula = (formula: string): boolean =>
   !formula.includes('%') &&
   [...formula.matchAll(/\\([A-Za-z]+|.)/gs)].every(([, command = '']) => PLAIN_COMMANDS.has(command));
 
+const ADDRESS = /^(?:https?:\/\/|www\.|[\w-]+(?:\.[\w-]+)+\/)\S*$/i;
+
+const wordsOf = (node: Nodes): string =>
+  'value' in node ? node.value : 'children' in node ? node.children.map(wordsOf).join('') : '';
+
+const withoutScheme = (address: string): string | undefined =>
+  URL.parse(/^https?:/i.test(address) ? address : `https://${address}`)?.href.replace(/^https?:/, '');
+
+/** A link that reads as one address and leads to another. */
+function namesAnotherAddress(url: string, words: string): boolean {
+  return ADDRESS.test(words) && /^(?:https?:|\/\/)/i.test(url) && withoutScheme(url) !== withoutScheme(words);
+}
+
 /** More would be pushed out at the side, or be left no room for a letter. */
 const MOST_INDENTS = 8;
 const MOST_COLUMNS = 10;
@@ -24,6 +37,7 @@ const MOST_COLUMNS = 10;
 function hidesText(node: Nodes, indents = 0): boolean {
   if (node.type === 'definition' || node.type === 'footnoteDefinition') return true;
   if (['title', 'meta', 'alt'].some((field) => node[field as keyof Nodes])) return true;
+  if (node.type === 'link' && namesAnotherAddress(node.url, wordsOf(node).trim())) return true;
   if (node.type === 'table') {
     const columns = node.align?.length ?? 0;
     if (columns > MOST_COLUMNS || node.children.some((row) => row.children.length > columns)) return true;
