@@ -11,10 +11,10 @@ const draw = (text: string) => render(<Markdown>{text}</Markdown>).container;
 
 it.each([
   ['emphasis within emphasis', stars(990)],
-  ['the same after a fence that is none', `<div>\n\`\`\`\n</div>\n\n${stars(8000)}`],
+  ['the same after a fence that is none', `<div>\n\`\`\`\n</div>\n\n${stars(5500)}`],
   ['the same on lines that only look like items', `a\n${'2. _a\n'.repeat(900)}${'2. b_\n'.repeat(900)}`],
   ['pictures within pictures', `${'!['.repeat(3000)}a${'](b)'.repeat(3000)}`],
-  ['brackets that close nothing', ']'.repeat(20_000)],
+  ['brackets that close nothing', ']'.repeat(11_000)],
   ['an address that is read again and again', `www.a.example/${')'.repeat(20_000)}a`],
   ['quotes and lists that open and end on every line', `${'> - '.repeat(12)}*a*\nb\n`.repeat(200)],
   ['a wide table of short rows', table(1500, '|x|', 300)],

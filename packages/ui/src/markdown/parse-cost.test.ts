@@ -6,6 +6,7 @@ it.each([
   ['lists within lists, set apart by tabs', '-\t'.repeat(3000)],
   ['nothing but tiny blocks', '# a\n'.repeat(5000)],
   ['a table of fifty thousand cells', `|a|b|\n|-|-|\n${'| one | two |\n'.repeat(25_000)}`],
+  ['one paragraph of many lines', 'a\\\n'.repeat(15_000)],
   ['twenty thousand file names', '`src/index.ts` '.repeat(20_000)],
 ])('leaves %s unparsed', (_, text) => expect(isTooHardToParse(text)).toBe(true));
 

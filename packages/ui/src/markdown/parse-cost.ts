@@ -10,8 +10,8 @@ const BLOCKS_FOR_ANY_TEXT = 1000;
 const MOST_MARKS_TO_REPAIR = 3000;
 
 /** Each makes an element of the page, or half of one. */
-const MARK = /[\]|<]|[*_~`]+|:\/\/|^[ \t>]*(?:[-+*]|\d+[.)])[ \t]/gm;
-const MOST_MARKS = 20_000;
+const MARK = /[\]|<]|[*_~`]+|:\/\/|^[ \t>]*(?:[-+*]|\d+[.)])[ \t]|(?:\\| {2})$/gm;
+const MOST_MARKS = 12_000;
 const FENCE = /^(?:```[^`\n]*|~~~.*)\n/;
 
 const countMarks = (text: string): number => text.match(MARK)?.length ?? 0;
