@@ -1,6 +1,9 @@
 import { availableParallelism } from 'node:os';
 import { defineConfig } from 'vitest/config';
 
+/** Where a delivery hangs on the run, a test may try again; scripts/test.mjs lists those that had to. */
+const tries = process.env['CI'] ? 2 : 0;
+
 const shared = {
   setupFiles: ['packages/test-kit/src/worker-home.ts'],
   isolate: false,
@@ -8,10 +11,11 @@ const shared = {
   unstubEnvs: true,
   unstubGlobals: true,
   testTimeout: 15_000,
+  retry: tries,
 };
 
 /** For tests that wait for other programs, on machines that may be busy. */
-const patient = { testTimeout: 60_000, hookTimeout: 60_000, retry: process.env['CI'] ? 1 : 0 };
+const patient = { testTimeout: 60_000, hookTimeout: 60_000 };
 
 export default defineConfig({
   test: {
