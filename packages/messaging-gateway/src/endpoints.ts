@@ -1,3 +1,5 @@
+import { isLoopbackHost } from '@velto/shared/utils/network/loopback';
+
 /** Other addresses for the platforms' servers: each a root without a closing slash, as `http://127.0.0.1:4000`. */
 export interface MessagingEndpoints {
   /** Methods at `/bot<token>/…`, files at `/file/bot<token>/…`. */
@@ -10,8 +12,6 @@ export interface MessagingEndpoints {
   lark?: string;
 }
 
-const LOOPBACK_HOSTS = ['127.0.0.1', 'localhost', '[::1]'];
-
 /**
  * Reads `VELTO_MESSAGING_ENDPOINTS`, a JSON object of the shape above. Only loopback addresses count: tokens are sent
  * there, and a variable must not be enough to have them sent to another machine.
@@ -21,7 +21,7 @@ export function parseEndpoints(json: string | undefined): MessagingEndpoints {
   const given = parseObject(json);
   for (const platform of ['telegram', 'discord', 'slack', 'lark'] as const) {
     const url = URL.parse(String(given[platform]));
-    if (url && LOOPBACK_HOSTS.includes(url.hostname)) endpoints[platform] = url.href.replace(/\/$/, '');
+    if (url && isLoopbackHost(url.hostname)) endpoints[platform] = url.href.replace(/\/$/, '');
   }
   return endpoints;
 }

@@ -1,6 +1,7 @@
 import { verify } from 'node:crypto';
 import { z } from 'zod';
 import { safeJsonParse } from './utils/disk/files.ts';
+import { isLoopbackHost } from './utils/network/loopback.ts';
 
 const ReleaseFileSchema = z.object({
   /** Such as "linux-x64", from `process.platform` and `process.arch`. */
@@ -42,8 +43,8 @@ export function findReleaseFile(
 /** Downloads go over an encrypted line; only this machine itself may do without. */
 export function assertSafeDownloadUrl(url: string): void {
   const { protocol, hostname } = new URL(url);
-  const isLocal = ['localhost', '127.0.0.1', '[::1]'].includes(hostname);
-  if (protocol !== 'https:' && !(protocol === 'http:' && isLocal)) throw new Error(`Refused to download from ${url}`);
+  if (protocol !== 'https:' && !(protocol === 'http:' && isLoopbackHost(hostname)))
+    throw new Error(`Refused to download from ${url}`);
 }
 
 async function fetchText(url: string): Promise<string> {

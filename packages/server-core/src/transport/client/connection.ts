@@ -1,4 +1,5 @@
 import type { TransportCloseInfo, TransportMode } from '@velto/shared/protocol/connection';
+import { isLoopbackHost } from '@velto/shared/utils/network/loopback';
 import { PROTOCOL_VERSION, type MessageEnvelope } from '@velto/shared/protocol/envelope';
 import { deserializeEnvelope, serializeEnvelope } from '../codec.ts';
 import { Backoff } from './backoff.ts';
@@ -319,7 +320,7 @@ function notConnected(channel: string): Error {
 }
 
 function modeOf(url: string): TransportMode {
-  return url.startsWith('ws://127.0.0.1') || url.startsWith('ws://localhost') ? 'local' : 'remote';
+  return isLoopbackHost(URL.parse(url)?.hostname) ? 'local' : 'remote';
 }
 
 function closeInfoOf({ code, reason, wasClean }: Parameters<SocketHandlers['closed']>[0]): TransportCloseInfo {

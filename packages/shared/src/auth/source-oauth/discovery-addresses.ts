@@ -1,7 +1,8 @@
+import { isLoopbackHost } from '../../utils/network/loopback.ts';
+
 export const OAUTH_METADATA_PATH = '/.well-known/oauth-authorization-server';
 const OPENID_METADATA_PATH = '/.well-known/openid-configuration';
 
-const LOOPBACK_HOSTS = new Set(['localhost', '127.0.0.1', '[::1]']);
 const PRIVATE_ADDRESS = /^(?=[\d.]+$)(0|10|127|172\.(1[6-9]|2\d|3[01])|192\.168|169\.254)\./;
 
 /** An address that a server names must not lead into the user's own network. */
@@ -9,7 +10,7 @@ export function isUrlSafeToFetch(address: string): { safe: boolean; reason?: str
   const url = URL.parse(address);
   if (!url) return { safe: false, reason: 'Invalid URL' };
   if (url.protocol !== 'https:') return { safe: false, reason: 'URL must use HTTPS' };
-  if (LOOPBACK_HOSTS.has(url.hostname)) return { safe: false, reason: 'Localhost not allowed' };
+  if (isLoopbackHost(url.hostname)) return { safe: false, reason: 'Localhost not allowed' };
   if (PRIVATE_ADDRESS.test(url.hostname)) return { safe: false, reason: 'Private IP range not allowed' };
   return { safe: true };
 }

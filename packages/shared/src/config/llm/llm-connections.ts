@@ -5,6 +5,7 @@ import type { LlmAuthType } from '../../credentials/types.ts';
  */
 import { ANTHROPIC_MODELS, fromBedrockNativeId, type ModelDefinition } from '../models.ts';
 import { getPiProviderLabel, PI_PREFERRED_DEFAULTS } from '../models/models-providers.ts';
+import { isLoopbackHost } from '../../utils/network/loopback.ts';
 
 export type LlmProviderType = 'anthropic' | 'pi' | 'pi_compat' | 'cursor';
 
@@ -110,8 +111,7 @@ export function classifyAnthropicCredential(text: string): PastedCredentialKind 
 
 /** Whether the address names this very machine, where a server needs no key and no network. */
 export function isLoopbackBaseUrl(baseUrl?: string | null): boolean {
-  const host = URL.parse(baseUrl?.trim() ?? '')?.hostname.replace(/^\[|\]$/g, '');
-  return host === 'localhost' || host === '127.0.0.1' || host === '::1';
+  return isLoopbackHost(URL.parse(baseUrl?.trim() ?? '')?.hostname);
 }
 
 export const isLocalConnection = (connection: Pick<LlmConnection, 'baseUrl'>): boolean =>

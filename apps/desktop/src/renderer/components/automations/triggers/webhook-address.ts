@@ -1,4 +1,5 @@
 import type { TriggerView } from '@velto/shared/protocol/automations';
+import { isLoopbackHost } from '@velto/shared/utils/network/loopback';
 
 export interface ListeningServer {
   running: boolean;
@@ -7,8 +8,7 @@ export interface ListeningServer {
   port: number;
 }
 
-export const isLocalOnly = (server?: ListeningServer): boolean =>
-  ['127.0.0.1', 'localhost', '::1'].includes(server?.host ?? '');
+export const isLocalOnly = (server?: ListeningServer): boolean => isLoopbackHost(server?.host);
 
 export function webhookAddress(server: ListeningServer | undefined, workspaceId: string, triggerId: string) {
   if (!server?.running) return undefined;
