@@ -84,6 +84,8 @@ interface MessageFields {
   annotations?: AnnotationV1[];
   /** A user message that waits because the agent was busy. */
   isQueued?: boolean;
+  /** What such a message hands to the agent besides its text; it has to outlive a restart. */
+  queuedWith?: { skillSlugs?: string[]; context?: string };
 
   infoLevel?: InfoLevel;
   /** "compacting" while the conversation is being compacted, "compaction_complete" at its end. */

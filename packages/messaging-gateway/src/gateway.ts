@@ -100,7 +100,10 @@ export class MessagingGateway {
   }
 
   async stop(): Promise<void> {
-    await inTime(this.#tellWhoWaits()).catch(() => {});
+    await inTime(this.#tellWhoWaits()).catch((error: unknown) => {
+      const fields = { event: 'stop_untold', error: messageOf(error) };
+      this.#context.log.warn('some chats that wait for an answer were not told of the stop', fields);
+    });
     for (const renderer of this.#renderers.values()) renderer.dispose();
     this.#renderers.clear();
     await Promise.all(PLATFORM_IDS.map((platform) => this.unregisterAdapter(platform)));

@@ -89,10 +89,10 @@ export abstract class SessionCommands {
     await this.withSession(sessionId, (session) => this.engine.properties.setModel(session, model, connection));
   }
   async setSessionThinkingLevel(sessionId: string, level: ThinkingLevel): Promise<void> {
-    this.withSession(sessionId, (session) => this.engine.properties.setThinkingLevel(session, level));
+    await this.withSession(sessionId, (session) => this.engine.properties.setThinkingLevel(session, level));
   }
-  updateWorkingDirectory(sessionId: string, path: string): void {
-    this.withSession(sessionId, (session) => this.engine.properties.updateWorkingDirectory(session, path));
+  async updateWorkingDirectory(sessionId: string, path: string): Promise<void> {
+    await this.withSession(sessionId, (session) => this.engine.properties.updateWorkingDirectory(session, path));
   }
 
   /** The preview window saves an edited message. */

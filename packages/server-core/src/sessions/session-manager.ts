@@ -335,7 +335,10 @@ export class SessionManager extends SessionCommands implements SessionHost {
   getSessionPermissionModeState = (sessionId: string) =>
     this.withSession(sessionId, (session) => this.engine.modes.getState(session)) ?? null;
   async setSessionPermissionMode(sessionId: string, mode: PermissionMode): Promise<void> {
-    this.withSession(sessionId, (session) => this.engine.modes.set(session, mode));
+    await this.withSession(sessionId, (session) => {
+      this.engine.modes.set(session, mode);
+      return this.engine.history.save(session);
+    });
   }
 
   async setPendingPlanExecution(sessionId: string, planPath: string, draft: string): Promise<void> {

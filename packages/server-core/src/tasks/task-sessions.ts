@@ -82,7 +82,7 @@ export class TaskSessions {
     const changes = { ...binding, ...(name && { name }), ...(llmConnection && { llmConnection }) };
     Object.assign(session, changes);
     if (model) await properties.setModel(session, model);
-    if (directory) properties.updateWorkingDirectory(session, directory);
+    if (directory) await properties.updateWorkingDirectory(session, directory);
     if (mode) modes.set(session, mode);
     await history.save(session, changes);
     events.emit(session, 'session_metadata_changed', { changes: binding });

@@ -75,8 +75,9 @@ function backgroundEvent(engine: Engine, session: ManagedSession, event: Backgro
         .setModel(session, event.model)
         .catch((error: unknown) => sessionLogger().error('The changed model was not saved:', error));
     case 'thinking_changed':
-      engine.properties.setThinkingLevel(session, event.level);
-      return engine.events.emit(session, 'session_metadata_changed', { changes: { thinkingLevel: event.level } });
+      return void engine.properties
+        .setThinkingLevel(session, event.level)
+        .catch((error: unknown) => sessionLogger().error('The changed thinking level was not saved:', error));
     case 'workflow_agent_completed': {
       const { workflowId, agentId, agentType } = event;
       return engine.events.emit(session, event.type, { workflowId, agentId, agentType });

@@ -1,14 +1,17 @@
 import { existsSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { addWorkspace } from '@velto/shared/config/workspaces';
 import { deleteLabel, createLabel } from '@velto/shared/labels/store';
 import { getSessionPath } from '@velto/shared/sessions/paths';
 import { loadSession } from '@velto/shared/sessions/storage';
+import type { StoredSession } from '@velto/shared/sessions/types';
 import { forgetWorkspaceFolders, isWorkspaceAway } from '@velto/shared/utils/disk/workspace-presence';
 import { freshConfigFolder } from '@velto/test-kit/config-folder';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { startEngine, type TestEngine } from '../engine-fixture.ts';
+import type { SessionManager } from '../session-manager.ts';
 
 let engine: TestEngine;
 let root: string;
@@ -85,13 +88,26 @@ it('does not pass off sessions that cannot be read as none', async () => {
   expect(engine.manager.getSessions(engine.workspaceId)).toMatchObject([{ id }]);
 });
 
-it('tells that a flag was not saved while the folder is away, and saves it when it is back', async () => {
+it.each<[Partial<StoredSession>, (manager: SessionManager) => Promise<void>]>([
+  [{ isFlagged: true }, (manager) => manager.flagSession(id)],
+  [{ name: 'New' }, (manager) => manager.renameSession(id, 'New')],
+  [{ sessionStatus: 'done' }, (manager) => manager.setSessionStatus(id, 'done')],
+  [{ labels: ['new'] }, (manager) => manager.setSessionLabels(id, ['new'])],
+  [{ enabledSourceSlugs: ['new'] }, (manager) => manager.setSessionSources(id, ['new'])],
+  [{ model: 'new' }, (manager) => manager.updateSessionModel(id, '', 'new')],
+  [{ permissionMode: 'safe' }, (manager) => manager.setSessionPermissionMode(id, 'safe')],
+  [{ thinkingLevel: 'high' }, (manager) => manager.setSessionThinkingLevel(id, 'high')],
+  [{ workingDirectory: tmpdir() }, (manager) => manager.updateWorkingDirectory(id, tmpdir())],
+])('tells that %o was not saved while the folder is blocked, and saves it afterwards', async (change, make) => {
   const folder = getSessionPath(root, id);
+  if (change.workingDirectory) await engine.manager.getSession(id);
   renameSync(folder, `${root}-away`);
-  await expect(engine.manager.flagSession(id)).rejects.toThrow(folder);
+  writeFileSync(folder, '');
+  await expect(make(engine.manager)).rejects.toThrow(folder);
+  rmSync(folder);
   renameSync(`${root}-away`, folder);
   await engine.manager.flushAllSessions();
-  expect(loadSession(root, id)).toMatchObject({ isFlagged: true, messages: [{ content: 'Hello' }, { content: 'Hi' }] });
+  expect(loadSession(root, id)).toMatchObject({ ...change, messages: [{ content: 'Hello' }, { content: 'Hi' }] });
 });
 
 it.each([

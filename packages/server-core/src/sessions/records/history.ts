@@ -75,8 +75,8 @@ export class SessionHistory {
     const waiting = session.messages.filter(({ role, isQueued }) => role === 'user' && isQueued);
     if (!waiting.length) return;
     sessionLogger().info(`Recovering ${waiting.length} queued message(s) for session ${session.id}`);
-    for (const { content, id, attachments } of waiting) {
-      session.messageQueue.push({ message: content, messageId: id, storedAttachments: attachments });
+    for (const { content, id, attachments, queuedWith: options } of waiting) {
+      session.messageQueue.push({ message: content, messageId: id, storedAttachments: attachments, options });
     }
     this.#engine.inbox.scheduleNext(session);
   }
@@ -97,6 +97,12 @@ export class SessionHistory {
     }
     if (this.#unsaved.has(session.id)) return;
     this.#flushLater(session, Math.max(MAX_UNSAVED_MS, (this.#writeMs.get(session) ?? 0) / MAX_SHARE_OF_TIME));
+  }
+
+  /** For what waits for the user: the answer must find it, also after a crash in the next moment. */
+  persistAtOnce(session: ManagedSession): void {
+    this.persist(session);
+    void this.flush(session.id);
   }
 
   /** Adds a message at the end. `secure` has to follow. */

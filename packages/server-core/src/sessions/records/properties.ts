@@ -114,17 +114,18 @@ export class SessionProperties {
         : session.llmConnection;
     const defaults = loadWorkspaceConfig(session.workspace.rootPath)?.defaults ?? {};
     const model = chosen ?? workspaceModel(defaults, llmConnection);
-    await this.#change(session, { model, llmConnection }, 'session_model_changed', { model: model ?? null });
+    const saved = this.#change(session, { model, llmConnection }, 'session_model_changed', { model: model ?? null });
     session.agent?.setModel(this.#engine.agents.resolveContext(session).resolvedModel);
+    await saved;
   }
 
-  setThinkingLevel(session: ManagedSession, thinkingLevel: ThinkingLevel): void {
-    session.thinkingLevel = thinkingLevel;
+  setThinkingLevel(session: ManagedSession, thinkingLevel: ThinkingLevel): Promise<void> {
     session.agent?.setThinkingLevel(thinkingLevel);
-    this.#engine.history.persist(session, { thinkingLevel });
+    const changes = { thinkingLevel };
+    return this.#change(session, changes, 'session_metadata_changed', { changes });
   }
 
-  updateWorkingDirectory(session: ManagedSession, path: string): void {
+  async updateWorkingDirectory(session: ManagedSession, path: string): Promise<void> {
     const check = isValidWorkingDirectory(path);
     if (!check.valid) {
       sessionLogger().warn(`Working directory of session ${session.id} was refused: ${check.reason}`);
@@ -141,8 +142,8 @@ export class SessionProperties {
       session.agent?.updateSdkCwd?.(workingDirectory);
     }
     session.agent?.updateWorkingDirectory(workingDirectory);
-    this.#engine.history.persist(session);
     this.#engine.events.emit(session, 'working_directory_changed', { workingDirectory });
+    await this.#engine.history.save(session);
   }
 
   /** Shows the session as busy while a long operation runs on it. */

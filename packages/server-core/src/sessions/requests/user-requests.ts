@@ -64,7 +64,7 @@ export class UserRequests {
     session.lastMessageRole = 'plan';
     this.#engine.events.emit(session, 'plan_submitted', { message });
     this.#engine.interruptions.handOff(session, 'plan_submitted');
-    this.#engine.history.persist(session);
+    this.#engine.history.persistAtOnce(session);
   }
 
   questionAsked(session: ManagedSession, request: QuestionRequest): void {
@@ -83,7 +83,7 @@ export class UserRequests {
     this.#engine.interruptions.handOff(session, 'question_asked');
     this.notifyNeedsUser(session, 'awaiting-answer');
     this.#engine.events.emit(session, 'question_request', { message, request });
-    this.#engine.history.persist(session);
+    this.#engine.history.persistAtOnce(session);
   }
 
   /** The user has gone on to something else, or the agent asks anew. */

@@ -73,7 +73,7 @@ export class AuthRequests {
     this.#engine.interruptions.handOff(session, 'auth_request');
     this.#engine.requests.notifyNeedsUser(session, 'awaiting-auth');
     this.#engine.events.emit(session, 'auth_request', { message, request });
-    this.#engine.history.persist(session);
+    this.#engine.history.persistAtOnce(session);
   }
 
   /** The user has gone on to something else, or the agent asks anew; a run would wait for the old card for ever. */

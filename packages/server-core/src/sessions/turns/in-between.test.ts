@@ -1,4 +1,5 @@
 import { readFileSync } from 'node:fs';
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import { addLlmConnection } from '@velto/shared/config/llm/llm-connection-store';
 import { getSessionFilePath } from '@velto/shared/sessions/paths';
 import { freshConfigFolder } from '@velto/test-kit/config-folder';
@@ -55,6 +56,42 @@ it.each(['quit', 'closed workspace'])('tells of a cut answer and answers an unre
   await engine.heard('complete', id);
   await restart();
   expect(await texts(id)).toEqual(whole);
+});
+
+it('keeps what a waiting message hands to the agent over a restart', async () => {
+  const id = await begin(async function* ({ stopped }) {
+    yield { type: 'text_delta', text: 'Half' };
+    await stopped;
+  });
+  void engine.ask(id, 'one');
+  await engine.heard('text_delta', id);
+  await engine.manager.sendMessage(id, 'two', null, null, { context: 'On a canvas' });
+  await engine.close();
+  engine = await startEngine(({ message, context }) => [
+    { type: 'text_complete', text: `${message}: ${context}` },
+    { type: 'complete' },
+  ]);
+  await messages(id);
+  await engine.heard('complete', id);
+  expect((await messages(id)).slice(-2)).toMatchObject([{ content: 'two' }, { content: 'two: On a canvas' }]);
+  expect((await messages(id)).filter((message) => 'queuedWith' in message)).toEqual([]);
+});
+
+it('puts a question on the disk at once, so that its answer finds it after a crash', async () => {
+  const id = await begin(async function* ({ agent, stopped }) {
+    agent.onQuestionAsked?.({ sessionId: id, requestId: 'q', question: 'Which one?' } as never);
+    await stopped;
+    yield { type: 'complete' };
+  });
+  const file = getSessionFilePath(engine.manager.getWorkspaces()[0]!.rootPath, id);
+  vi.useFakeTimers({ toFake: ['setTimeout'] });
+  try {
+    void engine.ask(id, 'one');
+    await engine.heard('question_request', id);
+    while (!readFileSync(file, 'utf8').includes('Which one?')) await nextTurn();
+  } finally {
+    vi.useRealTimers();
+  }
 });
 
 it('answers a message that comes while a turn begins anew with fresh credentials', async () => {

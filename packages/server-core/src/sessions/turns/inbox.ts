@@ -4,7 +4,7 @@ import { resolveMidStreamBehavior } from '@velto/shared/config/llm/llm-connectio
 import type { SendMessageOptions } from '@velto/shared/protocol/sessions';
 import { monotonic } from '../clock.ts';
 import type { SessionEngine } from '../engine.ts';
-import { createMessage } from './message-records.ts';
+import { createMessage, endWaiting } from './message-records.ts';
 import { sessionLogger, sessionRuntimeHooks } from '../runtime-hooks.ts';
 import { claimAutoRetryPending } from './turn-retries.ts';
 import type { ManagedSession, QueuedSend, Turn } from '../types.ts';
@@ -83,10 +83,11 @@ export class Inbox {
     { message: content, storedAttachments, options }: QueuedSend,
     status: 'accepted' | 'queued',
   ): string {
+    const { skillSlugs, context } = options ?? {};
     const message = createMessage('user', content, {
       attachments: storedAttachments?.length ? storedAttachments.map(toKeptAttachment) : undefined,
       badges: options?.badges?.length ? options.badges : undefined,
-      isQueued: status === 'queued' || undefined,
+      ...(status === 'queued' && { isQueued: true, queuedWith: { skillSlugs, context } }),
     });
     // A briefing is between us and the agent; the user did not write it.
     if (options?.hidden) return message.id;
@@ -152,7 +153,7 @@ export class Inbox {
     if (message) {
       // It waited among the records of the turn before; its own answer has to follow it.
       session.messages.push(message);
-      delete message.isQueued;
+      endWaiting(message);
       message.timestamp = monotonic();
       this.#engine.history.persist(session);
       const { optimisticMessageId } = send.options ?? {};
@@ -182,7 +183,7 @@ export class Inbox {
     const send = takeSteered(session);
     const message = send && session.messages.findLast(({ id }) => id === send.messageId);
     if (!message) return;
-    delete message.isQueued;
+    endWaiting(message);
     this.#engine.history.persist(session);
     // The window that sent it knows it by its own id only, and would otherwise show it twice.
     const { optimisticMessageId } = send.options ?? {};

@@ -59,13 +59,20 @@ export function completeTask(messages: Message[], taskId: string, status: Backgr
   if (tool) Object.assign(tool, afterTaskEnd(status, summary));
 }
 
+/** A message that waited has its turn. */
+export function endWaiting(message: Message): void {
+  delete message.isQueued;
+  delete message.queuedWith;
+}
+
 export function settleAfterRestart(messages: Message[]): void {
   for (const message of messages) Object.assign(message, afterRestart(message));
 }
 
 /** Another session's messages, at rest: what ran or waited there must not go on or be sent here. */
 export function copiedMessages(stored: readonly StoredMessage[]): Message[] {
-  const messages = stored.map(({ isQueued: _isQueued, ...message }) => storedToMessage(message));
+  const messages = stored.map(storedToMessage);
+  for (const message of messages) endWaiting(message);
   settleAfterRestart(messages);
   return messages;
 }

@@ -86,24 +86,20 @@ export interface BackendTestRequest {
   timeoutMs?: number;
 }
 
-/** Tries a key and an address before anything is saved. Never throws. */
+/** Tries a key and an address, and stores neither. Never throws. */
 export async function testBackendConnection(request: BackendTestRequest): Promise<ConnectionCheckResult> {
   const apiKey = request.apiKey.trim();
   if (!apiKey && !request.allowEmptyApiKey) return { success: false, error: 'API key is required' };
-  const slug = `__test-${Date.now()}-${randomUUID().slice(0, 8)}`;
-  // Claude's gets the key with its environment, the coding agent looks it up. Stored, it would outlive a crash.
-  const manager = apiKey && request.provider === 'pi' ? getCredentialManager() : undefined;
   try {
     const timeoutMs = request.timeoutMs ?? TEST_TIMEOUT_MS;
     const { driver, resolvedPaths } = resolveDriverRuntime(request.provider, request.hostRuntime);
     const answer = await driver.testConnection?.({ ...request, apiKey, resolvedPaths, timeoutMs });
     if (answer) return answer;
-    await manager?.setLlmApiKey(slug, apiKey);
-    return await askAgent(await makeTestAgent(request, slug, apiKey), timeoutMs);
+    // The coding agent would look for a stored key, and find another one than that under test.
+    if (request.provider !== 'anthropic') return { success: false, error: 'The connection names no provider' };
+    return await askAgent(await makeTestAgent(request, apiKey), timeoutMs);
   } catch (error) {
     return { success: false, error: messageOf(error) };
-  } finally {
-    await manager?.deleteLlmApiKey(slug).catch(() => undefined);
   }
 }
 
@@ -112,11 +108,12 @@ function testAuthType(hint: ConnectionHint | undefined, isBearer: boolean): LlmA
   return isBearer ? 'bearer_token' : 'api_key';
 }
 
-async function makeTestAgent(request: BackendTestRequest, slug: string, apiKey: string): Promise<BaseAgent> {
+async function makeTestAgent(request: BackendTestRequest, apiKey: string): Promise<BaseAgent> {
   const { provider, model, connection: hint, hostRuntime } = request;
   const baseUrl = request.baseUrl?.trim() || undefined;
   const createdAt = Date.now();
-  const isBearer = provider === 'anthropic' && classifyAnthropicCredential(apiKey) === 'oauth_bearer';
+  const slug = `__test-${createdAt}-${randomUUID().slice(0, 8)}`;
+  const isBearer = classifyAnthropicCredential(apiKey) === 'oauth_bearer';
   const authType = testAuthType(hint, isBearer);
   const connection: LlmConnection = {
     ...hint,
@@ -146,13 +143,12 @@ async function makeTestAgent(request: BackendTestRequest, slug: string, apiKey: 
       capabilities: BACKEND_CAPABILITIES[provider],
     },
     hostRuntime,
-    providerOptions: { piAuthProvider: hint?.piAuthProvider },
     coreConfig: {
       workspace: { id: '__test', name: 'Connection Test', slug: '__test', rootPath: home, createdAt: 0 },
       session: { id: `test-${slug}`, workspaceRootPath: home, createdAt: 0, lastUsedAt: 0 },
       isHeadless: true,
       miniModel: model,
-      ...(provider === 'anthropic' && { envOverrides }),
+      envOverrides,
     },
   });
 }

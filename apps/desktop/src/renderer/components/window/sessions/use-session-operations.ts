@@ -12,6 +12,7 @@ import {
 import {
   addSessionAtom,
   removeSessionAtom,
+  sessionAtomFamily,
   sessionMetaMapAtom,
   updateSessionAtom,
 } from '../../../atoms/sessions/sessions.ts';
@@ -71,7 +72,9 @@ export function useSessionOperations(workspaceId: string, workspaceSlug: string)
       store.set(changeSessionOptionsAtom, id, { [name]: value });
       const takeBack = (error: unknown) => {
         fail(error);
-        if (optionsOf(id)[name] === value) store.set(changeSessionOptionsAtom, id, { [name]: before });
+        // The server holds to a level that it could not save.
+        const isHeld = store.get(sessionAtomFamily(id))?.thinkingLevel === value;
+        if (optionsOf(id)[name] === value && !isHeld) store.set(changeSessionOptionsAtom, id, { [name]: before });
         reconcilePermissionMode(store, id).catch(() => undefined);
       };
       desktopApi().sessionCommand(id, record).catch(takeBack);
