@@ -41,3 +41,14 @@ test('the microphone needs no question of the browser, and Enter ends a dictatio
   await page.getByRole('button', { name: /^Dictate/, disabled: false }).waitFor();
   expect(await draftOf(page)).toBe('Please water the roses');
 });
+
+test('the last words reach a chat that the user has left in between', async () => {
+  const { page } = desktop;
+  await composer(page).fill('Please');
+  await page.getByRole('button', { name: /^Dictate/ }).click();
+  await page.getByRole('timer').waitFor();
+  await page.keyboard.press('ControlOrMeta+,');
+  await composer(page).waitFor({ state: 'detached' });
+  await page.goBack();
+  await expect.poll(() => draftOf(page)).toBe('Please water the roses');
+});

@@ -18,8 +18,7 @@ export type Answer = z.infer<typeof Answer>;
 
 function parseAnswer(line: string): Answer | undefined {
   try {
-    const answer = Answer.parse(JSON.parse(line));
-    return answer.ready ? undefined : answer;
+    return Answer.parse(JSON.parse(line));
   } catch {
     // The libraries of the model print what they like.
     return undefined;
@@ -35,6 +34,8 @@ export class TranscriberProcess {
   readonly #child: ChildProcessWithoutNullStreams;
   #answer: ((answer: Answer) => void) | undefined;
   #hasEnded = false;
+  /** The next answer that stays away ends it. */
+  #isOverdue = false;
 
   constructor({ VELTO_UV, VELTO_SCRIPTS = '' }: NodeJS.ProcessEnv) {
     const words = ['run', '--quiet', join(VELTO_SCRIPTS, 'transcribe.py'), '--serve'];
@@ -43,7 +44,8 @@ export class TranscriberProcess {
     this.#child = child;
     createInterface({ input: child.stdout }).on('line', (line) => {
       const answer = parseAnswer(line);
-      if (answer) this.#settle(answer);
+      if (answer?.ready) this.#isOverdue = true;
+      else if (answer) this.#settle(answer);
     });
     child.stderr.on('data', (chunk) => mainLog.debug('[voice]', String(chunk).trim()));
     // Its end is told by the two events below.
@@ -60,6 +62,12 @@ export class TranscriberProcess {
   ask(audio: string, language: string | undefined): Promise<Answer> {
     this.#child.stdin.write(`${JSON.stringify({ audio, language })}\n`);
     return new Promise((resolve) => (this.#answer = resolve));
+  }
+
+  /** Somebody has waited too long. Only the first time may be due to the model's download, which goes on. */
+  giveUp(): void {
+    if (this.#isOverdue) this.end();
+    this.#isOverdue = true;
   }
 
   end(): void {

@@ -22,6 +22,7 @@ require('node:readline').createInterface({ input: process.stdin }).on('line', (l
   const { audio, language } = JSON.parse(line);
   const said = readFileSync(audio, 'utf8');
   if (said === 'crash') process.exit(1);
+  if (said.startsWith('/')) return require('node:fs').writeFileSync(said, '');
   console.log('Loading\\n{broken\\n{"ready":true}');
   console.log(JSON.stringify({ text: { where: audio, who: String(process.pid) }[said] ?? said, language }));
 });`;
@@ -64,6 +65,20 @@ it('gives a late answer to nobody, and ends an idle process', async () => {
   expect(await outcome('who')).toBe(first);
   vi.advanceTimersByTime(600_000);
   expect(await outcome('who')).not.toBe(first);
+});
+
+it('ends a process that answers no more', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  start(WORKER);
+  const first = await outcome('who');
+  const mark = join(folder, 'heard');
+  const unanswered = outcome(mark);
+  while (!existsSync(mark)) await new Promise(setImmediate);
+  vi.advanceTimersByTime(300_000);
+  expect(await unanswered).toContain('took too long');
+  const second = await outcome('who');
+  expect(second).toMatch(/^\d+$/);
+  expect(second).not.toBe(first);
 });
 
 it('says how to get uv', async () => {

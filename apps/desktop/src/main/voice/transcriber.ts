@@ -50,6 +50,7 @@ export class Transcriber {
     this.#waiting.set(clientId, request);
     const timer = setTimeout(() => {
       if (this.#waiting.get(clientId) === request) this.#waiting.delete(clientId);
+      this.#process?.giveUp();
       resolve({ error: 'Transcription took too long and was given up on.' });
     }, TIMEOUT_MS);
     void this.#work();

@@ -29,7 +29,7 @@ export function useComposer(props: FreeFormInputProps) {
   const files = useComposerAttachments(props);
   const sources = useSourceSelection(props);
   const menus = useInlineMenus(field, props);
-  const dictation = useDictationInto(field);
+  const dictation = useDictationInto(field, sessionId);
   const settings = useTypingSettings();
   useImperativeHandle(props.inputRef, () => field.current!, []);
   useComposerEvents({

@@ -1,7 +1,9 @@
 import { describeFailure } from '@velto/shared/i18n/engine-text';
 import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
 import { useEffect, useRef, useState, type RefObject } from 'react';
+import { useOptionalAppShellContext } from '../../../context/AppShellContext.tsx';
 import { desktopApi } from '../../../lib/desktop-api.ts';
+import { showDraft } from '../../../lib/drafts/show-draft.ts';
 import { useLatest } from '../../../lib/use-latest.ts';
 import { takeFocusBack } from '../editor/take-focus-back.ts';
 import type { RichTextInputHandle } from '../editor/text-field.ts';
@@ -24,7 +26,7 @@ export function useDictation(onText: DictationHost['onText']) {
   const [seconds, setSeconds] = useState(0);
   const [interim, setInterim] = useState('');
   const [error, setError] = useState<string>();
-  useEffect(() => () => running.current?.end('discard'), []);
+  useEffect(() => () => running.current?.end('keep'), []);
   useEffect(() => {
     if (state !== 'recording') return undefined;
     const began = Date.now();
@@ -63,10 +65,18 @@ export function useDictation(onText: DictationHost['onText']) {
   };
 }
 
-/** Writes what it hears into a field. */
-export function useDictationInto(field: RefObject<RichTextInputHandle | null>) {
+/** Writes what it hears into a field, or into its draft once the user has left that. */
+export function useDictationInto(field: RefObject<RichTextInputHandle | null>, draftId?: string) {
+  const shell = useOptionalAppShellContext();
   const dictation = useDictation((heard, replaces) => {
-    if (!field.current) return;
+    if (!field.current) {
+      if (!draftId || !shell) return;
+      const draft = shell.getDraft(draftId);
+      const { text } = placeDictated(draft, draft.length, heard, replaces);
+      shell.onInputChange(draftId, text);
+      showDraft(draftId, text);
+      return;
+    }
     const { text, caret } = placeDictated(field.current.value, field.current.selectionStart, heard, replaces);
     field.current.setValue(text, caret);
   });
