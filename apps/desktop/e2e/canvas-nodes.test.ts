@@ -63,6 +63,7 @@ test('a plan waits, and goes on when it is accepted', async () => {
   await button(node(), 'Accept plan').click();
   await answered();
   await lastExchange().getByText('The ledger is done.').waitFor();
+  await lastExchange().getByText('First the ledger.').waitFor();
 });
 
 test('a script runs when the user says so, as the user has changed it', async ({ skip }) => {

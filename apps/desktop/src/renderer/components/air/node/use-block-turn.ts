@@ -14,9 +14,11 @@ export interface BlockTurn {
   /** The answer so far. It stays after the run, until the stored one is read. */
   liveText?: string;
   questions: Message[];
-  /** The last of each kind; only the plan goes when its pause ends. */
+  /** The last of each kind. */
   plan?: Message;
   auth?: Message;
+  /** The run waits for a yes to its plan. */
+  isPlanOpen: boolean;
 }
 
 type RunSpan = Pick<AirBlock, 'status' | 'startedAt' | 'ranAt'> & { ms?: number };
@@ -47,7 +49,9 @@ function turnOf(messages: Message[], status: AirBlock['status']): BlockTurn {
       .flatMap(({ activities }) => activities)
       .map((step) => (hasEnded(step) ? { ...step, status: 'completed' } : step)),
     liveText: response?.isPlan ? undefined : response?.text,
-    plan: response?.isPlan && status === 'awaiting-answer' ? lastOf('plan') : undefined,
+    // One that the run has ended with is its answer.
+    plan: response?.isPlan && !isBusy(status) ? undefined : lastOf('plan'),
+    isPlanOpen: response?.isPlan === true && status === 'awaiting-answer',
     questions: messages.filter(({ role }) => role === 'question-request'),
     auth: lastOf('auth-request'),
   };

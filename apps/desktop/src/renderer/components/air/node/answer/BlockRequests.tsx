@@ -24,11 +24,11 @@ function PastQuestion({ message: { questionText, content, questionAnswer } }: { 
   );
 }
 
-/** What a run has stopped for. Its questions stay, as the record of their answers. */
+/** What a run has stopped for. Its questions and its plan stay, as the record of their answers. */
 export function BlockRequests({ block: { id, sessionId = '', status }, turn }: { block: AirBlock; turn: BlockTurn }) {
   const { runBlock } = useAirActions();
   const links = useAnswerLinks();
-  const { questions, auth, plan } = turn;
+  const { questions, auth, plan, isPlanOpen } = turn;
   // An answer to the question of a stopped run would start a turn that no block shows.
   const isOpen = ({ questionStatus }: Message) => questionStatus === 'pending' && isBusy(status);
   if (questions.length === 0 && !auth && !plan) return null;
@@ -43,7 +43,13 @@ export function BlockRequests({ block: { id, sessionId = '', status }, turn }: {
       )}
       {auth && <AuthRequestCard message={auth} sessionId={sessionId} isInteractive={status === 'awaiting-auth'} />}
       {plan && (
-        <PlanCard text={plan.content} messageId={plan.id} canAccept onAccept={() => void runBlock(id)} {...links} />
+        <PlanCard
+          text={plan.content}
+          messageId={plan.id}
+          canAccept={isPlanOpen}
+          onAccept={() => void runBlock(id)}
+          {...links}
+        />
       )}
     </div>
   );
