@@ -75,7 +75,7 @@ export class Application {
       appName: APP_NAME,
       pageUrl: `${this.#pageOrigin}/index.html`,
       devPageUrl,
-      workspaceName: (id) => getWorkspaceByNameOrId(id)?.name,
+      findWorkspace: getWorkspaceByNameOrId,
       bridge: createBridgeScript(
         () => {
           const { localPort: port, token, sharingProblem } = this.#server!;
@@ -148,8 +148,7 @@ export class Application {
       shell: this.#shell,
       pageOrigin: this.#pageOrigin,
       openRoute: (route, workspaceId) => {
-        const place = workspaceId && getWorkspaceByNameOrId(workspaceId) ? `workspace/${workspaceId}/` : '';
-        this.#openLink(`velto://${place}${route}`);
+        this.#openLink(`velto://${workspaceId ? `workspace/${workspaceId}/` : ''}${route}`);
       },
       openLink: (link) => this.#openLink(link),
       report: (error) => mainLog.error('[browser-pane]', error),

@@ -39,7 +39,7 @@ beforeEach(async () => {
     shell,
     appName: 'Velto',
     pageUrl: 'http://velto.localhost:2000/index.html',
-    workspaceName: () => undefined,
+    findWorkspace: () => null,
     bridge: () => '',
     serveBridge: () => {},
   });

@@ -29,7 +29,7 @@ function restart(): void {
     shell,
     appName: 'Velto',
     pageUrl: PAGE,
-    workspaceName: () => undefined,
+    findWorkspace: () => null,
     bridge: () => '',
     serveBridge: () => {},
   });

@@ -45,6 +45,7 @@ describe('a link is carried out', () => {
   const page = { id: 7, focus: vi.fn(), isDestroyed: () => false } as unknown as Page;
   const windows = (open: Page | null): DeepLinkWindows => ({
     createWindow: vi.fn(async () => page),
+    findWorkspace: (id) => (id === 'Here' ? { id: 'w1', name: id } : null),
     focusOrCreateWindow: vi.fn(async () => page),
     getAllWindows: () => (open ? [{ window: open, workspaceId: 'first' }] : []),
     getFocusedWindow: () => null,
@@ -70,6 +71,14 @@ describe('a link is carried out', () => {
       windowId: 7,
     });
     expect(sink.mock.calls[0]![1]).toEqual(target);
+  });
+
+  it('in the window of its workspace, or in the last one when that is unknown', async () => {
+    const given = windows(page);
+    await handleDeepLink('velto://workspace/Here/flagged', given);
+    expect(given.focusOrCreateWindow).toHaveBeenLastCalledWith('w1');
+    await handleDeepLink('velto://workspace/gone/flagged', given);
+    expect(given.focusOrCreateWindow).toHaveBeenCalledTimes(1);
   });
 
   it('in a new window when it asks for one', async () => {

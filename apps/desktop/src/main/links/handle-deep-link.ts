@@ -15,6 +15,7 @@ export interface DeepLinkResult {
 export type DeepLinkWindows = Pick<
   WindowManager,
   | 'createWindow'
+  | 'findWorkspace'
   | 'focusOrCreateWindow'
   | 'getAllWindows'
   | 'getFocusedWindow'
@@ -31,11 +32,13 @@ export async function handleDeepLink(
   resolveClientId?: ClientResolver,
   preferredClientId?: string,
 ): Promise<DeepLinkResult> {
-  const target = parseDeepLink(url);
-  if (!target) {
+  const named = parseDeepLink(url);
+  if (!named) {
     // Links of the sign-in flows are served elsewhere.
     return url.includes('auth-callback') ? { success: true } : { success: false, error: 'Invalid deep link URL' };
   }
+  // A window of a workspace that isn't here would show another one, and the next click would open one more.
+  const target = { ...named, workspaceId: named.workspaceId && windows.findWorkspace(named.workspaceId)?.id };
   if (target.windowMode) return await openInNewWindow(url, target, windows);
 
   const page = await pageFor(target, windows);

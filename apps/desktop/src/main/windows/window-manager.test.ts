@@ -20,7 +20,7 @@ beforeEach(() => {
     shell,
     appName: 'Velto',
     pageUrl: PAGE,
-    workspaceName: (id) => ({ a: 'Alpha', b: 'Beta' })[id],
+    findWorkspace: (id) => ({ a: { id, name: 'Alpha' }, b: { id, name: 'Beta' } })[id] ?? null,
     bridge: (id) => `bridge of ${id} in ${windows.getWorkspaceForWindow(id)}`,
     serveBridge: () => {},
   });

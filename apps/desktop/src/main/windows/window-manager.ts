@@ -3,6 +3,7 @@ import type { EventSink } from '@velto/server-core/transport/types';
 import type { BroadcastChannel, BroadcastEventMap } from '@velto/shared/protocol/broadcast';
 import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
 import { classifyExternalUrl, formatBlockedUrlError } from '@velto/shared/utils/network/url-safety';
+import type { Workspace } from '@velto/shared/config/types';
 import { parseDeepLink } from '../links/deep-link.ts';
 import { handleDeepLink } from '../links/handle-deep-link.ts';
 import { windowLog } from '../logger/index.ts';
@@ -42,7 +43,7 @@ export interface WindowManagerOptions {
   /** A development server that serves the same page from source. */
   devPageUrl?: string;
   bridge: (pageId: number) => string;
-  workspaceName(workspaceId: string): string | undefined;
+  findWorkspace(nameOrId: string): Pick<Workspace, 'id' | 'name'> | null;
   /** Registers what the page's bridge may ask of the main process. */
   serveBridge(page: Page): void;
 }
@@ -122,10 +123,10 @@ export class WindowManager implements HandlerWindowManager {
 
   /** One window bears the application's name; several are told apart by their workspaces. */
   refreshWindowTitles(): void {
-    const { appName, workspaceName } = this.#options;
+    const { appName, findWorkspace } = this.#options;
     const windows = this.getAllWindows();
     for (const { window, workspaceId } of windows) {
-      const name = windows.length > 1 && workspaceId ? workspaceName(workspaceId) : undefined;
+      const name = windows.length > 1 && workspaceId ? findWorkspace(workspaceId)?.name : undefined;
       window.setTitle(name || appName);
     }
   }
@@ -175,6 +176,7 @@ export class WindowManager implements HandlerWindowManager {
     return found;
   }
 
+  findWorkspace = (nameOrId: string) => this.#options.findWorkspace(nameOrId);
   getWorkspaceForWindow = (pageId: number): string | null => this.#windows.get(pageId)?.workspaceId ?? null;
 
   /** From then on windows close without asking their pages. */
