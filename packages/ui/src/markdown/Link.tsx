@@ -1,6 +1,6 @@
 import type { ComponentProps, MouseEvent } from 'react';
 import { escapeToLine } from '../foreign/hidden-text.ts';
-import { isWebAddress, linkedFile } from './links.ts';
+import { isWebAddress, linkedFile, linkedLine } from './links.ts';
 import { useMarkdownActions } from './MarkdownContext.tsx';
 
 /** Gets its target unchecked. Only a web address ever reaches the element; what is not a file either stays text. */
@@ -12,7 +12,7 @@ export function Link({ href = '', children }: ComponentProps<'a'>) {
   const open = (event: MouseEvent) => {
     event.preventDefault();
     if (event.button > 1) return;
-    if (file) onFileClick?.(file);
+    if (file) onFileClick?.(file, linkedLine(href));
     else onUrlClick?.(href);
   };
   return (

@@ -18,16 +18,16 @@ describe('what a model writes', () => {
 
   it('opens links through the window, files as files', () => {
     const onUrlClick = vi.fn<(url: string) => void>();
-    const onFileClick = vi.fn<(path: string) => void>();
+    const onFileClick = vi.fn<(path: string, line?: number) => void>();
     const { getByText } = render(
       <Markdown onUrlClick={onUrlClick} onFileClick={onFileClick}>
-        {'[site](https://velto.example/a) and `src/app.ts`'}
+        {'[site](https://velto.example/a) and `src/app.ts:12`'}
       </Markdown>,
     );
     fireEvent.click(getByText('site'));
-    fireEvent.click(getByText('src/app.ts'));
+    fireEvent.click(getByText('src/app.ts:12'));
     expect(onUrlClick).toHaveBeenCalledWith('https://velto.example/a');
-    expect(onFileClick).toHaveBeenCalledWith('src/app.ts');
+    expect(onFileClick).toHaveBeenCalledWith('src/app.ts', 12);
   });
 });
 

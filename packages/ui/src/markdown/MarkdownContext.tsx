@@ -23,7 +23,7 @@ export interface MarkdownActions {
   /** Somebody says yes to this text, so none of it may stay undrawn. */
   isToBeApproved?: boolean;
   onUrlClick?: (url: string) => void;
-  onFileClick?: (path: string) => void;
+  onFileClick?: (path: string, line?: number) => void;
 }
 
 export const HighlightThemeContext = createContext<HighlightThemes>(['github-light', 'github-dark']);

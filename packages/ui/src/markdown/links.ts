@@ -21,6 +21,10 @@ export function toFilePath(target: string): string {
   }
 }
 
+/** The line that a link to a file names: `app.ts:12`, `app.ts:12:3` or `app.ts#L12`. */
+export const linkedLine = (target: string): number | undefined =>
+  Number(/(?::|#L)(\d+)(?::\d+)?(?:-L?\d+)?$/.exec(target)?.[1]) || undefined;
+
 /** One letter before the colon is a drive. */
 const OTHER_SCHEME = /^[a-z][\w+.-]+:/i;
 /** Merely looking for a file there sends the user's login to that machine. */

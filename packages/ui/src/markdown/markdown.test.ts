@@ -1,7 +1,7 @@
 import { describe, expect, it } from 'vitest';
 import { toSafeDiagram } from './diagrams/diagram-safety.ts';
 import { normaliseInlineMath } from './math/inline-math.ts';
-import { linkedFile, looksLikeFilePath, resolveInFolder, toFilePath } from './links.ts';
+import { linkedFile, linkedLine, looksLikeFilePath, resolveInFolder, toFilePath } from './links.ts';
 
 describe('formulas between single dollar signs', () => {
   it.each([
@@ -48,6 +48,14 @@ describe('the file behind a link', () => {
     expect(file && resolveInFolder(file, '/work')).toBe(expected);
   });
 });
+
+it.each([
+  ['a.ts:12', 12],
+  ['C:/a.ts:12:3', 12],
+  ['a.ts:12-40', 12],
+  ['a.ts#L12-L40', 12],
+  ['v1:2/a.ts', undefined],
+])('the line that %j names', (target, line) => expect(linkedLine(target)).toBe(line));
 
 describe('what is drawn of a diagram', () => {
   it.each([

@@ -2,7 +2,7 @@ import { createContext, useContext, type ReactNode } from 'react';
 
 /** What the surface around the kit can do with files and links. Absent actions are not offered. */
 export interface PlatformActions {
-  onOpenFile?: (path: string) => void;
+  onOpenFile?: (path: string, line?: number) => void;
   onOpenUrl?: (url: string) => void;
   onOpenFileExternal?: (path: string) => void;
   onReadFile?: (path: string) => Promise<string>;

@@ -86,7 +86,7 @@ export interface AppShellContextType extends FrameMembers {
     options?: PermissionResponseOptions,
   ) => Promise<void>;
   onRespondToCredential: (sessionId: string, requestId: string, response: CredentialResponse) => Promise<void>;
-  onOpenFile: (path: string) => void;
+  onOpenFile: (path: string, line?: number) => void;
   onOpenUrl: (url: string) => void;
   onSelectWorkspace: (workspaceId: string, openInNewWindow?: boolean) => Promise<void>;
   onRefreshWorkspaces: () => Promise<void>;

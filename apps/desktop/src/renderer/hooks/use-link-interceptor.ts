@@ -22,8 +22,8 @@ const isBinary = (type: FilePreviewType): type is BinaryType => BINARY_TYPES.inc
 
 export type FilePreviewState =
   | { type: BinaryType; filePath: string }
-  | (ReadText & { type: 'code'; language: string })
-  | (ReadText & { type: 'markdown' | 'json' | 'text' });
+  | (ReadText & { type: 'code'; language: string; line?: number })
+  | (ReadText & { type: 'markdown' | 'json' | 'text'; line?: number });
 
 /** The first three tell the user of their failures themselves. */
 export interface LinkInterceptorOptions {
@@ -72,7 +72,7 @@ export function useLinkInterceptor(options: LinkInterceptorOptions) {
       if (shownPath) act(shownPath);
     };
     return {
-      handleOpenFile: async (filePath: string): Promise<void> => {
+      handleOpenFile: async (filePath: string, line?: number): Promise<void> => {
         lastWish.current?.abort();
         const wish = new AbortController();
         lastWish.current = wish;
@@ -81,7 +81,7 @@ export function useLinkInterceptor(options: LinkInterceptorOptions) {
         if (isBinary(type)) return setPreviewState({ type, filePath });
         showSlowRead(filePath, wish);
         const state = await readPreview(type, filePath, latest().readFile);
-        if (!wish.signal.aborted) setPreviewState(state);
+        if (!wish.signal.aborted) setPreviewState({ ...state, ...(line && { line }) });
         wish.abort();
       },
       closePreview: () => {

@@ -1,5 +1,5 @@
 import type { ReactNode } from 'react';
-import { looksLikeFilePath, toFilePath } from '../links.ts';
+import { linkedLine, looksLikeFilePath, toFilePath } from '../links.ts';
 import { useMarkdownActions } from '../MarkdownContext.tsx';
 
 const LOOK = 'bg-fill-2 rounded-xs px-1 py-px font-mono text-[0.875em]';
@@ -10,7 +10,11 @@ export function InlineCode({ children }: { children?: ReactNode }) {
   const text = typeof children === 'string' ? children : '';
   if (!onFileClick || !looksLikeFilePath(text)) return <code className={LOOK}>{children}</code>;
   return (
-    <button type="button" className={`${LOOK} hover:bg-fill-3 text-left`} onClick={() => onFileClick(toFilePath(text))}>
+    <button
+      type="button"
+      className={`${LOOK} hover:bg-fill-3 text-left`}
+      onClick={() => onFileClick(toFilePath(text), linkedLine(text))}
+    >
       {text}
     </button>
   );

@@ -10,7 +10,14 @@ import { MarkdownDocument, type MarkdownDocumentProps } from '../viewers/Markdow
 import { TerminalOutput } from '../viewers/TerminalOutput.tsx';
 import { OverlayFrame, type OverlayProps } from './OverlayFrame.tsx';
 
-export function CodePreviewOverlay(props: OverlayProps & ReadResult & { language?: string; mode?: 'read' | 'write' }) {
+interface CodePreviewProps extends OverlayProps, ReadResult {
+  language?: string;
+  mode?: 'read' | 'write';
+  /** The one to show first. */
+  line?: number;
+}
+
+export function CodePreviewOverlay(props: CodePreviewProps) {
   const { t } = useTranslation();
   const { content, filePath, language, mode, startLine = 1, numLines, totalLines } = props;
   const range = numLines && totalLines && { from: startLine, to: startLine + numLines - 1, total: totalLines };
@@ -23,7 +30,7 @@ export function CodePreviewOverlay(props: OverlayProps & ReadResult & { language
       textToCopy={content}
     >
       {(content || !props.error) && (
-        <CodeViewer code={content} filePath={filePath} language={language} startLine={startLine} />
+        <CodeViewer code={content} filePath={filePath} language={language} startLine={startLine} line={props.line} />
       )}
     </OverlayFrame>
   );

@@ -1,6 +1,6 @@
 import { breakEndlessWords } from '@velto/shared/utils/endless-words';
 import { useVirtualizer } from '@tanstack/react-virtual';
-import { useContext, useMemo, useRef } from 'react';
+import { useContext, useEffect, useMemo, useRef } from 'react';
 import { useTranslation } from 'react-i18next';
 import { cn } from '../../cn.ts';
 import { getLanguageFromPath } from '../../language.ts';
@@ -14,6 +14,8 @@ export interface CodeViewerProps {
   filePath?: string;
   language?: string;
   startLine?: number;
+  /** Brought into view, and marked. */
+  line?: number;
   className?: string;
 }
 
@@ -37,7 +39,7 @@ function NoText({ filePath }: { filePath?: string }) {
   );
 }
 
-function NumberedLines({ code, filePath = '', language, startLine = 1, className }: CodeViewerProps) {
+function NumberedLines({ code, filePath = '', language, startLine = 1, line, className }: CodeViewerProps) {
   const lines = useMemo(
     () =>
       breakEndlessWords(code)
@@ -57,6 +59,12 @@ function NumberedLines({ code, filePath = '', language, startLine = 1, className
     estimateSize: () => LINE_HEIGHT,
     overscan: 40,
   });
+  const marked = line === undefined ? -1 : Math.min(line - startLine, lines.length - 1);
+  useEffect(() => {
+    if (marked < 0) return;
+    if (isLong) virtualizer.scrollToIndex(marked, { align: 'center' });
+    else scroller.current?.querySelector('[data-marked]')?.scrollIntoView({ block: 'center' });
+  }, [marked, isLong, virtualizer]);
   const drawn = isLong ? virtualizer.getVirtualItems().map(({ index }) => index) : [...lines.keys()];
   const gutterWidth = `${String(startLine + lines.length).length + 4}ch`;
   return (
@@ -66,7 +74,11 @@ function NumberedLines({ code, filePath = '', language, startLine = 1, className
         style={isLong ? { height: lines.length * LINE_HEIGHT, paddingTop: (drawn[0] ?? 0) * LINE_HEIGHT } : undefined}
       >
         {drawn.map((index) => (
-          <div key={index} className="flex min-h-5">
+          <div
+            key={index}
+            data-marked={index === marked || undefined}
+            className="data-marked:bg-accent/15 flex min-h-5"
+          >
             <span
               aria-hidden
               className="text-faint shrink-0 pr-[2ch] text-right select-none"

@@ -15,7 +15,7 @@ import { QuestionCard } from './messages/QuestionCard.tsx';
 import type { BranchOptions } from './sharing/branch.ts';
 
 export interface TurnActions {
-  openFile: (path: string) => void;
+  openFile: (path: string, line?: number) => void;
   openUrl: (url: string) => void;
   openActivity: (activity: ActivityItem, turn: AssistantTurn) => void;
   openChanges: (turn: AssistantTurn) => void;

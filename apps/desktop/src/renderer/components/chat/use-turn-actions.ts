@@ -40,11 +40,11 @@ export function useTurnActions(session: Session) {
       void root.onSendMessage(current.id, content, undefined, undefined, own);
     };
     return {
-      openFile: (path) => {
+      openFile: (path, line) => {
         const { workingDirectory, sessionFolderPath } = latest().session;
         void resolveFileLink(path, workingDirectory || sessionFolderPath).then((file) => {
           if (file.closest) toast.info(i18n.t('chat.openedClosestMatch', { path: file.closest }));
-          latest().shell.onOpenFile(file.path);
+          latest().shell.onOpenFile(file.path, line);
         });
       },
       openUrl: (url) => latest().shell.onOpenUrl(url),

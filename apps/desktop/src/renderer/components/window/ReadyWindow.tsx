@@ -82,7 +82,11 @@ export function WindowProvider({ children, ...props }: ReadyWindowProps & { chil
   useEffect(() => closeOnNavigation(closePreview), [closePreview]);
   const fileManagerName = getFileManagerName(useTranslation().t);
   const platform = useMemo(
-    () => ({ ...PLATFORM_ACTIONS, fileManagerName, onOpenFile: (path: string) => void handleOpenFile(path) }),
+    () => ({
+      ...PLATFORM_ACTIONS,
+      fileManagerName,
+      onOpenFile: (path: string, line?: number) => void handleOpenFile(path, line),
+    }),
     [handleOpenFile, fileManagerName],
   );
 
