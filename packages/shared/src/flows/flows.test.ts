@@ -19,6 +19,7 @@ test('steps run in file order unless one says something of its order', () => {
 
 test.each([
   ['[a,\nb: : c', /^line \d+: Invalid YAML: /],
+  ['&self [*self]', 'root: Invalid YAML: a value contains itself'],
   [
     '[{id: a, prompt: A}, {id: b, prompt: "${steps.a.output.x}"}]',
     /^steps.b.prompt: \$\{nodes.a.output.x\} reads field "x"/,

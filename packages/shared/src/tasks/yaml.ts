@@ -5,11 +5,20 @@ export type YamlReading = { ok: true; value: unknown } | { ok: false; error: str
 
 export function readYaml(text: string): YamlReading {
   try {
-    return { ok: true, value: parse(text.replace(/^\uFEFF/, ''), { logLevel: 'error' }) };
+    const value = parse(text.replace(/^\uFEFF/, ''), { logLevel: 'error' });
+    return containsItself(value) ? { ok: false, error: 'Invalid YAML: a value contains itself' } : { ok: true, value };
   } catch (error) {
     const line = error instanceof YAMLParseError ? error.linePos?.[0].line : undefined;
     return { ok: false, error: `Invalid YAML: ${messageOf(error)}`, line };
   }
+}
+
+/** An anchor can be used inside its own value. What has no end can be neither checked nor sent. */
+function containsItself(value: unknown, around: readonly unknown[] = []): boolean {
+  if (typeof value !== 'object' || value === null) return false;
+  if (around.includes(value)) return true;
+  const inside = [...around, value];
+  return Object.values(value).some((part) => containsItself(part, inside));
 }
 
 export const writeYaml = (value: unknown): string => stringify(value, { lineWidth: 100 });
