@@ -15,7 +15,7 @@ type Engine = Pick<SessionEngine, 'sessions' | 'events' | 'history' | 'agents' |
 const AGENT_POLL_MS = 100;
 const AGENT_POLLS = 10;
 /** Only these need the user: the account cannot be used as it is. */
-const PROVIDER_FAILURES = ['quota', '429', '401', 'insufficient'];
+const PROVIDER_FAILURE = /quota|insufficient|\b(401|429)\b/;
 
 /** What a title can be made of. A mention that is shown with a name keeps that name. */
 function sanitizeForTitle(message: string, badges: ContentBadge[] = []): string {
@@ -53,7 +53,7 @@ export class SessionTitles {
     } catch (error) {
       sessionLogger().error(`Failed to generate a title for session ${session.id}:`, error);
       const text = messageOf(error);
-      if (PROVIDER_FAILURES.some((sign) => text.includes(sign))) this.#reportProviderFailure(session, text);
+      if (PROVIDER_FAILURE.test(text)) this.#reportProviderFailure(session, text);
     }
   }
 

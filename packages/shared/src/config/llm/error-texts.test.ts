@@ -15,6 +15,7 @@ test.each([
   ['402: insufficient credit', /^402/, /^Billing issue/],
   ['503', /^503$/, /temporarily unavailable/],
   ['Error: 418 {"error":{"message":"I am a \\"teapot\\""}}\n', /^I am a "teapot"$/, /^I am a "teapot"$/],
+  ['Odd answer of 127.0.0.1:4010 (req_a404)', /^Odd answer/, /^Odd answer/],
   ['Something went wrong', /^Something went wrong$/, /^Something went wrong$/],
 ])('%j', (message, setupText, storedText) => {
   expect(parseTestConnectionError(message)).toMatch(setupText);

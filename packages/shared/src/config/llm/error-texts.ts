@@ -54,7 +54,9 @@ const SETUP_TEST_ROWS: Row[] = [
 
 function translate(rows: Row[], message: string, fallbackLength: number): string {
   const lower = message.toLowerCase();
-  const has = (word: string) => lower.includes(word);
+  // A status stands alone: "req_01a404" and port 4010 are none.
+  const numbers: string[] = lower.match(/\b\d+\b/g) ?? [];
+  const has = (word: string) => (/^\d/.test(word) ? numbers.includes(word) : lower.includes(word));
   const text = rows.find(([words, , unless]) => words.some(has) && !unless?.some(has))?.[1];
   if (text === undefined) return (messageInJson(message) ?? message).slice(0, fallbackLength);
   return typeof text === 'string' ? text : text(message);
