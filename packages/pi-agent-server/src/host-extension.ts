@@ -8,6 +8,7 @@ import {
   type ToolExecuteRequest,
   type ToolInput,
 } from '@velto/shared/agent/pi/protocol';
+import { CallIds } from './call-ids.ts';
 import { send } from './channel.ts';
 import type { Run } from './run.ts';
 import { refuseBooleansAsText } from './text-arguments.ts';
@@ -20,6 +21,7 @@ const STOPPED = 'The turn was stopped.';
 /** The only extension that the library loads: the host decides about every call, and runs its own tools. */
 export class HostExtension {
   readonly aliases = new ToolAliases();
+  readonly #callIds = new CallIds();
   readonly #currentRun: () => Run | undefined;
   readonly #waiting = new Map<string, (answer: unknown) => void>();
   #api!: ExtensionAPI;
@@ -32,6 +34,7 @@ export class HostExtension {
   install(api: ExtensionAPI): void {
     this.#api = api;
     api.on('before_agent_start', () => ({ systemPrompt: this.#currentRun()?.prompt.systemPrompt }));
+    api.on('message_end', ({ message }, context) => this.#callIds.makeUnique(message, context));
     api.on('tool_call', ({ toolName, toolCallId, input }) =>
       this.#decide(this.aliases.hostNameOf(toolName), toolCallId, input as ToolInput),
     );

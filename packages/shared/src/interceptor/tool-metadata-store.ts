@@ -14,13 +14,14 @@ export interface ToolMetadata {
 type MetadataMap = Map<string, ToolMetadata>;
 
 const fileOf = (folder: string) => join(folder, 'tool-metadata.json');
+const keyOf = (folder: string | undefined, toolCallId: string) => `${folder ?? ''}:${toolCallId}`;
 
 /**
  * The agent's process writes what the model said about its calls into the session's folder; the host reads it there.
  * A process without a current folder only reads.
  */
 export class ToolMetadataStore {
-  /** Call ids are unique across sessions, so the entries of all folders fit into one map. */
+  /** By folder and call id: servers that count their calls give every session the same ids. */
   #entries: MetadataMap = new Map();
   #folder: string | undefined;
 
@@ -34,24 +35,25 @@ export class ToolMetadataStore {
 
   setSessionDir(folder: string): void {
     this.#folder = folder;
-    for (const [id, metadata] of readMetadataFileFromDir(folder)) this.#entries.set(id, metadata);
+    for (const [id, metadata] of readMetadataFileFromDir(folder)) this.#entries.set(keyOf(folder, id), metadata);
   }
 
   get(toolCallId: string, folder: string | undefined = this.#folder): ToolMetadata | undefined {
-    const known = this.#entries.get(toolCallId);
+    const key = keyOf(folder, toolCallId);
+    const known = this.#entries.get(key);
     if (known || !folder) return known;
     const found = readMetadataFileFromDir(folder).get(toolCallId);
-    if (found) this.#entries.set(toolCallId, found);
+    if (found) this.#entries.set(key, found);
     return found;
   }
 
   set(toolCallId: string, metadata: ToolMetadata): void {
-    this.#entries.set(toolCallId, metadata);
+    this.#entries.set(keyOf(this.#folder, toolCallId), metadata);
     this.#merge((stored) => stored.set(toolCallId, metadata));
   }
 
   delete(toolCallId: string): void {
-    this.#entries.delete(toolCallId);
+    this.#entries.delete(keyOf(this.#folder, toolCallId));
     this.#merge((stored) => stored.delete(toolCallId));
   }
 

@@ -29,7 +29,9 @@ describe('tool metadata', () => {
     expect(host.get('b', folder)).toBeUndefined();
     expect(host.get('constructor', folder)).toBeUndefined();
     rmSync(join(folder, 'tool-metadata.json'));
-    expect(host.get('a')).toEqual({ intent: 'One' });
+    expect(host.get('a', folder)).toEqual({ intent: 'One' });
+    // Another session's call may bear the same id.
+    expect(host.get('a', join(folder, 'other'))).toBeUndefined();
   });
 
   it('joins what another process wrote, and begins again after a damaged file', () => {

@@ -38,7 +38,6 @@ it('streams an answer and runs a tool that the user allows', async () => {
 
   expect(exists('made.txt')).toBe(true);
   expect(questions).toEqual([expect.objectContaining({ toolName: 'Bash', command: 'touch made.txt', type: 'bash' })]);
-  expect(questions[0]?.requestId).toMatch(/^perm-toolu_/);
   expect(questions[0]?.toolUseId).toMatch(/^toolu_/);
   expect(types(events).filter((type) => type !== 'text_delta' && type !== 'usage_update')).toEqual([
     'tool_start',

@@ -43,6 +43,18 @@ test('an answer streams, with our tools and key and none of the code in the work
   expect(existsSync(join(pi.root, 'ran'))).toBe(false);
 });
 
+test('calls under one id, from a server that counts them anew in each answer, stay apart', async () => {
+  const names = ['one', 'two', 'three'].map((name) => join(pi.root, `${name}.txt`));
+  const write = (path: string) => ({ id: 'call_0', name: 'write', input: { path, content: path } });
+  const [first, ...both] = names.map(write);
+  agent.onPermissionRequest = ({ requestId, command }) => agent.respondToPermission(requestId, command !== names[1]);
+  pi.fake.script({ tools: [first!] }, { tools: both }, { text: 'Done' });
+  const events = await say('Write three');
+  expect(names.map(existsSync)).toEqual([true, false, true]);
+  expect(new Set(ofType(events, 'tool_start').map(({ toolUseId }) => toolUseId)).size).toBe(3);
+  expect(answerOf(events)).toBe('Done');
+});
+
 test.each([false, true])('a change happens only when it is allowed: %s', async (allowed) => {
   const file = join(pi.root, 'note.txt');
   const asked: string[] = [];

@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto';
 import type { BrowserActionInfo, PermissionRequest } from '../../permissions/permission-request.ts';
 import type { PermissionManager } from '../../permissions/permission-manager.ts';
 import { rememberApproval } from '../../permissions/approvals/remember-approval.ts';
@@ -23,14 +24,19 @@ export class PermissionBridge {
     this.#host = host;
   }
 
-  /** Undefined when there is nobody to ask. The signal ends a question whose call was cut off. */
-  async ask(request: PermissionRequest, signal?: AbortSignal): Promise<boolean | undefined> {
+  /**
+   * Undefined when there is nobody to ask. The signal ends a question whose call was cut off. The id of the question is
+   * our own: that of its call comes from the model's server, which may give it to two calls, also of two sessions.
+   */
+  async ask(question: Omit<PermissionRequest, 'requestId'>, signal?: AbortSignal): Promise<boolean | undefined> {
     const handler = this.#host.getHandler();
     if (!handler) return undefined;
     if (signal?.aborted) return false;
+    const requestId = `perm-${randomUUID()}`;
+    const request = { ...question, requestId };
     return new Promise<boolean>((resolve) => {
-      this.#pending.set(request.requestId, { resolve, request });
-      signal?.addEventListener('abort', () => this.#settle(request.requestId, false), { once: true });
+      this.#pending.set(requestId, { resolve, request });
+      signal?.addEventListener('abort', () => this.#settle(requestId, false), { once: true });
       handler(request);
     });
   }
@@ -51,10 +57,8 @@ export class PermissionBridge {
   }
 
   async requestBrowserActionConfirmation({ action, label, url }: BrowserActionInfo): Promise<boolean> {
-    const random = Math.random().toString(36).slice(2, 8).padEnd(6, '0');
     const place = url ? ` on ${url}` : '';
     const answer = await this.ask({
-      requestId: `perm-browser-${Date.now()}-${random}`,
       toolName: 'browser_tool',
       command: label,
       description: `Approve an irreversible browser action — ${action} "${label}"${place}. It runs in your signed-in session.`,
@@ -67,7 +71,7 @@ export class PermissionBridge {
     if (toolName !== 'Bash') return { allowed: true, updatedInput: input };
     const command = typeof input.command === 'string' ? input.command : JSON.stringify(input);
     const description = `Execute bash command: ${command}`;
-    const allowed = await this.ask({ requestId: `perm-${toolUseId}`, toolUseId, toolName, command, description });
+    const allowed = await this.ask({ toolUseId, toolName, command, description });
     return { allowed: allowed ?? false, updatedInput: input };
   }
 

@@ -24,6 +24,7 @@ interface TrackedToolCall {
 export class HeldToolCalls {
   #calls: TrackedToolCall[] = [];
   #usedIndexes = new Set<string>();
+  #usedIds = new Set<string>();
 
   get size(): number {
     return this.#calls.length;
@@ -54,7 +55,14 @@ export class HeldToolCalls {
     const isTaken = (call: TrackedToolCall) => choiceIndex === undefined || call.choiceIndex === choiceIndex;
     const taken = this.#calls.filter(isTaken);
     this.#calls = this.#calls.filter((call) => !isTaken(call));
-    return taken.map(toChunk);
+    return taken.map((call) => toChunk(call, this.#idOf(call)));
+  }
+
+  /** Without an id of its own a call's result could never be matched to it, and the model would call again and again. */
+  #idOf({ id }: TrackedToolCall): string {
+    const own = id && !this.#usedIds.has(id) ? id : `call_${randomUUID()}`;
+    this.#usedIds.add(own);
+    return own;
   }
 
   #begin(chunk: JsonObject, choiceIndex: number, sentIndex: unknown): TrackedToolCall {
@@ -78,9 +86,13 @@ export class HeldToolCalls {
   }
 }
 
-/** A piece belongs to the call of its id, else to the last one of its index, unless it names another id. */
+/**
+ * A piece belongs to the call of its id, else to the last one of its index, unless it names another id. Some services
+ * give several calls one id; such a call is told by its own index, when the one before has all its arguments.
+ */
 function findCall(calls: TrackedToolCall[], index: unknown, id: string): TrackedToolCall | undefined {
-  const sameId = id ? calls.find((call) => call.id === id) : undefined;
+  const isOpen = (call: TrackedToolCall) => call.sentIndex === index || !parseObject(call.arguments);
+  const sameId = id ? calls.findLast((call) => call.id === id && isOpen(call)) : undefined;
   return sameId ?? calls.findLast((call) => call.sentIndex === index && !(id && call.id));
 }
 
@@ -90,9 +102,7 @@ function addShifted(call: TrackedToolCall, text: string): void {
   else call.shiftedArgs[call.shiftedArgs.length - 1] = last + text;
 }
 
-function toChunk(call: TrackedToolCall): JsonObject {
-  // Without an id the call's result could never be matched to it, and the model would call again and again.
-  const id = call.id || `call_${randomUUID()}`;
+function toChunk(call: TrackedToolCall, id: string): JsonObject {
   const entry = {
     index: call.toolIndex,
     id,

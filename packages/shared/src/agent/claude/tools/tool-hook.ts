@@ -78,10 +78,7 @@ async function askUser(
 ): Promise<ToolHookResult> {
   const { type: _type, promptType, modifiedInput, ...shown } = prompt;
   debug(`[PreToolUse] Requesting permission for ${toolName}: ${prompt.command}`);
-  const allowed = await permissions.ask(
-    { requestId: `perm-${toolUseId}`, toolUseId, toolName, type: promptType, ...shown },
-    signal,
-  );
+  const allowed = await permissions.ask({ toolUseId, toolName, type: promptType, ...shown }, signal);
   if (allowed === undefined) return block('No permission handler available');
   if (!allowed) return block('User denied permission');
   return modifiedInput ? changed(modifiedInput) : GO_ON;

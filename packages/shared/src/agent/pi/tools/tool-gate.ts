@@ -1,4 +1,3 @@
-import { randomUUID } from 'node:crypto';
 import { sourceNeedsAuthentication } from '../../../sources/types.ts';
 import { getAuthToolName } from '../../managers/source-auth.ts';
 import { runPreToolUseChecks, type PreToolUseCheckResult } from '../../pre-tool-use.ts';
@@ -95,9 +94,8 @@ async function activateSource(needed: ResultOf<'source_activation_needed'>, host
 async function askUser(call: Request, prompt: ResultOf<'prompt'>, host: GateHost): Promise<ToolDecision> {
   const { toolName, toolCallId: toolUseId, input } = call;
   const { type: _type, promptType, modifiedInput, ...shown } = prompt;
-  const requestId = `pi-perm-${Date.now()}-${randomUUID().slice(0, 6)}`;
   void host.emitAutomationEvent('PermissionRequest', automationInput('PermissionRequest', toolName, input));
-  const request = { ...shown, requestId, toolUseId, toolName, type: promptType };
+  const request = { ...shown, toolUseId, toolName, type: promptType };
   const allowed = await host.permissions.ask(request, host.signal);
   if (allowed === undefined) return block('No permission handler available');
   if (!allowed) return block('Permission denied by user.');
