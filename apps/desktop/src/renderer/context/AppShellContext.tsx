@@ -1,4 +1,4 @@
-import type { ContentBadge } from '@velto/core/index';
+import type { ContentBadge, StoredAttachment } from '@velto/core/index';
 import type { LabelConfig } from '@velto/shared/labels/types';
 import type { PermissionMode } from '@velto/shared/permissions/mode-types';
 import type { LlmConnectionWithStatus } from '@velto/shared/config/llm/llm-connections';
@@ -64,7 +64,9 @@ export interface AppShellContextType extends FrameMembers {
     attachments?: FileAttachment[],
     skillSlugs?: string[],
     badges?: ContentBadge[],
-  ) => Promise<void>;
+    /** Files that the session has already, as when a message is sent again. */
+    storedAttachments?: StoredAttachment[],
+  ) => Promise<boolean>;
   onRenameSession: (sessionId: string, name: string) => void;
   onFlagSession: (sessionId: string) => void;
   onUnflagSession: (sessionId: string) => void;

@@ -1,4 +1,8 @@
+import { readFile } from 'node:fs/promises';
+import { basename, join } from 'node:path';
+import type { StoredAttachment } from '@velto/core/index';
 import type { AgentAttachment } from '@velto/shared/agent/backend/types';
+import { getSessionAttachmentsPath } from '@velto/shared/sessions/paths';
 import { readFileAttachment } from '@velto/shared/utils/disk/files';
 import { getWorkspaceAllowedDirs, validateFilePath } from '../../domain/index.ts';
 import { sessionLogger } from '../runtime-hooks.ts';
@@ -23,4 +27,22 @@ export async function readAgentAttachments(
     }
   }
   return files.length ? files : undefined;
+}
+
+/** For a message that waited over a restart or is sent again. Models are shown its pictures and PDFs, not their names. */
+export function readStoredAttachments(
+  { workspace, id }: ManagedSession,
+  attachments: StoredAttachment[] = [],
+): Promise<AgentAttachment[]> {
+  const folder = getSessionAttachmentsPath(workspace.rootPath, id);
+  const read = async (attachment: StoredAttachment): Promise<AgentAttachment> => {
+    if (attachment.type !== 'image' && attachment.type !== 'pdf') return attachment;
+    try {
+      return { ...attachment, base64: await readFile(join(folder, basename(attachment.storedPath)), 'base64') };
+    } catch (error) {
+      sessionLogger().warn(`An attachment of session ${id} cannot be read:`, error);
+      return attachment;
+    }
+  };
+  return Promise.all(attachments.map(read));
 }

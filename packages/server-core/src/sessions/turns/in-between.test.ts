@@ -1,7 +1,9 @@
-import { readFileSync } from 'node:fs';
+import { readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
+import type { StoredAttachment } from '@velto/core/index';
 import { addLlmConnection } from '@velto/shared/config/llm/llm-connection-store';
-import { getSessionFilePath } from '@velto/shared/sessions/paths';
+import { ensureAttachmentsDir, getSessionFilePath } from '@velto/shared/sessions/paths';
 import { freshConfigFolder } from '@velto/test-kit/config-folder';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { stopSessions } from '../../bootstrap/stop-sessions.ts';
@@ -65,15 +67,18 @@ it('keeps what a waiting message hands to the agent over a restart', async () =>
   });
   void engine.ask(id, 'one');
   await engine.heard('text_delta', id);
-  await engine.manager.sendMessage(id, 'two', null, null, { context: 'On a canvas' });
+  const folder = ensureAttachmentsDir(engine.manager.getWorkspaces()[0]!.rootPath, id);
+  const picture = { id: 'p', type: 'image', name: 'a.png', storedPath: join(folder, 'p_a.png') } as StoredAttachment;
+  writeFileSync(picture.storedPath, 'pixels');
+  await engine.manager.sendMessage(id, 'two', null, [picture], { context: 'On a canvas' });
   await engine.close();
-  engine = await startEngine(({ message, context }) => [
-    { type: 'text_complete', text: `${message}: ${context}` },
+  engine = await startEngine(({ message, context, attachments = [] }) => [
+    { type: 'text_complete', text: `${message}: ${context}, ${atob(attachments[0]?.base64 ?? '')}` },
     { type: 'complete' },
   ]);
   await messages(id);
   await engine.heard('complete', id);
-  expect((await messages(id)).slice(-2)).toMatchObject([{ content: 'two' }, { content: 'two: On a canvas' }]);
+  expect((await messages(id)).slice(-2)).toMatchObject([{ content: 'two' }, { content: 'two: On a canvas, pixels' }]);
   expect((await messages(id)).filter((message) => 'queuedWith' in message)).toEqual([]);
 });
 

@@ -3,6 +3,7 @@ import { resolveKeepBackgroundTasksAlive } from '@velto/shared/agent/claude/keep
 import { mergeSessionScopedToolCallbacks } from '@velto/shared/agent/session-callback-registry';
 import type { SessionStopReason } from '@velto/shared/protocol/sessions';
 import { messageOf } from '@velto/shared/utils/message-of';
+import { readStoredAttachments } from '../agents/agent-attachments.ts';
 import { AgentStarts } from './agent-starts.ts';
 import { applyAgentEvent, changesHistory, completeStreaming } from './agent-events.ts';
 import { completionUsage, emptyRunUsage } from './completion.ts';
@@ -141,12 +142,13 @@ export class Turns {
     if (isStopped()) return undefined;
     const agent = await this.#engine.agents.getOrCreate(session);
     if (!session.llmConnection) turn.defaultConnection = this.#engine.agents.resolveContext(session).connection?.slug;
-    await this.#engine.sources.prepareTurn(session, turn.send.message);
+    const { message, attachments, storedAttachments, options } = turn.send;
+    await this.#engine.sources.prepareTurn(session, message);
+    const files = attachments ?? (await readStoredAttachments(session, storedAttachments));
     if (isStopped()) return undefined;
     if (session.toolCallbacks) mergeSessionScopedToolCallbacks(session.id, session.toolCallbacks);
-    const { message, attachments, storedAttachments, options } = turn.send;
-    const files = this.#engine.agents.usableAttachments(session, attachments ?? storedAttachments);
-    return agent.chat(message, files, { skillSlugs: options?.skillSlugs, context: options?.context });
+    const usable = this.#engine.agents.usableAttachments(session, files);
+    return agent.chat(message, usable, { skillSlugs: options?.skillSlugs, context: options?.context });
   }
 
   async #stream(session: ManagedSession, turn: Turn): Promise<void> {

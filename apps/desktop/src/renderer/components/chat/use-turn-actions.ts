@@ -33,11 +33,11 @@ export function useTurnActions(session: Session) {
   const latest = useLatest({ session, shell });
 
   const actions = useMemo<TurnActions>(() => {
-    const sendAgain = ({ content, badges }: Message) => {
+    const sendAgain = ({ content, badges, attachments }: Message) => {
       const { session: current, shell: root } = latest();
       // The send step finds the other badges by itself.
       const own = badges?.filter(({ type }) => type === 'context' || type === 'colleague');
-      void root.onSendMessage(current.id, content, undefined, undefined, own);
+      void root.onSendMessage(current.id, content, undefined, undefined, own, attachments);
     };
     return {
       openFile: (path, line) => {

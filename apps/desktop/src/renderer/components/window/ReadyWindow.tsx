@@ -110,6 +110,11 @@ export function WindowProvider({ children, ...props }: ReadyWindowProps & { chil
       getDraft: drafts.getText,
       getDraftAttachmentRefs: drafts.getAttachmentRefs,
       hydrateDraftAttachments: drafts.hydrateAttachments,
+      onSendMessage: async (sessionId, text, attachments, ...rest) => {
+        const sent = operations.onSendMessage(sessionId, text, attachments, ...rest);
+        await drafts.keepUntilSent(sessionId, text, attachments ?? [], sent);
+        return sent;
+      },
       onInputChange: drafts.setText,
       onAttachmentsChange: drafts.setAttachments,
     }),

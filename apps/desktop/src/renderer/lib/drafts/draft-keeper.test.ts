@@ -37,6 +37,27 @@ describe('drafts', () => {
     expect(setDraft).toHaveBeenCalledTimes(3);
   });
 
+  it('hold a sent message until it has arrived, also when that takes a second try', async () => {
+    const drafts = new DraftKeeper();
+    const send = (text: string) => {
+      const sent = Promise.withResolvers<boolean>();
+      drafts.setText('a', '');
+      return { sent, kept: drafts.keepUntilSent('a', text, [file('/x.png')], sent.promise) };
+    };
+    const first = send('one');
+    drafts.setText('a', 'typed since');
+    drafts.flush();
+    const attachments = [{ path: '/x.png', name: '/x.png' }];
+    expect(setDraft).toHaveBeenLastCalledWith('a', { text: 'one\n\ntyped since', attachments });
+    expect(drafts.getText('a')).toBe('typed since');
+    first.sent.resolve(false);
+    await first.kept;
+    const second = send('one');
+    second.sent.resolve(true);
+    await second.kept;
+    expect(setDraft).toHaveBeenLastCalledWith('a', { text: '' });
+  });
+
   it('are saved now and then while the typing makes no pause', () => {
     const drafts = new DraftKeeper();
     for (let keys = 1; keys <= 25; keys++) {

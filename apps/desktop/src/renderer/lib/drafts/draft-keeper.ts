@@ -9,6 +9,20 @@ export const DRAFT_SAVE_DEBOUNCE_MS = 500;
 /** Who types fluently makes no pause, and a crash would take the whole paragraph. */
 const MAX_UNSAVED_MS = 2000;
 
+/** A sent message, until it has arrived. */
+interface Leaving extends SessionDraft {
+  isStored?: boolean;
+}
+
+function toRefs(attachments: readonly FileAttachment[]): DraftAttachmentRef[] {
+  const refs = attachments.map((attachment) => {
+    const ref = toDraftRef(attachment);
+    if (!ref) console.warn('Too large to keep in the draft:', attachment.name, attachment.size);
+    return ref;
+  });
+  return refs.filter((ref) => ref !== undefined);
+}
+
 async function restoreAttachment(ref: DraftAttachmentRef): Promise<FileAttachment | null> {
   const inline = attachmentFromContentRef(ref);
   if (inline) return inline;
@@ -30,6 +44,8 @@ export class DraftKeeper {
   #unsavedSince = new Map<string, number>();
   /** The last save of each draft, while it is on its way or when it has failed. */
   #unconfirmed = new Map<string, Promise<void>>();
+  /** By session. They are stored as the beginning of its draft, and so come back after a crash of the window. */
+  #leaving = new Map<string, Leaving[]>();
   /** Counts this window's edits of each draft. */
   #edits = new Map<string, number>();
   readonly #onReplaced: (sessionId: string, text: string) => void;
@@ -60,18 +76,27 @@ export class DraftKeeper {
   setText = (sessionId: string, value: unknown): void =>
     this.#set(sessionId, coerceInputText(value), this.getAttachmentRefs(sessionId));
 
-  setAttachments = (sessionId: string, attachments: FileAttachment[]): void => {
-    const refs = attachments.map((attachment) => {
-      const ref = toDraftRef(attachment);
-      if (!ref) console.warn('Too large to keep in the draft:', attachment.name, attachment.size);
-      return ref;
-    });
-    this.#set(
-      sessionId,
-      this.getText(sessionId),
-      refs.filter((ref) => ref !== undefined),
-    );
-  };
+  setAttachments = (sessionId: string, attachments: FileAttachment[]): void =>
+    this.#set(sessionId, this.getText(sessionId), toRefs(attachments));
+
+  /** `sent` tells whether the message has arrived. One that has not stays until it is sent again. */
+  async keepUntilSent(
+    sessionId: string,
+    text: string,
+    attachments: readonly FileAttachment[],
+    sent: Promise<boolean>,
+  ): Promise<void> {
+    const leaving: Leaving = { text, attachments: toRefs(attachments) };
+    this.#leaving.set(sessionId, [...this.#leavingOf(sessionId), leaving]);
+    const timer = setTimeout(() => this.#save(sessionId), DRAFT_SAVE_DEBOUNCE_MS);
+    if (!(await sent)) return;
+    clearTimeout(timer);
+    const all = this.#leavingOf(sessionId);
+    const staying = all.filter((other) => other !== leaving && other.text !== text);
+    if (staying.length > 0) this.#leaving.set(sessionId, staying);
+    else this.#leaving.delete(sessionId);
+    if (all.some((other) => other.isStored && !staying.includes(other))) this.#save(sessionId);
+  }
 
   /** Files of a message that was not sent after all join those of the draft. */
   giveBack(sessionId: string, text: string, attachments: readonly StoredAttachment[]): void {
@@ -84,24 +109,36 @@ export class DraftKeeper {
     return restored.filter((attachment) => attachment !== null);
   };
 
-  /** Forgets what is in memory, as on a change of the workspace, and first writes what has not been written. */
-  clear(): void {
-    this.flush();
-    this.#drafts.clear();
-    this.#edits.clear();
-    this.#unconfirmed.clear();
-  }
-
   flush = (): void => {
-    for (const sessionId of this.#timers.keys()) this.#save(sessionId);
+    for (const sessionId of this.#unsaved()) this.#save(sessionId);
   };
 
   /** Also tries again what has failed before. Rejects when a draft is not stored. */
   saveAll = async (): Promise<true> => {
-    for (const sessionId of new Set([...this.#timers.keys(), ...this.#unconfirmed.keys()])) this.#save(sessionId);
+    for (const sessionId of new Set([...this.#unsaved(), ...this.#unconfirmed.keys()])) this.#save(sessionId);
     await Promise.all(this.#unconfirmed.values());
     return true;
   };
+
+  #leavingOf = (sessionId: string): Leaving[] => this.#leaving.get(sessionId) ?? [];
+
+  #unsaved(): Set<string> {
+    const leaving = [...this.#leaving].filter(([, messages]) => messages.some(({ isStored }) => !isStored));
+    return new Set([...this.#timers.keys(), ...leaving.map(([sessionId]) => sessionId)]);
+  }
+
+  /** The draft as it is stored. */
+  #toStored(sessionId: string): SessionDraft {
+    const draft = this.#drafts.get(sessionId) ?? { text: '' };
+    const leaving = this.#leavingOf(sessionId);
+    if (leaving.length === 0) return draft;
+    for (const message of leaving) message.isStored = true;
+    const parts = [...leaving, draft];
+    return {
+      text: parts.flatMap(({ text }) => text || []).join('\n\n'),
+      attachments: parts.flatMap(({ attachments = [] }) => attachments),
+    };
+  }
 
   #replace(sessionId: string, draft: SessionDraft | null): void {
     if (draft) this.#drafts.set(sessionId, draft);
@@ -128,7 +165,7 @@ export class DraftKeeper {
     clearTimeout(this.#timers.get(sessionId));
     this.#timers.delete(sessionId);
     this.#unsavedSince.delete(sessionId);
-    const saved = desktopApi().setDraft(sessionId, this.#drafts.get(sessionId) ?? { text: '' });
+    const saved = desktopApi().setDraft(sessionId, this.#toStored(sessionId));
     this.#unconfirmed.set(sessionId, saved);
     saved.then(() => this.#unconfirmed.get(sessionId) === saved && this.#unconfirmed.delete(sessionId), reportError);
   }

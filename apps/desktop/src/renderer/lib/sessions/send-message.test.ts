@@ -1,3 +1,4 @@
+import type { StoredAttachment } from '@velto/core/index';
 import type { FileAttachment } from '@velto/shared/config/types';
 import { createStore } from 'jotai';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
@@ -87,6 +88,17 @@ describe('sending a message', () => {
     expect(read().messages[0]!.content).toContain('lost.txt');
     expect(sendMessage.mock.calls[0]![2]).toEqual([
       expect.objectContaining({ name: 'kept.png', base64: 'small', storedPath: '/stored/kept.png' }),
+    ]);
+  });
+
+  it('takes along what the session has stored already', async () => {
+    open();
+    const storedAttachments = [{ name: 'a.png', storedPath: '/stored/a.png' } as StoredAttachment];
+    await sendSessionMessage(store, { sessionId: 's', text: 'look', storedAttachments });
+    expect(storeAttachment).not.toHaveBeenCalled();
+    expect([sendMessage.mock.calls[0]![3], read().messages[0]!.attachments]).toEqual([
+      storedAttachments,
+      storedAttachments,
     ]);
   });
 

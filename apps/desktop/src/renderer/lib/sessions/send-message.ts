@@ -23,6 +23,8 @@ export interface OutgoingMessage {
   sessionId: string;
   text: string;
   attachments?: FileAttachment[];
+  /** Files of an earlier message, which the session has already. */
+  storedAttachments?: StoredAttachment[];
   skillSlugs?: string[];
   badges?: ContentBadge[];
 }
@@ -110,23 +112,24 @@ function queueDeparture(sessionId: string) {
   return { earlier, depart };
 }
 
-/** Shows the message at once and hands it to the server. Settles when the server has it, or when its failure is shown. */
-export async function sendSessionMessage(store: Store, message: OutgoingMessage): Promise<void> {
+/** Shows the message at once and hands it to the server. Tells whether the server has it; else its failure is shown. */
+export async function sendSessionMessage(store: Store, message: OutgoingMessage): Promise<boolean> {
   const sent = deliver(store, message);
   const stopKeeping = beforeClose(() => sent);
-  await sent.finally(stopKeeping);
+  return sent.finally(stopKeeping);
 }
 
 /** Whether nothing of it would go with the window. */
 async function deliver(store: Store, message: OutgoingMessage): Promise<boolean> {
-  const { sessionId, text, attachments = [], skillSlugs } = message;
+  const { sessionId, text, attachments = [], storedAttachments = [], skillSlugs } = message;
+  const files = [...storedAttachments, ...attachments.map(asStored)];
   const isBusy = () => store.get(sessionAtomFamily(sessionId))?.isProcessing === true;
   const change = (update: (session: Session) => Session) =>
     store.set(updateSessionAtom, { sessionId, update: (session) => session && update(session) });
   const badges = withWordingBadges(text, message.badges ?? []);
   const optimistic: Message = {
     ...newMessage('user', text),
-    ...(attachments.length > 0 && { attachments: attachments.map(asStored) }),
+    ...(files.length > 0 && { attachments: files }),
     ...(badges.length > 0 && { badges }),
     isPending: true,
     isQueued: isBusy(),
@@ -141,9 +144,9 @@ async function deliver(store: Store, message: OutgoingMessage): Promise<boolean>
     const { pairs, failedNames } = await storeAttachments(sessionId, attachments);
     await earlier;
     wasBusy = isBusy();
-    const stored = pairs.map((pair) => toKeptAttachment(pair.stored));
+    const stored = [...storedAttachments, ...pairs.map((pair) => toKeptAttachment(pair.stored))];
     const hasContent = text.trim() !== '' || pairs.length > 0 || failedNames.length === 0;
-    const leaving = { ...optimistic, ...(attachments.length > 0 && { attachments: stored }), isQueued: wasBusy };
+    const leaving = { ...optimistic, ...(files.length > 0 && { attachments: stored }), isQueued: wasBusy };
     const settled = [...warnOfLost(failedNames), ...(hasContent ? [leaving] : [])];
     change((session) => ({
       ...session,

@@ -120,10 +120,10 @@ export function useSessionOperations(workspaceId: string, workspaceSlug: string)
         syncSessionOptions(store, [session]);
         return session;
       },
-      onSendMessage: (sessionId, text, attachments, skillSlugs, extraBadges = []) => {
+      onSendMessage: (sessionId, text, attachments, skillSlugs, extraBadges = [], storedAttachments) => {
         const mentions = extractBadges(text, store.get(skillsAtom), store.get(sourcesAtom), workspaceSlug, workspaceId);
         const badges = [...extraBadges, ...mentions];
-        return sendSessionMessage(store, { sessionId, text, attachments, skillSlugs, badges });
+        return sendSessionMessage(store, { sessionId, text, attachments, storedAttachments, skillSlugs, badges });
       },
 
       onDeleteSession: async (sessionId, skipConfirmation = false) => {
