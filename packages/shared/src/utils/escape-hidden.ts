@@ -1,10 +1,11 @@
 import { breakEndlessWords } from './endless-words.ts';
+import { LOOK_ALIKE } from './look-alikes.ts';
 
 /**
- * What draws nothing, passes for a blank, moves its neighbours, or is piled up over the lines around it. Tabs and line
- * breaks are not among them.
+ * What draws nothing, passes for a blank or for another letter, moves its neighbours, or is piled up over the lines
+ * around it. Tabs and line breaks are not among them.
  */
-export const HIDDEN = String.raw`(?:(?![\t\n \u3000])[\p{Cc}\p{Cf}\p{Z}\p{Default_Ignorable_Code_Point}\u2800]|(?<=\p{M}{4})\p{M})`;
+export const HIDDEN = String.raw`(?:(?![\t\n \u3000])[\p{Cc}\p{Cf}\p{Z}\p{Default_Ignorable_Code_Point}\u2800]|(?<=\p{M}{4})\p{M}|${LOOK_ALIKE})`;
 /** Emoji are put together with two of these characters. */
 export const EMOJI_JOINT = String.raw`(?<=[\p{Extended_Pictographic}\p{Emoji_Modifier}])(?:\uFE0F?\u200D(?=\p{Extended_Pictographic})|\uFE0F)`;
 const HIDDEN_OR_JOINT = new RegExp(`(${EMOJI_JOINT})|${HIDDEN}`, 'gu');

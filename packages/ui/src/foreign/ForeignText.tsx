@@ -15,8 +15,16 @@ const MARK = 'bg-info/15 text-info-ink rounded-xs px-1 [unicode-bidi:isolate]';
 const MAX_MARKS = 2000;
 
 function Piece({ piece }: { piece: TextPiece }) {
-  const { t } = useTranslation();
+  const { t, i18n } = useTranslation();
   if (piece.type === 'text') return piece.text;
+  if (piece.type === 'look-alike') {
+    const script = new Intl.DisplayNames(i18n.language, { type: 'script' }).of(piece.script);
+    return (
+      <span className={MARK}>
+        {piece.text} <span className="font-sans text-[0.8em]">{script}</span>
+      </span>
+    );
+  }
   if (piece.type === 'escape') return <span className={cn(MARK, 'font-mono')}>{piece.text}</span>;
   const key = piece.type === 'blanks' ? 'foreign.blanks' : 'foreign.blankLines';
   return <span className={cn(MARK, 'font-sans')}>{t(key, { count: piece.count })}</span>;

@@ -15,8 +15,16 @@ it.each([
   ['a\u00A0#\u200D\u3164\u{E0041}', 'a\\u00A0#\\u200D\\u3164\\u{E0041}'],
   [`a${'\u0301'.repeat(6)}`, `a${'\u0301'.repeat(4)}\\u0301\\u0301`],
   ['👩‍💻 ❤️ 日本語 שלום', '👩‍💻 ❤️ 日本語 שלום'],
+  ['curl https://p\u0430ypal.com', 'curl https://p<\u0430 Cyrl>ypal.com'],
+  ['\u0441\u043E\u0441\u043E.com/ж', '<\u0441\u043E\u0441\u043E Cyrl>.com/ж'],
+  ['a.com\u2215b.example ls\u037E rm', String.raw`a.com\u2215b.example ls\u037E rm`],
+  ['со второй попытки: API-ключ, json-ы, pushаем', 'со второй попытки: API-ключ, json-ы, pushаем'],
+  ['Größe Tシャツ 10 μs Δt Ελληνικά', 'Größe Tシャツ 10 μs Δt Ελληνικά'],
 ])('shows all of %j', (text, expected) => {
-  const shown = toVisiblePieces(text).map((piece) => ('text' in piece ? piece.text : `<${piece.count} ${piece.type}>`));
+  const shown = toVisiblePieces(text).map((piece) => {
+    if ('script' in piece) return `<${piece.text} ${piece.script}>`;
+    return 'text' in piece ? piece.text : `<${piece.count} ${piece.type}>`;
+  });
   expect(shown.join('')).toBe(expected);
 });
 

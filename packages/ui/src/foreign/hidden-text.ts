@@ -1,11 +1,14 @@
 import { breakEndlessWords } from '@velto/shared/utils/endless-words';
 import { EMOJI_JOINT, HIDDEN, toEscape } from '@velto/shared/utils/escape-hidden';
+import { scriptOf } from '@velto/shared/utils/look-alikes';
 
 export { escapeHidden, escapeHiddenInMarkdown, escapeToLine } from '@velto/shared/utils/escape-hidden';
 
 export type TextPiece =
   | { type: 'text'; text: string }
   | { type: 'escape'; text: string }
+  /** Letters that look Latin and are not. */
+  | { type: 'look-alike'; text: string; script: string }
   | { type: 'blank-lines'; count: number }
   | { type: 'blanks'; count: number };
 
@@ -19,8 +22,13 @@ function markEscapes(text: string): TextPiece[] {
   let position = 0;
   for (const { 1: hidden, index } of text.matchAll(ESCAPE_RUN)) {
     if (!hidden) continue;
-    const escapes = Array.from(hidden, toEscape).join('');
-    pieces.push({ type: 'text', text: text.slice(position, index) }, { type: 'escape', text: escapes });
+    const script = scriptOf(hidden);
+    pieces.push(
+      { type: 'text', text: text.slice(position, index) },
+      script
+        ? { type: 'look-alike', text: hidden, script }
+        : { type: 'escape', text: Array.from(hidden, toEscape).join('') },
+    );
     position = index + hidden.length;
   }
   return [...pieces, { type: 'text', text: text.slice(position) }];
