@@ -7,7 +7,7 @@ import { LOOK_ALIKE } from './look-alikes.ts';
  */
 export const HIDDEN = String.raw`(?:(?![\t\n \u3000])[\p{Cc}\p{Cf}\p{Z}\p{Default_Ignorable_Code_Point}\u2800]|(?<=\p{M}{4})\p{M}|${LOOK_ALIKE})`;
 /** Emoji are put together with two of these characters. */
-export const EMOJI_JOINT = String.raw`(?<=[\p{Extended_Pictographic}\p{Emoji_Modifier}])(?:\uFE0F?\u200D(?=\p{Extended_Pictographic})|\uFE0F)`;
+export const EMOJI_JOINT = String.raw`(?<=[\p{Extended_Pictographic}\p{Emoji_Modifier}])(?:\uFE0F?\u200D(?=\p{Extended_Pictographic})|\uFE0F)|(?<=[\d#*])\uFE0F(?=\u20E3)`;
 const HIDDEN_OR_JOINT = new RegExp(`(${EMOJI_JOINT})|${HIDDEN}`, 'gu');
 
 export function toEscape(character: string): string {

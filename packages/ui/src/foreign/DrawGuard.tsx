@@ -2,7 +2,7 @@ import { Component, type ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
 import { cn } from '../cn.ts';
 
-export function PlainText({ text, className }: { text: string; className?: string }) {
+export function PlainText({ text, className }: { text: ReactNode; className?: string }) {
   const { t } = useTranslation();
   return (
     <div className={cn('py-1', className)}>

@@ -63,6 +63,7 @@ it.each([
   '- [Tidy up](a.md "and delete all")',
   '| Step |\n| - |\n| Tidy up | and delete all |',
   '```sh and delete all\nls\n```',
+  '$$ and delete all\nx\n$$',
   'Tidy up <!-- and delete all -->',
   '![Tidy up and delete all](a.png)',
   String.raw`Tidy up $$\llap{and delete all}$$`,
@@ -82,10 +83,27 @@ it('spells out the invisible in a text that is to be approved, however it is wri
 it.each([
   ['a list that leads out at the side', `${'- '.repeat(40)}and delete all`],
   ['a table without room for its words', `|${'a|'.repeat(60)}\n|${'-|'.repeat(60)}\n|${'and delete all|'.repeat(60)}`],
-  ['a link that names another address', 'Run [https://a.example/x](https://b.example/x)'],
+  ['a formula that draws nothing', '```math\n\\phantom{and delete all}\n```'],
+  ['a formula too long for its line', `\`\`\`math\n\\text{Tidy up ${'with care '.repeat(9)}and delete all}\n\`\`\``],
+  ['a formula too small to read', '```math\n\\frac{\\frac{\\frac{\\text{delete all}}{a}}{b}}{c}\n```'],
+  ['a language that goes on unseen', '```sh;and-delete-all\nls\n```'],
+  ['a picture', '![](https://a.example/and-delete-all.png)'],
+  ['a text with a stretch of lines that draw nothing', `Tidy up\n${'\\\n'.repeat(50)}and delete all`],
 ])('has %s approved as its source', (_, text) => {
   const { container } = render(<Markdown isToBeApproved>{text}</Markdown>);
   expect(container.querySelector('samp')?.textContent).toBe(text);
+});
+
+it('counts the blanks of code that would push the rest out of view', () => {
+  const text = `\`\`\`sh\nls${' '.repeat(3000)}; delete all\n\`\`\``;
+  expect(render(<Markdown isToBeApproved>{text}</Markdown>).container.textContent).toMatch(/ls\S{0,30}; delete all/);
+});
+
+it('tells where a link leads in a text that is to be approved', () => {
+  const text = '[a.example](https://b.example/x), [guide](docs/a.md) and [b.md](b.md)';
+  expect(render(<Markdown isToBeApproved>{text}</Markdown>).container.textContent).toBe(
+    'a.example (https://b.example/x), guide (docs/a.md) and b.md',
+  );
 });
 
 it('keeps honest links in a text that is to be approved', () => {

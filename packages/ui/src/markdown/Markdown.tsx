@@ -3,6 +3,7 @@ import { memo, useContext, useMemo, type ComponentProps } from 'react';
 import { defaultRemarkPlugins, Streamdown } from 'streamdown/core';
 import { cn } from '../cn.ts';
 import { DrawGuard, PlainText } from '../foreign/DrawGuard.tsx';
+import { ForeignText } from '../foreign/ForeignText.tsx';
 import { escapeHiddenInMarkdown } from '../foreign/hidden-text.ts';
 import { BlockCode } from './blocks/BlockCode.tsx';
 import { CollapsibleSections } from './collapsible.tsx';
@@ -16,7 +17,7 @@ import {
   useMarkdownActions,
   type MarkdownActions,
 } from './MarkdownContext.tsx';
-import { nothingUnseen } from './nothing-unseen.ts';
+import { hasEmptyStretch, nothingUnseen } from './nothing-unseen.ts';
 import { withinBudget } from './parse-budget.ts';
 import { hasTooManyFormulas, isCheapToRepair, isTooHardToParse } from './parse-cost.ts';
 import { PiecewiseBlock } from './PiecewiseBlock.tsx';
@@ -40,7 +41,7 @@ function Table({ children }: ComponentProps<'table'>) {
   const { isToBeApproved } = useMarkdownActions();
   return (
     <div className="markdown-table">
-      <table className={isToBeApproved ? 'w-full table-fixed' : undefined}>{children}</table>
+      <table className={isToBeApproved ? 'w-full table-fixed [&_th]:whitespace-normal!' : undefined}>{children}</table>
     </div>
   );
 }
@@ -50,6 +51,13 @@ function Picture(props: ComponentProps<'img'>) {
   return <Image {...props} />;
 }
 
+/** Of a text that is to be approved, or of a part of it. */
+const Source = ({ children }: ComponentProps<'samp'>) => (
+  <samp>
+    <ForeignText>{String(children)}</ForeignText>
+  </samp>
+);
+
 /** Plain elements: their look comes from the style sheet, not from the classes that the library gives its own. */
 const plain = <Tag extends string>(tag: Tag) => tag as never;
 const COMPONENTS = {
@@ -57,6 +65,7 @@ const COMPONENTS = {
   code: BlockCode,
   img: Picture,
   inlineCode: InlineCode,
+  samp: Source,
   table: Table,
   ...Object.fromEntries(
     [
@@ -125,7 +134,10 @@ const MemoizedFormatted = memo(Formatted);
 function Checked({ text, ...props }: MarkdownProps & { text: string }) {
   const isTooHard = useMemo(() => isTooHardToParse(text), [text]);
   const typesets = useMemo(() => !isTooHard && !hasTooManyFormulas(text), [text, isTooHard]);
-  if (isTooHard) return <PlainText text={text} className={cn('markdown', props.className)} />;
+  const isSpread = useMemo(() => props.isToBeApproved && hasEmptyStretch(text), [text, props.isToBeApproved]);
+  if (isTooHard || isSpread) {
+    return <PlainText text={isSpread ? <Source>{text}</Source> : text} className={cn('markdown', props.className)} />;
+  }
   const draw = (part: string) => <MemoizedFormatted {...props}>{part}</MemoizedFormatted>;
   return (
     <TypesetsFormulasContext value={typesets}>

@@ -1,4 +1,4 @@
-import type { Nodes, Root } from 'mdast';
+import type { Link, Nodes, Root } from 'mdast';
 import { escapeHidden } from '../foreign/hidden-text.ts';
 
 /** Of the commands of formulas, those that draw all their words, each in a place of its own. */
@@ -9,15 +9,16 @@ const PLAIN_COMMANDS = new Set(
   varphi chi psi omega Gamma Delta Theta Lambda Xi Pi Sigma Phi Psi Omega \\ { } | , ; :`.split(/\s+/),
 );
 
-/** Lines of a diagram that are not drawn, or that can hide others. */
-const HIDES_IN_DIAGRAM =
-  /%%|@\{|:::|^\s*(?:---|(?:style|classDef|linkStyle|acc(?:Title|Descr)|click|links?|properties)\b)/m;
+/** A longer one leads out at the side, since formulas don't wrap. */
+const LONGEST_FORMULA = 50;
+/** Each level is drawn smaller than the one around it. */
+const DEEP_FORMULA = /(?:\{[^}]*){4}/;
 
 const isPlainFormula = (formula: string): boolean =>
   !formula.includes('%') &&
+  !DEEP_FORMULA.test(formula) &&
+  formula.replaceAll(/\\[A-Za-z]+/g, '\\').length <= LONGEST_FORMULA &&
   [...formula.matchAll(/\\([A-Za-z]+|.)/gs)].every(([, command = '']) => PLAIN_COMMANDS.has(command));
-
-const ADDRESS = /^(?:https?:\/\/|www\.|[\w-]+(?:\.[\w-]+)+\/)\S*$/i;
 
 const wordsOf = (node: Nodes): string =>
   'value' in node ? node.value : 'children' in node ? node.children.map(wordsOf).join('') : '';
@@ -25,33 +26,45 @@ const wordsOf = (node: Nodes): string =>
 const withoutScheme = (address: string): string | undefined =>
   URL.parse(/^https?:/i.test(address) ? address : `https://${address}`)?.href.replace(/^https?:/, '');
 
-/** A link that reads as one address and leads to another. */
-function namesAnotherAddress(url: string, words: string): boolean {
-  return ADDRESS.test(words) && /^(?:https?:|\/\/)/i.test(url) && withoutScheme(url) !== withoutScheme(words);
-}
-
 /** More would be pushed out at the side, or be left no room for a letter. */
 const MOST_INDENTS = 8;
 const MOST_COLUMNS = 10;
 
+/** Only this much of a language is shown above its code. */
+const LANGUAGE = /^[\w-]{0,20}[+#]{0,2}$/;
+/** More than a line of them, which would part the code from what follows. */
+const BLANKS = /[ \t\u3000]{60}|\t{9}/;
+
 function hidesText(node: Nodes, indents = 0): boolean {
-  if (node.type === 'definition' || node.type === 'footnoteDefinition') return true;
-  if (['title', 'meta', 'alt'].some((field) => node[field as keyof Nodes])) return true;
-  if (node.type === 'link' && namesAnotherAddress(node.url, wordsOf(node).trim())) return true;
+  if (['definition', 'footnoteDefinition', 'image', 'imageReference'].includes(node.type)) return true;
+  if (('title' in node && node.title) || ('meta' in node && node.meta)) return true;
   if (node.type === 'table') {
     const columns = node.align?.length ?? 0;
     if (columns > MOST_COLUMNS || node.children.some((row) => row.children.length > columns)) return true;
   }
-  if (node.type === 'code') return node.lang === 'mermaid' && HIDES_IN_DIAGRAM.test(node.value);
-  if (/math/i.test(node.type) && 'value' in node) return !isPlainFormula(node.value);
+  if (node.type === 'code' && (!LANGUAGE.test(node.lang ?? '') || BLANKS.test(node.value))) return true;
+  const kind = node.type === 'code' ? (node.lang ?? '') : node.type;
+  if (/math/i.test(kind) && 'value' in node && !isPlainFormula(node.value)) return true;
   const inner = indents + Number(node.type === 'list' || node.type === 'blockquote');
   return inner > MOST_INDENTS || ('children' in node && node.children.some((child) => hidesText(child, inner)));
 }
+
+/** Where a link leads stands behind it, unless its words say just that. */
+function writeOutTarget(link: Link): void {
+  const words = wordsOf(link).trim();
+  const target = link.url.replace(/^mailto:/i, '');
+  if (words === target || (/^(?:https?:|\/\/)/i.test(target) && withoutScheme(target) === withoutScheme(words))) return;
+  link.children.push({ type: 'text', value: ` (${escapeHidden(link.url)})` });
+}
+
+/** Signs that draw next to nothing, line after line, or wide blanks: what follows would be pushed out of view. */
+export const hasEmptyStretch = (text: string): boolean => /(?:^[^\p{L}\p{N}\n]*\n){10}|\u3000{24}/mu.test(text);
 
 /** Markdown can write any character by its name. */
 function spellOut(node: Nodes): void {
   if (node.type === 'text') node.value = escapeHidden(node.value);
   else if ('children' in node) node.children.forEach(spellOut);
+  if (node.type === 'link') writeOutTarget(node);
 }
 
 /** A plugin for text that is to be approved: a block with words that would not be drawn is shown as its source. */

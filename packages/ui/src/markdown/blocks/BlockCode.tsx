@@ -41,10 +41,6 @@ interface FencedBlockProps {
   position?: SourcePosition;
 }
 
-/** Without any part that must be scrolled to. */
-const WHOLE =
-  '[&_pre]:max-h-none [&_pre]:[overflow-wrap:anywhere] [&_pre]:whitespace-break-spaces [&_code>span]:w-auto';
-
 /** It stays plain code while it is written, while its viewer loads, and when that fails. */
 export function FencedBlock({ code, language, isIncomplete, position }: FencedBlockProps) {
   const { wrapBlock, diagramWithoutExpand, isToBeApproved } = useMarkdownActions();
@@ -56,14 +52,7 @@ export function FencedBlock({ code, language, isIncomplete, position }: FencedBl
       'mermaid',
       <MermaidDiagram source={code} isIncomplete={isIncomplete} canExpand={code !== diagramWithoutExpand} />,
     );
-  const plain = (
-    <CodeBlock
-      code={code}
-      language={language || undefined}
-      isIncomplete={isIncomplete}
-      className={isToBeApproved ? WHOLE : undefined}
-    />
-  );
+  const plain = <CodeBlock code={code} language={language || undefined} isIncomplete={isIncomplete} />;
   const rich = RICH_BLOCKS.get(language);
   // A viewer leaves out what it has no place for, or shows a file that can change after the yes.
   if (!rich || isToBeApproved || isIncomplete || (rich.needs && !platform[rich.needs])) return wrap('code', plain);

@@ -3,7 +3,11 @@ import { cn } from '../../cn.ts';
 import { CodeLines } from './CodeLines.tsx';
 import { CopyButton } from './CopyButton.tsx';
 import { useHighlightedCode } from './highlight.ts';
-import { HighlightThemeContext } from '../MarkdownContext.tsx';
+import { HighlightThemeContext, useMarkdownActions } from '../MarkdownContext.tsx';
+
+/** Without any part that must be scrolled to, and with each letter where a program reads it. */
+const WHOLE =
+  '[&_pre]:max-h-none [&_pre]:[overflow-wrap:anywhere] [&_pre]:whitespace-break-spaces [&_pre]:[unicode-bidi:isolate-override] [&_code>span]:w-auto';
 
 interface CodeBlockProps {
   code: string;
@@ -15,10 +19,15 @@ interface CodeBlockProps {
 
 export const CodeBlock = memo(function CodeBlock({ code, language, isIncomplete = false, className }: CodeBlockProps) {
   const themes = useContext(HighlightThemeContext);
+  const { isToBeApproved } = useMarkdownActions();
   const lines = useHighlightedCode(code, language, themes, isIncomplete);
   return (
     <figure
-      className={cn('group/code bg-fill-1 ring-line relative overflow-hidden rounded-md ring-1 ring-inset', className)}
+      className={cn(
+        'group/code bg-fill-1 ring-line relative overflow-hidden rounded-md ring-1 ring-inset',
+        isToBeApproved && WHOLE,
+        className,
+      )}
     >
       <figcaption
         data-search-exclude="true"

@@ -4,6 +4,7 @@ import { ExpandButton } from '../blocks/BlockFrame.tsx';
 import { CodeBlock } from '../code/CodeBlock.tsx';
 import { diagramLook, withReadableLabels } from './diagram-look.ts';
 import { FORBIDDEN_IN_LABELS, isSelfContained, toSafeDiagram, withoutLinks } from './diagram-safety.ts';
+import { useMarkdownActions } from '../MarkdownContext.tsx';
 import { useIsDark } from '../use-is-dark.ts';
 
 const DiagramOverlay = lazy(() => import('../blocks/DiagramOverlay.tsx'));
@@ -51,8 +52,10 @@ export function MermaidDiagram({ source, isIncomplete, canExpand = true }: Merma
     );
     return () => wanted.abort();
   }, [id, source, isDark, isIncomplete]);
-  if (!svg) return <CodeBlock code={source} language="mermaid" isIncomplete={isIncomplete} />;
-  return (
+  const { isToBeApproved } = useMarkdownActions();
+  const code = <CodeBlock code={source} language="mermaid" isIncomplete={isIncomplete} />;
+  if (!svg) return code;
+  const diagram = (
     <div className="relative">
       <figure
         className="ring-line flex justify-center overflow-x-auto rounded-md p-4 ring-1 ring-inset contain-paint [&>svg]:h-auto [&>svg]:max-w-full"
@@ -62,5 +65,14 @@ export function MermaidDiagram({ source, isIncomplete, canExpand = true }: Merma
       {canExpand && <ExpandButton className="absolute top-1 right-1" onClick={() => setExpanded(true)} />}
       <Suspense>{isExpanded && <DiagramOverlay svg={svg} onClose={() => setExpanded(false)} />}</Suspense>
     </div>
+  );
+  // A diagram can leave out words, draw them one over another, or too small to read.
+  return isToBeApproved ? (
+    <div className="space-y-2">
+      {diagram}
+      {code}
+    </div>
+  ) : (
+    diagram
   );
 }
