@@ -15,17 +15,17 @@ const HEADER_BYTES = 8192;
 export default async function run(): Promise<string[]> {
   const root = mkdtempSync(join(tmpdir(), 'velto-bench-'));
   try {
-    return [benchListing(root), ...(await benchLongSession(root))];
+    return [await benchListing(root), ...(await benchLongSession(root))];
   } finally {
     rmSync(root, { recursive: true, force: true });
   }
 }
 
-function benchListing(root: string): string {
+async function benchListing(root: string): Promise<string> {
   for (let i = 0; i < SESSIONS; i++) {
     const id = `260101-bench-${i}`;
     ensureSessionDir(root, id);
-    writeSessionJsonl(getSessionFilePath(root, id), makeSession(root, id, makeMessages(3)));
+    await writeSessionJsonl(getSessionFilePath(root, id), makeSession(root, id, makeMessages(3)));
   }
   const files = readdirSync(join(root, 'sessions')).map((id) => getSessionFilePath(root, id));
   const buffer = Buffer.alloc(HEADER_BYTES);
@@ -46,7 +46,7 @@ async function benchLongSession(root: string): Promise<string[]> {
   ensureSessionDir(root, id);
   const file = getSessionFilePath(root, id);
   const session = makeSession(root, id, makeMessages(MESSAGES));
-  writeSessionJsonl(file, session);
+  await writeSessionJsonl(file, session);
   const parsing = best(() => {
     for (const line of readFileSync(file, 'utf8').split('\n')) if (line) JSON.parse(line);
   });

@@ -20,8 +20,8 @@ type Deps = Pick<HandlerDeps, 'platform'> & {
 };
 
 export function registerResourcesHandlers(server: RpcServer, { platform, sessionManager }: Deps): void {
-  server.handle(C.EXPORT, (_context, workspaceId, options) => {
-    const result = exportResources(getWorkspaceOrThrow(workspaceId).rootPath, options ?? {});
+  server.handle(C.EXPORT, async (_context, workspaceId, options) => {
+    const result = await exportResources(getWorkspaceOrThrow(workspaceId).rootPath, options ?? {});
     const { sources = [], skills = [], automations = [] } = result.bundle.resources;
     const counts = `${sources.length} sources, ${skills.length} skills, ${automations.length} automations`;
     const warnings = result.warnings.length > 0 ? ` (${result.warnings.length} warnings)` : '';

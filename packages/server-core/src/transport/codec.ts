@@ -13,6 +13,65 @@ export function serializeEnvelope(envelope: MessageEnvelope): string {
   return JSON.stringify(encodeWireValue(envelope));
 }
 
+/** Counted only where it could matter: a character has one to three bytes. */
+export const isLongerThan = (bytes: number, text: string): boolean =>
+  text.length * 3 > bytes && (text.length > bytes || new Blob([text]).size > bytes);
+
+/** From this length on, texts and byte arrays are encoded piece by piece. Divisible by three, as base64 needs it. */
+const PIECE = 3 * 2 ** 16;
+/** No JavaScript text is longer, so no receiver could take the message. */
+const MAX_TEXT_LENGTH = 2 ** 29 - 24;
+
+type LongValue = string | Uint8Array;
+
+/**
+ * The same text, in pieces where it is long. What the envelope says is settled at once, so it may change afterwards;
+ * only the long texts and byte arrays in it are left to be encoded when their piece is taken.
+ */
+export function serializeInPieces(envelope: MessageEnvelope): string | Iterable<string> {
+  const longValues: LongValue[] = [];
+  const mark = `"${crypto.randomUUID()}:`;
+  const standIn = (value: LongValue) => `${mark.slice(1)}${longValues.push(value) - 1}`;
+  const text = JSON.stringify(encodeWireValue(envelope, standIn));
+  if (longValues.length === 0 && text.length <= PIECE) return text;
+  const length = longValues.reduce((sum, value) => sum + value.length * (typeof value === 'string' ? 1 : 4 / 3), 0);
+  if (text.length + length > MAX_TEXT_LENGTH) throw new Error('This is too large to be sent at once');
+  return encodePieces(text.split(mark), longValues);
+}
+
+function* encodePieces([start = '', ...parts]: string[], longValues: LongValue[]): Generator<string> {
+  yield* cut(start);
+  for (const part of parts) {
+    const end = part.indexOf('"');
+    const value = longValues[Number(part.slice(0, end))]!;
+    yield* typeof value === 'string' ? encodeText(value) : encodeBytes(value);
+    yield* cut(part.slice(end + 1));
+  }
+}
+
+function* encodeText(text: string): Generator<string> {
+  yield '"';
+  for (const piece of cut(text)) yield JSON.stringify(piece).slice(1, -1);
+  yield '"';
+}
+
+function* encodeBytes(bytes: Uint8Array): Generator<string> {
+  const [start, end] = JSON.stringify(byteRecord(new Uint8Array())).split('""');
+  yield `${start}"`;
+  for (let from = 0; from < bytes.length; from += PIECE) yield bytesToBase64(bytes.subarray(from, from + PIECE));
+  yield `"${end}`;
+}
+
+/** Never between the two halves of a character, which would arrive as two unreadable ones. */
+function* cut(text: string): Generator<string> {
+  for (let from = 0; from < text.length;) {
+    const isSplit = /[\uD800-\uDBFF]/.test(text.charAt(from + PIECE - 1));
+    const to = from + PIECE - (isSplit ? 1 : 0);
+    yield text.slice(from, to);
+    from = to;
+  }
+}
+
 /**
  * Encodes one event for many clients: the arguments once, and for each client only what differs, its number and id.
  */
@@ -30,17 +89,23 @@ export function deserializeEnvelope(text: string): MessageEnvelope {
   return value;
 }
 
-/** Copies only the lists and records that lead to a byte buffer; a value without one comes back itself. */
-export function encodeWireValue(value: unknown): unknown {
+/**
+ * Copies only the lists and records that lead to a byte buffer; a value without one comes back itself. Long values are
+ * replaced by their `standIn`, if there is one.
+ */
+export function encodeWireValue(value: unknown, standIn?: (value: LongValue) => string): unknown {
+  if (typeof value === 'string') return standIn && value.length > PIECE ? standIn(value) : value;
   if (value === null || typeof value !== 'object') return value;
-  if (ArrayBuffer.isView(value)) {
-    return byteRecord(new Uint8Array(value.buffer, value.byteOffset, value.byteLength));
+  if (ArrayBuffer.isView(value) || value instanceof ArrayBuffer) {
+    const bytes = ArrayBuffer.isView(value)
+      ? new Uint8Array(value.buffer, value.byteOffset, value.byteLength)
+      : new Uint8Array(value);
+    return standIn && bytes.length > PIECE ? standIn(bytes) : byteRecord(bytes);
   }
-  if (value instanceof ArrayBuffer) return byteRecord(new Uint8Array(value));
   if (Array.isArray(value)) {
     let copy: unknown[] | undefined;
     for (let index = 0; index < value.length; index++) {
-      const encoded = encodeWireValue(value[index]);
+      const encoded = encodeWireValue(value[index], standIn);
       if (encoded !== value[index]) (copy ??= value.slice())[index] = encoded;
     }
     return copy ?? value;
@@ -48,7 +113,7 @@ export function encodeWireValue(value: unknown): unknown {
   let copy: Fields | undefined;
   for (const key of Object.keys(value)) {
     const field = (value as Fields)[key];
-    const encoded = encodeWireValue(field);
+    const encoded = encodeWireValue(field, standIn);
     if (encoded !== field) (copy ??= { ...value })[key] = encoded;
   }
   return copy ?? value;

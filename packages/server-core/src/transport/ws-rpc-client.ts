@@ -12,7 +12,7 @@ import { channelLimit, MAX_MESSAGE_BYTES } from '@velto/shared/protocol/limits';
 import { Connection, type ConnectionOptions } from './client/connection.ts';
 import { callEach, ChannelListeners } from './client/listeners.ts';
 import { PendingCalls } from './client/pending-calls.ts';
-import { serializeEnvelope } from './codec.ts';
+import { isLongerThan, serializeEnvelope } from './codec.ts';
 import type { RpcClient } from './types.ts';
 import { toWireError } from './wire-error.ts';
 
@@ -122,7 +122,7 @@ export class WsRpcClient implements RpcClient {
     const id = crypto.randomUUID();
     const text = serializeEnvelope({ id, type: 'request', channel, args });
     // It would end the connection, and every other call with it.
-    if (text.length > MAX_MESSAGE_BYTES) throw new Error('This is too large to be sent at once');
+    if (isLongerThan(MAX_MESSAGE_BYTES, text)) throw new Error('This is too large to be sent at once');
     const answer = this.#calls.wait(id, channel, channelLimit(channel, this.#requestTimeout));
     if (!this.#connection.send(text)) this.#calls.fail(id, new Error(`Not connected (channel: ${channel})`));
     const result = await answer;

@@ -15,8 +15,6 @@ import {
   isReached,
   isSameIdentity,
   newClient,
-  sendEnvelope,
-  sendText,
   type ClientConnection,
   type ConnectedClientInfo,
 } from './server/client-connection.ts';
@@ -26,6 +24,7 @@ import { closeSocket, guardConnection } from './server/connection-gate.ts';
 import type { Replay } from './server/event-log.ts';
 import { Heartbeat } from './server/heartbeat.ts';
 import { RequestDispatcher } from './server/request-dispatcher.ts';
+import { sendEnvelope, sendText } from './server/sending.ts';
 import { listenForSockets, type SocketListener, type TlsOptions } from './server/socket-listener.ts';
 import type { HandlerFn, PushTarget, RpcServer } from './types.ts';
 import { toWireError } from './wire-error.ts';

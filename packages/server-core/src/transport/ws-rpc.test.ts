@@ -45,6 +45,7 @@ describe('calls', () => {
     ['nothing', undefined],
     ['null', null],
     ['bytes', new Uint8Array([9, 8, 7])],
+    ['long texts and bytes', { text: '😀'.repeat(300_000), data: new Uint8Array(1_000_000).fill(7) }],
     ['bytes inside records', { list: [{ data: new Uint8Array([1]) }, 'x'], __proto__name: true }],
   ])('brings %s there and back', async (_name, value) => {
     const server = await startServer();
@@ -76,6 +77,21 @@ describe('calls', () => {
     const client = newClient(server);
     expect(await Promise.all([50, 10, 30].map((ms) => client.invoke('test:wait', ms)))).toEqual([50, 10, 30]);
   });
+});
+
+it('sends nothing in the middle of a long answer', async () => {
+  const server = await startServer();
+  const received: string[] = [];
+  server.handle('test:long', () => {
+    setImmediate(() => server.push('test:event', { to: 'all' }));
+    return new Uint8Array(20_000_000);
+  });
+  server.handle('test:short', () => 'short');
+  const client = newClient(server);
+  client.on('test:event', () => received.push('event'));
+  const ask = (channel: string) => client.invoke(channel).then(() => received.push(channel));
+  await Promise.all([ask('test:long'), ask('test:short')]);
+  await eventually(() => expect(received.toSorted()).toEqual(['event', 'test:long', 'test:short']));
 });
 
 describe('events', () => {

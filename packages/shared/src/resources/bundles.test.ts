@@ -67,7 +67,7 @@ test('chosen resources travel without their secrets', async () => {
     automations: { LabelAdd: matchers, FlagChange: [{ id: 'c', name: 'Twice', actions: [prompt] }] },
   });
 
-  const { bundle, warnings } = exportResources(from, {
+  const { bundle, warnings } = await exportResources(from, {
     sources: 'all',
     skills: 'all',
     automations: ['Tell', 'Twice', 'x'],
@@ -104,13 +104,15 @@ test('chosen resources travel without their secrets', async () => {
   expect([read(to, 'sources/linear/guide.md'), read(to, 'skills/write/SKILL.md')]).toEqual(['# Guide', 'skill']);
 });
 
-test('nothing is asked for, nothing comes', () => {
-  expect(exportResources(from, {})).toMatchObject({ bundle: { resources: {} }, warnings: [] });
-  expect(exportResources(from, { sources: ['../..'], automations: true }).warnings).toEqual([
+test('nothing is asked for, nothing comes', async () => {
+  expect(await exportResources(from, {})).toMatchObject({ bundle: { resources: {} }, warnings: [] });
+  expect((await exportResources(from, { sources: ['../..'], automations: true })).warnings).toEqual([
     'No automations.json found in workspace',
   ]);
   mkdirSync(join(from, 'sources'));
-  expect(exportResources(from, { sources: ['../..'] }).warnings).toEqual(["Source '../..' not found, skipping"]);
+  expect((await exportResources(from, { sources: ['../..'] })).warnings).toEqual([
+    "Source '../..' not found, skipping",
+  ]);
 });
 
 test('what exists stays, or is replaced whole', async () => {

@@ -14,6 +14,7 @@ import { listEntityFolders } from '../utils/disk/entity-folders.ts';
 import { readJsonFileSync } from '../utils/disk/files.ts';
 import { isRecord } from '../utils/is-record.ts';
 import { getWorkspaceSkillsPath, getWorkspaceSourcesPath } from '../workspaces/paths.ts';
+import { measureBundle } from './measure-bundle.ts';
 import { sanitizeAutomationMatcher, sanitizeSourceConfig } from './strip-secrets.ts';
 import type {
   AutomationBundleEntry,
@@ -27,7 +28,7 @@ import type {
 const LIMIT_TEXT = `${MAX_BUNDLE_SIZE_BYTES / 1024 / 1024}MB size limit`;
 
 /** A resource that can't be exported becomes a warning. */
-export function exportResources(root: string, options: ExportResourcesOptions): ExportResult {
+export async function exportResources(root: string, options: ExportResourcesOptions): Promise<ExportResult> {
   const warnings: string[] = [];
   const { sources, skills, automations } = options;
   const sourceWorkspace = readWorkspaceName(root);
@@ -36,55 +37,58 @@ export function exportResources(root: string, options: ExportResourcesOptions): 
     exportedAt: Date.now(),
     ...(sourceWorkspace && { sourceWorkspace }),
     resources: {
-      ...(sources && { sources: exportSources(root, sources, warnings) }),
-      ...(skills && { skills: exportSkills(root, skills, warnings) }),
+      ...(sources && { sources: await exportSources(root, sources, warnings) }),
+      ...(skills && { skills: await exportSkills(root, skills, warnings) }),
       ...(automations && { automations: exportAutomations(root, automations, warnings) }),
     },
   };
-  if (Buffer.byteLength(JSON.stringify(bundle)) > MAX_BUNDLE_SIZE_BYTES) {
+  if (measureBundle(bundle) > MAX_BUNDLE_SIZE_BYTES) {
     warnings.push(`Bundle exceeds ${LIMIT_TEXT}`);
   }
   return { bundle, warnings };
 }
 
-function exportSources(root: string, wanted: 'all' | string[], warnings: string[]): SourceBundleEntry[] {
-  return selectSlugs(getWorkspaceSourcesPath(root), wanted).flatMap((slug) => {
+async function exportSources(root: string, wanted: 'all' | string[], warnings: string[]): Promise<SourceBundleEntry[]> {
+  const entries: SourceBundleEntry[] = [];
+  for (const slug of selectSlugs(getWorkspaceSourcesPath(root), wanted)) {
     if (!isPathSegment(slug) || !existsSync(getSourcePath(root, slug))) {
       warnings.push(`Source '${slug}' not found, skipping`);
-      return [];
+      continue;
     }
-    if (isTooLarge(getSourcePath(root, slug))) {
+    if (await isTooLarge(getSourcePath(root, slug))) {
       warnings.push(`Source '${slug}' exceeds ${LIMIT_TEXT}, skipping`);
-      return [];
+      continue;
     }
     const stored = loadSourceConfig(root, slug);
     if (!stored) {
       warnings.push(`Source '${slug}' has invalid config, skipping`);
-      return [];
+      continue;
     }
     const { config, warnings: stripped } = sanitizeSourceConfig(stored);
     warnings.push(...stripped);
-    const files = collectDirectoryFiles(getSourcePath(root, slug), { skipFiles: new Set(['config.json']) });
-    return { slug, config, files };
-  });
+    const files = await collectDirectoryFiles(getSourcePath(root, slug), { skipFiles: new Set(['config.json']) });
+    entries.push({ slug, config, files });
+  }
+  return entries;
 }
 
-function exportSkills(root: string, wanted: 'all' | string[], warnings: string[]): SkillBundleEntry[] {
+async function exportSkills(root: string, wanted: 'all' | string[], warnings: string[]): Promise<SkillBundleEntry[]> {
+  const entries: SkillBundleEntry[] = [];
   const folder = getWorkspaceSkillsPath(root);
-  return selectSlugs(folder, wanted).flatMap((slug) => {
+  for (const slug of selectSlugs(folder, wanted)) {
     if (!isPathSegment(slug) || !existsSync(join(folder, slug))) {
       warnings.push(`Skill '${slug}' not found, skipping`);
-      return [];
+      continue;
     }
-    if (isTooLarge(join(folder, slug))) {
+    if (await isTooLarge(join(folder, slug))) {
       warnings.push(`Skill '${slug}' exceeds ${LIMIT_TEXT}, skipping`);
-      return [];
+      continue;
     }
-    const files = collectDirectoryFiles(join(folder, slug));
-    if (files.some(({ relativePath }) => relativePath === 'SKILL.md')) return { slug, files };
-    warnings.push(`Skill '${slug}' missing SKILL.md, skipping`);
-    return [];
-  });
+    const files = await collectDirectoryFiles(join(folder, slug));
+    if (files.some(({ relativePath }) => relativePath === 'SKILL.md')) entries.push({ slug, files });
+    else warnings.push(`Skill '${slug}' missing SKILL.md, skipping`);
+  }
+  return entries;
 }
 
 function exportAutomations(root: string, wanted: 'all' | true | string[], warnings: string[]): AutomationBundleEntry[] {
@@ -146,8 +150,8 @@ function selectSlugs(folder: string, wanted: 'all' | string[]): string[] {
 }
 
 /** No import would take it, and a skill with a whole tool chain in its folder does not fit into memory. */
-function isTooLarge(folder: string): boolean {
-  return measureDirectoryFiles(folder) > MAX_BUNDLE_SIZE_BYTES;
+async function isTooLarge(folder: string): Promise<boolean> {
+  return (await measureDirectoryFiles(folder)) > MAX_BUNDLE_SIZE_BYTES;
 }
 
 function readWorkspaceName(root: string): string | undefined {

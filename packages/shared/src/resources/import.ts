@@ -53,7 +53,7 @@ async function importSources(
   deps: ImportResourcesDeps,
 ): Promise<ResourceImportBucket> {
   return importFolders(getWorkspaceSourcesPath(root), entries, mode, {
-    build(folder, { slug, config, files }) {
+    async build(folder, { slug, config, files }) {
       if (isBuiltinSource(slug)) throw new Error('Cannot import builtin source slug');
       if (files.some(({ relativePath }) => posix.normalize(relativePath).toLowerCase() === 'config.json')) {
         throw new Error('A bundled config.json would replace the checked one');
@@ -63,7 +63,7 @@ async function importSources(
         const issues = errors.map(({ path, message }) => `${path}: ${message}`).join(', ');
         throw new Error(`Invalid source config: ${issues}`);
       }
-      restoreFiles(folder, files);
+      await restoreFiles(folder, files);
       // Last, since some systems take names such as "config.json." for the same file.
       writeFileSync(join(folder, 'config.json'), JSON.stringify(config, null, 2));
     },
@@ -83,8 +83,8 @@ async function importSkills(
   mode: ResourceImportMode,
 ): Promise<ResourceImportBucket> {
   const bucket = await importFolders(getWorkspaceSkillsPath(root), entries, mode, {
-    build(folder, { files }) {
-      restoreFiles(folder, files);
+    async build(folder, { files }) {
+      await restoreFiles(folder, files);
       if (!existsSync(join(folder, 'SKILL.md'))) throw new Error('SKILL.md missing after restore');
     },
   });
@@ -94,7 +94,7 @@ async function importSkills(
 
 interface FolderImport<T> {
   /** Fills the new folder, or throws. */
-  build(folder: string, entry: T): void;
+  build(folder: string, entry: T): Promise<void>;
   beforeReplacing?(entry: T, warnings: string[]): Promise<void>;
 }
 
@@ -109,14 +109,16 @@ async function importFolders<T extends { slug: string }>(
   for (const entry of entries) {
     const { slug } = entry;
     const target = join(parent, slug);
-    if (existsSync(target) && mode !== 'overwrite') {
+    const isKept = () => mode !== 'overwrite' && existsSync(target);
+    if (isKept()) {
       bucket.skipped.push(slug);
       continue;
     }
     const temporary = join(parent, `.tmp-${slug}-${randomUUID().slice(0, 8)}`);
     try {
       mkdirSync(temporary);
-      build(temporary, entry);
+      await build(temporary, entry);
+      if (isKept()) throw new Error('It was added by somebody else meanwhile');
       if (existsSync(target)) await beforeReplacing?.(entry, bucket.warnings);
       replaceFolder(target, temporary);
       bucket.imported.push(slug);

@@ -4,6 +4,7 @@ import { MAX_BUNDLE_SIZE_BYTES, validateBundleFile } from '../sessions/bundles/b
 import type { BundleFile } from '../sessions/bundles/bundle-types.ts';
 import { isBuiltinSource } from '../sources/storage.ts';
 import { isRecord } from '../utils/is-record.ts';
+import { measureBundle } from './measure-bundle.ts';
 import type { ResourceBundle } from './types.ts';
 
 export interface BundleCheck {
@@ -100,7 +101,7 @@ function checkFiles(files: unknown, prefix: string, errors: string[]): void {
 
 function checkSize(bundle: Fields, errors: string[]): void {
   try {
-    const size = Buffer.byteLength(JSON.stringify(bundle));
+    const size = measureBundle(bundle);
     if (size > MAX_BUNDLE_SIZE_BYTES) errors.push(`Bundle size ${size} exceeds max ${MAX_BUNDLE_SIZE_BYTES}`);
   } catch {
     errors.push('Bundle is not serializable');

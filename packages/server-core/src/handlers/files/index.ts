@@ -1,4 +1,4 @@
-import { existsSync } from 'node:fs';
+import { createReadStream, existsSync } from 'node:fs';
 import { access, constants, readFile } from 'node:fs/promises';
 import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
 import { getExtension, imageTypesOf } from '@velto/shared/utils/content/file-types';
@@ -53,6 +53,13 @@ const DIALOG: FileDialogSpec = {
 
 const typeOf = (path: string) => IMAGE_TYPES[getExtension(path)] ?? 'application/octet-stream';
 
+/** Piece by piece, since turning a large file into text at once would hold up every other client. */
+async function readText(path: string, encoding: 'utf8' | 'base64'): Promise<string> {
+  let text = '';
+  for await (const piece of createReadStream(path, { encoding, highWaterMark: 2 ** 20 })) text += piece;
+  return text;
+}
+
 /** Between 16 and 4096 pixels; 64 for anything that is no number. */
 export const previewEdge = (maxSize: unknown): number =>
   typeof maxSize === 'number' && Number.isFinite(maxSize) ? Math.min(Math.max(Math.floor(maxSize), 16), 4096) : 64;
@@ -82,7 +89,7 @@ export function registerFilesHandlers(server: RpcServer, deps: HandlerDeps): voi
 
   server.handle(
     C.READ,
-    onPath('read file', 'readFile', (path) => readFile(path, 'utf8')),
+    onPath('read file', 'readFile', (path) => readText(path, 'utf8')),
   );
   server.handle(
     C.WRITE,
@@ -94,14 +101,14 @@ export function registerFilesHandlers(server: RpcServer, deps: HandlerDeps): voi
   );
   server.handle(
     C.READ_BINARY,
-    onPath('read file as binary', 'readFileBinary', async (path) => new Uint8Array(await readFile(path))),
+    onPath('read file as binary', 'readFileBinary', (path) => readFile(path)),
   );
   server.handle(
     C.READ_DATA_URL,
     onPath(
       'read file as data URL',
       'readFileDataUrl',
-      async (path) => `data:${typeOf(path)};base64,${await readFile(path, 'base64')}`,
+      async (path) => `data:${typeOf(path)};base64,${await readText(path, 'base64')}`,
     ),
   );
   server.handle(

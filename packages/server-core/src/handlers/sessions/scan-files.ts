@@ -1,26 +1,10 @@
 import { readdirSync, statSync, type Dirent, type Stats } from 'node:fs';
 import { join, sep } from 'node:path';
-import { setImmediate } from 'node:timers/promises';
 import type { PackedFiles } from '@velto/shared/protocol/packed-files';
 import type { SessionFile } from '@velto/shared/protocol/sessions';
+import { createPauses } from '@velto/shared/utils/pauses';
 
 const isShown = ({ name }: Dirent): boolean => name !== 'session.jsonl' && !name.startsWith('.');
-
-/** Other clients get their turn after this long. */
-const STRETCH_MS = 10;
-
-/**
- * Folders are read synchronously, in short stretches: each trip through the thread pool costs more than the call
- * itself, there are thousands of them, and starting them all at once would hold up everybody else.
- */
-function createPauses(): () => Promise<void> | undefined {
-  let pauseAt = performance.now() + STRETCH_MS;
-  const pause = async () => {
-    await setImmediate();
-    pauseAt = performance.now() + STRETCH_MS;
-  };
-  return () => (performance.now() > pauseAt ? pause() : undefined);
-}
 
 /** Nothing for what an agent removed since it was listed, and for links that lead nowhere. */
 function statOf(path: string): Stats | undefined {

@@ -13,7 +13,7 @@ async function openLongChat() {
   const { id } = await first.manager.createSession(first.workspaceId, { name: 'Long' });
   await first.close();
   const file = getSessionFilePath(getWorkspaces()[0]!.rootPath, id);
-  writeSessionJsonl(file, { ...readSessionFile(file)!.session, messages: sampleMessages(LENGTH, 1e12) });
+  await writeSessionJsonl(file, { ...readSessionFile(file)!.session, messages: sampleMessages(LENGTH, 1e12) });
   const engine = await startEngine(() => [{ type: 'text_complete', text: 'Answer' }, { type: 'complete' }]);
   onTestFinished(async () => {
     await engine.manager.deleteSession(id);

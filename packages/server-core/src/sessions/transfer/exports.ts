@@ -22,7 +22,7 @@ export class SessionExports {
     const session = await this.#atRest(sessionId, workspaceId);
     if (!session) return null;
     await turnAnchorsSettled(folderOf(session));
-    const bundle = serializeSession(session.workspace.rootPath, sessionId);
+    const bundle = await serializeSession(session.workspace.rootPath, sessionId);
     if (!bundle) {
       sessionLogger().error(`Failed to serialize session ${sessionId}`);
       return null;

@@ -34,7 +34,7 @@ export class SessionImports {
     if (!workspace) throw new Error(`Workspace ${workspaceId} not found`);
     const warnings = sourceWarnings(workspace, header);
     const id = mode === 'move' ? bundle.session.header.id : generateSessionId(workspace.rootPath);
-    const session = this.#restore(workspace, id, bundle, header);
+    const session = await this.#restore(workspace, id, bundle, header);
 
     await this.#complete(session, async () => {
       if (mode === 'move') warnings.push(...dropMissingConnection(session));
@@ -62,7 +62,12 @@ export class SessionImports {
     return { sessionId: id };
   }
 
-  #restore(workspace: Workspace, id: string, bundle: SessionBundle, header: CarriedHeader): ManagedSession {
+  async #restore(
+    workspace: Workspace,
+    id: string,
+    bundle: SessionBundle,
+    header: CarriedHeader,
+  ): Promise<ManagedSession> {
     if (this.#engine.sessions.has(id)) throw new Error(`Session ${id} already exists in target workspace`);
     const { rootPath } = workspace;
     const record: StoredSession = {
@@ -77,7 +82,7 @@ export class SessionImports {
       sdkSessionId: id === bundle.session.header.id ? header.sdkSessionId : undefined,
       messages: bundle.session.messages.map(({ isQueued: _isQueued, ...message }) => message),
     };
-    const written = restoreSession(rootPath, record, bundle);
+    const written = await restoreSession(rootPath, record, bundle);
     // Reading puts this machine's folders into the portable paths.
     const { messages, ...fields } = loadSession(rootPath, id) ?? written;
     const session = createManagedSession(fields, workspace, {

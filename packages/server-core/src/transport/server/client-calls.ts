@@ -2,7 +2,8 @@ import { CLIENT_INVOKE_TIMEOUT_MS, type MessageEnvelope } from '@velto/shared/pr
 import { CodedError } from '@velto/shared/protocol/errors';
 import { DIALOG_LIMIT_MS } from '@velto/shared/protocol/limits';
 import { CLIENT_BROWSER_INVOKE, CLIENT_CONFIRM_DIALOG, CLIENT_OPEN_FILE_DIALOG } from '../capabilities.ts';
-import { sendEnvelope, type ClientConnection } from './client-connection.ts';
+import type { ClientConnection } from './client-connection.ts';
+import { sendEnvelope } from './sending.ts';
 import { fromWireError } from '../wire-error.ts';
 
 const LONGER_LIMITS: ReadonlyMap<string, number> = new Map([

@@ -1,6 +1,5 @@
 import type { MessageEnvelope } from '@velto/shared/protocol/envelope';
-import { WebSocket } from 'ws';
-import { serializeEnvelope } from '../codec.ts';
+import type { WebSocket } from 'ws';
 import { EventLog } from './event-log.ts';
 import type { PushTarget } from '../types.ts';
 
@@ -61,15 +60,6 @@ export function isReached(client: ClientConnection, target: PushTarget): boolean
     default:
       return false;
   }
-}
-
-/** What is sent on a socket that is closing is lost without a word: the close tells. */
-export function sendText(ws: WebSocket, text: string): void {
-  if (ws.readyState === WebSocket.OPEN) ws.send(text);
-}
-
-export function sendEnvelope(ws: WebSocket, envelope: MessageEnvelope): void {
-  sendText(ws, serializeEnvelope(envelope));
 }
 
 function textOrNone(value: unknown): string | undefined {

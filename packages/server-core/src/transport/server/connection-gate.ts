@@ -2,8 +2,8 @@ import type { IncomingMessage } from 'node:http';
 import { CLOSE_CODES, HANDSHAKE_TIMEOUT_MS, type MessageEnvelope } from '@velto/shared/protocol/envelope';
 import { WebSocket, type RawData } from 'ws';
 import { checkCredentials, checkOrigin, checkVersion, type AdmissionOptions, type Refusal } from './admission.ts';
-import { sendEnvelope } from './client-connection.ts';
 import { deserializeEnvelope } from '../codec.ts';
+import { sendEnvelope } from './sending.ts';
 
 /** Whoever has not introduced himself gets no room for a large message. */
 const HANDSHAKE_MAX_BYTES = 64 * 1024;

@@ -1,6 +1,7 @@
 import { mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import { dirname, join, relative, resolve, sep } from 'node:path';
 import { debug } from '../../utils/debug.ts';
+import { createPauses } from '../../utils/pauses.ts';
 import type { BundleFile } from './bundle-types.ts';
 
 export const MAX_BUNDLE_SIZE_BYTES: number = 100 * 1024 * 1024;
@@ -19,14 +20,19 @@ export function fromPortableRelPath(path: string): string {
 }
 
 /** Bytes of all files that `collectDirectoryFiles` would read into memory. */
-export function measureDirectoryFiles(folder: string, options: CollectOptions = {}): number {
+export async function measureDirectoryFiles(folder: string, options: CollectOptions = {}): Promise<number> {
+  const pause = createPauses();
   let total = 0;
-  for (const path of walk(folder, options)) total += statSync(path, { throwIfNoEntry: false })?.size ?? 0;
+  for (const path of walk(folder, options)) {
+    total += statSync(path, { throwIfNoEntry: false })?.size ?? 0;
+    await pause();
+  }
   return total;
 }
 
 /** Every file below the folder but hidden ones and links, sorted by path. */
-export function collectDirectoryFiles(folder: string, options: CollectOptions = {}): BundleFile[] {
+export async function collectDirectoryFiles(folder: string, options: CollectOptions = {}): Promise<BundleFile[]> {
+  const pause = createPauses();
   const files: BundleFile[] = [];
   for (const path of walk(folder, options)) {
     try {
@@ -36,6 +42,7 @@ export function collectDirectoryFiles(folder: string, options: CollectOptions = 
     } catch (error) {
       debug(`[bundle-files] Failed to read file ${path}:`, error);
     }
+    await pause();
   }
   return files.toSorted((a, b) => (a.relativePath < b.relativePath ? -1 : 1));
 }
@@ -55,7 +62,8 @@ export function validateBundleFile(file: BundleFile): string | null {
 }
 
 /** Throws at the first file that is not sound; those before it stay written. */
-export function restoreFiles(folder: string, files: readonly BundleFile[]): void {
+export async function restoreFiles(folder: string, files: readonly BundleFile[]): Promise<void> {
+  const pause = createPauses();
   const target = resolve(folder);
   for (const file of files) {
     const problem = validateBundleFile(file);
@@ -67,6 +75,7 @@ export function restoreFiles(folder: string, files: readonly BundleFile[]): void
     }
     mkdirSync(dirname(path), { recursive: true });
     writeFileSync(path, Buffer.from(file.contentBase64, 'base64'));
+    await pause();
   }
 }
 

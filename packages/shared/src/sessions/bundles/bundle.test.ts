@@ -44,24 +44,26 @@ test('a session travels with its files, and its messages find them again', async
   const attachment = { id: 'a', type: 'text' as const, name: 'a.txt', mimeType: 'text/plain', size: 8, storedPath };
   await saveSession({ ...loadSession(root, id)!, messages: [{ ...message, attachments: [attachment] }] });
 
-  const bundle = serializeSession(root, id)!;
+  const bundle = (await serializeSession(root, id))!;
   expect(bundle.files.map(({ relativePath }) => relativePath)).toEqual(['attachments/a.txt']);
   expect(validateBundle(JSON.parse(JSON.stringify(bundle)))).toBe(true);
 
   bundle.files.push(file('session.jsonl', 'replaced'));
   const session = { ...loadSession(root, id)!, id: 'imported', messages: bundle.session.messages };
-  restoreSession(root, session, bundle);
+  await restoreSession(root, session, bundle);
   const [restored] = loadSession(root, 'imported')!.messages;
   const newPath = join(getSessionPath(root, 'imported'), 'attachments', 'a.txt');
   expect(restored!.attachments![0]!.storedPath).toBe(newPath);
   expect(readFileSync(newPath, 'utf8')).toBe('attached');
-  expect(() => restoreSession(root, session, bundle)).toThrow('already exists');
+  await expect(restoreSession(root, session, bundle)).rejects.toThrow('already exists');
 });
 
 test('an import with a bad file leaves nothing behind', async () => {
   const { id } = await createSession(root);
-  const bundle = { ...serializeSession(root, id)!, files: [file('fine.txt'), file('../out.txt')] };
-  expect(() => restoreSession(root, { ...loadSession(root, id)!, id: 'bad' }, bundle)).toThrow('Path traversal');
+  const bundle = { ...(await serializeSession(root, id))!, files: [file('fine.txt'), file('../out.txt')] };
+  await expect(restoreSession(root, { ...loadSession(root, id)!, id: 'bad' }, bundle)).rejects.toThrow(
+    'Path traversal',
+  );
   expect(existsSync(getSessionPath(root, 'bad'))).toBe(false);
 });
 
@@ -87,8 +89,8 @@ test.each([
   [file('a//b'), 'Invalid path (double slash): a//b'],
   [file('a', 'x', 2), 'Size mismatch for a: declared 2, actual 1'],
   [{ ...file('a'), size: -1 }, 'Invalid size for a'],
-])('a bundle file is refused: %j', (entry, problem) => {
-  expect(() => restoreFiles(root, [entry])).toThrow(`Invalid bundle file: ${problem}`);
+])('a bundle file is refused: %j', async (entry, problem) => {
+  await expect(restoreFiles(root, [entry])).rejects.toThrow(`Invalid bundle file: ${problem}`);
   expect(readdirSync(root)).toEqual([]);
 });
 
@@ -119,5 +121,5 @@ test('a session with more than a bundle can hold gives none, and no incomplete o
   const path = join(getSessionPath(root, id), 'downloads', 'film.mp4');
   writeFileSync(path, '');
   truncateSync(path, 3 * 1024 ** 3);
-  expect(serializeSession(root, id)).toBeNull();
+  expect(await serializeSession(root, id)).toBeNull();
 });

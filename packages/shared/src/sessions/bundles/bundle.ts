@@ -18,7 +18,7 @@ const SESSION_FILES: ReadonlySet<string> = new Set(['session.jsonl', 'session.js
 const SKIPPED_FOLDERS: ReadonlySet<string> = new Set(['tmp']);
 
 /** Flush the session's waiting writes first. Null when it can't be read or is too large. */
-export function serializeSession(root: string, sessionId: string): SessionBundle | null {
+export async function serializeSession(root: string, sessionId: string): Promise<SessionBundle | null> {
   const file = getSessionFilePath(root, sessionId);
   if (!existsSync(file)) {
     debug('[bundle] Session file not found:', file);
@@ -32,12 +32,12 @@ export function serializeSession(root: string, sessionId: string): SessionBundle
   const folder = getSessionPath(root, sessionId);
   const skipped = { skipFiles: SESSION_FILES, skipDirs: SKIPPED_FOLDERS };
   // Measured first: a file too large to read would be left out, and the bundle pass for the whole session.
-  const total = measureDirectoryFiles(folder, skipped);
+  const total = await measureDirectoryFiles(folder, skipped);
   if (total > MAX_BUNDLE_SIZE_BYTES) {
     debug(`[bundle] Session exceeds max bundle size: ${total} bytes > ${MAX_BUNDLE_SIZE_BYTES} bytes`);
     return null;
   }
-  const files = collectDirectoryFiles(folder, skipped);
+  const files = await collectDirectoryFiles(folder, skipped);
   const header = readStoredHeader(file);
   return header && { version: 1, session: { header, messages: session.messages }, files };
 }
@@ -54,7 +54,11 @@ export function validateBundle(value: unknown): value is SessionBundle {
  * that folder and no longer to the exporter's. Throws, and leaves nothing behind, when the folder exists or a file of
  * the bundle is not sound.
  */
-export function restoreSession(root: string, session: StoredSession, bundle: SessionBundle): StoredSession {
+export async function restoreSession(
+  root: string,
+  session: StoredSession,
+  bundle: SessionBundle,
+): Promise<StoredSession> {
   validateSessionId(session.id);
   const folder = getSessionPath(root, session.id);
   if (existsSync(folder)) throw new Error(`Session ${session.id} already exists in target workspace`);
@@ -62,11 +66,11 @@ export function restoreSession(root: string, session: StoredSession, bundle: Ses
   const restored = { ...session, messages };
   try {
     ensureSessionDir(root, session.id);
-    restoreFiles(
+    await restoreFiles(
       folder,
       bundle.files.filter((file) => !SESSION_FILES.has(String(file.relativePath).toLowerCase())),
     );
-    writeSessionJsonl(getSessionFilePath(root, session.id), restored);
+    await writeSessionJsonl(getSessionFilePath(root, session.id), restored);
     return restored;
   } catch (error) {
     rmSync(folder, { recursive: true, force: true });

@@ -34,10 +34,10 @@ const session = (messages: StoredMessage[], more: Partial<StoredSession> = {}): 
   ...more,
 });
 
-test('a session comes back as it was written, without the figures of its header', () => {
+test('a session comes back as it was written, without the figures of its header', async () => {
   const messages = [said('user', 'u1'), said('assistant', 'a1')];
   const before = Date.now();
-  writeSessionJsonl(file, session(messages, { name: 'Title', labels: ['bug'], workingDirectory: folder }));
+  await writeSessionJsonl(file, session(messages, { name: 'Title', labels: ['bug'], workingDirectory: folder }));
   const read = readSessionJsonl(file)!;
   expect(read).toEqual(
     session(messages, {
@@ -52,14 +52,14 @@ test('a session comes back as it was written, without the figures of its header'
   expect(readFileSync(file, 'utf8')).toContain('"workspaceRootPath":"~/work"');
 });
 
-test('the header tells what lists show', () => {
+test('the header tells what lists show', async () => {
   const messages = [
     said('user', 'u1'),
     said('assistant', 'final'),
     said('assistant', 'later', { isIntermediate: true }),
     said('info', 'i1'),
   ];
-  writeSessionJsonl(file, session(messages));
+  await writeSessionJsonl(file, session(messages));
   expect(readSessionHeader(file)).toMatchObject({
     messageCount: 4,
     lastMessageRole: 'assistant',
@@ -69,9 +69,9 @@ test('the header tells what lists show', () => {
   });
 });
 
-test('the session folder may move, whatever its name', () => {
+test('the session folder may move, whatever its name', async () => {
   const inside = join(folder, 'data', 'out.csv');
-  writeSessionJsonl(file, session([said('tool', 't1', { toolResult: `saved ${inside}` })]));
+  await writeSessionJsonl(file, session([said('tool', 't1', { toolResult: `saved ${inside}` })]));
   expect(readFileSync(file, 'utf8')).toContain('saved {{SESSION_PATH}}/data/out.csv');
   const moved = join(folder, '..', 'moved "again"');
   renameSync(folder, moved);
@@ -80,8 +80,8 @@ test('the session folder may move, whatever its name', () => {
   );
 });
 
-test('what is broken is left out, the rest is read', () => {
-  writeSessionJsonl(
+test('what is broken is left out, the rest is read', async () => {
+  await writeSessionJsonl(
     file,
     session([said('user', 'u1')], { permissionMode: 'nonsense' as 'ask', labels: 'bug' as never }),
   );
@@ -99,8 +99,11 @@ test('what is broken is left out, the rest is read', () => {
   expect(readSessionJsonl(join(folder, 'missing'))).toBeUndefined();
 });
 
-test('a header beyond 8192 bytes is only read where the whole line is wanted', () => {
-  writeSessionJsonl(file, session([said('user', 'ü'.repeat(9000))], { transferredSessionSummary: 'ü'.repeat(70_000) }));
+test('a header beyond 8192 bytes is only read where the whole line is wanted', async () => {
+  await writeSessionJsonl(
+    file,
+    session([said('user', 'ü'.repeat(9000))], { transferredSessionSummary: 'ü'.repeat(70_000) }),
+  );
   expect(readSessionHeader(file)).toBeUndefined();
   const { header, length } = readHeaderLine(file);
   expect(header.transferredSessionSummary).toHaveLength(70_000);

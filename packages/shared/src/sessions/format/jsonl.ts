@@ -1,4 +1,4 @@
-import { closeSync, fsyncSync, openSync, readFileSync, readSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { closeSync, openSync, readFileSync, readSync } from 'node:fs';
 import { dirname } from 'node:path';
 import { debug } from '../../utils/debug.ts';
 import { safeJsonParse } from '../../utils/disk/files.ts';
@@ -9,6 +9,7 @@ import { expandSessionPath, makeSessionPathPortable } from './portable-path.ts';
 import { DEFAULT_TOKEN_USAGE, pickSessionFields } from '../types.ts';
 import type { SessionHeader, StoredMessage, StoredSession } from '../types.ts';
 import { forgetSessionDeletion } from '../writing/deleted-sessions.ts';
+import { joinLines, replaceFile } from '../writing/replace-file.ts';
 
 const HEADER_READ_BYTES = 8192;
 const LINE_FEED = 0x0a;
@@ -65,24 +66,11 @@ export function readSessionFile(sessionFile: string): SessionFileContent | undef
 }
 
 /** For a folder that nobody else writes, such as that of an import; live sessions go through the persistence queue. */
-export function writeSessionJsonl(sessionFile: string, session: StoredSession): void {
+export async function writeSessionJsonl(sessionFile: string, session: StoredSession): Promise<void> {
   const folder = dirname(sessionFile);
   forgetSessionDeletion(folder);
-  const temporary = `${sessionFile}.tmp`;
-  const lines = [...sessionLines(createSessionHeader(session), session.messages, folder)];
-  try {
-    const file = openSync(temporary, 'w');
-    try {
-      writeFileSync(file, `${lines.join('\n')}\n`);
-      fsyncSync(file);
-    } finally {
-      closeSync(file);
-    }
-    renameSync(temporary, sessionFile);
-  } catch (error) {
-    rmSync(temporary, { force: true });
-    throw error;
-  }
+  const lines = sessionLines(createSessionHeader(session), session.messages, folder);
+  await replaceFile(sessionFile, joinLines(lines), () => true);
 }
 
 /** The lines of a session file, without their line feeds. */
