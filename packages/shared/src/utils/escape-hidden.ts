@@ -6,9 +6,16 @@ import { LOOK_ALIKE } from './look-alikes.ts';
  * around it. Tabs and line breaks are not among them.
  */
 export const HIDDEN = String.raw`(?:(?![\t\n \u3000])[\p{Cc}\p{Cf}\p{Z}\p{Default_Ignorable_Code_Point}\u2800]|(?<=\p{M}{4})\p{M}|${LOOK_ALIKE})`;
-/** Emoji are put together with two of these characters. */
-export const EMOJI_JOINT = String.raw`(?<=[\p{Extended_Pictographic}\p{Emoji_Modifier}])(?:\uFE0F?\u200D(?=\p{Extended_Pictographic})|\uFE0F)|(?<=[\d#*])\uFE0F(?=\u20E3)`;
-const HIDDEN_OR_JOINT = new RegExp(`(${EMOJI_JOINT})|${HIDDEN}`, 'gu');
+/** Persian and the languages of India part and join letters with these within a word. */
+const JOINED = String.raw`[\p{Script=Arabic}\p{Script=Devanagari}\p{Script=Bengali}\p{Script=Malayalam}\p{Script=Sinhala}]`;
+/** Hidden characters in their ordinary places: within emoji and words, and a blank that keeps "10 km" or "Quoi ?" together. */
+export const ORDINARY = [
+  String.raw`(?<=[\p{Extended_Pictographic}\p{Emoji_Modifier}])(?:\uFE0F?\u200D(?=\p{Extended_Pictographic})|\uFE0F)`,
+  String.raw`(?<=[\d#*])\uFE0F(?=\u20E3)`,
+  String.raw`(?<=${JOINED})[\u200C\u200D](?=${JOINED})`,
+  String.raw`(?<=[\p{L}\p{N}«])[\u00A0\u202F](?=[\p{L}\p{N}:;!?»%€$])`,
+].join('|');
+const HIDDEN_OR_ORDINARY = new RegExp(`(${ORDINARY})|${HIDDEN}`, 'gu');
 
 export function toEscape(character: string): string {
   const code = character.codePointAt(0)!.toString(16).toUpperCase();
@@ -17,7 +24,16 @@ export function toEscape(character: string): string {
 
 /** For places that take only a string: a title, a tooltip, the text of a diff. */
 export const escapeHidden = (text: string): string =>
-  breakEndlessWords(text).replace(HIDDEN_OR_JOINT, (found, joint?: string) => joint ?? toEscape(found));
+  breakEndlessWords(text).replace(HIDDEN_OR_ORDINARY, (found, ordinary?: string) => ordinary ?? toEscape(found));
+
+const INVISIBLE = new RegExp(String.raw`(${ORDINARY})|[\p{Cf}\p{Default_Ignorable_Code_Point}]`, 'gu');
+
+/** For a text that somebody is to send on as their own: only what they see of it, without stretches that part it. */
+export const onlyVisible = (text: string): string =>
+  text
+    .replace(INVISIBLE, (_, ordinary = '') => ordinary)
+    .replaceAll(/[ \t\u3000]{24,}/g, ' ')
+    .replaceAll(/\n(?:[ \t\u3000\r]*\n){3,}/g, '\n\n');
 
 /** For a name or a path, in which a line break is as odd as any other control character. */
 export const escapeToLine = (text: string): string => escapeHidden(text).replaceAll('\n', '\\n');

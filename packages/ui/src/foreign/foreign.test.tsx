@@ -15,6 +15,8 @@ it.each([
   ['a\u00A0#\u200D\u3164\u{E0041}', 'a\\u00A0#\\u200D\\u3164\\u{E0041}'],
   [`a${'\u0301'.repeat(6)}`, `a${'\u0301'.repeat(4)}\\u0301\\u0301`],
   ['👩‍💻 ❤️ 1️⃣ 日本語 שלום', '👩‍💻 ❤️ 1️⃣ 日本語 שלום'],
+  ['10\u202Fkm, quoi\u00A0? می\u200Cخواهم', '10\u202Fkm, quoi\u00A0? می\u200Cخواهم'],
+  ['rm\u00A0-r a\u200Cb', String.raw`rm\u00A0-r a\u200Cb`],
   ['curl https://p\u0430ypal.com', 'curl https://p<\u0430 Cyrl>ypal.com'],
   ['\u0441\u043E\u0441\u043E.com/ж', '<\u0441\u043E\u0441\u043E Cyrl>.com/ж'],
   ['a.com\u2215b.example ls\u037E rm', String.raw`a.com\u2215b.example ls\u037E rm`],

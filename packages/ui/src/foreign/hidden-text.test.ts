@@ -1,3 +1,4 @@
+import { onlyVisible } from '@velto/shared/utils/escape-hidden';
 import { expect, it } from 'vitest';
 import { escapeHiddenInMarkdown } from './hidden-text.ts';
 
@@ -7,4 +8,9 @@ it.each([
   ['# Plan\r\n- &#65; &#99999999;', '# Plan\n- &#65; &#99999999;'],
 ])('spells out what is hidden in the Markdown %j', (text, shown) => {
   expect(escapeHiddenInMarkdown(text)).toBe(shown);
+});
+
+it('keeps of a text only what can be seen', () => {
+  const text = `Sum up 👩‍💻\u{E0041}\u{E0042}\u202E${' '.repeat(99)}this:${'\n \r'.repeat(99)}\n- 10\u00A0km\n\n- b`;
+  expect(onlyVisible(text)).toBe('Sum up 👩‍💻 this:\n\n- 10\u00A0km\n\n- b');
 });

@@ -1,5 +1,5 @@
 import { breakEndlessWords } from '@velto/shared/utils/endless-words';
-import { EMOJI_JOINT, HIDDEN, toEscape } from '@velto/shared/utils/escape-hidden';
+import { HIDDEN, ORDINARY, toEscape } from '@velto/shared/utils/escape-hidden';
 import { scriptOf } from '@velto/shared/utils/look-alikes';
 
 export { escapeHidden, escapeHiddenInMarkdown, escapeToLine } from '@velto/shared/utils/escape-hidden';
@@ -14,7 +14,7 @@ export type TextPiece =
 
 const WHITE_RUN = /([ \t\n\u3000]{3,})/;
 const LONG_BLANKS = /([ \t\u3000]{24,})/;
-const ESCAPE_RUN = new RegExp(`(?:${EMOJI_JOINT})|((?:${HIDDEN}){1,200})`, 'gu');
+const ESCAPE_RUN = new RegExp(`(?:${ORDINARY})|((?:${HIDDEN}){1,200})`, 'gu');
 const FOLDED_FROM_LINES = 3;
 
 function markEscapes(text: string): TextPiece[] {

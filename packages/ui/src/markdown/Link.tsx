@@ -1,6 +1,6 @@
 import type { ComponentProps, MouseEvent } from 'react';
 import { escapeToLine } from '../foreign/hidden-text.ts';
-import { isWebAddress, linkedFile, linkedLine } from './links.ts';
+import { isWebAddress, linkedFile, linkedLine, spellHost } from './links.ts';
 import { useMarkdownActions } from './MarkdownContext.tsx';
 
 /** Gets its target unchecked. Only a web address ever reaches the element; what is not a file either stays text. */
@@ -18,7 +18,7 @@ export function Link({ href = '', children }: ComponentProps<'a'>) {
   return (
     <a
       href={isWeb ? href : '#file'}
-      title={escapeToLine(file ?? href)}
+      title={escapeToLine(file ?? spellHost(href))}
       rel="noreferrer"
       onClick={open}
       onAuxClick={open}

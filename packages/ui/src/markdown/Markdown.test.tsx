@@ -1,8 +1,10 @@
 import { cleanup, fireEvent, render } from '@testing-library/react';
-import { afterEach, describe, expect, it, vi } from 'vitest';
+import { afterEach, beforeAll, describe, expect, it, vi } from 'vitest';
 import { Markdown } from './Markdown.tsx';
 import { readFence } from './PiecewiseBlock.tsx';
 
+// A text with a formula asks for it, and the answer could come when the tests are over.
+beforeAll(() => import('./math/math-plugin.ts'));
 afterEach(cleanup);
 
 const HOSTILE = `A <b>bold</b> claim <img src="x" onerror="window.hacked = true"> <script>window.hacked = true</script>
@@ -29,6 +31,11 @@ describe('what a model writes', () => {
     expect(onUrlClick).toHaveBeenCalledWith('https://velto.example/a');
     expect(onFileClick).toHaveBeenCalledWith('src/app.ts', 12);
   });
+});
+
+it('names the host of a link as the network does', () => {
+  const { getByText } = render(<Markdown>{'[site](https://p\u0430ypal.example/a)'}</Markdown>);
+  expect(getByText('site').title).toMatch(/^https:\/\/xn--[\w-]+\.example\/a$/);
 });
 
 it('nests the sections of a collapsible text by their headings, which a comment in code is not', () => {

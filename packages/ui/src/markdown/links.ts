@@ -40,3 +40,7 @@ const ABSOLUTE = /^([\\/]|~([\\/]|$)|[A-Za-z]:[\\/])/;
 
 export const resolveInFolder = (path: string, folder: string | undefined): string =>
   !folder || ABSOLUTE.test(path) ? path : `${folder.replace(/[\\/]$/, '')}/${path}`;
+
+/** A host in foreign letters as the network knows it: some of them pass for others. */
+export const spellHost = (address: string): string =>
+  /^https?:/i.test(address) ? (URL.parse(address)?.href ?? address) : address;

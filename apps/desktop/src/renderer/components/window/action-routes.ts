@@ -1,6 +1,7 @@
 import { parsePermissionMode } from '@velto/shared/permissions/mode-types';
 import { i18n } from '@velto/shared/i18n/instance';
 import type { CreateSessionOptions } from '@velto/shared/protocol/sessions';
+import { onlyVisible } from '@velto/shared/utils/escape-hidden';
 import type { createStore } from 'jotai';
 import type { SessionFilter } from '../../../shared/navigation-state.ts';
 import { buildRouteFromNavigationState } from '../../../shared/route-navigation.ts';
@@ -84,7 +85,8 @@ export function createActionRouteHandler(store: Store, getShell: () => ShellOper
     return isApproved ? options : undefined;
   }
 
-  async function startSession(params: Params, { newPanel, isFromLink }: NavigateOptions): Promise<void> {
+  async function startSession(asked: Params, { newPanel, isFromLink }: NavigateOptions): Promise<void> {
+    const params = isFromLink && asked.input ? { ...asked, input: onlyVisible(asked.input) } : asked;
     if (Object.keys(params).length === 0 && !newPanel && focusUnusedChat()) return;
     const options = await approveOptions(params, isFromLink);
     if (!options) return;
