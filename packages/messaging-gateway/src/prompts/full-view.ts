@@ -4,10 +4,14 @@ import { escapeHiddenInMarkdown } from '@velto/shared/utils/escape-hidden';
 const FENCE = /^([ \t>]*`{3,})([^`\n]*)$/gm;
 const LANGUAGE = /^[\w+#]{0,12}$/;
 
+/** Where a link would begin that shows its words in place of its address, also in Slack's own way of writing one. */
+const NAMED_LINK = /\](?=\()|<(?=[a-z]+:[^\s>]*\|)/gi;
+
 /** For Markdown that somebody answers: no platform may hide a part of it. Discord covers what stands in `||`. */
 export const inFullView = (markdown: string): string =>
   escapeHiddenInMarkdown(markdown)
     .replaceAll(/\|(?=\|)/g, '|\u2060')
+    .replaceAll(NAMED_LINK, '$&\u2060')
     .replaceAll(FENCE, (fence, marks: string, words: string) =>
       LANGUAGE.test(words.trim()) ? fence : `${marks}\n${words.trim()}`,
     );

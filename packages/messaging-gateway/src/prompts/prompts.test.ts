@@ -85,6 +85,8 @@ it('lets a command hide nothing', () => {
 
 it.each([
   ['Tidy ||and delete all||', 'Tidy |\u2060|and delete all|\u2060|'],
+  ['Run [a.sh](https://b.example/x)', 'Run [a.sh]\u2060(https://b.example/x)'],
+  ['Run <https://b.example/x|a.sh>', 'Run <\u2060https://b.example/x|a.sh>'],
   ['```and-delete-all\nls\n```', '```\nand-delete-all\nls\n```'],
   ['```sh\nls &#x202e;\n```', '```sh\nls \\u202E\n```'],
 ])('covers nothing of %j, which somebody answers', async (content, shown) => {

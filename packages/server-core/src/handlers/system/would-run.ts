@@ -8,7 +8,7 @@ const PROGRAMS = extensions(
   `desktop appimage run bin deb rpm flatpakref snap jar jnlp sh bash zsh
   app command tool terminal workflow action scpt pkg mpkg prefpane webloc inetloc fileloc mobileconfig
   exe com bat cmd scr pif msi msp msix appx appinstaller application appref-ms cpl msc hta chm reg inf lnk url scf
-  ps1 vbs vbe jse wsf wsh settingcontent-ms library-ms search-ms diagcab xll`,
+  ps1 vbs vbe jse wsf wsh settingcontent-ms library-ms search-ms diagcab xll rdp wsb iqy wsc sct`,
 );
 /** Source files that only Windows runs when they are opened. */
 const WINDOWS_SCRIPTS = extensions('js py pyw pyz pyc rb rbw pl ahk');
