@@ -17,8 +17,9 @@ export function serializeEnvelope(envelope: MessageEnvelope): string {
 export const isLongerThan = (bytes: number, text: string): boolean =>
   text.length * 3 > bytes && (text.length > bytes || new Blob([text]).size > bytes);
 
-/** From this length on, texts and byte arrays are encoded piece by piece. Divisible by three, as base64 needs it. */
-const PIECE = 3 * 2 ** 16;
+/** Longer texts and byte arrays are encoded piece by piece. Far larger pieces cost several times as much for each
+ * character; base64 needs a length divisible by three. */
+const PIECE = 3 * 2 ** 14;
 /** No JavaScript text is longer, so no receiver could take the message. */
 const MAX_TEXT_LENGTH = 2 ** 29 - 24;
 
