@@ -166,7 +166,7 @@ test('a vanished folder comes back with the next write, a deleted session does n
 
   const running = saveSession({ ...session, messages: [message('big', 5_000_000)] });
   await delay(1);
-  expect(deleteSession(root, id)).toBe(true);
+  expect(await deleteSession(root, id)).toBe(true);
   await saveSession(session);
   await running;
   expect(existsSync(getSessionPath(root, id))).toBe(false);

@@ -139,7 +139,7 @@ test('archiving, and the clean-up after it', async () => {
   await archiveSession(root, old);
   await archiveSession(root, fresh);
   expect(listActiveSessions(root).map(({ id }) => id)).toEqual([active]);
-  expect(deleteOldArchivedSessions(root, 30)).toBe(1);
+  expect(await deleteOldArchivedSessions(root, 30)).toBe(1);
   expect(listArchivedSessions(root).map(({ id }) => id)).toEqual([fresh]);
   await unarchiveSession(root, fresh);
   expect(loadSession(root, fresh)).not.toHaveProperty('archivedAt');
@@ -163,8 +163,8 @@ test('a session is made under a given id once', async () => {
   const first = await getOrCreateSessionById(root, 'main');
   await saveSession({ ...loadSession(root, 'main')!, messages: [hello] });
   expect(await getOrCreateSessionById(root, 'main')).toMatchObject({ id: 'main', createdAt: first.createdAt });
-  expect(deleteSession(root, 'main')).toBe(true);
-  expect(deleteSession(root, 'main')).toBe(true);
+  expect(await deleteSession(root, 'main')).toBe(true);
+  expect(await deleteSession(root, 'main')).toBe(true);
   await getOrCreateSessionById(root, 'main');
   expect(loadSession(root, 'main')!.messages).toEqual([]);
 });

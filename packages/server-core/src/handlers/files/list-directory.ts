@@ -15,9 +15,10 @@ function breadcrumbsOf(path: string): DirectoryListingResult['breadcrumbs'] {
   return parent === path ? [crumb] : [...breadcrumbsOf(parent), crumb];
 }
 
+const mayLeadToFolder = (entry: Dirent) => entry.isDirectory() || entry.isSymbolicLink();
+
 async function leadsToFolder(entry: Dirent, path: string): Promise<boolean> {
   if (entry.isDirectory()) return true;
-  if (!entry.isSymbolicLink()) return false;
   return stat(path).then(
     (target) => target.isDirectory(),
     () => false,
@@ -32,7 +33,7 @@ export async function listDirectory(given: string): Promise<DirectoryListingResu
   if (!check.valid) throw new Error(check.reason);
   const currentPath = resolve(path);
   const found = await Promise.all(
-    (await readdir(currentPath, { withFileTypes: true })).map(async (entry) => {
+    (await readdir(currentPath, { withFileTypes: true })).filter(mayLeadToFolder).map(async (entry) => {
       const entryPath = join(currentPath, entry.name);
       if (!(await leadsToFolder(entry, entryPath))) return [];
       return [{ name: entry.name, path: entryPath, isSymlink: entry.isSymbolicLink() }];

@@ -150,7 +150,7 @@ export class SessionLifecycle {
     const stored = await createSession(rootPath, fields);
     const failure = sessionPersistenceQueue.getFailure(rootPath, stored.id);
     if (failure) {
-      deleteSession(rootPath, stored.id);
+      await deleteSession(rootPath, stored.id);
       throw failure;
     }
     const { thinkingLevel, systemPromptPreset } = fields;
@@ -269,7 +269,7 @@ export class SessionLifecycle {
     await this.#engine.sharing.release(session);
     await this.#forget(session, 'session deleted');
     try {
-      removeSession(session.workspace.rootPath, sessionId);
+      await removeSession(session.workspace.rootPath, sessionId);
     } catch (error) {
       this.#takeBack(session);
       throw error;
@@ -282,7 +282,7 @@ export class SessionLifecycle {
   /** Takes back a session that no window was told of, since its making failed half-way. Never fails. */
   async discard(session: ManagedSession): Promise<void> {
     await this.#forget(session, 'creation failed');
-    deleteSession(session.workspace.rootPath, session.id);
+    await deleteSession(session.workspace.rootPath, session.id);
   }
 
   #takeBack(session: ManagedSession): void {

@@ -1,4 +1,4 @@
-import { removeWorkspaceFolder } from '../../utils/disk/remove-folder.ts';
+import { removeLargeWorkspaceFolder } from '../../utils/disk/remove-folder.ts';
 import { listArchivedSessions } from './listing.ts';
 import { getSessionPath } from '../paths.ts';
 import { sessionPersistenceQueue } from '../persistence-queue.ts';
@@ -7,12 +7,12 @@ import { forgetSessionDeletion, rememberSessionDeletion } from '../writing/delet
 const DAY_MS = 86_400_000;
 
 /** Throws, with the folder and the reason, when the session is still there afterwards. */
-export function removeSession(root: string, sessionId: string): void {
+export async function removeSession(root: string, sessionId: string): Promise<void> {
   const folder = getSessionPath(root, sessionId);
   sessionPersistenceQueue.cancel(sessionId, root);
   rememberSessionDeletion(folder);
   try {
-    removeWorkspaceFolder(root, folder, 'session.jsonl');
+    await removeLargeWorkspaceFolder(root, folder, 'session.jsonl');
   } catch (error) {
     forgetSessionDeletion(folder);
     throw error;
@@ -20,9 +20,9 @@ export function removeSession(root: string, sessionId: string): void {
 }
 
 /** For tidying up, where nobody waits for a reason. True when the folder is gone afterwards. */
-export function deleteSession(root: string, sessionId: string): boolean {
+export async function deleteSession(root: string, sessionId: string): Promise<boolean> {
   try {
-    removeSession(root, sessionId);
+    await removeSession(root, sessionId);
     return true;
   } catch (error) {
     console.error(`[sessions] Failed to delete session ${sessionId}:`, error);
@@ -31,9 +31,11 @@ export function deleteSession(root: string, sessionId: string): boolean {
 }
 
 /** Deletes what was archived longer ago than the given days; tells how many sessions went. */
-export function deleteOldArchivedSessions(root: string, retentionDays: number): number {
+export async function deleteOldArchivedSessions(root: string, retentionDays: number): Promise<number> {
   const cutOff = Date.now() - retentionDays * DAY_MS;
-  return listArchivedSessions(root)
-    .filter((session) => (session.archivedAt ?? session.lastUsedAt) < cutOff)
-    .filter((session) => deleteSession(root, session.id)).length;
+  let deleted = 0;
+  for (const { id, archivedAt, lastUsedAt } of listArchivedSessions(root)) {
+    if ((archivedAt ?? lastUsedAt) < cutOff && (await deleteSession(root, id))) deleted++;
+  }
+  return deleted;
 }

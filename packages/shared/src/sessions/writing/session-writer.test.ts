@@ -39,14 +39,14 @@ test('a save that waits for the lock leaves no folder of a session that is delet
   lockAsOtherProcess(0);
   const saving = rename('new');
   await nextTurn();
-  deleteSession(root, id);
+  await deleteSession(root, id);
   await saving;
   expect(existsSync(folder)).toBe(false);
 });
 
 test('a folder that comes back after a deletion is saved again', async () => {
   cpSync(folder, join(root, 'backup'), { recursive: true });
-  deleteSession(root, id);
+  await deleteSession(root, id);
   cpSync(join(root, 'backup'), folder, { recursive: true });
   await rename('back');
   expect(loadSession(root, id)!.name).toBe('back');

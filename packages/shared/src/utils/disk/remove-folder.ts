@@ -1,5 +1,6 @@
 import { accessSync, constants, existsSync, readdirSync, lstatSync, rmSync } from 'node:fs';
 import { dirname, join } from 'node:path';
+import { createPauses } from '../pauses.ts';
 import { isWorkspaceAway } from './workspace-presence.ts';
 
 /** Windows keeps a folder for a moment while one of its files is still open. */
@@ -10,6 +11,16 @@ const REMOVAL = { recursive: true, force: true, maxRetries: 5, retryDelay: 20 };
  * file goes last, so that what could not be deleted is still there to be seen and deleted again.
  */
 export function removeWorkspaceFolder(root: string, folder: string, mainFile: string): void {
+  Array.from(removeInSteps(root, folder, mainFile));
+}
+
+/** The same where there may be thousands of files: other work gets its turn between them. */
+export async function removeLargeWorkspaceFolder(root: string, folder: string, mainFile: string): Promise<void> {
+  const pause = createPauses();
+  for (const _removed of removeInSteps(root, folder, mainFile)) await pause();
+}
+
+function* removeInSteps(root: string, folder: string, mainFile: string): Generator<string> {
   try {
     // With its drive away the folder only seems to be gone.
     if (!existsSync(root) || isWorkspaceAway(root)) throw new Error('the folder of the workspace cannot be reached');
@@ -18,9 +29,16 @@ export function removeWorkspaceFolder(root: string, folder: string, mainFile: st
     accessSync(dirname(folder), constants.W_OK);
     // Of a link only the link goes.
     const names = stats.isDirectory() ? readdirSync(folder) : [];
-    for (const name of names) if (name !== mainFile) rmSync(join(folder, name), REMOVAL);
+    for (const name of names) if (name !== mainFile) yield* removeAll(join(folder, name));
     rmSync(folder, REMOVAL);
   } catch (cause) {
     throw new Error(`${folder} could not be deleted: ${(cause as Error).message}`, { cause });
   }
+}
+
+function* removeAll(path: string): Generator<string> {
+  const isFolder = lstatSync(path, { throwIfNoEntry: false })?.isDirectory();
+  if (isFolder) for (const name of readdirSync(path)) yield* removeAll(join(path, name));
+  rmSync(path, REMOVAL);
+  yield path;
 }
