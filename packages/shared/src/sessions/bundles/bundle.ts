@@ -1,4 +1,4 @@
-import { existsSync, readFileSync, rmSync } from 'node:fs';
+import { existsSync, rmSync } from 'node:fs';
 import { debug } from '../../utils/debug.ts';
 import { safeJsonParse } from '../../utils/disk/files.ts';
 import { isRecord } from '../../utils/is-record.ts';
@@ -6,7 +6,7 @@ import { collectDirectoryFiles, MAX_BUNDLE_SIZE_BYTES, measureDirectoryFiles, re
 import { relocateSessionPaths } from './bundle-paths.ts';
 import type { SessionBundle } from './bundle-types.ts';
 import { validateSessionId } from '../ids.ts';
-import { readSessionJsonl, writeSessionJsonl } from '../format/jsonl.ts';
+import { readFirstLine, readSessionJsonl, writeSessionJsonl } from '../format/jsonl.ts';
 import { ensureSessionDir, getSessionFilePath, getSessionPath } from '../paths.ts';
 import type { SessionHeader, StoredSession } from '../types.ts';
 
@@ -80,10 +80,8 @@ export async function restoreSession(
 
 /** As stored: paths stay in their portable form, for the importing side to place. */
 function readStoredHeader(file: string): SessionHeader | null {
-  const text = readFileSync(file, 'utf8');
-  const end = text.indexOf('\n');
-  const line = end < 0 ? text : text.slice(0, end);
-  return line ? (safeJsonParse(line) as SessionHeader) : null;
+  const { text } = readFirstLine(file, true);
+  return text ? (safeJsonParse(text) as SessionHeader) : null;
 }
 
 function isSafeId(id: unknown): boolean {

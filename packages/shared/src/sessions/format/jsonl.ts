@@ -1,7 +1,8 @@
-import { closeSync, openSync, readFileSync, readSync } from 'node:fs';
+import { closeSync, openSync, readSync } from 'node:fs';
 import { dirname } from 'node:path';
 import { debug } from '../../utils/debug.ts';
 import { safeJsonParse } from '../../utils/disk/files.ts';
+import { readLinesSync } from '../../utils/disk/json-lines.ts';
 import { isRecord } from '../../utils/is-record.ts';
 import { expandPath } from '../../utils/paths.ts';
 import { createSessionHeader, dropMalformedFields, getStoredStatus, normalizeHeaderPermissionModes } from './header.ts';
@@ -52,7 +53,7 @@ export function readSessionJsonl(sessionFile: string): StoredSession | undefined
 
 export function readSessionFile(sessionFile: string): SessionFileContent | undefined {
   try {
-    const lines = readFileSync(sessionFile, 'utf8').split('\n');
+    const lines = readLinesSync(sessionFile);
     const first = lines.findIndex((line) => line !== '');
     if (first < 0) return undefined;
     const folder = dirname(sessionFile);
@@ -89,7 +90,7 @@ interface FirstLine {
   length: number;
 }
 
-function readFirstLine(path: string, whole: boolean): FirstLine {
+export function readFirstLine(path: string, whole: boolean): FirstLine {
   const file = openSync(path, 'r');
   try {
     const read = readSync(file, headerBuffer, 0, HEADER_READ_BYTES, 0);

@@ -1,4 +1,5 @@
-import { readFileSync, statSync } from 'node:fs';
+import { statSync } from 'node:fs';
+import { readLinesSync } from '../../utils/disk/json-lines.ts';
 import { expandPath } from '../../utils/paths.ts';
 import { createSessionHeader } from '../format/header.ts';
 import { parseMessages, readSessionFile } from '../format/jsonl.ts';
@@ -30,7 +31,7 @@ export function recoverSession(root: string, id: string): SessionFileContent | u
 
 function rebuild(root: string, id: string, file: string): SessionFileContent | undefined {
   const folder = getSessionPath(root, id);
-  const lines = readFileSync(file, 'utf8').split('\n');
+  const lines = readLinesSync(file);
   const messages = parseMessages(lines, 0, folder).messages.filter((message) => message.id && message.type);
   if (messages.length === 0) return undefined;
   const lastUsedAt = Math.trunc(statSync(file).mtimeMs);

@@ -35,11 +35,23 @@ export function parseJsonLine(line: string): Record<string, unknown> | undefined
   }
 }
 
+/** The file's text, split at its line feeds. Made whole first, that text costs several times as much as its lines do. */
+export function readLinesSync(path: string): string[] {
+  const bytes = readFileSync(path);
+  const lines: string[] = [];
+  for (let start = 0, end = 0; end >= 0; start = end + 1) {
+    end = bytes.indexOf(LINE_FEED, start);
+    lines.push(bytes.toString('utf8', start, end < 0 ? bytes.length : end));
+  }
+  return lines;
+}
+
 /** The records of a log, without the lines that hold none. A missing file has no records; any other failure is thrown. */
 export function readJsonLinesSync(path: string): Record<string, unknown>[] {
   try {
-    const lines = readFileSync(path, 'utf8').split('\n');
-    return lines.map(parseJsonLine).filter((record) => record !== undefined);
+    return readLinesSync(path)
+      .map(parseJsonLine)
+      .filter((record) => record !== undefined);
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code === 'ENOENT') return [];
     throw error;
