@@ -82,12 +82,8 @@ function backgroundEvent(engine: Engine, session: ManagedSession, event: Backgro
       const { workflowId, agentId, agentType } = event;
       return engine.events.emit(session, event.type, { workflowId, agentId, agentType });
     }
-    case 'background_query_ended': {
-      // The process that ran the tasks is gone, and with it their last words.
-      const { background } = engine;
-      const orphaned = background.markOrphaned(session, `background query ended (${event.reason})`);
-      return background.announceOrphaned(session, orphaned);
-    }
+    case 'background_query_ended':
+      return engine.background.processEnded(session, `background query ended (${event.reason})`);
     default:
       sessionLogger().debug('[bg-lifecycle]', event.type, session.id);
   }

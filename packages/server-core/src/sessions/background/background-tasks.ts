@@ -75,6 +75,7 @@ export class BackgroundTasks {
 
   completed(session: ManagedSession, event: Omit<AgentEventOf<'task_completed'>, 'type'>): void {
     const { taskId, status, outputFile, summary } = event;
+    session.background.shellCommands.delete(taskId);
     const completedAt = Date.now();
     const task = session.background.tasks.get(taskId);
     if (task) Object.assign(task, { status, completedAt });
@@ -92,6 +93,23 @@ export class BackgroundTasks {
     for (const task of running) Object.assign(task, { status: 'orphaned', completedAt: Date.now() });
     if (running.length) sessionLogger().info('[bg-lifecycle]', cause, `orphaned ${running.length} task(s)`, session.id);
     return running.map(({ taskId }) => taskId);
+  }
+
+  /** Ends what the agent still has at work; given up alone, it would go on unseen. */
+  stopAll(session: ManagedSession, cause: string): void {
+    const taskIds = this.markOrphaned(session, cause);
+    for (const taskId of taskIds) {
+      session.agent?.stopTask?.(taskId).catch((error: unknown) => sessionLogger().warn('A task goes on:', error));
+    }
+    this.announceOrphaned(session, taskIds);
+  }
+
+  /** The process that ran it all is gone, and with it the last words of its tasks and shells. */
+  processEnded(session: ManagedSession, cause: string): void {
+    const { shellCommands } = session.background;
+    const shellIds = [...shellCommands.keys()];
+    shellCommands.clear();
+    this.announceOrphaned(session, [...this.markOrphaned(session, cause), ...shellIds]);
   }
 
   announceOrphaned(session: ManagedSession, taskIds: string[]): void {

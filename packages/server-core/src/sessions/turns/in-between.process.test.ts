@@ -119,6 +119,17 @@ describe('an agent that goes on by itself', { timeout: 60_000 }, () => {
   });
 });
 
+it('ends a sub-agent that is stopped between two turns', { timeout: 60_000 }, async () => {
+  const id = await create();
+  report = { text: 'It was stopped.' };
+  release = join(home.path, `release-${id}`);
+  await ask(id, 'Start research');
+  await client.invoke(C.CANCEL, id, false);
+  const ends = () =>
+    events.flatMap((event) => (event.type === 'task_completed' && event.sessionId === id ? event.status : []));
+  await vi.waitFor(() => expect(ends()).toContain('stopped'), 20_000);
+});
+
 describe("the agent's own commands", { timeout: 60_000 }, () => {
   it('tell that the memory was cleared', async () => {
     const id = await create();

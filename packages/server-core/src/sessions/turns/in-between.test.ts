@@ -99,6 +99,25 @@ it('puts a question on the disk at once, so that its answer finds it after a cra
   }
 });
 
+it('tells of the shells that end with the process of their agent', async () => {
+  const shells = ['done', 'server'].map((shellId) => ({
+    type: 'shell_backgrounded' as const,
+    toolUseId: shellId,
+    shellId,
+    command: 'npm start',
+  }));
+  const id = await begin(() => [...shells, { type: 'complete' }]);
+  await engine.ask(id, 'one');
+  const [agent] = engine.agents;
+  agent!.onBackgroundEvent!({ type: 'task_completed', taskId: 'done', status: 'completed' });
+  agent!.onBackgroundEvent!({ type: 'background_query_ended', reason: 'restart' });
+  const ends = engine.events(id).filter(({ type }) => type === 'task_completed');
+  expect(ends).toMatchObject([
+    { taskId: 'done', status: 'completed' },
+    { taskId: 'server', status: 'orphaned' },
+  ]);
+});
+
 it('answers a message that comes while a turn begins anew with fresh credentials', async () => {
   const id = await begin(async function* (asked) {
     asked.agent.redirect = () => true;

@@ -25,7 +25,7 @@ export class Interruptions {
     if (!session) return;
     const { background, events, history } = this.#engine;
     if (!session.isProcessing) {
-      if (userStop) background.announceOrphaned(session, background.markOrphaned(session, 'user stop (session idle)'));
+      if (userStop) background.stopAll(session, 'user stop (session idle)');
       return;
     }
     sessionLogger().info('Cancelling processing for session:', sessionId);
