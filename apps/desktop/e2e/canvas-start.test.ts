@@ -1,6 +1,6 @@
 import { ON_CANVAS } from '@velto/test-kit/application';
 import { expect, test } from 'vitest';
-import { button, composer, said, setUpDesktop, turnEnded } from './support/index.ts';
+import { button, composer, draftOf, loadSlowly, said, setUpDesktop, turnEnded } from './support/index.ts';
 
 const desktop = setUpDesktop({ connected: false, internet: true, env: ON_CANVAS });
 const canvas = () => desktop.page.locator('#air');
@@ -23,7 +23,19 @@ test('from an empty home to a first answer on the canvas', async () => {
   await page.keyboard.press('Enter');
   await canvas().getByText('Take the night train.').waitFor();
   expect(await button(canvas(), 'Close the canvas').count()).toBe(0);
+});
 
+test('what is written while the canvas loads goes on in the chat that fills it', async () => {
+  const { page } = desktop;
+  const load = await loadSlowly(page);
+  await page.keyboard.type('And back');
+  await load();
+  await page.keyboard.type('?');
+  await expect.poll(() => draftOf(page)).toBe('And back?');
+  await composer(page).fill('');
+});
+
+test('the run log leads to a chat', async () => {
   await button(canvas(), 'Run log').click();
   await dialog()
     .getByRole('row', { name: /Lisbon.*Done/ })

@@ -1,40 +1,38 @@
 import { expect, test } from 'vitest';
-import { button, composer, draftOf, said, setUpDesktop, turnEnded } from './support/index.ts';
+import {
+  button,
+  composer,
+  draftOf,
+  firstField,
+  loadSlowly,
+  PAGE_SCRIPT,
+  said,
+  setUpDesktop,
+  turnEnded,
+} from './support/index.ts';
 
 const desktop = setUpDesktop();
-const field = () => desktop.page.locator('#first-field textarea');
 const draft = () => expect.poll(() => draftOf(desktop.page));
-
-const SCRIPT = /\/assets\/index-.*\.js$/;
-
-/** Loads the window's page anew, whose script comes only when the answered function is called. */
-async function loadSlowly(): Promise<() => Promise<void>> {
-  const { page } = desktop;
-  const held = Promise.withResolvers<void>();
-  await page.route(SCRIPT, (route) => held.promise.then(() => route.continue()));
-  await page.reload({ waitUntil: 'commit' });
-  await field().waitFor();
-  return async () => {
-    held.resolve();
-    await field().waitFor({ state: 'hidden' });
-    await page.unroute(SCRIPT);
-  };
-}
 
 test('what is written while the application loads goes on in its composer', async () => {
   await desktop.chat('Good morning', 'Hello!');
-  const load = await loadSlowly();
+  const load = await loadSlowly(desktop.page);
   await desktop.page.keyboard.type('Half  thought');
   for (const _letter of ' thought') await desktop.page.keyboard.press('ArrowLeft');
   await load();
   await desktop.page.keyboard.type('a');
   await draft().toBe('Half a thought');
+  // Once the real editor has come, what was written before it can be undone.
+  await desktop.page.locator('#root [data-editor] [contenteditable]').waitFor();
+  await desktop.page.keyboard.press('ControlOrMeta+z');
+  await desktop.page.keyboard.press('ControlOrMeta+z');
+  await draft().toBe('');
 });
 
 test('a word of an input method is not broken off', async () => {
   const { page } = desktop;
   await composer(page).fill('');
-  const load = await loadSlowly();
+  const load = await loadSlowly(desktop.page);
   const keyboard = await page.context().newCDPSession(page);
   await keyboard.send('Input.imeSetComposition', { text: 'にほ', selectionStart: 2, selectionEnd: 2 });
   const loaded = load();
@@ -49,7 +47,7 @@ test('an early Enter sends once the chat is there', async () => {
   const { page } = desktop;
   await composer(page).fill('');
   desktop.answer({ text: 'Here is the second answer.' });
-  const load = await loadSlowly();
+  const load = await loadSlowly(desktop.page);
   await page.keyboard.type('A second question');
   await page.keyboard.press('Enter');
   await page.keyboard.type('and a third');
@@ -62,7 +60,7 @@ test('an early Enter sends once the chat is there', async () => {
 test('a message is not sent to another chat, when its own is gone', async () => {
   const { page } = desktop;
   await composer(page).fill('');
-  const load = await loadSlowly();
+  const load = await loadSlowly(desktop.page);
   await page.keyboard.type('Only for this chat');
   await page.keyboard.press('Enter');
   await page.evaluate(`(async () => {
@@ -76,11 +74,11 @@ test('a message is not sent to another chat, when its own is gone', async () => 
 test('what is written before a start that fails is there at the next one', async () => {
   const { page } = desktop;
   await composer(page).fill('');
-  await page.route(SCRIPT, (route) => route.abort());
+  await page.route(PAGE_SCRIPT, (route) => route.abort());
   await page.reload({ waitUntil: 'commit' });
-  await field().waitFor();
+  await firstField(page).waitFor();
   await page.keyboard.type('Not lost');
-  await page.unroute(SCRIPT);
+  await page.unroute(PAGE_SCRIPT);
   await page.reload();
   await draft().toBe('Not lost');
   // And only there: this window shows the same chat.

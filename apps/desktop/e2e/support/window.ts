@@ -40,3 +40,20 @@ export async function keptFromClosing(page: Page): Promise<void> {
   await question.getByRole('button', { name: 'Cancel' }).click();
   await question.waitFor({ state: 'detached' });
 }
+
+/** The composer's picture, which takes the keys until the application has loaded. */
+export const firstField = (page: Page): Locator => page.locator('#first-field textarea');
+export const PAGE_SCRIPT = /\/assets\/index-.*\.js$/;
+
+/** Loads the window's page anew, whose script comes only when the answered function is called. */
+export async function loadSlowly(page: Page): Promise<() => Promise<void>> {
+  const held = Promise.withResolvers<void>();
+  await page.route(PAGE_SCRIPT, (route) => held.promise.then(() => route.continue()));
+  await page.reload({ waitUntil: 'commit' });
+  await firstField(page).waitFor();
+  return async () => {
+    held.resolve();
+    await firstField(page).waitFor({ state: 'hidden' });
+    await page.unroute(PAGE_SCRIPT);
+  };
+}

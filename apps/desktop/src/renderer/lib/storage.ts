@@ -69,6 +69,12 @@ export function set(key: StorageKey, value: unknown, suffix?: string): void {
 
 export const remove = (key: StorageKey, suffix?: string): void => localStorage.removeItem(getKeyString(key, suffix));
 
+/** Before one more entry of a kind whose suffixes have no end. */
+export function keepFew(key: StorageKey, most: number): void {
+  const known = Object.keys(localStorage).filter((name) => name.startsWith(getKeyString(key)));
+  if (known.length >= most) for (const name of known) localStorage.removeItem(name);
+}
+
 /** The store is small, and once it is full no setting is remembered. */
 export function forgetSession(sessionId: string): void {
   try {

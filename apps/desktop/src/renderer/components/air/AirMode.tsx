@@ -15,7 +15,7 @@ const { useModule: useSurface, loadAhead } = loadedLater(() => import('./surface
 
 function AirSurface(props: ComponentProps<typeof Surface.default>) {
   const surface = useSurface();
-  return surface && <surface.default {...props} />;
+  return surface ? <surface.default {...props} /> : <div data-awaits-composer />;
 }
 
 /** A window begins on the canvas, but for classic mode and for one that was opened to show one page. */

@@ -103,7 +103,7 @@ export function AirChatNode({ card, group, size, isZoomed, isSelected }: AirChat
           className="nowheel mx-auto flex w-full max-w-[760px] cursor-auto flex-col gap-2 p-3 pt-1 select-text"
         >
           {sessionId && <NodeRequest sessionId={sessionId} />}
-          {last && <ChatComposer card={card} last={last} />}
+          {last && <ChatComposer card={card} last={last} isZoomed={isZoomed} />}
         </div>
       </section>
       <RailsSlot group={group} blocks={blocks} outputs={outputs} />

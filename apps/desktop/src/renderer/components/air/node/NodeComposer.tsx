@@ -63,7 +63,8 @@ export function NodeRequest({ sessionId }: { sessionId: string }) {
 }
 
 /** What is typed is a draft of the window, and reaches the canvas only when it is sent. */
-export const ChatComposer = memo(function ChatComposer({ card, last }: { card: Card; last: AirBlock }) {
+export const ChatComposer = memo(function ChatComposer(props: { card: Card; last: AirBlock; isZoomed: boolean }) {
+  const { card, last, isZoomed } = props;
   const { t } = useTranslation();
   const air = useAirActions();
   const shell = useAppShellContext();
@@ -105,6 +106,7 @@ export const ChatComposer = memo(function ChatComposer({ card, last }: { card: C
   return (
     <InputContainer
       {...composer}
+      isZoomedChat={isZoomed}
       placeholder={t(isFresh ? 'chat.placeholderStart' : 'chat.placeholderReply')}
       compactInputMinHeight={44}
       isProcessing={busy.length > 0}

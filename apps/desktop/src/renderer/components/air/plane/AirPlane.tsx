@@ -65,13 +65,14 @@ function useRememberedView() {
     const isLost = (view: Viewport) => all.length > 0 && !all.some((box) => isOnScreen(box, screenSize(), view));
     const viewport = isViewport(stored) && !isLost(stored) ? stored : overviewOf(all);
     store.set(scale, coarseScale(viewport.zoom));
-    return viewport;
-  });
-  useEffect(() => {
     const remembered = storage.get(storage.KEYS.airZoom, '', key);
     if (store.get(boxes).has(remembered) && !store.get(zoomedId)) store.set(zoomedId, remembered);
-    return store.sub(zoomedId, () => storage.set(storage.KEYS.airZoom, store.get(zoomedId) ?? '', key));
-  }, [store, boxes, zoomedId, key]);
+    return viewport;
+  });
+  useEffect(
+    () => store.sub(zoomedId, () => storage.set(storage.KEYS.airZoom, store.get(zoomedId) ?? '', key)),
+    [store, zoomedId, key],
+  );
   const onMove = useCallback(
     (byUser: unknown, { zoom }: Viewport) => {
       store.set(scale, coarseScale(zoom));
@@ -103,12 +104,14 @@ export function AirPlane() {
   useEffect(() => {
     if (document.activeElement?.closest('body > #root [inert]') || document.activeElement === document.body) {
       planeElement()?.focus();
+      plane.writeInZoomed();
     }
-  }, []);
+  }, [plane]);
   return (
     <PlaneMenu>
       <div
         data-air-plane
+        data-awaits-composer={usePlaneValue((state) => state.zoomedId) !== undefined || undefined}
         role="application"
         aria-label={t('air.canvas')}
         tabIndex={0}

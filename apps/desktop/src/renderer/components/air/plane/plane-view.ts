@@ -68,20 +68,25 @@ export function createPlaneView({ store, ...atoms }: PlaneState, camera: Camera)
     const cards = [...store.get(atoms.boxes).values()];
     void fly(overviewOf([...cards, ...labelBoxes(camera.getViewport(), overviewOf(cards).zoom)]));
   };
+  const writeInZoomed = () => {
+    const id = store.get(atoms.zoomedId);
+    // A touch keyboard would cover half of what one came to read.
+    if (id && !matchMedia('(pointer: coarse)').matches) dispatchFocusInputEvent({ sessionId: draftIdOf(id) });
+  };
   return {
     boxOf,
     select,
     reveal,
     showAll,
     centreZoomed,
+    writeInZoomed,
     zoomToGroup(groupId: string): void {
       if (!boxOf(groupId)) return;
       store.set(atoms.zoomedId, groupId);
       store.set(atoms.editingId, undefined);
       select([]);
       centreZoomed();
-      // A touch keyboard would cover half of what one came to read.
-      if (!matchMedia('(pointer: coarse)').matches) dispatchFocusInputEvent({ sessionId: draftIdOf(groupId) });
+      writeInZoomed();
     },
     /** Back to where the chat can be seen among its neighbours. */
     leaveZoomed(): void {

@@ -10,7 +10,10 @@ import { usePlaneCommands } from '../plane/plane-commands.ts';
 import { usePlaneValue } from '../plane/plane-state.ts';
 
 export const LoadingPlane = () => (
-  <div className="text-faint absolute inset-0 grid animate-[fade-in_0.2s_0.3s_backwards] place-items-center">
+  <div
+    data-awaits-composer
+    className="text-faint absolute inset-0 grid animate-[fade-in_0.2s_0.3s_backwards] place-items-center"
+  >
     <Spinner />
   </div>
 );

@@ -97,6 +97,8 @@ export interface FreeFormInputProps extends MentionProps, LabelProps, ModelProps
   onInputChange?: (value: string) => void;
   inputRef?: Ref<RichTextInputHandle>;
   isFocusedPanel?: boolean;
+  /** The chat that fills the canvas. */
+  isZoomedChat?: boolean;
   autoFocus?: boolean;
   onFocusChange?: (focused: boolean) => void;
   sendMessageKey?: SendMessageKey;

@@ -1,6 +1,6 @@
 import { useCallback, useEffect, useLayoutEffect, useRef, type RefObject } from 'react';
 import { getClassicModeEnabled } from '../../../lib/air/classic-mode.ts';
-import { KEYS, remove, set } from '../../../lib/storage.ts';
+import { KEYS, keepFew, remove, set } from '../../../lib/storage.ts';
 import { useLatest } from '../../../lib/use-latest.ts';
 import { createPlainField } from '../editor/create-stand-in.ts';
 import type { RichTextInputHandle } from '../editor/text-field.ts';
@@ -14,11 +14,14 @@ interface FirstField extends HTMLElement {
   isComposing?: boolean;
 }
 
+/** Windows close at the same moment, so each has an entry of its own; and each page that was ever left. */
+const MOST_PICTURES = 12;
+
 const findFirstField = () => document.querySelector<FirstField>('#first-field');
 
 interface Composer extends Pick<
   FreeFormInputProps,
-  'sessionId' | 'autoFocus' | 'isFocusedPanel' | 'compactMode' | 'sendMessageKey'
+  'sessionId' | 'autoFocus' | 'isFocusedPanel' | 'isZoomedChat' | 'compactMode' | 'sendMessageKey'
 > {
   field: RefObject<RichTextInputHandle | null>;
   hasExtras: boolean;
@@ -27,12 +30,12 @@ interface Composer extends Pick<
 }
 
 /**
- * The composer of the panel in front goes on where the first field ends, and leaves its picture for the next start.
+ * The composer of the panel in front, or of the canvas's zoomed chat, goes on where the first field ends, and leaves its picture for the next start.
  * Answers the attributes of its element.
  */
 export function useFirstField(composer: Composer) {
-  const { autoFocus = false, isFocusedPanel = false, compactMode = false, field } = composer;
-  const isMain = autoFocus && isFocusedPanel && !compactMode;
+  const { autoFocus = false, isFocusedPanel = false, isZoomedChat = false, compactMode = false, field } = composer;
+  const isMain = isZoomedChat || (autoFocus && isFocusedPanel && !compactMode);
   const latest = useLatest(composer);
   const root = useRef<HTMLDivElement>(null);
   const takeOver = useCallback((first: FirstField) => goOn(first, field.current!, latest()), [field, latest]);
@@ -42,9 +45,8 @@ export function useFirstField(composer: Composer) {
     if (first && first.sent.length === 0 && !first.isComposing) takeOver(first);
   }, [isMain, takeOver]);
   useEffect(() => {
-    if (!autoFocus) return undefined;
     const first = isMain && findFirstField();
-    if (!first) return field.current?.focus();
+    if (!first) return autoFocus ? field.current?.focus() : undefined;
     if (!first.isComposing) return takeOver(first);
     // In the middle of a word of an input method, which would be broken off.
     const finish = () => takeOver(first);
@@ -58,9 +60,11 @@ export function useFirstField(composer: Composer) {
       if (findFirstField()) return;
       const box = root.current?.closest<HTMLElement>('[data-composer]');
       const isEmpty = field.current?.value === '' && !latest().hasExtras;
-      // Otherwise a window starts on the canvas.
-      if (box?.checkVisibility() && isEmpty && getClassicModeEnabled()) set(KEYS.firstField, describe(box, latest()));
-      else remove(KEYS.firstField);
+      // A window starts on the canvas, but for classic mode.
+      const isAtStart = Boolean(latest().isZoomedChat) !== getClassicModeEnabled();
+      if (!box?.checkVisibility() || !isEmpty || !isAtStart) return remove(KEYS.firstField, location.search);
+      keepFew(KEYS.firstField, MOST_PICTURES);
+      set(KEYS.firstField, describe(box, latest()), location.search);
     };
     window.addEventListener('pagehide', leavePicture);
     return () => window.removeEventListener('pagehide', leavePicture);
@@ -85,7 +89,7 @@ function goOn(first: FirstField, field: RichTextInputHandle, { sessionId, submit
   first.remove();
 }
 
-function describe(box: HTMLElement, { sessionId, sendMessageKey = 'enter' }: Composer) {
+function describe(box: HTMLElement, { sessionId, sendMessageKey = 'enter', isZoomedChat = false }: Composer) {
   const { left, width, bottom } = box.getBoundingClientRect();
   const picture = box.cloneNode(true) as HTMLElement;
   Object.assign(picture.style, { position: 'fixed', left: `${left}px`, width: `${width}px` });
@@ -104,8 +108,8 @@ function describe(box: HTMLElement, { sessionId, sendMessageKey = 'enter' }: Com
     sessionId,
     sendMessageKey,
     picture: picture.outerHTML,
-    // The picture is right only for the same page in a window of the same size.
-    address: location.search,
+    isOnCanvas: isZoomedChat,
+    // In a window of another size it would stand elsewhere.
     size: `${innerWidth} ${innerHeight}`,
   };
 }

@@ -35,8 +35,10 @@ export function openTextField(
   const takeOver = (createNext: typeof createEditor) => {
     if (isClosed) return;
     const { element } = standIn;
-    const editor = createNext(parent, element.value, owner);
+    const editor = createNext(parent, text, owner);
     editor.configure(owner());
+    // As an edit, which can be undone.
+    editor.setValue(element.value);
     editor.setSelectionRange(element.selectionStart, element.selectionEnd);
     if (document.activeElement === element) editor.focus();
     field.current = editor;
