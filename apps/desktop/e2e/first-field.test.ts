@@ -29,6 +29,16 @@ test('what is written while the application loads goes on in its composer', asyn
   await draft().toBe('');
 });
 
+test('what is written while a new chat is made goes there, and not to the chat that is left', async () => {
+  const { page } = desktop;
+  await composer(page).fill('Old');
+  await page.keyboard.press('ControlOrMeta+n');
+  await page.keyboard.type('New words');
+  await draft().toBe('New words');
+  await page.goBack();
+  await draft().toBe('Old');
+});
+
 test('a word of an input method is not broken off', async () => {
   const { page } = desktop;
   await composer(page).fill('');

@@ -15,6 +15,7 @@ import { desktopApi } from '../../lib/desktop-api.ts';
 import { dispatchFocusInputEvent } from '../../lib/focus/focus-input.ts';
 import { parseBadges } from '../../lib/sessions/message-badges.ts';
 import { noteCreatedChat } from '../../lib/sessions/unused-chats.ts';
+import { holdKeys } from '../chat-input/index.ts';
 import { approveLinkedChat, confirmAllowAll, confirmDeletion, confirmSourceDeletion } from './link-questions.tsx';
 
 type Store = ReturnType<typeof createStore>;
@@ -29,6 +30,7 @@ type ShellOperations = Pick<
   | 'getDraft'
   | 'onSendMessage'
   | 'openAddSource'
+  | 'sendMessageKey'
 >;
 
 /** The new chat's screen must be there before its text comes. */
@@ -91,7 +93,8 @@ export function createActionRouteHandler(store: Store, getShell: () => ShellOper
     const options = await approveOptions(params, isFromLink);
     if (!options) return;
     const shell = getShell();
-    const session = await shell.onCreateSession(shell.activeWorkspaceId, options);
+    const making = shell.onCreateSession(shell.activeWorkspaceId, options);
+    const session = await holdKeys(shell.sendMessageKey, making);
     const { id: sessionId } = session;
     if (Object.keys(params).length === 0) noteCreatedChat(session);
     if (params.name) await desktopApi().sessionCommand(sessionId, { type: 'rename', name: params.name });

@@ -7,7 +7,7 @@ import type { RichTextInputHandle } from '../editor/text-field.ts';
 import type { FreeFormInputProps } from './composer-props.ts';
 
 /** The composer as a script of index.html draws it while the application loads, for people to write in at once. */
-interface FirstField extends HTMLElement {
+export interface FirstField extends HTMLElement {
   sessionId?: string;
   /** Messages for which Enter was pressed. */
   sent: string[];
