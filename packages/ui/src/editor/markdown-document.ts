@@ -2,6 +2,7 @@ import type { JSONContent, MarkdownToken } from '@tiptap/core';
 import { Markdown, MarkdownManager } from '@tiptap/markdown';
 import type { Node } from '@tiptap/pm/model';
 import { StarterKit } from '@tiptap/starter-kit';
+import { sizeOf } from '../markdown/chapters.tsx';
 import { isTooHardToParse } from '../markdown/parse-cost.ts';
 import { SOURCE_BLOCK, SourceBlock } from './source-block.ts';
 
@@ -15,6 +16,8 @@ const DRAWN = new Set(
   'paragraph heading text strong em del codespan code blockquote list list_item hr link br space escape'.split(' '),
 );
 
+/** The editor draws all of its text at once. */
+const MOST_TO_DRAW = 500_000;
 /** Each mark of a paragraph is tried against the others; with more, the block is edited as its source. */
 const MOST_MARKS = 400;
 const MARK = /[*_~[\]<`]/g;
@@ -94,7 +97,7 @@ export class MarkdownDocument {
   }
 
   #lex(text: string): (MarkdownToken & { raw: string })[] {
-    if (isTooHardToParse(text)) return [];
+    if (isTooHardToParse(text) || sizeOf(text) > MOST_TO_DRAW) return [];
     const lexer = new this.#manager.instance.Lexer({ gfm: true });
     const blocks = lexer.blockTokens(text.replaceAll('\r', '\n'), lexer.tokens);
     for (const { src, tokens } of lexer.inlineQueue) {

@@ -1,13 +1,16 @@
 import { Component, type ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
 import { cn } from '../cn.ts';
+import { LongText } from './LongText.tsx';
 
 export function PlainText({ text, className }: { text: ReactNode; className?: string }) {
   const { t } = useTranslation();
   return (
     <div className={cn('py-1', className)}>
       <p className="text-faint mb-1 text-sm">{t('foreign.plainText')}</p>
-      <div className="[overflow-wrap:anywhere] whitespace-break-spaces">{text}</div>
+      <div className="[overflow-wrap:anywhere] whitespace-break-spaces">
+        {typeof text === 'string' ? <LongText>{text}</LongText> : text}
+      </div>
     </div>
   );
 }

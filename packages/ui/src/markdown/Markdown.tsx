@@ -6,6 +6,7 @@ import { DrawGuard, PlainText } from '../foreign/DrawGuard.tsx';
 import { ForeignText } from '../foreign/ForeignText.tsx';
 import { escapeHiddenInMarkdown } from '../foreign/hidden-text.ts';
 import { BlockCode } from './blocks/BlockCode.tsx';
+import { cutIntoChapters, LaterChapter } from './chapters.tsx';
 import { CollapsibleSections } from './collapsible.tsx';
 import { normaliseInlineMath } from './math/inline-math.ts';
 import { InlineCode } from './code/InlineCode.tsx';
@@ -13,13 +14,12 @@ import { Link } from './Link.tsx';
 import {
   MarkdownActionsContext,
   MarkdownImageContext,
-  TypesetsFormulasContext,
   useMarkdownActions,
   type MarkdownActions,
 } from './MarkdownContext.tsx';
 import { hasEmptyStretch, nothingUnseen } from './nothing-unseen.ts';
 import { withinBudget } from './parse-budget.ts';
-import { hasTooManyFormulas, isCheapToRepair, isTooHardToParse } from './parse-cost.ts';
+import { isCheapToRepair, isTooHardToParse } from './parse-cost.ts';
 import { PiecewiseBlock } from './PiecewiseBlock.tsx';
 import { REHYPE_PLUGINS } from './rehype-plugins.ts';
 import { useMathPlugin } from './math/use-math.ts';
@@ -97,12 +97,18 @@ const REMARK_PLUGINS = [...Object.values(defaultRemarkPlugins), withinBudget];
 const REMARK_PLUGINS_TO_APPROVE = [...REMARK_PLUGINS, nothingUnseen];
 
 function Formatted(props: MarkdownProps) {
-  const { children, isStreaming = false, className, onUrlClick, onFileClick, wrapBlock, diagramWithoutExpand } = props;
+  const {
+    children: text,
+    isStreaming = false,
+    className,
+    onUrlClick,
+    onFileClick,
+    wrapBlock,
+    diagramWithoutExpand,
+  } = props;
   const { isToBeApproved } = props;
-  const text = useMemo(() => normaliseInlineMath(children), [children]);
   const math = useMathPlugin(text);
-  const typesets = useContext(TypesetsFormulasContext);
-  const plugins = useMemo(() => (math && typesets ? { math } : undefined), [math, typesets]);
+  const plugins = useMemo(() => (math ? { math } : undefined), [math]);
   const actions = useMemo(
     () => ({ onUrlClick, onFileClick, wrapBlock, diagramWithoutExpand, isToBeApproved }),
     [onUrlClick, onFileClick, wrapBlock, diagramWithoutExpand, isToBeApproved],
@@ -132,17 +138,33 @@ function Formatted(props: MarkdownProps) {
 const MemoizedFormatted = memo(Formatted);
 
 function Checked({ text, ...props }: MarkdownProps & { text: string }) {
-  const isTooHard = useMemo(() => isTooHardToParse(text), [text]);
-  const typesets = useMemo(() => !isTooHard && !hasTooManyFormulas(text), [text, isTooHard]);
-  const isSpread = useMemo(() => props.isToBeApproved && hasEmptyStretch(text), [text, props.isToBeApproved]);
-  if (isTooHard || isSpread) {
-    return <PlainText text={isSpread ? <Source>{text}</Source> : text} className={cn('markdown', props.className)} />;
+  const { isToBeApproved, isStreaming, collapsible } = props;
+  const chapters = useMemo(
+    () => (isTooHardToParse(text) ? undefined : cutIntoChapters(normaliseInlineMath(text))),
+    [text],
+  );
+  const [first = '', ...later] = chapters ?? [];
+  const isSpread = useMemo(() => isToBeApproved && hasEmptyStretch(text), [text, isToBeApproved]);
+  // What is to be approved has to be there from the start.
+  if (!chapters || isSpread || (later.length > 0 && isToBeApproved)) {
+    const source = isToBeApproved ? <Source>{text}</Source> : text;
+    return <PlainText text={source} className={cn('markdown', props.className)} />;
   }
-  const draw = (part: string) => <MemoizedFormatted {...props}>{part}</MemoizedFormatted>;
+  const draw = (part: string, isLast = true) => (
+    <MemoizedFormatted {...props} isStreaming={isStreaming && isLast}>
+      {part}
+    </MemoizedFormatted>
+  );
+  if (collapsible && later.length === 0) return <CollapsibleSections text={first} draw={draw} />;
   return (
-    <TypesetsFormulasContext value={typesets}>
-      {props.collapsible ? <CollapsibleSections text={text} draw={draw} /> : draw(text)}
-    </TypesetsFormulasContext>
+    <>
+      {draw(first, later.length === 0)}
+      {later.map((chapter, index) => (
+        <LaterChapter key={index} text={chapter}>
+          {draw(chapter, index === later.length - 1)}
+        </LaterChapter>
+      ))}
+    </>
   );
 }
 

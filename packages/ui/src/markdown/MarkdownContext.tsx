@@ -28,8 +28,6 @@ export interface MarkdownActions {
 
 export const HighlightThemeContext = createContext<HighlightThemes>(['github-light', 'github-dark']);
 export const MarkdownActionsContext = createContext<MarkdownActions>({});
-/** False in a text whose formulas are left as their source. */
-export const TypesetsFormulasContext = createContext(true);
 /** What draws a picture, for a surface that can show more than addresses. */
 export const MarkdownImageContext = createContext<{ Image: ComponentType<ComponentProps<'img'>> }>({
   Image: ForeignImage,

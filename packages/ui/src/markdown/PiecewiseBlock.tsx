@@ -5,12 +5,15 @@ import { useSettledColumns } from './use-settled-columns.ts';
 
 const ROWS_PER_PIECE = 10;
 const MOST_GROWTH = 2;
+/** Of one table. A larger one goes to the parser, which has a limit. */
+const MOST_CELLS = 10_000;
 const TABLE_HEAD = /^[^\n`~|]*\|[^\n]*\n(?=[^\n]*\|)[ |:]*-[ |:-]*\n/;
 
 /** A long table as several short ones, each under the same head. Nothing for any other block. */
 export function splitTable(block: string): string[] | undefined {
   const head = TABLE_HEAD.exec(block)?.[0];
   const rows = head ? block.slice(head.length).trimEnd().split('\n') : [];
+  if (rows.length * (head?.split('|').length ?? 0) > 2 * MOST_CELLS) return undefined;
   if (rows.length <= ROWS_PER_PIECE || rows.some((row) => !row.includes('|') && row !== rows.at(-1))) return undefined;
   // Repeated for every piece, a huge head would multiply the text.
   if (head && head.length * rows.length > MOST_GROWTH * ROWS_PER_PIECE * block.length) return undefined;

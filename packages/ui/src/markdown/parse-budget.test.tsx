@@ -20,6 +20,9 @@ it.each([
   ['a wide table of short rows', table(1500, '|x|', 300)],
   ['one long address used often', `${'[a]\n\n'.repeat(900)}[a]: ${'b'.repeat(20_000)}`],
   ['a formula that multiplies itself', '```math title\n\\def\\a#1{#1#1#1}\\a{\\a{\\a{x}}}\n```'],
+  ['matrices that add up', `- \`\`\`math\n  ${'a&'.repeat(300)}\n  \`\`\`\n`.repeat(9)],
+  ['a list of more items than a window holds', '- a\n'.repeat(7000)],
+  ['a table of more cells than a window holds', table(4, '|a|b|c|d|', 2500)],
 ])('shows %s as its source', (_, text) => {
   const drawn = draw(text);
   expect(drawn.querySelector('em, img, a, table, .katex')).toBeNull();

@@ -8,6 +8,10 @@ const STEPS_FOR_ANY_BLOCK = 4000;
 /** Or a dear block would only have to be padded. */
 const MOST_STEPS = 3_000_000;
 const STEPS_PER_CELL = 50;
+/** Each is an element of the page, or more. */
+const MOST_NODES = 20_000;
+/** The parser joins the words of a paragraph again one by one. */
+const LONGEST_BLOCK = 200_000;
 /** Where an item, a quote, a heading or a definition ends, the parser copies all that it has of the block. */
 const LINE_PAIRS_PER_STEP = 2;
 /** A mark looks back through its whole paragraph for its partner. */
@@ -92,13 +96,15 @@ function chargeForNesting(source: string, budget: Budget): void {
 
 /** What grows after parsing: short rows are filled up, a reference becomes its address, a macro its body. */
 function chargeForGrowth(root: Root, budget: Budget): void {
-  let [references, longestAddress] = [0, 0];
+  let [nodes, references, longestAddress, formulas] = [0, 0, 0, ''];
   for (const node of nodesOf(root)) {
+    nodes++;
     if (node.type === 'table') budget.spend(node.children.length * (node.align?.length ?? 0) * STEPS_PER_CELL);
     else if (node.type.endsWith('Reference')) references++;
     else if (node.type === 'definition') longestAddress = Math.max(longestAddress, node.url.length);
-    else if (isFormula(node) && 'value' in node && isTooHardToTypeset(node.value)) budget.spend(Infinity);
+    else if (isFormula(node) && 'value' in node) formulas += `${node.value}\n`;
   }
+  if (nodes > MOST_NODES || isTooHardToTypeset(formulas)) budget.spend(Infinity);
   budget.spend((references * longestAddress) / 10);
 }
 
@@ -119,6 +125,7 @@ export function withinBudget(this: unknown): undefined {
   processor.parser = (source, file) => {
     budget = new Budget(source);
     try {
+      if (source.length > LONGEST_BLOCK) budget.spend(Infinity);
       chargeForNesting(source, budget);
       const root = parse(source, file);
       chargeForGrowth(root, budget);

@@ -1,7 +1,6 @@
 import katex from 'katex';
 import 'katex/dist/katex.min.css';
-import { useContext, useMemo } from 'react';
-import { TypesetsFormulasContext } from '../MarkdownContext.tsx';
+import { useMemo } from 'react';
 import { isTooHardToTypeset } from '../parse-cost.ts';
 import type { BlockProps } from './BlockFrame.tsx';
 
@@ -16,8 +15,7 @@ function typeset(code: string): string | undefined {
 }
 
 export default function LatexBlock({ code, fallback }: BlockProps) {
-  const typesets = useContext(TypesetsFormulasContext);
-  const html = useMemo(() => typesets && typeset(code), [code, typesets]);
+  const html = useMemo(() => typeset(code), [code]);
   return html ? (
     <div
       data-search-exclude="true"

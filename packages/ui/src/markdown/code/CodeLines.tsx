@@ -1,4 +1,4 @@
-import { memo } from 'react';
+import { memo, type ReactNode } from 'react';
 import type { CodeToken, TokenLines } from './highlight.ts';
 
 const LINES_PER_RUN = 50;
@@ -22,9 +22,26 @@ const drawTokens = (tokens: CodeToken[]) =>
     </span>
   ));
 
+const LONGEST_LINE = 5000;
+const PART = /[^]{1,1000}/gu;
+
+/** Compressed files and data have endless lines. Their parts take their place unread, and are laid out near the view. */
+function drawText(text: string): ReactNode {
+  if (text.length <= LONGEST_LINE) return text;
+  return text.match(PART)!.map((part, index) => (
+    <span
+      key={index}
+      className="inline-block max-w-full align-top"
+      style={{ contentVisibility: 'auto', containIntrinsicSize: `auto ${part.length}ch auto ${LINE_HEIGHT}px` }}
+    >
+      {part}
+    </span>
+  ));
+}
+
 /** Colours that belong to an earlier text would show that text's characters. */
 export function CodeLine({ text, tokens }: { text: string; tokens?: CodeToken[] }) {
-  return tokens && tokens.map(({ content }) => content).join('') === text ? drawTokens(tokens) : text;
+  return tokens && tokens.map(({ content }) => content).join('') === text ? drawTokens(tokens) : drawText(text);
 }
 
 /** Compared by value, since a colouring may bring all lines anew. Out of sight it is not laid out. */
@@ -35,7 +52,7 @@ const Run = memo(
       <span className={isLate ? 'block w-max min-w-full' : 'block'} style={isLate ? lazy : undefined}>
         {lines.map((line, index) => (
           <span key={index} className="block min-h-5">
-            {typeof line === 'string' ? line : drawTokens(line)}
+            {typeof line === 'string' ? drawText(line) : drawTokens(line)}
           </span>
         ))}
       </span>

@@ -1,0 +1,35 @@
+import { act, cleanup, render } from '@testing-library/react';
+import { afterEach, expect, it, vi } from 'vitest';
+import { cutIntoChapters } from './chapters.tsx';
+import { Markdown } from './Markdown.tsx';
+
+afterEach(() => {
+  cleanup();
+  vi.unstubAllGlobals();
+});
+
+const section = `## A section\n\n${'Some **bold** words and `code`. '.repeat(20)}\n\n- a point\n- another\n\n`;
+const formula = String.raw`So $$\frac{-b \pm \sqrt{b^2 - 4ac}}{2a}$$ follows.` + '\n\n';
+
+it.each([
+  ['a long report', section.repeat(60), 1],
+  ['thousands of headings', '# a\n\n'.repeat(5000), 23],
+  ['hundreds of formulas', formula.repeat(400), 9],
+  ['one long block of code', `\`\`\`\n${'a\n\n'.repeat(20_000)}\`\`\``, 1],
+])('draws %s in as many chapters as it needs, and loses none of it', (_, text, count) => {
+  const chapters = cutIntoChapters(text);
+  expect([chapters.length, chapters.join('') === text]).toEqual([count, true]);
+});
+
+it('draws the later chapters one in each frame, the last one first', () => {
+  const frames: (() => void)[] = [];
+  vi.stubGlobal('requestAnimationFrame', (draw: () => void) => frames.push(draw));
+  const text = Array.from({ length: 1200 }, (_, index) => `# ${index}\n\n`).join('');
+  const { container } = render(<Markdown>{text}</Markdown>);
+  const numbers = () => [...container.querySelectorAll('h1')].map((heading) => Number(heading.textContent));
+  expect(numbers().at(-1)).toBeLessThan(1000);
+  act(() => frames.shift()!());
+  expect([numbers().length < 1200, numbers().at(-1)]).toEqual([true, 1199]);
+  while (frames.length > 0) act(() => frames.shift()!());
+  expect(numbers()).toEqual([...Array(1200).keys()]);
+});
