@@ -144,7 +144,7 @@ function Checked({ text, ...props }: MarkdownProps & { text: string }) {
     [text],
   );
   const [first = '', ...later] = chapters ?? [];
-  const isSpread = useMemo(() => isToBeApproved && hasEmptyStretch(text), [text, isToBeApproved]);
+  const isSpread = isToBeApproved && hasEmptyStretch(text);
   // What is to be approved has to be there from the start.
   if (!chapters || isSpread || (later.length > 0 && isToBeApproved)) {
     const source = isToBeApproved ? <Source>{text}</Source> : text;
