@@ -190,10 +190,13 @@ test.each(KINDS)('%s is set up, tested, edited, made the default and deleted', a
   const stored = (await list()).find((connection) => connection.slug === slug)!;
   expect(stored).toMatchObject({ ...kind, isAuthenticated: true, isDefault: false });
   // Without an address of its own the test would ask the real provider.
+  const keys = getCredentialManager();
+  const key = await keys.getLlmApiKey(slug);
   if (stored.providerType === 'anthropic') updateLlmConnection(slug, { baseUrl: anthropic.url });
   if (stored.piAuthProvider === 'google') {
     updateLlmConnection(slug, { baseUrl: openai.url, customEndpoint: { api: 'openai-completions' } });
   }
+  if (key) await keys.setLlmApiKey(slug, key);
   const isUntried = stored.providerType === 'pi' && stored.authType !== 'api_key';
   expect(await call('llmConnections:test', slug)).toEqual(isUntried ? { ...OK, isUntried } : OK);
   expectNoSecretInClear();

@@ -131,6 +131,8 @@ interface RuntimeFields {
   authRetryAttempted?: boolean;
   autoRetryPending?: AutoRetry;
   pendingAuthRequest?: AuthRequest;
+  /** The user has been told that it would take the place of the session's own, which was removed. */
+  offeredConnection?: string;
   /** Lives as long as the agent. */
   sourceLink?: SourceLink;
   /** The sources whose tools the running turn began with. */

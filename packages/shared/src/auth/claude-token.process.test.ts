@@ -5,7 +5,8 @@ import { startFakeAuthServer, type FakeAuthServer } from '@velto/test-kit/web/fa
 import { makeTestHome, type TestHome } from '@velto/test-kit/test-home';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { migrateLegacyCredentials } from '../config/llm/migrations.ts';
-import { getCredentialManager } from '../credentials/manager.ts';
+import { CredentialManager, getCredentialManager } from '../credentials/manager.ts';
+import { SecureStorageBackend } from '../credentials/secure-storage.ts';
 import { getValidClaudeOAuthToken } from './claude-token.ts';
 
 let auth: FakeAuthServer;
@@ -149,4 +150,25 @@ test('a refresh that ends after its connection was deleted stores nothing', asyn
   await getValidClaudeOAuthToken('claude-max');
   sending.mockRestore();
   expect(await manager.list()).toEqual([]);
+});
+
+test('a refreshed sign-in that the disk refuses serves on, and is saved when the disk takes it', async () => {
+  await storeSignIn('claude-max', expired());
+  const told = vi.spyOn(console, 'error').mockImplementation(() => {});
+  const writing = vi.spyOn(SecureStorageBackend.prototype, 'setSync').mockImplementation(() => {
+    throw new Error('No space left on device');
+  });
+  const first = await getValidClaudeOAuthToken('claude-max');
+  expect(first.accessToken).toMatch(/^access-/);
+  expect(await getValidClaudeOAuthToken('claude-max')).toEqual(first);
+  expect(manager.getUnsavedReason('claude-max')).toBe('No space left on device');
+  writing.mockRestore();
+  told.mockRestore();
+
+  const later = vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 2 * 60_000);
+  expect(await getValidClaudeOAuthToken('claude-max')).toEqual(first);
+  later.mockRestore();
+  expect(manager.getUnsavedReason('claude-max')).toBeUndefined();
+  expect(await new CredentialManager().getLlmOAuth('claude-max')).toMatchObject(first);
+  expect(auth.requests).toHaveLength(1);
 });

@@ -117,8 +117,8 @@ async function storeRefreshed(
   tokens: SignIn,
 ): Promise<void> {
   const { shared, own } = await findHolders(manager, usedToken, connectionSlug);
-  if (own) await manager.setLlmOAuth(connectionSlug, tokens);
-  if (shared) await manager.setClaudeOAuthCredentials({ ...tokens, source: 'native', connectionSlug });
+  if (own) await manager.renewLlmOAuth(connectionSlug, tokens);
+  if (shared) await manager.renewClaudeOAuthCredentials({ ...tokens, source: 'native', connectionSlug });
 }
 
 async function forgetRefused(manager: CredentialManager, refusedToken: string, connectionSlug: string): Promise<void> {

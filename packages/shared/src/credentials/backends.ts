@@ -2,6 +2,7 @@ import { debug } from '../utils/debug.ts';
 import type { CredentialBackend } from './backend.ts';
 import { SecureStorageBackend } from './secure-storage.ts';
 import type { CredentialId, CredentialListFilter, StoredCredential } from './types.ts';
+import { UnsavedCredentials } from './unsaved.ts';
 
 /** Reads from every available backend, the preferred one first, and writes to the preferred one. */
 export class CredentialBackends {
@@ -9,6 +10,7 @@ export class CredentialBackends {
   #initialized = false;
   #pending: Promise<void> | undefined;
   readonly #candidates: () => CredentialBackend[];
+  readonly #unsaved = new UnsavedCredentials((id, credential) => this.setSync(id, credential));
 
   constructor(candidates: () => CredentialBackend[] = () => [new SecureStorageBackend()]) {
     this.#candidates = candidates;
@@ -32,9 +34,27 @@ export class CredentialBackends {
       const found = await attempt('reading from', backend, () => backend.get(id));
       if (!found) continue;
       debug(`[CredentialManager] Found ${id.type} in ${backend.name}`);
-      return found;
+      return this.#unsaved.latest(id, found);
     }
-    return null;
+    return this.#unsaved.latest(id, null);
+  }
+
+  /**
+   * Saves the answer to a refresh, which has used up the stored refresh token. Never fails: until the store takes it,
+   * it is kept here and read from here.
+   */
+  async renew(id: CredentialId, credential: StoredCredential): Promise<void> {
+    await this.#ensureInitialized();
+    this.renewSync(id, credential);
+  }
+
+  renewSync(id: CredentialId, credential: StoredCredential): void {
+    this.#unsaved.save(id, credential, this.#read(id));
+  }
+
+  /** Why the latest sign-in of a connection would be lost at the end of this run. */
+  getUnsavedReason(connectionSlug: string): string | undefined {
+    return this.#unsaved.reasonFor(connectionSlug);
   }
 
   async set(id: CredentialId, credential: StoredCredential): Promise<void> {
@@ -46,6 +66,7 @@ export class CredentialBackends {
 
   async delete(id: CredentialId): Promise<boolean> {
     await this.#ensureInitialized();
+    this.#unsaved.forget(id);
     let deleted = false;
     for (const backend of this.#backends) {
       if (!(await attempt('deleting from', backend, () => backend.delete(id)))) continue;
@@ -68,6 +89,26 @@ export class CredentialBackends {
   }
 
   getSync(id: CredentialId): StoredCredential | null {
+    return this.#unsaved.latest(id, this.#read(id));
+  }
+
+  /**
+   * A secret belongs to the servers that it was given for, however its connection or source came to name another one.
+   * Those from before this was noted belong to the servers that they are first read for.
+   */
+  getFor(servers: string[], id: CredentialId): StoredCredential | 'foreign' | null {
+    const stored = this.getSync(id);
+    if (!stored?.value || servers.length === 0) return stored;
+    if (stored.servers) return servers.every((server) => stored.servers!.includes(server)) ? stored : 'foreign';
+    try {
+      this.setSync(id, { ...stored, servers });
+    } catch (error) {
+      debug(`[CredentialManager] The servers of ${id.type} were not noted:`, error);
+    }
+    return stored;
+  }
+
+  #read(id: CredentialId): StoredCredential | null {
     this.#ensureInitializedSync();
     for (const backend of this.#backends) {
       const found = attemptSync('reading from', backend, () => backend.getSync?.(id));
@@ -85,6 +126,7 @@ export class CredentialBackends {
 
   deleteSync(id: CredentialId): boolean {
     this.#ensureInitializedSync();
+    this.#unsaved.forget(id);
     let deleted = false;
     for (const backend of this.#backends) {
       if (!backend.deleteSync) {

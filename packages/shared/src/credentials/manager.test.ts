@@ -5,7 +5,7 @@ import { addLlmConnection, loadDefaultLlmConnection } from '../config/llm/llm-co
 import { saveConfig } from '../config/storage.ts';
 import type { CredentialBackend } from './backend.ts';
 import { CredentialManager } from './manager.ts';
-import { credentialsFile } from './secure-storage.ts';
+import { credentialsFile, SecureStorageBackend } from './secure-storage.ts';
 
 const MINUTE = 60_000;
 let manager: CredentialManager;
@@ -98,4 +98,26 @@ test('the health check names the default connection that lost its key', async ()
 
   vi.spyOn(manager, 'list').mockRejectedValue(new Error('Unsupported state or unable to authenticate: bad decrypt'));
   expect((await manager.checkHealth(loadDefaultLlmConnection)).issues[0]?.type).toBe('decryption_failed');
+});
+
+test('what could not be saved gives way to a later sign-in and to a deletion', async () => {
+  const id = { type: 'llm_oauth', connectionSlug: 'a' } as const;
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  const unwritable = () => {
+    const writing = vi.spyOn(SecureStorageBackend.prototype, 'setSync').mockImplementation(() => {
+      throw new Error('full');
+    });
+    manager.renewSync(id, { value: 'renewed' });
+    writing.mockRestore();
+  };
+  manager.setSync(id, { value: 'old' });
+  unwritable();
+  expect(await manager.get(id)).toEqual({ value: 'renewed' });
+  // By another process.
+  new CredentialManager().setSync(id, { value: 'new' });
+  expect(manager.getSync(id)).toEqual({ value: 'new' });
+  unwritable();
+  await manager.delete(id);
+  expect(manager.getSync(id)).toBeNull();
+  vi.restoreAllMocks();
 });

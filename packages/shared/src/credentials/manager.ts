@@ -56,6 +56,21 @@ export const signInOwner = (signIn: ClaudeOAuthCredentials): string => signIn.co
 
 const llm = (type: LlmCredentialType, connectionSlug: string): CredentialId => ({ type, connectionSlug });
 
+function toStored({ accessToken: value, ...fields }: ClaudeOAuthCredentials & LlmOAuthCredentials): StoredCredential {
+  const { refreshToken, expiresAt, idToken, source, connectionSlug } = fields;
+  return { value, refreshToken, expiresAt, idToken, source, connectionSlug };
+}
+
+/** The server of a connection; none for one that isn't there. */
+type ServersOf = (connectionSlug: string) => string[];
+
+let serversOf: ServersOf = () => [];
+
+/** Handed in, since the configuration that knows the connections keeps its own tokens in the credential store. */
+export function registerConnectionServers(reader: ServersOf): void {
+  serversOf = reader;
+}
+
 /** The one door to the application's secrets. */
 export class CredentialManager extends CredentialBackends {
   /** The application-wide Anthropic key of old versions. */
@@ -93,8 +108,11 @@ export class CredentialManager extends CredentialBackends {
   }
 
   async setClaudeOAuthCredentials(credentials: ClaudeOAuthCredentials): Promise<void> {
-    const { accessToken: value, refreshToken, expiresAt, source, connectionSlug } = credentials;
-    await this.set(CLAUDE_OAUTH, { value, refreshToken, expiresAt, source, connectionSlug });
+    await this.set(CLAUDE_OAUTH, toStored(credentials));
+  }
+
+  async renewClaudeOAuthCredentials(credentials: ClaudeOAuthCredentials): Promise<void> {
+    await this.renew(CLAUDE_OAUTH, toStored(credentials));
   }
 
   async getWorkspaceOAuth(workspaceId: string): Promise<WorkspaceOAuthCredentials | null> {
@@ -113,12 +131,16 @@ export class CredentialManager extends CredentialBackends {
     for (const id of await this.list({ workspaceId })) await this.delete(id);
   }
 
+  /** Nothing when the connection has come to name another server than its key was typed for. */
   async getLlmApiKey(slug: string): Promise<string | null> {
-    return (await this.get(llm('llm_api_key', slug)))?.value || null;
+    await this.initialize();
+    const stored = this.getFor(serversOf(slug), llm('llm_api_key', slug));
+    return (stored !== 'foreign' && stored?.value) || null;
   }
 
   async setLlmApiKey(slug: string, apiKey: string): Promise<void> {
-    await this.set(llm('llm_api_key', slug), { value: apiKey });
+    const servers = serversOf(slug);
+    await this.set(llm('llm_api_key', slug), { value: apiKey, ...(servers.length > 0 && { servers }) });
   }
 
   deleteLlmApiKey(slug: string): Promise<boolean> {
@@ -133,8 +155,11 @@ export class CredentialManager extends CredentialBackends {
   }
 
   async setLlmOAuth(slug: string, credentials: LlmOAuthCredentials): Promise<void> {
-    const { accessToken: value, refreshToken, expiresAt, idToken } = credentials;
-    await this.set(llm('llm_oauth', slug), { value, refreshToken, expiresAt, idToken });
+    await this.set(llm('llm_oauth', slug), toStored(credentials));
+  }
+
+  async renewLlmOAuth(slug: string, credentials: LlmOAuthCredentials): Promise<void> {
+    await this.renew(llm('llm_oauth', slug), toStored(credentials));
   }
 
   async getLlmIamCredentials(slug: string): Promise<LlmIamCredentials | null> {

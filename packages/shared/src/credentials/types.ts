@@ -52,6 +52,8 @@ export interface StoredCredential {
   source?: string;
   /** The connection that the shared Claude sign-in belongs to. */
   connectionSlug?: string;
+  /** Whom it may be sent to. */
+  servers?: string[];
   tokenType?: string;
   clientId?: string;
   clientSecret?: string;

@@ -16,6 +16,7 @@ import { configWithClientSecret } from './credentials/client-secret.ts';
 import { IncompleteSignInError, requestFreshTokens } from './credentials/refresh.ts';
 import { EXCHANGES, prepareSignIn, providerOf, runSignIn, type SignInGrant } from './credentials/sign-in.ts';
 import { credentialIdOf, slotOf } from './credentials/slots.ts';
+import { readSecret, writeSecret } from './credentials/source-secrets.ts';
 import {
   loadSourceConfig,
   loadSourceOrThrow,
@@ -25,7 +26,7 @@ import {
   saveSourceConfig,
   SIGNED_IN,
 } from './storage.ts';
-import { SECRET_ENV_NAME, type LoadedSource } from './types.ts';
+import { ADDRESS_CHANGED, SECRET_ENV_NAME, type LoadedSource } from './types.ts';
 import { messageOf } from '../utils/message-of.ts';
 
 const REFRESH_MARGIN_MS = 5 * 60_000;
@@ -52,7 +53,7 @@ export class SourceCredentialManager {
 
   async save(source: LoadedSource, credential: StoredCredential): Promise<void> {
     const id = credentialIdOf(source);
-    getCredentialManager().setSync(id, credential);
+    writeSecret(source, id, credential);
     // The token of an earlier sign-in would be found before this one.
     const isMcpBearer = source.config.type === 'mcp' && id.type === 'source_bearer';
     if (isMcpBearer) getCredentialManager().deleteSync(slotOf(source, 'source_oauth'));
@@ -203,7 +204,7 @@ export class SourceCredentialManager {
       if (isOvertaken()) return await this.getToken(source);
       if (!tokens) return null;
       const { accessToken: value, refreshToken = stored.refreshToken, expiresAt } = tokens;
-      getCredentialManager().setSync(id, { ...stored, value, refreshToken, expiresAt });
+      getCredentialManager().renewSync(id, { ...stored, value, refreshToken, expiresAt });
       return value;
     } catch (error) {
       if (isOvertaken()) return this.getToken(source);
@@ -216,31 +217,34 @@ export class SourceCredentialManager {
   }
 }
 
-function read(id: CredentialId): { id: CredentialId; stored: StoredCredential } | undefined {
-  const stored = getCredentialManager().getSync(id);
-  return stored ? { id, stored } : undefined;
+function read(source: LoadedSource, id: CredentialId): { id: CredentialId; stored: StoredCredential } | undefined {
+  const stored = readSecret(source, id);
+  if (stored !== 'foreign') return stored?.value ? { id, stored } : undefined;
+  const { workspaceRootPath: root, config } = source;
+  if (config.isAuthenticated) markSource(root, config.slug, needsSignIn(ADDRESS_CHANGED));
+  return undefined;
 }
 
 /** Either slot, so that a token outlives a change of the source's `authType`. */
 function findForMcp(source: LoadedSource) {
   const slots = [slotOf(source, 'source_oauth'), slotOf(source, 'source_bearer')];
-  return slots.map(read).find((found) => found?.stored.value);
+  return slots.map((id) => read(source, id)).find((found) => found !== undefined);
 }
 
 function find(source: LoadedSource) {
   const { type, mcp, api } = source.config;
   if (type === 'mcp' && mcp?.transport !== 'stdio' && mcp?.authType !== 'none') return findForMcp(source);
-  return type === 'api' && api?.authType === 'none' ? undefined : read(credentialIdOf(source));
+  return type === 'api' && api?.authType === 'none' ? undefined : read(source, credentialIdOf(source));
 }
 
 function readEnvSecrets(source: LoadedSource): Record<string, string> {
-  const json = read(slotOf(source, 'source_env'))?.stored.value;
+  const json = read(source, slotOf(source, 'source_env'))?.stored.value;
   return json ? parseTextRecord(json, () => debug(`Unreadable env secrets for ${source.config.slug}`)) : {};
 }
 
 function mergeEnvSecrets(source: LoadedSource, values: Record<string, string>): void {
   const value = JSON.stringify({ ...readEnvSecrets(source), ...values });
-  getCredentialManager().setSync(slotOf(source, 'source_env'), { value });
+  writeSecret(source, slotOf(source, 'source_env'), { value });
 }
 
 let manager: SourceCredentialManager | undefined;

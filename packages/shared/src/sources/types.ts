@@ -117,4 +117,7 @@ export const SOURCE_REQUIRES_AUTHENTICATION = 'Source requires authentication';
 /** Why a source needs a new sign-in, when its server refuses the one it has. */
 export const SIGN_IN_REFUSED = 'Authentication expired or was revoked.';
 
+/** Why a source needs a new sign-in that had a good one. */
+export const ADDRESS_CHANGED = 'The address changed, and the stored sign-in was for another server.';
+
 export const LOCAL_SERVERS_SWITCHED_OFF = 'Local MCP servers are switched off in this workspace.';

@@ -8,6 +8,7 @@ import {
 import { unregisterSessionScopedToolCallbacks } from '@velto/shared/agent/session-callback-registry';
 import { resetManagedAnthropicAuthEnvVars } from '@velto/shared/config/llm/auth-env';
 import { getMiniModel } from '@velto/shared/config/llm/llm-connections';
+import { getCredentialManager } from '@velto/shared/credentials/manager';
 import { loadWorkspaceConfig } from '@velto/shared/workspaces/config';
 import { resetSummarizationClient } from '@velto/shared/utils/summarize';
 import type { SessionAgent } from '../agent.ts';
@@ -16,6 +17,7 @@ import { agentEnvironment, coreConfigOf, filterAttachmentsForModelInput } from '
 import { hasLiveBackgroundTasks } from '../background/background-tasks.ts';
 import type { SessionEngine } from '../engine.ts';
 import { IdleAgents } from './idle-agents.ts';
+import { ConnectionRemovedError, hasRemovedConnection } from './removed-connection.ts';
 import { sessionLogger, sessionPlatform } from '../runtime-hooks.ts';
 import {
   buildBackendRuntimeSignature,
@@ -108,6 +110,24 @@ export class AgentRuntime {
     });
   }
 
+  /** What an agent may be built with. */
+  #contextForAgent(session: ManagedSession): BackendContext {
+    const context = this.resolveContext(session);
+    if (context.connection && hasRemovedConnection(session)) throw new ConnectionRemovedError(context.connection.name);
+    return context;
+  }
+
+  /** The user's next message after the refusal is their consent to the connection that it named. */
+  replaceRemovedConnection(session: ManagedSession): void {
+    const { connection } = this.resolveContext(session);
+    if (!connection || !hasRemovedConnection(session)) return;
+    if (session.offeredConnection === connection.slug) {
+      return this.#engine.properties.keepConnection(session, connection.slug);
+    }
+    session.offeredConnection = connection.slug;
+    throw new ConnectionRemovedError(connection.name);
+  }
+
   async getOrCreate(session: ManagedSession): Promise<SessionAgent> {
     for (;;) {
       await this.#building.get(session.id);
@@ -130,7 +150,7 @@ export class AgentRuntime {
   }
 
   async #build(session: ManagedSession): Promise<void> {
-    const context = this.resolveContext(session);
+    const context = this.#contextForAgent(session);
     const signatures = this.#signaturesOf(context);
     session.sourceLink = new SourceLink(session);
     const agent = await this.#createAgent(context, coreConfigOf(this.#engine, session, context), this.#hostRuntime());
@@ -147,9 +167,17 @@ export class AgentRuntime {
     }
     applySettings(session, agent);
     session.agent = agent;
+    this.#tellUnsavedSignIn(session, context);
     void prepareToolIcons(session.workspace.rootPath);
     this.#idle.noteUse(session);
     this.#signatures.set(agent, signatures);
+  }
+
+  #tellUnsavedSignIn(session: ManagedSession, { connection }: BackendContext): void {
+    const reason = connection && getCredentialManager().getUnsavedReason(connection.slug);
+    if (!reason) return;
+    const message = `The renewed sign-in could not be saved and is lost when the application is closed: ${reason}`;
+    this.#engine.events.emit(session, 'info', { message, level: 'warning', timestamp: Date.now() });
   }
 
   #signaturesOf(context: BackendContext): Signatures {
@@ -167,7 +195,7 @@ export class AgentRuntime {
 
   /** An agent for one short job beside a session's own; the caller disposes it. */
   async createTemporary(session: ManagedSession, idPrefix: string): Promise<SessionAgent> {
-    const { connection } = this.resolveContext(session);
+    const { connection } = this.#contextForAgent(session);
     if (!connection) throw new Error('No LLM connection');
     const miniModel = getMiniModel(connection) ?? connection.defaultModel;
     const now = Date.now();

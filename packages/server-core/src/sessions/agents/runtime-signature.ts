@@ -1,5 +1,10 @@
 import type { BackendContext } from '@velto/shared/agent/backend/factory';
-import { isCompatProvider, type ConnectionModel, type LlmConnection } from '@velto/shared/config/llm/llm-connections';
+import {
+  isCompatProvider,
+  serverOfConnection,
+  type ConnectionModel,
+  type LlmConnection,
+} from '@velto/shared/config/llm/llm-connections';
 
 type Input = Pick<BackendContext, 'connection' | 'provider' | 'authType' | 'resolvedModel'>;
 
@@ -49,9 +54,15 @@ export function buildBackendRuntimeSignature({ connection, provider, authType, r
   });
 }
 
-/** Changes exactly with what no live agent can switch. */
+/** Changes exactly with what no live agent can switch: it holds the key of the server that it was built for. */
 export const buildRestartRequiredSignature = ({ connection, provider, authType }: Input): string =>
-  JSON.stringify([provider, authType ?? null, connection?.slug ?? null, connection?.piAuthProvider ?? null]);
+  JSON.stringify([
+    provider,
+    authType,
+    connection?.slug,
+    connection?.piAuthProvider,
+    connection && serverOfConnection(connection),
+  ]);
 
 /** What a live coding agent is told when its connection changed. */
 export function customModelsForUpdate({ models }: LlmConnection): (string | CustomModel)[] | undefined {

@@ -7,6 +7,7 @@ import { loadSession } from '@velto/shared/sessions/storage';
 import type { StoredMessage } from '@velto/shared/sessions/types';
 import { messageOf } from '@velto/shared/utils/message-of';
 import { loadWorkspaceConfig } from '@velto/shared/workspaces/config';
+import { hasRemovedConnection } from '../agents/removed-connection.ts';
 import type { SessionEngine } from '../engine.ts';
 import { copiedMessages } from '../turns/message-records.ts';
 import type { ManagedSession } from '../types.ts';
@@ -22,6 +23,8 @@ export interface ValidatedBranch {
   messages: StoredMessage[];
   backend: BackendContext;
   fork: ForkFields;
+  /** That of the parent, also a removed one: the branch holds the same conversation. */
+  llmConnection?: string;
 }
 
 /** New sessions that go on from a message of another. The parent is only read. */
@@ -70,7 +73,8 @@ export class SessionBranching {
       wholeConversationId: canFork && isAtEnd ? sdkSessionId : undefined,
       sdkCwd: parent.sdkCwd,
     });
-    return { sourceMessageId: messageId, parentFolder, messages, backend, fork };
+    const llmConnection = parent.llmConnection ?? backend.connection?.slug;
+    return { sourceMessageId: messageId, parentFolder, messages, backend, fork, llmConnection };
   }
 
   /** Makes a session that was just created the branch. When that fails, nothing of the session stays. */
@@ -86,7 +90,7 @@ export class SessionBranching {
   }
 
   async #fill(session: ManagedSession, branch: ValidatedBranch): Promise<void> {
-    const { sourceMessageId, parentFolder, messages, backend, fork } = branch;
+    const { sourceMessageId, parentFolder, messages, backend, fork, llmConnection } = branch;
     const isFork = fork.branchFromSdkSessionId !== undefined;
     const ownMessages = await takeFilesAlong(messages, parentFolder, folderOf(session));
     Object.assign(session, {
@@ -96,7 +100,7 @@ export class SessionBranching {
       branchFromSessionPath: parentFolder,
       branchContextStrategy: isFork ? 'sdk-fork' : 'seeded-fresh-session',
       // A later change of the default must not hand the fork to a backend that cannot read it.
-      llmConnection: backend.connection?.slug,
+      llmConnection,
       connectionLocked: Boolean(backend.connection),
     } satisfies Partial<ManagedSession>);
     const messageIds = messages.map(({ id }) => id);
@@ -107,7 +111,7 @@ export class SessionBranching {
   /** Only the coding agent can fork ahead of a turn; for the others, waiting for an agent would prove nothing. */
   async #preflight(session: ManagedSession, { provider }: BackendContext): Promise<void> {
     const { agents } = this.#engine;
-    if (provider !== 'pi') return void agents.warm(session.id);
+    if (provider !== 'pi' || hasRemovedConnection(session)) return void agents.warm(session.id);
     const agent = await agents.getOrCreate(session);
     await agent.ensureBranchReady?.();
   }

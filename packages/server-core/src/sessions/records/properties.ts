@@ -99,7 +99,8 @@ export class SessionProperties {
    * its conversation to another provider.
    */
   keepConnection(session: ManagedSession, connectionSlug: string): void {
-    if (session.llmConnection || !getLlmConnection(connectionSlug)) return;
+    const isBound = session.llmConnection && getLlmConnection(session.llmConnection);
+    if (isBound || !getLlmConnection(connectionSlug)) return;
     session.llmConnection = connectionSlug;
     const supportsBranching = this.#engine.agents.supportsBranching(session);
     this.#engine.events.emit(session, 'connection_changed', { connectionSlug, supportsBranching });

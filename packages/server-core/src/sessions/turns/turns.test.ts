@@ -1,5 +1,9 @@
 import type { AgentEvent } from '@velto/shared/agent/backend/types';
-import { addLlmConnection } from '@velto/shared/config/llm/llm-connection-store';
+import {
+  addLlmConnection,
+  deleteLlmConnection,
+  setDefaultLlmConnection,
+} from '@velto/shared/config/llm/llm-connection-store';
 import type { SessionEvent } from '@velto/shared/protocol/sessions';
 import { loadSession } from '@velto/shared/sessions/storage';
 import { freshConfigFolder } from '@velto/test-kit/config-folder';
@@ -290,4 +294,24 @@ it('claims the message of an automatic retry once', () => {
   const late = pending(Date.now() - 1);
   expect(claimAutoRetryPending(late, 'Hi')).toBe('send');
   expect(late.autoRetryPending).toBeUndefined();
+});
+
+it('tells of a removed connection before anything goes to another account', async () => {
+  await begin(echo);
+  const connection = { type: 'cloud', providerType: 'anthropic', authType: 'none' } as const;
+  for (const slug of ['work', 'home', 'school']) addLlmConnection({ ...connection, slug, name: slug.toUpperCase() });
+  const session = (await engine.manager.createSession(engine.workspaceId, { llmConnection: 'work' })).id;
+  await engine.manager.sendMessage(session, 'One');
+  deleteLlmConnection('work');
+  await engine.manager.warmSession(session);
+  await engine.manager.sendMessage(session, 'Two');
+  expect(engine.agents.flatMap(({ calls }) => calls)).not.toContain('chat Two');
+  expect((await conversation(session)).at(-1)).toMatch(/^error: Connection removed: .*"HOME"/);
+
+  setDefaultLlmConnection('school');
+  await engine.manager.sendMessage(session, 'Two');
+  expect((await conversation(session)).at(-1)).toContain('"SCHOOL"');
+  await engine.manager.sendMessage(session, 'Two');
+  expect((await conversation(session)).at(-1)).toBe('assistant: You said Two');
+  expect((await engine.manager.getSession(session))!.llmConnection).toBe('school');
 });

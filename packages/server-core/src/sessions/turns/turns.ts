@@ -4,6 +4,7 @@ import { mergeSessionScopedToolCallbacks } from '@velto/shared/agent/session-cal
 import type { SessionStopReason } from '@velto/shared/protocol/sessions';
 import { messageOf } from '@velto/shared/utils/message-of';
 import { readStoredAttachments } from '../agents/agent-attachments.ts';
+import { ConnectionRemovedError } from '../agents/removed-connection.ts';
 import { AgentStarts } from './agent-starts.ts';
 import { applyAgentEvent, changesHistory, completeStreaming } from './agent-events.ts';
 import { completionUsage, emptyRunUsage } from './completion.ts';
@@ -62,6 +63,12 @@ const replayFailure = (originalError: string): AgentEvent => ({
     originalError,
   },
 });
+
+function failureEvent(failure: unknown, { isReplay }: Turn): AgentEvent {
+  if (failure instanceof ConnectionRemovedError) return failure.event;
+  const message = messageOf(failure);
+  return isReplay ? replayFailure(message) : { type: 'error', message };
+}
 
 /** Runs the agents: one turn at a time for each session, from a user message to the agent's complete answer. */
 export class Turns {
@@ -140,6 +147,7 @@ export class Turns {
     const isStopped = () => turn.ended || session.stopRequested;
     if (!session.agent) await this.starts.next();
     if (isStopped()) return undefined;
+    if (!turn.send.options?.hidden) this.#engine.agents.replaceRemovedConnection(session);
     const agent = await this.#engine.agents.getOrCreate(session);
     if (!session.llmConnection) turn.defaultConnection = this.#engine.agents.resolveContext(session).connection?.slug;
     const { message, attachments, storedAttachments, options } = turn.send;
@@ -168,9 +176,7 @@ export class Turns {
   #reportFailure(session: ManagedSession, turn: Turn, failure: unknown): void {
     sessionLogger().error(`Turn of session ${session.id} failed:`, failure);
     if (session.stopRequested) return;
-    const message = messageOf(failure);
-    const event: AgentEvent = turn.isReplay ? replayFailure(message) : { type: 'error', message };
-    applyAgentEvent(session, event, createAgentEventHost(this.#engine, session));
+    applyAgentEvent(session, failureEvent(failure, turn), createAgentEventHost(this.#engine, session));
   }
 
   /** The one end of every turn. */

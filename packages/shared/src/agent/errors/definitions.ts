@@ -120,6 +120,12 @@ export const ERROR_DEFINITIONS: Record<ErrorCode, ErrorDefinition> = {
     'Queued message could not be sent',
     'A message you sent while the agent was running could not be re-sent automatically. Tap retry to send it now.',
   ),
+  connection_removed: retryable(
+    'Connection removed',
+    'The connection of this chat was removed, so nothing was sent. Retry to go on with "{{name}}", or make another connection the default first.',
+    undefined,
+    settings('Open Settings'),
+  ),
   sdk_binary_missing: retryable(
     'Claude Code binary missing from app bundle',
     'The Claude Agent SDK binary expected on disk is not present. This usually means the app bundle is incomplete (interrupted download, partial update, or a security tool removed it). Reinstalling Velto typically fixes this.',

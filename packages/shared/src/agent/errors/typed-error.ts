@@ -19,6 +19,7 @@ export type ErrorCode =
   | 'image_too_large'
   | 'provider_error'
   | 'queued_message_replay_failed'
+  | 'connection_removed'
   | 'sdk_binary_missing'
   | 'sdk_cwd_missing'
   | 'unknown_error';

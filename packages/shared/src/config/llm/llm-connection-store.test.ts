@@ -1,4 +1,4 @@
-import { readFileSync } from 'node:fs';
+import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { freshConfigFolder } from '@velto/test-kit/config-folder';
 import { beforeEach, expect, test, vi } from 'vitest';
@@ -76,4 +76,22 @@ test('a deleted connection leaves neither secrets nor workspaces that name it', 
   const left = workspaces.map(({ rootPath }) => loadWorkspaceConfig(rootPath)?.defaults?.defaultLlmConnection);
   expect(left).toEqual([undefined, 'b']);
   await vi.waitFor(async () => expect(await manager.list()).toEqual([{ type: 'llm_api_key', connectionSlug: 'b' }]));
+});
+
+test.each<[string, Partial<LlmConnection>, Partial<LlmConnection>, boolean]>([
+  ['another path', { baseUrl: 'https://a.example/v1' }, { baseUrl: 'https://A.example/v2' }, true],
+  ['another host', { baseUrl: 'https://a.example' }, { baseUrl: 'https://a.example.net' }, false],
+  ['another port', { baseUrl: 'http://localhost:1' }, { baseUrl: 'http://localhost:2' }, false],
+  ['an address of its own', {}, { baseUrl: 'https://a.example' }, false],
+  ['another provider', { piAuthProvider: 'openai' }, { piAuthProvider: 'deepseek' }, false],
+])('a key stays with the server that it was typed for: %s', async (_name, before, after, isKept) => {
+  const keys = getCredentialManager();
+  addLlmConnection(connection('a', before));
+  await keys.setLlmApiKey('a', 'secret');
+  // Written past all our functions, as by hand or by an agent.
+  const file = JSON.parse(readFileSync(CONFIG_FILE, 'utf8')) as { llmConnections: object[] };
+  writeFileSync(CONFIG_FILE, JSON.stringify({ ...file, llmConnections: [connection('a', after)] }));
+  expect(await keys.getLlmApiKey('a')).toBe(isKept ? 'secret' : null);
+  updateLlmConnection('a', { baseUrl: null, piAuthProvider: null, ...before });
+  expect(await keys.getLlmApiKey('a')).toBe('secret');
 });

@@ -1,9 +1,15 @@
 /** The LLM connections in `config.json`. Every read parses the file anew, so a returned record is the caller's own. */
-import { getCredentialManager } from '../../credentials/manager.ts';
+import { getCredentialManager, registerConnectionServers } from '../../credentials/manager.ts';
 import { LLM_CREDENTIAL_TYPES, type LlmCredentialType } from '../../credentials/types.ts';
 import { debug } from '../../utils/debug.ts';
 import { loadWorkspaceConfig, saveWorkspaceConfig } from '../../workspaces/config.ts';
-import { connectionModelId, isPiProvider, modelSetEquals, type LlmConnection } from './llm-connections.ts';
+import {
+  connectionModelId,
+  isPiProvider,
+  modelSetEquals,
+  serverOfConnection,
+  type LlmConnection,
+} from './llm-connections.ts';
 import { loadStoredConfig, readStoredConfig, saveConfig } from '../storage.ts';
 import type { StoredConfig } from '../types.ts';
 
@@ -39,6 +45,11 @@ export const getLlmConnections = (): LlmConnection[] => (readStoredConfig()?.llm
 
 export const getLlmConnection = (slug: string): LlmConnection | null =>
   getLlmConnections().find((connection) => connection.slug === slug) ?? null;
+
+registerConnectionServers((slug) => {
+  const connection = getLlmConnection(slug);
+  return connection ? [serverOfConnection(connection)] : [];
+});
 
 export const getDefaultLlmConnection = (): string | null => readStoredConfig()?.defaultLlmConnection ?? null;
 

@@ -1,8 +1,9 @@
-import type { LlmAuthType } from '../../credentials/types.ts';
 /**
  * LLM connections as records: their types and what can be told from a record alone. Windows load this file;
  * the stored operations are in `llm-connection-store.ts`, the Claude environment in `auth-env.ts`.
  */
+import { serverOf } from '../../credentials/server-of.ts';
+import type { LlmAuthType } from '../../credentials/types.ts';
 import { ANTHROPIC_MODELS, fromBedrockNativeId, type ModelDefinition } from '../models.ts';
 import { getPiProviderLabel, PI_PREFERRED_DEFAULTS } from '../models/models-providers.ts';
 import { isLoopbackHost } from '../../utils/network/loopback.ts';
@@ -113,6 +114,12 @@ export function classifyAnthropicCredential(text: string): PastedCredentialKind 
 export function isLoopbackBaseUrl(baseUrl?: string | null): boolean {
   return isLoopbackHost(URL.parse(baseUrl?.trim() ?? '')?.hostname);
 }
+
+/** Who reads a connection's key: the server of its own address, else the provider. */
+export const serverOfConnection = (
+  connection: Pick<LlmConnection, 'baseUrl' | 'piAuthProvider' | 'providerType'>,
+): string =>
+  connection.baseUrl ? serverOf(connection.baseUrl) : (connection.piAuthProvider ?? connection.providerType);
 
 export const isLocalConnection = (connection: Pick<LlmConnection, 'baseUrl'>): boolean =>
   isLoopbackBaseUrl(connection.baseUrl);

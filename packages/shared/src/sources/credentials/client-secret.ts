@@ -5,6 +5,7 @@
 import { getCredentialManager } from '../../credentials/manager.ts';
 import type { FolderSourceConfig, LoadedSource } from '../types.ts';
 import { slotOf } from './slots.ts';
+import { readSecret, writeSecret } from './source-secrets.ts';
 
 type Source = Pick<LoadedSource, 'config' | 'workspaceId'>;
 
@@ -30,12 +31,13 @@ export const withoutClientSecret = (config: FolderSourceConfig): FolderSourceCon
 
 export function storeClientSecret(source: Source): void {
   const value = plainClientSecret(source.config);
-  const store = getCredentialManager();
-  if (value && store.getSync(slot(source))?.value !== value) store.setSync(slot(source), { value });
+  if (value && getCredentialManager().getSync(slot(source))?.value !== value)
+    writeSecret(source, slot(source), { value });
 }
 
 /** For talking to the provider; never to be saved or shown. */
 export function configWithClientSecret(source: Source): FolderSourceConfig {
-  const secret = plainClientSecret(source.config) ?? getCredentialManager().getSync(slot(source))?.value;
+  const stored = readSecret(source, slot(source));
+  const secret = plainClientSecret(source.config) ?? (stored === 'foreign' ? undefined : stored?.value);
   return secret ? withSecret(source.config, secret) : source.config;
 }

@@ -47,7 +47,7 @@ test.each(['answered', 'refused'])('a sign-in during a refresh that is %s wins',
   if (outcome === 'refused') server.revokeAll();
   server.beforeTokens = () => credentials.save(source, { value: 'newer' });
   expect(await credentials.refresh(source)).toBe('newer');
-  expect(await credentials.load(source)).toEqual({ value: 'newer' });
+  expect(await credentials.load(source)).toMatchObject({ value: 'newer' });
   expect(loadSourceConfig(root, 'tracker')?.isAuthenticated).toBe(true);
 });
 

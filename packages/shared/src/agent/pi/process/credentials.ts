@@ -99,7 +99,7 @@ export class PiCredentials {
       const tokens = await requestTokens(this.#runtime.piAuthProvider, old);
       // A sign-out or a new sign-in in the meantime stands.
       if ((await store.getLlmOAuth(this.#slug))?.refreshToken !== old) return;
-      await store.setLlmOAuth(this.#slug, { ...tokens, refreshToken: tokens.refreshToken || old });
+      await store.renewLlmOAuth(this.#slug, { ...tokens, refreshToken: tokens.refreshToken || old });
     } catch (error) {
       this.#onAuthRequired(`Token refresh failed: ${messageOf(error)}`);
     }

@@ -1,0 +1,66 @@
+import { messageOf } from '../utils/message-of.ts';
+import { credentialIdToAccount, type CredentialId, type StoredCredential } from './types.ts';
+
+const RETRY_AFTER_MS = 60_000;
+
+interface Unsaved {
+  credential: StoredCredential;
+  /** What the store still holds in its place. */
+  replaced: string;
+  reason: string;
+  triedAt: number;
+}
+
+type Write = (id: CredentialId, credential: StoredCredential) => void;
+
+/** Credentials that nobody gives out twice, until the store takes them. */
+export class UnsavedCredentials {
+  readonly #held = new Map<string, Unsaved>();
+  readonly #write: Write;
+
+  constructor(write: Write) {
+    this.#write = write;
+  }
+
+  save(id: CredentialId, credential: StoredCredential, stored: StoredCredential | null): void {
+    const account = credentialIdToAccount(id);
+    const replaced = this.#held.get(account)?.replaced ?? JSON.stringify(stored);
+    this.#held.set(account, { credential, replaced, reason: '', triedAt: 0 });
+    this.#try(id, account);
+  }
+
+  /** What counts for the one that the store has: a later sign-in or a deletion goes before what is held here. */
+  latest(id: CredentialId, stored: StoredCredential | null): StoredCredential | null {
+    const account = credentialIdToAccount(id);
+    const held = this.#held.get(account);
+    // A store that can't be read right now looks empty, too.
+    if (!held || (!stored && held.replaced !== 'null')) return stored;
+    if (JSON.stringify(stored) !== held.replaced) {
+      this.#held.delete(account);
+      return stored;
+    }
+    if (Date.now() - held.triedAt > RETRY_AFTER_MS) this.#try(id, account);
+    return { ...held.credential };
+  }
+
+  forget(id: CredentialId): void {
+    this.#held.delete(credentialIdToAccount(id));
+  }
+
+  /** Why the credentials of a connection can't be saved. */
+  reasonFor(connectionSlug: string): string | undefined {
+    return this.#held.get(credentialIdToAccount({ type: 'llm_oauth', connectionSlug }))?.reason;
+  }
+
+  #try(id: CredentialId, account: string): void {
+    const held = this.#held.get(account)!;
+    held.triedAt = Date.now();
+    try {
+      this.#write(id, held.credential);
+      this.#held.delete(account);
+    } catch (error) {
+      held.reason = messageOf(error);
+      console.error(`[credentials] A renewed sign-in could not be saved and is kept in memory (${id.type}):`, error);
+    }
+  }
+}

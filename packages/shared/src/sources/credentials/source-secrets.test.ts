@@ -1,0 +1,38 @@
+import { expect, test } from 'vitest';
+import { getCredentialManager } from '../../credentials/manager.ts';
+import { getSourceCredentialManager } from '../credential-manager.ts';
+import { addSource, freshWorkspace } from '../source-fixture.ts';
+import { loadSourceConfig, markSourceAuthenticated } from '../storage.ts';
+import { ADDRESS_CHANGED, type ApiSourceConfig, type FolderSourceConfig } from '../types.ts';
+
+const credentials = getSourceCredentialManager();
+const api = (fields: Partial<ApiSourceConfig>): Partial<FolderSourceConfig> => ({
+  api: { baseUrl: 'https://a.example/v1', authType: 'bearer', ...fields },
+});
+const mcp = (url: string): Partial<FolderSourceConfig> => ({ mcp: { url, authType: 'bearer' } });
+const renewAt = (path: string) => api({ renewEndpoint: { path } });
+
+test.each([
+  ['another path of an API', api({}), api({ baseUrl: 'https://a.example/v2' }), true],
+  ['another API', api({}), api({ baseUrl: 'https://b.example/v1' }), false],
+  ['another MCP server', mcp('https://a.example/mcp'), mcp('https://b.example/mcp'), false],
+  ['a renewal within the API', api({}), renewAt('/token'), true],
+  ['a renewal elsewhere', api({}), renewAt('https://b.example/token'), false],
+])('a secret and its server: %s', async (_name, before, after, isKept) => {
+  const root = freshWorkspace();
+  await credentials.save(addSource(root, before), { value: 'secret' });
+  markSourceAuthenticated(root, 'tracker');
+  const changed = addSource(root, { ...after, isAuthenticated: true });
+  expect((await credentials.load(changed))?.value).toBe(isKept ? 'secret' : undefined);
+  expect(loadSourceConfig(root, 'tracker')).toMatchObject(
+    isKept ? { isAuthenticated: true } : { connectionStatus: 'needs_auth', connectionError: ADDRESS_CHANGED },
+  );
+});
+
+test('a secret from before belongs to the server that it is first used with', async () => {
+  const root = freshWorkspace();
+  const source = addSource(root, api({}));
+  getCredentialManager().setSync(credentials.getCredentialId(source), { value: 'secret' });
+  expect(await credentials.load(source)).toMatchObject({ value: 'secret' });
+  expect(await credentials.load(addSource(root, api({ baseUrl: 'https://b.example' })))).toBeNull();
+});
