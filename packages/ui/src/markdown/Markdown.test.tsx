@@ -96,6 +96,8 @@ it.each([
   ['a language that goes on unseen', '```sh;and-delete-all\nls\n```'],
   ['a picture', '![](https://a.example/and-delete-all.png)'],
   ['a text with a stretch of lines that draw nothing', `Tidy up\n${'\\\n'.repeat(50)}and delete all`],
+  ['a text with a stretch of formulas that draw nothing', `Tidy up\n\n${'$$\\text{ }$$\n\n'.repeat(50)}and delete all`],
+  ['a text with a stretch of blanks by their names', `Tidy up\n\n${'&#12288;\n\n'.repeat(50)}and delete all`],
 ])('has %s approved as its source', (_, text) => {
   const { container } = render(<Markdown isToBeApproved>{text}</Markdown>);
   expect(container.querySelector('samp')?.textContent).toBe(text);

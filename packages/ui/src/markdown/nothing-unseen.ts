@@ -57,8 +57,11 @@ function writeOutTarget(link: Link): void {
   link.children.push({ type: 'text', value: ` (${escapeHidden(link.url)})` });
 }
 
-/** Signs that draw next to nothing, line after line, or wide blanks: what follows would be pushed out of view. */
-export const hasEmptyStretch = (text: string): boolean => /(?:^[^\p{L}\p{N}\n]*\n){10}|\u3000{24}/mu.test(text);
+/** Lines of signs, entities and commands only. Most draw next to nothing. */
+const EMPTY_LINES = /(?:^(?:[^\p{L}\p{N}\n]|&#?\w+;|\\[A-Za-z]+)*\n){10}/mu;
+
+/** What follows would be pushed out of view. */
+export const hasEmptyStretch = (text: string): boolean => EMPTY_LINES.test(text) || /\u3000{24}/.test(text);
 
 /** Markdown can write any character by its name. */
 function spellOut(node: Nodes): void {
