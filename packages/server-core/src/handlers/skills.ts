@@ -68,8 +68,8 @@ export function registerSkillsHandlers(server: RpcServer, { platform }: Pick<Han
     logger.info(`Renamed skill: ${slug}`);
   });
 
-  server.handle(C.DELETE, (_context, workspaceId, slug) => {
-    deleteSkill(requireWorkspace(workspaceId).rootPath, checkSlug(slug));
+  server.handle(C.DELETE, async (_context, workspaceId, slug) => {
+    await deleteSkill(requireWorkspace(workspaceId).rootPath, checkSlug(slug));
     logger.info(`Deleted skill: ${slug}`);
   });
 

@@ -17,9 +17,12 @@ export function serializeEnvelope(envelope: MessageEnvelope): string {
 export const isLongerThan = (bytes: number, text: string): boolean =>
   text.length * 3 > bytes && (text.length > bytes || new Blob([text]).size > bytes);
 
-/** Longer texts and byte arrays are encoded piece by piece. Far larger pieces cost several times as much for each
- * character; base64 needs a length divisible by three. */
+/** Far larger pieces cost several times as much for each character. Base64 needs a length divisible by three. */
 const PIECE = 3 * 2 ** 14;
+/** Longer texts and byte arrays are not encoded with what is around them. */
+const LONG = 4096;
+/** What is shorter is sent as one piece. */
+const SENT_AT_ONCE = 8 * PIECE;
 /** No JavaScript text is longer, so no receiver could take the message. */
 const MAX_TEXT_LENGTH = 2 ** 29 - 24;
 
@@ -34,10 +37,22 @@ export function serializeInPieces(envelope: MessageEnvelope): string | Iterable<
   const mark = `"${crypto.randomUUID()}:`;
   const standIn = (value: LongValue) => `${mark.slice(1)}${longValues.push(value) - 1}`;
   const text = JSON.stringify(encodeWireValue(envelope, standIn));
-  if (longValues.length === 0 && text.length <= PIECE) return text;
+  if (longValues.length === 0 && text.length <= SENT_AT_ONCE) return text;
   const length = longValues.reduce((sum, value) => sum + value.length * (typeof value === 'string' ? 1 : 4 / 3), 0);
   if (text.length + length > MAX_TEXT_LENGTH) throw new Error('This is too large to be sent at once');
-  return encodePieces(text.split(mark), longValues);
+  const pieces = encodePieces(text.split(mark), longValues);
+  return text.length + length <= SENT_AT_ONCE ? Array.from(pieces).join('') : gather(pieces);
+}
+
+function* gather(pieces: Iterable<string>): Generator<string> {
+  let gathered = '';
+  for (const piece of pieces) {
+    gathered += piece;
+    if (gathered.length < PIECE) continue;
+    yield gathered;
+    gathered = '';
+  }
+  if (gathered) yield gathered;
 }
 
 function* encodePieces([start = '', ...parts]: string[], longValues: LongValue[]): Generator<string> {
@@ -95,13 +110,13 @@ export function deserializeEnvelope(text: string): MessageEnvelope {
  * replaced by their `standIn`, if there is one.
  */
 export function encodeWireValue(value: unknown, standIn?: (value: LongValue) => string): unknown {
-  if (typeof value === 'string') return standIn && value.length > PIECE ? standIn(value) : value;
+  if (typeof value === 'string') return standIn && value.length > LONG ? standIn(value) : value;
   if (value === null || typeof value !== 'object') return value;
   if (ArrayBuffer.isView(value) || value instanceof ArrayBuffer) {
     const bytes = ArrayBuffer.isView(value)
       ? new Uint8Array(value.buffer, value.byteOffset, value.byteLength)
       : new Uint8Array(value);
-    return standIn && bytes.length > PIECE ? standIn(bytes) : byteRecord(bytes);
+    return standIn && bytes.length > LONG ? standIn(bytes) : byteRecord(bytes);
   }
   if (Array.isArray(value)) {
     let copy: unknown[] | undefined;

@@ -86,7 +86,7 @@ it('restores a listed workspace that lost its config.json without touching its s
   expect(loadStatusConfig(rootPath).statuses[0]!.label).toBe('Some day');
 });
 
-it('makes no stand-in for a workspace that went away, and deletes nothing there', () => {
+it('makes no stand-in for a workspace that went away, and deletes nothing there', async () => {
   const { rootPath } = ensureFirstWorkspace()!;
   loadStoredConfig();
   renameSync(rootPath, `${rootPath}-away`);
@@ -94,11 +94,11 @@ it('makes no stand-in for a workspace that went away, and deletes nothing there'
   expect(existsSync(rootPath)).toBe(false);
   mkdirSync(join(rootPath, 'made-by-a-save'), { recursive: true });
   loadStoredConfig();
-  expect(() => deleteSkill(rootPath, 'notes')).toThrow('cannot be reached');
+  await expect(deleteSkill(rootPath, 'notes')).rejects.toThrow('cannot be reached');
 
   rmSync(rootPath, { recursive: true });
   renameSync(`${rootPath}-away`, rootPath);
-  expect(() => deleteSkill(rootPath, 'notes')).not.toThrow();
+  await deleteSkill(rootPath, 'notes');
 });
 
 describe('backups', () => {

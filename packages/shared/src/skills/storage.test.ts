@@ -82,11 +82,11 @@ test('skills are created, renamed and deleted in the workspace only', async () =
   expect(readFileSync(file, 'utf8')).toContain('# my own note\nextra: 1\n');
   expect(() => renameSkill(root, 'gone', 'x')).toThrow('Skill not found: gone');
 
-  expect([deleteSkill(root, 'write-2'), deleteSkill(root, 'write-2')]).toEqual([true, false]);
+  expect([await deleteSkill(root, 'write-2'), await deleteSkill(root, 'write-2')]).toEqual([true, false]);
   expect(loadAllSkills(root).map(({ slug }) => slug)).toEqual(['write']);
   const away = join(root, 'away');
-  expect(() => deleteSkill(away, 'write')).toThrow(`${join(away, 'skills', 'write')} could not be deleted`);
-  for (const slug of ['..', '.', '', 'a/b']) expect(deleteSkill(root, slug)).toBe(false);
+  await expect(deleteSkill(away, 'write')).rejects.toThrow(`${join(away, 'skills', 'write')} could not be deleted`);
+  for (const slug of ['..', '.', '', 'a/b']) expect(await deleteSkill(root, slug)).toBe(false);
   await expect(createSkill(root, '../x', metadata)).rejects.toThrow('Invalid skill slug');
   expect([existsSync(root), listSkillSlugs(root)]).toEqual([true, ['write']]);
 });

@@ -8,7 +8,7 @@ import { findIconFile } from '../icons/files.ts';
 import { needsIconDownload } from '../icons/values.ts';
 import { listEntityFolders } from '../utils/disk/entity-folders.ts';
 import { atomicWriteFileSync } from '../utils/disk/files.ts';
-import { removeWorkspaceFolder } from '../utils/disk/remove-folder.ts';
+import { removeLargeWorkspaceFolder } from '../utils/disk/remove-folder.ts';
 import { getWorkspaceSkillsPath } from '../workspaces/paths.ts';
 import { formatFrontMatter, setFrontMatterField } from './front-matter.ts';
 import { parseSkillFile } from './skill-file.ts';
@@ -101,11 +101,11 @@ export function renameSkill(root: string, slug: string, name: string): void {
   invalidateSkillsCache();
 }
 
-export function deleteSkill(root: string, slug: string): boolean {
+export async function deleteSkill(root: string, slug: string): Promise<boolean> {
   if (!isPathSegment(slug)) return false;
   const existed = existsSync(getSkillPath(root, slug));
   try {
-    removeWorkspaceFolder(root, getSkillPath(root, slug), SKILL_FILE);
+    await removeLargeWorkspaceFolder(root, getSkillPath(root, slug), SKILL_FILE);
     return existed;
   } finally {
     invalidateSkillsCache();

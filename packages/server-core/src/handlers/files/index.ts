@@ -2,7 +2,7 @@ import { createReadStream, existsSync } from 'node:fs';
 import { access, constants, readFile } from 'node:fs/promises';
 import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
 import { getExtension, imageTypesOf } from '@velto/shared/utils/content/file-types';
-import { atomicWriteFileSync, readFileAttachment } from '@velto/shared/utils/disk/files';
+import { atomicWriteFile, readFileAttachment } from '@velto/shared/utils/disk/files';
 import { messageOf } from '@velto/shared/utils/message-of';
 import { requestClientOpenFileDialog, type FileDialogSpec } from '../../transport/capabilities.ts';
 import type { RequestContext, RpcServer } from '../../transport/types.ts';
@@ -96,7 +96,7 @@ export function registerFilesHandlers(server: RpcServer, deps: HandlerDeps): voi
     onPath('write file', 'writeFile', async (path, content: string) => {
       // Replacing asks only the folder, and would get past a file that is meant to be read only.
       if (existsSync(path)) await access(path, constants.W_OK);
-      atomicWriteFileSync(path, content);
+      await atomicWriteFile(path, content);
     }),
   );
   server.handle(

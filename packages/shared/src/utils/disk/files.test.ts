@@ -13,6 +13,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it } from 'vitest';
 import {
+  atomicWriteFile,
   atomicWriteFileSync,
   getFileType,
   getMimeType,
@@ -40,6 +41,16 @@ describe('atomic writes', () => {
     expect(lstatSync(link).isSymbolicLink()).toBe(true);
     expect(statSync(path).mode & 0o777).toBe(0o600);
     expect(readdirSync(folder)).toHaveLength(2);
+  });
+
+  it('follow each other where they take their time', async () => {
+    const path = join(folder, 'notes.md');
+    writeFileSync(path, 'old', { mode: 0o600 });
+    await Promise.all(['x'.repeat(5_000_000), 'y'.repeat(100_000), 'last'].map((text) => atomicWriteFile(path, text)));
+    expect(readFileSync(path, 'utf8')).toBe('last');
+    expect(statSync(path).mode & 0o777).toBe(0o600);
+    await expect(atomicWriteFile(folder, 'x')).rejects.toThrow();
+    expect(readdirSync(folder)).toEqual(['notes.md']);
   });
 
   it('leave nothing behind when they fail', () => {

@@ -11,7 +11,9 @@ import {
   writeFileSync,
 } from 'node:fs';
 import { randomBytes } from 'node:crypto';
+import { open } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
+import { createKeyedMutex } from '../keyed-mutex.ts';
 
 export { MAX_FILE_SIZE, MAX_TEXT_SIZE, readFileAttachment } from '../content/attachments.ts';
 export { getFileType, getMimeType } from '../content/file-types.ts';
@@ -52,10 +54,7 @@ export function atomicWriteFileSync(
   content: string | Uint8Array,
   options: AtomicWriteOptions = {},
 ): void {
-  const target = followLink(path);
-  const mode = statSync(target, { throwIfNoEntry: false })?.mode ?? options.mode;
-  // Not ending in ".json", or watchers and folder lists would take the half-written file for a real one.
-  const temporary = join(dirname(target), `.${basename(target)}.${process.pid}-${randomBytes(6).toString('hex')}.tmp`);
+  const { target, mode, temporary } = planWrite(path, options.mode);
   try {
     writeFlushed(temporary, content, mode);
     renameOver(temporary, target);
@@ -63,6 +62,37 @@ export function atomicWriteFileSync(
     rmSync(temporary, { force: true });
     throw error;
   }
+}
+
+const inTurn = createKeyedMutex();
+
+/** The same for what a person writes: on a busy disk the flush can take seconds, in which others are served. */
+export function atomicWriteFile(path: string, content: string): Promise<void> {
+  return inTurn(path, async () => {
+    const { target, mode, temporary } = planWrite(path);
+    try {
+      const file = await open(temporary, 'wx', mode);
+      try {
+        if (mode !== undefined) restoreMode(file.fd, mode);
+        await file.writeFile(content);
+        await file.sync();
+      } finally {
+        await file.close();
+      }
+      renameOver(temporary, target);
+    } catch (error) {
+      rmSync(temporary, { force: true });
+      throw error;
+    }
+  });
+}
+
+function planWrite(path: string, newMode?: number) {
+  const target = followLink(path);
+  const mode = statSync(target, { throwIfNoEntry: false })?.mode ?? newMode;
+  // Not ending in ".json", or watchers and folder lists would take the half-written file for a real one.
+  const name = `.${basename(target)}.${process.pid}-${randomBytes(6).toString('hex')}.tmp`;
+  return { target, mode: mode === undefined ? undefined : mode & 0o777, temporary: join(dirname(target), name) };
 }
 
 /** A rename onto a link would replace the link; people keep their settings elsewhere and link them here. */
@@ -75,9 +105,9 @@ function followLink(path: string): string {
 }
 
 function writeFlushed(path: string, content: string | Uint8Array, mode: number | undefined): void {
-  const file = openSync(path, 'wx', mode === undefined ? 0o666 : mode & 0o777);
+  const file = openSync(path, 'wx', mode);
   try {
-    if (mode !== undefined) restoreMode(file, mode & 0o777);
+    if (mode !== undefined) restoreMode(file, mode);
     writeFileSync(file, content);
     // Without the flush, a power cut after the rename can leave the new name with no content.
     fsyncSync(file);
