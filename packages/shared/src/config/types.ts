@@ -19,6 +19,8 @@ export interface Workspace {
   name: string;
   /** The last segment of `rootPath`. */
   slug: string;
+  /** Under which the secrets of its sources are kept, where another workspace already uses the slug for that. */
+  secretsName?: string;
   rootPath: string;
   createdAt: number;
   lastAccessedAt?: number;

@@ -84,8 +84,10 @@ describe('removing a workspace', () => {
   const credentials = getCredentialManager();
   const sourceSecret = { type: 'source_bearer', workspaceId: 'notes', sourceId: 'github' } as const;
 
-  it('deletes the secrets of its sources, unless another workspace has the same folder name', async () => {
+  it('deletes the secrets of its sources, unless an old list has another workspace with the same folder name', async () => {
     const [first, second] = [add('notes'), list.addWorkspace({ name: 'b', rootPath: join(folder, 'other', 'notes') })];
+    const workspaces = [first, second].map(({ secretsName: _later, ...entry }) => entry);
+    saveConfig({ workspaces, activeWorkspaceId: null });
     await credentials.set(sourceSecret, { value: 'x' });
     await list.removeWorkspace(first.id);
     expect(await credentials.get(sourceSecret)).not.toBeNull();

@@ -48,7 +48,10 @@ export function addWorkspace({ name, rootPath, remoteServer }: NewWorkspace): Wo
   const given = { name, slug: extractWorkspaceSlugFromPath(rootPath, ''), ...(remoteServer && { remoteServer }) };
   const entry: Workspace = known
     ? { ...known, ...given }
-    : { id: generateWorkspaceId(), ...given, rootPath: resolve(expandPath(rootPath)), createdAt: Date.now() };
+    : withSecretsName(
+        { id: generateWorkspaceId(), ...given, rootPath: resolve(expandPath(rootPath)), createdAt: Date.now() },
+        config.workspaces,
+      );
   if (known) {
     config.workspaces[config.workspaces.indexOf(known)] = entry;
   } else {
@@ -152,24 +155,42 @@ function adopt(rootPath: string, config: StoredConfig): Workspace | undefined {
   // Anything may stand in a folder that came from elsewhere, and ids become names of folders that are deleted.
   const isName = typeof folder.id === 'string' && /^[\w-]+$/.test(folder.id);
   const usable = isName && !config.workspaces.some((entry) => entry.id === folder.id);
-  const entry = {
-    id: usable ? folder.id : generateWorkspaceId(),
-    name: folder.name || slug,
-    slug,
-    rootPath,
-    createdAt: folder.createdAt || Date.now(),
-  };
+  const entry = withSecretsName(
+    {
+      id: usable ? folder.id : generateWorkspaceId(),
+      name: folder.name || slug,
+      slug,
+      rootPath,
+      createdAt: folder.createdAt || Date.now(),
+    },
+    config.workspaces,
+  );
   config.workspaces.push(entry);
   return entry;
 }
 
-/** The secrets of sources are kept under the name of the workspace's folder, which another workspace may share. */
+const nameOfSecrets = ({ secretsName, rootPath, id }: Workspace) =>
+  secretsName ?? extractWorkspaceSlugFromPath(rootPath, id);
+
+/** Folders of one name in two places are two workspaces, with accounts of their own. */
+function withSecretsName(entry: Workspace, others: Workspace[]): Workspace {
+  const isTaken = others.some((other) => nameOfSecrets(other) === nameOfSecrets(entry));
+  return isTaken ? { ...entry, secretsName: `${nameOfSecrets(entry)}-${entry.id}` } : entry;
+}
+
+/** Under which name the secrets of a workspace's sources are kept. */
+export function getSecretsName(rootPath: string): string {
+  const named = loadStoredConfig()?.workspaces.filter(({ secretsName }) => secretsName) ?? [];
+  const entry = named.find((workspace) => identifyFolder(workspace.rootPath) === identifyFolder(rootPath));
+  return entry?.secretsName ?? extractWorkspaceSlugFromPath(rootPath, rootPath);
+}
+
+/** Lists from before that was kept apart may hold two workspaces with one name for their secrets. */
 async function deleteSecrets(removed: Workspace, remaining: Workspace[]): Promise<void> {
   const credentials = getCredentialManager();
   await credentials.deleteWorkspaceCredentials(removed.id);
-  const folderName = (entry: Workspace) => extractWorkspaceSlugFromPath(entry.rootPath, entry.id);
-  const isShared = remaining.some((entry) => folderName(entry) === folderName(removed));
-  if (!isShared) await credentials.deleteWorkspaceCredentials(folderName(removed));
+  const isShared = remaining.some((entry) => nameOfSecrets(entry) === nameOfSecrets(removed));
+  if (!isShared) await credentials.deleteWorkspaceCredentials(nameOfSecrets(removed));
 }
 
 function deleteWorkspaceData(workspaceId: string): void {

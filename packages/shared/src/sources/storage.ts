@@ -2,6 +2,7 @@ import { existsSync, mkdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { isPathSegment } from '@velto/core/path-segment';
 import { FolderSourceConfigSchema } from '../config/schemas/source.ts';
+import { getSecretsName } from '../config/workspaces.ts';
 import { getCredentialManager } from '../credentials/manager.ts';
 import { SOURCE_CREDENTIAL_TYPES } from '../credentials/types.ts';
 import { downloadIcon } from '../icons/download.ts';
@@ -15,7 +16,6 @@ import { expandPath, toPortablePath } from '../utils/paths.ts';
 import { readName } from '../utils/read-name.ts';
 import { removeWorkspaceFolder } from '../utils/disk/remove-folder.ts';
 import { getWorkspaceSourcesPath } from '../workspaces/paths.ts';
-import { extractWorkspaceSlugFromPath } from '../workspaces/slug.ts';
 import { isWorkspaceAway } from '../utils/disk/workspace-presence.ts';
 import { plainClientSecret, storeClientSecret, withoutClientSecret } from './credentials/client-secret.ts';
 import { credentialIdOf } from './credentials/slots.ts';
@@ -24,8 +24,6 @@ import type { FolderSourceConfig, LoadedSource, SourceGuide } from './types.ts';
 
 export { isBuiltinSource } from './built-in.ts';
 export { isSourceUsable } from './types.ts';
-
-const workspaceIdOf = (root: string) => extractWorkspaceSlugFromPath(root, root);
 
 export function getSourcePath(root: string, slug: string): string {
   return join(getWorkspaceSourcesPath(root), slug);
@@ -68,7 +66,7 @@ export function loadSourceGuide(root: string, slug: string): SourceGuide | null 
 /** The file is written as it was found, also when it is faulty otherwise. */
 function moveClientSecret(root: string, config: FolderSourceConfig): void {
   try {
-    storeClientSecret({ config, workspaceId: workspaceIdOf(root) });
+    storeClientSecret({ config, workspaceId: getSecretsName(root) });
     writeSourceFile(root, config.slug, 'config.json', JSON.stringify(withoutClientSecret(config), null, 2));
   } catch (error) {
     debug('[loadSource] Failed to take the client secret out of the file:', config.slug, error);
@@ -87,7 +85,7 @@ export function loadSource(root: string, slug: string): LoadedSource | null {
     guide: loadSourceGuide(root, slug),
     folderPath,
     workspaceRootPath: root,
-    workspaceId: workspaceIdOf(root),
+    workspaceId: getSecretsName(root),
     ...(iconPath && { iconPath }),
   };
 }
@@ -128,7 +126,7 @@ export function saveSourceConfig(root: string, config: FolderSourceConfig): void
   }
   // The file still holds a secret that could not be moved before; it must not be lost by being written over.
   for (const holder of [loadSourceConfig(root, config.slug), config]) {
-    if (holder) storeClientSecret({ config: holder, workspaceId: workspaceIdOf(root) });
+    if (holder) storeClientSecret({ config: holder, workspaceId: getSecretsName(root) });
   }
   const stored = { ...withoutClientSecret(config), updatedAt: Date.now() };
   if (config.type === 'local' && config.local) {
@@ -151,7 +149,7 @@ function writeSourceFile(root: string, slug: string, name: string, text: string)
 
 function dropCredential(root: string, config: FolderSourceConfig): void {
   try {
-    getCredentialManager().deleteSync(credentialIdOf({ config, workspaceId: workspaceIdOf(root) }));
+    getCredentialManager().deleteSync(credentialIdOf({ config, workspaceId: getSecretsName(root) }));
   } catch (error) {
     debug('[saveSourceConfig] Failed to remove the credential of a public source:', config.slug, error);
   }
@@ -199,6 +197,6 @@ export function deleteSource(root: string, slug: string): void {
   // First, so that a source that stays is still signed in.
   removeWorkspaceFolder(root, getSourcePath(root, slug), 'config.json');
   for (const type of SOURCE_CREDENTIAL_TYPES) {
-    getCredentialManager().deleteSync({ type, workspaceId: workspaceIdOf(root), sourceId: slug });
+    getCredentialManager().deleteSync({ type, workspaceId: getSecretsName(root), sourceId: slug });
   }
 }

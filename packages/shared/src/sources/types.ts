@@ -38,7 +38,7 @@ export interface LoadedSource {
   /** Empty for a built-in source. */
   folderPath: string;
   workspaceRootPath: string;
-  /** The name of the workspace's folder, under which the secrets of sources are kept. */
+  /** Under which its secrets are kept: the name of the workspace's folder, as a rule. */
   workspaceId: string;
   iconPath?: string;
   isBuiltin?: boolean;

@@ -1,4 +1,7 @@
+import { dirname, join } from 'node:path';
 import { expect, test } from 'vitest';
+import { saveConfig } from '../../config/storage.ts';
+import { addWorkspace, removeWorkspace } from '../../config/workspaces.ts';
 import { getCredentialManager } from '../../credentials/manager.ts';
 import { getSourceCredentialManager } from '../credential-manager.ts';
 import { addSource, freshWorkspace } from '../source-fixture.ts';
@@ -35,4 +38,19 @@ test('a secret from before belongs to the server that it is first used with', as
   getCredentialManager().setSync(credentials.getCredentialId(source), { value: 'secret' });
   expect(await credentials.load(source)).toMatchObject({ value: 'secret' });
   expect(await credentials.load(addSource(root, api({ baseUrl: 'https://b.example' })))).toBeNull();
+});
+
+test('two workspaces whose folders have one name keep accounts of their own', async () => {
+  const folder = dirname(freshWorkspace());
+  saveConfig({ workspaces: [], activeWorkspaceId: null });
+  const [acme, globex] = ['acme', 'globex'].map((client) => {
+    const { id, rootPath } = addWorkspace({ name: client, rootPath: join(folder, client, 'work') });
+    return { id, source: addSource(rootPath, api({})) };
+  });
+  await credentials.save(acme!.source, { value: 'of acme' });
+  expect(await credentials.load(globex!.source)).toBeNull();
+  await credentials.save(globex!.source, { value: 'of globex' });
+  await removeWorkspace(acme!.id);
+  expect(await credentials.load(acme!.source)).toBeNull();
+  expect(await credentials.load(globex!.source)).toMatchObject({ value: 'of globex' });
 });
