@@ -221,7 +221,11 @@ function read(source: LoadedSource, id: CredentialId): { id: CredentialId; store
   const stored = readSecret(source, id);
   if (stored !== 'foreign') return stored?.value ? { id, stored } : undefined;
   const { workspaceRootPath: root, config } = source;
-  if (config.isAuthenticated) markSource(root, config.slug, needsSignIn(ADDRESS_CHANGED));
+  // The caller's record may be older than the address that the secret is for.
+  const current = loadSourceConfig(root, config.slug);
+  if (current?.isAuthenticated && readSecret({ config: current }, id) === 'foreign') {
+    markSource(root, config.slug, needsSignIn(ADDRESS_CHANGED));
+  }
   return undefined;
 }
 

@@ -32,6 +32,15 @@ test.each([
   );
 });
 
+test('a chat that still knows the old address neither gets the new secret nor signs the source out', async () => {
+  const root = freshWorkspace();
+  const old = addSource(root, { ...api({}), isAuthenticated: true });
+  await credentials.save(addSource(root, api({ baseUrl: 'https://b.example' })), { value: 'secret' });
+  markSourceAuthenticated(root, 'tracker');
+  expect(await credentials.load(old)).toBeNull();
+  expect(loadSourceConfig(root, 'tracker')?.isAuthenticated).toBe(true);
+});
+
 test('a secret from before belongs to the server that it is first used with', async () => {
   const root = freshWorkspace();
   const source = addSource(root, api({}));
