@@ -10,6 +10,7 @@ it.each<[string, SdkErrorContext, string]>([
   ['server_error', captured(502, 'fetch failed'), 'AI Provider Issue'],
   ['server_error', logged('connect timeout'), 'Connection Error'],
   ['unknown', {}, 'Unknown Error'],
+  ['unknown', logged('empty or malformed response (HTTP 200)'), 'Connection Error'],
   ['unknown', logged('busy', 'overloaded_error'), 'AI Provider Issue'],
   ['unknown', logged('API Error: 400 tools.0: bad'), 'Invalid Request'],
   ['unknown', logged('API Error: 402 no credit'), 'Billing Error'],

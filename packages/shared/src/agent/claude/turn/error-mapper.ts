@@ -46,6 +46,8 @@ const NETWORK_HINTS = [
   'connection reset',
   'econnreset',
   'connection refused',
+  // A sign-in page of a hotel's network, say, or a wrong address.
+  'malformed response',
 ];
 const ONE_M_CONTEXT_HINTS = ['context-1m', 'context_1m'];
 const ONE_M_TIER_PHRASES = ['context', '1m', 'extended', '200k', '1000k'];
