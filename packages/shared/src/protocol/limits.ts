@@ -8,11 +8,32 @@ const MINUTE = 60_000;
 /** For a dialog that waits for a person: the client's call, its handler and the server's call on the window. */
 export const DIALOG_LIMIT_MS = 10 * MINUTE;
 
+const BULKY_CHANNELS: ReadonlySet<string> = new Set<RpcChannel>([
+  C.sessions.EXPORT,
+  C.sessions.IMPORT,
+  C.sessions.SEND_MESSAGE,
+  C.sessions.GET_MESSAGES,
+  C.file.READ,
+  C.file.READ_BINARY,
+  C.file.READ_DATA_URL,
+  C.file.READ_ATTACHMENT,
+  C.file.GENERATE_THUMBNAIL,
+  C.file.WRITE,
+  C.file.STORE_ATTACHMENT,
+  C.projects.UPLOAD_ASSET,
+  C.air.UPLOAD_CANVAS_ASSET,
+  C.resources.EXPORT,
+  C.resources.IMPORT,
+  C.transfer.CHUNK,
+]);
+
 /**
  * Calls that may rightly take longer than a client (30 s) and the server (60 s) otherwise allow.
  * Both ends read this table, so that neither gives up while the other still works. `null` is no limit.
  */
-const CHANNEL_LIMITS_MS: ReadonlyMap<string, number | null> = new Map<RpcChannel, number | null>([
+const CHANNEL_LIMITS_MS: ReadonlyMap<string, number | null> = new Map<string, number | null>([
+  // They carry whole files, which take minutes on a slow line.
+  ...Array.from(BULKY_CHANNELS, (channel): [string, number] => [channel, 5 * MINUTE]),
   // The user types a code on another page first.
   [C.llmConnections.START_PI_OAUTH, 15 * MINUTE],
   [C.llmConnections.START_COPILOT_OAUTH, 15 * MINUTE],
@@ -26,26 +47,16 @@ const CHANNEL_LIMITS_MS: ReadonlyMap<string, number | null> = new Map<RpcChannel
   [C.voice.TRANSCRIBE, 310_000],
   // The answer is the whole session with its files.
   [C.sessions.EXPORT, 10 * MINUTE],
-  [C.sessions.IMPORT, 5 * MINUTE],
   [C.sessions.EXPORT_REMOTE_TRANSFER, 5 * MINUTE],
-  // They carry whole files, which take minutes on a slow line.
-  [C.sessions.SEND_MESSAGE, 5 * MINUTE],
-  [C.sessions.GET_MESSAGES, 5 * MINUTE],
-  [C.file.READ, 5 * MINUTE],
-  [C.file.READ_BINARY, 5 * MINUTE],
-  [C.file.READ_DATA_URL, 5 * MINUTE],
-  [C.file.WRITE, 5 * MINUTE],
-  [C.projects.UPLOAD_ASSET, 5 * MINUTE],
-  [C.file.STORE_ATTACHMENT, 5 * MINUTE],
-  [C.air.UPLOAD_CANVAS_ASSET, 5 * MINUTE],
-  [C.resources.EXPORT, 5 * MINUTE],
+  // Thousands of files on a busy disk.
+  [C.sessions.DELETE, 5 * MINUTE],
+  [C.skills.DELETE, 5 * MINUTE],
   [C.transfer.COMMIT, 5 * MINUTE],
   [C.transfer.CHUNK, 2 * MINUTE],
   [C.llmConnections.SETUP, 2 * MINUTE],
   [C.llmConnections.TEST, 2 * MINUTE],
   [C.llmConnections.TEST_SETUP, 2 * MINUTE],
   [C.sessions.COMMAND, 2 * MINUTE],
-  [C.resources.IMPORT, 2 * MINUTE],
   [C.sources.BROWSER_SIGN_IN, 2 * MINUTE],
   [C.sources.GET_MCP_TOOLS, 2 * MINUTE],
   [C.air.FAN_OUT_BLOCK, 2 * MINUTE],
@@ -58,23 +69,6 @@ export function channelLimit(channel: string, defaultMs: number): number | null 
   const limit = CHANNEL_LIMITS_MS.get(channel);
   return limit === undefined ? defaultMs : limit;
 }
-
-const BULKY_CHANNELS: ReadonlySet<string> = new Set<RpcChannel>([
-  C.sessions.EXPORT,
-  C.sessions.IMPORT,
-  C.sessions.SEND_MESSAGE,
-  C.sessions.GET_MESSAGES,
-  C.file.READ,
-  C.file.READ_BINARY,
-  C.file.READ_DATA_URL,
-  C.file.WRITE,
-  C.file.STORE_ATTACHMENT,
-  C.projects.UPLOAD_ASSET,
-  C.air.UPLOAD_CANVAS_ASSET,
-  C.resources.EXPORT,
-  C.resources.IMPORT,
-  C.transfer.CHUNK,
-]);
 
 /** Its request or its answer can fill a slow line for minutes, and every other call waits behind it. */
 export const isBulky = (channel: string): boolean => BULKY_CHANNELS.has(channel);
