@@ -5,12 +5,13 @@ import { defineConfig } from 'vitest/config';
 const tries = process.env['CI'] ? 2 : 0;
 
 const shared = {
-  setupFiles: ['packages/test-kit/src/worker-home.ts'],
+  setupFiles: ['packages/test-kit/src/worker-home.ts', 'packages/test-kit/src/patience.ts'],
   isolate: false,
   restoreMocks: true,
   unstubEnvs: true,
   unstubGlobals: true,
-  testTimeout: 15_000,
+  testTimeout: 30_000,
+  expect: { poll: { timeout: 20_000 } },
   retry: tries,
 };
 
@@ -53,6 +54,7 @@ export default defineConfig({
           ...shared,
           name: 'window',
           environment: 'happy-dom',
+          setupFiles: [...shared.setupFiles, 'packages/test-kit/src/patience-in-windows.ts'],
           include: ['packages/ui/src/**/*.test.{ts,tsx}', 'apps/desktop/src/renderer/**/*.test.{ts,tsx}'],
         },
       },
@@ -65,7 +67,6 @@ export default defineConfig({
           include: ['apps/desktop/e2e/**/*.test.ts'],
           // Each file has its own home, ports and browser, which keep about two processors busy.
           maxWorkers: Math.min(3, Math.ceil(availableParallelism() / 3)),
-          expect: { poll: { timeout: 20_000 } },
           sequence: { groupOrder: 2 },
         },
       },

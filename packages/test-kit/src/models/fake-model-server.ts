@@ -49,7 +49,7 @@ export async function startFakeModelServer(
       return sendJson(response, body === undefined ? 404 : 200, body ?? { error: { message: 'not found' } });
     }
     const turn = queue.shift() ?? responder(request);
-    if (turn.delay) await wait(turn.delay);
+    await (typeof turn.delay === 'number' ? wait(turn.delay) : turn.delay);
     if (turn.status && turn.status >= 400) return sendJson(response, turn.status, protocol.error(turn), turn.headers);
     if (request.body.stream !== true) return sendJson(response, 200, protocol.whole(turn, request), turn.headers);
     await sendStream(response, turn, protocol.stream(turn, request));

@@ -11,8 +11,8 @@ export interface ScriptedTurn {
   status?: number;
   errorMessage?: string;
   headers?: Record<string, string>;
-  /** Milliseconds before the first byte. */
-  delay?: number;
+  /** Milliseconds before the first byte, or what it waits for. */
+  delay?: number | Promise<unknown>;
   /** Milliseconds between two streamed pieces. */
   pace?: number;
   pieceSize?: number;

@@ -4,9 +4,6 @@ import { delimiter, join } from 'node:path';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { getRtkGain, getRtkStatus, meetsMinVersion, resetRtkPathCache, rewriteBashWithRtk } from './rtk.ts';
 
-/** rtk has 200 ms to answer, which a busy machine can miss. */
-const BUSY = { retry: 10 };
-
 let folder: string;
 beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), 'velto-rtk-'));
@@ -24,9 +21,11 @@ function install(script: string): string {
   return path;
 }
 
-const rewrite = (path: string, command: string, exclude: string[] = []) => {
+/** With more time than a busy machine can need. */
+const rewrite = (path: string, command: string, exclude: string[] = [], time = 20_000) => {
   const notes: string[] = [];
-  const { input } = rewriteBashWithRtk('Bash', { command, timeout: 5 }, path, exclude, (note) => notes.push(note));
+  const note = (text: string) => notes.push(text);
+  const { input } = rewriteBashWithRtk('Bash', { command, timeout: 5 }, path, exclude, note, time);
   return [input.command, notes.join()];
 };
 
@@ -34,12 +33,17 @@ it.each([
   ['echo "rtk $2"; exit 3', 'rtk git status', '[rtk] "git status" → "rtk git status"'],
   ['echo "rtk $2"; exit 1', 'git status', ''],
   ['echo " $2 "', 'git status', ''],
-  ['sleep 5', 'git status', expect.stringContaining('[rtk] spawn failed')],
-])('takes the answer of %j', BUSY, (script, command, note) => {
+])('takes the answer of %j', (script, command, note) => {
   expect(rewrite(install(script), 'git status')).toEqual([command, note]);
 });
 
-it('leaves out the commands that it is told to', BUSY, () => {
+it('does not wait for an rtk that hangs', () => {
+  const [command, note] = rewrite(install('sleep 60'), 'git status', [], 200);
+  expect(command).toBe('git status');
+  expect(note).toContain('[rtk] spawn failed');
+});
+
+it('leaves out the commands that it is told to', () => {
   const path = install('echo changed');
   expect(rewrite(path, 'git status', ['git'])[0]).toBe('git status');
   expect(rewrite(path, 'sudo git status', ['git'])[0]).toBe('changed');

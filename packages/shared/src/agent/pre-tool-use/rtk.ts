@@ -71,13 +71,14 @@ export function rewriteBashWithRtk(
   rtkPath: string | undefined,
   excludeCommands: readonly string[],
   onDebug?: (message: string) => void,
+  timeout = SPAWN_TIMEOUT_MS,
 ): RewriteResult {
   const unchanged = { modified: false, input };
   const { command } = input;
   if (toolName !== 'Bash' || !rtkPath || typeof command !== 'string' || !command) return unchanged;
   if (excludeCommands.includes(command.trim().split(/\s/, 1)[0] ?? '')) return unchanged;
   try {
-    const result = run(rtkPath, ['rewrite', command], SPAWN_TIMEOUT_MS);
+    const result = run(rtkPath, ['rewrite', command], timeout);
     if (result.error) {
       onDebug?.(`[rtk] spawn failed: ${result.error.message}`);
       return unchanged;

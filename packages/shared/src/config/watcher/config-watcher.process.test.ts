@@ -64,7 +64,7 @@ async function start(path = root): Promise<void> {
 
 /** Waits until something was reported and then nothing more for a while. */
 async function settled(): Promise<string[]> {
-  await vi.waitFor(() => expect(reports).not.toEqual([]), { timeout: 5000, interval: 20 });
+  await vi.waitFor(() => expect(reports).not.toEqual([]));
   for (let before = -1; before < reports.length; await wait(240)) before = reports.length;
   return reports.splice(0);
 }

@@ -15,7 +15,7 @@ const slot: { job?: () => void } = {};
 const context = createContext(slot);
 const script = new Script('job()');
 
-const MAX_TRIES = 10;
+const MAX_TRIES = 20;
 
 /**
  * Runs the work and cuts it off when its time is up: a regular expression can take years over a text made for it, and
@@ -26,17 +26,21 @@ export function withinTime<T>(milliseconds: number, work: () => T): T {
   slot.job = () => {
     result = { value: work() };
   };
-  for (let tries = 0; tries < MAX_TRIES; tries++) {
+  let spent = 0;
+  let timeout = milliseconds;
+  // The clock runs on while a busy machine lets this process wait, so only the processor's time counts, and that of
+  // two whole tries: the first one may have compiled, or collected garbage.
+  for (let tries = 0; tries < MAX_TRIES && spent < 1.8 * milliseconds; tries++) {
     const startedAt = process.threadCpuUsage();
     try {
-      script.runInContext(context, { timeout: milliseconds });
+      script.runInContext(context, { timeout });
     } catch (error) {
       if ((error as NodeJS.ErrnoException).code !== 'ERR_SCRIPT_EXECUTION_TIMEOUT') throw error;
     }
     if (result) return result.value;
-    // The clock runs on while a busy machine lets this process wait, and then the work deserves another try.
     const { user, system } = process.threadCpuUsage(startedAt);
-    if (user + system > (milliseconds * 1000) / 2) break;
+    spent += (user + system) / 1000;
+    timeout = Math.min(2 * timeout, 4 * milliseconds);
   }
   throw new OutOfTimeError();
 }
