@@ -1,11 +1,11 @@
 import { breakEndlessWords } from './endless-words.ts';
-import { LOOK_ALIKE } from './look-alikes.ts';
+import { splitAtLookAlikes } from './look-alikes.ts';
 
 /**
- * What draws nothing, passes for a blank or for another letter, moves its neighbours, or is piled up over the lines
- * around it. Tabs and line breaks are not among them.
+ * What draws nothing, passes for a blank, moves its neighbours, or is piled up over the lines around it. Tabs and line
+ * breaks are not among them.
  */
-export const HIDDEN = String.raw`(?:(?![\t\n \u3000])[\p{Cc}\p{Cf}\p{Z}\p{Default_Ignorable_Code_Point}\u2800]|(?<=\p{M}{4})\p{M}|${LOOK_ALIKE})`;
+export const HIDDEN = String.raw`(?:(?![\t\n \u3000])[\p{Cc}\p{Cf}\p{Z}\p{Default_Ignorable_Code_Point}\u2800]|(?<=\p{M}{4})\p{M})`;
 /** Persian and the languages of India part and join letters with these within a word. */
 const JOINED = String.raw`[\p{Script=Arabic}\p{Script=Devanagari}\p{Script=Bengali}\p{Script=Malayalam}\p{Script=Sinhala}]`;
 /** Hidden characters in their ordinary places: within emoji and words, and a blank that keeps "10 km" or "Quoi ?" together. */
@@ -24,7 +24,10 @@ export function toEscape(character: string): string {
 
 /** For places that take only a string: a title, a tooltip, the text of a diff. */
 export const escapeHidden = (text: string): string =>
-  breakEndlessWords(text).replace(HIDDEN_OR_ORDINARY, (found, ordinary?: string) => ordinary ?? toEscape(found));
+  splitAtLookAlikes(breakEndlessWords(text))
+    .map((piece, index) => (index % 2 ? Array.from(piece, toEscape).join('') : piece))
+    .join('')
+    .replace(HIDDEN_OR_ORDINARY, (found, ordinary?: string) => ordinary ?? toEscape(found));
 
 const INVISIBLE = new RegExp(String.raw`(${ORDINARY})|[\p{Cf}\p{Default_Ignorable_Code_Point}]`, 'gu');
 

@@ -6,22 +6,40 @@ const ALIKE = [
   String.raw`\p{Script=Cherokee}\p{Script=Lisu}\u{1D400}-\u{1D6A3}`,
   String.raw`\u037E\u2024\u2044\u2215\u29F8\uA789`,
 ].join('');
-const WORD = String.raw`\p{L}\p{M}\p{N}_`;
-const LATIN = String.raw`\p{Script=Latin}`;
-const LATIN_LOOK = String.raw`${LATIN}${ALIKE}\p{M}\p{N}_`;
-const AROUND = String.raw`[${LATIN_LOOK}.:/\\@-]{0,60}`;
+const ANY_ALIKE = new RegExp(`[${ALIKE}]`, 'u');
+const LATIN = /\p{Script=Latin}/u;
+/** A word, an address or a path. */
+const PART = new RegExp(String.raw`[\p{L}\p{M}\p{N}_.:/\\@${ALIKE}-]+`, 'gu');
+const WORD = /[\p{L}\p{M}\p{N}_]+|[^\p{L}\p{M}\p{N}_]/gu;
+const LOOKS_LATIN = new RegExp(String.raw`^[\p{Script=Latin}${ALIKE}\p{M}\p{N}_]+$`, 'u');
+const ALIKES = new RegExp(`[${ALIKE}]+`, 'gu');
+
+/** Nobody says yes to a text with so many marks, and more would stall the window. */
+const MOST_PIECES = 10_000;
 
 /**
- * Such a letter in a word that looks Latin from end to end, and is so in part, or stands beside one that is: in a host
- * name or a path. Words with letters of their own, as nearly all Russian or Greek ones are, show what they are.
+ * Every second piece is letters that pass for Latin ones: in a word that looks Latin from end to end, within a word, an
+ * address or a path that is so in part. Words with letters of their own, as nearly all Russian or Greek ones are, show
+ * what they are.
  */
-export const LOOK_ALIKE = [
-  `(?=[${ALIKE}])`,
-  `(?<=(?<![${WORD}])[${LATIN_LOOK}]{0,60})`,
-  `(?:(?<=[${LATIN}]${AROUND})|(?=${AROUND}[${LATIN}]))`,
-  `[${ALIKE}]`,
-  `(?=[${LATIN_LOOK}]{0,60}(?![${WORD}]))`,
-].join('');
+export function splitAtLookAlikes(text: string): string[] {
+  if (!ANY_ALIKE.test(text)) return [text];
+  const pieces: string[] = [];
+  let end = 0;
+  for (const { 0: part, index: start } of text.matchAll(PART)) {
+    if (!ANY_ALIKE.test(part) || !LATIN.test(part)) continue;
+    for (const { 0: word, index: offset } of part.matchAll(WORD)) {
+      if (!LOOKS_LATIN.test(word)) continue;
+      for (const { 0: letters, index } of word.matchAll(ALIKES)) {
+        if (pieces.length >= MOST_PIECES) return [...pieces, text.slice(end)];
+        const position = start + offset + index;
+        pieces.push(text.slice(end, position), letters);
+        end = position + letters.length;
+      }
+    }
+  }
+  return [...pieces, text.slice(end)];
+}
 
 const SCRIPTS = { Cyrl: 'Cyrillic', Grek: 'Greek', Armn: 'Armenian' };
 

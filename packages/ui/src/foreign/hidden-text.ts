@@ -1,6 +1,6 @@
 import { breakEndlessWords } from '@velto/shared/utils/endless-words';
 import { HIDDEN, ORDINARY, toEscape } from '@velto/shared/utils/escape-hidden';
-import { scriptOf } from '@velto/shared/utils/look-alikes';
+import { scriptOf, splitAtLookAlikes } from '@velto/shared/utils/look-alikes';
 
 export { escapeHidden, escapeHiddenInMarkdown, escapeToLine } from '@velto/shared/utils/escape-hidden';
 
@@ -22,17 +22,22 @@ function markEscapes(text: string): TextPiece[] {
   let position = 0;
   for (const { 1: hidden, index } of text.matchAll(ESCAPE_RUN)) {
     if (!hidden) continue;
-    const script = scriptOf(hidden);
-    pieces.push(
-      { type: 'text', text: text.slice(position, index) },
-      script
-        ? { type: 'look-alike', text: hidden, script }
-        : { type: 'escape', text: Array.from(hidden, toEscape).join('') },
-    );
+    const escapes = Array.from(hidden, toEscape).join('');
+    pieces.push({ type: 'text', text: text.slice(position, index) }, { type: 'escape', text: escapes });
     position = index + hidden.length;
   }
   return [...pieces, { type: 'text', text: text.slice(position) }];
 }
+
+function markLookAlike(letters: string): TextPiece {
+  const script = scriptOf(letters);
+  return script
+    ? { type: 'look-alike', text: letters, script }
+    : { type: 'escape', text: Array.from(letters, toEscape).join('') };
+}
+
+const markHidden = (text: string): TextPiece[] =>
+  splitAtLookAlikes(text).flatMap((part, index) => (index % 2 ? markLookAlike(part) : markEscapes(part)));
 
 const foldBlanks = (run: string): TextPiece[] =>
   run
@@ -50,5 +55,5 @@ function foldWhiteRun(run: string): TextPiece[] {
 export const toVisiblePieces = (text: string): TextPiece[] =>
   breakEndlessWords(text)
     .split(WHITE_RUN)
-    .flatMap((part, index) => (index % 2 ? foldWhiteRun(part) : markEscapes(part)))
+    .flatMap((part, index) => (index % 2 ? foldWhiteRun(part) : markHidden(part)))
     .filter((piece) => piece.type !== 'text' || piece.text !== '');
