@@ -23,7 +23,8 @@ export class SessionExports {
     if (!session) return null;
     await turnAnchorsSettled(folderOf(session));
     const bundle = await serializeSession(session.workspace.rootPath, sessionId);
-    if (!bundle) {
+    // Deleted meanwhile, it would lack the files that were gone already.
+    if (!bundle || session.isDeleted) {
       sessionLogger().error(`Failed to serialize session ${sessionId}`);
       return null;
     }
