@@ -148,3 +148,23 @@ test('a draft and its files are back after a switch of workspace', async () => {
   await draft().toBe('Not sent yet');
   await attachments().getByRole('img').waitFor();
 });
+
+test('a message whose files are still on their way outlives a crash', async () => {
+  await composer(desktop.page).waitFor();
+  await desktop.page.evaluate(() => {
+    const { send } = WebSocket.prototype;
+    WebSocket.prototype.send = function (data) {
+      if (!String(data).includes('file:storeAttachment')) send.call(this, data);
+    };
+  });
+  await composer(desktop.page).fill('Never lost');
+  await giveFile('paste', 'image.png', 'image/png', PICTURE);
+  await attachments().getByRole('img').first().waitFor();
+  await composer(desktop.page).press('Enter');
+  await said(desktop.page, 'Never lost').waitFor();
+  await composer(desktop.page).fill('typed since');
+  await expect.poll(() => readFileSync(join(desktop.home.configDir, 'drafts.json'), 'utf8')).toContain('typed since');
+  await desktop.restart('kill');
+  await draft().toBe('Never lost\n\ntyped since');
+  await attachments().getByRole('img').first().waitFor();
+});
