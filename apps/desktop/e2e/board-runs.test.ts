@@ -49,9 +49,12 @@ test("a project's own columns take tiles, and the filter goes with its project",
   await tile('Weed').waitFor();
 });
 
-test('a rejected step fails its run', async () => {
+test('a step that waits for approval is asked about again instead of run again, and fails its run when rejected', async () => {
   const { page } = desktop;
   await startTask('gated', { approval: true });
+  await button(page, 'Reject').waitFor();
+  await button(page.getByRole('dialog'), 'Close').click();
+  await button(tile('gated'), 'Run').click();
   await button(page, 'Reject').click();
   await latestRun().getByText('Failed').waitFor();
   await button(page.getByRole('dialog'), 'Close').click();

@@ -36,9 +36,9 @@ const TaskEditor = lazy(async () => ({ default: (await import('./editor/TaskEdit
 
 /** Adds what only this screen remembers to the actions that reach the server. */
 function useInteractions(columns: readonly KanbanColumnMeta[]) {
-  const serverActions = useBoardActions(columns);
-  const [expandedTaskIds, toggle] = useToggledIds();
   const [openTaskId, setOpenTaskId] = useState<string>();
+  const serverActions = useBoardActions(columns, setOpenTaskId);
+  const [expandedTaskIds, toggle] = useToggledIds();
   const [renameDialog, rename] = useRenaming();
   const actions = useMemo<TaskActions>(
     () => ({

@@ -15,18 +15,24 @@ import { showFailure } from '../../window/show-failure.ts';
 import { childrenOf, runStateOf } from './model/assemble-tasks.ts';
 import type { KanbanColumnMeta, TaskActions } from './types.ts';
 
-function useRunAction(): (taskId: string) => void {
+function useRunAction(openTask: (taskId: string) => void): (taskId: string) => void {
   const { t } = useTranslation();
   const store = useStore();
   const { activeWorkspaceId, onSendMessage } = useAppShellContext();
-  return useMemo(
-    () => (taskId) => {
+  return useMemo(() => {
+    const run = async (slug: string, taskId: string) => {
+      // No session of a run tells that it waits at a gate. Its question is shown in place of a refusal.
+      const { pendingApprovals } = await desktopApi().getTaskResults(activeWorkspaceId, slug);
+      if (pendingApprovals) openTask(taskId);
+      else await desktopApi().runTask(activeWorkspaceId, { slug, orchestratorSessionId: taskId });
+    };
+    return (taskId) => {
       const metas = store.get(sessionMetaMapAtom);
       const slug = metas.get(taskId)?.taskSlug;
       if (slug) {
-        return void desktopApi()
-          .runTask(activeWorkspaceId, { slug, orchestratorSessionId: taskId })
-          .catch((error) => toast.error(t('tasks.toastRunFailed'), { description: describeFailure(error) }));
+        return void run(slug, taskId).catch((error) =>
+          toast.error(t('tasks.toastRunFailed'), { description: describeFailure(error) }),
+        );
       }
       for (const child of childrenOf(metas, taskId)) {
         const prompt = child.name?.trim();
@@ -35,15 +41,14 @@ function useRunAction(): (taskId: string) => void {
         onSendMessage(child.id, prompt).catch(showFailure);
         store.set(updateSessionMetaAtom, { sessionId: child.id, changes: { isProcessing: true } });
       }
-    },
-    [store, activeWorkspaceId, onSendMessage, t],
-  );
+    };
+  }, [store, activeWorkspaceId, onSendMessage, openTask, t]);
 }
 
-export function useBoardActions(columns: readonly KanbanColumnMeta[]): TaskActions {
+export function useBoardActions(columns: readonly KanbanColumnMeta[], openTask: (taskId: string) => void): TaskActions {
   const store = useStore();
   const { activeWorkspaceId, onCreateSession, onSessionStatusChange } = useAppShellContext();
-  const onRunSubtasks = useRunAction();
+  const onRunSubtasks = useRunAction(openTask);
   return useMemo(() => {
     const metaOf = (id: string) => store.get(sessionMetaMapAtom).get(id);
     const create = (options: CreateSessionOptions) =>
