@@ -4,6 +4,7 @@ import { FileText } from 'lucide-react';
 import { useState, type ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
 import { cn } from '../cn.ts';
+import { LongText } from '../foreign/LongText.tsx';
 import { remoteHostOf } from '../foreign/remote-host.ts';
 import { SentFollowUps, splitFollowUps } from './SentFollowUps.tsx';
 
@@ -59,11 +60,11 @@ function withBadges(content: string, badges: ContentBadge[], onFileClick?: (path
   let position = 0;
   for (const badge of badges.toSorted((a, b) => a.start - b.start)) {
     if (badge.start < position || badge.end > content.length) continue;
-    parts.push(breakEndlessWords(content.slice(position, badge.start)));
-    parts.push(<Badge key={badge.start} badge={badge} onFileClick={onFileClick} />);
+    parts.push(<LongText key={position}>{breakEndlessWords(content.slice(position, badge.start))}</LongText>);
+    parts.push(<Badge key={`badge-${badge.start}`} badge={badge} onFileClick={onFileClick} />);
     position = badge.end;
   }
-  parts.push(breakEndlessWords(content.slice(position)));
+  parts.push(<LongText key={position}>{breakEndlessWords(content.slice(position))}</LongText>);
   return parts;
 }
 

@@ -2,7 +2,7 @@ import type { JSONContent, MarkdownToken } from '@tiptap/core';
 import { Markdown, MarkdownManager } from '@tiptap/markdown';
 import type { Node } from '@tiptap/pm/model';
 import { StarterKit } from '@tiptap/starter-kit';
-import { sizeOf } from '../markdown/chapters.tsx';
+import { sizeOf } from '../markdown/chapters.ts';
 import { isTooHardToParse } from '../markdown/parse-cost.ts';
 import { SOURCE_BLOCK, SourceBlock } from './source-block.ts';
 

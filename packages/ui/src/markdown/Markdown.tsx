@@ -4,9 +4,10 @@ import { defaultRemarkPlugins, Streamdown } from 'streamdown/core';
 import { cn } from '../cn.ts';
 import { DrawGuard, PlainText } from '../foreign/DrawGuard.tsx';
 import { ForeignText } from '../foreign/ForeignText.tsx';
+import { InTurn } from '../foreign/InTurn.tsx';
 import { escapeHiddenInMarkdown } from '../foreign/hidden-text.ts';
 import { BlockCode } from './blocks/BlockCode.tsx';
-import { cutIntoChapters, LaterChapter } from './chapters.tsx';
+import { countLines, cutIntoChapters } from './chapters.ts';
 import { CollapsibleSections } from './collapsible.tsx';
 import { normaliseInlineMath } from './math/inline-math.ts';
 import { InlineCode } from './code/InlineCode.tsx';
@@ -137,6 +138,8 @@ function Formatted(props: MarkdownProps) {
 
 const MemoizedFormatted = memo(Formatted);
 
+const LINE_HEIGHT = 23;
+
 function Checked({ text, ...props }: MarkdownProps & { text: string }) {
   const { isToBeApproved, isStreaming, collapsible } = props;
   const chapters = useMemo(
@@ -160,9 +163,9 @@ function Checked({ text, ...props }: MarkdownProps & { text: string }) {
     <>
       {draw(first, later.length === 0)}
       {later.map((chapter, index) => (
-        <LaterChapter key={index} text={chapter}>
+        <InTurn key={index} height={countLines(chapter) * LINE_HEIGHT}>
           {draw(chapter, index === later.length - 1)}
-        </LaterChapter>
+        </InTurn>
       ))}
     </>
   );

@@ -1,6 +1,6 @@
 import { act, cleanup, render } from '@testing-library/react';
 import { afterEach, expect, it, vi } from 'vitest';
-import { cutIntoChapters } from './chapters.tsx';
+import { cutIntoChapters } from './chapters.ts';
 import { Markdown } from './Markdown.tsx';
 
 afterEach(() => {
@@ -21,15 +21,16 @@ it.each([
   expect([chapters.length, chapters.join('') === text]).toEqual([count, true]);
 });
 
-it('draws the later chapters one in each frame, the last one first', () => {
+it('draws the later chapters one in each frame', () => {
   const frames: (() => void)[] = [];
   vi.stubGlobal('requestAnimationFrame', (draw: () => void) => frames.push(draw));
   const text = Array.from({ length: 1200 }, (_, index) => `# ${index}\n\n`).join('');
   const { container } = render(<Markdown>{text}</Markdown>);
   const numbers = () => [...container.querySelectorAll('h1')].map((heading) => Number(heading.textContent));
-  expect(numbers().at(-1)).toBeLessThan(1000);
+  const atOnce = numbers().length;
   act(() => frames.shift()!());
-  expect([numbers().length < 1200, numbers().at(-1)]).toEqual([true, 1199]);
+  const soon = numbers().length;
+  expect([atOnce < 1000, soon > atOnce, soon < 1200]).toEqual([true, true, true]);
   while (frames.length > 0) act(() => frames.shift()!());
   expect(numbers()).toEqual([...Array(1200).keys()]);
 });

@@ -2,6 +2,7 @@ import { MultiFileDiff, PatchDiff } from '@pierre/diffs/react';
 import { useContext, useMemo } from 'react';
 import type { FileChange } from '../../chat/file-change.ts';
 import { escapeHidden } from '../../foreign/hidden-text.ts';
+import { LongText } from '../../foreign/LongText.tsx';
 import { knownThemes } from '../../markdown/code/known-themes.ts';
 import { HighlightThemeContext } from '../../markdown/MarkdownContext.tsx';
 import { useIsDark } from '../../markdown/use-is-dark.ts';
@@ -62,7 +63,7 @@ export function DiffViewer({ change, isExcerpt = false }: DiffViewerProps) {
   if (coarse !== undefined) {
     return (
       <pre dir="ltr" className="px-3 py-2 font-mono text-[12px] leading-[19px] wrap-anywhere whitespace-break-spaces">
-        {reveal(coarse)}
+        <LongText>{reveal(coarse)}</LongText>
       </pre>
     );
   }

@@ -1,5 +1,6 @@
 import { useMemo } from 'react';
 import { useTranslation } from 'react-i18next';
+import { LongText } from '../../foreign/LongText.tsx';
 import { toColouredPieces } from '../ansi.ts';
 
 export function TerminalOutput({ output, exitCode }: { output: string; exitCode?: number }) {
@@ -10,7 +11,7 @@ export function TerminalOutput({ output, exitCode }: { output: string; exitCode?
       <pre dir="ltr" className="font-mono text-[12.5px] leading-5 [overflow-wrap:anywhere] whitespace-break-spaces">
         {pieces.map(({ text, className }, index) => (
           <span key={index} className={className}>
-            {text}
+            <LongText>{text}</LongText>
           </span>
         ))}
       </pre>

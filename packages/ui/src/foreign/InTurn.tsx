@@ -1,0 +1,43 @@
+import { startTransition, useEffect, useRef, useState, type ReactNode } from 'react';
+
+const waiting = new Map<HTMLElement, () => void>();
+let frame: number | undefined;
+
+function distanceFromView(element: HTMLElement): number {
+  const { top, bottom } = element.getBoundingClientRect();
+  return Math.max(top - innerHeight, -bottom);
+}
+
+function drawNext(): void {
+  frame = undefined;
+  if (waiting.size === 0) return;
+  const distances = Array.from(waiting.keys(), (element) => [distanceFromView(element), element] as const);
+  const [, nearest] = distances.reduce((best, other) => (other[0] < best[0] ? other : best));
+  const draw = waiting.get(nearest)!;
+  waiting.delete(nearest);
+  startTransition(draw);
+  frame = requestAnimationFrame(drawNext);
+}
+
+/**
+ * A part of something so long that all of it at once would stall the window: one is drawn in each frame, that nearest
+ * to the view first, and from then on the browser lays it out only near the view.
+ */
+export function InTurn({ height, children }: { height: number; children: ReactNode }) {
+  const place = useRef<HTMLDivElement>(null);
+  const [isDrawn, setDrawn] = useState(false);
+  useEffect(() => {
+    const element = place.current!;
+    waiting.set(element, () => setDrawn(true));
+    frame ??= requestAnimationFrame(drawNext);
+    return () => void waiting.delete(element);
+  }, []);
+  return (
+    <div
+      ref={place}
+      style={isDrawn ? { contentVisibility: 'auto', containIntrinsicHeight: `auto ${height}px` } : { height }}
+    >
+      {isDrawn && children}
+    </div>
+  );
+}
