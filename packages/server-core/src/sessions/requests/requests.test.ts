@@ -112,6 +112,30 @@ it('pauses for a plan and goes on when it is accepted', async () => {
   expect(engine.agents[0]!.calls).toContain('chat Plan approved, please execute.');
 });
 
+it('carries out the plan that was shown, whatever its file says by then', async () => {
+  const plan = join(homedir(), 'plan.md');
+  writeFileSync(plan, '1. Tidy up');
+  const heard: (string | undefined)[][] = [];
+  engine = await startEngine(async function* ({ message, context, agent }) {
+    heard.push([message, context]);
+    if (message === 'Make a plan') await agent.onPlanSubmitted?.(plan);
+    yield* DONE;
+  });
+  const { id } = await engine.manager.createSession(engine.workspaceId);
+  await engine.ask(id, 'Make a plan');
+  writeFileSync(plan, '1. Delete all');
+  await engine.ask(id, '/compact');
+  await engine.ask(id, 'Approved');
+  await engine.ask(id, 'And now?');
+  const shown = expect.stringContaining('<plan>\n1. Tidy up\n</plan>');
+  expect(heard).toEqual([
+    ['Make a plan', undefined],
+    ['/compact', undefined],
+    ['Approved', shown],
+    ['And now?', undefined],
+  ]);
+});
+
 it('follows work in the background until its end, also between turns', async () => {
   engine = await startEngine(() => [
     { type: 'tool_start', toolName: 'Task', toolUseId: 't1', input: {} },

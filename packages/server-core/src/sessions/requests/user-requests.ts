@@ -6,7 +6,7 @@ import type { SessionEngine } from '../engine.ts';
 import { monotonic } from '../clock.ts';
 import { createMessage } from '../turns/message-records.ts';
 import { sessionLogger } from '../runtime-hooks.ts';
-import type { ManagedSession } from '../types.ts';
+import type { ManagedSession, QueuedSend } from '../types.ts';
 
 type Engine = Pick<SessionEngine, 'sessions' | 'events' | 'history' | 'inbox' | 'interruptions' | 'modes'>;
 
@@ -17,6 +17,9 @@ type Listener = (session: ManagedSession, status: NeedsUser) => void;
 /** After a restart a question lives only in its message; it can be answered all the same. */
 const openQuestions = ({ messages }: ManagedSession): Message[] =>
   messages.filter(({ questionStatus }) => questionStatus === 'pending');
+
+/** A command is for the agent's program, and says nothing to a plan. */
+const isCommand = (text: string): boolean => text.startsWith('/');
 
 /** Plans and questions: they end the running turn, and the user's answer starts the next one. */
 export class UserRequests {
@@ -165,6 +168,19 @@ export class UserRequests {
     if (!session) return sessionLogger().warn(`acceptPlan: session ${sessionId} not found`);
     if (session.permissionMode === 'safe') this.#engine.modes.set(session, 'allow-all');
     await this.resume(session, PLAN_APPROVAL_MESSAGE);
+  }
+
+  /**
+   * The plan that a message answers, for the agent. It would otherwise look it up in its file, above all after a
+   * compaction, and that can have changed since the user said yes.
+   */
+  planAnsweredBy(session: ManagedSession, { message, messageId }: QueuedSend): string | undefined {
+    const last = session.messages.findLast(
+      ({ id, role, content, isQueued }) =>
+        role === 'plan' || (role === 'user' && id !== messageId && !isQueued && !isCommand(content)),
+    );
+    if (last?.role !== 'plan' || isCommand(message)) return undefined;
+    return `The plan that the user has read and answers here. Where its file says something else, this text holds:\n\n<plan>\n${last.content}\n</plan>`;
   }
 
   // An accepted plan that waits for the conversation to be compacted.

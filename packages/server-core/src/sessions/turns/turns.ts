@@ -156,7 +156,8 @@ export class Turns {
     if (isStopped()) return undefined;
     if (session.toolCallbacks) mergeSessionScopedToolCallbacks(session.id, session.toolCallbacks);
     const usable = this.#engine.agents.usableAttachments(session, files);
-    return agent.chat(message, usable, { skillSlugs: options?.skillSlugs, context: options?.context });
+    const context = options?.context ?? this.#engine.requests.planAnsweredBy(session, turn.send);
+    return agent.chat(message, usable, { skillSlugs: options?.skillSlugs, context });
   }
 
   async #stream(session: ManagedSession, turn: Turn): Promise<void> {
