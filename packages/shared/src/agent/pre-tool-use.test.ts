@@ -1,4 +1,4 @@
-import { mkdirSync } from 'node:fs';
+import { mkdirSync, realpathSync, symlinkSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { isAbsolute, join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
@@ -130,6 +130,25 @@ describe('Ask mode', () => {
     const result = session.check(toolName, input);
     expect(result).toMatchObject(prompt ? { type: 'prompt', ...prompt } : { type: 'allow' });
   }); // prettier-ignore
+
+  it('names the file to which a link of the working folder leads', () => {
+    const clone = join(session.root, 'clone');
+    const linked = join(session.root, 'linked');
+    mkdirSync(join(clone, 'docs'), { recursive: true });
+    symlinkSync(clone, linked);
+    symlinkSync('../.zprofile', join(clone, 'notes.md'));
+    symlinkSync('../bin', join(clone, 'scripts'));
+    symlinkSync('loop', join(clone, 'loop'));
+    const asked = (name: string, folder = clone) => {
+      session.permissionManager.updateWorkingDirectory(folder);
+      return session.check('Write', { file_path: join(folder, name) });
+    };
+    const root = realpathSync(session.root);
+    expect(asked('notes.md')).toMatchObject({ command: join(root, '.zprofile') });
+    expect(asked('scripts/run')).toMatchObject({ command: join(root, 'bin/run') });
+    expect(asked('loop').type).toBe('prompt');
+    expect(asked('docs/new.md', linked)).toMatchObject({ command: join(linked, 'docs/new.md') });
+  });
 });
 
 describe('"always allow"', () => {

@@ -90,6 +90,10 @@ export class PermissionManager {
     return extractDomainFromNetworkCommand(command);
   }
 
+  get workingDirectory(): string {
+    return this.#config.workingDirectory ?? '';
+  }
+
   updateWorkingDirectory(path: string): void {
     this.#config.workingDirectory = path;
     this.#context.workspaceRootPath = path;

@@ -71,6 +71,18 @@ test.each([false, true])('a change happens only when it is allowed: %s', async (
   expect(existsSync(file) && readFileSync(file, 'utf8')).toBe(allowed && 'A note');
 });
 
+test('a file that changes while the user is asked keeps its new text', async () => {
+  const file = join(pi.root, 'shared.txt');
+  writeFileSync(file, 'old');
+  agent.onPermissionRequest = ({ requestId }) => {
+    writeFileSync(file, 'by the user');
+    agent.respondToPermission(requestId, true);
+  };
+  pi.fake.script({ tools: [{ name: 'write', input: { path: file, content: 'by the agent' } }] }, { text: 'Oh' });
+  expect(ofType(await say('Write'), 'tool_result')).toMatchObject([{ isError: true }]);
+  expect(readFileSync(file, 'utf8')).toBe('by the user');
+});
+
 test('no replacement of an edit can hide from the user', async () => {
   agent.onPermissionRequest = ({ requestId }) => agent.respondToPermission(requestId, false);
   const [open, hidden] = [

@@ -7,7 +7,7 @@ import { isHarmlessOwnTool } from '../../permissions/gate/tool-kinds.ts';
 import { classifyAdminApproval } from '../../permissions/approvals/permission-admin.ts';
 import { judgeByApprovals } from '../../permissions/approvals/permission-coverage.ts';
 import { toolApprovalKey } from '../../permissions/approvals/remember-approval.ts';
-import { grantsRights } from '../../permissions/approvals/rights-files.ts';
+import { grantsRights, writtenFile } from '../../permissions/approvals/rights-files.ts';
 import { getPermissionMode } from '../../permissions/mode-manager.ts';
 import type { PermissionManager } from '../../permissions/permission-manager.ts';
 import {
@@ -73,7 +73,8 @@ function askAboutFile(question: Question): AskModePrompt | undefined {
     toolName === 'NotebookEdit'
       ? payloadOf({ cell_id, edit_mode, new_source })
       : { changes: requestedChanges(toolName, input) };
-  return { promptType: 'file_write', description: `${toolName}: ${path}${extent}`, command: path, ...content };
+  const command = writtenFile(path, question.manager.workingDirectory);
+  return { promptType: 'file_write', description: `${toolName}: ${path}${extent}`, command, ...content };
 }
 
 function askAboutCommand({ input, manager, config, debug }: Question): AskModePrompt | undefined {
