@@ -1,4 +1,5 @@
 import { findCursorAgent } from '@velto/shared/agent/cursor/installed-agent';
+import { getUsedSlugs } from '@velto/shared/config/llm/llm-connection-store';
 import { getPiProviderBaseUrl, getPiProviderModels } from '@velto/shared/config/models/models-pi';
 import { getCredentialManager } from '@velto/shared/credentials/manager';
 import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
@@ -22,6 +23,7 @@ const { llmConnections: CONNECTIONS, chatgpt: CHATGPT } = RPC_CHANNELS;
 
 export const HANDLED_CHANNELS = [
   CONNECTIONS.LIST,
+  CONNECTIONS.GET_USED_SLUGS,
   CONNECTIONS.SAVE,
   CONNECTIONS.DELETE,
   CONNECTIONS.SET_DEFAULT,
@@ -46,6 +48,7 @@ export function registerLlmConnectionsHandlers(server: RpcServer, deps: LlmConne
   const { logger } = platform;
 
   server.handle(CONNECTIONS.LIST, () => listConnectionsWithStatus());
+  server.handle(CONNECTIONS.GET_USED_SLUGS, () => getUsedSlugs());
   server.handle(CONNECTIONS.SAVE, (_context, connection) => saveConnection(connection, deps));
   server.handle(CONNECTIONS.DELETE, (_context, slug) => removeConnection(slug, deps));
   server.handle(CONNECTIONS.SET_DEFAULT, (_context, slug) => makeDefaultConnection(slug, deps));

@@ -133,6 +133,8 @@ interface RuntimeFields {
   pendingAuthRequest?: AuthRequest;
   /** The user has been told that it would take the place of the session's own, which was removed. */
   offeredConnection?: string;
+  /** What the automation, task or agent that made it asked for, until the user has been told. */
+  missingConnection?: string;
   /** Lives as long as the agent. */
   sourceLink?: SourceLink;
   /** The sources whose tools the running turn began with. */

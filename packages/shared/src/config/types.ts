@@ -69,6 +69,8 @@ export interface StoredConfig extends Partial<AppSwitches> {
   activeSessionId?: string | null;
   llmConnections?: LlmConnection[];
   defaultLlmConnection?: string;
+  /** Slugs of deleted connections, which chats still name: another account must not get one of them. */
+  removedLlmConnections?: string[];
   defaultThinkingLevel?: ThinkingLevel;
   networkProxy?: NetworkProxySettings;
   serverConfig?: ServerConfig;

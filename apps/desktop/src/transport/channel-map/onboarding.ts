@@ -10,6 +10,7 @@ export const onboarding = {
   logout: invoke(C.auth.LOGOUT),
 
   listLlmConnectionsWithStatus: invoke(C.llmConnections.LIST),
+  getUsedLlmConnectionSlugs: invoke(C.llmConnections.GET_USED_SLUGS),
   saveLlmConnection: invoke(C.llmConnections.SAVE),
   deleteLlmConnection: invoke(C.llmConnections.DELETE),
   setDefaultLlmConnection: invoke(C.llmConnections.SET_DEFAULT),

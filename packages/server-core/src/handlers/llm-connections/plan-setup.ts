@@ -16,7 +16,7 @@ import {
   getProviderLabel,
   toBedrockNativeId,
 } from '@velto/shared/config/models';
-import { serverOf } from '@velto/shared/credentials/server-of';
+import { mayReceive, serverOf } from '@velto/shared/credentials/server-of';
 import { isMaskedCredential, type LlmConnectionSetup } from '@velto/shared/protocol/llm-connections';
 import { resolveCustomEndpointSetup, validateModelList } from './setup-rules.ts';
 import { createBuiltInConnection } from './templates.ts';
@@ -115,7 +115,7 @@ function endpointChanges(
   { stored, hasStoredKey }: SetupSituation,
 ): LlmConnectionUpdate {
   // An edit without a key keeps the stored one, but only for the server that it was given for.
-  const keepsKey = hasStoredKey && stored?.baseUrl && serverOf(stored.baseUrl) === serverOf(baseUrl);
+  const keepsKey = hasStoredKey && stored?.baseUrl && mayReceive(serverOf(baseUrl), serverOf(stored.baseUrl));
   const resolved = resolveCustomEndpointSetup({
     baseUrl,
     credential: credential ?? (keepsKey ? 'stored' : undefined),

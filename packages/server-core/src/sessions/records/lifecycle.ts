@@ -4,7 +4,6 @@ import { cleanupModeState } from '@velto/shared/permissions/mode-manager';
 import type { PermissionMode } from '@velto/shared/permissions/mode-types';
 import { unregisterSessionScopedToolCallbacks } from '@velto/shared/agent/session-callback-registry';
 import type { SpawnSessionRequest, SpawnSessionResult } from '@velto/shared/agent/backend/types';
-import { getLlmConnection } from '@velto/shared/config/llm/llm-connection-store';
 import type { Workspace } from '@velto/shared/config/types';
 import { getWorkspaces } from '@velto/shared/config/workspaces';
 import { pickFirstSessions } from '@velto/shared/protocol/first-sessions';
@@ -101,9 +100,6 @@ export class SessionLifecycle {
 
   #loadWorkspace(workspace: Workspace, headers: SessionMetadata[]): number {
     const defaultDirectory = loadWorkspaceConfig(workspace.rootPath)?.defaults?.workingDirectory ?? undefined;
-    // Each look reads the settings, and thousands of sessions share a few connections.
-    const slugs = new Set(headers.map(({ llmConnection }) => llmConnection));
-    const orphaned = new Set([...slugs].filter((slug) => slug && !getLlmConnection(slug)));
     for (const header of headers) {
       const known = this.#engine.sessions.get(header.id);
       if (known) {
@@ -114,11 +110,6 @@ export class SessionLifecycle {
       }
       const workingDirectory = header.workingDirectory ?? defaultDirectory;
       const session = createManagedSession(header, workspace, { workingDirectory });
-      if (orphaned.has(session.llmConnection)) {
-        sessionLogger().warn(`Session ${session.id} has orphaned llmConnection "${session.llmConnection}", clearing`);
-        session.llmConnection = undefined;
-        session.connectionLocked = false;
-      }
       this.register(session);
       if (header.isTurnRunning) void clearUpKilledScript(session);
     }
@@ -158,6 +149,7 @@ export class SessionLifecycle {
       messagesLoaded: true,
       thinkingLevel,
       systemPromptPreset,
+      missingConnection: fields.llmConnection ? undefined : options.llmConnection,
     });
     this.register(session);
     // What a new chat starts with counts as a change; the hidden steps of a flow must set nothing off.

@@ -308,10 +308,28 @@ it('tells of a removed connection before anything goes to another account', asyn
   expect(engine.agents.flatMap(({ calls }) => calls)).not.toContain('chat Two');
   expect((await conversation(session)).at(-1)).toMatch(/^error: Connection removed: .*"HOME"/);
 
+  await engine.close();
+  engine = await startEngine(echo);
   setDefaultLlmConnection('school');
   await engine.manager.sendMessage(session, 'Two');
   expect((await conversation(session)).at(-1)).toContain('"SCHOOL"');
   await engine.manager.sendMessage(session, 'Two');
   expect((await conversation(session)).at(-1)).toBe('assistant: You said Two');
   expect((await engine.manager.getSession(session))!.llmConnection).toBe('school');
+});
+
+it('says so when what started a chat names a connection that is gone', async () => {
+  await begin(echo);
+  addLlmConnection({ slug: 'home', name: 'HOME', providerType: 'anthropic', authType: 'none' });
+  const { rootPath: workspaceRootPath } = engine.manager.getWorkspaces()[0]!;
+  const input = { workspaceId: engine.workspaceId, workspaceRootPath, prompt: 'Go', llmConnection: 'work' };
+  const { sessionId } = await engine.manager.executePromptAutomation(input);
+  await engine.manager.sendMessage(sessionId, 'On');
+  expect(await conversation(sessionId)).toEqual([
+    'user: Go',
+    `info: The connection "work" doesn't exist any more, so "HOME" is used.`,
+    'assistant: You said Go',
+    'user: On',
+    'assistant: You said On',
+  ]);
 });

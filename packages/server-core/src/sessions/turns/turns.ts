@@ -149,7 +149,7 @@ export class Turns {
     if (isStopped()) return undefined;
     if (!turn.send.options?.hidden) this.#engine.agents.replaceRemovedConnection(session);
     const agent = await this.#engine.agents.getOrCreate(session);
-    if (!session.llmConnection) turn.defaultConnection = this.#engine.agents.resolveContext(session).connection?.slug;
+    if (!session.llmConnection) this.#useDefaultConnection(session, turn);
     const { message, attachments, storedAttachments, options } = turn.send;
     await this.#engine.sources.prepareTurn(session, message);
     const files = attachments ?? (await readStoredAttachments(session, storedAttachments));
@@ -158,6 +158,17 @@ export class Turns {
     const usable = this.#engine.agents.usableAttachments(session, files);
     const context = options?.context ?? this.#engine.requests.planAnsweredBy(session, turn.send);
     return agent.chat(message, usable, { skillSlugs: options?.skillSlugs, context });
+  }
+
+  #useDefaultConnection(session: ManagedSession, turn: Turn): void {
+    const { connection } = this.#engine.agents.resolveContext(session);
+    if (!connection) return;
+    turn.defaultConnection = connection.slug;
+    const { missingConnection } = session;
+    if (!missingConnection) return;
+    session.missingConnection = undefined;
+    const message = `The connection "${missingConnection}" doesn't exist any more, so "${connection.name}" is used.`;
+    applyAgentEvent(session, { type: 'info', message, level: 'warning' }, createAgentEventHost(this.#engine, session));
   }
 
   async #stream(session: ManagedSession, turn: Turn): Promise<void> {

@@ -10,6 +10,7 @@ import {
   getDefaultLlmConnection,
   getLlmConnection,
   getLlmConnections,
+  getUsedSlugs,
   setDefaultLlmConnection,
   updateLlmConnection,
 } from './llm-connection-store.ts';
@@ -46,6 +47,8 @@ test('the first connection becomes the default, and a deleted default is replace
   expect(deleteLlmConnection('a')).toBe(true);
   expect(getDefaultLlmConnection()).toBeNull();
   expect(getLlmConnections()).toEqual([]);
+  // Chats still name them, and must not go on with another account.
+  expect(getUsedSlugs()).toEqual(['b', 'a']);
 });
 
 test('an update keeps what it leaves out and takes away what it sets to null', () => {
@@ -82,6 +85,8 @@ test.each<[string, Partial<LlmConnection>, Partial<LlmConnection>, boolean]>([
   ['another path', { baseUrl: 'https://a.example/v1' }, { baseUrl: 'https://A.example/v2' }, true],
   ['another host', { baseUrl: 'https://a.example' }, { baseUrl: 'https://a.example.net' }, false],
   ['another port', { baseUrl: 'http://localhost:1' }, { baseUrl: 'http://localhost:2' }, false],
+  ['the same, now encrypted', { baseUrl: 'http://a.example' }, { baseUrl: 'https://a.example/v1' }, true],
+  ['the same, no longer encrypted', { baseUrl: 'https://a.example' }, { baseUrl: 'http://a.example' }, false],
   ['an address of its own', {}, { baseUrl: 'https://a.example' }, false],
   ['another provider', { piAuthProvider: 'openai' }, { piAuthProvider: 'deepseek' }, false],
 ])('a key stays with the server that it was typed for: %s', async (_name, before, after, isKept) => {

@@ -46,6 +46,12 @@ export const getLlmConnections = (): LlmConnection[] => (readStoredConfig()?.llm
 export const getLlmConnection = (slug: string): LlmConnection | null =>
   getLlmConnections().find((connection) => connection.slug === slug) ?? null;
 
+/** What no new connection may be called. */
+export function getUsedSlugs(): string[] {
+  const { llmConnections = [], removedLlmConnections = [] } = readStoredConfig() ?? {};
+  return [...llmConnections.map(({ slug }) => slug), ...removedLlmConnections];
+}
+
 registerConnectionServers((slug) => {
   const connection = getLlmConnection(slug);
   return connection ? [serverOfConnection(connection)] : [];
@@ -141,6 +147,7 @@ function logPiModelChange(before: LlmConnection, after: LlmConnection, updates: 
 export function deleteLlmConnection(slug: string): boolean {
   const deleted = changeStored(slug, (config, list, index) => {
     list.splice(index, 1);
+    config.removedLlmConnections = [...new Set([...(config.removedLlmConnections ?? []), slug])];
     if (config.defaultLlmConnection !== slug) return;
     delete config.defaultLlmConnection;
     ensureDefaultLlmConnection(config);

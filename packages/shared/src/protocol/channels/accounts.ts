@@ -24,6 +24,7 @@ export const ACCOUNT_CHANNELS = {
   },
   llmConnections: {
     LIST: 'llmConnections:list',
+    GET_USED_SLUGS: 'llmConnections:getUsedSlugs',
     SAVE: 'llmConnections:save',
     DELETE: 'llmConnections:delete',
     SET_DEFAULT: 'llmConnections:setDefault',

@@ -33,6 +33,7 @@ export interface OnboardingContract {
   'auth:showDeleteSessionConfirmation': (name: string) => boolean;
 
   'llmConnections:list': () => LlmConnectionWithStatus[];
+  'llmConnections:getUsedSlugs': () => string[];
   'llmConnections:save': (change: LlmConnectionChange) => ConnectionActionResult;
   'llmConnections:delete': ConnectionAction;
   'llmConnections:setDefault': ConnectionAction;

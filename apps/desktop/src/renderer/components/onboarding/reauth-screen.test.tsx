@@ -18,6 +18,7 @@ it('lets a user whose subscription has ended go on with another connection', asy
   vi.stubGlobal('desktopAPI', {
     isCursorInstalled: async () => ({ installed: false }),
     listLlmConnectionsWithStatus: async () => stored,
+    getUsedLlmConnectionSlugs: async () => stored.map(({ slug }) => slug),
     testLlmConnectionSetup: accept,
     setupLlmConnection: async ({ slug }: { slug: string }) => {
       stored.push({ slug, isDefault: false, isAuthenticated: true });

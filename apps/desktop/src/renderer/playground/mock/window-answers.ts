@@ -71,6 +71,7 @@ export function windowAnswers(mock: MockClient, scene: string): Answers {
       STATUSES.map((id, order) => ({ id, label: id, category: 'open', isFixed: false, isDefault: true, order })),
     getSendMessageKey: async () => 'enter',
     listLlmConnectionsWithStatus: async () => (isConnected ? [SAMPLE_CONNECTION] : []),
+    getUsedLlmConnectionSlugs: async () => (isConnected ? [SAMPLE_CONNECTION.slug] : []),
     testLlmConnectionSetup: async ({ apiKey }) => {
       await new Promise((resolve) => setTimeout(resolve, 600));
       return apiKey === 'wrong' ? { success: false, error: 'Invalid API key' } : { success: true };

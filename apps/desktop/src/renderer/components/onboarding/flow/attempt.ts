@@ -18,8 +18,8 @@ export function throwIfRefused({ success, error }: ConnectionActionResult, fallb
 
 /** Asks the server each time: another window may have added a connection, which would be written over. */
 export async function findSlug(method: ApiSetupMethod, { editingSlug }: Attempt): Promise<string> {
-  const connections = editingSlug ? [] : await desktopApi().listLlmConnectionsWithStatus();
-  return resolveSlugForMethod(method, editingSlug, new Set(connections.map(({ slug }) => slug)));
+  const used = editingSlug ? [] : await desktopApi().getUsedLlmConnectionSlugs();
+  return resolveSlugForMethod(method, editingSlug, new Set(used));
 }
 
 /** `signedInSlug` is where a sign-in has stored its tokens already. */

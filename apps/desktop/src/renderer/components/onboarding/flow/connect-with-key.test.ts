@@ -14,6 +14,7 @@ function serve(...connections: Partial<LlmConnectionWithStatus>[]) {
   const accept = () => vi.fn(async (_request: unknown) => ({ success: true }));
   const api = {
     listLlmConnectionsWithStatus: async () => connections,
+    getUsedLlmConnectionSlugs: async () => connections.map(({ slug }) => slug),
     setupLlmConnection: accept(),
     testLlmConnectionSetup: accept(),
     testLlmConnection: accept(),

@@ -1,5 +1,5 @@
 import { connectionModelId, isLoopbackBaseUrl, type LlmConnection } from '@velto/shared/config/llm/llm-connections';
-import { serverOf } from '@velto/shared/credentials/server-of';
+import { mayReceive, serverOf } from '@velto/shared/credentials/server-of';
 import { i18n } from '@velto/shared/i18n/instance';
 import { desktopApi } from '../../../lib/desktop-api.ts';
 import { completeAddress } from '../api-key/submit-helpers.ts';
@@ -22,7 +22,7 @@ async function testKey(method: ApiKeyMethod, data: ApiKeySubmitData): Promise<vo
 /** A stored key may only ever go to the server that it was given for. */
 function isSameServer(stored: LlmConnection, { baseUrl, piAuthProvider }: ApiKeySubmitData): boolean {
   if (!baseUrl || !stored.baseUrl) return !baseUrl && !stored.baseUrl && stored.piAuthProvider === piAuthProvider;
-  return serverOf(stored.baseUrl) === serverOf(baseUrl);
+  return mayReceive(serverOf(baseUrl), serverOf(stored.baseUrl));
 }
 
 /** Claude's own backend serves Anthropic's keys, and goes on serving a connection that reaches it through a gateway. */
