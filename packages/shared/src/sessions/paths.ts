@@ -92,6 +92,11 @@ export function listSessionFolders(root: string): string[] {
 /** New also among the other workspaces that this process has looked into. */
 export function generateSessionId(root: string): string {
   listSessionFolders(root);
+  return drawSessionId();
+}
+
+/** For a workspace that was just listed. */
+export function drawSessionId(): string {
   const id = generateUniqueSessionId(seenIds);
   seenIds.add(id);
   return id;

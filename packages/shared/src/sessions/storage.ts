@@ -10,6 +10,7 @@ import { forgetSessionDeletion } from './writing/deleted-sessions.ts';
 import { recoverSession } from './writing/recovery.ts';
 import { keepUnreadableFile } from './writing/unreadable-files.ts';
 
+export * from './operations/copied-sessions.ts';
 export * from './operations/delete-session.ts';
 export * from './operations/listing.ts';
 export * from './operations/metadata-update.ts';

@@ -68,7 +68,7 @@ export interface SessionFields {
   branchFromSessionPath?: string;
   branchFromSdkCwd?: string;
   branchFromSdkTurnId?: string;
-  /** The first copied message that the backend's conversation lacks; the next turn is told all from there on. */
+  /** The first copied message that the backend's conversation lacks; the next turn is told all from there on. Empty for all. */
   branchSeedFromMessageId?: string;
   transferredSessionSummary?: string;
   transferredSessionSummaryApplied?: boolean;

@@ -95,6 +95,12 @@ test.each<[string, LlmConnection, Omit<LlmConnectionSetup, 'slug'>, object]>([
     { providerType: 'pi', authType: 'api_key', baseUrl: null, customEndpoint: null, piAuthProvider: 'openai' },
   ],
   [
+    'a new key for the own server, which stays one',
+    storedEndpoint,
+    { baseUrl: storedEndpoint.baseUrl, credential: 'k' },
+    { providerType: 'pi_compat', authType: 'api_key_with_endpoint', customEndpoint: storedEndpoint.customEndpoint },
+  ],
+  [
     "Claude's own server again",
     stored({ baseUrl: OWN, models }),
     { baseUrl: null, models: null, defaultModel: null },

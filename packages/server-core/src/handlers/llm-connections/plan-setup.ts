@@ -52,8 +52,10 @@ export function planSetup(setup: LlmConnectionSetup, situation: SetupSituation):
     ...(setup.modelSelectionMode && { modelSelectionMode: setup.modelSelectionMode }),
     ...(setup.awsRegion && { awsRegion: setup.awsRegion }),
   };
-  if (baseUrl && setup.customEndpoint && (hasCompatBackend || setup.customEndpoint.api !== 'anthropic-messages')) {
-    Object.assign(updates, endpointChanges(setup.customEndpoint, baseUrl, newCredential(setup), situation));
+  // A new key or address alone leaves an own endpoint its protocol; a preset takes its place.
+  const customEndpoint = setup.customEndpoint ?? (setup.piAuthProvider ? undefined : stored?.customEndpoint);
+  if (baseUrl && customEndpoint && (hasCompatBackend || customEndpoint.api !== 'anthropic-messages')) {
+    Object.assign(updates, endpointChanges(customEndpoint, baseUrl, newCredential(setup), situation));
   } else {
     Object.assign(updates, withoutEndpoint(setup, stored, updates), presetChanges(setup, updates, baseUrl));
   }

@@ -13,9 +13,11 @@ import { sessionPersistenceQueue } from '@velto/shared/sessions/persistence-queu
 import {
   createSession,
   deleteSession,
+  isCopiedSession,
   listSessions,
   listSessionsInSlices,
   removeSession,
+  renameCopiedSessions,
 } from '@velto/shared/sessions/storage';
 import type { SessionMetadata } from '@velto/shared/sessions/types';
 import { requireWorkspacePresent } from '@velto/shared/utils/disk/workspace-presence';
@@ -98,7 +100,9 @@ export class SessionLifecycle {
     sessionLogger().info(`Loaded ${count} sessions from disk (metadata only)`);
   }
 
-  #loadWorkspace(workspace: Workspace, headers: SessionMetadata[]): number {
+  #loadWorkspace(workspace: Workspace, listed: SessionMetadata[]): number {
+    const copied = listed.map(({ id }) => id).filter((id) => this.#isTakenElsewhere(workspace, id));
+    const headers = copied.length ? renameCopiedSessions(workspace.rootPath, copied) : listed;
     const defaultDirectory = loadWorkspaceConfig(workspace.rootPath)?.defaults?.workingDirectory ?? undefined;
     for (const header of headers) {
       const known = this.#engine.sessions.get(header.id);
@@ -114,6 +118,11 @@ export class SessionLifecycle {
       if (header.isTurnRunning) void clearUpKilledScript(session);
     }
     return headers.length;
+  }
+
+  #isTakenElsewhere({ rootPath }: Workspace, id: string): boolean {
+    const known = this.#engine.sessions.get(id);
+    return known !== undefined && isCopiedSession(rootPath, known.workspace.rootPath, id);
   }
 
   register(session: ManagedSession): void {

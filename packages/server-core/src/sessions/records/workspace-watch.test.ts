@@ -1,4 +1,4 @@
-import { readFileSync, writeFileSync } from 'node:fs';
+import { cpSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { getSessionFilePath } from '@velto/shared/sessions/paths';
@@ -66,6 +66,39 @@ it('shows the sessions of a workspace that was taken off the list and added agai
   writeFileSync(join(folder, 'automations.json'), '{}');
   const told = () => engine.pushes.findLast(({ channel }) => channel === 'automations:changed')?.target;
   await vi.waitFor(() => expect(told()).toEqual({ to: 'workspace', workspaceId: again.id }), 3000);
+});
+
+it('shows the sessions of a copied workspace beside those of the original, now and after a restart', async () => {
+  const { id: parent } = await engine.manager.createSession(engine.workspaceId, { name: 'Parent' });
+  await engine.manager.createSession(engine.workspaceId, { name: 'Child', parentSessionId: parent });
+  await engine.ask(parent, 'Hello');
+  engine.agents[0]!.config!.onSdkSessionIdUpdate!('backend-1');
+  await engine.manager.flushAllSessions();
+  const copy = `${root()} copy`;
+  cpSync(root(), copy, { recursive: true });
+  const { id: copyId } = addWorkspace({ name: 'Copy', rootPath: copy });
+  engine.manager.openWorkspace(engine.manager.getWorkspaces().find(({ id }) => id === copyId)!);
+  await engine.manager.flushAllSessions();
+  for (const _start of ['added', 'restarted']) {
+    const copies = engine.manager.getSessions(copyId);
+    expect(copies.map(({ name }) => name).toSorted()).toEqual(['Child', 'Parent']);
+    const copiedParent = copies.find(({ name }) => name === 'Parent')!;
+    expect(copies.find(({ name }) => name === 'Child')).toMatchObject({ parentSessionId: copiedParent.id });
+    expect(copiedParent.id).not.toBe(parent);
+    expect(loadSession(copy, copiedParent.id)).not.toHaveProperty('sdkSessionId');
+    expect((await engine.manager.getSession(copiedParent.id))!.messages.map(({ content }) => content)).toEqual([
+      'Hello',
+      'Fine',
+    ]);
+    expect(engine.manager.getSessions(engine.workspaceId).map(({ id }) => id)).toContain(parent);
+    await engine.close();
+    engine = await start();
+  }
+  const { id: copied } = engine.manager.getSessions(copyId).find(({ name }) => name === 'Parent')!;
+  await engine.ask(copied, 'Again');
+  expect(engine.agents[0]!.config!.session!.sdkSessionId).toBeUndefined();
+  const told = engine.agents[0]!.config!.getBranchSeedMessages!();
+  expect(told.slice(0, 2).map(({ content }) => content)).toEqual(['Hello', 'Fine']);
 });
 
 it('counts nothing of a workspace that was taken off the list, and keeps what was said there', async () => {

@@ -50,9 +50,20 @@ export function normalizeHeaderPermissionModes<T extends Partial<SessionHeader>>
 const isText = (value: unknown) => typeof value === 'string';
 const isTextList = (value: unknown) => Array.isArray(value) && value.every(isText);
 
-const FIELD_CHECKS: readonly [keyof SessionHeader, (value: unknown) => boolean][] = [
-  ['name', isText],
-  ['sessionStatus', isText],
+const TEXT_FIELDS = [
+  'id',
+  'workspaceRootPath',
+  'name',
+  'sessionStatus',
+  'workingDirectory',
+  'sdkCwd',
+  'sdkSessionId',
+  'llmConnection',
+  'model',
+] as const satisfies readonly (keyof SessionHeader)[];
+
+const FIELD_CHECKS: readonly (readonly [keyof SessionHeader, (value: unknown) => boolean])[] = [
+  ...TEXT_FIELDS.map((field) => [field, isText] as const),
   ['labels', isTextList],
   ['enabledSourceSlugs', isTextList],
 ];

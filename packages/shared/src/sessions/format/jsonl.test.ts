@@ -81,15 +81,13 @@ test('the session folder may move, whatever its name', async () => {
 });
 
 test('what is broken is left out, the rest is read', async () => {
-  await writeSessionJsonl(
-    file,
-    session([said('user', 'u1')], { permissionMode: 'nonsense' as 'ask', labels: 'bug' as never }),
-  );
-  appendFileSync(file, '7\n\n{"id":"half","content":"cut o');
+  const malformed = { permissionMode: 'nonsense', labels: 'bug', workingDirectory: 4 };
+  await writeSessionJsonl(file, session([said('user', 'u1')], malformed as never));
+  const [header] = readFileSync(file, 'utf8').split('\n');
+  appendFileSync(file, `7\n\n${header}\n{"id":"odd","type":"user","content":{}}\n{"id":"half","content":"cut o`);
   const read = readSessionJsonl(file)!;
   expect(read.messages.map(({ id }) => id)).toEqual(['u1']);
-  expect(read).not.toHaveProperty('permissionMode');
-  expect(read).not.toHaveProperty('labels');
+  for (const field of Object.keys(malformed)) expect(read).not.toHaveProperty(field);
 
   for (const text of ['', '\n\n', 'no json\n', '[1]\n']) {
     writeFileSync(file, text);

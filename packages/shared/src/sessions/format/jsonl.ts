@@ -140,10 +140,14 @@ export function parseMessages(lines: readonly string[], from: number, folder: st
   return { messages, unreadableLines };
 }
 
+/** Two versions of a file that were merged have a second header among their messages. */
+const isMessage = (value: unknown): value is StoredMessage =>
+  isRecord(value) && typeof value.type === 'string' && typeof (value.content ?? '') === 'string';
+
 function parseMessage(line: string, folder: string): StoredMessage | undefined {
   try {
     const message: unknown = JSON.parse(expandSessionPath(line, folder));
-    return isRecord(message) ? (message as unknown as StoredMessage) : undefined;
+    return isMessage(message) ? message : undefined;
   } catch {
     return undefined;
   }

@@ -1,0 +1,48 @@
+import { renameSync, statSync } from 'node:fs';
+import { drawSessionId, getSessionPath } from '../paths.ts';
+import { sessionPersistenceQueue } from '../persistence-queue.ts';
+import type { SessionFields, SessionMetadata } from '../types.ts';
+import { listSessions } from './listing.ts';
+
+/** Resumed by both, the backend's conversation would get the turns of both; and the copy must not end a public link. */
+const LEFT_TO_ORIGINAL = {
+  sdkSessionId: undefined,
+  sharedUrl: undefined,
+  sharedId: undefined,
+  shareMode: undefined,
+  sharedMessageIds: undefined,
+} satisfies Partial<SessionFields>;
+
+/** Whether two workspaces hold an id each for itself; one folder can be reached by two paths. */
+export function isCopiedSession(root: string, originalRoot: string, id: string): boolean {
+  if (root === originalRoot) return false;
+  const [copy, original] = [root, originalRoot].map((each) =>
+    statSync(getSessionPath(each, id), { throwIfNoEntry: false }),
+  );
+  return copy !== undefined && (copy.ino !== original?.ino || copy.dev !== original.dev);
+}
+
+/** Gives sessions that came with a copied workspace ids of their own. Returns the workspace's list as it is then. */
+export function renameCopiedSessions(root: string, ids: readonly string[]): SessionMetadata[] {
+  const newIds = new Map<string | undefined, string>();
+  for (const id of ids) {
+    const newId = drawSessionId();
+    try {
+      renameSync(getSessionPath(root, id), getSessionPath(root, newId));
+      newIds.set(id, newId);
+    } catch (error) {
+      console.error(`[sessions] The copied session ${id} in ${root} could not get an id of its own:`, error);
+    }
+  }
+  const renamed = new Set(newIds.values());
+  return listSessions(root).map((session) => {
+    if (!renamed.has(session.id)) return session;
+    const changes = {
+      ...LEFT_TO_ORIGINAL,
+      parentSessionId: newIds.get(session.parentSessionId) ?? session.parentSessionId,
+      branchSeedFromMessageId: session.sdkSessionId && '',
+    };
+    sessionPersistenceQueue.enqueueChanges(root, session.id, changes);
+    return { ...session, ...changes };
+  });
+}
