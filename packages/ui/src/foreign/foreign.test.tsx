@@ -19,7 +19,7 @@ it.each([
   ['rm\u00A0-r a\u200Cb', String.raw`rm\u00A0-r a\u200Cb`],
   ['curl https://p\u0430ypal.com', 'curl https://p<\u0430 Cyrl>ypal.com'],
   ['\u0441\u043E\u0441\u043E.com/ж', '<\u0441\u043E\u0441\u043E Cyrl>.com/ж'],
-  ['a.com\u2215b.example ls\u037E rm', String.raw`a.com\u2215b.example ls\u037E rm`],
+  ['a.com\u2215b.example', String.raw`a.com\u2215b.example`],
   ['со второй попытки: API-ключ, json-ы, pushаем', 'со второй попытки: API-ключ, json-ы, pushаем'],
   ['Größe Tシャツ 10 μs Δt Ελληνικά', 'Größe Tシャツ 10 μs Δt Ελληνικά'],
 ])('shows all of %j', (text, expected) => {

@@ -1,6 +1,6 @@
 import { onlyVisible } from '@velto/shared/utils/escape-hidden';
 import { expect, it } from 'vitest';
-import { escapeHiddenInMarkdown } from './hidden-text.ts';
+import { escapeHidden, escapeHiddenInMarkdown } from './hidden-text.ts';
 
 it.each([
   ['keep \u202Eeteled', String.raw`keep \u202Eeteled`],
@@ -9,6 +9,21 @@ it.each([
 ])('spells out what is hidden in the Markdown %j', (text, shown) => {
   expect(escapeHiddenInMarkdown(text)).toBe(shown);
 });
+
+it.each([
+  'К API-у и SMS-у: отчёт_о_продажах.xlsx, „Größe“, « Quoi ? », 10\u00A0km',
+  'const ρ_max = 2; // ν-SVM, κ-ε, 5 µs, 10 kΩ, 1⁄2',
+  'Ενημέρωση του config.json, 設定を更新する, עדכון הקובץ, می\u200Cخواهم, 👩‍💻 1️⃣',
+])('leaves an ordinary text as it is: %s', (text) => {
+  expect(escapeHidden(text)).toBe(text);
+});
+
+it.each(['https://раура.com', 'раура-login.com', 'a․com', 'npm i rеact', '/еtс/passwd'])(
+  'marks what only looks like Latin letters in %s',
+  (text) => {
+    expect(escapeHidden(text)).toContain(String.raw`\u`);
+  },
+);
 
 it('keeps of a text only what can be seen', () => {
   const text = `Sum up 👩‍💻\u{E0041}\u{E0042}\u202E${' '.repeat(99)}this:${'\n \r'.repeat(99)}\n- 10\u00A0km\n\n- b`;

@@ -115,6 +115,19 @@ it('tells where a link leads in a text that is to be approved', () => {
   );
 });
 
+it('opens the very address of a link that is to be approved, and spells out its letters', () => {
+  const onUrlClick = vi.fn();
+  const text = '[Guide](https://\u0430.example/x)';
+  const { container } = render(
+    <Markdown isToBeApproved onUrlClick={onUrlClick}>
+      {text}
+    </Markdown>,
+  );
+  expect(container.textContent).toBe(String.raw`Guide (https://\u0430.example/x)`);
+  fireEvent.click(container.querySelector('a')!);
+  expect(new URL(onUrlClick.mock.calls[0]![0]).href).toBe(new URL('https://\u0430.example/x').href);
+});
+
 it('keeps honest links in a text that is to be approved', () => {
   const text = 'See https://a.example/x, www.a.example, [a.example/x](https://a.example/x) and [x/a.ts](src/x/a.ts)';
   const { container } = render(<Markdown isToBeApproved>{text}</Markdown>);

@@ -5,7 +5,6 @@ import { cn } from '../cn.ts';
 import { DrawGuard, PlainText } from '../foreign/DrawGuard.tsx';
 import { ForeignText } from '../foreign/ForeignText.tsx';
 import { InTurn } from '../foreign/InTurn.tsx';
-import { escapeHiddenInMarkdown } from '../foreign/hidden-text.ts';
 import { BlockCode } from './blocks/BlockCode.tsx';
 import { countLines, cutIntoChapters } from './chapters.ts';
 import { CollapsibleSections } from './collapsible.tsx';
@@ -174,7 +173,7 @@ function Checked({ text, ...props }: MarkdownProps & { text: string }) {
 export function Markdown(props: MarkdownProps) {
   const { children, className, isStreaming, isToBeApproved } = props;
   const source = useMemo(
-    () => (isToBeApproved ? escapeHiddenInMarkdown(children) : breakEndlessWords(children)),
+    () => (isToBeApproved ? children.replaceAll('\r\n', '\n') : breakEndlessWords(children)),
     [children, isToBeApproved],
   );
   const text = usePacedText(source, isStreaming);

@@ -54,7 +54,7 @@ function writeOutTarget(link: Link): void {
   const words = wordsOf(link).trim();
   const target = link.url.replace(/^mailto:/i, '');
   if (words === target || (/^(?:https?:|\/\/)/i.test(target) && withoutScheme(target) === withoutScheme(words))) return;
-  link.children.push({ type: 'text', value: ` (${escapeHidden(link.url)})` });
+  link.children.push({ type: 'text', value: ` (${link.url})` });
 }
 
 /** Lines of signs, entities and commands only. Most draw next to nothing. */
@@ -63,11 +63,11 @@ const EMPTY_LINES = /(?:^(?:[^\p{L}\p{N}\n]|&#?\w+;|\\[A-Za-z]+)*\n){10}/mu;
 /** What follows would be pushed out of view. */
 export const hasEmptyStretch = (text: string): boolean => EMPTY_LINES.test(text) || /\u3000{24}/.test(text);
 
-/** Markdown can write any character by its name. */
+/** Not in the source, where the addresses of links stand, and where a character can be written by its name. */
 function spellOut(node: Nodes): void {
-  if (node.type === 'text') node.value = escapeHidden(node.value);
-  else if ('children' in node) node.children.forEach(spellOut);
   if (node.type === 'link') writeOutTarget(node);
+  if ('value' in node) node.value = escapeHidden(node.value);
+  else if ('children' in node) node.children.forEach(spellOut);
 }
 
 /** A plugin for text that is to be approved: a block with words that would not be drawn is shown as its source. */
