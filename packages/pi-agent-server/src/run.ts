@@ -1,6 +1,7 @@
 import { setMaxListeners } from 'node:events';
 import type { AssistantMessage } from '@earendil-works/pi-ai';
 import type { AgentSession, AgentSessionEvent } from '@earendil-works/pi-coding-agent';
+import { SILENCE_MS } from '@velto/shared/agent/backend/silence';
 import type { PiEvent, PiPrompt } from '@velto/shared/agent/pi/protocol';
 import { toolMetadataStore } from '@velto/shared/interceptor-common';
 import { messageOf } from '@velto/shared/utils/message-of';
@@ -16,6 +17,7 @@ export class Run {
   /** Its entry in the conversation exists only once the next event comes. */
   #heldMessage: AssistantMessage | undefined;
   #isHandedOff = false;
+  #silence: NodeJS.Timeout | undefined;
 
   constructor(session: AgentSession, prompt: PiPrompt, aliases: ToolAliases) {
     this.#aliases = aliases;
@@ -48,6 +50,7 @@ export class Run {
       });
     }
     unsubscribe();
+    clearTimeout(this.#silence);
     this.#session.clearQueue();
     this.#emit({ type: 'agent_settled' });
   }
@@ -65,6 +68,8 @@ export class Run {
 
   #relay(event: AgentSessionEvent): void {
     this.#releaseMessage();
+    clearTimeout(this.#silence);
+    if (isModelAwaited(event)) this.#silence = setTimeout(() => this.#emit({ type: 'model_silent' }), SILENCE_MS);
     switch (event.type) {
       case 'agent_start':
         // A stop that came while the prompt was being prepared found nothing to end.
@@ -113,6 +118,13 @@ export class Run {
   #emit(event: PiEvent): void {
     send({ type: 'event', id: this.prompt.id, event });
   }
+}
+
+/** Whether the model has the word after this event; a running tool or a question to the user may take any time. */
+function isModelAwaited(event: AgentSessionEvent): boolean {
+  if (event.type === 'turn_start' || event.type === 'message_update') return true;
+  if (event.type !== 'message_start' && event.type !== 'message_end') return false;
+  return event.message.role === (event.type === 'message_start' ? 'assistant' : 'user');
 }
 
 /** The chat shows only a result's text. */

@@ -158,6 +158,8 @@ export type PiEvent =
   | { type: 'compaction_start' }
   | { type: 'compaction_end'; aborted?: boolean; errorMessage?: string }
   | { type: 'auto_retry_start'; errorMessage: string }
+  /** It was asked long ago and sends nothing. */
+  | { type: 'model_silent' }
   | { type: 'agent_end'; willRetry?: boolean }
   /** The last event of every prompt, after all retries and compactions. */
   | { type: 'agent_settled' };

@@ -1,9 +1,11 @@
 import type { AgentEvent, AgentEventOf, TurnUsage } from '../../backend/events.ts';
 import type { PendingSourceActivationRestart } from '../../backend/types.ts';
 import { SourceActivationDrainController } from '../../managers/source-activation-drain.ts';
+import { MODEL_SILENT } from '../../backend/silence.ts';
 import { isRefusedKey } from './api-retry.ts';
 import type { ClaudeEventAdapter } from './event-adapter.ts';
 import type { SDKMessage, SDKResultMessage } from '../sdk-types.ts';
+import { SILENCE, withSilences } from './silence.ts';
 import { messageTokens, wholeInput } from './turn-usage.ts';
 
 export interface TurnReaderHost {
@@ -41,7 +43,11 @@ export async function* readTurn(
   let hasError = false;
   let ownInput = 0;
   let end: TurnEnd = 'cut-off';
-  for await (const message of messages) {
+  for await (const message of withSilences(messages)) {
+    if (message === SILENCE) {
+      yield { type: 'status', message: MODEL_SILENT, isRetry: true };
+      continue;
+    }
     if (isFailedResume(message)) return 'not-resumable';
     if (isRefusedKey(message)) return 'key-refused';
     if (message.type === 'conversation_reset') host.onForgotten();

@@ -2,6 +2,7 @@ import { failedWith, refusedWith } from '@velto/core/refusal';
 import { toolMetadataStore } from '../../../interceptor-common.ts';
 import { BaseEventAdapter } from '../../backend/base-event-adapter.ts';
 import { CUT_OFF } from '../../backend/notices.ts';
+import { MODEL_SILENT } from '../../backend/silence.ts';
 import type { AgentEvent, TurnUsage } from '../../backend/types.ts';
 import {
   SESSION_TOOL_PREFIX,
@@ -83,6 +84,8 @@ export class PiEventAdapter extends BaseEventAdapter {
       }
       case 'auto_retry_start':
         return yield { type: 'status', message: retryNotice(event.errorMessage), isRetry: true };
+      case 'model_silent':
+        return yield { type: 'status', message: MODEL_SILENT, isRetry: true };
       case 'compaction_start':
         return yield { type: 'status', message: 'Compacting conversation...' };
       case 'compaction_end':
