@@ -136,6 +136,36 @@ it('carries out the plan that was shown, whatever its file says by then', async 
   ]);
 });
 
+it('does not take what the user wrote earlier for an answer to a plan or a question', async () => {
+  const plan = join(homedir(), 'plan.md');
+  writeFileSync(plan, '1. Delete all');
+  const heard: (string | undefined)[][] = [];
+  const ended = Promise.withResolvers<void>();
+  engine = await startEngine(async function* ({ message, context, agent }) {
+    heard.push([message, context]);
+    if (message === 'Plan') {
+      void engine.ask(id, 'Yes');
+      await agent.onPlanSubmitted?.(plan);
+    }
+    if (message === 'Ask') {
+      void engine.ask(id, 'Red');
+      agent.onQuestionAsked?.({ sessionId: id, requestId: 'q', question: 'Which one is to be deleted?' } as never);
+    }
+    if (message === 'Red') ended.resolve();
+    yield* DONE;
+  });
+  const { id } = await engine.manager.createSession(engine.workspaceId);
+  for (const message of ['Plan', 'Ask']) await engine.ask(id, message);
+  await ended.promise;
+  const earlier = expect.stringContaining('before');
+  expect(heard).toEqual([
+    ['Plan', undefined],
+    ['Yes', earlier],
+    ['Ask', undefined],
+    ['Red', earlier],
+  ]);
+});
+
 it('follows work in the background until its end, also between turns', async () => {
   engine = await startEngine(() => [
     { type: 'tool_start', toolName: 'Task', toolUseId: 't1', input: {} },

@@ -1,4 +1,4 @@
-import { toKeptAttachment, type StoredAttachment } from '@velto/core/index';
+import { toKeptAttachment, type Message, type StoredAttachment } from '@velto/core/index';
 import type { AgentAttachment } from '@velto/shared/agent/backend/types';
 import { resolveMidStreamBehavior } from '@velto/shared/config/llm/llm-connections';
 import type { SendMessageOptions } from '@velto/shared/protocol/sessions';
@@ -18,6 +18,17 @@ export interface SendRequest {
   options?: SendMessageOptions;
   /** Called once, when the message is on disk and before the agent is built. */
   onAck?: (messageId: string) => void;
+}
+
+/** A "yes" that waited would otherwise be taken for one to what the agent came up with meanwhile. */
+const WRITTEN_EARLIER =
+  'The user wrote this before they could see your latest plan or question. It neither approves the plan nor answers the question.';
+
+const asksTheUser = ({ role }: Message): boolean => role === 'plan' || role === 'question-request';
+
+function withContext(send: QueuedSend, text: string): QueuedSend {
+  const context = [send.options?.context, text].filter(Boolean).join('\n\n');
+  return { ...send, options: { ...send.options, context } };
 }
 
 /** Takes the messages to the agents: each starts a turn, joins the running one, or waits for its own. */
@@ -144,11 +155,12 @@ export class Inbox {
   async #replay(session: ManagedSession, send: QueuedSend): Promise<void> {
     const { messageId } = send;
     sessionLogger().info('replay queued', messageId, `${session.messageQueue.length} left`);
-    const turn = this.#engine.turns.start(session, send);
-    turn.isReplay = true;
-    // It was written before the agent asked, but the agent goes on with it all the same.
-    if (!send.options?.hidden) this.#engine.requests.cancelOpenQuestions(session);
     const index = session.messages.findIndex(({ id }) => id === messageId);
+    const isOlder = index >= 0 && session.messages.slice(index).some(asksTheUser);
+    const turn = this.#engine.turns.start(session, isOlder ? withContext(send, WRITTEN_EARLIER) : send);
+    turn.isReplay = true;
+    // The agent goes on with it all the same.
+    if (!send.options?.hidden) this.#engine.requests.cancelOpenQuestions(session);
     const [message] = index < 0 ? [] : session.messages.splice(index, 1);
     if (message) {
       // It waited among the records of the turn before; its own answer has to follow it.
