@@ -111,8 +111,10 @@ test('a question is answered, and a plan is accepted with what stands in the com
   await button(page, 'Accept plan').waitFor();
   await turnEnded(page);
   await composer(page).fill('Keep it small');
+  writeFileSync(planPath, 'First the matches.');
   await button(page, 'Accept plan').click();
   await expect.poll(sentToModel).toContain('Keep it small');
+  expect(sentToModel()).toContain('First the ledger.');
   await draft().toBe('');
   await turnEnded(page);
 });

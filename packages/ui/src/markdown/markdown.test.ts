@@ -28,6 +28,7 @@ describe('names of files in a text', () => {
 
   it('leaves out what the file system does not know', () => {
     expect(toFilePath('file:///home/ada/my%20notes.md:12:3')).toBe('/home/ada/my notes.md');
+    expect(toFilePath('src/C#/Program.cs#L12')).toBe('src/C#/Program.cs');
   });
 });
 

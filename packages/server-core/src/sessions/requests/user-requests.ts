@@ -19,7 +19,7 @@ const openQuestions = ({ messages }: ManagedSession): Message[] =>
   messages.filter(({ questionStatus }) => questionStatus === 'pending');
 
 /** A command is for the agent's program, and says nothing to a plan. */
-const isCommand = (text: string): boolean => text.startsWith('/');
+const isCommand = (text: string): boolean => /^\s*\//.test(text);
 
 /** Plans and questions: they end the running turn, and the user's answer starts the next one. */
 export class UserRequests {
