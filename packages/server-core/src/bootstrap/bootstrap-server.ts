@@ -1,6 +1,7 @@
 import type { RequestListener } from 'node:http';
 import { setTimeout as wait } from 'node:timers/promises';
 import { flushDrafts } from '@velto/shared/config/drafts';
+import { fileWorkFinished } from '@velto/shared/utils/disk/unfinished-work';
 import { OAuthFlowStore } from '@velto/shared/auth/oauth-flow-store';
 import { setBundledAssetsRoot } from '@velto/shared/utils/paths';
 import type { HandlerDeps, ServerHandlerContext } from '../handlers/deps.ts';
@@ -221,6 +222,8 @@ function createStop<Manager>(
     await attempt('stop model refresh service', () => modelRefresh.stopAll?.());
     await attempt('clean up session manager', () => cleanupSessionManager?.(sessionManager));
     await attempt('close WS server', () => wsServer.close());
+    // Only now can nobody ask for more.
+    await attempt('finish changes of files', fileWorkFinished);
     await attempt('dispose OAuth flow store', () => oauthFlowStore.dispose());
     await attempt('remove temporary files of agents', closeAgentRegister);
     await attempt('save drafts', flushDrafts);

@@ -12,6 +12,7 @@ import {
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
+import { fileWorkFinished } from '../../utils/disk/unfinished-work.ts';
 import { relocateSessionPaths } from './bundle-paths.ts';
 import { restoreFiles, restoreSession, serializeSession, validateBundle } from './bundle.ts';
 import { getSessionPath } from '../paths.ts';
@@ -65,6 +66,17 @@ test('an import with a bad file leaves nothing behind', async () => {
     'Path traversal',
   );
   expect(existsSync(getSessionPath(root, 'bad'))).toBe(false);
+});
+
+test('an import makes good one that was cut off, and of two at once one is refused', async () => {
+  const { id } = await createSession(root);
+  const bundle = { ...(await serializeSession(root, id))!, files: [file('attachments/a.txt')] };
+  const session = { ...loadSession(root, id)!, id: 'moved' };
+  mkdirSync(join(getSessionPath(root, 'moved'), 'attachments'), { recursive: true });
+  const imports = [1, 2].map(() => restoreSession(root, session, bundle));
+  await fileWorkFinished();
+  expect(loadSession(root, 'moved')).toMatchObject({ id: 'moved' });
+  expect((await Promise.allSettled(imports)).map(({ status }) => status)).toEqual(['fulfilled', 'rejected']);
 });
 
 test.each([

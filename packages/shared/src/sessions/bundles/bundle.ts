@@ -1,7 +1,9 @@
 import { existsSync, rmSync } from 'node:fs';
 import { debug } from '../../utils/debug.ts';
 import { safeJsonParse } from '../../utils/disk/files.ts';
+import { finishBeforeEnd } from '../../utils/disk/unfinished-work.ts';
 import { isRecord } from '../../utils/is-record.ts';
+import { createKeyedMutex } from '../../utils/keyed-mutex.ts';
 import { collectDirectoryFiles, MAX_BUNDLE_SIZE_BYTES, measureDirectoryFiles, restoreFiles } from './bundle-files.ts';
 import { relocateSessionPaths } from './bundle-paths.ts';
 import type { SessionBundle } from './bundle-types.ts';
@@ -29,6 +31,8 @@ export async function serializeSession(root: string, sessionId: string): Promise
     debug('[bundle] Failed to parse session JSONL:', file);
     return null;
   }
+  // At once, to match the messages: the chat may go on while its files are read.
+  const header = readStoredHeader(file);
   const folder = getSessionPath(root, sessionId);
   const skipped = { skipFiles: SESSION_FILES, skipDirs: SKIPPED_FOLDERS };
   // Measured first: a file too large to read would be left out, and the bundle pass for the whole session.
@@ -38,7 +42,6 @@ export async function serializeSession(root: string, sessionId: string): Promise
     return null;
   }
   const files = await collectDirectoryFiles(folder, skipped);
-  const header = readStoredHeader(file);
   return header && { version: 1, session: { header, messages: session.messages }, files };
 }
 
@@ -49,9 +52,11 @@ export function validateBundle(value: unknown): value is SessionBundle {
   return isRecord(header) && isSafeId(header.id) && typeof header.createdAt === 'number' && Array.isArray(messages);
 }
 
+const inTurn = createKeyedMutex();
+
 /**
  * Writes an imported session with its files into a new folder and returns it as it was written: its messages point to
- * that folder and no longer to the exporter's. Throws, and leaves nothing behind, when the folder exists or a file of
+ * that folder and no longer to the exporter's. Throws, and leaves nothing behind, when the session exists or a file of
  * the bundle is not sound.
  */
 export async function restoreSession(
@@ -61,7 +66,18 @@ export async function restoreSession(
 ): Promise<StoredSession> {
   validateSessionId(session.id);
   const folder = getSessionPath(root, session.id);
-  if (existsSync(folder)) throw new Error(`Session ${session.id} already exists in target workspace`);
+  return finishBeforeEnd(inTurn(folder, () => restoreInto(folder, root, session, bundle)));
+}
+
+async function restoreInto(
+  folder: string,
+  root: string,
+  session: StoredSession,
+  bundle: SessionBundle,
+): Promise<StoredSession> {
+  // A folder without it is what a crash left of an import, which is made good by the next.
+  const file = getSessionFilePath(root, session.id);
+  if (existsSync(file)) throw new Error(`Session ${session.id} already exists in target workspace`);
   const messages = relocateSessionPaths(session.messages, bundle.session.header.id, folder);
   const restored = { ...session, messages };
   try {
@@ -70,7 +86,7 @@ export async function restoreSession(
       folder,
       bundle.files.filter((file) => !SESSION_FILES.has(String(file.relativePath).toLowerCase())),
     );
-    await writeSessionJsonl(getSessionFilePath(root, session.id), restored);
+    await writeSessionJsonl(file, restored);
     return restored;
   } catch (error) {
     rmSync(folder, { recursive: true, force: true });

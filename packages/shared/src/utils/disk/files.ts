@@ -14,6 +14,7 @@ import { randomBytes } from 'node:crypto';
 import { open } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { createKeyedMutex } from '../keyed-mutex.ts';
+import { finishBeforeEnd } from './unfinished-work.ts';
 
 export { MAX_FILE_SIZE, MAX_TEXT_SIZE, readFileAttachment } from '../content/attachments.ts';
 export { getFileType, getMimeType } from '../content/file-types.ts';
@@ -68,7 +69,7 @@ const inTurn = createKeyedMutex();
 
 /** The same for what a person writes: on a busy disk the flush can take seconds, in which others are served. */
 export function atomicWriteFile(path: string, content: string): Promise<void> {
-  return inTurn(path, async () => {
+  const write = async () => {
     const { target, mode, temporary } = planWrite(path);
     try {
       const file = await open(temporary, 'wx', mode);
@@ -84,7 +85,8 @@ export function atomicWriteFile(path: string, content: string): Promise<void> {
       rmSync(temporary, { force: true });
       throw error;
     }
-  });
+  };
+  return finishBeforeEnd(inTurn(path, write));
 }
 
 function planWrite(path: string, newMode?: number) {

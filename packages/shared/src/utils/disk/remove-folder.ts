@@ -1,6 +1,7 @@
 import { accessSync, constants, existsSync, readdirSync, lstatSync, rmSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { createPauses } from '../pauses.ts';
+import { finishBeforeEnd } from './unfinished-work.ts';
 import { isWorkspaceAway } from './workspace-presence.ts';
 
 /** Windows keeps a folder for a moment while one of its files is still open. */
@@ -15,9 +16,12 @@ export function removeWorkspaceFolder(root: string, folder: string, mainFile: st
 }
 
 /** The same where there may be thousands of files: other work gets its turn between them. */
-export async function removeLargeWorkspaceFolder(root: string, folder: string, mainFile: string): Promise<void> {
-  const pause = createPauses();
-  for (const _removed of removeInSteps(root, folder, mainFile)) await pause();
+export function removeLargeWorkspaceFolder(root: string, folder: string, mainFile: string): Promise<void> {
+  const remove = async () => {
+    const pause = createPauses();
+    for (const _removed of removeInSteps(root, folder, mainFile)) await pause();
+  };
+  return finishBeforeEnd(remove());
 }
 
 function* removeInSteps(root: string, folder: string, mainFile: string): Generator<string> {
