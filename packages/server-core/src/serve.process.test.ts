@@ -1,6 +1,10 @@
 import { once } from 'node:events';
-import { readdirSync } from 'node:fs';
-import { startTestServer } from '@velto/test-kit/server-process';
+import { readdirSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { RPC_CHANNELS as C } from '@velto/shared/protocol/channels';
+import type { Session } from '@velto/shared/protocol/sessions';
+import { startFakeAnthropic } from '@velto/test-kit/models/fake-anthropic-server';
+import { seedConnection, startTestServer } from '@velto/test-kit/server-process';
 import { makeTestHome } from '@velto/test-kit/test-home';
 import { expect, it, onTestFinished, vi } from 'vitest';
 import { WebSocket } from 'ws';
@@ -23,6 +27,42 @@ it.skipIf(process.platform === 'win32')('finishes its shutdown when the signal c
   await server.stop();
   expect(locks()).toEqual([]);
 });
+
+it.skipIf(process.platform === 'win32')(
+  'an answer that Ctrl+C cuts off is no failure, though the agent hears it too',
+  async () => {
+    const home = makeTestHome();
+    const model = await startFakeAnthropic(() => ({ text: 'word '.repeat(4000), pieceSize: 5, pace: 20 }));
+    await seedConnection(home, model.url);
+    const server = await startTestServer(home);
+    const client = await server.connect();
+    onTestFinished(async () => {
+      client.destroy();
+      await server.kill();
+      await model.close();
+      home.dispose();
+    });
+    const [workspace] = (await client.invoke(C.workspaces.GET)) as { id: string; rootPath: string }[];
+    const { id } = (await client.invoke(C.sessions.CREATE, workspace!.id, { name: 'Named' })) as { id: string };
+    await client.invoke(C.sessions.SEND_MESSAGE, id, 'Hello');
+    await vi.waitFor(
+      async () => expect(((await client.invoke(C.sessions.GET_MESSAGES, id)) as Session).messages).toHaveLength(2),
+      { timeout: 60_000 },
+    );
+    const agents = () => readdirSync(join(home.configDir, '.server.agents')).map(Number);
+    await vi.waitFor(() => expect(agents()).toHaveLength(1), { timeout: 20_000 });
+    for (const pid of [server.pid, ...agents()]) process.kill(pid, 'SIGINT');
+    await server.stop();
+    const file = join(workspace!.rootPath, 'sessions', id, 'session.jsonl');
+    const [header, ...messages] = readFileSync(file, 'utf8')
+      .trim()
+      .split('\n')
+      .map((line) => JSON.parse(line));
+    expect(messages.map(({ type }) => type)).toEqual(['user', 'assistant']);
+    // By which the next start tells that it was cut off.
+    expect(header.isTurnRunning).toBe(true);
+  },
+);
 
 it("takes its token from the application's pages, and from no other", async () => {
   const home = makeTestHome();

@@ -10,6 +10,7 @@ import { stopSessions } from './bootstrap/stop-sessions.ts';
 import { registerCoreRpcHandlers } from './handlers/index.ts';
 import { cleanupSessionFileWatchForClient } from './handlers/sessions/file-watch.ts';
 import { initModelRefreshService } from './models/index.ts';
+import { onEndSignal } from './platform/end-signals.ts';
 import { surviveUncaughtErrors } from './platform/process-errors.ts';
 import { SessionManager } from './sessions/session-manager.ts';
 import { isWindowOrigin } from './transport/window-origin.ts';
@@ -79,7 +80,7 @@ if (server.protocol === 'ws' && !isLoopbackHost(server.host)) {
 // Only now: a server that could not start has to end.
 surviveUncaughtErrors(logger);
 // Ctrl+C comes twice, from the terminal and from the script that started us; a signal that nobody hears kills at once.
-for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, shutDown);
+onEndSignal(shutDown);
 
 function shutDown(): void {
   setTimeout(() => {

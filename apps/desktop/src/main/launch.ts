@@ -1,4 +1,5 @@
 import { join } from 'node:path';
+import { onEndSignal } from '@velto/server-core/platform/end-signals';
 import { surviveUncaughtErrors } from '@velto/server-core/platform/process-errors';
 import { loadShellEnv } from './environment/shell-env.ts';
 import { setUpTools } from './environment/tools.ts';
@@ -37,7 +38,7 @@ export async function launch(argv: string[], claimed?: Claim | null): Promise<vo
     },
     log: (level, message, ...values) => mainLog[level](message, ...values),
   });
-  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => void shell.quit());
+  onEndSignal(() => void shell.quit());
   try {
     const { Application } = await import('./application.ts');
     await new Application(shell, claim.pageOrigin).start(deepLinkOf(argv));

@@ -2,6 +2,7 @@ import { toKeptAttachment, type Message, type StoredAttachment } from '@velto/co
 import type { AgentAttachment } from '@velto/shared/agent/backend/types';
 import { resolveMidStreamBehavior } from '@velto/shared/config/llm/llm-connections';
 import type { SendMessageOptions } from '@velto/shared/protocol/sessions';
+import { isToldToEnd } from '../../platform/end-signals.ts';
 import { monotonic } from '../clock.ts';
 import type { SessionEngine } from '../engine.ts';
 import { createMessage, endWaiting } from './message-records.ts';
@@ -132,7 +133,7 @@ export class Inbox {
 
   processNextQueuedMessage(sessionId: string): void {
     const session = this.#engine.sessions.get(sessionId);
-    if (this.#isClosed || !session || session.isProcessing || session.isDeleted) return;
+    if (this.#isClosed || isToldToEnd() || !session || session.isProcessing || session.isDeleted) return;
     const next = session.messageQueue.shift();
     if (next) void this.#replay(session, next);
   }

@@ -1,8 +1,10 @@
+import { setImmediate as nextTick } from 'node:timers/promises';
 import type { AgentEvent } from '@velto/shared/agent/backend/types';
 import { resolveKeepBackgroundTasksAlive } from '@velto/shared/agent/claude/keep-alive';
 import { mergeSessionScopedToolCallbacks } from '@velto/shared/agent/session-callback-registry';
 import type { SessionStopReason } from '@velto/shared/protocol/sessions';
 import { messageOf } from '@velto/shared/utils/message-of';
+import { isToldToEnd } from '../../platform/end-signals.ts';
 import { readStoredAttachments } from '../agents/agent-attachments.ts';
 import { ConnectionRemovedError } from '../agents/removed-connection.ts';
 import { AgentStarts } from './agent-starts.ts';
@@ -121,6 +123,7 @@ export class Turns {
       await Promise.race([turn.stream, turn.over.promise]);
     } catch (error) {
       failure = error;
+      await this.#forgiveEnd(session);
     }
     // A turn that is run again or was given up ends elsewhere.
     if (turn.ended) return turn.over.promise;
@@ -175,14 +178,23 @@ export class Turns {
     const events = turn.isUnprompted ? session.agent?.followUnpromptedTurn?.() : await this.#ask(session, turn);
     const host = createAgentEventHost(this.#engine, session);
     for await (const event of events ?? []) {
+      const isFailure = event.type === 'error' || event.type === 'typed_error';
+      if (isFailure) await this.#forgiveEnd(session);
       if (turn.ended) return;
       if ((turn.handedOff || session.stopRequested) && comesTooLate(event)) continue;
       turn.hasOutput = true;
-      if (event.type === 'error' || event.type === 'typed_error') turn.failed = true;
+      if (isFailure) turn.failed = true;
       applyAgentEvent(session, event, host);
       if (event.type === 'tool_start') this.#engine.browser.toolStarted(session, event.toolName, event.input);
       if (changesHistory(event)) this.#engine.history.persist(session);
     }
+  }
+
+  /** An agent that was told to end together with this process has not failed: the next start tells what was cut off. */
+  async #forgiveEnd(session: ManagedSession): Promise<void> {
+    // A signal is heard after all else that came at the same moment.
+    await nextTick();
+    if (isToldToEnd()) session.stopRequested = true;
   }
 
   #reportFailure(session: ManagedSession, turn: Turn, failure: unknown): void {
@@ -228,15 +240,18 @@ export class Turns {
       const backgroundTasksAlive = this.keepBackgroundTasksAlive;
       events.emit(session, 'complete', { tokenUsage, hasUnread, backgroundTasksAlive });
       this.#engine.permissions.repeatOpen(session);
-      completion.emit({
-        sessionId,
-        workspaceId: session.workspace.id,
-        reason,
-        finalMessageId: final?.id,
-        finalText: final?.content,
-        isNewReply,
-        tokenUsage: tokenUsage && completionUsage(tokenUsage, turn?.run ?? emptyRunUsage()),
-      });
+      // A run that waits for this turn goes on after the next start.
+      if (reason !== 'interrupted' || !isToldToEnd()) {
+        completion.emit({
+          sessionId,
+          workspaceId: session.workspace.id,
+          reason,
+          finalMessageId: final?.id,
+          finalText: final?.content,
+          isNewReply,
+          tokenUsage: tokenUsage && completionUsage(tokenUsage, turn?.run ?? emptyRunUsage()),
+        });
+      }
     }
     history.persist(session);
     if (session.agent) this.#engine.agents.noteUse(session);
