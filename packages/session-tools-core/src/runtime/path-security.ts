@@ -2,7 +2,7 @@ import { existsSync, lstatSync, readlinkSync, realpathSync } from 'node:fs';
 import { dirname, isAbsolute, relative, resolve, sep } from 'node:path';
 
 /** By the names alone. On Windows `relative` ignores case and gives an absolute path for another drive. */
-function isWithin(base: string, target: string): boolean {
+export function isWithin(base: string, target: string): boolean {
   const path = relative(base, target);
   return path !== '..' && !path.startsWith(`..${sep}`) && !isAbsolute(path);
 }

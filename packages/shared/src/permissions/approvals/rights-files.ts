@@ -1,34 +1,13 @@
-import { existsSync, readlinkSync } from 'node:fs';
 import { homedir } from 'node:os';
-import { basename, join, relative, resolve } from 'node:path';
-import { realpathIfExists } from '@velto/session-tools-core/runtime/path-security';
+import { join, relative, resolve } from 'node:path';
 import { CONFIG_DIR, normalizePath } from '../../utils/paths.ts';
-import { expandHome, isGitPath } from '../gate/mode-paths.ts';
+import { expandHome, isGitPath, realPath } from '../gate/mode-paths.ts';
 
 const IN_WORKSPACE =
   /^(?:(?:sources\/[^/]+\/)?(?:config|permissions)\.json|automations\.json|sessions\/[^/]+\/session\.jsonl|(?:flows|tasks|canvases)\/.*)$/i;
 const IN_SETTINGS = /^(?:config(?:-defaults)?\.json|permissions\/.*)$/i;
 /** The head of a skill, a command or a sub-agent may name hooks. */
 const IN_AGENT_SETTINGS = /^(?:settings\.json|(?:skills|commands|agents|plugins)\/.*)$/i;
-
-const MOST_LINKS = 40;
-
-function linkTarget(path: string): string | undefined {
-  try {
-    return readlinkSync(path);
-  } catch {
-    return undefined;
-  }
-}
-
-/** Also for a file that isn't there yet, and whose folders aren't, or to which only a link leads. */
-function realPath(path: string, links = 0): string {
-  const parent = resolve(path, '..');
-  if (parent === path || existsSync(path)) return realpathIfExists(path);
-  const folder = realPath(parent, links);
-  const target = links < MOST_LINKS ? linkTarget(path) : undefined;
-  return target === undefined ? join(folder, basename(path)) : realPath(resolve(folder, target), links + 1);
-}
 
 /**
  * The file that a call would write, for the user who is asked about it: a link in a cloned repository can lead anywhere.

@@ -97,6 +97,21 @@ it('follows the rules of the workspace and keeps those of a source to the source
   expect(judge('api_linear', { method: 'post', path: '/search' })).toBe('allow');
 });
 
+it('lets no link lead out of a folder that a rule allows', () => {
+  const notes = join(session.root, 'notes');
+  mkdirSync(notes);
+  symlinkSync('../.profile', join(notes, 'todo.md'));
+  symlinkSync(notes, join(session.root, 'linked'));
+  session.writeRules({ allowedWritePaths: [`${notes}/**`, `${session.root}/linked/*.md`] });
+  const write = (name: string) => session.check('Write', { file_path: join(session.root, name) }).type;
+  expect(['notes/new/a.md', 'linked/a.md', 'notes/todo.md', 'linked/todo.md'].map(write)).toEqual([
+    'allow',
+    'allow',
+    'block',
+    'block',
+  ]);
+});
+
 it.each([
   ['/search/a..b?next=/../', true],
   ['/search/../delete', false],

@@ -1,10 +1,11 @@
-import { existsSync } from 'node:fs';
+import { existsSync, readlinkSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { basename, dirname, join, resolve } from 'node:path';
 import {
   isGitName,
   isHeadName,
   isPathWithinDirectoryForCreation,
+  isWithin,
   nearestExisting,
   realpathIfExists,
 } from '@velto/session-tools-core/runtime/path-security';
@@ -14,6 +15,25 @@ import { CHECK_TIME_MS, withinTime } from '../commands/index.ts';
 
 export function expandHome(path: string): string {
   return path === '~' || path.startsWith('~/') ? join(homedir(), path.slice(1)) : path;
+}
+
+const MOST_LINKS = 40;
+
+function linkTarget(path: string): string | undefined {
+  try {
+    return readlinkSync(path);
+  } catch {
+    return undefined;
+  }
+}
+
+/** Also for a file that isn't there yet, and whose folders aren't, or to which only a link leads. */
+export function realPath(path: string, links = 0): string {
+  const parent = resolve(path, '..');
+  if (parent === path || existsSync(path)) return realpathIfExists(path);
+  const folder = realPath(parent, links);
+  const target = links < MOST_LINKS ? linkTarget(path) : undefined;
+  return target === undefined ? join(folder, basename(path)) : realPath(resolve(folder, target), links + 1);
 }
 
 const foldCase = (path: string) => (process.platform === 'win32' ? path.toLowerCase() : path);
@@ -55,10 +75,16 @@ export function globToRegex(pattern: string): RegExp {
   return new RegExp(`^${source}$`);
 }
 
+/** What stands before the wildcards of a pattern. */
+const fixedFolder = (pattern: string) => pattern.replace(/[^\\/]*[*?][^]*$/, '') || '/';
+
 export function matchesAllowedWritePath(filePath: string, allowedPaths: readonly string[]): boolean {
   const path = normalizeForComparison(expandHome(filePath));
   try {
-    return withinTime(CHECK_TIME_MS, () => allowedPaths.some((pattern) => matchesGlob(path, pattern)));
+    const matching = withinTime(CHECK_TIME_MS, () => allowedPaths.filter((pattern) => matchesGlob(path, pattern)));
+    // A link in an allowed folder may lead out of it.
+    const place = realPath(resolve(expandHome(filePath)));
+    return matching.some((pattern) => isWithin(realPath(resolve(expandHome(fixedFolder(pattern)))), place));
   } catch {
     return false;
   }
