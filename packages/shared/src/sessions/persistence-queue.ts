@@ -117,6 +117,18 @@ export class SessionPersistenceQueue {
     return this.#all().filter((queued) => queued.pending).length;
   }
 
+  /** For who is about to read a session's messages. */
+  noteContent(root: string, sessionId: string): void {
+    this.#open(root, sessionId).writer.noteContent();
+  }
+
+  /** Somebody else has written the session's file since its messages were last read or written here. */
+  isReplaced(root: string, sessionId: string): boolean {
+    const [queued] = this.#find(sessionId, root);
+    const isSettled = queued !== undefined && !queued.pending && !queued.running && queued.failure === undefined;
+    return isSettled && queued.writer.isReplaced;
+  }
+
   /** Notes the header that a load found: what a later save finds changed against it is someone else's and is kept. */
   noteLoaded(root: string, sessionId: string, header: SessionHeader): void {
     const { writer, running } = this.#open(root, sessionId);

@@ -1,7 +1,7 @@
-import { existsSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { appendFileSync, existsSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { AgentEvent } from '@velto/shared/agent/backend/types';
-import { getSessionPath } from '@velto/shared/sessions/paths';
+import { getSessionFilePath, getSessionPath } from '@velto/shared/sessions/paths';
 import { createSession, loadSession, saveSession, updateSessionMetadata } from '@velto/shared/sessions/storage';
 import type { StoredMessage } from '@velto/shared/sessions/types';
 import { freshConfigFolder } from '@velto/test-kit/config-folder';
@@ -56,6 +56,22 @@ it('goes on with waiting messages once, however many open the session at the sam
   const rest = ['two', 'three', 'four'].flatMap((text) => [`user: ${text}`, `assistant: You said ${text}`]);
   expect(await conversation(id)).toEqual(['user: one', ...rest]);
   expect(loadSession(root(), id)).toMatchObject({ isFlagged: true });
+});
+
+it('keeps what another computer adds to an open session in a shared folder', async () => {
+  const id = await storeSession([asked('one')]);
+  const { manager } = engine;
+  await manager.sendMessage(id, 'two');
+  await manager.flushAllSessions();
+  const file = getSessionFilePath(root(), id);
+  const addElsewhere = (text: string) => appendFileSync(file, `${JSON.stringify(asked(text))}\n`);
+  addElsewhere('three');
+  await manager.flagSession(id);
+  addElsewhere('four');
+  await manager.sendMessage(id, 'five');
+  await manager.flushAllSessions();
+  const all = ['one', 'two', 'You said two', 'three', 'four', 'five', 'You said five'];
+  expect(loadSession(root(), id)!.messages.map(({ content }) => content)).toEqual(all);
 });
 
 it('never brings a deleted session back', async () => {

@@ -42,9 +42,28 @@ export class SessionHistory {
    * read it twice or replay its waiting messages twice. Throws when messages should be there and cannot be read.
    */
   ensureLoaded(session: ManagedSession): void {
-    if (session.messagesLoaded) return;
+    if (session.messagesLoaded) this.#catchUp(session);
+    else this.#load(session);
+  }
+
+  /**
+   * Another computer may have gone on with a resting session in a shared folder, and the next save would undo that.
+   * A file that lacks what is known here is no continuation of it.
+   */
+  #catchUp(session: ManagedSession): void {
+    const { id, workspace, messages, isProcessing, isDeleted, turn } = session;
+    if (isProcessing || isDeleted || turn?.ended === false) return;
+    if (!sessionPersistenceQueue.isReplaced(workspace.rootPath, id)) return;
+    const stored = readStored(session);
+    const ids = new Set(stored?.messages.map((message) => message.id));
+    if (!stored || ids.size <= messages.length || !messages.every((message) => ids.has(message.id))) return;
+    session.messages = stored.messages.map(storedToMessage);
+    session.tokenUsage = stored.tokenUsage;
+  }
+
+  #load(session: ManagedSession): void {
     const { id, workspace, messageCount, isDeleted } = session;
-    const stored = isDeleted ? undefined : loadSession(workspace.rootPath, id);
+    const stored = isDeleted ? undefined : readStored(session);
     if (stored) this.#take(session, stored);
     // Taken for empty, it would replace the conversation that comes back with its drive.
     else if (messageCount && !isDeleted) {
@@ -88,7 +107,8 @@ export class SessionHistory {
       if (changes && !session.messagesLoaded) {
         sessionPersistenceQueue.enqueueChanges(session.workspace.rootPath, session.id, changes);
       } else {
-        this.ensureLoaded(session);
+        if (!session.messagesLoaded) this.#load(session);
+        else if (changes) this.#catchUp(session);
         sessionPersistenceQueue.enqueue(snapshot(session));
       }
     } catch (error) {
@@ -167,7 +187,7 @@ export class SessionHistory {
 
   /** Rejects when the change is not on disk. */
   async save(session: ManagedSession, changes?: Partial<SessionFields>): Promise<void> {
-    if (!changes) this.ensureLoaded(session);
+    if (!changes && !session.messagesLoaded) this.#load(session);
     this.persist(session, changes);
     await this.flush(session.id);
     const failure = session.isDeleted ? undefined : this.#failureOf(session);
@@ -193,6 +213,11 @@ export class SessionHistory {
     await sessionPersistenceQueue.flush(session.id);
     await turnAnchorsSettled(getSessionPath(session.workspace.rootPath, session.id));
   }
+}
+
+function readStored({ workspace, id }: ManagedSession): StoredSession | undefined {
+  sessionPersistenceQueue.noteContent(workspace.rootPath, id);
+  return loadSession(workspace.rootPath, id);
 }
 
 /** The conversation with the answer that is being written, as far as it goes. */

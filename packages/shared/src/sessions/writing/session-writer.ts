@@ -1,4 +1,4 @@
-import { existsSync } from 'node:fs';
+import { existsSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { debug } from '../../utils/debug.ts';
 import { toPortablePath } from '../../utils/paths.ts';
@@ -40,6 +40,8 @@ export class SessionWriter {
   signature?: string;
   /** The header as last read or written here: what differs on disk was changed by someone else. */
   #known?: SessionHeader;
+  /** Tells the file as it was last read or written here from one that somebody else has put in its place. */
+  #stamp?: string;
   readonly #onOutsideChanges: (changes: SessionMetadataChanges) => void;
 
   constructor(root: string, id: string, onOutsideChanges: (changes: SessionMetadataChanges) => void) {
@@ -52,6 +54,23 @@ export class SessionWriter {
   forget(): void {
     this.signature = undefined;
     this.#known = undefined;
+    this.#stamp = undefined;
+  }
+
+  /** The file holds what is known here, or will in a moment. */
+  noteContent(): void {
+    this.#stamp = this.#readStamp();
+  }
+
+  /** Somebody else has written the file since: it may hold messages that nobody here knows. */
+  get isReplaced(): boolean {
+    const stamp = this.#stamp && this.#readStamp();
+    return stamp !== undefined && stamp !== this.#stamp;
+  }
+
+  #readStamp(): string | undefined {
+    const stats = statSync(getSessionFilePath(this.root, this.id), { throwIfNoEntry: false });
+    return stats && `${stats.ino} ${stats.size} ${stats.mtimeMs}`;
   }
 
   noteLoaded(header: SessionHeader): void {
@@ -64,6 +83,7 @@ export class SessionWriter {
     return this.#underLock(async (file) => {
       const header = this.#mergeWithDisk(createSessionHeader(makePathsPortable(session)), file);
       await this.#replace(file, header, joinLines(sessionLines(header, session.messages, this.folder)));
+      this.noteContent();
     });
   }
 
@@ -104,7 +124,11 @@ export class SessionWriter {
     if (isSessionDeleted(this.folder)) return;
     ensureSessionDir(this.root, this.id);
     try {
-      await withProcessLock(join(this.folder, LOCK_NAME), LOCK, () => write(getSessionFilePath(this.root, this.id)));
+      await withProcessLock(join(this.folder, LOCK_NAME), LOCK, async () => {
+        const { isReplaced } = this;
+        await write(getSessionFilePath(this.root, this.id));
+        if (!isReplaced) this.noteContent();
+      });
     } catch (error) {
       if (!isSessionDeleted(this.folder)) throw error;
     }
