@@ -74,6 +74,15 @@ it('writes a picture once, into a file of its own that goes with the draft', asy
   expect(written()).toEqual([]);
 });
 
+it('keeps what was pasted when it is only named, and leaves out what it never had', async () => {
+  const whole = { ...pasted, content };
+  await setSessionDraft('one', { text: 'a', attachments: [whole, { path: '/a/b.txt', name: 'b.txt' }] });
+  await setSessionDraft('one', { text: 'ab', attachments: [pasted, { path: 'other.png', name: 'other.png' }] });
+  expect(getSessionDraft('one')).toEqual({ text: 'ab', attachments: [whole] });
+  await setSessionDraft('two', { text: 'c', attachments: [pasted] });
+  expect(getSessionDraft('two')).toEqual({ text: 'c' });
+});
+
 it('reads pictures that stand in the file itself, and keeps the text when a picture is gone', () => {
   const old = { text: 'old', attachments: [{ ...pasted, content }] };
   const lost = { text: 'lost', attachments: [{ ...pasted, contentFile: 'gone.json' }] };

@@ -1,7 +1,7 @@
 import { createKeyedMutex } from '../utils/keyed-mutex.ts';
-import { normalizeDraftAttachment } from './drafts/checks.ts';
+import { isDraftAttachmentRef, normalizeDraftAttachment } from './drafts/checks.ts';
 import { DraftFiles } from './drafts/files.ts';
-import type { SessionDraft } from './types.ts';
+import type { DraftAttachmentRef, SessionDraft } from './types.ts';
 
 export {
   isDraftAttachmentContent,
@@ -25,14 +25,29 @@ export function getAllSessionDrafts(): Record<string, SessionDraft> {
   return Object.fromEntries(currentDrafts());
 }
 
-/** Readers see it at once; settles when it is on disk. An empty draft removes the session's entry. */
-export async function setSessionDraft(sessionId: string, { text, attachments = [] }: SessionDraft): Promise<void> {
+/**
+ * Readers see it at once; settles when it is on disk. An empty draft removes the session's entry. What was pasted needs
+ * its content only once: named without it, it stays as it is.
+ */
+export async function setSessionDraft(
+  sessionId: string,
+  { text, attachments: given = [] }: SessionDraft,
+): Promise<void> {
+  const stored = getSessionDraft(sessionId)?.attachments ?? [];
+  const attachments = given.flatMap((ref, index) => completeAttachment(ref, stored[index]) ?? []);
   if (!text && attachments.length === 0) return deleteSessionDraft(sessionId);
-  const draft: SessionDraft = { text };
-  if (attachments.length > 0) draft.attachments = attachments.map(normalizeDraftAttachment);
-  currentDrafts().set(sessionId, draft);
+  currentDrafts().set(sessionId, { text, ...(attachments.length > 0 && { attachments }) });
   changed++;
   await flushDrafts();
+}
+
+function completeAttachment(
+  given: DraftAttachmentRef,
+  stored: DraftAttachmentRef | undefined,
+): DraftAttachmentRef | undefined {
+  const ref: unknown = normalizeDraftAttachment(given);
+  if (isDraftAttachmentRef(ref)) return ref;
+  return stored?.path === given.path && stored.name === given.name ? stored : undefined;
 }
 
 export async function deleteSessionDraft(sessionId: string): Promise<void> {

@@ -2,7 +2,7 @@ import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
 import { unpackFiles } from '@velto/shared/protocol/packed-files';
-import { atomicWriteFileSync } from '@velto/shared/utils/disk/files';
+import { atomicWriteFile } from '@velto/shared/utils/disk/files';
 import type { RpcServer } from '../../transport/types.ts';
 import { callerWorkspace } from '../caller-workspace.ts';
 import type { HandlerDeps } from '../deps.ts';
@@ -57,11 +57,11 @@ export function registerSessionFileHandlers(server: Pick<RpcServer, 'handle' | '
     const folder = sessions.getSessionPath(sessionId);
     return folder ? readFile(join(folder, NOTES), 'utf8').catch(() => '') : '';
   });
-  server.handle(C.SET_NOTES, (_context, sessionId, content) => {
+  server.handle(C.SET_NOTES, async (_context, sessionId, content) => {
     const folder = sessions.getSessionPath(sessionId);
     if (!folder) throw new Error(`Session not found: ${sessionId}`);
     try {
-      atomicWriteFileSync(join(folder, NOTES), String(content ?? ''));
+      await atomicWriteFile(join(folder, NOTES), String(content ?? ''));
     } catch (error) {
       logger.error('Failed to save session notes:', error);
       throw error;

@@ -108,6 +108,37 @@ describe('drafts', () => {
     expect(await drafts.hydrateAttachments('a')).toEqual([onDisk, pasted]);
   });
 
+  it('bring the content of a file once, and again when the server may not have it', async () => {
+    const content = { type: 'text', mimeType: 'text/plain', size: 1, text: 'hello' } as const;
+    const [whole, named] = [
+      { path: 'note.txt', name: 'note.txt', content },
+      { path: 'note.txt', name: 'note.txt' },
+    ];
+    vi.stubGlobal('desktopAPI', { setDraft, getDraft: async () => ({ text: 'theirs', attachments: [whole] }) });
+    vi.spyOn(console, 'error').mockReturnValue();
+    const drafts = new DraftKeeper();
+    drafts.load({ a: { text: 'x', attachments: [whole] } });
+    const sentAfter = async (change: () => unknown) => {
+      await change();
+      drafts.setText('a', `${drafts.getText('a')}.`);
+      drafts.flush();
+      return setDraft.mock.lastCall![1].attachments;
+    };
+    const add = () => drafts.setAttachments('a', [file('note.txt', { text: 'hello' })]);
+    const fail = async () => {
+      setDraft.mockRejectedValueOnce(new Error('Connection lost'));
+      await drafts.saveAll().catch(() => {});
+    };
+    const nothing = () => {};
+    const sent = [];
+    for (const change of [nothing, add, nothing, () => drafts.refresh('a'), nothing])
+      sent.push(await sentAfter(change));
+    expect(sent).toEqual([[named], [whole], [named], [whole], [named]]);
+    drafts.setText('a', 'once more');
+    await fail();
+    expect(await sentAfter(nothing)).toEqual([whole]);
+  });
+
   it('take back the files of a message that waited, under their own names', async () => {
     const drafts = new DraftKeeper();
     drafts.setAttachments('a', [file('note.txt', { text: 'hello' })]);

@@ -44,6 +44,8 @@ export class DraftKeeper {
   #unsavedSince = new Map<string, number>();
   /** The last save of each draft, while it is on its way or when it has failed. */
   #unconfirmed = new Map<string, Promise<void>>();
+  /** What the server has of each draft's files. Their contents, up to 20 MB each, don't go along with every few words. */
+  #known = new Map<string, readonly DraftAttachmentRef[]>();
   /** By session. They are stored as the beginning of its draft, and so come back after a crash of the window. */
   #leaving = new Map<string, Leaving[]>();
   /** Counts this window's edits of each draft. */
@@ -58,12 +60,15 @@ export class DraftKeeper {
   /** What was typed while the stored drafts were on their way stays. */
   load(drafts: Record<string, SessionDraft>): void {
     for (const [sessionId, draft] of Object.entries(drafts)) {
-      if (!this.#edits.has(sessionId)) this.#replace(sessionId, draft);
+      if (this.#edits.has(sessionId)) continue;
+      this.#known.set(sessionId, draft.attachments ?? []);
+      this.#replace(sessionId, draft);
     }
   }
 
   /** Takes over what another window saved, unless this one has something newer. */
   async refresh(sessionId: string): Promise<void> {
+    this.#known.delete(sessionId);
     if (this.#timers.has(sessionId)) return;
     const edits = this.#edits.get(sessionId);
     const stored = await desktopApi().getDraft(sessionId);
@@ -165,8 +170,23 @@ export class DraftKeeper {
     clearTimeout(this.#timers.get(sessionId));
     this.#timers.delete(sessionId);
     this.#unsavedSince.delete(sessionId);
-    const saved = desktopApi().setDraft(sessionId, this.#toStored(sessionId));
+    const saved = desktopApi().setDraft(sessionId, this.#withoutKnown(sessionId, this.#toStored(sessionId)));
     this.#unconfirmed.set(sessionId, saved);
-    saved.then(() => this.#unconfirmed.get(sessionId) === saved && this.#unconfirmed.delete(sessionId), reportError);
+    saved.then(
+      () => this.#unconfirmed.get(sessionId) === saved && this.#unconfirmed.delete(sessionId),
+      (error: unknown) => {
+        this.#known.delete(sessionId);
+        reportError(error);
+      },
+    );
+  }
+
+  #withoutKnown(sessionId: string, draft: SessionDraft): SessionDraft {
+    const { text, attachments = [] } = draft;
+    const known = this.#known.get(sessionId) ?? [];
+    this.#known.set(sessionId, attachments);
+    const isKnown = attachments.length === known.length && attachments.every((ref, index) => ref === known[index]);
+    if (!isKnown || attachments.length === 0) return draft;
+    return { text, attachments: attachments.map(({ path, name }) => ({ path, name })) };
   }
 }
