@@ -96,10 +96,10 @@ export abstract class SessionCommands {
   }
 
   /** The preview window saves an edited message. */
-  updateMessageContent = (sessionId: string, messageId: string, content: string): void =>
+  updateMessageContent = (sessionId: string, messageId: string, content: string): Promise<void> =>
     updateMessageContent(this.engine, sessionId, messageId, content);
-  addMessageAnnotation(sessionId: string, messageId: string, annotation: AnnotationV1): void {
-    changeAnnotations(this.engine, sessionId, messageId, 'add', (message) =>
+  addMessageAnnotation(sessionId: string, messageId: string, annotation: AnnotationV1): Promise<void> {
+    return changeAnnotations(this.engine, sessionId, messageId, 'add', (message) =>
       addAnnotation(message, sessionId, annotation),
     );
   }
@@ -108,13 +108,13 @@ export abstract class SessionCommands {
     messageId: string,
     annotationId: string,
     patch: Partial<AnnotationV1>,
-  ): void {
-    changeAnnotations(this.engine, sessionId, messageId, 'update', (message) =>
+  ): Promise<void> {
+    return changeAnnotations(this.engine, sessionId, messageId, 'update', (message) =>
       updateAnnotation(message, sessionId, annotationId, patch),
     );
   }
-  removeMessageAnnotation(sessionId: string, messageId: string, annotationId: string): void {
-    changeAnnotations(this.engine, sessionId, messageId, 'remove', (message) =>
+  removeMessageAnnotation(sessionId: string, messageId: string, annotationId: string): Promise<void> {
+    return changeAnnotations(this.engine, sessionId, messageId, 'remove', (message) =>
       removeAnnotation(message, annotationId),
     );
   }

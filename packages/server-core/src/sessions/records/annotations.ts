@@ -75,7 +75,12 @@ export function removeAnnotation(message: Message, annotationId: string): Outcom
   return { refusal: `annotation ${annotationId} not found on message ${message.id}` };
 }
 
-export function updateMessageContent(engine: Engine, sessionId: string, messageId: string, content: string) {
+export async function updateMessageContent(
+  engine: Engine,
+  sessionId: string,
+  messageId: string,
+  content: string,
+): Promise<void> {
   const refuse = (reason: string) => sessionLogger().warn(`Cannot update message: ${reason}`);
   const session = engine.sessions.get(sessionId);
   if (!session) return refuse(`session ${sessionId} not found`);
@@ -83,17 +88,17 @@ export function updateMessageContent(engine: Engine, sessionId: string, messageI
   const message = session.messages.find(({ id }) => id === messageId);
   if (!message) return refuse(`message ${messageId} not found in session ${sessionId}`);
   message.content = content;
-  engine.history.persist(session);
+  await engine.history.save(session);
 }
 
 /** Changes the notes on one message; a refusal is thrown, so that the writer keeps the note. */
-export function changeAnnotations(
+export async function changeAnnotations(
   engine: Engine,
   sessionId: string,
   messageId: string,
   verb: 'add' | 'update' | 'remove',
   change: (message: Message, session: ManagedSession) => Outcome,
-): void {
+): Promise<void> {
   const refuse = (reason: string) => {
     throw new Error(`Cannot ${verb} annotation: ${reason}`);
   };
@@ -105,6 +110,6 @@ export function changeAnnotations(
   const outcome = change(message, session);
   if ('refusal' in outcome) return refuse(outcome.refusal);
   message.annotations = outcome.annotations;
-  engine.history.persist(session);
   engine.events.emit(session, 'message_annotations_updated', { messageId, annotations: outcome.annotations });
+  await engine.history.save(session);
 }

@@ -5,7 +5,7 @@ import { addWorkspace } from '@velto/shared/config/workspaces';
 import { deleteLabel, createLabel } from '@velto/shared/labels/store';
 import { getSessionPath } from '@velto/shared/sessions/paths';
 import { loadSession } from '@velto/shared/sessions/storage';
-import type { StoredSession } from '@velto/shared/sessions/types';
+import type { StoredMessage, StoredSession } from '@velto/shared/sessions/types';
 import { forgetWorkspaceFolders, isWorkspaceAway } from '@velto/shared/utils/disk/workspace-presence';
 import { freshConfigFolder } from '@velto/test-kit/config-folder';
 import { setImmediate as nextTurn } from 'node:timers/promises';
@@ -98,16 +98,24 @@ it.each<[Partial<StoredSession>, (manager: SessionManager) => Promise<void>]>([
   [{ permissionMode: 'safe' }, (manager) => manager.setSessionPermissionMode(id, 'safe')],
   [{ thinkingLevel: 'high' }, (manager) => manager.setSessionThinkingLevel(id, 'high')],
   [{ workingDirectory: tmpdir() }, (manager) => manager.updateWorkingDirectory(id, tmpdir())],
+  [
+    { messages: [{ content: 'Hello' }, { annotations: [{ id: 'note' }] }] as StoredMessage[] },
+    async (manager) => {
+      const { id: messageId } = (await manager.getSession(id))!.messages[1]!;
+      const target = { source: { sessionId: id, messageId }, selectors: [{ type: 'text' }] };
+      await manager.addMessageAnnotation(id, messageId, { id: 'note', schemaVersion: 1, target } as never);
+    },
+  ],
 ])('tells that %o was not saved while the folder is blocked, and saves it afterwards', async (change, make) => {
   const folder = getSessionPath(root, id);
-  if (change.workingDirectory) await engine.manager.getSession(id);
+  if (change.workingDirectory ?? change.messages) await engine.manager.getSession(id);
   renameSync(folder, `${root}-away`);
   writeFileSync(folder, '');
   await expect(make(engine.manager)).rejects.toThrow(folder);
   rmSync(folder);
   renameSync(`${root}-away`, folder);
   await engine.manager.flushAllSessions();
-  expect(loadSession(root, id)).toMatchObject({ ...change, messages: [{ content: 'Hello' }, { content: 'Hi' }] });
+  expect(loadSession(root, id)).toMatchObject({ messages: [{ content: 'Hello' }, { content: 'Hi' }], ...change });
 });
 
 it.each([

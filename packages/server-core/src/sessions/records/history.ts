@@ -119,7 +119,7 @@ export class SessionHistory {
     this.#flushLater(session, Math.max(MAX_UNSAVED_MS, (this.#writeMs.get(session) ?? 0) / MAX_SHARE_OF_TIME));
   }
 
-  /** For what waits for the user: the answer must find it, also after a crash in the next moment. */
+  /** For what the next start has to know, also after a crash in the next moment, such as a question to the user. */
   persistAtOnce(session: ManagedSession): void {
     this.persist(session);
     void this.flush(session.id);

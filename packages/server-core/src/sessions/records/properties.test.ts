@@ -138,10 +138,10 @@ it('refuses annotations that are too many, too large or of another message', asy
   const add = (entry: AnnotationV1) => engine.manager.addMessageAnnotation(id, messageId, entry);
   const kept = async () => (await engine.manager.getSession(id))!.messages[1]!.annotations ?? [];
   for (let index = 0; index < 200; index++) await add(annotation(`a${index}`));
-  expect(() => add(annotation('one too many'))).toThrow('limit reached');
+  await expect(add(annotation('one too many'))).rejects.toThrow('limit reached');
   await engine.manager.removeMessageAnnotation(id, messageId, 'a0');
-  expect(() => add(annotation('large', { meta: { text: 'x'.repeat(40 * 1024) } }))).toThrow('too large');
-  expect(() => add(annotation('foreign', {}, { sessionId: id, messageId: 'other' }))).toThrow('mismatch');
+  await expect(add(annotation('large', { meta: { text: 'x'.repeat(40 * 1024) } }))).rejects.toThrow('too large');
+  await expect(add(annotation('foreign', {}, { sessionId: id, messageId: 'other' }))).rejects.toThrow('mismatch');
   await add(annotation('last'));
   expect(await kept()).toHaveLength(200);
   expect((await kept()).at(-1)).toMatchObject({ id: 'last', target: { source: { sessionId: id, messageId } } });

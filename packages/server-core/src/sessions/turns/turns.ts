@@ -253,7 +253,8 @@ export class Turns {
         });
       }
     }
-    history.persist(session);
+    // Killed before that, the next start would take the answer for one that was cut off.
+    history.persistAtOnce(session);
     if (session.agent) this.#engine.agents.noteUse(session);
     if (!turn) return;
     turn.over.resolve();
