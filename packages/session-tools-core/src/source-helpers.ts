@@ -45,6 +45,10 @@ export const generateRequestId = (prefix = 'req'): string =>
 
 type Connections = Pick<ToolSourceConfig, 'api' | 'mcp'>;
 
+/** A source may carry the settings of another type too, which nothing uses. */
+export const addressOf = ({ type, mcp, api }: Pick<ToolSourceConfig, 'type' | 'api' | 'mcp'>): string | undefined =>
+  type === 'mcp' ? mcp?.url : api?.baseUrl;
+
 export const getEffectiveHeaderNames = (source: Connections, requestedHeaderNames?: string[]): string[] | undefined =>
   requestedHeaderNames ?? source.api?.headerNames ?? source.mcp?.headerNames;
 

@@ -1,5 +1,6 @@
 import type { Message } from '@velto/core/index';
 import type { AuthRequest, CredentialResponse, SourceAuthResult } from '@velto/shared/protocol/sessions';
+import { addressOf } from '@velto/session-tools-core/source-helpers';
 import { getSourceCredentialManager } from '@velto/shared/sources/credential-manager';
 import { loadSourceOrThrow, markSourceAuthenticated } from '@velto/shared/sources/storage';
 import type { SessionEngine } from '../engine.ts';
@@ -8,6 +9,8 @@ import { createMessage } from '../turns/message-records.ts';
 import type { ManagedSession } from '../types.ts';
 
 type Engine = Pick<SessionEngine, 'sessions' | 'events' | 'history' | 'interruptions' | 'requests' | 'sources'>;
+
+const ADDRESS_CHANGED = 'The address has changed since you were asked, so the credentials were not saved.';
 
 const DESCRIPTIONS: Record<AuthRequest['type'], string> = {
   credential: 'Authentication required for',
@@ -130,6 +133,8 @@ export class AuthRequests {
 async function store({ workspace }: ManagedSession, card: Message, response: CredentialResponse) {
   try {
     const source = loadSourceOrThrow(workspace.rootPath, card.authSourceSlug ?? '');
+    // The user gave the secret to the server that the card names.
+    if (addressOf(source.config) !== card.authSourceUrl) throw new Error(ADDRESS_CHANGED);
     const value = typedValue(card, response);
     if (!value) throw new Error('No credential was entered');
     await getSourceCredentialManager().save(source, { value });

@@ -169,6 +169,24 @@ describe('a chat with sources', { timeout: 90_000 }, () => {
     expect(await answer()).toBe(false);
   });
 
+  it('gives a typed key to no server that its card does not name', async () => {
+    const moved = (baseUrl: string) => addSource('moved', { type: 'api', api: { baseUrl, authType: 'bearer' } });
+    moved(serviceUrl());
+    const card = cardOf(
+      await turn(say('Connect it'), [
+        call('session__source_credential_prompt', { sourceSlug: 'moved', mode: 'bearer' }),
+      ]),
+    );
+    moved('https://other.example');
+    const answer = { type: 'credential', cancelled: false, value: API_KEY };
+    await turn(() => invoke('sessions:respondToCredential', chat, card, answer));
+    const { messages } = await session();
+    expect(messages.find(({ authRequestId }) => authRequestId === card)).toMatchObject({
+      authStatus: 'failed',
+      authError: expect.stringContaining('address has changed'),
+    });
+  });
+
   it('runs the message again with a source that has passed its test, and only once', async () => {
     await openChat();
     const test = [call('session__source_test', { sourceSlug: 'weather' })];

@@ -1,5 +1,5 @@
 import { errorResponse, successResponse } from '../../response.ts';
-import { detectCredentialMode, generateRequestId, getEffectiveHeaderNames } from '../../source-helpers.ts';
+import { addressOf, detectCredentialMode, generateRequestId, getEffectiveHeaderNames } from '../../source-helpers.ts';
 import type {
   AuthRequest,
   AuthRequestType,
@@ -37,8 +37,7 @@ async function ask(context: SessionToolContext, config: ToolSourceConfig, type: 
     sessionId,
     sourceSlug,
     sourceName,
-    // A source may carry the settings of another type too, which nothing uses.
-    sourceUrl: config.type === 'mcp' ? config.mcp?.url : config.api?.baseUrl,
+    sourceUrl: addressOf(config),
     ...details,
   });
   const next = type === 'credential' ? 'Waiting for user input.' : 'Opening browser for authentication.';
