@@ -25,6 +25,12 @@ export function getAllSessionDrafts(): Record<string, SessionDraft> {
   return Object.fromEntries(currentDrafts());
 }
 
+/** Whether two states of a draft differ in their text only. */
+export function haveSameAttachments(a: SessionDraft | null, b: SessionDraft | null): boolean {
+  const [refs, others] = [a?.attachments ?? [], b?.attachments ?? []];
+  return refs.length === others.length && refs.every((ref, index) => ref === others[index]);
+}
+
 /**
  * Readers see it at once; settles when it is on disk. An empty draft removes the session's entry. What was pasted needs
  * its content only once: named without it, it stays as it is.
@@ -45,9 +51,9 @@ function completeAttachment(
   given: DraftAttachmentRef,
   stored: DraftAttachmentRef | undefined,
 ): DraftAttachmentRef | undefined {
+  if (!given.content && stored?.path === given.path && stored.name === given.name) return stored;
   const ref: unknown = normalizeDraftAttachment(given);
-  if (isDraftAttachmentRef(ref)) return ref;
-  return stored?.path === given.path && stored.name === given.name ? stored : undefined;
+  return isDraftAttachmentRef(ref) ? ref : undefined;
 }
 
 export async function deleteSessionDraft(sessionId: string): Promise<void> {

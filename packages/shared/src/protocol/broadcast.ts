@@ -30,7 +30,8 @@ export interface BroadcastEventMap {
   'sessions:unreadSummaryChanged': [summary: UnreadSummary];
 
   /** Without the draft itself, whose pasted files can be large. */
-  'drafts:changed': [sessionId: string];
+  /** With the text when nothing else has changed, so that a draft's pictures don't travel to each window again. */
+  'drafts:changed': [sessionId: string, text?: string];
   'labels:changed': [workspaceId: string];
   'statuses:changed': [workspaceId: string];
   'automations:changed': [];

@@ -1,6 +1,12 @@
 import { getRtkGain, getRtkStatus } from '@velto/shared/agent/pre-tool-use/rtk';
 import { invalidateAllSessionToolsCaches } from '@velto/shared/agent/session-callback-registry';
-import { deleteSessionDraft, getAllSessionDrafts, getSessionDraft, setSessionDraft } from '@velto/shared/config/drafts';
+import {
+  deleteSessionDraft,
+  getAllSessionDrafts,
+  getSessionDraft,
+  haveSameAttachments,
+  setSessionDraft,
+} from '@velto/shared/config/drafts';
 import { getNetworkProxySettings } from '@velto/shared/config/proxy';
 import * as settings from '@velto/shared/config/settings';
 import { isValidThinkingLevel, THINKING_LEVEL_IDS } from '@velto/shared/config/models/thinking';
@@ -102,8 +108,10 @@ export function registerSettingsHandlers(server: RpcServer, { sessionManager, pl
 
   server.handle(C.drafts.GET, (_context, sessionId) => getSessionDraft(sessionId));
   server.handle(C.drafts.SET, ({ clientId }, sessionId, draft) => {
+    const before = getSessionDraft(sessionId);
     const written = setSessionDraft(sessionId, draft);
-    server.push(C.drafts.CHANGED, { to: 'all', exclude: clientId }, sessionId);
+    const text = haveSameAttachments(before, getSessionDraft(sessionId)) ? [draft.text] : [];
+    server.push(C.drafts.CHANGED, { to: 'all', exclude: clientId }, sessionId, ...text);
     if (draft.text) void sessionManager.expectMessage(sessionId);
     return written;
   });

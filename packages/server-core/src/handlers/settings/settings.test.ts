@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { RPC_CHANNELS as C } from '@velto/shared/protocol/channels';
 import type { PreferencesFile, WorkspaceSettings } from '@velto/shared/protocol/host';
 import { freshConfigFolder } from '@velto/test-kit/config-folder';
-import { afterAll, beforeAll, expect, it } from 'vitest';
+import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import { startHandlers, type TestHandlers } from '../handlers-fixture.ts';
 
 let handlers: TestHandlers;
@@ -73,4 +73,17 @@ it('keeps the preferences as their editor wrote them', async () => {
   expect(await call(C.preferences.WRITE, text)).toEqual({ success: true });
   expect(await call(C.preferences.WRITE, 'no json')).toMatchObject({ success: false });
   expect(readFileSync(path, 'utf8')).toBe(text);
+});
+
+it('tells the other windows of a draft, with its text when only that has changed', async () => {
+  const other = handlers.connect();
+  const told: unknown[] = [];
+  other.on(C.drafts.CHANGED, (...args) => told.push(args));
+  await other.invoke(C.drafts.GET, 'one');
+  const picture = { path: 'a.png', name: 'a.png' };
+  const content = { type: 'image', mimeType: 'image/png', size: 3, base64: 'AAAA' };
+  for (const attachments of [undefined, [{ ...picture, content }], [picture], undefined]) {
+    await call(C.drafts.SET, 'one', { text: 'x', attachments });
+  }
+  await vi.waitFor(() => expect(told).toEqual([['one', 'x'], ['one'], ['one', 'x'], ['one']]));
 });

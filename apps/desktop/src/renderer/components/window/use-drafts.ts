@@ -14,7 +14,7 @@ export function useDrafts(): DraftKeeper {
   useEffect(() => {
     const api = desktopApi();
     api.getAllDrafts().then((stored) => drafts.load(stored), reportError);
-    const stop = api.onDraftChanged((sessionId) => void drafts.refresh(sessionId).catch(reportError));
+    const stop = api.onDraftChanged((sessionId, text) => void drafts.refresh(sessionId, text).catch(reportError));
     for (const name of LEAVING) window.addEventListener(name, drafts.flush);
     const stopKeeping = beforeClose(drafts.saveAll);
     return () => {

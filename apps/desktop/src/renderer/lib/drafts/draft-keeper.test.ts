@@ -84,6 +84,10 @@ describe('drafts', () => {
     await Promise.all(refreshed);
     expect(['idle', 'unsaved', 'late'].map(drafts.getText)).toEqual(['theirs', 'mine', 'mine']);
     expect(onReplaced.mock.calls).toEqual([['idle', 'theirs']]);
+    drafts.load({ other: { text: 'x', attachments: [{ path: '/b.txt', name: 'b.txt' }] } });
+    await Promise.all([drafts.refresh('other', 'y'), drafts.refresh('unsaved', 'y')]);
+    expect(['other', 'unsaved'].map(drafts.getText)).toEqual(['y', 'mine']);
+    expect(drafts.getAttachmentRefs('other')).toHaveLength(1);
     drafts.flush();
     expect(setDraft.mock.calls.map(([id]) => id)).toEqual(['unsaved', 'late']);
   });

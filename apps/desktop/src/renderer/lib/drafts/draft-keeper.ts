@@ -66,10 +66,11 @@ export class DraftKeeper {
     }
   }
 
-  /** Takes over what another window saved, unless this one has something newer. */
-  async refresh(sessionId: string): Promise<void> {
-    this.#known.delete(sessionId);
+  /** Takes over what another window saved, unless this one has something newer. With `text`, nothing else has changed. */
+  async refresh(sessionId: string, text?: string): Promise<void> {
+    if (text === undefined) this.#known.delete(sessionId);
     if (this.#timers.has(sessionId)) return;
+    if (text !== undefined) return this.#replace(sessionId, { ...this.#drafts.get(sessionId), text });
     const edits = this.#edits.get(sessionId);
     const stored = await desktopApi().getDraft(sessionId);
     if (edits === this.#edits.get(sessionId)) this.#replace(sessionId, stored);
@@ -146,7 +147,7 @@ export class DraftKeeper {
   }
 
   #replace(sessionId: string, draft: SessionDraft | null): void {
-    if (draft) this.#drafts.set(sessionId, draft);
+    if (draft?.text || draft?.attachments) this.#drafts.set(sessionId, draft);
     else this.#drafts.delete(sessionId);
     this.#onReplaced(sessionId, this.getText(sessionId));
   }
