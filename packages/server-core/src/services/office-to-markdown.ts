@@ -58,10 +58,11 @@ const XML_ENTITIES: Readonly<Record<string, string>> = { amp: '&', lt: '<', gt: 
 
 /** One line for each paragraph of a slide. */
 export function slideText(xml: string): string {
-  const paragraphs = xml.match(/<a:p[ >][\s\S]*?<\/a:p>/g) ?? [];
-  const lines = paragraphs.map((paragraph) =>
-    [...paragraph.matchAll(/<a:t(?: [^>]*)?>([^<]*)<\/a:t>/g)].map(([, text = '']) => decodeXml(text)).join(''),
-  );
+  const lines = xml
+    .split('</a:p>')
+    .map((paragraph) =>
+      [...paragraph.matchAll(/<a:t(?: [^<>]*)?>([^<]*)<\/a:t>/g)].map(([, text = '']) => decodeXml(text)).join(''),
+    );
   return lines.filter((line) => line.trim()).join('\n\n');
 }
 

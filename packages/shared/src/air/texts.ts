@@ -4,13 +4,13 @@ export const COMPONENT_ARTEFACT = 'component';
 export const PAGE_ARTEFACT = 'page';
 
 const MAX_TITLE_LENGTH = 50;
-const MENTION = /\[(?:skill|source|file|colleague|flow|automation)[^\]]*\]/gi;
+const MENTION = /\[(?:skill|source|file|colleague|flow|automation)[^[\]]*\]/gi;
 
 /** Empty when the prompt has no words of its own. */
 export function chatTitleFromPrompt(prompt: string | undefined): string {
   const text = (prompt ?? '')
     .replace(MENTION, ' ')
-    .replace(/<[^>]*>/g, ' ')
+    .replace(/<[^<>]*>/g, ' ')
     .replace(/\s+/g, ' ')
     .trim();
   if (!/[\p{L}\p{N}]/u.test(text) || /^\/[\p{L}\p{N}][\p{L}\p{N}:_-]*$/u.test(text)) return '';

@@ -11,7 +11,7 @@ export interface Verdict {
 /** Also with Markdown's marks around it. */
 const VERDICT = /VERDICT:[\s*`]*(PASS|FAIL)\b[ \t*`]*(?:[—:-]+[ \t]*([^\r\n]*))?/gi;
 /** A hyphen can't end the list: it belongs to node ids. */
-const NAMED_NODES = /^nodes=([a-z0-9,\- \t]+)(?:[—:]+(.*))?$/i;
+const NAMED_NODES = /^nodes=([a-z0-9,\- \t]+)(?:[—:]+(.*))?$/is;
 
 /** The last verdict of a reply counts. */
 export function parseVerdict(reply: string): Verdict {
@@ -47,7 +47,7 @@ export function parseRoute(reply: string): string | undefined {
 }
 
 const FENCE = /```[a-z]*(?![a-z])([^]*?)```/i;
-const MARKER = /^\s*(?:[-*+•]|\d+[.)])\s+(.*)$/;
+const MARKER = /^\s*(?:[-*+•]|\d+[.)])\s+(.*)$/s;
 
 const tidy = (items: string[]) => items.map((item) => item.trim()).filter(Boolean);
 

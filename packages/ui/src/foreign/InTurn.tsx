@@ -1,7 +1,10 @@
-import { startTransition, useEffect, useRef, useState, type ReactNode } from 'react';
+import { startTransition, useEffect, useLayoutEffect, useRef, useState, type ReactNode } from 'react';
 
 const waiting = new Map<HTMLElement, () => void>();
 let frame: number | undefined;
+/** Of parts that were drawn before: whoever returns to a place in the middle finds it where it was. */
+const heights = new Map<string, number>();
+const MOST_HEIGHTS = 1000;
 
 function distanceFromView(element: HTMLElement): number {
   const { top, bottom } = element.getBoundingClientRect();
@@ -23,9 +26,17 @@ function drawNext(): void {
  * A part of something so long that all of it at once would stall the window: one is drawn in each frame, that nearest
  * to the view first, and from then on the browser lays it out only near the view.
  */
-export function InTurn({ height, children }: { height: number; children: ReactNode }) {
+export function InTurn({ name, height: usual, children }: { name: string; height: number; children: ReactNode }) {
   const place = useRef<HTMLDivElement>(null);
   const [isDrawn, setDrawn] = useState(false);
+  const height = heights.get(name) ?? usual;
+  useLayoutEffect(() => {
+    const element = place.current!;
+    return () => {
+      if (heights.size >= MOST_HEIGHTS) heights.clear();
+      heights.set(name, element.offsetHeight);
+    };
+  }, [name]);
   useEffect(() => {
     const element = place.current!;
     waiting.set(element, () => setDrawn(true));

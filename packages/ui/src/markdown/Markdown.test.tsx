@@ -108,6 +108,11 @@ it('counts the blanks of code that would push the rest out of view', () => {
   expect(render(<Markdown isToBeApproved>{text}</Markdown>).container.textContent).toMatch(/ls\S{0,30}; delete all/);
 });
 
+it('looks once at what could be an entity or loose signs', () => {
+  const text = `${'&_;'.repeat(5000)}a`;
+  expect(render(<Markdown isToBeApproved>{text}</Markdown>).container.textContent).toBe(text);
+});
+
 it('tells where a link leads in a text that is to be approved', () => {
   const text = '[a.example](https://b.example/x), [guide](docs/a.md) and [b.md](b.md)';
   expect(render(<Markdown isToBeApproved>{text}</Markdown>).container.textContent).toBe(

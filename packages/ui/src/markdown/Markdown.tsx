@@ -162,8 +162,8 @@ function Checked({ text, ...props }: MarkdownProps & { text: string }) {
     <>
       {draw(first, later.length === 0)}
       {later.map((chapter, index) => (
-        <InTurn key={index} height={countLines(chapter) * LINE_HEIGHT}>
-          {draw(chapter, index === later.length - 1)}
+        <InTurn key={index} name={chapter} height={countLines(chapter) * LINE_HEIGHT}>
+          <div className="pt-3 has-[>*>:is(h1,h2):first-child]:pt-6.5">{draw(chapter, index === later.length - 1)}</div>
         </InTurn>
       ))}
     </>

@@ -34,3 +34,15 @@ it('draws the later chapters one in each frame', () => {
   while (frames.length > 0) act(() => frames.shift()!());
   expect(numbers()).toEqual([...Array(1200).keys()]);
 });
+
+it('keeps the room of a chapter that was drawn before, so that its reader finds the place again', () => {
+  vi.stubGlobal('requestAnimationFrame', () => 1);
+  vi.spyOn(HTMLElement.prototype, 'offsetHeight', 'get').mockReturnValue(777);
+  const text = '# Another\n\n'.repeat(1200);
+  const drawText = () => render(<Markdown>{text}</Markdown>);
+  const rooms = () =>
+    [...drawText().container.querySelectorAll<HTMLElement>('[style]')].map(({ style }) => style.height);
+  expect(rooms()).not.toContain('777px');
+  cleanup();
+  expect(rooms()[0]).toBe('777px');
+});

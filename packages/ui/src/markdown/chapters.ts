@@ -6,7 +6,7 @@ const LATER_CHAPTER = 20_000;
 /** Drawing the smallest block costs about as much as this many characters. */
 const SIZE_OF_LINE = 100;
 const SIZE_OF_SIGN = 10;
-const FORMULAS = /\$\$|\\[([]|(?:```|~~~).*(?:math|latex|&)/;
+const FORMULAS = /\$\$|\\[([]|(?:```[^`\n]*|~~~[^~\n]*)(?:math|latex|&)/;
 
 export const countLines = (text: string): number => text.match(/[^\n]+/g)?.length ?? 0;
 /** What it costs to draw, in characters of ordinary text. */

@@ -58,10 +58,12 @@ function writeOutTarget(link: Link): void {
 }
 
 /** Lines of signs, entities and commands only. Most draw next to nothing. */
-const EMPTY_LINES = /(?:^(?:[^\p{L}\p{N}\n]|&#?\w+;|\\[A-Za-z]+)*\n){10}/mu;
+const ENTITY_OR_COMMAND = /&#?\w+;|\\[A-Za-z]+/g;
+const EMPTY_LINES = /\n(?:[^\p{L}\p{N}\n]*\n){10}/u;
 
 /** What follows would be pushed out of view. */
-export const hasEmptyStretch = (text: string): boolean => EMPTY_LINES.test(text) || /\u3000{24}/.test(text);
+export const hasEmptyStretch = (text: string): boolean =>
+  EMPTY_LINES.test(`\n${text.replaceAll(ENTITY_OR_COMMAND, '')}`) || /\u3000{24}/.test(text);
 
 /** Not in the source, where the addresses of links stand, and where a character can be written by its name. */
 function spellOut(node: Nodes): void {

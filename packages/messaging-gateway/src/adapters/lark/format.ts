@@ -6,7 +6,7 @@ export const LARK_MAX_BUTTONS = 10;
 const MAX_LABEL = 40;
 /** Lark takes 30 KB as a post, and five times as much as plain text. */
 const MAX_POST_BYTES = 28_000;
-const CODE_BLOCK = /^ *(`{3,})([^`\n]*)\n([^]*?)\n? *\1`* *$/gm;
+const CODE_BLOCK = /^ *(`{3,})([^`\n]*)\n([^]*?)(?:\n *)?\1`* *$/gm;
 
 type PostElement = InlineElement | { tag: 'code_block'; language?: string; text: string };
 

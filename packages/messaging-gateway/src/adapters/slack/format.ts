@@ -29,7 +29,7 @@ export function toSlackMrkdwn(markdown = ''): string {
     .replace(/`[^`\n]+`/g, protect)
     // `<!channel>` would call everybody.
     .replaceAll('<!', '&lt;!')
-    .replace(/\[([^\]]+)\]\((https?:\/\/[^\s)]+)\)/g, '<$2|$1>')
+    .replace(/\[([^[\]]+)\]\((https?:\/\/[^\s)]+)\)/g, '<$2|$1>')
     .replace(/\*\*([^*\n]+)\*\*/g, '*$1*')
     .replace(/__([^_\n]+)__/g, '*$1*')
     .replace(/~~([^~\n]+)~~/g, '~$1~');

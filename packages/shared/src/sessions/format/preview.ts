@@ -18,10 +18,12 @@ export function previewOf(content: string | undefined): string | undefined {
   return plainWords(content ?? '').slice(0, MAX_PREVIEW_LENGTH) || undefined;
 }
 
+/** As much of a message's start as a title or a preview can need, without what an edit adds for the agent. */
+export const startOfMessage = (content: string): string => removeEditRequests(content).slice(0, MAX_EXAMINED_LENGTH);
+
 /** The user's own words at the start of a message, on one line. */
 export function plainWords(content: string): string {
-  const text = removeEditRequests(content).slice(0, MAX_EXAMINED_LENGTH);
-  const plain = REMOVED.reduce((rest, pattern) => rest.replace(pattern, ''), text);
+  const plain = REMOVED.reduce((rest, pattern) => rest.replace(pattern, ''), startOfMessage(content));
   return plain.replace(/\s+/g, ' ').trim();
 }
 

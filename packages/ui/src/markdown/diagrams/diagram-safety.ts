@@ -1,6 +1,6 @@
 // What the library draws goes into the live page, so whatever could load must be gone before it sees the source.
 
-const FRONT_MATTER = /^\s*---[^\S\n]*\n([^]*?)\n\s*---[^\S\n]*\n/;
+const FRONT_MATTER = /^\s*---[^\S\n]*\n([^]*?)\n[^\S\n]*---[^\S\n]*\n/;
 const DIRECTIVE = /%%\{[^]*?\}%%/g;
 const SETTINGS_LEFT = /^\s*---|%%\s*\{/;
 /** A printable character written as a number, as CSS, JSON and YAML allow: its only use is to disguise a word. */
@@ -31,7 +31,7 @@ export function toSafeDiagram(source: string): string | undefined {
   const text = source.replaceAll(/\r\n?/g, '\n');
   const body = text.replace(FRONT_MATTER, '').replaceAll(DIRECTIVE, '');
   if (SETTINGS_LEFT.test(body) || namesSomethingToLoad(body) || isTooLarge(body)) return undefined;
-  const title = /^title:\s*["']?([^"\n\\%]*?)["']?$/m.exec(FRONT_MATTER.exec(text)?.[1] ?? '')?.[1];
+  const title = /^title:[^\S\n]*(?!\s)["']?([^"\n\\%]*?)["']?$/m.exec(FRONT_MATTER.exec(text)?.[1] ?? '')?.[1];
   return title ? `---\ntitle: "${title}"\n---\n${body}` : body;
 }
 

@@ -70,7 +70,13 @@ function FileSection({ group, isFocused, isLate }: FileSectionProps) {
           {removed > 0 && <span className="text-destructive-ink">−{removed}</span>}
         </span>
       </h3>
-      {isLate ? <InTurn height={CHANGE_HEIGHT * group.changes.length}>{changes}</InTurn> : changes}
+      {isLate ? (
+        <InTurn name={group.key} height={CHANGE_HEIGHT * group.changes.length}>
+          {changes}
+        </InTurn>
+      ) : (
+        changes
+      )}
     </section>
   );
 }

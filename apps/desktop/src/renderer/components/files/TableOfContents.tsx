@@ -11,7 +11,7 @@ interface TableOfContentsProps {
 
 const INDENT = 12;
 const INLINE_MARKS = [
-  /!?\[([^\]]*)\]\([^)]*\)/g,
+  /!?\[([^[\]]*)\]\([^)]*\)/g,
   /\*\*([^*]+)\*\*/g,
   /__([^_]+)__/g,
   /\*([^*]+)\*/g,

@@ -2,7 +2,7 @@
 const MOST_SHAPES = 30_000;
 const REPEATS = /<(?:[\w-]+:)?use\b|url\(\s*["']?#/i;
 /** An entity with markup or other entities in it, which multiplies them before anybody can count. */
-const MULTIPLYING_ENTITY = /<!ENTITY\s[^>"']*["'][^"'>]*[<&]/i;
+const MULTIPLYING_ENTITY = /<!ENTITY\s[^<>"']*["'][^"'>]*[<&]/i;
 const REFERENCE = /^\s*#(.+)|url\(\s*["']?#([^"')]+)/g;
 
 /**

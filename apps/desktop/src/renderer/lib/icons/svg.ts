@@ -13,7 +13,7 @@ export function getForegroundColor(): string {
 export function themeSvgContent(svg: string, color = getForegroundColor()): string {
   return svg
     .replaceAll(/currentColor/gi, () => color)
-    .replace(/<svg\b([^>]*?)(\/?)>/i, (tag, attributes: string, slash: string) =>
+    .replace(/<svg\b([^<>]*?)(\/?)>/i, (tag, attributes: string, slash: string) =>
       /\bfill\s*=/i.test(attributes) ? tag : `<svg${attributes} fill="${color}"${slash}>`,
     );
 }

@@ -1,6 +1,7 @@
 import type { Message } from '@velto/core/index';
 import { i18n } from '@velto/shared/i18n/instance';
 import { MENTIONED_PATH } from '@velto/shared/mentions/index';
+import { startOfMessage } from '@velto/shared/sessions/format/preview';
 
 const TITLE_LENGTH = 50;
 const PREVIEW_LENGTH = 88;
@@ -16,8 +17,7 @@ interface Titled {
 const MENTION = new RegExp(`\\[(?:file|folder|skill|source):${MENTIONED_PATH}(?:\\]|$)`, 'g');
 
 const clean = (text = ''): string =>
-  text
-    .replaceAll(/<edit_request>[^]*?<\/edit_request>/g, '')
+  startOfMessage(text)
     .replaceAll(/<[^<>]+>/g, '')
     .replaceAll(MENTION, (_token, target: string) => target.split(/[\\/:]/).findLast(Boolean) ?? '')
     .replaceAll(/\s+/g, ' ')

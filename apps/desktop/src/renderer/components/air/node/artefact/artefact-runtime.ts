@@ -83,7 +83,8 @@ export function dataScript(data: readonly ArtefactDatum[]): string {
 export const componentDocument = (source: string): string =>
   `<div id="root"></div>${[COMPONENT_LIBRARY, SET_UP, source, MOUNT].map(script).join('')}`;
 
-export const stripDoctype = (source: string): string => source.replace(/<!doctype html>|<\/?(?:html|body)[^>]*>/gi, '');
+export const stripDoctype = (source: string): string =>
+  source.replace(/<!doctype html>|<\/?(?:html|body)[^<>]*>/gi, '');
 
 /** What `no-calls.js` keeps scripts from making must not stand in the text either. */
 const withoutInnerPages = (html: string) => html.replaceAll(/srcdoc/gi, 'data-doc');

@@ -5,7 +5,7 @@ import { useAir } from '../../air-context.ts';
 import type { AirOutputs } from '../../use-air-canvas.ts';
 import type { ArtefactDatum } from './artefact-runtime.ts';
 
-const FENCED = /^```(?:json)?\s*\n([^]*)\n```$/i;
+const FENCED = /^```(?:json)?[^\S\n]*\n([^]*)\n```$/i;
 
 function answersInto(blockId: string, canvas: AirCanvas, outputs: AirOutputs): ArtefactDatum[] {
   return canvas.edges.flatMap(({ from, to }) => {
