@@ -34,6 +34,10 @@ function answer({ body }: RecordedRequest): ScriptedTurn {
   }
   if (last.includes('answered your question')) return { text: 'Thanks.' };
   if (last.includes('tool_result')) return { text: 'It runs.' };
+  if (last.includes('Start a server')) {
+    const command = `until [ -e ${release} ]; do sleep 0.05; done; touch ${release}-done`;
+    return { tools: [{ name: 'Bash', input: { command, run_in_background: true } }] };
+  }
   if (last.includes('Start research')) {
     const input = { description: 'Research', prompt: 'SUBTASK', subagent_type: 'general-purpose' };
     return { tools: [{ name: 'Agent', input: { ...input, run_in_background: true } }] };
@@ -117,6 +121,17 @@ describe('an agent that goes on by itself', { timeout: 60_000 }, () => {
     await client.invoke(C.ANSWER_QUESTION, id, 'yes', false);
     await vi.waitFor(async () => expect((await lines(id)).at(-1)).toBe('assistant: Thanks.'), 20_000);
   });
+});
+
+it('keeps a shell in the background when another model is chosen', { timeout: 60_000 }, async () => {
+  const id = await create();
+  release = join(home.path, `release-${id}`);
+  await ask(id, 'Start a server');
+  await client.invoke(C.SET_MODEL, id, workspaceId, 'claude-sonnet-5');
+  await ask(id, 'Hello');
+  expect(model.requests.some(({ body }) => body.model === 'claude-sonnet-5')).toBe(true);
+  writeFileSync(release, '');
+  await vi.waitFor(() => expect(existsSync(`${release}-done`)).toBe(true), 20_000);
 });
 
 it('ends a sub-agent that is stopped between two turns', { timeout: 60_000 }, async () => {

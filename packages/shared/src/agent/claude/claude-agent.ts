@@ -156,6 +156,12 @@ export class ClaudeAgent extends BaseAgent {
     this.onBackgroundEvent?.({ type: 'model_changed', model });
   }
 
+  /** What else a connection can change needs a new agent anyway, and would end the shells that this one has started. */
+  override updateRuntimeConfig({ model }: Pick<BackendConfig, 'model'>): boolean {
+    if (model) this.setModel(model);
+    return true;
+  }
+
   hasUnpromptedTurn(): boolean {
     return this.#conversation.hasUnpromptedTurn;
   }
