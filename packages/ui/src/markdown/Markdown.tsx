@@ -173,7 +173,7 @@ function Checked({ text, ...props }: MarkdownProps & { text: string }) {
 export function Markdown(props: MarkdownProps) {
   const { children, className, isStreaming, isToBeApproved } = props;
   const source = useMemo(
-    () => (isToBeApproved ? children.replaceAll('\r\n', '\n') : breakEndlessWords(children)),
+    () => (isToBeApproved ? children.replaceAll(/\r\n?/g, '\n') : breakEndlessWords(children)),
     [children, isToBeApproved],
   );
   const text = usePacedText(source, isStreaming);
