@@ -174,12 +174,12 @@ export class UserRequests {
    * The plan that a message answers, for the agent. It would otherwise look it up in its file, above all after a
    * compaction, and that can have changed since the user said yes.
    */
-  planAnsweredBy(session: ManagedSession, { message, messageId }: QueuedSend): string | undefined {
+  planAnsweredBy(session: ManagedSession, { message, messageId, options }: QueuedSend): string | undefined {
     const last = session.messages.findLast(
       ({ id, role, content, isQueued }) =>
         role === 'plan' || (role === 'user' && id !== messageId && !isQueued && !isCommand(content)),
     );
-    if (last?.role !== 'plan' || isCommand(message)) return undefined;
+    if (last?.role !== 'plan' || isCommand(message) || options?.hidden) return undefined;
     return `The plan that the user has read and answers here. Where its file says something else, this text holds:\n\n<plan>\n${last.content}\n</plan>`;
   }
 
