@@ -8,7 +8,7 @@ import {
   type MessageEnvelope,
 } from '@velto/shared/protocol/envelope';
 import { CodedError } from '@velto/shared/protocol/errors';
-import { channelLimit, MAX_MESSAGE_BYTES } from '@velto/shared/protocol/limits';
+import { BULKY_LIMIT_MS, channelLimit, isBulky, MAX_MESSAGE_BYTES } from '@velto/shared/protocol/limits';
 import { Connection, type ConnectionOptions } from './client/connection.ts';
 import { callEach, ChannelListeners } from './client/listeners.ts';
 import { PendingCalls } from './client/pending-calls.ts';
@@ -123,7 +123,9 @@ export class WsRpcClient implements RpcClient {
     const text = serializeEnvelope({ id, type: 'request', channel, args });
     // It would end the connection, and every other call with it.
     if (isLongerThan(MAX_MESSAGE_BYTES, text)) throw new Error('This is too large to be sent at once');
-    const answer = this.#calls.wait(id, channel, channelLimit(channel, this.#requestTimeout));
+    const isLarge = isBulky(channel, text.length);
+    const limit = channelLimit(channel, isLarge ? BULKY_LIMIT_MS : this.#requestTimeout);
+    const answer = this.#calls.wait(id, channel, limit, isLarge);
     if (!this.#connection.send(text)) this.#calls.fail(id, new Error(`Not connected (channel: ${channel})`));
     const result = await answer;
     if (channel === RPC_CHANNELS.window.SWITCH_WORKSPACE) this.#followWorkspace(result);

@@ -77,6 +77,17 @@ describe('calls', () => {
     const client = newClient(server);
     expect(await Promise.all([50, 10, 30].map((ms) => client.invoke('test:wait', ms)))).toEqual([50, 10, 30]);
   });
+
+  it('gives a call that brings a large file the time for it', async () => {
+    const server = await startServer();
+    const late = Promise.withResolvers<string>();
+    server.handle('test:late', () => late.promise);
+    const [sender, other] = [1, 2].map(() => newClient(server, { requestTimeout: 50 }));
+    const sent = sender!.invoke('test:late', 'x'.repeat(2 ** 20));
+    await expect(other!.invoke('test:late')).rejects.toThrow('Request timeout');
+    late.resolve('arrived');
+    expect(await sent).toBe('arrived');
+  });
 });
 
 it('sends nothing in the middle of a long answer', async () => {

@@ -8,6 +8,10 @@ const MINUTE = 60_000;
 /** For a dialog that waits for a person: the client's call, its handler and the server's call on the window. */
 export const DIALOG_LIMIT_MS = 10 * MINUTE;
 
+/** Whole files take minutes on a slow line. */
+export const BULKY_LIMIT_MS = 5 * MINUTE;
+const LARGE_REQUEST = 1024 * 1024;
+
 const BULKY_CHANNELS: ReadonlySet<string> = new Set<RpcChannel>([
   C.sessions.EXPORT,
   C.sessions.IMPORT,
@@ -25,7 +29,6 @@ const BULKY_CHANNELS: ReadonlySet<string> = new Set<RpcChannel>([
   C.air.UPLOAD_CANVAS_ASSET,
   C.drafts.GET,
   C.drafts.GET_ALL,
-  C.drafts.SET,
   C.resources.EXPORT,
   C.resources.IMPORT,
   C.transfer.CHUNK,
@@ -36,8 +39,7 @@ const BULKY_CHANNELS: ReadonlySet<string> = new Set<RpcChannel>([
  * Both ends read this table, so that neither gives up while the other still works. `null` is no limit.
  */
 const CHANNEL_LIMITS_MS: ReadonlyMap<string, number | null> = new Map<string, number | null>([
-  // They carry whole files, which take minutes on a slow line.
-  ...Array.from(BULKY_CHANNELS, (channel): [string, number] => [channel, 5 * MINUTE]),
+  ...Array.from(BULKY_CHANNELS, (channel): [string, number] => [channel, BULKY_LIMIT_MS]),
   // The user types a code on another page first.
   [C.llmConnections.START_PI_OAUTH, 15 * MINUTE],
   [C.llmConnections.START_COPILOT_OAUTH, 15 * MINUTE],
@@ -75,4 +77,5 @@ export function channelLimit(channel: string, defaultMs: number): number | null 
 }
 
 /** Its request or its answer can fill a slow line for minutes, and every other call waits behind it. */
-export const isBulky = (channel: string): boolean => BULKY_CHANNELS.has(channel);
+export const isBulky = (channel: string, requestLength = 0): boolean =>
+  requestLength > LARGE_REQUEST || BULKY_CHANNELS.has(channel);

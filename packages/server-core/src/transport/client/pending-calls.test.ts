@@ -8,7 +8,7 @@ it('lets a small call wait behind a large one, and gives it its own time afterwa
   const calls = new PendingCalls();
   const failures: string[] = [];
   const note = ({ message }: Error) => void failures.push(message);
-  calls.wait('large', C.file.WRITE, 300_000).catch(note);
+  calls.wait('large', C.file.WRITE, 300_000, true).catch(note);
   calls.wait('small', C.labels.CREATE, 30_000).catch(note);
   await vi.advanceTimersByTimeAsync(200_000);
   calls.settle({ id: 'large', type: 'response' });

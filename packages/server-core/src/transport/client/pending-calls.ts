@@ -1,5 +1,4 @@
 import type { MessageEnvelope } from '@velto/shared/protocol/envelope';
-import { isBulky } from '@velto/shared/protocol/limits';
 import { fromWireError } from '../wire-error.ts';
 
 interface PendingCall {
@@ -18,7 +17,7 @@ export class PendingCalls {
   readonly #calls = new Map<string, PendingCall>();
 
   /** Waits for the response to `id`; `limit` null waits as long as the connection lasts. */
-  wait(id: string, channel: string, limit: number | null): Promise<unknown> {
+  wait(id: string, channel: string, limit: number | null, isBulky = false): Promise<unknown> {
     return new Promise((resolve, reject) => {
       const expire = () => {
         // Told as failed now, a change would be made all the same once the line is free.
@@ -30,7 +29,7 @@ export class PendingCalls {
         call.timer = limit === null ? undefined : setTimeout(expire, limit);
         call.deadline = Date.now() + (limit ?? Infinity);
       };
-      const call: PendingCall = { resolve, reject, restart, isBulky: isBulky(channel), timer: undefined, deadline: 0 };
+      const call: PendingCall = { resolve, reject, restart, isBulky, timer: undefined, deadline: 0 };
       this.#calls.set(id, call);
       restart();
     });
