@@ -1,4 +1,5 @@
 import { HTTP_METHODS } from '@velto/shared/sources/api/request';
+import { maskedWord } from '@velto/shared/sources/inline-secrets';
 import { z } from 'zod';
 import type { BridgeSource } from './source.ts';
 
@@ -15,7 +16,7 @@ export type ApiCall = z.infer<typeof ApiCallSchema>;
 export const toolNameOf = ({ slug }: BridgeSource): string => `api_${slug}`;
 
 export function buildToolDescription({ name, baseUrl, guideRaw = '' }: BridgeSource): string {
-  const head = `Make authenticated requests to ${name} API (${baseUrl})\n\nAuthentication is handled automatically.\n\n`;
+  const head = `Make authenticated requests to ${name} API (${maskedWord(baseUrl)})\n\nAuthentication is handled automatically.\n\n`;
   const isCut = guideRaw.length > MAX_GUIDE_LENGTH;
   const note = isCut ? '\n\n[Guide truncated - see source guide.md for full documentation]' : '';
   return head + guideRaw.slice(0, MAX_GUIDE_LENGTH) + note;

@@ -32,6 +32,8 @@ export interface SourceServices {
   /** Throws for an invalid one. */
   saveSourceConfig(config: ToolSourceConfig): void;
   isGoogleOAuthConfigured(source: ToolSource): boolean;
+  /** The text without the keys that people write into the addresses and headers of a source. */
+  hideSecrets(source: ToolSource, text: string): string;
   inferGoogleService(baseUrl?: string): string | undefined;
   inferSlackService(baseUrl?: string): string | undefined;
   inferMicrosoftService(baseUrl?: string): string | undefined;

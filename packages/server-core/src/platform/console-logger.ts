@@ -1,3 +1,4 @@
+import { redactSecrets } from '@velto/shared/interceptor/secrets';
 import type { Logger } from './types.ts';
 
 type Level = 'INFO' | 'WARN' | 'ERROR' | 'DEBUG';
@@ -14,7 +15,7 @@ function textOf(value: unknown): string {
 }
 
 const line = (level: Level, values: unknown[]) =>
-  `${new Date().toISOString()} ${level.padEnd(5)} ${values.map(textOf).join(' ')}\n`;
+  `${new Date().toISOString()} ${level.padEnd(5)} ${redactSecrets(values.map(textOf).join(' '))}\n`;
 
 const debugEnabled = () => process.env.VELTO_DEBUG === 'true' || process.env.VELTO_IS_PACKAGED !== 'true';
 

@@ -38,6 +38,27 @@ it.each<[ApiConfig['auth'], ApiCredentialSource, object, object]>([
   expect((await run(auth, key, call)).sent[0]).toMatchObject(request);
 });
 
+it('signs in with the login that stands in an address, on that host only', async () => {
+  const { sent } = await run(
+    undefined,
+    '',
+    { path: 'a' },
+    Response.redirect('https://ann:5%25%3A@other.test/'),
+    Response.redirect('https://shop.test/'),
+  );
+  const requests = sent.map(({ url, headers }) => [url, (headers as Record<string, string>).Authorization]);
+  expect(requests).toEqual([
+    ['https://shop.test/v1/a', undefined],
+    ['https://other.test/', `Basic ${btoa('ann:5%:')}`],
+    ['https://shop.test/', undefined],
+  ]);
+});
+
+it('tells the model no password of an address', () => {
+  const { description } = createApiTool({ name: 'shop', baseUrl: 'https://ann:pass-word@shop.test/v1' }, '');
+  expect(description).toContain('(https://ann:***@shop.test/v1)');
+});
+
 it('takes no key along to another host', async () => {
   const redirects = ['https://shop.test/v2', 'https://other.test/'].map((url) => Response.redirect(url));
   const { sent } = await run({ type: 'header' }, 'secret-key', {}, ...redirects);

@@ -10,6 +10,7 @@ import {
 } from '../utils/large-response.ts';
 import { buildHeaders, buildUrl, hideCredential, HTTP_METHODS, mergeHeaders } from './api/request.ts';
 import type { ApiAuth, ApiParams } from './api/request.ts';
+import { maskedWord } from './inline-secrets.ts';
 import { sendApiRequest } from './api/send.ts';
 import type { ApiCredential } from './credentials/api-credential.ts';
 import { messageOf } from '../utils/message-of.ts';
@@ -56,7 +57,7 @@ const INPUT = z.object({
 type ApiCall = z.infer<typeof INPUT>;
 
 export function buildToolDescription({ name, baseUrl, docsUrl }: ApiConfig): string {
-  return `Make authenticated requests to the ${name} API (${baseUrl}).
+  return `Make authenticated requests to the ${name} API (${maskedWord(baseUrl)}).
 
 Authentication is handled automatically — pass path, method, and params.
 For non-JSON request bodies, use params: { _rawBody: "raw content", _contentType: "text/plain" }. The _rawBody value is sent as-is without JSON encoding.

@@ -34,7 +34,7 @@ const masked = (words: readonly string[]): string[] =>
       .reduce((word, secret) => word.replaceAll(secret, HIDDEN), words[index]!),
   );
 
-const maskedWord = (word: string): string => masked([word])[0]!;
+export const maskedWord = (word: string): string => masked([word])[0]!;
 
 const blanked = (values: Record<string, string>) =>
   Object.fromEntries(

@@ -1,3 +1,4 @@
+import { redactSecrets } from '../interceptor/secrets.ts';
 import { hostProcess, readEnv } from './environment.ts';
 
 export interface DebugLogger {
@@ -43,7 +44,7 @@ export function debug(message: unknown, ...values: unknown[]): void {
 
 export function formatMessage(scope: string, message: unknown, values: unknown[]): string {
   const head = scope ? `[${scope}] ` : '';
-  return `${new Date().toISOString()} ${head}${[message, ...values].map(printValue).join(' ')}\n`;
+  return `${new Date().toISOString()} ${head}${redactSecrets([message, ...values].map(printValue).join(' '))}\n`;
 }
 
 /** Never throws: a repeated record reads "[Circular]" when plain JSON fails. */

@@ -1,5 +1,6 @@
 import { appendFileSync, mkdirSync, renameSync, rmSync, statSync } from 'node:fs';
 import { dirname } from 'node:path';
+import { redactSecrets } from '@velto/shared/interceptor/secrets';
 
 /** Appends whole lines to a file that is moved to "<file>.1" before it grows past its limit. */
 export class LogFile {
@@ -15,7 +16,7 @@ export class LogFile {
 
   /** The line is on its way to the disk when this returns; throws when it can't be written. */
   append(line: string): void {
-    const text = `${line}\n`;
+    const text = `${redactSecrets(line)}\n`;
     mkdirSync(dirname(this.path), { recursive: true });
     this.#rotateBefore(Buffer.byteLength(text));
     appendFileSync(this.path, text);

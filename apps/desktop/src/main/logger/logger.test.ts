@@ -68,6 +68,15 @@ describe('the main log', () => {
     );
   });
 
+  it('holds no key, neither on the console nor in its file', async () => {
+    const { getLogFilePath, mainLog } = await load(false);
+    mainLog.error('Connecting to https://ann:planted@host.test/?key=planted', { apiKey: 'planted', count: 1 });
+    const [line] = linesOf(getLogFilePath()!).slice(-1);
+    expect(line!.message).toEqual([expect.stringContaining('host.test'), { apiKey: '[REDACTED]', count: 1 }]);
+    const printed = JSON.stringify([line, vi.mocked(process.stderr.write).mock.calls]);
+    expect(printed).not.toContain('planted');
+  });
+
   it('is a line of JSON for each call, and takes what can not be written', async () => {
     const { getLogFilePath, mainLog, unscopedLog } = await load(false);
     vi.setSystemTime(entry.timestamp);

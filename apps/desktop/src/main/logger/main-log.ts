@@ -1,6 +1,7 @@
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import type { Logger } from '@velto/server-core/platform/types';
+import { redactSecrets } from '@velto/shared/interceptor/secrets';
 import { safeStringify } from '@velto/shared/utils/debug';
 import { isDebugMode, isVerbose } from './debug-mode.ts';
 import { LogFile } from './log-file.ts';
@@ -75,5 +76,5 @@ function append(entry: Entry): void {
 
 export function formatConsoleLine({ timestamp, level, scope, message }: Entry): string {
   const values = message.map((value) => (typeof value === 'object' ? safeStringify(value) : String(value)));
-  return `${timestamp} ${level.toUpperCase().padEnd(5)} ${scope ? `[${scope}]` : ''} ${values.join(' ')}\n`;
+  return `${timestamp} ${level.toUpperCase().padEnd(5)} ${scope ? `[${scope}]` : ''} ${redactSecrets(values.join(' '))}\n`;
 }

@@ -27,7 +27,14 @@ function testLocalConnection({ fs }: SessionToolContext, { local }: ToolSourceCo
   return failed('Path not found', `✗ Local path not found: ${path}`, '  Verify the path exists and is accessible');
 }
 
-export async function testConnection(context: SessionToolContext, config: ToolSourceConfig): Promise<ConnectionResult> {
+/** What it says is saved and shown to the model. */
+async function testConnection(context: SessionToolContext, config: ToolSourceConfig): Promise<ConnectionResult> {
+  const { lines, error, ...result } = await connect(context, config);
+  const hide = (text: string) => context.hideSecrets({ config }, text);
+  return { ...result, lines: lines.map(hide), error: error && hide(error) };
+}
+
+async function connect(context: SessionToolContext, config: ToolSourceConfig): Promise<ConnectionResult> {
   if (config.type === 'api') return testApiConnection(context, config);
   if (config.type === 'mcp') return testMcpConnection(context, config);
   if (config.type === 'local') return testLocalConnection(context, config);

@@ -1,5 +1,6 @@
 import type { McpCheck, SourceServices, ToolSource } from '@velto/session-tools-core/source-services';
 import { isGoogleOAuthConfigured } from '../../auth/source-oauth/google.ts';
+import { hideSecrets, secretsOf } from '../../mcp/quoted-secrets.ts';
 import type { McpValidationResult } from '../../mcp/validation.ts';
 import { sendApiRequest } from '../../sources/api/send.ts';
 import { getSourceCredentialManager } from '../../sources/credential-manager.ts';
@@ -43,6 +44,10 @@ export function createSourceServices(root: string): SourceServices {
     isGoogleOAuthConfigured(source) {
       const { api } = configWithClientSecret(load(source));
       return isGoogleOAuthConfigured(api?.googleOAuthClientId, api?.googleOAuthClientSecret);
+    },
+    hideSecrets({ config: { mcp, api } }, text) {
+      const headers = mcp?.headers ?? api?.defaultHeaders;
+      return hideSecrets(text, secretsOf({ ...mcp, headers, url: mcp?.url ?? api?.baseUrl }));
     },
     inferGoogleService: infer.inferGoogleServiceFromUrl,
     inferSlackService: infer.inferSlackServiceFromUrl,
