@@ -1,4 +1,4 @@
-import { redactSecrets } from '@velto/shared/interceptor/secrets';
+import { redactSecrets } from '@velto/shared/utils/redact-secrets';
 import type { Logger } from './types.ts';
 
 type Level = 'INFO' | 'WARN' | 'ERROR' | 'DEBUG';

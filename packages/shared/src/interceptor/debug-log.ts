@@ -1,7 +1,7 @@
 import { appendFileSync, mkdirSync, renameSync, statSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
-import { redactSecrets } from './secrets.ts';
+import { redactSecrets } from '../utils/redact-secrets.ts';
 
 // The home folder, whatever the configuration folder is: agent subprocesses of every installation write here.
 const LOG_DIR = join(homedir(), '.velto', 'logs');

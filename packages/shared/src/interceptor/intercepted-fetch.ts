@@ -16,7 +16,7 @@ import {
 import { toCurl } from './request-dump.ts';
 import { rememberLastOutgoingRequest } from './request-summary.ts';
 import { logResponse } from './response-log.ts';
-import { redactKnownSecrets, rememberSecrets } from './secrets.ts';
+import { redactKnownSecrets, rememberSecrets } from '../utils/redact-secrets.ts';
 import { setStoredError } from './stored-error.ts';
 
 export const originalFetch: typeof fetch = globalThis.fetch.bind(globalThis);

@@ -1,5 +1,5 @@
 import { zstdDecompressSync } from 'node:zlib';
-import { headerPairs } from './secrets.ts';
+import { headerPairs } from '../utils/redact-secrets.ts';
 
 export type FetchInput = string | URL | Request;
 

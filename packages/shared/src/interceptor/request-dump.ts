@@ -1,4 +1,4 @@
-import { headerPairs, isTokenEndpoint, redactHeader } from './secrets.ts';
+import { headerPairs, isTokenEndpoint, redactHeader } from '../utils/redact-secrets.ts';
 
 const NEXT = ' \\\n  ';
 

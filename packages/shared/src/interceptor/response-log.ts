@@ -1,7 +1,7 @@
 import type { ApiAdapter } from './adapters/api-adapter.ts';
 import { captureApiError } from './api-error.ts';
 import { DEBUG, debugLog } from './debug-log.ts';
-import { headerPairs, isTokenEndpoint, redactHeader } from './secrets.ts';
+import { headerPairs, isTokenEndpoint, redactHeader } from '../utils/redact-secrets.ts';
 
 const BODY_LIMIT = 5000;
 

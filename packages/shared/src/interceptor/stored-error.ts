@@ -2,7 +2,7 @@ import { readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { debugLog } from './debug-log.ts';
 import { replaceFile } from './replace-file.ts';
-import { redactSecrets } from './secrets.ts';
+import { redactSecrets } from '../utils/redact-secrets.ts';
 
 /** The last API error of a session, kept in its folder until the host takes it. */
 export interface StoredApiError {

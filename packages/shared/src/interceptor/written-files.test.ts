@@ -7,7 +7,7 @@ import { captureApiError } from './api-error.ts';
 import { getProxyForUrl, redactProxyUrl } from './proxy.ts';
 import { toCurl } from './request-dump.ts';
 import { rememberLastOutgoingRequest } from './request-summary.ts';
-import { redactSecrets } from './secrets.ts';
+import { redactSecrets } from '../utils/redact-secrets.ts';
 import { getLastApiError, setStoredError } from './stored-error.ts';
 import { ToolMetadataStore } from './tool-metadata-store.ts';
 

@@ -1,4 +1,4 @@
-import { redactSecrets } from '../interceptor/secrets.ts';
+import { redactSecrets } from './redact-secrets.ts';
 import { hostProcess, readEnv } from './environment.ts';
 
 export interface DebugLogger {

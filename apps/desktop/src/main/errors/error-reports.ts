@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto';
 import { homedir, hostname } from 'node:os';
-import { redactSecrets } from '@velto/shared/interceptor/secrets';
+import { redactSecrets } from '@velto/shared/utils/redact-secrets';
 import { getAppVersion } from '@velto/shared/version';
 import { isPackaged } from '../host/paths.ts';
 import { mainLog } from '../logger/index.ts';

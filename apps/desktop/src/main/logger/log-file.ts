@@ -1,6 +1,6 @@
 import { appendFileSync, mkdirSync, renameSync, rmSync, statSync } from 'node:fs';
 import { dirname } from 'node:path';
-import { redactSecrets } from '@velto/shared/interceptor/secrets';
+import { redactSecrets } from '@velto/shared/utils/redact-secrets';
 
 /** Appends whole lines to a file that is moved to "<file>.1" before it grows past its limit. */
 export class LogFile {

@@ -1,7 +1,7 @@
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import type { Logger } from '@velto/server-core/platform/types';
-import { redactSecrets } from '@velto/shared/interceptor/secrets';
+import { redactSecrets } from '@velto/shared/utils/redact-secrets';
 import { safeStringify } from '@velto/shared/utils/debug';
 import { isDebugMode, isVerbose } from './debug-mode.ts';
 import { LogFile } from './log-file.ts';

@@ -1,4 +1,4 @@
-import { headerPairs } from '../secrets.ts';
+import { headerPairs } from '../../utils/redact-secrets.ts';
 
 const BETA_HEADER = 'anthropic-beta';
 
