@@ -14,6 +14,14 @@ import {
 const desktop = setUpDesktop();
 const draft = () => expect.poll(() => draftOf(desktop.page));
 
+test('what is written on the start page stays before the eyes when a new chat is asked for', async () => {
+  await composer(desktop.page).fill('First words');
+  await button(desktop.page, 'New chat').first().click();
+  await desktop.page.keyboard.type('!');
+  await draft().toBe('First words!');
+  await composer(desktop.page).fill('');
+});
+
 test('what is written while the application loads goes on in its composer', async () => {
   await desktop.chat('Good morning', 'Hello!');
   const load = await loadSlowly(desktop.page);
@@ -29,10 +37,13 @@ test('what is written while the application loads goes on in its composer', asyn
   await draft().toBe('');
 });
 
-test('what is written while a new chat is made goes there, and not to the chat that is left', async () => {
+test.each([
+  ['key', () => desktop.page.keyboard.press('ControlOrMeta+n')],
+  ['click', () => button(desktop.page, 'New chat').first().click()],
+])('what is written while a %s makes a new chat goes there, and not to the chat that is left', async (_, begin) => {
   const { page } = desktop;
   await composer(page).fill('Old');
-  await page.keyboard.press('ControlOrMeta+n');
+  await begin();
   await page.keyboard.type('New words');
   await draft().toBe('New words');
   await page.goBack();

@@ -15,6 +15,7 @@ import { useAppShellContext } from '../context/AppShellContext.tsx';
 import { useNavigation } from '../context/NavigationContext.tsx';
 import { usePanel } from '../context/PanelContext.tsx';
 import { useNewChatOptions } from '../hooks/use-new-chat-options.ts';
+import { startDraftOf } from '../lib/drafts/drafts.ts';
 import { showDraft } from '../lib/drafts/show-draft.ts';
 import { reportError } from '../lib/error-reporter.ts';
 import { getNextPermissionMode } from '../lib/sessions/permission-modes.ts';
@@ -25,7 +26,7 @@ export function StartPage() {
   const { t } = useTranslation();
   const shell = useAppShellContext();
   const { activeWorkspaceId, onCreateSession, onSendMessage, enabledModes } = shell;
-  const draftId = `start-${activeWorkspaceId}`;
+  const draftId = startDraftOf(activeWorkspaceId);
   const { navigateToSession } = useNavigation();
   const { isFocusedPanel } = usePanel();
   const { shown: options, requested, choose, reset } = useNewChatOptions(activeWorkspaceId);

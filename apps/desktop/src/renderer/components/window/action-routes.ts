@@ -12,6 +12,7 @@ import { sessionAtomFamily, sessionMetaMapAtom, updateSessionMetaAtom } from '..
 import type { AppShellContextType } from '../../context/AppShellContext.tsx';
 import type { NavigateOptions } from '../../context/NavigationContext.tsx';
 import { desktopApi } from '../../lib/desktop-api.ts';
+import { startDraftOf } from '../../lib/drafts/drafts.ts';
 import { dispatchFocusInputEvent } from '../../lib/focus/focus-input.ts';
 import { parseBadges } from '../../lib/sessions/message-badges.ts';
 import { noteCreatedChat } from '../../lib/sessions/unused-chats.ts';
@@ -56,9 +57,19 @@ function filterFor({ status, label }: Params): SessionFilter {
 }
 
 export function createActionRouteHandler(store: Store, getShell: () => ShellOperations) {
+  /** No way leads back to the start page once there is a chat, and so none to what was written there. */
+  function focusWrittenStart(): boolean {
+    const { getDraft, activeWorkspaceId } = getShell();
+    const composer = document.querySelector('#root [data-main-composer]');
+    if (!composer || composer.closest('#air') || !getDraft(startDraftOf(activeWorkspaceId))) return false;
+    dispatchFocusInputEvent();
+    return true;
+  }
+
   /** A chat in which nothing has happened serves as the new one; a second would only litter the list. */
   function focusUnusedChat(): boolean {
     const id = store.get(focusedSessionIdAtom);
+    if (!id) return focusWrittenStart();
     const session = id && store.get(sessionAtomFamily(id));
     const isUnused =
       session && !session.name && !session.isArchived && session.messages.length === 0 && !session.messageCount;

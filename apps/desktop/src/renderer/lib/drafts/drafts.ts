@@ -27,3 +27,6 @@ export function toDraftRef(attachment: FileAttachment): DraftAttachmentRef | und
 export function attachmentFromContentRef({ path, name, content }: DraftAttachmentRef): FileAttachment | undefined {
   return content && { path, name, ...content };
 }
+
+/** The start page's draft, which becomes a chat when it is sent. */
+export const startDraftOf = (workspaceId: string): string => `start-${workspaceId}`;

@@ -1,6 +1,6 @@
 import type { SendMessageKey } from '@velto/shared/config/types';
 import { createPlainField } from '../editor/create-stand-in.ts';
-import type { FirstField } from './use-first-field.ts';
+import { findFirstField, type FirstField } from './use-first-field.ts';
 
 /**
  * A new chat takes a moment to be made. What is written in that moment is meant for it, and would go to the chat that
@@ -11,8 +11,10 @@ export async function holdKeys<Chat extends { id: string }>(
   making: Promise<Chat>,
 ): Promise<Chat> {
   const left = document.activeElement as HTMLElement | null;
-  // Elsewhere keys have another meaning, and there may be no composer to come.
-  if (!left?.closest('#root [data-main-composer]') || left.closest('#air')) return making;
+  // Elsewhere than there or on the clicked button keys have another meaning, and there may be no composer to come.
+  if (!left?.matches('#root [data-main-composer] *, #root button') || left.closest('#air')) return making;
+  // The window's own waits for the same composer.
+  if (findFirstField()) return making;
   const first: FirstField = Object.assign(document.createElement('div'), { id: 'first-field', sent: [] });
   Object.assign(first.style, { opacity: '0', pointerEvents: 'none' });
   const field = createPlainField(first, '');

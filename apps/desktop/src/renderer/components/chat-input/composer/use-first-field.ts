@@ -17,7 +17,7 @@ export interface FirstField extends HTMLElement {
 /** Windows close at the same moment, so each has an entry of its own; and each page that was ever left. */
 const MOST_PICTURES = 12;
 
-const findFirstField = () => document.querySelector<FirstField>('#first-field');
+export const findFirstField = () => document.querySelector<FirstField>('#first-field');
 
 interface Composer extends Pick<
   FreeFormInputProps,

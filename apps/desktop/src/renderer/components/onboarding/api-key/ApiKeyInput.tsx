@@ -36,18 +36,17 @@ interface TextProps {
   name: TextField;
   label: string;
   hint?: string;
-  error?: string | false;
   placeholder?: string;
   isSecret?: boolean;
   autoFocus?: boolean;
 }
 
-function Text({ editing: { form, isBusy, problem, change }, name, label, hint, error, isSecret, ...input }: TextProps) {
+function Text({ editing: { form, isBusy, problem, change }, name, label, hint, isSecret, ...input }: TextProps) {
   const { t } = useTranslation();
   const Control = isSecret ? SecretInput : Input;
   const edit = (text: string) => change(name === 'baseUrl' ? changeBaseUrl(form, text) : { ...form, [name]: text });
   return (
-    <Field label={label} hint={hint} error={problem?.field === name ? t(problem.messageKey) : error}>
+    <Field label={label} hint={hint} error={problem?.field === name && t(problem.messageKey)}>
       {(control) => (
         <Control
           {...control}
@@ -114,7 +113,7 @@ function BedrockFields({ editing }: { editing: Editing }) {
   );
 }
 
-function KeyFields({ editing, hint, error }: Pick<TextProps, 'editing' | 'hint' | 'error'>) {
+function KeyFields({ editing, hint }: Pick<TextProps, 'editing' | 'hint'>) {
   const { t } = useTranslation();
   const { mode, activePreset, baseUrl } = editing.form;
   const protocols = [
@@ -129,7 +128,6 @@ function KeyFields({ editing, hint, error }: Pick<TextProps, 'editing' | 'hint' 
         label={t('onboarding.apiKey')}
         placeholder={findPreset(mode, activePreset)?.placeholder ?? t('apiSetup.pasteKey')}
         hint={hint}
-        error={error}
         isSecret
         autoFocus
       />
@@ -149,8 +147,6 @@ export function ApiKeyInput(props: ApiKeyInputProps) {
   const [problem, setProblem] = useState<FormProblem>();
   const tierChoice = useTiers(form, initialValues?.models);
   const isBusy = status === 'validating';
-  const isBedrock = form.activePreset === BEDROCK;
-  const error = status === 'error' && props.errorMessage;
   const change = (next: KeyForm) => {
     setForm(next);
     setProblem(undefined);
@@ -166,12 +162,16 @@ export function ApiKeyInput(props: ApiKeyInputProps) {
   return (
     <form id={API_KEY_FORM} className="flex w-full flex-col gap-3" onSubmit={submit}>
       <PresetChoice editing={editing} />
-      {isBedrock ? <BedrockFields editing={editing} /> : <KeyFields editing={editing} hint={keyHint} error={error} />}
+      {form.activePreset === BEDROCK ? (
+        <BedrockFields editing={editing} />
+      ) : (
+        <KeyFields editing={editing} hint={keyHint} />
+      )}
       {tierChoice && <TierFields {...tierChoice} disabled={isBusy} />}
       {!tierChoice && asksForModels(form) && (
         <Text editing={editing} name="modelText" label={t('onboarding.model')} hint={t('apiSetup.modelsHint')} />
       )}
-      <ErrorText>{isBedrock && error}</ErrorText>
+      <ErrorText>{status === 'error' && props.errorMessage}</ErrorText>
     </form>
   );
 }

@@ -35,11 +35,16 @@ const PICTURES = { Image: AnswerPicture };
 
 /** What a link in a block's text leads to. Blocks work in their workspace's folder. */
 export function useAnswerLinks() {
-  const { onOpenUrl, onOpenFileExternal } = usePlatform();
+  const { onOpenUrl, onOpenFile, onOpenFileExternal } = usePlatform();
   const root = useActiveWorkspace()?.rootPath ?? '';
   const onFileClick = useCallback(
-    (path: string) => onOpenFileExternal?.(resolveInFolder(path, root)),
-    [onOpenFileExternal, root],
+    (path: string, line?: number) => {
+      const file = resolveInFolder(path, root);
+      // The system's programs can't be told of a line.
+      if (line) onOpenFile?.(file, line);
+      else onOpenFileExternal?.(file);
+    },
+    [onOpenFile, onOpenFileExternal, root],
   );
   return { onUrlClick: onOpenUrl, onFileClick };
 }
