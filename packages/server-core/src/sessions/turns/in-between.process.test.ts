@@ -28,7 +28,7 @@ function answer({ body }: RecordedRequest): ScriptedTurn {
   const messages = body.messages as { role: string }[];
   const all = JSON.stringify(messages);
   const last = JSON.stringify(messages.slice(messages.findLastIndex(({ role }) => role === 'assistant') + 1));
-  if (all.includes('SUBTASK') && !all.includes('Start research')) {
+  if (all.includes('SUBTASK') && !/Start research|Ask a helper/.test(all)) {
     const command = `until [ -e ${release} ]; do sleep 0.05; done`;
     return last.includes('tool_result') ? { text: 'Found it' } : { tools: [{ name: 'Bash', input: { command } }] };
   }
@@ -38,9 +38,9 @@ function answer({ body }: RecordedRequest): ScriptedTurn {
     const command = `until [ -e ${release} ]; do sleep 0.05; done; touch ${release}-done`;
     return { tools: [{ name: 'Bash', input: { command, run_in_background: true } }] };
   }
-  if (last.includes('Start research')) {
+  if (/Start research|Ask a helper/.test(last)) {
     const input = { description: 'Research', prompt: 'SUBTASK', subagent_type: 'general-purpose' };
-    return { tools: [{ name: 'Agent', input: { ...input, run_in_background: true } }] };
+    return { tools: [{ name: 'Agent', input: { ...input, run_in_background: last.includes('Start') } }] };
   }
   return last.includes('task-notification') ? report : { text: 'Done.' };
 }
@@ -90,6 +90,13 @@ async function afterBackgroundWork(then: ScriptedTurn): Promise<string> {
   await heard(id, 'turn_started');
   return id;
 }
+
+it('tells what a sub-agent says that its agent waits for', { timeout: 60_000 }, async () => {
+  const id = await create();
+  release = home.path;
+  await ask(id, 'Ask a helper');
+  expect(await lines(id)).toEqual(['user: Ask a helper', 'sub-agent: Found it', 'assistant: It runs.']);
+});
 
 describe('an agent that goes on by itself', { timeout: 60_000 }, () => {
   it('is heard, after what its sub-agent said', async () => {

@@ -31,6 +31,8 @@ export const FIXED_OPTIONS: SdkQueryOptions = {
   settingSources: ['user'],
   strictMcpConfig: true,
   includePartialMessages: true,
+  // Else only those in the background are heard, the others just with their calls.
+  forwardSubagentText: true,
   // They hold the connection's key, which would stand in the command line that every program can read.
   settingsDelivery: 'initialize',
 };
