@@ -1,3 +1,5 @@
+import type { LegacyConfig } from '@velto/shared/config/llm/legacy-types';
+import { migrateConnections } from '@velto/shared/config/llm/migrations';
 import { registerPiModelResolver, type LlmConnection } from '@velto/shared/config/llm/llm-connections';
 import { installPiModelResolver } from '@velto/shared/config/models/models-pi';
 import type { LlmConnectionSetup } from '@velto/shared/protocol/llm-connections';
@@ -165,4 +167,15 @@ test.each([
   const before = stored({ ...kept, providerType: 'pi', awsRegion: 'us-east-1' });
   const { connection } = plan({ ...kept, slug: before.slug, awsRegion }, { stored: before });
   expect(connection).toMatchObject({ models: prefixes.map(profile), defaultModel: profile(prefixes[0]!) });
+});
+
+test.each([
+  ['a profile of an account at Bedrock', 'arn:aws:bedrock:eu-west-1:1:profile/x', { piAuthProvider: 'amazon-bedrock' }],
+  ['a model behind a proxy', 'corp-model', { piAuthProvider: 'openai', baseUrl: OWN }],
+])('%s, which no list has, stays the chosen model at the next start', (_case, model, where) => {
+  const { connection } = plan({ slug: 'pi-api-key', models: [model], defaultModel: model, ...where });
+  const config = { workspaces: [], llmConnections: [connection] } as unknown as LegacyConfig;
+  migrateConnections(config);
+  expect(config.llmConnections).toMatchObject([{ models: [`pi/${model}`], defaultModel: `pi/${model}` }]);
+  expect(connection.modelSelectionMode).toBe('userDefined3Tier');
 });

@@ -5,6 +5,7 @@ import {
   getDefaultModelsForConnection,
   isAnthropicProvider,
   isCompatProvider,
+  modelSetEquals,
   piAuthProviderDisplayName,
   type ConnectionModel,
   type CustomEndpointConfig,
@@ -191,6 +192,8 @@ function writePiModelIds(setup: LlmConnectionSetup, connection: LlmConnection, u
   updates.defaultModel = toPiId(isLibrarysChoice ? bedrockToBareId(id) : id);
 }
 
+const idsOf = ({ models }: Pick<LlmConnectionSetup, 'models'>) => (models ?? []).map(connectionModelId);
+
 function finishPlan(
   setup: LlmConnectionSetup,
   current: LlmConnection,
@@ -202,7 +205,9 @@ function finishPlan(
     Object.assign(updates, more);
     connection = applyUpdates(connection, more);
   };
-  if (connection.providerType === 'pi' && connection.piAuthProvider && !connection.modelSelectionMode) {
+  const namesModels = Boolean(setup.models?.length) && !modelSetEquals(idsOf(setup), idsOf(current));
+  const needsMode = !updates.modelSelectionMode && (namesModels || !connection.modelSelectionMode);
+  if (connection.providerType === 'pi' && connection.piAuthProvider && needsMode) {
     complete({ modelSelectionMode: setup.models?.length ? 'userDefined3Tier' : 'automaticallySyncedFromProvider' });
   }
   if (updates.models?.length) {

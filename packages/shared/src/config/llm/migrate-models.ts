@@ -86,7 +86,9 @@ function backfillPiModels(connection: LegacyConnection, defaults: ConnectionMode
     if (!modelSetEquals(ids, defaultIds)) connection.models = defaults;
     return;
   }
-  keepListedModels(connection, ids, defaultIds);
+  // There, users name what only they have: a profile of their account, a model behind their proxy.
+  const mayBeUnlisted = piAuthProvider === 'amazon-bedrock' || connection.baseUrl?.trim();
+  if (!storedMode || !mayBeUnlisted) keepListedModels(connection, ids, defaultIds);
   if (connection.models?.length) return;
   debug('[storage] backfill userDefined fallback-to-defaults', { slug, piAuthProvider, count: defaultIds.length });
   connection.models = defaults;
