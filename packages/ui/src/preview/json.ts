@@ -16,6 +16,12 @@ export function parseJsonContainer(text: string): object | undefined {
   return /^[[{]/.test(trimmed) ? (tryParseJson(trimmed) as object | undefined) : undefined;
 }
 
+const LONGEST_TREE = 1_000_000;
+
+/** What is worth unfolding. A larger one is read as text, which is drawn line by line. */
+export const parseJsonTree = (text: string): object | undefined =>
+  text.length > LONGEST_TREE ? undefined : parseJsonContainer(text);
+
 /** Each level is an element inside another, and a few thousand overflow the stack of whoever draws them. */
 const MOST_LEVELS = 100;
 

@@ -1,8 +1,9 @@
 import { expect, it } from 'vitest';
 import { filesOf } from '../markdown/blocks/block-files.ts';
 import { toColouredPieces } from './ansi.ts';
-import { deepParseJson } from './json.ts';
+import { deepParseJson, parseJsonTree } from './json.ts';
 import { sortRows, tableToMarkdown, toTableData } from './tables/table-data.ts';
+import { readWorkbook } from './tables/workbook.ts';
 import { parseReadResult } from './tool-results.ts';
 
 it.each([
@@ -47,4 +48,15 @@ it('gives up the colours of an output that changes them at every letter', () => 
   expect(toColouredPieces('\u001B[31ma\u001B[mb'.repeat(100_000))).toEqual([
     { text: 'ab'.repeat(100_000), className: '' },
   ]);
+});
+
+it('unfolds no JSON of megabytes', () => {
+  const lists = [10, 1_000_000].map((length) => JSON.stringify(Array(length).fill(1)));
+  expect(lists.map((text) => parseJsonTree(text) !== undefined)).toEqual([true, false]);
+});
+
+it('shows fewer rows of a wide sheet, and says so', () => {
+  const text = `${'a,'.repeat(199)}a\n`.repeat(5100);
+  const [sheet] = readWorkbook(new TextEncoder().encode(text), true);
+  expect([sheet!.rows.length, sheet!.isCut]).toEqual([5000, true]);
 });

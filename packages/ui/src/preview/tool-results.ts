@@ -1,6 +1,6 @@
 import { setbackOf } from '../chat/call-outcome.ts';
 import type { ActivityItem } from '../chat/turns.ts';
-import { isRecord, parseJsonContainer } from './json.ts';
+import { isRecord, parseJsonContainer, parseJsonTree } from './json.ts';
 
 export interface ReadResult {
   content: string;
@@ -66,7 +66,7 @@ export function extractOverlayData({ toolName = '', toolInput, content = '' }: A
   }
   if (tool === 'bash') return { type: 'terminal', ...parseBashResult(content) };
   if (tool === 'grep' || tool === 'glob') return { type: 'terminal', ...parseSearchResult(content) };
-  const data = parseJsonContainer(content);
+  const data = parseJsonTree(content);
   if (data) return { type: 'json', data };
   const isProse = ['webfetch', 'websearch', 'task', 'agent'].includes(tool);
   return isProse ? { type: 'markdown', content } : { type: 'terminal', output: content };

@@ -21,6 +21,7 @@ interface TableViewProps extends TableData {
 
 const ROW_HEIGHT = 32;
 const MAX_DRAWN_ROWS = 100;
+const LONGEST_CELL = 5000;
 const CELL = 'border-line h-8 max-w-96 truncate border-b px-3';
 const ROW_NUMBER = 'text-faint bg-fill-1 w-10 text-center text-sm select-none';
 
@@ -51,7 +52,8 @@ function Heading({ column, sort, onSort }: { column: TableColumn; sort?: TableSo
 }
 
 function Cell({ value, column }: { value: unknown; column: TableColumn }) {
-  const text = formatCell(value, column, useTranslation().i18n.language);
+  const whole = formatCell(value, column, useTranslation().i18n.language);
+  const text = whole.length > LONGEST_CELL ? `${whole.slice(0, LONGEST_CELL)}…` : whole;
   return (
     <div
       role="cell"

@@ -1,12 +1,13 @@
-import { useMemo, useState } from 'react';
+import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { ItemSwitch } from '../ItemSwitch.tsx';
+import { Loaded } from '../viewers/Loaded.tsx';
+import { openBinaryWorkbook, openTextWorkbook } from './open-workbook.ts';
 import { TableView } from './TableView.tsx';
-import { readWorkbook } from './workbook.ts';
+import type { Sheet } from './workbook.ts';
 
-export default function WorkbookViewer({ bytes, isText }: { bytes: Uint8Array; isText: boolean }) {
+function Workbook({ sheets }: { sheets: Sheet[] }) {
   const { t } = useTranslation();
-  const sheets = useMemo(() => readWorkbook(bytes, isText), [bytes, isText]);
   const [index, setIndex] = useState(0);
   const { columns, rows, isCut } = sheets[index]!;
   return (
@@ -17,5 +18,13 @@ export default function WorkbookViewer({ bytes, isText }: { bytes: Uint8Array; i
         {isCut && <span className="text-info-ink ml-auto text-sm">{t('preview.sheetCut')}</span>}
       </div>
     </div>
+  );
+}
+
+export default function WorkbookViewer({ bytes, isText }: { bytes: Uint8Array; isText: boolean }) {
+  return (
+    <Loaded from={bytes} load={isText ? openTextWorkbook : openBinaryWorkbook}>
+      {(sheets) => <Workbook sheets={sheets} />}
+    </Loaded>
   );
 }

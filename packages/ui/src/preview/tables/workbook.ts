@@ -8,10 +8,12 @@ export interface Sheet extends TableData {
 
 /** One stray cell in the last corner makes a sheet of billions. */
 const MAX_ROWS = 50_000;
+const MAX_CELLS = 1_000_000;
 
 function toSheet(label: string, sheet: WorkSheet): Sheet {
   const { e: last } = utils.decode_range(sheet['!ref'] ?? 'A1');
-  const end = { r: Math.min(last.r, MAX_ROWS - 1), c: Math.min(last.c, MAX_COLUMNS - 1) };
+  const c = Math.min(last.c, MAX_COLUMNS - 1);
+  const end = { r: Math.min(last.r, MAX_ROWS - 1, Math.floor(MAX_CELLS / (c + 1)) - 1), c };
   const range = { s: { r: 0, c: 0 }, e: end };
   const rows = utils.sheet_to_json<Record<string, unknown>>(sheet, { header: 'A', raw: false, blankrows: true, range });
   const columns = Array.from({ length: end.c + 1 }, (_, index) => utils.encode_col(index)).map((key) => ({

@@ -23,6 +23,13 @@ export interface CodeViewerProps {
 const MAX_DRAWN_LINES = 1500;
 const MAX_COLOURED_LENGTH = 400_000;
 const LINE_HEIGHT = 20;
+const USUAL_WIDTH = 100;
+
+/** A long line is wrapped, and laid out only near the view. */
+const outOfSight = ({ length }: string) => ({
+  contentVisibility: 'auto' as const,
+  containIntrinsicHeight: `auto ${Math.ceil(length / USUAL_WIDTH) * LINE_HEIGHT}px`,
+});
 
 function NoText({ filePath }: { filePath?: string }) {
   const { t } = useTranslation();
@@ -51,6 +58,7 @@ function NumberedLines({ code, filePath = '', language, startLine = 1, line, cla
   const tokens = useHighlightedCode(code, grammar, useContext(HighlightThemeContext), false);
   const scroller = useRef<HTMLDivElement>(null);
   const isLong = lines.length > MAX_DRAWN_LINES;
+  const isHeavy = !isLong && code.length > MAX_COLOURED_LENGTH;
   // oxlint-disable-next-line react/incompatible-library -- nothing of it is handed to a memoised child
   const virtualizer = useVirtualizer({
     enabled: isLong,
@@ -78,6 +86,7 @@ function NumberedLines({ code, filePath = '', language, startLine = 1, line, cla
             key={index}
             data-marked={index === marked || undefined}
             className="data-marked:bg-accent/15 flex min-h-5"
+            style={isHeavy ? outOfSight(lines[index]!) : undefined}
           >
             <span
               aria-hidden

@@ -1,4 +1,4 @@
-import { tryParseJson } from '@velto/ui/preview/json';
+import { parseJsonTree } from '@velto/ui/preview/json';
 import {
   CodePreviewOverlay,
   DocumentFormattedMarkdownOverlay,
@@ -21,10 +21,10 @@ interface JsonFileProps {
   error?: string;
 }
 
-/** What doesn't parse is shown as the text it is, never as an empty tree. */
+/** What is no tree is shown as the text it is, never as an empty tree. */
 function JsonFile(props: JsonFileProps) {
   const { content, error } = props;
-  const data = useMemo(() => tryParseJson(content), [content]);
+  const data = useMemo(() => parseJsonTree(content), [content]);
   const isEmpty = content.trim() === '' && !error;
   if (data === undefined && !isEmpty) return <CodePreviewOverlay {...props} language="json" />;
   return <JSONPreviewOverlay {...props} data={data} />;

@@ -11,6 +11,7 @@ const repeated = (levels: number, repeat: (id: string) => string) => {
 
 it.each([
   ['a plain picture', '<svg><path d="M0 0"/><path fill="url(#a)"/></svg>', true],
+  ['a hundred thousand shapes', `<svg>${'<path/>'.repeat(100_000)}</svg>`, false],
   ['a group of groups', repeated(2, (id) => `<use href="${id}"/>`), true],
   ['groups that multiply', repeated(6, (id) => `<use xlink:href="${id}"/>`), false],
   ['fillings that multiply', repeated(6, (id) => `<path fill="url('${id}')"/>`), false],

@@ -11,7 +11,7 @@ const REFERENCE = /^\s*#(.+)|url\(\s*["']?#([^"')]+)/g;
  */
 export function isQuicklyDrawn(svg: string): boolean {
   if (MULTIPLYING_ENTITY.test(svg)) return false;
-  if (!REPEATS.test(svg)) return true;
+  if (!REPEATS.test(svg)) return (svg.match(/<\w/g)?.length ?? 0) <= MOST_SHAPES;
   const document = new DOMParser().parseFromString(svg, 'image/svg+xml');
   const byId = new Map([...document.querySelectorAll('[id]')].map((element) => [element.getAttribute('id'), element]));
   const known = new Map<Element, number>();

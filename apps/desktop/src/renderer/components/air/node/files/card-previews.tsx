@@ -1,6 +1,7 @@
 import { PAGE_ARTEFACT } from '@velto/shared/air/spec';
 import { classifyFile, cn, DrawGuard, extensionOf } from '@velto/ui';
 import { PdfViewer } from '@velto/ui/preview/lazy-viewers';
+import { openWorkbook } from '@velto/ui/preview/tables/open-workbook';
 import { Suspense, type ReactNode } from 'react';
 import { desktopApi } from '../../../../lib/desktop-api.ts';
 import { ArtefactFrame } from '../artefact/ArtefactFrame.tsx';
@@ -39,8 +40,10 @@ async function readPdf(path: string) {
 }
 
 async function readSheet(path: string) {
-  const { readWorkbook } = await import('@velto/ui/preview/tables/workbook');
-  const [sheet] = readWorkbook(await desktopApi().readFileBinary(path), ['csv', 'tsv'].includes(extensionOf(path)));
+  const [sheet] = await openWorkbook(
+    await desktopApi().readFileBinary(path),
+    ['csv', 'tsv'].includes(extensionOf(path)),
+  );
   const columns = sheet?.columns.slice(0, SHEET_COLUMNS) ?? [];
   const rows = sheet?.rows.filter((row) => Object.keys(row).length > 0).slice(0, SHEET_ROWS) ?? [];
   return (
