@@ -13,6 +13,13 @@ it('loses no changed line of a file that was written anew', () => {
   expect(`${shown}\n`).toBe(lines('- old') + lines('+ new'));
 });
 
+it('compares no endless lines', () => {
+  const line = 'f(1);'.repeat(100_000);
+  expect(coarseDiff(`a\n${line}\nb`, `a\n${line}g()\nb`)).toBe(`- ${line}\n+ ${line}g()`);
+  expect(coarseDiff(`a\n${line}\nb`, `a\n${line}\nc`)).toBeUndefined();
+  expect(coarsePatch(`+${line}`)).toBe(`+${line}`);
+});
+
 it('shows only the changes of an excerpt that is too long to draw, and a long patch as it is', () => {
   expect(coarseDiff(`a\n${lines('x')}`, `b\n${lines('x')}`, true)).toBe('- a\n+ b');
   expect(coarseDiff(lines('x'), lines('x'), true)).toBe('');

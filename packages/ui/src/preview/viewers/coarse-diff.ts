@@ -2,6 +2,8 @@ import { diffArrays } from 'diff';
 
 /** Finding the changes takes the square of their number, and each is then drawn in colours. */
 const MOST_CHANGED_LINES = 1500;
+/** Of all changed lines: one of a compressed file has millions of characters. */
+const MOST_CHANGED_LENGTH = 300_000;
 
 const linesOf = (text: string) => (text === '' ? [] : text.replace(/\n$/, '').split('\n'));
 
@@ -9,7 +11,9 @@ const linesOf = (text: string) => (text === '' ? [] : text.replace(/\n$/, '').sp
 export function coarseDiff(original: string, modified: string, drawsEveryLine = false): string | undefined {
   const [before, after] = [linesOf(original), linesOf(modified)];
   const isTooLong = drawsEveryLine && before.length > MOST_CHANGED_LINES;
-  if (!isTooLong && diffArrays(before, after, { maxEditLength: MOST_CHANGED_LINES })) return undefined;
+  const parts = isTooLong ? undefined : diffArrays(before, after, { maxEditLength: MOST_CHANGED_LINES });
+  const changed = parts?.flatMap(({ added, removed, value }) => (added || removed ? value : []));
+  if (changed && changed.join('').length <= MOST_CHANGED_LENGTH) return undefined;
   let start = 0;
   while (start < before.length && before[start] === after[start]) start++;
   const [removed, added] = [before.slice(start), after.slice(start)];
@@ -22,4 +26,4 @@ export function coarseDiff(original: string, modified: string, drawsEveryLine = 
 
 /** Only for a ready-made patch that is too large to colour: its own text. */
 export const coarsePatch = (patch: string): string | undefined =>
-  linesOf(patch).length > MOST_CHANGED_LINES ? patch : undefined;
+  linesOf(patch).length > MOST_CHANGED_LINES || patch.length > MOST_CHANGED_LENGTH ? patch : undefined;
