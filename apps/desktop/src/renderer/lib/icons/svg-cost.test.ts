@@ -12,6 +12,8 @@ const repeated = (levels: number, repeat: (id: string) => string) => {
 it.each([
   ['a plain picture', '<svg><path d="M0 0"/><path fill="url(#a)"/></svg>', true],
   ['a hundred thousand shapes', `<svg>${'<path/>'.repeat(100_000)}</svg>`, false],
+  ['paper with a grain', '<svg><filter><feTurbulence numOctaves="3"/></filter></svg>', true],
+  ['noise upon noise', '<svg><filter><feTurbulence numOctaves="9000"/></filter></svg>', false],
   ['a group of groups', repeated(2, (id) => `<use href="${id}"/>`), true],
   ['groups that multiply', repeated(6, (id) => `<use xlink:href="${id}"/>`), false],
   ['fillings that multiply', repeated(6, (id) => `<path fill="url('${id}')"/>`), false],

@@ -3,6 +3,8 @@ const MOST_SHAPES = 30_000;
 const REPEATS = /<(?:[\w-]+:)?use\b|url\(\s*["']?#/i;
 /** An entity with markup or other entities in it, which multiplies them before anybody can count. */
 const MULTIPLYING_ENTITY = /<!ENTITY\s[^<>"']*["'][^"'>]*[<&]/i;
+/** Noise is drawn once more for each octave, and nobody sees a tenth. */
+const ENDLESS_NOISE = /numOctaves(?!\s*=\s*["']\s*\d\s*["'])/i;
 const REFERENCE = /^\s*#(.+)|url\(\s*["']?#([^"')]+)/g;
 
 /**
@@ -10,7 +12,7 @@ const REFERENCE = /^\s*#(.+)|url\(\s*["']?#([^"')]+)/g;
  * that one ten times in the next; the window that shows it stands still for good.
  */
 export function isQuicklyDrawn(svg: string): boolean {
-  if (MULTIPLYING_ENTITY.test(svg)) return false;
+  if (MULTIPLYING_ENTITY.test(svg) || ENDLESS_NOISE.test(svg)) return false;
   if (!REPEATS.test(svg)) return (svg.match(/<\w/g)?.length ?? 0) <= MOST_SHAPES;
   const document = new DOMParser().parseFromString(svg, 'image/svg+xml');
   const byId = new Map([...document.querySelectorAll('[id]')].map((element) => [element.getAttribute('id'), element]));
