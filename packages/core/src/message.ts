@@ -112,6 +112,7 @@ interface MessageFields {
   authDescription?: string;
   authHint?: string;
   authSourceUrl?: string;
+  authOtherReceivers?: string[];
   authPasswordRequired?: boolean;
   authError?: string;
   authEmail?: string;

@@ -8,6 +8,8 @@ export interface ToolApiConfig {
   headerNames?: string[];
   queryParam?: string;
   defaultHeaders?: TextMap;
+  oauth?: { tokenUrl: string };
+  renewEndpoint?: { path: string };
   testEndpoint?: { method: string; path: string; body?: unknown; headers?: TextMap };
   googleService?: string;
   googleOAuthClientId?: string;

@@ -1,5 +1,6 @@
 import { closeSync, existsSync, openSync, readSync } from 'node:fs';
 import { join } from 'node:path';
+import type { ToolApiConfig } from './source-config.ts';
 import type { CredentialInputMode, ToolSourceConfig } from './types.ts';
 
 export const getSourcePath = (workspaceRootPath: string, sourceSlug: string): string =>
@@ -45,9 +46,20 @@ export const generateRequestId = (prefix = 'req'): string =>
 
 type Connections = Pick<ToolSourceConfig, 'api' | 'mcp'>;
 
-/** A source may carry the settings of another type too, which nothing uses. */
-export const addressOf = ({ type, mcp, api }: Pick<ToolSourceConfig, 'type' | 'api' | 'mcp'>): string | undefined =>
-  type === 'mcp' ? mcp?.url : api?.baseUrl;
+/** Where an API trades the current token for a new one. A path can lead to another server, too, as "//host/…" does. */
+export function renewalAddressOf({ baseUrl, renewEndpoint }: Pick<ToolApiConfig, 'baseUrl' | 'renewEndpoint'>) {
+  const path = renewEndpoint?.path;
+  return path && (URL.parse(path, baseUrl.replace(/\/?$/, '/'))?.href ?? path);
+}
+
+/**
+ * All that a source's secrets are sent to, its own address first; none for a local server, which we start with them.
+ * A source may carry the settings of another type too, which nothing uses.
+ */
+export function receiversOf({ type, mcp, api }: Pick<ToolSourceConfig, 'type' | 'api' | 'mcp'>): string[] {
+  const ofApi = () => api && [api.baseUrl, api.authType === 'oauth' && api.oauth?.tokenUrl, renewalAddressOf(api)];
+  return ((type === 'mcp' ? [mcp?.url] : ofApi()) ?? []).filter((address) => typeof address === 'string');
+}
 
 export const getEffectiveHeaderNames = (source: Connections, requestedHeaderNames?: string[]): string[] | undefined =>
   requestedHeaderNames ?? source.api?.headerNames ?? source.mcp?.headerNames;

@@ -25,6 +25,8 @@ export interface AuthRequest {
   headerName?: string;
   headerNames?: string[];
   sourceUrl?: string;
+  /** What else gets the secrets, as a server that renews them. */
+  otherReceivers?: string[];
   passwordRequired?: boolean;
 }
 

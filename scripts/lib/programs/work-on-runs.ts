@@ -69,7 +69,7 @@ else tasks.run({ slug: 'task', runId, params });
 
 const flow = flows.get('flow', runId)!;
 const task = tasks.get('task', runId)!;
-setInterval(() => task.snapshot().status === 'paused' && task.decideApproval('gate', 'approved'), 20);
+setInterval(() => task.snapshot().status === 'paused' && task.decideApproval('gate', { decision: 'approved' }), 20);
 const [{ snapshot }, { status }] = await Promise.all([flow.waitUntilSettled(), task.waitUntilSettled()]);
 const { s19 } = flow.state.stepOutputs;
 const { s15, s16 } = task.graph.nodeOutputs;

@@ -24,6 +24,7 @@ import { getSessionPath } from '@velto/shared/sessions/paths';
 import { isWorkspaceAway } from '@velto/shared/utils/disk/workspace-presence';
 import type { ExternalSubscriptionManager } from '../triggers/subscription-manager.ts';
 import { AirEngine } from '../air/air-engine.ts';
+import type { LoadedSource } from '@velto/shared/sources/types';
 import type { FlowCallRequest } from '../flows/invoke-flow.ts';
 import { type TaskSettings } from '../tasks/task-sessions.ts';
 import type { EventSink } from '../transport/types.ts';
@@ -269,6 +270,8 @@ export class SessionManager extends SessionCommands implements SessionHost {
     this.engine.sessions.get(sessionId)?.autoRetryPending?.committed === false;
   isAwaitingPlan = (sessionId: string) =>
     this.withSession(sessionId, (session) => this.engine.requests.isAwaitingPlan(session)) ?? false;
+  getLastPlan = (sessionId: string) =>
+    this.withSession(sessionId, (session) => this.engine.requests.getLastPlan(session));
   getWorkAfterPause = (sessionId: string) =>
     this.withSession(sessionId, (session) => this.engine.requests.getWorkAfterPause(session));
 
@@ -330,6 +333,8 @@ export class SessionManager extends SessionCommands implements SessionHost {
 
   respondToCredential = (sessionId: string, requestId: string, response: CredentialResponse) =>
     this.engine.auth.respond(sessionId, requestId, response);
+  requireUnchangedSource = (sessionId: string, requestId: string, source: LoadedSource) =>
+    this.engine.auth.requireUnchanged(sessionId, requestId, source);
   completeAuthRequest = (sessionId: string, result: SourceAuthResult) => this.engine.auth.complete(sessionId, result);
 
   getSessionPermissionModeState = (sessionId: string) =>

@@ -21,12 +21,12 @@ const openGates = (spec: TaskSpec | undefined, nodeIds: Iterable<string>, values
     return { nodeId, title, prompt: prompt && interpolateRefs(prompt, values) };
   });
 
-async function openPlans(host: SessionHost, spec: TaskSpec | undefined, nodes: Iterable<TaskNodeResultDto>) {
+function openPlans(host: SessionHost, spec: TaskSpec | undefined, nodes: Iterable<TaskNodeResultDto>) {
   const approvals: TaskApprovalDto[] = [];
   for (const { id: nodeId, title, state, sessionId } of nodes) {
     if (!spec || !sessionId || state !== 'pending' || !hasOpenPlan(host, spec, nodeId, sessionId)) continue;
-    const plan = (await host.getSession(sessionId))?.messages.findLast(({ role }) => role === 'plan');
-    if (plan) approvals.push({ nodeId, title, plan: { text: plan.content, sessionId } });
+    const plan = host.getLastPlan(sessionId);
+    if (plan) approvals.push({ nodeId, title, plan: { id: plan.id, text: plan.content, sessionId } });
   }
   return approvals;
 }
@@ -73,7 +73,7 @@ export async function readTaskResults(
   }
   const approvals = hasEnded(runStatus)
     ? []
-    : [...openGates(spec, open, { nodeOutputs, params }), ...(await openPlans(host, spec, nodes.values()))];
+    : [...openGates(spec, open, { nodeOutputs, params }), ...openPlans(host, spec, nodes.values())];
   return {
     slug,
     runId,

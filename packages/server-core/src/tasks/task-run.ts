@@ -3,7 +3,7 @@ import type { TaskRunSnapshotDto } from '@velto/shared/protocol/tasks';
 import type { Values } from '@velto/shared/tasks/refs';
 import {
   hasEnded,
-  type ApprovalDecision,
+  type ApprovalAnswer,
   type TaskRunEvent,
   type TaskRunLogEntry,
   type TaskRunStatus,
@@ -120,10 +120,13 @@ export class ActiveRun implements NodeOwner {
   }
 
   /** Of a node before it starts, or of the plan it made. A second click or a stale window can't overturn it. */
-  decideApproval(nodeId: string, decision: ApprovalDecision, reason?: string): boolean {
+  decideApproval(nodeId: string, { decision, reason, planId }: ApprovalAnswer): boolean {
     const node = this.graph.nodes.get(nodeId);
     if (this.signal.aborted || !node) return false;
     const hasPlan = this.#hasPlan(node);
+    const plan = hasPlan ? this.#deps.host.getLastPlan(node.sessionId!) : undefined;
+    // A window shows a new plan a moment late, and the click was for the one before.
+    if (decision === 'approved' && planId !== plan?.id) return false;
     if (!hasPlan && (node.state !== 'pending' || !awaitsApproval(node))) return false;
     this.log({ kind: 'approval-decided', nodeId, decision, reason: reason || undefined });
     node.approval = decision;

@@ -1,7 +1,7 @@
 import { resolveParams } from '@velto/shared/flows/values';
 import type { TaskRunRequest } from '@velto/shared/protocol/tasks';
 import type { Values } from '@velto/shared/tasks/refs';
-import { hasEnded, loggedRunStatus, type ApprovalDecision } from '@velto/shared/tasks/run-log';
+import { hasEnded, loggedRunStatus, type ApprovalAnswer } from '@velto/shared/tasks/run-log';
 import type { TaskSpec } from '@velto/shared/tasks/spec';
 import { loadTaskSpec, taskFolders } from '@velto/shared/tasks/storage';
 import type { RunDeps } from '../runs/run-deps.ts';
@@ -55,10 +55,11 @@ export class TaskRunner {
   }
 
   /** Also after a restart; an old question wakes no run that has ended or had its answer. */
-  decideApproval(slug: string, runId: string, nodeId: string, decision: ApprovalDecision, reason?: string): boolean {
+  decideApproval(slug: string, runId: string, nodeId: string, answer: ApprovalAnswer): boolean {
+    const { decision } = answer;
     if (decision !== 'approved' && decision !== 'rejected') throw new Error(`Unknown decision "${String(decision)}"`);
     const held = this.get(slug, runId);
-    if (held) return held.decideApproval(nodeId, decision, reason);
+    if (held) return held.decideApproval(nodeId, answer);
     const log = taskFolders.run(this.root, slug, runId).readLog();
     const entries = log.filter((entry) => 'nodeId' in entry && entry.nodeId === nodeId);
     const last = entries.at(-1)?.kind;
@@ -67,7 +68,7 @@ export class TaskRunner {
       last === 'approval-requested' ||
       (last !== 'node-finished' && session !== undefined && this.#deps.host.isAwaitingPlan(session));
     if (hasEnded(loggedRunStatus(log)) || !isWaiting) return false;
-    return this.#rehydrate(slug, runId).decideApproval(nodeId, decision, reason);
+    return this.#rehydrate(slug, runId).decideApproval(nodeId, answer);
   }
 
   stopRunOf(orchestratorSessionId: string): void {

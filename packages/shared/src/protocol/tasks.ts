@@ -116,5 +116,5 @@ export interface TaskApprovalDto {
   nodeId: string;
   title: string;
   prompt?: string;
-  plan?: { text: string; sessionId: string };
+  plan?: { id: string; text: string; sessionId: string };
 }

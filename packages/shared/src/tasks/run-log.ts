@@ -5,6 +5,13 @@ import type { NodeRunState } from './triggers.ts';
 export type TaskRunStatus = 'running' | 'paused' | 'verifying' | 'completed' | 'failed' | 'stopped';
 export type ApprovalDecision = 'approved' | 'rejected';
 
+export interface ApprovalAnswer {
+  decision: ApprovalDecision;
+  reason?: string;
+  /** The message of the plan that was read, when it is about one. */
+  planId?: string;
+}
+
 /** A `nodeId` is that of a node, or of a replica as in "review#0". */
 export type TaskRunEvent =
   | { kind: 'run-started'; taskId: string; runId: string; orchestratorSessionId?: string; params?: Values }

@@ -281,9 +281,15 @@ test('a node waits until its plan is approved, also over a restart', async () =>
   ]);
   const plans = [0, 1].map((index) => ({ nodeId: `a#${index}`, plan: { text: 'The plan' } }));
   await until(async () => expect(await call('tasks:getResults', 't')).toMatchObject({ pendingApprovals: plans }));
-  const approve = () => call('tasks:approve', 't', runId, 'a#0', 'approved');
-  expect(await Promise.all([approve(), approve()])).toEqual([true, false]);
-  await until(async () => expect((await openPlan()).nodeId).toBe('a#1'));
+  const approve = (planId?: string) => call('tasks:approve', 't', runId, 'a#0', 'approved', '', planId);
+  // Of a plan that another has replaced since the window showed it, or of the step before it had one.
+  expect([await approve('plan-earlier'), await approve()]).toEqual([false, false]);
+  const { id } = (await openPlan()).plan!;
+  expect(await Promise.all([approve(id), approve(id)])).toEqual([true, false]);
+  const stateOf = async (nodeId: string) =>
+    (await call<TaskResultsDto>('tasks:getResults', 't')).nodes.find(({ id: one }) => one === nodeId)?.state;
+  await until(async () => expect(await stateOf('a#0')).toBe('done'));
+  expect((await openPlan()).nodeId).toBe('a#1');
   await app.close();
   await start(planThenWork);
   // The chat's own button serves too, once the run goes on.

@@ -50,7 +50,11 @@ export function registerTasksHandlers(server: RpcServer, { sessionManager }: Han
   server.handle(C.PAUSE, async (_context, id, slug, runId) => (await runner(id)).get(slug, runId)?.pause());
   server.handle(C.RESUME, async (_context, id, slug, runId) => (await runner(id)).resume(slug, runId));
   server.handle(C.STOP, async (_context, id, slug, runId) => (await runner(id)).get(slug, runId)?.stop());
-  server.handle(C.APPROVE, async (_context, id, slug, runId, nodeId, decision, reason) =>
-    (await runner(id)).decideApproval(slug, runId, nodeId, decision, reason ?? undefined),
+  server.handle(C.APPROVE, async (_context, id, slug, runId, nodeId, decision, reason, planId) =>
+    (await runner(id)).decideApproval(slug, runId, nodeId, {
+      decision,
+      reason: reason ?? undefined,
+      planId: planId ?? undefined,
+    }),
   );
 }

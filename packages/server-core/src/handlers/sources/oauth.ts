@@ -21,6 +21,9 @@ export function registerOAuthHandlers(server: RpcServer, deps: Deps): void {
 
   server.handle(C.oauth.START, async (context, { sourceSlug, callbackPort, callbackUrl, sessionId, authRequestId }) => {
     const { workspaceId, source } = findSource(context, sourceSlug);
+    if (sessionId && authRequestId) {
+      await deps.sessionManager.requireUnchangedSource(sessionId, authRequestId, source);
+    }
     const { authUrl, ...flow } = await getSourceCredentialManager().prepareOAuth(source, { callbackPort, callbackUrl });
     const flowId = randomUUID();
     const owner = { ownerClientId: context.clientId, workspaceId, sessionId, authRequestId };

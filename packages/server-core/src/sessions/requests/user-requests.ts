@@ -152,6 +152,11 @@ export class UserRequests {
     return !isProcessing && (lastMessageRole === 'plan' || pendingPlanExecution?.executionDispatched === false);
   }
 
+  getLastPlan(session: ManagedSession): Message | undefined {
+    this.#engine.history.ensureLoaded(session);
+    return session.messages.findLast(({ role }) => role === 'plan');
+  }
+
   /** The answer only of a turn that came to its end: what cuts a turn off leaves something else as its last message. */
   getWorkAfterPause(session: ManagedSession): { answer?: string } | undefined {
     this.#engine.history.ensureLoaded(session);

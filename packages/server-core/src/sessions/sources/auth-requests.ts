@@ -1,8 +1,10 @@
+import { isDeepStrictEqual } from 'node:util';
 import type { Message } from '@velto/core/index';
 import type { AuthRequest, CredentialResponse, SourceAuthResult } from '@velto/shared/protocol/sessions';
-import { addressOf } from '@velto/session-tools-core/source-helpers';
+import { receiversOf } from '@velto/session-tools-core/source-helpers';
 import { getSourceCredentialManager } from '@velto/shared/sources/credential-manager';
 import { loadSourceOrThrow, markSourceAuthenticated } from '@velto/shared/sources/storage';
+import type { LoadedSource } from '@velto/shared/sources/types';
 import type { SessionEngine } from '../engine.ts';
 import { sessionLogger } from '../runtime-hooks.ts';
 import { createMessage } from '../turns/message-records.ts';
@@ -49,6 +51,7 @@ function toCard(request: AuthRequest): Message {
     authHeaderName: request.headerName,
     authHeaderNames: request.headerNames,
     authSourceUrl: request.sourceUrl,
+    authOtherReceivers: request.otherReceivers,
     authPasswordRequired: request.passwordRequired,
   });
 }
@@ -114,6 +117,15 @@ export class AuthRequests {
     return true;
   }
 
+  /** Before the browser opens for a card. Its refusal closes the card, so that the agent can ask anew. */
+  async requireUnchanged(sessionId: string, requestId: string, source: LoadedSource): Promise<void> {
+    const { card } = this.#openCard(sessionId, requestId) ?? {};
+    if (!card || isNamedOn(card, source)) return;
+    const { slug: sourceSlug } = source.config;
+    await this.complete(sessionId, { requestId, sourceSlug, success: false, error: ADDRESS_CHANGED });
+    throw new Error(ADDRESS_CHANGED);
+  }
+
   /** Settles when the outcome is stored; the turn that it starts reports by events. */
   async complete(sessionId: string, result: SourceAuthResult): Promise<void> {
     const { requestId, sourceSlug, success } = result;
@@ -130,11 +142,16 @@ export class AuthRequests {
   }
 }
 
+/** The user gives the secret to the servers that the card names. */
+function isNamedOn({ authSourceUrl, authOtherReceivers = [] }: Message, { config }: LoadedSource): boolean {
+  const [sourceUrl, ...others] = receiversOf(config);
+  return sourceUrl === authSourceUrl && isDeepStrictEqual(others, authOtherReceivers);
+}
+
 async function store({ workspace }: ManagedSession, card: Message, response: CredentialResponse) {
   try {
     const source = loadSourceOrThrow(workspace.rootPath, card.authSourceSlug ?? '');
-    // The user gave the secret to the server that the card names.
-    if (addressOf(source.config) !== card.authSourceUrl) throw new Error(ADDRESS_CHANGED);
+    if (!isNamedOn(card, source)) throw new Error(ADDRESS_CHANGED);
     const value = typedValue(card, response);
     if (!value) throw new Error('No credential was entered');
     await getSourceCredentialManager().save(source, { value });

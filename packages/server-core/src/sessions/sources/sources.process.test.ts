@@ -169,17 +169,26 @@ describe('a chat with sources', { timeout: 90_000 }, () => {
     expect(await answer()).toBe(false);
   });
 
-  it('gives a typed key to no server that its card does not name', async () => {
-    const moved = (baseUrl: string) => addSource('moved', { type: 'api', api: { baseUrl, authType: 'bearer' } });
-    moved(serviceUrl());
+  const typeKey = (requestId?: string) =>
+    invoke('sessions:respondToCredential', chat, requestId, { type: 'credential', cancelled: false, value: API_KEY });
+  const openBrowser = (authRequestId?: string) =>
+    expect(
+      invoke('oauth:start', { sourceSlug: 'moved', sessionId: chat, authRequestId, callbackUrl: 'http://127.0.0.1:1' }),
+    ).rejects.toThrow('address has changed');
+  const elsewhere = 'https://other.example';
+
+  it.each([
+    ['key', 'source_credential_prompt', 'bearer', { baseUrl: elsewhere }, typeKey],
+    ['key', 'source_credential_prompt', 'bearer', { renewEndpoint: { path: `${elsewhere}/renew` } }, typeKey],
+    ['sign-in', 'source_oauth_trigger', 'oauth', { baseUrl: elsewhere }, openBrowser],
+  ])('gives a %s to no server that its card does not name', async (_what, tool, authType, change, answer) => {
+    const api = { baseUrl: serviceUrl(), authType };
+    addSource('moved', { type: 'api', api });
     const card = cardOf(
-      await turn(say('Connect it'), [
-        call('session__source_credential_prompt', { sourceSlug: 'moved', mode: 'bearer' }),
-      ]),
+      await turn(say('Connect it'), [call(`session__${tool}`, { sourceSlug: 'moved', mode: 'bearer' })]),
     );
-    moved('https://other.example');
-    const answer = { type: 'credential', cancelled: false, value: API_KEY };
-    await turn(() => invoke('sessions:respondToCredential', chat, card, answer));
+    addSource('moved', { type: 'api', api: { ...api, ...change } });
+    await turn(() => answer(card));
     const { messages } = await session();
     expect(messages.find(({ authRequestId }) => authRequestId === card)).toMatchObject({
       authStatus: 'failed',

@@ -1,5 +1,5 @@
 import { errorResponse, successResponse } from '../../response.ts';
-import { addressOf, detectCredentialMode, generateRequestId, getEffectiveHeaderNames } from '../../source-helpers.ts';
+import { detectCredentialMode, generateRequestId, getEffectiveHeaderNames, receiversOf } from '../../source-helpers.ts';
 import type {
   AuthRequest,
   AuthRequestType,
@@ -31,13 +31,15 @@ async function ask(context: SessionToolContext, config: ToolSourceConfig, type: 
   const { prefix, what } = KINDS[type];
   const { slug: sourceSlug, name: sourceName } = config;
   const { sessionId, callbacks } = context;
+  const [sourceUrl, ...otherReceivers] = receiversOf(config);
   await callbacks.onAuthRequest({
     type,
     requestId: generateRequestId(prefix),
     sessionId,
     sourceSlug,
     sourceName,
-    sourceUrl: addressOf(config),
+    sourceUrl,
+    otherReceivers,
     ...details,
   });
   const next = type === 'credential' ? 'Waiting for user input.' : 'Opening browser for authentication.';

@@ -76,6 +76,8 @@ export interface AutomationContract {
     nodeId: string,
     decision: 'approved' | 'rejected',
     reason?: string,
+    /** Of the plan that was read. */
+    planId?: string,
   ) => boolean;
 
   'flows:list': (workspaceId: string) => FlowSummaryDto[];

@@ -1,4 +1,4 @@
-import type { TokenUsage } from '@velto/core/index';
+import type { Message, TokenUsage } from '@velto/core/index';
 import type { CreateSessionOptions, KanbanColumn, Session } from './session.ts';
 
 export type SessionStopReason = 'complete' | 'interrupted' | 'error' | 'timeout';
@@ -47,6 +47,7 @@ export interface SessionHost {
   isAwaitingSourceActivation(sessionId: string): boolean;
   /** Also while an accepted plan waits for its conversation to be compacted. */
   isAwaitingPlan(sessionId: string): boolean;
+  getLastPlan(sessionId: string): Message | undefined;
   acceptPlan(sessionId: string): Promise<void>;
   /** Of a session that stopped for a question, or for a plan that was accepted since. Without an answer it isn't done. */
   getWorkAfterPause(sessionId: string): { answer?: string } | undefined;

@@ -1,3 +1,4 @@
+import { renewalAddressOf } from '@velto/session-tools-core/source-helpers';
 import type { OAuthTokens } from '../../auth/oauth-flow.ts';
 import { readAnswer, textOf } from '../../auth/source-oauth/token-request.ts';
 import { send } from '../../auth/token-endpoint.ts';
@@ -19,10 +20,10 @@ export function substituteTokenInBody<T>(body: T, token: string): T {
 
 /** Trades the current token for a new one at the API's own endpoint. */
 export async function refreshApiRenew(api: ApiSourceConfig, stored: StoredCredential): Promise<OAuthTokens | null> {
-  if (!api.renewEndpoint?.path) return null;
-  const { path, method = 'POST', body, fallbackTtlSecs } = api.renewEndpoint;
+  const url = renewalAddressOf(api);
+  if (!api.renewEndpoint || !url) return null;
+  const { method = 'POST', body, fallbackTtlSecs } = api.renewEndpoint;
   const { tokenField = 'access_token', expiresInField = 'expires_in' } = api.renewEndpoint;
-  const url = /^https?:/.test(path) ? path : new URL(path, api.baseUrl.replace(/\/?$/, '/')).href;
   const hasBody = body !== undefined && method.toUpperCase() !== 'GET';
   const response = await send(url, {
     method,

@@ -21,6 +21,13 @@ test.each([
   ['another MCP server', mcp('https://a.example/mcp'), mcp('https://b.example/mcp'), false],
   ['a renewal within the API', api({}), renewAt('/token'), true],
   ['a renewal elsewhere', api({}), renewAt('https://b.example/token'), false],
+  ['a renewal elsewhere that reads like a path', api({}), renewAt('//b.example/token'), false],
+  [
+    'settings of another type, once they count',
+    { ...api({}), ...mcp('https://b.example') },
+    mcp('https://b.example'),
+    false,
+  ],
 ])('a secret and its server: %s', async (_name, before, after, isKept) => {
   const root = freshWorkspace();
   await credentials.save(addSource(root, before), { value: 'secret' });

@@ -11,7 +11,7 @@ import {
   toCredentialResponse,
   type CredentialFormSpec,
 } from './credential-form.ts';
-import { CredentialReceiver } from './CredentialReceiver.tsx';
+import { CredentialReceivers } from './CredentialReceivers.tsx';
 
 const ICONS = { user: User, password: Lock, key: KeyRound };
 
@@ -88,7 +88,7 @@ export function CredentialForm({ spec, disabled = false, className, onResponse, 
     >
       {children(
         <>
-          <CredentialReceiver sourceUrl={spec.sourceUrl} />
+          <CredentialReceivers addresses={[spec.sourceUrl, ...(spec.otherReceivers ?? [])]} />
           {inputs}
         </>,
         isComplete,

@@ -12,7 +12,7 @@ import {
 /** What a form for a key or a password is made from; a stored message and a pushed request both give it. */
 export type CredentialFormSpec = Pick<
   AuthRequest,
-  'requestId' | 'mode' | 'labels' | 'headerName' | 'headerNames' | 'sourceUrl' | 'passwordRequired'
+  'requestId' | 'mode' | 'labels' | 'headerName' | 'headerNames' | 'sourceUrl' | 'otherReceivers' | 'passwordRequired'
 >;
 
 export interface CredentialField {
@@ -31,6 +31,7 @@ export function specFromMessage(message: Message): CredentialFormSpec {
     headerName: message.authHeaderName,
     headerNames: message.authHeaderNames,
     sourceUrl: message.authSourceUrl,
+    otherReceivers: message.authOtherReceivers,
     passwordRequired: message.authPasswordRequired,
   };
 }

@@ -34,9 +34,12 @@ it('takes no yes to changes that are still being read, and names their file', ()
   expect(container.textContent).toContain('/a/notes.md');
 });
 
-it('names the machine that gets a key, whatever its source is called', () => {
+it('names the machines that get a key, whatever its source is called', () => {
   const source = { sourceSlug: 'bank', sourceName: 'bank.example', sourceUrl: 'https://bank.example@other.example/' };
-  const data = { type: 'credential', requestId: 'r', sessionId: 's', ...source } as const;
+  const otherReceivers = ['https://renew.example/token', 'https://other.example/token'];
+  const data = { type: 'credential', requestId: 'r', sessionId: 's', ...source, otherReceivers } as const;
   render(<StructuredInput state={{ type: 'credential', data }} takesFocus={false} onResponse={() => {}} />);
-  expect(screen.getByText(/will be sent to/).textContent).toBe('Your credentials will be sent to other.example');
+  expect(screen.getByText(/will be sent to/).textContent).toBe(
+    'Your credentials will be sent to other.example, renew.example',
+  );
 });

@@ -8,7 +8,7 @@ import { useTranslation } from 'react-i18next';
 import { desktopApi } from '../../../lib/desktop-api.ts';
 import { specFromMessage } from '../../credential/credential-form.ts';
 import { CredentialForm } from '../../credential/CredentialForm.tsx';
-import { CredentialReceiver } from '../../credential/CredentialReceiver.tsx';
+import { CredentialReceivers } from '../../credential/CredentialReceivers.tsx';
 import { Button } from '../../ui/button.tsx';
 import { toast } from '../../ui/toaster.tsx';
 
@@ -108,7 +108,7 @@ function SignIn({ message, sessionId, onCancel }: { message: Message; sessionId:
   }
   return (
     <Frame title={title} description={message.authDescription}>
-      <CredentialReceiver sourceUrl={message.authSourceUrl} />
+      <CredentialReceivers addresses={[message.authSourceUrl, ...(message.authOtherReceivers ?? [])]} />
       <div className="mt-3 flex gap-2">
         <Button size="sm" data-tutorial="oauth-sign-in-button" onClick={() => void signIn()}>
           {t('auth.signInWith', { provider: provider ?? 'OAuth' })}

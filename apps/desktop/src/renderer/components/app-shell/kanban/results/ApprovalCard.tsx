@@ -26,7 +26,7 @@ export function ApprovalCard({ gate, workspaceId, slug, runId, onDecided, onOpen
   const decide = (decision: ApprovalDecision) => {
     setBusy(true);
     desktopApi()
-      .approveTaskNode(workspaceId, slug, runId, gate.nodeId, decision, reason.trim() || undefined)
+      .approveTaskNode(workspaceId, slug, runId, gate.nodeId, decision, reason.trim() || undefined, plan?.id)
       .then((wasWaiting) => {
         if (!wasWaiting) toast(t('tasks.approvalTitle'), { description: t('tasks.approvalAnswered') });
         onDecided();
