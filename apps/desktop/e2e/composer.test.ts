@@ -100,12 +100,14 @@ test('a question is answered, and a plan is accepted with what stands in the com
   const { page, home } = desktop;
   const planPath = join(home.path, 'project', 'plan.md');
   writeFileSync(planPath, 'First the ledger.');
-  desktop.answer({
-    tools: [{ name: 'mcp__session__AskUser', input: { question: 'Which?', options: ['Old', 'Fresh'] } }],
-  });
+  const input = { question: 'Which?', options: ['Old', 'Fresh'], allowFreeText: true };
+  desktop.answer({ tools: [{ name: 'mcp__session__AskUser', input }] });
   await send(page, 'Make a plan');
-  await page.getByRole('region', { name: 'Question' }).waitFor();
+  const ownAnswer = page.getByRole('region', { name: 'Question' }).getByRole('textbox');
+  await ownAnswer.fill('Let me see');
   await turnEnded(page);
+  await page.reload();
+  await expect.poll(() => ownAnswer.inputValue()).toBe('Let me see');
   desktop.answer({ tools: [{ name: 'mcp__session__SubmitPlan', input: { planPath } }] });
   await page.getByRole('button', { name: /Fresh/ }).click();
   await button(page, 'Accept plan').waitFor();

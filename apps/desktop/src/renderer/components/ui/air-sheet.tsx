@@ -22,7 +22,7 @@ export function AirSheet(props: AirSheetProps) {
   const { open, title, subtitle, icon, headerActions, onClose, className, bodyClassName, children } = props;
   const { t } = useTranslation();
   return (
-    <Dialog open={open} onOpenChange={(isOpen) => !isOpen && onClose()}>
+    <Dialog keepsInput open={open} onOpenChange={(isOpen) => !isOpen && onClose()}>
       <DialogContent
         showCloseButton={false}
         className={cn('h-[86%] max-w-[860px] gap-0 overflow-hidden p-0', className)}

@@ -2,7 +2,7 @@ import { cleanup, fireEvent, render, screen, waitFor } from '@testing-library/re
 import { setupI18n } from '@velto/shared/i18n/setup';
 import { useState } from 'react';
 import { initReactI18next } from 'react-i18next';
-import { afterEach, beforeAll, expect, it } from 'vitest';
+import { afterEach, beforeAll, expect, it, vi } from 'vitest';
 import { Dialog, DialogContent } from './dialog.tsx';
 
 beforeAll(() => void setupI18n([initReactI18next]));
@@ -44,4 +44,33 @@ it.each([
   await new Promise((resolve) => setTimeout(resolve));
   const now = document.activeElement;
   expect(now?.getAttribute('aria-label') ?? now?.textContent).toBe(focused);
+});
+
+it('closes at a click beside it until something is typed in its form', () => {
+  const onOpenChange = vi.fn();
+  render(
+    <Dialog open onOpenChange={onOpenChange}>
+      <DialogContent aria-label="Asks">
+        <input aria-label="Search" />
+        <form>
+          <input aria-label="Name" />
+        </form>
+      </DialogContent>
+    </Dialog>,
+  );
+  const type = (field: string) => fireEvent.input(screen.getByLabelText(field), { target: { value: 'Ada' } });
+  const pressBeside = () => {
+    const backdrop = document.querySelector('[data-slot=dialog-overlay]')!;
+    fireEvent.pointerDown(backdrop, { pointerType: 'mouse' });
+    fireEvent.mouseDown(backdrop);
+    fireEvent.click(backdrop);
+  };
+  type('Search');
+  pressBeside();
+  expect(onOpenChange).toHaveBeenCalledTimes(1);
+  type('Name');
+  pressBeside();
+  expect(onOpenChange).toHaveBeenCalledTimes(1);
+  fireEvent.keyDown(document.activeElement!, { key: 'Escape' });
+  expect(onOpenChange).toHaveBeenCalledTimes(2);
 });

@@ -1,20 +1,39 @@
 import { Dialog as Base } from '@base-ui/react/dialog';
 import { cn, FLOATING_SURFACE, IconButton, POPUP_LAYER, type PartProps, type TriggerElement } from '@velto/ui';
 import { X } from 'lucide-react';
-import { useState, type ComponentProps, type ReactNode } from 'react';
+import {
+  createContext,
+  useContext,
+  useRef,
+  useState,
+  type ComponentProps,
+  type FormEvent,
+  type ReactNode,
+} from 'react';
 import { useTranslation } from 'react-i18next';
 import { reveal } from '../../lib/text/reveal.ts';
 
 interface DialogProps {
   open: boolean;
   onOpenChange: (open: boolean) => void;
+  /** What is typed in it stays when it closes. */
+  keepsInput?: boolean;
   children: ReactNode;
 }
 
-export function Dialog({ open, onOpenChange, children }: DialogProps) {
+const TypedFormContext = createContext<{ current: Element | null }>({ current: null });
+
+/** A stray click beside it closes no dialog that holds a form with something typed. */
+export function Dialog({ open, onOpenChange, keepsInput, children }: DialogProps) {
+  const typedForm = useRef<Element>(null);
   return (
-    <Base.Root open={open} onOpenChange={(next) => onOpenChange(next)}>
-      {children}
+    <Base.Root
+      open={open}
+      onOpenChange={(next, { reason }) => {
+        if (keepsInput || reason !== 'outside-press' || !typedForm.current?.isConnected) onOpenChange(next);
+      }}
+    >
+      <TypedFormContext value={typedForm}>{children}</TypedFormContext>
     </Base.Root>
   );
 }
@@ -25,13 +44,17 @@ export const DialogClose = ({ children }: { children: TriggerElement }) => <Base
 /** Gives the focus back to where it was. An `autoFocus` inside has taken it before the popup itself can look. */
 function Popup(props: ComponentProps<typeof Base.Popup>) {
   const [opener] = useState(() => document.activeElement);
+  const typedForm = useContext(TypedFormContext);
+  const noteTyping = ({ target }: FormEvent) => {
+    typedForm.current = (target as Element).closest('form');
+  };
   const findFinalFocus = () => {
     const now = document.activeElement;
     // What was done in the dialog may have led on to another place.
     if (now && now !== document.body && !now.closest('[data-slot=dialog-content]')) return false;
     return opener instanceof HTMLElement && opener !== document.body && opener.isConnected ? opener : true;
   };
-  return <Base.Popup finalFocus={findFinalFocus} {...props} />;
+  return <Base.Popup finalFocus={findFinalFocus} onInput={noteTyping} {...props} />;
 }
 
 interface DialogContentProps extends PartProps<typeof Base.Popup> {

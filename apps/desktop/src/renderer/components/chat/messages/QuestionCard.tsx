@@ -1,7 +1,8 @@
 import type { Message } from '@velto/core/index';
 import { ForeignText } from '@velto/ui';
-import { useState } from 'react';
+import { useEffect, useEffectEvent, useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import { useDraftText } from '../../../hooks/use-draft-text.ts';
 import { desktopApi } from '../../../lib/desktop-api.ts';
 import { reportError } from '../../../lib/error-reporter.ts';
 import { Button } from '../../ui/button.tsx';
@@ -10,9 +11,13 @@ import { Input } from '../../ui/input.tsx';
 /** A question of the agent. It is answered here, in its own place in the conversation. */
 export function QuestionCard({ message, sessionId }: { message: Message; sessionId: string }) {
   const { t } = useTranslation();
-  const [text, setText] = useState('');
-  const [isSent, setSent] = useState(false);
   const { questionOptions = [], questionStatus, questionAnswer, questionAllowFreeText } = message;
+  const [text, setText] = useDraftText(`answer-${message.questionRequestId ?? message.id}`);
+  const [isSent, setSent] = useState(false);
+  const forget = useEffectEvent(() => text && setText(''));
+  useEffect(() => {
+    if (questionStatus !== 'pending') forget();
+  }, [questionStatus]);
   const isOpen = questionStatus === 'pending' && !isSent;
   const answer = (value: string, isCancelled = false) => {
     setSent(true);

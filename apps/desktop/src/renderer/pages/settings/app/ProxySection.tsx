@@ -8,7 +8,7 @@ import { findProxyError, type ProxyFormState } from './proxy-form.ts';
 
 export function ProxySection({ proxy }: { proxy: Setting<ProxyFormState> }) {
   const { t } = useTranslation();
-  const { form, change, reset, save, isDirty, isSaving } = useDraft(proxy.value);
+  const { form, change, reset, save, isDirty, isSaving } = useDraft('proxy', proxy.value);
   // Half an address is no mistake yet.
   const [showsErrors, setShowsErrors] = useState(false);
   const submit = (event: FormEvent) => {

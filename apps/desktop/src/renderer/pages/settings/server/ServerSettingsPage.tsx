@@ -99,7 +99,7 @@ export function ServerSettingsPage() {
     read: () => api.getServerConfig().then(configToForm),
     write: (form) => api.setServerConfig(formToConfig(form)),
   });
-  const { form, change, reset, save, isDirty, isSaving } = useDraft(saved.value);
+  const { form, change, reset, save, isDirty, isSaving } = useDraft('server', saved.value);
   const [showsError, setShowsError] = useState(false);
   const errorKey = findServerFormError(form);
   const write = async () => {

@@ -3,6 +3,7 @@ import { CountedScroll, ForeignBlock, ForeignText, Markdown, Spinner } from '@ve
 import { Check, ShieldQuestion, X } from 'lucide-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import { useDraftText } from '../../../../hooks/use-draft-text.ts';
 import { desktopApi } from '../../../../lib/desktop-api.ts';
 import { Button } from '../../../ui/button.tsx';
 import { Input } from '../../../ui/input.tsx';
@@ -20,7 +21,7 @@ interface ApprovalCardProps {
 
 export function ApprovalCard({ gate, workspaceId, slug, runId, onDecided, onOpenSession }: ApprovalCardProps) {
   const { t } = useTranslation();
-  const [reason, setReason] = useState('');
+  const [reason, setReason] = useDraftText(`reason-${runId}-${gate.nodeId}`);
   const { title, prompt, plan } = gate;
   const [isBusy, setBusy] = useState(false);
   const decide = (decision: ApprovalDecision) => {
@@ -29,6 +30,7 @@ export function ApprovalCard({ gate, workspaceId, slug, runId, onDecided, onOpen
       .approveTaskNode(workspaceId, slug, runId, gate.nodeId, decision, reason.trim() || undefined, plan?.id)
       .then((wasWaiting) => {
         if (!wasWaiting) toast(t('tasks.approvalTitle'), { description: t('tasks.approvalAnswered') });
+        setReason('');
         onDecided();
       }, showFailure)
       .finally(() => setBusy(false));

@@ -1,0 +1,22 @@
+import { useEffect, useState } from 'react';
+import { useAppShellContext } from '../context/AppShellContext.tsx';
+import { DRAFT_REPLACED } from '../lib/drafts/show-draft.ts';
+
+/** The text of a field that is kept like a composer's: a look at another view doesn't cost it, nor does a restart. */
+export function useDraftText(draftId: string): [text: string, change: (text: string) => void] {
+  const { getDraft, onInputChange } = useAppShellContext();
+  const [text, setText] = useState(() => getDraft(draftId));
+  useEffect(() => {
+    const follow = (event: Event) => {
+      const { sessionId, text: next } = (event as CustomEvent<{ sessionId: string; text: string }>).detail;
+      if (sessionId === draftId) setText(next);
+    };
+    window.addEventListener(DRAFT_REPLACED, follow);
+    return () => window.removeEventListener(DRAFT_REPLACED, follow);
+  }, [draftId]);
+  const change = (next: string) => {
+    setText(next);
+    onInputChange(draftId, next);
+  };
+  return [text, change];
+}
