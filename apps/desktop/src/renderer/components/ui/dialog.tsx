@@ -25,15 +25,15 @@ const TypedFormContext = createContext<{ current: Element | null }>({ current: n
 
 /** A stray click beside it closes no dialog that holds a form with something typed. */
 export function Dialog({ open, onOpenChange, keepsInput, children }: DialogProps) {
-  const typedForm = useRef<Element>(null);
+  const typedFormRef = useRef<Element>(null);
   return (
     <Base.Root
       open={open}
       onOpenChange={(next, { reason }) => {
-        if (keepsInput || reason !== 'outside-press' || !typedForm.current?.isConnected) onOpenChange(next);
+        if (keepsInput || reason !== 'outside-press' || !typedFormRef.current?.isConnected) onOpenChange(next);
       }}
     >
-      <TypedFormContext value={typedForm}>{children}</TypedFormContext>
+      <TypedFormContext value={typedFormRef}>{children}</TypedFormContext>
     </Base.Root>
   );
 }
@@ -44,9 +44,9 @@ export const DialogClose = ({ children }: { children: TriggerElement }) => <Base
 /** Gives the focus back to where it was. An `autoFocus` inside has taken it before the popup itself can look. */
 function Popup(props: ComponentProps<typeof Base.Popup>) {
   const [opener] = useState(() => document.activeElement);
-  const typedForm = useContext(TypedFormContext);
+  const typedFormRef = useContext(TypedFormContext);
   const noteTyping = ({ target }: FormEvent) => {
-    typedForm.current = (target as Element).closest('form');
+    typedFormRef.current = (target as Element).closest('form');
   };
   const findFinalFocus = () => {
     const now = document.activeElement;
