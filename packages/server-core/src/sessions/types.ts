@@ -36,6 +36,7 @@ export type RunUsage = Omit<CompletionTokenUsage, keyof TokenUsage>;
 export interface Turn {
   /** The message that started it, as it can be sent again. */
   send: QueuedSend;
+  startedAt: number;
   /** The message waited in the queue. */
   isReplay?: boolean;
   /** The agent began it by itself; there is no message to send again. */

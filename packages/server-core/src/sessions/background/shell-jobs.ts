@@ -9,11 +9,17 @@ import { readdir, readFile } from 'node:fs/promises';
 import { promisify } from 'node:util';
 import { CONFIG_DIR } from '@velto/shared/utils/paths';
 
+interface Wanted {
+  mark: string;
+  since: number;
+}
+
 const VARIABLE = 'VELTO_JOB_OWNER';
 
 interface RunningProcess {
   pid: number;
   group: number;
+  startedAt: number;
   environment(): Promise<string>;
 }
 
@@ -25,58 +31,71 @@ const markOf = (sessionId?: string) => digest(CONFIG_DIR) + (sessionId === undef
 export const shellJobEnvironment = (sessionId: string): Record<string, string> => ({ [VARIABLE]: markOf(sessionId) });
 
 let search: Promise<void> = Promise.resolve();
-let next: { marks: string[]; done: Promise<void> } | undefined;
+let next: { wanted: Wanted[]; done: Promise<void> } | undefined;
 
 /**
- * Those of one session, or of all. Never rejects. Windows has no groups to know them by. Sessions that end together
+ * Those of one session, or of all, that were started since then. Never rejects. Windows has no groups to know them by. Sessions that end together
  * share one search: each opens a file for every process, and hundreds of searches at once run out of them.
  */
-export function hangUpShellJobs(sessionId?: string): Promise<void> {
+export function hangUpShellJobs(sessionId?: string, since = 0): Promise<void> {
   if (process.platform === 'win32') return Promise.resolve();
   if (!next) {
-    const marks: string[] = [];
+    const wanted: Wanted[] = [];
     search = search.then(() => {
       next = undefined;
-      return hangUp(marks);
+      return hangUp(wanted);
     });
-    next = { marks, done: search };
+    next = { wanted, done: search };
   }
-  next.marks.push(`${VARIABLE}=${markOf(sessionId)}`);
+  next.wanted.push({ mark: `${VARIABLE}=${markOf(sessionId)}`, since });
   return next.done;
 }
 
-async function hangUp(marks: readonly string[]): Promise<void> {
+async function hangUp(wanted: readonly Wanted[]): Promise<void> {
   const processes = await (process.platform === 'linux' ? readProc() : askPs()).catch(() => []);
   // The agents themselves are in this process's group.
   const spared = new Set(processes.map(({ pid, group }) => (pid === process.pid ? group : pid)));
   const leaderless = processes.filter(({ pid, group }) => group > 0 && pid !== process.pid && !spared.has(group));
   await Promise.allSettled(
-    leaderless.map(async ({ pid, environment }) => {
+    leaderless.map(async ({ pid, startedAt, environment }) => {
       const variables = await environment();
-      if (marks.some((mark) => variables.includes(mark))) process.kill(pid, 'SIGHUP');
+      if (wanted.some(({ mark, since }) => startedAt >= since && variables.includes(mark))) process.kill(pid, 'SIGHUP');
     }),
   );
 }
 
+const CLOCK_TICK_MS = 10;
+
 async function readProc(): Promise<RunningProcess[]> {
-  const pids = (await readdir('/proc')).filter((name) => /^\d+$/.test(name));
-  const read = async (pid: string): Promise<RunningProcess[]> => {
+  const readStat = async (pid: string | number) => {
     const stat = await readFile(`/proc/${pid}/stat`, 'utf8').catch(() => '');
     // The program's name stands in brackets and may hold spaces.
-    const [state, , group] = stat.split(') ').at(-1)!.split(' ');
-    if (!group || state === 'Z') return [];
-    return [{ pid: Number(pid), group: Number(group), environment: () => readFile(`/proc/${pid}/environ`, 'latin1') }];
+    const fields = stat.split(') ').at(-1)!.split(' ');
+    return { state: fields[0], group: fields[2], ticks: Number(fields[19]) };
   };
+  const ownTicks = (await readStat(process.pid)).ticks;
+  const read = async (pid: string): Promise<RunningProcess[]> => {
+    const { state, group, ticks } = await readStat(pid);
+    if (!group || state === 'Z') return [];
+    const startedAt = performance.timeOrigin + (ticks - ownTicks) * CLOCK_TICK_MS;
+    const environment = () => readFile(`/proc/${pid}/environ`, 'latin1');
+    return [{ pid: Number(pid), group: Number(group), startedAt, environment }];
+  };
+  const pids = (await readdir('/proc')).filter((name) => /^\d+$/.test(name));
   return (await Promise.all(pids.map(read))).flat();
 }
 
 async function askPs(): Promise<RunningProcess[]> {
-  const { stdout } = await promisify(execFile)('/bin/ps', ['-AEww', '-o', 'pid=,pgid=,command='], {
+  const { stdout } = await promisify(execFile)('/bin/ps', ['-AEww', '-o', 'pid=,pgid=,lstart=,command='], {
     maxBuffer: 2 ** 26,
+    env: { LC_ALL: 'C', TZ: 'UTC' },
   });
-  return [...stdout.matchAll(/^ *(\d+) +(\d+) (.*)$/gm)].map(([, pid, group, rest = '']) => ({
-    pid: Number(pid),
-    group: Number(group),
-    environment: async () => rest,
-  }));
+  return [...stdout.matchAll(/^ *(\d+) +(\d+) +(\w+ \w+ +\d+ [\d:]+ \d+) +(.*)$/gm)].map(
+    ([, pid, group, start, rest = '']) => ({
+      pid: Number(pid),
+      group: Number(group),
+      startedAt: Date.parse(`${start} UTC`),
+      environment: async () => rest,
+    }),
+  );
 }

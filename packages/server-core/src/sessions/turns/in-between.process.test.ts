@@ -38,6 +38,11 @@ function answer({ body }: RecordedRequest): ScriptedTurn {
     const command = `until [ -e ${release} ]; do sleep 0.05; done; touch ${release}-done`;
     return { tools: [{ name: 'Bash', input: { command, run_in_background: true } }] };
   }
+  if (last.includes('Start a job')) {
+    const command = `(until [ -e ${release} ]; do sleep 0.05; done; touch ${release}-done) >/dev/null 2>&1 &`;
+    return { tools: [{ name: 'Bash', input: { command } }] };
+  }
+  if (/Tell a story(?!.*Hello)/.test(last)) return { text: 'word '.repeat(50), stallAfter: 2 };
   if (/Start research|Ask a helper/.test(last)) {
     const input = { description: 'Research', prompt: 'SUBTASK', subagent_type: 'general-purpose' };
     return { tools: [{ name: 'Agent', input: { ...input, run_in_background: last.includes('Start') } }] };
@@ -140,6 +145,24 @@ it('keeps a shell in the background when another model is chosen', { timeout: 60
   writeFileSync(release, '');
   await vi.waitFor(() => expect(existsSync(`${release}-done`)).toBe(true), 20_000);
 });
+
+it.each(['Start a server', 'Start a job'])(
+  'keeps what an earlier answer left running when another is stopped: %s',
+  async (request) => {
+    const id = await create();
+    release = join(home.path, `release-${id}`);
+    await ask(id, request);
+    await client.invoke(C.SEND_MESSAGE, id, 'Tell a story');
+    const isTold = () => model.requests.some(({ body }) => JSON.stringify(body.messages).includes('Tell a story'));
+    await expect.poll(isTold, { timeout: 20_000 }).toBe(true);
+    await client.invoke(C.CANCEL, id, false);
+    await heard(id, 'complete', 2);
+    await ask(id, 'Hello');
+    writeFileSync(release, '');
+    await vi.waitFor(() => expect(existsSync(`${release}-done`)).toBe(true), 20_000);
+  },
+  60_000,
+);
 
 it('ends a sub-agent that is stopped between two turns', { timeout: 60_000 }, async () => {
   const id = await create();

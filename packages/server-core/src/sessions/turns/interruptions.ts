@@ -38,7 +38,8 @@ export class Interruptions {
     session.stopRequested = true;
     session.isTurnRunning = undefined;
     if (isFirstStop) session.agent?.forceAbort('user_stop');
-    if (isFirstStop && userStop) void hangUpShellJobs(sessionId);
+    // What earlier answers left running is still wanted.
+    if (isFirstStop && userStop) void hangUpShellJobs(sessionId, session.turn?.startedAt);
     session.sourceLink?.pool.cancelCalls();
     const message = silent || !isFirstStop ? undefined : interruptedNotice();
     if (message) session.messages.push(message);

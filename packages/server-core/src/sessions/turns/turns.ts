@@ -86,6 +86,7 @@ export class Turns {
   start(session: ManagedSession, send: QueuedSend): Turn {
     const turn: Turn = {
       send,
+      startedAt: Date.now(),
       previous: session.turn?.stream,
       handedOff: false,
       ended: false,

@@ -227,7 +227,7 @@ export class ClaudeAgent extends BaseAgent {
   }
 
   async *#reportRefusedKey(): AsyncGenerator<AgentEvent> {
-    this.#conversation.stop();
+    this.#conversation.teardownPersistentQuery('key refused');
     yield await this.#mapSDKError('authentication_failed', 'API Error: 401');
     yield { type: 'complete' };
   }

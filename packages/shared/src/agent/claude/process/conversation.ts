@@ -153,10 +153,9 @@ export class ClaudeConversation {
     });
   }
 
-  /** Ends the turn's stream at once; the next turn continues the conversation in a new process. */
+  /** Ends the turn's stream at once; the next turn continues the conversation, mostly in a new process. */
   stop(): void {
     if (this.#query) this.#stopped = this.#query.stop();
-    this.#query = null;
   }
 
   interrupt(): void {

@@ -41,11 +41,11 @@ export class PersistentQuery {
   readonly #query: SdkQuery;
   #exited = Promise.resolve();
   #turn: Turn | null = null;
-  #stopping: { uuid?: string; settle: () => void } | null = null;
+  #stopping: { uuid?: string; over: Promise<void>; settle: () => void } | null = null;
   #unheard: SDKMessage[] = [];
   #isEnded = false;
   #failure: Error | undefined;
-  #liveTasks = 0;
+  #liveTasks: string[] = [];
 
   constructor(options: SdkQueryOptions, host: PersistentQueryHost) {
     this.#host = host;
@@ -71,7 +71,11 @@ export class PersistentQuery {
 
   /** Sub-agents and shells that go on between turns; they would die with the process. */
   get hasLiveTasks() {
-    return this.#liveTasks > 0 || this.hasUnpromptedTurn;
+    return this.#liveTasks.length > 0 || this.hasUnpromptedTurn;
+  }
+
+  get #hasOnlyShells() {
+    return this.#liveTasks.length > 0 && this.#liveTasks.every((type) => type === 'local_bash');
   }
 
   get hasUnpromptedTurn() {
@@ -115,27 +119,27 @@ export class PersistentQuery {
   }
 
   /**
-   * Ends the turn's stream at once and the process soon after. Resolves when the conversation on disk is whole, so that
-   * the next process can continue it: ended outright, this one would go on for two seconds, with tools and all.
+   * Ends the turn's stream at once and the process soon after, unless shells still run there in the background. Resolves
+   * when the conversation on disk is whole, so that the next process can continue it: ended outright, this one would go
+   * on for two seconds, with tools and all.
    */
-  stop(): Promise<void> {
+  async stop(): Promise<void> {
+    if (this.#stopping) return this.#stopping.over;
     if (this.hasUnpromptedTurn) this.#open();
     const turn = this.#endTurn();
-    if (!turn || this.#isEnded) {
-      this.teardown('consumer-exit');
-      return Promise.resolve();
-    }
-    return new Promise((resolve) => {
-      const timer = setTimeout(() => settle(), STOP_LIMIT_MS);
+    if (turn && !this.#isEnded) {
+      const { promise: over, resolve } = Promise.withResolvers<void>();
+      const timer = setTimeout(() => this.teardown('consumer-exit'), STOP_LIMIT_MS);
       const settle = () => {
         clearTimeout(timer);
         this.#stopping = null;
-        this.teardown('consumer-exit');
         resolve();
       };
-      this.#stopping = { uuid: turn.uuid, settle };
+      this.#stopping = { uuid: turn.uuid, over, settle };
       this.interrupt();
-    });
+      await over;
+    }
+    if (!this.#hasOnlyShells) this.teardown('consumer-exit');
   }
 
   /** Every step is guarded: one that fails must not keep the process alive. */
@@ -199,7 +203,7 @@ export class PersistentQuery {
 
   #noteSystem(message: Extract<SDKMessage, { type: 'system' }>): void {
     if (message.subtype === 'background_tasks_changed') {
-      this.#liveTasks = message.tasks.filter((task) => !task.ambient).length;
+      this.#liveTasks = message.tasks.filter((task) => !task.ambient).map((task) => task.task_type);
     }
     if (message.subtype !== 'init') return;
     this.#host.onSessionId(message.session_id);
