@@ -20,6 +20,21 @@ test('the icon of the window counts unread chats', async () => {
   await expect.poll(iconAddress).toMatch(/\.svg$|^data:image\/svg/);
 });
 
+test('an answer that comes to a minimised window is unread until the window is back', async () => {
+  const { page } = desktop;
+  desktop.answer({ text: 'Unseen!' });
+  // A browser that tests drive calls every page visible.
+  const show = (isShown: boolean) =>
+    page.evaluate(`Object.defineProperty(document, 'hidden', { value: ${!isShown}, configurable: true });
+      document.dispatchEvent(new Event('visibilitychange'))`);
+  await show(false);
+  await send(page, 'Are you there?');
+  await said(page, 'Unseen!').waitFor();
+  await expect.poll(iconAddress).toMatch(/^data:image\/png/);
+  await show(true);
+  await expect.poll(iconAddress).toMatch(/\.svg$|^data:image\/svg/);
+});
+
 test('the arrow keys move through the list of chats, which has one tab stop', async () => {
   const { page } = desktop;
   await page.evaluate(`desktopAPI.getWindowWorkspace().then((id) => desktopAPI.createSession(id, { name: 'Two' }))`);

@@ -79,10 +79,14 @@ function useViewing(sessionId: string, meta: SessionMeta | undefined) {
   const { onSetActiveViewingSession, onMarkSessionRead } = useAppShellContext();
   useEffect(() => {
     if (!isFocusedPanel) return;
-    onSetActiveViewingSession(sessionId);
+    // Nobody sees what a minimised window shows.
+    const tell = () => onSetActiveViewingSession(document.hidden ? NO_SESSION : sessionId);
+    tell();
+    document.addEventListener('visibilitychange', tell);
     // The server forgets what a window showed when their connection breaks.
-    const unsubscribe = desktopApi().onReconnected(() => onSetActiveViewingSession(sessionId));
+    const unsubscribe = desktopApi().onReconnected(tell);
     return () => {
+      document.removeEventListener('visibilitychange', tell);
       unsubscribe();
       onSetActiveViewingSession(NO_SESSION);
     };

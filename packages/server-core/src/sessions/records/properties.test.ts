@@ -147,6 +147,22 @@ it('refuses annotations that are too many, too large or of another message', asy
   expect((await kept()).at(-1)).toMatchObject({ id: 'last', target: { source: { sessionId: id, messageId } } });
 });
 
+it('leaves unread what the user marked so while a window shows it, until it is opened anew', async () => {
+  const { manager, workspaceId } = engine;
+  const id = await create();
+  const look = (shown: string | undefined) => manager.setActiveViewingSession(shown, workspaceId, 'window');
+  look(undefined);
+  await engine.ask(id, 'Hello');
+  look(id);
+  expect(listed(id).hasUnread).toBe(false);
+  await manager.markSessionUnread(id);
+  look(undefined);
+  look(id);
+  expect(listed(id).hasUnread).toBe(true);
+  await manager.markSessionRead(id);
+  expect(listed(id).hasUnread).toBe(false);
+});
+
 it('counts an answer as read only while some window still shows its session', async () => {
   const { manager, workspaceId } = engine;
   const ids = [await create(), await create(), await create()];

@@ -18,6 +18,9 @@ export class ReadState {
   /** What each client looks at, by its id. */
   readonly #viewed = new Map<string, { sessionId: string; workspaceId: string }>();
 
+  /** The user wants to come back to them, though a window may still show them. */
+  readonly #markedUnread = new WeakSet<ManagedSession>();
+
   constructor(engine: Engine) {
     this.#engine = engine;
   }
@@ -26,7 +29,7 @@ export class ReadState {
     if (!sessionId) return this.forgetClient(clientId);
     this.#viewed.set(clientId, { sessionId, workspaceId });
     const session = this.#engine.sessions.get(sessionId);
-    if (session?.hasUnread) this.markRead(session).catch(logFailure);
+    if (session?.hasUnread && !this.#markedUnread.has(session)) this.markRead(session).catch(logFailure);
   }
 
   forgetClient(clientId: string): void {
@@ -44,6 +47,7 @@ export class ReadState {
   /** A turn ended with a new answer. */
   replied(session: ManagedSession): void {
     const isViewed = this.isViewed(session);
+    this.#markedUnread.delete(session);
     if (isViewed) session.lastReadMessageId = lastFinalReply(session.messages)?.id;
     if (Boolean(session.hasUnread) === !isViewed) return;
     session.hasUnread = !isViewed;
@@ -56,6 +60,7 @@ export class ReadState {
     const lastReply = session.messagesLoaded ? lastFinalReply(session.messages)?.id : undefined;
     const isUpToDate = lastReply === undefined || lastReply === session.lastReadMessageId;
     if (isUpToDate && !session.hasUnread) return;
+    this.#markedUnread.delete(session);
     session.lastReadMessageId = lastReply ?? session.lastReadMessageId;
     session.hasUnread = false;
     this.announce();
@@ -64,6 +69,7 @@ export class ReadState {
 
   async markUnread(session: ManagedSession): Promise<void> {
     session.hasUnread = true;
+    this.#markedUnread.add(session);
     session.lastReadMessageId = undefined;
     this.announce();
     await this.#save(session);
