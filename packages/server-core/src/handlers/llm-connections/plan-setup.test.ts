@@ -171,6 +171,7 @@ test.each([
 
 test.each([
   ['a profile of an account at Bedrock', 'arn:aws:bedrock:eu-west-1:1:profile/x', { piAuthProvider: 'amazon-bedrock' }],
+  ['a model of this week', 'lab/newest', { piAuthProvider: 'openrouter' }],
   ['a model behind a proxy', 'corp-model', { piAuthProvider: 'openai', baseUrl: OWN }],
 ])('%s, which no list has, stays the chosen model at the next start', (_case, model, where) => {
   const { connection } = plan({ slug: 'pi-api-key', models: [model], defaultModel: model, ...where });

@@ -20,6 +20,17 @@ const OPUS_FALLBACK_ID = 'claude-opus-4-7';
 const SONNET_45 = 'claude-sonnet-4-5-20250929';
 const SONNET_46 = 'claude-sonnet-4-6';
 
+/**
+ * There, as behind a proxy, users name what our list lacks: a profile of their account, or a model of this week that is
+ * handed through from another provider.
+ */
+const OFFER_UNLISTED_MODELS: ReadonlySet<string> = new Set([
+  'amazon-bedrock',
+  'huggingface',
+  'openrouter',
+  'vercel-ai-gateway',
+]);
+
 const defaultIdsOf = ({ providerType, piAuthProvider }: LegacyConnection): string[] =>
   getDefaultModelsForConnection(providerType, piAuthProvider).map((model) => model.id);
 
@@ -86,8 +97,7 @@ function backfillPiModels(connection: LegacyConnection, defaults: ConnectionMode
     if (!modelSetEquals(ids, defaultIds)) connection.models = defaults;
     return;
   }
-  // There, users name what only they have: a profile of their account, a model behind their proxy.
-  const mayBeUnlisted = piAuthProvider === 'amazon-bedrock' || connection.baseUrl?.trim();
+  const mayBeUnlisted = OFFER_UNLISTED_MODELS.has(piAuthProvider!) || connection.baseUrl?.trim();
   if (!storedMode || !mayBeUnlisted) keepListedModels(connection, ids, defaultIds);
   if (connection.models?.length) return;
   debug('[storage] backfill userDefined fallback-to-defaults', { slug, piAuthProvider, count: defaultIds.length });
