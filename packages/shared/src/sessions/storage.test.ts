@@ -1,6 +1,16 @@
-import { cpSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  cpSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { readSessionHeader } from './format/jsonl.ts';
 import { getExistingSessionIds, getSessionFilePath, getSessionPath } from './paths.ts';
@@ -167,6 +177,14 @@ test('a session is made under a given id once', async () => {
   expect(await deleteSession(root, 'main')).toBe(true);
   await getOrCreateSessionById(root, 'main');
   expect(loadSession(root, 'main')!.messages).toEqual([]);
+});
+
+test('a deletion that a crash cut off is finished when the sessions are listed', async () => {
+  const id = await createWithMessage();
+  const file = getSessionFilePath(root, id);
+  renameSync(file, `${file}.deleted`);
+  expect(listSessions(root)).toEqual([]);
+  await expect.poll(() => existsSync(dirname(file))).toBe(false);
 });
 
 test('the record of a plan that waits for a compaction', async () => {

@@ -12,6 +12,7 @@ import { keepUnreadableFile } from './writing/unreadable-files.ts';
 
 export * from './operations/copied-sessions.ts';
 export * from './operations/delete-session.ts';
+export { removeSession } from './writing/remove-session.ts';
 export * from './operations/listing.ts';
 export * from './operations/metadata-update.ts';
 export * from './operations/plan-execution.ts';

@@ -1,23 +1,7 @@
-import { removeLargeWorkspaceFolder } from '../../utils/disk/remove-folder.ts';
+import { removeSession } from '../writing/remove-session.ts';
 import { listArchivedSessions } from './listing.ts';
-import { getSessionPath } from '../paths.ts';
-import { sessionPersistenceQueue } from '../persistence-queue.ts';
-import { forgetSessionDeletion, rememberSessionDeletion } from '../writing/deleted-sessions.ts';
 
 const DAY_MS = 86_400_000;
-
-/** Throws, with the folder and the reason, when the session is still there afterwards. */
-export async function removeSession(root: string, sessionId: string): Promise<void> {
-  const folder = getSessionPath(root, sessionId);
-  sessionPersistenceQueue.cancel(sessionId, root);
-  rememberSessionDeletion(folder);
-  try {
-    await removeLargeWorkspaceFolder(root, folder, 'session.jsonl');
-  } catch (error) {
-    forgetSessionDeletion(folder);
-    throw error;
-  }
-}
 
 /** For tidying up, where nobody waits for a reason. True when the folder is gone afterwards. */
 export async function deleteSession(root: string, sessionId: string): Promise<boolean> {

@@ -14,6 +14,7 @@ import { getSessionPath, listSessionFolders } from '../paths.ts';
 import { countPlanFiles } from '../plans/plans.ts';
 import type { SessionHeader, SessionMetadata } from '../types.ts';
 import { recoverSession } from '../writing/recovery.ts';
+import { finishDeletion } from '../writing/remove-session.ts';
 import { isSessionLocked } from '../writing/session-writer.ts';
 
 type CheckStatus = (status: string | undefined) => string;
@@ -104,7 +105,10 @@ function readListedHeader(root: string, sessionsFolder: string, name: string): S
     // Somebody copied the folder: under its old id, a change to the copy would land in the original.
     return sanitizeSessionId(name) === name ? { ...header, id: name } : undefined;
   } catch (error) {
-    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return undefined;
+    if ((error as NodeJS.ErrnoException).code === 'ENOENT') {
+      if (sanitizeSessionId(name) === name) finishDeletion(root, name);
+      return undefined;
+    }
     debug('[sessions] Unreadable session file:', file, error);
     return sanitizeSessionId(name) === name ? recoverSession(root, name)?.header : undefined;
   }

@@ -32,7 +32,7 @@ function* removeInSteps(root: string, folder: string, mainFile: string): Generat
     if (!stats) return;
     accessSync(dirname(folder), constants.W_OK);
     // Of a link only the link goes.
-    const names = stats.isDirectory() ? readdirSync(folder) : [];
+    const names = stats.isDirectory() ? namesIn(folder) : [];
     for (const name of names) if (name !== mainFile) yield* removeAll(join(folder, name));
     rmSync(folder, REMOVAL);
   } catch (cause) {
@@ -40,9 +40,19 @@ function* removeInSteps(root: string, folder: string, mainFile: string): Generat
   }
 }
 
+/** Another process may be removing the same. */
+function namesIn(folder: string): string[] {
+  try {
+    return readdirSync(folder);
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return [];
+    throw error;
+  }
+}
+
 function* removeAll(path: string): Generator<string> {
   const isFolder = lstatSync(path, { throwIfNoEntry: false })?.isDirectory();
-  if (isFolder) for (const name of readdirSync(path)) yield* removeAll(join(path, name));
+  if (isFolder) for (const name of namesIn(path)) yield* removeAll(join(path, name));
   rmSync(path, REMOVAL);
   yield path;
 }
