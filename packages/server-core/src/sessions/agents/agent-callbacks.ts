@@ -62,6 +62,7 @@ function logAgentLine(line: string): void {
 /** What an agent reports beside the stream of a turn. */
 function backgroundEvent(engine: Engine, session: ManagedSession, event: BackgroundEvent): void {
   switch (event.type) {
+    case 'info':
     case 'task_completed':
     case 'subagent_step':
       applyAgentEvent(session, 'step' in event ? event.step : event, createAgentEventHost(engine, session));

@@ -126,6 +126,7 @@ export type AgentEventOf<Type extends AgentEvent['type']> = Extract<AgentEvent, 
 export type BackgroundEvent =
   | { type: 'background_query_ended'; reason: string }
   | TaskCompletedEvent
+  | AgentEventOf<'info'>
   /** The agent went on by itself, as when a background task has ended; `followUnpromptedTurn` has the events. */
   | { type: 'unprompted_turn' }
   /** What a sub-agent says or does between two turns. */

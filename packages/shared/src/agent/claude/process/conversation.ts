@@ -1,3 +1,4 @@
+import { CONVERSATION_CLEARED } from '../../backend/notices.ts';
 import { getSessionPath } from '../../../sessions/paths.ts';
 import { HOST_MANAGED } from '../../../config/llm/auth-env.ts';
 import type { ThinkingLevel } from '../../../config/models/thinking.ts';
@@ -136,6 +137,9 @@ export class ClaudeConversation {
   }
 
   routeBackgroundMessage(message: SDKMessage): void {
+    if (message.type === 'conversation_reset') {
+      return this.#host.onBackgroundEvent({ type: 'info', message: CONVERSATION_CLEARED });
+    }
     const steps = this.#host.subagentSteps(message);
     for (const step of steps) this.#host.onBackgroundEvent({ type: 'subagent_step', step });
     if (steps.length > 0) return;

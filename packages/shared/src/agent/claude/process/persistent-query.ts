@@ -184,6 +184,8 @@ export class PersistentQuery {
 
   #route(message: SDKMessage): void {
     if (this.#stopping) {
+      // What a stopped command has done to the agent's memory stays done.
+      if (message.type === 'conversation_reset') this.#host.onBetweenTurns(message);
       if (message.type === 'result' && answers(message, this.#stopping.uuid)) this.#stopping.settle();
       return;
     }
