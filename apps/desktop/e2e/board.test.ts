@@ -61,6 +61,19 @@ test('draws few of 1,000 tiles, and one is moved by keyboard and by touch', asyn
   await tile('Done', 'Water the plants').waitFor();
 });
 
+test('a title that is being typed goes on after a look elsewhere', async () => {
+  const { page } = desktop;
+  await button(tile('Done', 'Water the plants'), 'Add subtask').click();
+  await page.keyboard.type('Fill');
+  await page.getByRole('navigation').getByText('Files', { exact: true }).click();
+  await openBoard();
+  await page.locator('article textarea:focus').waitFor();
+  await page.keyboard.type(' the can');
+  await page.keyboard.press('Enter');
+  await button(tile('Done', 'Water the plants'), 'Subtasks').click();
+  await tile('Done', 'Water the plants').getByText('Fill the can').waitFor();
+});
+
 test('a goal becomes a task, which runs, waits for approval and ends', async () => {
   const { page } = desktop;
   desktop.answer(

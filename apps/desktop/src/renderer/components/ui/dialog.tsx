@@ -69,6 +69,8 @@ export function DialogContent(props: DialogContentProps) {
       <Base.Backdrop
         forceRender
         data-slot="dialog-overlay"
+        // The focus stays where one types.
+        onMouseDown={(event) => event.preventDefault()}
         className={cn(POPUP_LAYER, 'fixed inset-0 bg-[rgb(0_0_0/0.24)] dark:bg-[rgb(0_0_0/0.5)]')}
       />
       <Popup

@@ -3,6 +3,7 @@ import { useTranslation } from 'react-i18next';
 import { projectNamingAtom } from '../../../atoms/shell.ts';
 import { useAppShellContext } from '../../../context/AppShellContext.tsx';
 import { desktopApi } from '../../../lib/desktop-api.ts';
+import { navigate, routes } from '../../../lib/navigate.ts';
 import { NameDialog } from './NameDialog.tsx';
 
 export function ProjectNameDialog() {
@@ -10,10 +11,11 @@ export function ProjectNameDialog() {
   const { activeWorkspaceId } = useAppShellContext();
   const [request, setRequest] = useAtom(projectNamingAtom);
   const project = request?.project;
-  const save = (name: string) =>
-    project
-      ? desktopApi().updateProject(activeWorkspaceId, project.slug, { name })
-      : desktopApi().createProject(activeWorkspaceId, { name });
+  const save = async (name: string) => {
+    if (project) return void (await desktopApi().updateProject(activeWorkspaceId, project.slug, { name }));
+    const { slug } = await desktopApi().createProject(activeWorkspaceId, { name });
+    return navigate(routes.view.projects(slug));
+  };
   return (
     <NameDialog
       title={t(project ? 'common.rename' : 'projectsList.createDialogTitle')}

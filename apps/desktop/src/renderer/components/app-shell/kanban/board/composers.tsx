@@ -2,10 +2,23 @@ import { DEFAULT_MODEL } from '@velto/shared/config/models';
 import { Plus } from 'lucide-react';
 import { useState, type KeyboardEvent } from 'react';
 import { useTranslation } from 'react-i18next';
+import { useAppShellContext } from '../../../../context/AppShellContext.tsx';
+import { useDraftText } from '../../../../hooks/use-draft-text.ts';
 import type { ModelProviderGroup } from '../../../../lib/providers/model-catalog.ts';
 import { Button } from '../../../ui/button.tsx';
 import { ModelSelect } from '../../../ui/pickers/model-select.tsx';
 import { Textarea } from '../../../ui/textarea.tsx';
+
+/** Null while the composer is closed. A tile that an agent moves to another column takes what is being typed along. */
+function useTitleDraft(draftId: string) {
+  const [text, setText] = useDraftText(draftId);
+  const [isOpen, setOpen] = useState(text !== '');
+  const change = (next: string | null) => {
+    setOpen(next !== null);
+    setText(next ?? '');
+  };
+  return { draft: isOpen ? text : null, change, open: () => setOpen(true) };
+}
 
 interface TitleFieldProps {
   placeholder: string;
@@ -14,6 +27,11 @@ interface TitleFieldProps {
   onChange: (value: string | null) => void;
   onEnter: () => void;
   onBlur?: () => void;
+}
+
+function writeOn(field: HTMLTextAreaElement | null): void {
+  field?.focus();
+  field?.setSelectionRange(field.value.length, field.value.length);
 }
 
 function TitleField({ onChange, onEnter, ...field }: TitleFieldProps) {
@@ -27,7 +45,7 @@ function TitleField({ onChange, onEnter, ...field }: TitleFieldProps) {
   return (
     <Textarea
       {...field}
-      autoFocus
+      ref={writeOn}
       rows={1}
       aria-label={field.placeholder}
       className="max-h-40 min-h-0"
@@ -39,10 +57,10 @@ function TitleField({ onChange, onEnter, ...field }: TitleFieldProps) {
 
 export function NewTaskComposer({ onCreate }: { onCreate: (title: string) => void }) {
   const { t } = useTranslation();
-  const [draft, setDraft] = useState<string | null>(null);
+  const { draft, change, open } = useTitleDraft(`new-task-${useAppShellContext().activeWorkspaceId}`);
   if (draft === null) {
     return (
-      <Button variant="ghost" className="border-line-strong w-full border border-dashed" onClick={() => setDraft('')}>
+      <Button variant="ghost" className="border-line-strong w-full border border-dashed" onClick={open}>
         <Plus />
         {t('kanban.newTask')}
       </Button>
@@ -51,13 +69,13 @@ export function NewTaskComposer({ onCreate }: { onCreate: (title: string) => voi
   const commit = (staysOpen: boolean) => {
     const title = draft.trim();
     if (title) onCreate(title);
-    setDraft(title && staysOpen ? '' : null);
+    change(title && staysOpen ? '' : null);
   };
   return (
     <TitleField
       placeholder={t('kanban.newTaskTitle')}
       value={draft}
-      onChange={setDraft}
+      onChange={change}
       onEnter={() => commit(true)}
       onBlur={() => commit(false)}
     />
@@ -71,14 +89,15 @@ export interface ModelChoices {
 }
 
 interface AddSubtaskProps {
+  taskId: string;
   models?: ModelChoices;
   onAdd: (title: string, model: string, connectionSlug?: string) => void;
 }
 
-export function AddSubtask({ models, onAdd }: AddSubtaskProps) {
+export function AddSubtask({ taskId, models, onAdd }: AddSubtaskProps) {
   const { t } = useTranslation();
   const { groups = [], defaultModel, defaultConnection } = models ?? {};
-  const [draft, setDraft] = useState<string | null>(null);
+  const { draft, change, open } = useTitleDraft(`subtask-${taskId}`);
   const [picked, setPicked] = useState<{ model: string; connection?: string }>();
   const { model, connection } = picked ?? {
     model: defaultModel ?? groups[0]?.models[0]?.id ?? DEFAULT_MODEL,
@@ -90,7 +109,7 @@ export function AddSubtask({ models, onAdd }: AddSubtaskProps) {
         type="button"
         data-no-dnd="true"
         className="text-faint hover:text-foreground flex h-6 items-center gap-1 text-xs"
-        onClick={() => setDraft('')}
+        onClick={open}
       >
         <Plus className="size-3" />
         {t('kanban.addSubtask')}
@@ -100,11 +119,11 @@ export function AddSubtask({ models, onAdd }: AddSubtaskProps) {
   const submit = () => {
     if (!draft.trim()) return;
     onAdd(draft.trim(), model, connection);
-    setDraft(null);
+    change(null);
   };
   return (
     <div data-no-dnd="true" className="flex w-full flex-col gap-1.5">
-      <TitleField placeholder={t('kanban.describeSubtask')} value={draft} onChange={setDraft} onEnter={submit} />
+      <TitleField placeholder={t('kanban.describeSubtask')} value={draft} onChange={change} onEnter={submit} />
       <div className="flex items-center">
         {groups.length > 0 && (
           <ModelSelect
