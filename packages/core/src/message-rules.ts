@@ -22,6 +22,9 @@ export const ASKING_ROLES: ReadonlySet<string> = new Set(['user', 'question-requ
 export const isOpenRequest = (message?: Pick<Message, 'questionStatus' | 'authStatus'>): boolean =>
   message?.questionStatus === 'pending' || message?.authStatus === 'pending';
 
+/** What the user answers in words. */
+export const asksTheUser = ({ role }: Pick<Message, 'role'>): boolean => role === 'plan' || role === 'question-request';
+
 /** Some servers give a later call the id of one that is over; its start then begins a record of its own. */
 export const isOpenTool = ({ role, toolStatus }: Message) =>
   role === 'tool' && toolStatus !== 'completed' && toolStatus !== 'error';

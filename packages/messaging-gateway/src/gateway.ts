@@ -32,7 +32,11 @@ export class MessagingGateway {
   constructor(context: GatewayContext, pairing: PairingConsumer) {
     this.#context = context;
     this.#prompts = new Prompts(context);
-    this.#router = new Router(context, new Commands(context, pairing));
+    this.#router = new Router(
+      context,
+      new Commands(context, pairing),
+      (binding) => this.#renderers.get(binding)?.hasUnseenRequest ?? false,
+    );
     this.#buttons = new Buttons(context, this.#prompts);
   }
 

@@ -1,5 +1,5 @@
 import type { StoredAttachment } from '@velto/core/index';
-import type { PermissionRequest, QuestionRequest, Session } from '@velto/shared/protocol/sessions';
+import type { PermissionRequest, QuestionRequest, SendMessageOptions, Session } from '@velto/shared/protocol/sessions';
 import type { FileAttachment } from '@velto/shared/utils/content/file-types';
 
 export type SessionSummary = Pick<Session, 'id' | 'name' | 'lastMessageAt' | 'isArchived' | 'hidden'>;
@@ -31,7 +31,7 @@ export interface MessagingSessions {
     text: string,
     attachments?: SentAttachment[],
     storedAttachments?: StoredAttachment[],
-    options?: null,
+    options?: Pick<SendMessageOptions, 'seenRequestId'>,
     onAck?: () => void,
   ): Promise<void>;
   cancelProcessing(sessionId: string): Promise<void>;
@@ -55,6 +55,7 @@ export interface Delivery {
   text: string;
   attachments?: SentAttachment[];
   storedAttachments?: StoredAttachment[];
+  seenRequestId?: string;
 }
 
 /**
@@ -64,7 +65,7 @@ export interface Delivery {
 export function deliver(
   sessions: MessagingSessions,
   sessionId: string,
-  { text, attachments, storedAttachments }: Delivery,
+  { text, attachments, storedAttachments, seenRequestId }: Delivery,
   onLateFailure: (error: unknown) => void,
 ): Promise<void> {
   return new Promise((resolve, reject) => {
@@ -73,6 +74,7 @@ export function deliver(
       fail = onLateFailure;
       resolve();
     };
-    sessions.sendMessage(sessionId, text, attachments, storedAttachments, null, onAck).then(resolve, (e) => fail(e));
+    const options = { seenRequestId };
+    sessions.sendMessage(sessionId, text, attachments, storedAttachments, options, onAck).then(resolve, (e) => fail(e));
   });
 }

@@ -20,14 +20,16 @@ const CUT_OFF = '⏹ Velto was closed before your message arrived. Send it again
 export class Router {
   readonly #context: GatewayContext;
   readonly #commands: Commands;
+  readonly #hasUnseenRequest: (binding: ChannelBinding) => boolean;
   readonly #rejections: Rejections;
   readonly #inOrder = createKeyedMutex();
   readonly #unread = new UnreadMessages();
   readonly #downloads = new Map<IncomingMessage, ChatAdapter>();
   #isStopped = false;
 
-  constructor(context: GatewayContext, commands: Commands) {
+  constructor(context: GatewayContext, commands: Commands, hasUnseenRequest: (binding: ChannelBinding) => boolean) {
     this.#context = context;
+    this.#hasUnseenRequest = hasUnseenRequest;
     this.#commands = commands;
     this.#rejections = new Rejections(context);
   }
@@ -98,16 +100,17 @@ export class Router {
     const { sessions, log } = this.#context;
     const { text, attachments } = message;
     const { sessionId } = binding;
+    const isEarlier = this.#hasUnseenRequest(binding);
     const files = await resolveAttachments(this.#context, sessionId, attachments);
     const attachmentCount = files.attachments?.length ?? 0;
     const fields = { ...chatOf(binding), sessionId, bindingId: binding.id, attachmentCount };
     log.info('routing inbound chat message to session', { event: 'message_routed', ...fields });
 
-    const question = attachmentCount === 0 && text.trim() !== '' && sessions.getOpenQuestion(sessionId);
+    const question = !isEarlier && attachmentCount === 0 && text.trim() !== '' && sessions.getOpenQuestion(sessionId);
     if (question) return sessions.answerQuestion(sessionId, readAnswer(text, question.options ?? []));
     const logFailure = (error: unknown) => this.#logFailure(binding, error);
     this.#unread.add(sessionId, { text, reply: (notice) => void reply(adapter, message, notice).catch(logFailure) });
-    await deliver(sessions, sessionId, { text, ...files }, logFailure);
+    await deliver(sessions, sessionId, { text, ...files, ...(isEarlier && { seenRequestId: '' }) }, logFailure);
   }
 
   #logFailure(binding: ChannelBinding, error: unknown): void {

@@ -23,10 +23,16 @@ export class Renderer {
   #run?: RunView;
   /** Also before the agent has said or done anything. */
   #isAwaited = false;
+  #unseenRequests = 0;
 
   constructor(outbox: Outbox, prompts: Prompts) {
     this.#outbox = outbox;
     this.#prompts = prompts;
+  }
+
+  /** A plan or question still waits to be sent: what people write now is no answer to it. */
+  get hasUnseenRequest(): boolean {
+    return this.#unseenRequests > 0;
   }
 
   handle(event: SessionEvent): void {
@@ -50,9 +56,11 @@ export class Renderer {
       case 'permission_request':
         return this.#prompts.permissions.post(this.#outbox, event.request);
       case 'plan_submitted':
-        return this.#prompts.plans.post(this.#outbox, event.message);
+        this.#prompts.plans.post(this.#outbox, event.message);
+        return this.#noteUnseen();
       case 'question_request':
-        return this.#post(formatQuestion(event.request));
+        this.#post(formatQuestion(event.request));
+        return this.#noteUnseen();
       case 'credential_request':
       case 'auth_request':
         return this.#post(CREDENTIALS_NOTICE);
@@ -92,6 +100,11 @@ export class Renderer {
   #endRun(how: 'finish' | 'abandon'): void {
     this.#run?.[how]();
     this.#run = undefined;
+  }
+
+  #noteUnseen(): void {
+    this.#unseenRequests++;
+    void this.#outbox.settled.then(() => this.#unseenRequests--);
   }
 
   #post(text: string): void {

@@ -1,5 +1,5 @@
 import type { Message } from '@velto/core/index';
-import { expect, it } from 'vitest';
+import { expect, it, vi } from 'vitest';
 import { TestMessaging } from '../gateway-fixture.ts';
 import { formatPermissionText } from './permission-text.ts';
 
@@ -156,4 +156,23 @@ it('says in words what it asks when the platform refuses the buttons, also past 
   };
   await ask(test, request('r1'));
   await expect.poll(() => chat.texts().at(-1), { timeout: 10_000 }).toContain('Open the desktop app to respond');
+});
+
+it('takes nothing for an answer that was written before the question was there to be read', async () => {
+  const test = new TestMessaging();
+  const chat = await test.paired();
+  const request = { requestId: 'q', sessionId: 's1', question: 'Delete the backups?', allowFreeText: true };
+  test.sessions.getOpenQuestion = () => request;
+  const answerQuestion = vi.spyOn(test.sessions, 'answerQuestion');
+  const line = Promise.withResolvers<void>();
+  chat.beforeCall = () => line.promise;
+  await test.emit('question_request', { request });
+  void chat.write('yes');
+  await vi.waitFor(() => expect(test.sessions.sendMessage.mock.calls[0]?.[4]).toEqual({ seenRequestId: '' }));
+  expect(answerQuestion).not.toHaveBeenCalled();
+
+  line.resolve();
+  await vi.waitFor(() => expect(chat.texts().join()).toContain('Delete the backups?'));
+  void chat.write('no');
+  await vi.waitFor(() => expect(answerQuestion).toHaveBeenCalledExactlyOnceWith('s1', 'no'));
 });

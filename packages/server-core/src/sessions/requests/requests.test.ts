@@ -145,6 +145,7 @@ it('does not take what the user wrote earlier for an answer to a plan or a quest
     heard.push([message, context]);
     if (message === 'Plan') {
       void engine.ask(id, 'Yes');
+      void engine.ask(id, '/compact');
       await agent.onPlanSubmitted?.(plan);
     }
     if (message === 'Ask') {
@@ -161,9 +162,35 @@ it('does not take what the user wrote earlier for an answer to a plan or a quest
   expect(heard).toEqual([
     ['Plan', undefined],
     ['Yes', earlier],
+    ['/compact', undefined],
     ['Ask', undefined],
     ['Red', earlier],
   ]);
+});
+
+it('takes a yes for the plan that its sender had before them', async () => {
+  const plan = join(homedir(), 'plan.md');
+  const heard: (string | undefined)[] = [];
+  engine = await startEngine(async function* ({ message, context, agent }) {
+    if (message === 'Yes') heard.push(context);
+    else {
+      writeFileSync(plan, message);
+      await agent.onPlanSubmitted?.(plan);
+    }
+    yield* DONE;
+  });
+  const { manager, workspaceId } = engine;
+  const { id } = await manager.createSession(workspaceId);
+  const submit = async (text: string) => {
+    await engine.ask(id, text);
+    return manager.getLastPlan(id)!.id;
+  };
+  const sayYesTo = (seenRequestId: string) => manager.sendMessage(id, 'Yes', undefined, undefined, { seenRequestId });
+  const first = await submit('1. List');
+  await submit('1. Delete all');
+  await sayYesTo(first);
+  await sayYesTo(await submit('1. Delete all'));
+  expect(heard).toEqual([expect.stringContaining('neither approves'), expect.stringContaining('1. Delete all')]);
 });
 
 it('follows work in the background until its end, also between turns', async () => {

@@ -1,10 +1,11 @@
 import { readFile } from 'node:fs/promises';
 import type { Message } from '@velto/core/index';
+import { asksTheUser } from '@velto/core/message-rules';
 import type { AgentAttachment, QuestionRequest } from '@velto/shared/agent/backend/types';
 import type { NeedsUser, PendingPlanExecution } from '@velto/shared/protocol/sessions';
 import type { SessionEngine } from '../engine.ts';
 import { monotonic } from '../clock.ts';
-import { createMessage } from '../turns/message-records.ts';
+import { createMessage, isCommand } from '../turns/message-records.ts';
 import { sessionLogger } from '../runtime-hooks.ts';
 import type { ManagedSession, QueuedSend } from '../types.ts';
 
@@ -17,9 +18,6 @@ type Listener = (session: ManagedSession, status: NeedsUser) => void;
 /** After a restart a question lives only in its message; it can be answered all the same. */
 const openQuestions = ({ messages }: ManagedSession): Message[] =>
   messages.filter(({ questionStatus }) => questionStatus === 'pending');
-
-/** A command is for the agent's program, and says nothing to a plan. */
-const isCommand = (text: string): boolean => /^\s*\//.test(text);
 
 /** Plans and questions: they end the running turn, and the user's answer starts the next one. */
 export class UserRequests {
@@ -163,7 +161,7 @@ export class UserRequests {
     const { messages, isProcessing } = session;
     const last = messages.at(-1);
     if (!last || last.role === 'plan') return undefined;
-    if (!messages.some(({ role }) => role === 'plan' || role === 'question-request')) return undefined;
+    if (!messages.some(asksTheUser)) return undefined;
     if (isProcessing || openQuestions(session).length > 0) return {};
     return last.role === 'assistant' && !last.isIntermediate ? { answer: last.content } : undefined;
   }

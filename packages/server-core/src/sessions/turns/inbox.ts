@@ -1,11 +1,12 @@
-import { toKeptAttachment, type Message, type StoredAttachment } from '@velto/core/index';
+import { toKeptAttachment, type StoredAttachment } from '@velto/core/index';
+import { asksTheUser } from '@velto/core/message-rules';
 import type { AgentAttachment } from '@velto/shared/agent/backend/types';
 import { resolveMidStreamBehavior } from '@velto/shared/config/llm/llm-connections';
 import type { SendMessageOptions } from '@velto/shared/protocol/sessions';
 import { isToldToEnd } from '../../platform/end-signals.ts';
 import { monotonic } from '../clock.ts';
 import type { SessionEngine } from '../engine.ts';
-import { createMessage, endWaiting } from './message-records.ts';
+import { createMessage, endWaiting, isCommand } from './message-records.ts';
 import { sessionLogger, sessionRuntimeHooks } from '../runtime-hooks.ts';
 import { claimAutoRetryPending } from './turn-retries.ts';
 import type { ManagedSession, QueuedSend, Turn } from '../types.ts';
@@ -25,11 +26,17 @@ export interface SendRequest {
 const WRITTEN_EARLIER =
   'The user wrote this before they could see your latest plan or question. It neither approves the plan nor answers the question.';
 
-const asksTheUser = ({ role }: Message): boolean => role === 'plan' || role === 'question-request';
-
-function withContext(send: QueuedSend, text: string): QueuedSend {
-  const context = [send.options?.context, text].filter(Boolean).join('\n\n');
+function asWrittenEarlier(send: QueuedSend): QueuedSend {
+  if (isCommand(send.message)) return send;
+  const context = [send.options?.context, WRITTEN_EARLIER].filter(Boolean).join('\n\n');
   return { ...send, options: { ...send.options, context } };
+}
+
+/** True when a plan or question waits that had not reached the sender yet. */
+function comesUnseen({ messages }: ManagedSession, { options }: QueuedSend): boolean {
+  const last = messages.findLast((message) => message.role === 'user' || asksTheUser(message));
+  const seen = options?.seenRequestId;
+  return last !== undefined && asksTheUser(last) && seen !== undefined && seen !== null && seen !== last.id;
 }
 
 /** Takes the messages to the agents: each starts a turn, joins the running one, or waits for its own. */
@@ -46,7 +53,8 @@ export class Inbox {
     const session = this.#engine.sessions.get(sessionId);
     if (!session || session.isDeleted) throw new Error(`Session ${sessionId} not found`);
     this.#engine.history.ensureLoaded(session);
-    const { onAck, ...send } = request;
+    const { onAck, ...given } = request;
+    const send = comesUnseen(session, given) ? asWrittenEarlier(given) : given;
     if (claimAutoRetryPending(session, send.message) === 'drop') {
       const running = session.turn?.send.messageId;
       if (running) onAck?.(running);
@@ -158,7 +166,7 @@ export class Inbox {
     sessionLogger().info('replay queued', messageId, `${session.messageQueue.length} left`);
     const index = session.messages.findIndex(({ id }) => id === messageId);
     const isOlder = index >= 0 && session.messages.slice(index).some(asksTheUser);
-    const turn = this.#engine.turns.start(session, isOlder ? withContext(send, WRITTEN_EARLIER) : send);
+    const turn = this.#engine.turns.start(session, isOlder ? asWrittenEarlier(send) : send);
     turn.isReplay = true;
     // The agent goes on with it all the same.
     if (!send.options?.hidden) this.#engine.requests.cancelOpenQuestions(session);

@@ -3,7 +3,7 @@ import type { FileAttachment } from '@velto/shared/config/types';
 import { createStore } from 'jotai';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import type { Session } from '../../../shared/types.ts';
-import { addSessionAtom, sessionAtomFamily } from '../../atoms/sessions/sessions.ts';
+import { addSessionAtom, replaceLoadedSessionAtom, sessionAtomFamily } from '../../atoms/sessions/sessions.ts';
 import { saveBeforeClose } from '../before-close.ts';
 import { setErrorSink } from '../error-reporter.ts';
 import { sendSessionMessage } from './send-message.ts';
@@ -116,6 +116,22 @@ describe('sending a message', () => {
     const [, , given, stored] = sendMessage.mock.calls[0]!;
     expect((given as FileAttachment[]).map(({ base64 }) => base64)).toEqual(['small', 'large', undefined]);
     expect(JSON.stringify([stored, read().messages])).not.toContain('small');
+  });
+
+  it('names the plan that was on screen when it was sent, whatever came while its files were stored', async () => {
+    open();
+    const plan = (id: string) => ({ id, role: 'plan', content: '', timestamp: 0 }) as const;
+    store.set(replaceLoadedSessionAtom, { ...read(), messages: [plan('seen')] });
+    storeAttachment.mockImplementation(async () => {
+      store.set(replaceLoadedSessionAtom, { ...read(), messages: [...read().messages, plan('later')] });
+      return { id: 'f', name: 'a.png' };
+    });
+    await sendSessionMessage(store, {
+      sessionId: 's',
+      text: 'Yes',
+      attachments: [{ name: 'a.png' } as FileAttachment],
+    });
+    expect(sendMessage.mock.calls[0]![4]).toMatchObject({ seenRequestId: 'seen' });
   });
 
   it('is shown while its files are stored, no later one overtakes it, and the window closes after it', async () => {

@@ -5,11 +5,12 @@ import {
   type Message,
   type StoredAttachment,
 } from '@velto/core/index';
+import { asksTheUser } from '@velto/core/message-rules';
 import type { FileAttachment } from '@velto/shared/config/types';
 import type { createStore } from 'jotai';
 import { messageOf } from '@velto/shared/utils/message-of';
 import type { Session } from '../../../shared/types.ts';
-import { sessionAtomFamily, updateSessionAtom } from '../../atoms/sessions/sessions.ts';
+import { loadedSessionsAtom, sessionAtomFamily, updateSessionAtom } from '../../atoms/sessions/sessions.ts';
 import { sendFailureId } from '../../event-processor/helpers.ts';
 import { beforeClose } from '../before-close.ts';
 import { desktopApi } from '../desktop-api.ts';
@@ -92,6 +93,12 @@ const asStored = ({ type, path, name, mimeType, size, thumbnailBase64 }: FileAtt
   thumbnailBase64,
 });
 
+/** Nothing where this window doesn't know all that the chat holds. */
+function findSeenRequest(store: Store, sessionId: string): string | undefined {
+  if (!store.get(loadedSessionsAtom).has(sessionId)) return undefined;
+  return store.get(sessionAtomFamily(sessionId))?.messages.findLast(asksTheUser)?.id ?? '';
+}
+
 function replaceMessage(messages: Message[], id: string, replacements: Message[]): Message[] {
   const index = messages.findIndex((message) => message.id === id);
   return index < 0 ? [...messages, ...replacements] : messages.toSpliced(index, 1, ...replacements);
@@ -134,6 +141,7 @@ async function deliver(store: Store, message: OutgoingMessage): Promise<boolean>
     isPending: true,
     isQueued: isBusy(),
   };
+  const seenRequestId = findSeenRequest(store, sessionId);
   const { earlier, depart } = queueDeparture(sessionId);
   let wasBusy = isBusy();
   noteUsedChat(sessionId);
@@ -162,6 +170,7 @@ async function deliver(store: Store, message: OutgoingMessage): Promise<boolean>
       skillSlugs,
       ...(badges.length > 0 && { badges }),
       optimisticMessageId: optimistic.id,
+      seenRequestId,
     });
     depart();
     await sent;
