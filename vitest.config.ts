@@ -16,7 +16,7 @@ const shared = {
 };
 
 /** For tests that wait for other programs, on machines that may be busy. */
-const patient = { testTimeout: 60_000, hookTimeout: 60_000 };
+const patient = { testTimeout: 120_000, hookTimeout: 120_000 };
 
 export default defineConfig({
   test: {

@@ -6,7 +6,7 @@ import { join } from 'node:path';
 import { VeltoMcpClient } from '@velto/shared/mcp/client';
 import { expect, it, onTestFinished } from 'vitest';
 
-it('serves an API source with the credential that its cache holds at each call', { timeout: 60_000 }, async () => {
+it('serves an API source with the credential that its cache holds at each call', async () => {
   const api = createServer(({ url, headers }, response) => {
     if (url === '/lost') response.writeHead(404, { 'content-type': 'application/pdf' }).end('%PDF');
     else response.end(url === '/long' ? 'x'.repeat(61_441) : headers.authorization);

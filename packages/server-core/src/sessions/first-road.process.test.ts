@@ -117,7 +117,7 @@ afterAll(async () => {
   home?.dispose();
 });
 
-describe('from a typed message to an answer', { timeout: 60_000 }, () => {
+describe('from a typed message to an answer', () => {
   it('streams the answer to every window, in order', async () => {
     const second = new Window(await server.connect(workspaceId));
     const { id } = await newSession();

@@ -124,7 +124,7 @@ it.each([
     { command: process.execPath, args: ['-e', 'process.stdin.resume()'], timeout: 1_000 },
     'MCP initialize not acknowledged',
   ],
-])('says what is wrong with a local server (%#)', { timeout: 60_000 }, async (server, reason) => {
+])('says what is wrong with a local server (%#)', async (server, reason) => {
   expect((await validateStdioMcpConnection(server)).error).toContain(reason);
 });
 

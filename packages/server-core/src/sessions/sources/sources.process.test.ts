@@ -108,7 +108,7 @@ afterAll(async () => {
   home?.dispose();
 });
 
-describe('a chat with sources', { timeout: 90_000 }, () => {
+describe('a chat with sources', () => {
   it('asks for a sign-in and goes on with the tools of the source', async () => {
     addSource('tracker', { type: 'mcp', mcp: { transport: 'http', url: tracker.url, authType: 'oauth' } });
     await openChat();

@@ -96,14 +96,14 @@ async function afterBackgroundWork(then: ScriptedTurn): Promise<string> {
   return id;
 }
 
-it('tells what a sub-agent says that its agent waits for', { timeout: 60_000 }, async () => {
+it('tells what a sub-agent says that its agent waits for', async () => {
   const id = await create();
   release = home.path;
   await ask(id, 'Ask a helper');
   expect(await lines(id)).toEqual(['user: Ask a helper', 'sub-agent: Found it', 'assistant: It runs.']);
 });
 
-describe('an agent that goes on by itself', { timeout: 60_000 }, () => {
+describe('an agent that goes on by itself', () => {
   it('is heard, after what its sub-agent said', async () => {
     const id = await afterBackgroundWork({ text: 'The report' });
     await heard(id, 'complete', 2);
@@ -135,7 +135,7 @@ describe('an agent that goes on by itself', { timeout: 60_000 }, () => {
   });
 });
 
-it('keeps a shell in the background when another model is chosen', { timeout: 60_000 }, async () => {
+it('keeps a shell in the background when another model is chosen', async () => {
   const id = await create();
   release = join(home.path, `release-${id}`);
   await ask(id, 'Start a server');
@@ -164,7 +164,7 @@ it.each(['Start a server', 'Start a job'])(
   60_000,
 );
 
-it('ends a sub-agent that is stopped between two turns', { timeout: 60_000 }, async () => {
+it('ends a sub-agent that is stopped between two turns', async () => {
   const id = await create();
   report = { text: 'It was stopped.' };
   release = join(home.path, `release-${id}`);
@@ -175,7 +175,7 @@ it('ends a sub-agent that is stopped between two turns', { timeout: 60_000 }, as
   await vi.waitFor(() => expect(ends()).toContain('stopped'), 20_000);
 });
 
-describe("the agent's own commands", { timeout: 60_000 }, () => {
+describe("the agent's own commands", () => {
   it('tell that the memory was cleared', async () => {
     const id = await create();
     await ask(id, 'Hello');
@@ -212,13 +212,13 @@ describe("the agent's own commands", { timeout: 60_000 }, () => {
   });
 });
 
-it('stops a message that came in the same read', { timeout: 60_000 }, async () => {
+it('stops a message that came in the same read', async () => {
   const ids = await Promise.all([create(), create(), create()]);
   await Promise.all(ids.flatMap((id) => [client.invoke(C.SEND_MESSAGE, id, 'Hi'), client.invoke(C.CANCEL, id, false)]));
   for (const id of ids) expect(await lines(id)).toContain('info: Response interrupted');
 });
 
-it('leaves an answer unread whose window was closed', { timeout: 60_000 }, async () => {
+it('leaves an answer unread whose window was closed', async () => {
   const id = await create();
   const window = await server.connect(workspaceId);
   await window.invoke(C.COMMAND, id, { type: 'setActiveViewing', workspaceId });
