@@ -197,7 +197,7 @@ test.each(KINDS)('%s is set up, tested, edited, made the default and deleted', a
     updateLlmConnection(slug, { baseUrl: openai.url, customEndpoint: { api: 'openai-completions' } });
   }
   if (key) await keys.setLlmApiKey(slug, key);
-  const isUntried = stored.providerType === 'pi' && stored.authType !== 'api_key';
+  const isUntried = stored.authType === 'oauth' || (stored.providerType === 'pi' && stored.authType !== 'api_key');
   expect(await call('llmConnections:test', slug)).toEqual(isUntried ? { ...OK, isUntried } : OK);
   expectNoSecretInClear();
 

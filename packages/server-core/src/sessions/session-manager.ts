@@ -7,7 +7,7 @@ import {
   migrateLegacyLlmConnectionsConfig,
   migrateOrphanedDefaultConnections,
 } from '@velto/shared/config/llm/migrations';
-import { getWorkspaces } from '@velto/shared/config/workspaces';
+import { getWorkspaces, separateSecrets } from '@velto/shared/config/workspaces';
 import type { Workspace } from '@velto/shared/config/types';
 import type {
   CreateSessionOptions,
@@ -87,6 +87,8 @@ export class SessionManager extends SessionCommands implements SessionHost {
       migrateLegacyLlmConnectionsConfig();
       migrateOrphanedDefaultConnections();
       await migrateLegacyCredentials();
+      // They can be used as they are, and the next start tries again.
+      await separateSecrets().catch((error: unknown) => sessionLogger().error('Secrets stay shared:', error));
     } catch (error) {
       this.#initGate.markFailed(error);
       throw error;

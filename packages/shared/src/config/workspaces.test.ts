@@ -84,15 +84,18 @@ describe('removing a workspace', () => {
   const credentials = getCredentialManager();
   const sourceSecret = { type: 'source_bearer', workspaceId: 'notes', sourceId: 'github' } as const;
 
-  it('deletes the secrets of its sources, unless an old list has another workspace with the same folder name', async () => {
+  it('deletes the secrets of its sources, also where an old list had it share them with another workspace', async () => {
     const [first, second] = [add('notes'), list.addWorkspace({ name: 'b', rootPath: join(folder, 'other', 'notes') })];
     const workspaces = [first, second].map(({ secretsName: _later, ...entry }) => entry);
     saveConfig({ workspaces, activeWorkspaceId: null });
     await credentials.set(sourceSecret, { value: 'x' });
+    for (let start = 0; start < 2; start++) await list.separateSecrets();
     await list.removeWorkspace(first.id);
-    expect(await credentials.get(sourceSecret)).not.toBeNull();
-    await list.removeWorkspace(second.id);
     expect(await credentials.get(sourceSecret)).toBeNull();
+    const own = { ...sourceSecret, workspaceId: list.getSecretsName(second.rootPath) };
+    expect(await credentials.get(own)).toEqual({ value: 'x' });
+    await list.removeWorkspace(second.id);
+    expect(await credentials.list()).toEqual([]);
   });
 
   it('deletes the data about it, but never a workspace folder of that name', async () => {

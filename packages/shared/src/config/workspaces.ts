@@ -71,7 +71,9 @@ export async function removeWorkspace(workspaceId: string): Promise<boolean> {
   config.workspaces = config.workspaces.filter((entry) => entry !== removed);
   if (config.activeWorkspaceId === workspaceId) config.activeWorkspaceId = config.workspaces[0]?.id ?? null;
   saveConfig(config);
-  await deleteSecrets(removed, config.workspaces);
+  for (const name of [removed.id, nameOfSecrets(removed)]) {
+    await getCredentialManager().deleteWorkspaceCredentials(name);
+  }
   deleteWorkspaceData(workspaceId);
   return true;
 }
@@ -185,12 +187,23 @@ export function getSecretsName(rootPath: string): string {
   return entry?.secretsName ?? extractWorkspaceSlugFromPath(rootPath, rootPath);
 }
 
-/** Lists from before that was kept apart may hold two workspaces with one name for their secrets. */
-async function deleteSecrets(removed: Workspace, remaining: Workspace[]): Promise<void> {
+/** Old lists may hold workspaces that share one name for their secrets. Each goes on with a copy of its own. */
+export async function separateSecrets(): Promise<void> {
   const credentials = getCredentialManager();
-  await credentials.deleteWorkspaceCredentials(removed.id);
-  const isShared = remaining.some((entry) => nameOfSecrets(entry) === nameOfSecrets(removed));
-  if (!isShared) await credentials.deleteWorkspaceCredentials(nameOfSecrets(removed));
+  const seen: Workspace[] = [];
+  for (const shared of readStoredConfig()?.workspaces ?? []) {
+    const own = withSecretsName(shared, seen);
+    seen.push(own);
+    if (own === shared) continue;
+    for (const id of await credentials.list({ workspaceId: nameOfSecrets(shared) })) {
+      const secret = await credentials.get(id);
+      if (secret) await credentials.set({ ...id, workspaceId: own.secretsName }, secret);
+    }
+    updateStoredConfig(({ workspaces }) => {
+      const entry = workspaces.find(({ id }) => id === own.id);
+      if (entry) entry.secretsName = own.secretsName;
+    });
+  }
 }
 
 function deleteWorkspaceData(workspaceId: string): void {

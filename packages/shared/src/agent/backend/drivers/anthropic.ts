@@ -11,7 +11,8 @@ const PLACEHOLDER_KEY = 'none';
 
 async function checkSignIn(slug: string): Promise<ConnectionCheckResult> {
   const { accessToken, migrationRequired } = await getValidClaudeOAuthToken(slug);
-  if (accessToken) return { success: true };
+  // It may have been revoked since, which only a question would tell.
+  if (accessToken) return { success: true, isUntried: true };
   return { success: false, error: migrationRequired?.message ?? 'OAuth token expired. Please re-authenticate.' };
 }
 
