@@ -121,6 +121,24 @@ test('a question is answered, and a plan is accepted with what stands in the com
   await turnEnded(page);
 });
 
+test('what is typed after a use of the composer’s buttons is part of the message', async () => {
+  const { page } = desktop;
+  await composer(page).fill('');
+  const chooser = page.waitForEvent('filechooser');
+  await button(page, 'Attach files').click();
+  await page.getByRole('menuitem', { name: 'From this computer' }).click();
+  await (await chooser).setFiles({ name: 'a.txt', mimeType: 'text/plain', buffer: Buffer.from('A') });
+  const remove = page.getByRole('button', { name: 'Remove a.txt' });
+  await remove.waitFor();
+  await page.keyboard.type('One');
+  await remove.click();
+  await page.keyboard.type(' two');
+  await button(page, 'Dictate').focus();
+  await page.keyboard.type('three');
+  await draft().toBe('One twothree');
+  await composer(page).fill('');
+});
+
 test('Stop gives a queued message back', async () => {
   const { page } = desktop;
   desktop.answer({ tools: [{ name: 'Bash', input: { command: 'tail -f /dev/null' } }] });

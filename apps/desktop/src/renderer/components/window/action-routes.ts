@@ -85,8 +85,10 @@ export function createActionRouteHandler(store: Store, getShell: () => ShellOper
         void getShell().onSendMessage(sessionId, input, undefined, undefined, parseBadges(badges, input));
         return;
       }
-      getShell().onInputChange(sessionId, input);
-      window.dispatchEvent(new CustomEvent('velto:restore-input', { detail: { sessionId, text: input } }));
+      // The user may have begun to write.
+      const text = [input, getShell().getDraft(sessionId)].filter(Boolean).join(' ');
+      getShell().onInputChange(sessionId, text);
+      window.dispatchEvent(new CustomEvent('velto:restore-input', { detail: { sessionId, text } }));
     }, INPUT_DELAY_MS);
   }
 

@@ -52,13 +52,17 @@ export function FreeFormInput(props: FreeFormInputProps) {
         files.isDragOver && 'bg-accent/6',
       )}
       {...files.dropHandlers}
+      onKeyDown={composer.handleButtonKey}
     >
       {files.attachments.some(({ type }) => type === 'image') && <ImageSupportWarning {...props} />}
       <AttachmentPreview
         attachments={files.attachments}
         loadingCount={files.loadingCount}
         disabled={disabled}
-        onRemove={files.remove}
+        onRemove={(index) => {
+          files.remove(index);
+          composer.takeFocusBack();
+        }}
       />
       <FollowUpChips {...props} />
       <div

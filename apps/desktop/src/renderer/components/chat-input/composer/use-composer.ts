@@ -1,5 +1,5 @@
 import type { SendMessageKey } from '@velto/shared/config/types';
-import { useImperativeHandle, useRef } from 'react';
+import { useImperativeHandle, useRef, type KeyboardEvent as ReactKeyboardEvent } from 'react';
 import { hasOpenOverlay } from '../../../lib/focus/overlays.ts';
 import { useComposerAttachments } from '../attachments/use-composer-attachments.ts';
 import { useDictationInto } from '../dictation/use-dictation.ts';
@@ -79,6 +79,12 @@ export function useComposer(props: FreeFormInputProps) {
     else submitMessage();
     return true;
   };
+  /** Whoever has just used one of the composer's buttons writes on, and means the text. */
+  const handleButtonKey = ({ key, ctrlKey, metaKey, altKey, target, currentTarget }: ReactKeyboardEvent) => {
+    const isLetter = /^(?:\S|Process|Dead)$/u.test(key) && !ctrlKey && !metaKey && !altKey;
+    const button = (target as Element).closest('button');
+    if (isLetter && currentTarget.contains(button)) takeFocusBack(field.current);
+  };
   const canSend = maySend && (text.hasText || hasExtras);
   return {
     root,
@@ -93,6 +99,7 @@ export function useComposer(props: FreeFormInputProps) {
     submitMessage,
     handleEdit,
     handleKeyDown,
+    handleButtonKey,
     takeFocusBack: () => takeFocusBack(field.current),
   };
 }

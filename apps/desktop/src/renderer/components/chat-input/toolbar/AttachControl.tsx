@@ -15,9 +15,11 @@ interface AttachControlProps {
   disabled?: boolean;
   onFiles: (files: File[]) => void;
   onPaths: (paths: string[]) => void;
+  /** Gets the focus instead of the button, for the words that belong to the files. */
+  onClosed: () => void;
 }
 
-export function AttachControl({ disabled, onFiles, onPaths }: AttachControlProps) {
+export function AttachControl({ disabled, onFiles, onPaths, onClosed }: AttachControlProps) {
   const { t } = useTranslation();
   const picker = useRef<HTMLInputElement>(null);
   const hasBrowsers = useAtomValue(hasFilesMediaOverlayAtom);
@@ -36,9 +38,9 @@ export function AttachControl({ disabled, onFiles, onPaths }: AttachControlProps
   return (
     <>
       {hasBrowsers ? (
-        <DropdownMenu>
+        <DropdownMenu onOpenChangeComplete={(isOpen) => !isOpen && onClosed()}>
           <DropdownMenuTrigger>{button}</DropdownMenuTrigger>
-          <StyledDropdownMenuContent side="top" sideOffset={8}>
+          <StyledDropdownMenuContent side="top" sideOffset={8} finalFocus={false}>
             <StyledDropdownMenuItem onClick={openDialog}>
               <Upload />
               {t('composer.fromComputer')}
@@ -65,6 +67,7 @@ export function AttachControl({ disabled, onFiles, onPaths }: AttachControlProps
           onFiles([...(target.files ?? [])]);
           // Otherwise the same file, chosen again, would be no change.
           target.value = '';
+          onClosed();
         }}
       />
     </>

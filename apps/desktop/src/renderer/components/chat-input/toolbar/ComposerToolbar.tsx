@@ -38,7 +38,12 @@ function ContextControls({ composer: { files, sources: selection, takeFocusBack 
         />
       )}
       {!props.hideAttachments && (
-        <AttachControl disabled={props.disabled} onFiles={files.add} onPaths={files.attachByPath} />
+        <AttachControl
+          disabled={props.disabled}
+          onFiles={files.add}
+          onPaths={files.attachByPath}
+          onClosed={takeFocusBack}
+        />
       )}
       {props.onSelectFromCatalog && (
         <IconButton label={t('composer.selectFromCatalog')} onClick={props.onSelectFromCatalog}>
