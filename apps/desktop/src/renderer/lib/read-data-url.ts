@@ -1,6 +1,7 @@
 import { i18n } from '@velto/shared/i18n/instance';
 import { desktopApi } from './desktop-api.ts';
-import { isQuicklyDrawn } from './icons/svg-cost.ts';
+import { svgToDataUrl } from './icons/svg.ts';
+import { toQuickSvg } from './icons/svg-cost.ts';
 
 const SVG = 'data:image/svg+xml;base64,';
 
@@ -15,6 +16,7 @@ export async function readDataUrl(path: string): Promise<string> {
   if (!address.startsWith(SVG)) return address;
   const svg = decode(address.slice(SVG.length));
   // In another encoding nobody has looked at what would be drawn.
-  if (svg.includes('\0') || !isQuicklyDrawn(svg)) throw new Error(i18n.t('foreign.imageFailed'));
-  return address;
+  const drawn = svg.includes('\0') ? undefined : toQuickSvg(svg);
+  if (drawn === undefined) throw new Error(i18n.t('foreign.imageFailed'));
+  return drawn === svg ? address : svgToDataUrl(drawn);
 }

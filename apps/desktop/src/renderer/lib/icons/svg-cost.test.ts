@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { isQuicklyDrawn } from './svg-cost.ts';
+import { toQuickSvg } from './svg-cost.ts';
 
 const repeated = (levels: number, repeat: (id: string) => string) => {
   const groups = Array.from(
@@ -9,11 +9,19 @@ const repeated = (levels: number, repeat: (id: string) => string) => {
   return `<svg xmlns="http://www.w3.org/2000/svg"><defs><path id="a0"/>${groups.join('')}</defs><use href="#a${levels}"/></svg>`;
 };
 
+const blurred = (shapes: number, shape: string, style = '') =>
+  `<svg xmlns="http://www.w3.org/2000/svg"><style>${style}</style><filter id="f"><feGaussianBlur/></filter>${shape.repeat(shapes)}</svg>`;
+
 it.each([
   ['a plain picture', '<svg><path d="M0 0"/><path fill="url(#a)"/></svg>', true],
   ['a hundred thousand shapes', `<svg>${'<path/>'.repeat(100_000)}</svg>`, false],
   ['paper with a grain', '<svg><filter><feTurbulence numOctaves="3"/></filter></svg>', true],
   ['noise upon noise', '<svg><filter><feTurbulence numOctaves="9000"/></filter></svg>', false],
+  ['a few shadows', blurred(10, '<g filter="url(#f)"/>'), true],
+  ['hundreds of shadows', blurred(300, '<g filter="url(#f)"/>'), false],
+  ['a style with a shadow', blurred(300, '<g/>', '.a{filter:url(#f)}'), true],
+  ['a style with a shadow for hundreds', blurred(300, '<g class="a"/>', '@media all{.a{filter:url(#f)}}'), false],
+  ['hundreds of blurs', blurred(300, '<g style="filter:blur(9px)"/>'), false],
   ['a group of groups', repeated(2, (id) => `<use href="${id}"/>`), true],
   ['groups that multiply', repeated(6, (id) => `<use xlink:href="${id}"/>`), false],
   ['fillings that multiply', repeated(6, (id) => `<path fill="url('${id}')"/>`), false],
@@ -21,5 +29,13 @@ it.each([
   ['names of an editor', '<!DOCTYPE svg [<!ENTITY ns "http://ns.example/">]><svg/>', true],
   ['entities that multiply', '<!DOCTYPE svg [<!ENTITY a "<path/>"><!ENTITY b "&a;&a;">]><svg>&b;</svg>', false],
 ])('knows whether %s is drawn quickly', (_, svg, isQuick) => {
-  expect(isQuicklyDrawn(svg)).toBe(isQuick);
+  expect(toQuickSvg(svg) === svg).toBe(isQuick);
+});
+
+it('draws a diagram without its shadows when these are too many', () => {
+  const diagram = blurred(300, '<rect filter="url(#f)"/>');
+  expect(toQuickSvg(diagram)).toBe(
+    diagram.replace(/<filter.*<\/filter>/, '<no-filter id="f"><no-feGaussianBlur/></no-filter>'),
+  );
+  expect(toQuickSvg(blurred(300, '<g style="filter:blur(9px)"/>'))).toBeUndefined();
 });

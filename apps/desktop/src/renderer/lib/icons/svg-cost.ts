@@ -1,38 +1,76 @@
 /** An hour of a designer's work has tens of thousands; a browser needs seconds for a hundred thousand. */
 const MOST_SHAPES = 30_000;
-const REPEATS = /<(?:[\w-]+:)?use\b|url\(\s*["']?#/i;
+const REPEATS = /<(?:[\w-]+:)?use\b|url\(\s*["']?#|\b(?:blur|drop-shadow)\(/i;
+/** A blur works on every point of the picture, and takes as long as so many ordinary shapes. */
+const SHAPES_PER_BLUR = 1000;
+const BLURS = /^fe(?:GaussianBlur|DropShadow|Turbulence|Morphology|ConvolveMatrix|\w+Lighting)$/;
+const BLURS_IN_STYLE = /\b(?:blur|drop-shadow)\(/g;
+const FILTER_TAG = /(<\/?(?:[\w-]+:)?)(?=filter\b|fe[A-Z])/g;
+/** So often a rule of a style sheet may be held against a shape. */
+const MOST_LOOKS = 3_000_000;
 /** An entity with markup or other entities in it, which multiplies them before anybody can count. */
 const MULTIPLYING_ENTITY = /<!ENTITY\s[^<>"']*["'][^"'>]*[<&]/i;
 /** Noise is drawn once more for each octave, and nobody sees a tenth. */
 const ENDLESS_NOISE = /numOctaves(?!\s*=\s*["']\s*\d\s*["'])/i;
 const REFERENCE = /^\s*#(.+)|url\(\s*["']?#([^"')]+)/g;
 
+/** What each element gets from the picture's own style sheets, as far as it can take long. */
+function readStyleSheets(document: Document): Map<Element, string[]> {
+  const styles = new Map<Element, string[]>();
+  const elements = document.querySelectorAll('*').length;
+  let looks = 0;
+  const read = (rules: Iterable<CSSRule>) => {
+    for (const rule of rules) {
+      if (rule instanceof CSSGroupingRule) read(rule.cssRules);
+      if (!(rule instanceof CSSStyleRule) || !REPEATS.test(rule.style.cssText)) continue;
+      looks += elements;
+      if (looks > MOST_LOOKS) throw new Error('Too many rules for so many shapes');
+      for (const element of document.querySelectorAll(rule.selectorText)) {
+        const known = styles.get(element);
+        if (known) known.push(rule.style.cssText);
+        else styles.set(element, [rule.style.cssText]);
+      }
+    }
+  };
+  for (const { sheet } of document.querySelectorAll('style')) if (sheet) read(sheet.cssRules);
+  return styles;
+}
+
 /**
  * Whether a browser can draw this picture in a moment. In a few lines one can repeat a group ten times in another, and
  * that one ten times in the next; the window that shows it stands still for good.
  */
-export function isQuicklyDrawn(svg: string): boolean {
+function isQuicklyDrawn(svg: string): boolean {
   if (MULTIPLYING_ENTITY.test(svg) || ENDLESS_NOISE.test(svg)) return false;
   if (!REPEATS.test(svg)) return (svg.match(/<\w/g)?.length ?? 0) <= MOST_SHAPES;
   const document = new DOMParser().parseFromString(svg, 'image/svg+xml');
   const byId = new Map([...document.querySelectorAll('[id]')].map((element) => [element.getAttribute('id'), element]));
+  let styles: Map<Element, string[]>;
   const known = new Map<Element, number>();
   const count = (element: Element): number => {
     const counted = known.get(element);
     if (counted !== undefined) return counted;
     // What refers to itself is not drawn.
     known.set(element, 0);
-    const references = [...element.attributes].flatMap(({ value }) =>
+    const values = [...Array.from(element.attributes, ({ value }) => value), ...(styles.get(element) ?? [])];
+    const references = values.flatMap((value) =>
       [...value.matchAll(REFERENCE)].flatMap(([, whole, part]) => byId.get(whole ?? part ?? '') ?? []),
     );
-    const shapes = [...element.children, ...references].reduce((sum, part) => sum + count(part), 1);
+    const blurs = Number(BLURS.test(element.localName)) + (values.join('\n').match(BLURS_IN_STYLE)?.length ?? 0);
+    const own = 1 + blurs * SHAPES_PER_BLUR;
+    const shapes = [...element.children, ...references].reduce((sum, part) => sum + count(part), own);
     known.set(element, shapes);
     return shapes;
   };
   try {
+    styles = readStyleSheets(document);
     return !document.documentElement || count(document.documentElement) <= MOST_SHAPES;
   } catch {
-    // Nested too deeply even to be counted.
+    // Too much even to be counted.
     return false;
   }
 }
+
+/** The picture, without its shadows if these are too many. Nothing if it would still take too long to draw. */
+export const toQuickSvg = (svg: string): string | undefined =>
+  [svg, svg.replaceAll(FILTER_TAG, '$1no-')].find(isQuicklyDrawn);
