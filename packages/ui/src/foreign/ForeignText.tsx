@@ -1,6 +1,7 @@
 import { useMemo } from 'react';
 import { useTranslation } from 'react-i18next';
 import { cn } from '../cn.ts';
+import { cutForLayout } from './cut-for-layout.ts';
 import { escapeHidden, toVisiblePieces, type TextPiece } from './hidden-text.ts';
 
 interface ForeignTextProps {
@@ -16,7 +17,7 @@ const MAX_MARKS = 2000;
 
 function Piece({ piece }: { piece: TextPiece }) {
   const { t, i18n } = useTranslation();
-  if (piece.type === 'text') return piece.text;
+  if (piece.type === 'text') return cutForLayout(piece.text);
   if (piece.type === 'look-alike') {
     const script = new Intl.DisplayNames(i18n.language, { type: 'script' }).of(piece.script);
     return (

@@ -33,6 +33,14 @@ describe('what a model writes', () => {
   });
 });
 
+it.each([false, true])('draws a long paragraph as several texts (to be approved: %s)', (isToBeApproved) => {
+  const transcript = 'שלום עולם, '.repeat(1000).trim();
+  const { container } = render(<Markdown isToBeApproved={isToBeApproved}>{transcript}</Markdown>);
+  const texts = [...container.querySelector('p')!.childNodes].map(({ textContent }) => textContent!);
+  expect(texts.join('')).toBe(transcript);
+  expect(Math.max(...texts.map(({ length }) => length))).toBeLessThan(1300);
+});
+
 it('names the host of a link as the network does', () => {
   const { getByText } = render(<Markdown>{'[site](https://p\u0430ypal.example/a)'}</Markdown>);
   expect(getByText('site').title).toMatch(/^https:\/\/xn--[\w-]+\.example\/a$/);
