@@ -37,12 +37,12 @@ it('shows what another program changes in a session, opened or not, and keeps it
   // The watcher takes up the folders of sessions one by one after its start.
   await sleep(50);
   for (const id of [unopened, opened]) {
-    editHeader(id, { name: 'From outside', labels: ['urgent'], permissionMode: 'allow-all' });
+    editHeader(id, { name: 'From outside', labels: ['urgent'], isArchived: true, permissionMode: 'allow-all' });
     expect((await engine.heard('name_changed', id)).name).toBe('From outside');
     expect((await engine.heard('labels_changed', id)).labels).toEqual(['urgent']);
     await engine.ask(id, 'Hello again');
     await engine.manager.flushAllSessions();
-    expect(loadSession(root(), id)).toMatchObject({ name: 'From outside', labels: ['urgent'] });
+    expect(loadSession(root(), id)).toMatchObject({ name: 'From outside', labels: ['urgent'], isArchived: true });
     expect(engine.manager.getSessionPermissionModeState(id)!.permissionMode).not.toBe('allow-all');
   }
 });

@@ -21,7 +21,7 @@ type Changes = Partial<SessionFields>;
 /** What a live session may do and what its user has read is decided here, not in its file. */
 const OWN_FIELDS = ['permissionMode', 'hasUnread', 'lastReadMessageId'] as const satisfies readonly (keyof Changes)[];
 
-/** What lists show of a session that nobody has opened; the rest is read when it is. */
+/** What others may change in a session that nobody has opened here, and what stands in memory as it does in the file. */
 const LISTED_FIELDS = [
   'name',
   'labels',
@@ -30,6 +30,10 @@ const LISTED_FIELDS = [
   'projectId',
   'folderId',
   'kanbanColumn',
+  'isArchived',
+  'archivedAt',
+  'sharedUrl',
+  'sharedId',
 ] as const satisfies readonly (keyof Changes)[];
 
 /** An automation can run with every tool call, and each push has the windows read its history again. */
@@ -164,8 +168,9 @@ export class WorkspaceWatch {
     this.#engine.automations.sessionChanged(session);
     // The queue knows which of the differences are our own changes that wait to be written.
     if (session.messagesLoaded || sessionPersistenceQueue.getLastWrittenSignature(sessionId) !== undefined) {
-      return sessionPersistenceQueue.noteLoaded(rootPath, sessionId, header);
+      sessionPersistenceQueue.noteLoaded(rootPath, sessionId, header);
     }
+    if (session.messagesLoaded || sessionPersistenceQueue.isBusy(rootPath, sessionId)) return;
     const changed = LISTED_FIELDS.filter((field) => !isSameValue(session[field], header[field]));
     this.#applyOutsideChanges(session, Object.fromEntries(changed.map((field) => [field, header[field]])));
   }

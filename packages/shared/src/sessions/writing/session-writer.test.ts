@@ -1,10 +1,11 @@
-import { cpSync, existsSync, mkdtempSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
+import { appendFileSync, cpSync, existsSync, mkdtempSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { getSessionFilePath, getSessionPath } from '../paths.ts';
 import { createSession, deleteSession, loadSession, saveSession } from '../storage.ts';
+import type { StoredMessage } from '../types.ts';
 
 let root: string;
 let id: string;
@@ -33,6 +34,17 @@ test('a slow save of a process that lives is waited for', async () => {
   rmSync(lock);
   await saving;
   expect(loadSession(root, id)!.name).toBe('new');
+});
+
+test('a save keeps what another process has added meanwhile, and brings back nothing that was removed', async () => {
+  const session = loadSession(root, id)!;
+  const save = (...messages: StoredMessage[]) => saveSession({ ...session, messages });
+  const at = (timestamp: number): StoredMessage => ({ id: `${timestamp}`, type: 'user', content: '', timestamp });
+  await save(at(1), at(2));
+  appendFileSync(getSessionFilePath(root, id), `${JSON.stringify(at(3))}\n`);
+  await save(at(1), at(4));
+  await save(at(1), at(4));
+  expect(loadSession(root, id)!.messages.map((each) => each.id)).toEqual(['1', '3', '4']);
 });
 
 test('a save that waits for the lock leaves no folder of a session that is deleted meanwhile', async () => {

@@ -9,7 +9,7 @@ import {
   getStoredStatus,
   mergeHeaderWithExternalMetadata,
 } from '../format/header.ts';
-import { readHeaderLine, sessionLines } from '../format/jsonl.ts';
+import { readHeaderLine, readSessionFile, sessionLines } from '../format/jsonl.ts';
 import { announceSessionMetadata } from '../operations/metadata-events.ts';
 import type { SessionMetadataChanges } from '../operations/metadata-events.ts';
 import { ensureSessionDir, getSessionFilePath, getSessionPath } from '../paths.ts';
@@ -42,6 +42,8 @@ export class SessionWriter {
   #known?: SessionHeader;
   /** Tells the file as it was last read or written here from one that somebody else has put in its place. */
   #stamp?: string;
+  /** The messages as last written here: one of them that is in the file alone was removed since. */
+  #savedIds: string[] = [];
   readonly #onOutsideChanges: (changes: SessionMetadataChanges) => void;
 
   constructor(root: string, id: string, onOutsideChanges: (changes: SessionMetadataChanges) => void) {
@@ -78,13 +80,29 @@ export class SessionWriter {
     this.#known = header;
   }
 
-  /** Replaces the whole file. Does nothing for a session that was deleted. */
+  /**
+   * Replaces the whole file, but for messages that another process has added meanwhile. Does nothing for a session that
+   * was deleted.
+   */
   save(session: StoredSession): Promise<void> {
     return this.#underLock(async (file) => {
-      const header = this.#mergeWithDisk(createSessionHeader(makePathsPortable(session)), file);
-      await this.#replace(file, header, joinLines(sessionLines(header, session.messages, this.folder)));
-      this.noteContent();
+      const added = this.isReplaced ? this.#readAdded(file, session.messages) : [];
+      // In the order of time; one without a time stays where it is.
+      const messages = added.reduce((all, message) => {
+        const before = all.findLastIndex(({ timestamp }) => (timestamp ?? 0) <= (message.timestamp ?? 0));
+        return all.toSpliced(before + 1, 0, message);
+      }, session.messages);
+      const header = this.#mergeWithDisk(createSessionHeader(makePathsPortable({ ...session, messages })), file);
+      await this.#replace(file, header, joinLines(sessionLines(header, messages, this.folder)));
+      this.#savedIds = session.messages.map(({ id }) => id);
+      // Else the file goes on counting as replaced, until who holds the session has read what was added.
+      if (!added.length) this.noteContent();
     });
+  }
+
+  #readAdded(file: string, messages: StoredMessage[]): StoredMessage[] {
+    const known = new Set([...this.#savedIds, ...messages.map(({ id }) => id)]);
+    return readSessionFile(file)?.session.messages.filter(({ id }) => !known.has(id)) ?? [];
   }
 
   /** Changes the header and copies the messages unread: a label costs the same in a short session and in a long one. */
