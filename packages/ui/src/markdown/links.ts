@@ -10,7 +10,7 @@ export const looksLikeFilePath = (text: string): boolean => text.length < 260 &&
 /** Of a link's target what the file system knows: without its line number and without URL escapes. */
 export function toFilePath(target: string): string {
   const path = target
-    .replace(/^file:\/\/(localhost)?(?=\/)/i, '')
+    .replace(/^file:(\/\/(localhost)?)?(?=\/)/i, '')
     .replace(/^\/(?=[A-Za-z]:[\\/])/, '')
     .replace(/#[^\\/]*$/, '')
     .replace(/(:\d+){1,2}(-\d+)?$/, '');

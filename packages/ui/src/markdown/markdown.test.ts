@@ -40,6 +40,7 @@ describe('the file behind a link', () => {
     ['~/a.md', '~/a.md'],
     ['C:/work/a.md', 'C:/work/a.md'],
     ['file:///C:/a.md', 'C:/a.md'],
+    ['file:/a%20b.md', '/a b.md'],
     ['file://host/share/a.md', undefined],
     ['%5C%5Chost%5Ca.md', undefined],
     ['javascript:alert(1)', undefined],

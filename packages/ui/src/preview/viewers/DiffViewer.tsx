@@ -1,5 +1,5 @@
 import { MultiFileDiff, PatchDiff } from '@pierre/diffs/react';
-import { useContext, useMemo } from 'react';
+import { use, useContext, useMemo } from 'react';
 import type { FileChange } from '../../chat/file-change.ts';
 import { escapeHidden } from '../../foreign/hidden-text.ts';
 import { LongText } from '../../foreign/LongText.tsx';
@@ -8,6 +8,7 @@ import { HighlightThemeContext } from '../../markdown/MarkdownContext.tsx';
 import { useIsDark } from '../../markdown/use-is-dark.ts';
 import { coarseDiff, coarsePatch } from './coarse-diff.ts';
 import { diffEffort } from './diff-effort.ts';
+import { loadedHighlighter } from './diff-highlighter.ts';
 
 interface DiffViewerProps {
   change: FileChange;
@@ -36,6 +37,7 @@ const closeLastLine = (text: string): string => (text === '' || text.endsWith('\
 /** The line ends of Windows hide nothing. */
 const reveal = (text: string): string => text.split('\r\n').map(escapeHidden).join('\r\n');
 
+/** Suspends until it can draw at once. */
 export function DiffViewer({ change, isExcerpt = false }: DiffViewerProps) {
   const { unifiedDiff, filePath, original, modified } = change;
   const theme = useIsDark() ? ('dark' as const) : ('light' as const);
@@ -67,6 +69,7 @@ export function DiffViewer({ change, isExcerpt = false }: DiffViewerProps) {
       </pre>
     );
   }
+  use(loadedHighlighter(options.theme));
   if (unifiedDiff) return <PatchDiff patch={reveal(unifiedDiff)} options={options} style={STYLE} />;
   return (
     <MultiFileDiff

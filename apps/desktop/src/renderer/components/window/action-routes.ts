@@ -17,7 +17,13 @@ import { dispatchFocusInputEvent } from '../../lib/focus/focus-input.ts';
 import { parseBadges } from '../../lib/sessions/message-badges.ts';
 import { noteCreatedChat } from '../../lib/sessions/unused-chats.ts';
 import { holdKeys } from '../chat-input/index.ts';
-import { approveLinkedChat, confirmAllowAll, confirmDeletion, confirmSourceDeletion } from './link-questions.tsx';
+import {
+  approveLinkedChat,
+  confirmAllowAll,
+  confirmCopying,
+  confirmDeletion,
+  confirmSourceDeletion,
+} from './link-questions.tsx';
 
 type Store = ReturnType<typeof createStore>;
 type Params = ParsedRoute['params'];
@@ -136,6 +142,10 @@ export function createActionRouteHandler(store: Store, getShell: () => ShellOper
     if (await confirmSourceDeletion(slug)) await desktopApi().deleteSource(getShell().activeWorkspaceId, slug);
   }
 
+  async function copy(text: string | undefined, isFromLink = false): Promise<void> {
+    if (text && (!isFromLink || (await confirmCopying(text)))) await navigator.clipboard.writeText(text);
+  }
+
   async function signIn(sourceSlug: string): Promise<void> {
     const { success, error } = await desktopApi().performOAuth({ sourceSlug });
     if (!success) throw new Error(error);
@@ -162,7 +172,7 @@ export function createActionRouteHandler(store: Store, getShell: () => ShellOper
   return async ({ name, id, params }: ParsedRoute, options: NavigateOptions = {}): Promise<void> => {
     if (name === 'new-session') return startSession(params, options);
     if (name === 'add-source') return getShell().openAddSource?.();
-    if (name === 'copy') return params.text ? navigator.clipboard.writeText(params.text) : undefined;
+    if (name === 'copy') return copy(params.text, options.isFromLink);
     if (!Object.hasOwn(commandsWithId, name)) console.warn('[Navigation] Unknown action:', name);
     else if (id) await commandsWithId[name]?.(id, params);
     return undefined;

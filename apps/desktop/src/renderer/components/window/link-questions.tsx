@@ -38,6 +38,19 @@ export const confirmSourceDeletion = (slug: string): Promise<boolean> =>
     destructive: true,
   });
 
+/** Whoever pastes it later may not look at it. */
+export const confirmCopying = (text: string): Promise<boolean> =>
+  confirmUnlessAsking({
+    title: i18n.t('link.copyTitle'),
+    description: (
+      <CountedScroll className="max-h-[55vh]">
+        {i18n.t('link.copyBody')}
+        <ForeignBlock className="mt-3">{text}</ForeignBlock>
+      </CountedScroll>
+    ),
+    confirmLabel: i18n.t('common.copy'),
+  });
+
 function Fact({ name, children }: { name: string; children: ReactNode }) {
   return (
     <span className="mt-2 flex items-baseline gap-3">

@@ -1,4 +1,3 @@
-import { CONVERSATION_CLEARED } from '../../backend/notices.ts';
 import { getSessionPath } from '../../../sessions/paths.ts';
 import { HOST_MANAGED } from '../../../config/llm/auth-env.ts';
 import type { ThinkingLevel } from '../../../config/models/thinking.ts';
@@ -8,6 +7,7 @@ import { connectionSettings, type ClaudeAuth } from './auth.ts';
 import { firstDirectory, type BranchFork } from '../turn/branch.ts';
 import { withheldNames } from '../turn/commands.ts';
 import { taskOutcome } from '../turn/event-adapter.ts';
+import { memoryNotice } from '../turn/memory-notice.ts';
 import { getDefaultOptions } from '../options.ts';
 import { endOfLastProcess, noteEndingProcess } from './ending-processes.ts';
 import { PersistentQuery } from './persistent-query.ts';
@@ -137,9 +137,8 @@ export class ClaudeConversation {
   }
 
   routeBackgroundMessage(message: SDKMessage): void {
-    if (message.type === 'conversation_reset') {
-      return this.#host.onBackgroundEvent({ type: 'info', message: CONVERSATION_CLEARED });
-    }
+    const notice = memoryNotice(message);
+    if (notice) return this.#host.onBackgroundEvent(notice);
     const steps = this.#host.subagentSteps(message);
     for (const step of steps) this.#host.onBackgroundEvent({ type: 'subagent_step', step });
     if (steps.length > 0) return;

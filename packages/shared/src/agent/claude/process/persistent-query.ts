@@ -1,6 +1,7 @@
 import { query } from '../sdk.ts';
 import { onAgentProcess } from '@velto/session-tools-core/runtime/agent-processes';
 import { debug } from '../../../utils/debug.ts';
+import { memoryNotice } from '../turn/memory-notice.ts';
 import { createPushableInputStream, type PushableInputStream } from './pushable-stream.ts';
 import type {
   SDKMessage,
@@ -185,7 +186,7 @@ export class PersistentQuery {
   #route(message: SDKMessage): void {
     if (this.#stopping) {
       // What a stopped command has done to the agent's memory stays done.
-      if (message.type === 'conversation_reset') this.#host.onBetweenTurns(message);
+      if (memoryNotice(message)) this.#host.onBetweenTurns(message);
       if (message.type === 'result' && answers(message, this.#stopping.uuid)) this.#stopping.settle();
       return;
     }

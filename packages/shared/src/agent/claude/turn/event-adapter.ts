@@ -1,7 +1,6 @@
 import { isParentTaskTool } from '@velto/core/tool-names';
 import { BaseEventAdapter } from '../../backend/base-event-adapter.ts';
 import type { AgentEvent, AgentEventOf, BackgroundTaskOutcome } from '../../backend/events.ts';
-import { CONVERSATION_CLEARED } from '../../backend/notices.ts';
 import { extractToolResults, extractToolStarts, ToolIndex, type ToolUseBlock } from '../../backend/tool-matching.ts';
 import { writeDiagnostic } from '../../../utils/debug.ts';
 import type {
@@ -14,6 +13,7 @@ import type {
   SdkSystemMessage,
 } from '../sdk-types.ts';
 import { retryStatus } from './api-retry.ts';
+import { memoryNotice } from './memory-notice.ts';
 import { messageTokens, usageOfResult, wholeInput, type MessageTokens } from './turn-usage.ts';
 import { buildWindowsSkillsDirError } from './windows-setup-error.ts';
 
@@ -110,6 +110,8 @@ export class ClaudeEventAdapter extends BaseEventAdapter {
 
   async adapt(message: SDKMessage): Promise<AgentEvent[]> {
     if (message.type !== 'stream_event') this.#debug(`SDK message: ${kindOf(message)}`);
+    const notice = memoryNotice(message);
+    if (notice) return [notice];
     switch (message.type) {
       case 'assistant':
         return message.parent_tool_use_id ? this.subagentSteps(message) : this.#adaptAssistant(message);
@@ -123,8 +125,6 @@ export class ClaudeEventAdapter extends BaseEventAdapter {
         return this.#adaptResult(message);
       case 'system':
         return this.#adaptSystem(message);
-      case 'conversation_reset':
-        return [{ type: 'info', message: CONVERSATION_CLEARED }];
       case 'auth_status':
         if (!message.error) return [];
         return [{ type: 'error', message: `Auth error: ${message.error}. Try running /auth to re-authenticate.` }];
@@ -293,8 +293,6 @@ export class ClaudeEventAdapter extends BaseEventAdapter {
       case 'init':
         this.#rememberInit(message);
         return [];
-      case 'compact_boundary':
-        return [{ type: 'info', message: 'Compacted Conversation' }];
       case 'status': {
         // Said again every half minute while it lasts.
         const isNews = message.status === 'compacting' && !this.#isCompacting;

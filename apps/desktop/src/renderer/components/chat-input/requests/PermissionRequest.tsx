@@ -1,7 +1,7 @@
 import type { PermissionRequest as Request } from '@velto/shared/protocol/sessions';
 import { Check, Repeat, X } from 'lucide-react';
 import { ForeignBlock, ForeignText, type FileChange } from '@velto/ui';
-import { lazy, Suspense, useEffect, useRef } from 'react';
+import { lazy, Suspense, useEffect, useEffectEvent, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { Button } from '../../ui/button.tsx';
 import { RequestCard } from './RequestCard.tsx';
@@ -25,12 +25,20 @@ const repeatsCommand = ({ command, description }: Request): boolean =>
 const shownCommand = ({ command, toolName, payload }: Request): string =>
   [command !== toolName && command, payload].filter(Boolean).join('\n');
 
+/** Stands beside what may still be loading, and says when that is drawn. */
+function Drawn({ onDrawn }: { onDrawn: () => void }) {
+  const report = useEffectEvent(onDrawn);
+  useEffect(() => report(), []);
+  return null;
+}
+
 export function PermissionRequest({ request, changes, takesFocus, onResponse }: PermissionRequestProps) {
   const { t } = useTranslation();
   const card = useRef<HTMLDivElement>(null);
   const answer = (allowed: boolean, alwaysAllow: boolean) => onResponse({ type: 'permission', allowed, alwaysAllow });
   // Until then nobody can know what the yes is for.
-  const isShown = changes !== null;
+  const [drawnId, setDrawnId] = useState<string>();
+  const isShown = changes !== null && (changes.length === 0 || drawnId === request.requestId);
   // What can't be taken back in a browser is asked about every time.
   const canRemember = request.toolName !== 'browser_tool';
   useEffect(() => {
@@ -50,6 +58,7 @@ export function PermissionRequest({ request, changes, takesFocus, onResponse }: 
             <div className="bg-popover ring-line mt-2.5 overflow-clip rounded-md ring-1 ring-inset">
               <Suspense fallback={<ForeignBlock isCode>{request.command}</ForeignBlock>}>
                 {changes && <ChangesView changes={changes} consolidated />}
+                <Drawn key={request.requestId} onDrawn={() => setDrawnId(request.requestId)} />
               </Suspense>
             </div>
           )

@@ -1,4 +1,4 @@
-import { cleanup, fireEvent, render, screen } from '@testing-library/react';
+import { cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react';
 import { setupI18n } from '@velto/shared/i18n/setup';
 import { initReactI18next } from 'react-i18next';
 import { afterEach, beforeAll, expect, it, vi } from 'vitest';
@@ -19,7 +19,7 @@ it('does not take the second half of a double click as consent to the next reque
   expect(onResponse.mock.calls).toEqual([[{ type: 'admin_approval', approved: true }]]);
 });
 
-it('takes no yes to changes that are still being read, and names their file', () => {
+it('takes no yes to changes that are still being read or drawn, and names their file', async () => {
   const data = {
     requestId: 'r',
     sessionId: 's',
@@ -28,10 +28,16 @@ it('takes no yes to changes that are still being read, and names their file', ()
     description: 'Write a file',
   };
   const state = { type: 'permission', data, changes: null } as const;
-  const { container } = render(<StructuredInput state={state} takesFocus={false} onResponse={() => {}} />);
+  const { container, rerender } = render(<StructuredInput state={state} takesFocus={false} onResponse={() => {}} />);
   const isDisabled = (name: string) => screen.getByRole<HTMLButtonElement>('button', { name }).disabled;
-  expect(['Allow', 'Always Allow', 'Deny'].map(isDisabled)).toEqual([true, true, false]);
+  const disabled = () => ['Allow', 'Always Allow', 'Deny'].map(isDisabled);
+  expect(disabled()).toEqual([true, true, false]);
   expect(container.textContent).toContain('/a/notes.md');
+  const change = { id: 'c', filePath: data.command, toolType: 'Write', original: '', modified: 'new' } as const;
+  rerender(<StructuredInput state={{ ...state, changes: [change] }} takesFocus={false} onResponse={() => {}} />);
+  expect(disabled()).toEqual([true, true, false]);
+  await waitFor(() => expect(disabled()).toEqual([false, false, false]), { timeout: 20_000 });
+  expect(container.querySelector('diffs-container')?.shadowRoot?.textContent).toContain('new');
 });
 
 it('names the machines that get a key, whatever its source is called', () => {
