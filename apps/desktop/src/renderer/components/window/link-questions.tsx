@@ -1,7 +1,7 @@
 import { i18n } from '@velto/shared/i18n/instance';
 import type { PermissionMode } from '@velto/shared/permissions/mode-types';
 import type { CreateSessionOptions } from '@velto/shared/protocol/sessions';
-import { cn, CountedScroll, escapeToLine, ForeignBlock, ForeignText } from '@velto/ui';
+import { cn, CountedScroll, escapeToLine, ForeignBlock, ForeignText, isOnNetworkShare } from '@velto/ui';
 import type { ReactNode } from 'react';
 import { desktopApi } from '../../lib/desktop-api.ts';
 import { MODE_KEYS } from '../chat-input/index.ts';
@@ -91,6 +91,12 @@ function confirmSending(text: string, folder: ReactNode, mode: PermissionMode): 
   });
 }
 
+const confirmFolder = (folder: ReactNode): Promise<boolean> =>
+  confirmUnlessAsking({
+    title: i18n.t('link.newChat'),
+    description: <Fact name={i18n.t('link.folder')}>{folder}</Fact>,
+  });
+
 /** The options that the user agreed to for a chat that a link asks for, or nothing after a no. */
 export async function approveLinkedChat(
   workspaceId: string,
@@ -100,8 +106,10 @@ export async function approveLinkedChat(
   const settings = await desktopApi().getWorkspaceSettings(workspaceId);
   // Always passed on, so that the chat starts in the very mode that was judged here.
   const permissionMode = options.permissionMode ?? settings?.permissionMode ?? 'safe';
+  const folder = describeFolder(options, settings?.workingDirectory);
   const isApproved = textToSend
-    ? await confirmSending(textToSend, describeFolder(options, settings?.workingDirectory), permissionMode)
-    : permissionMode !== 'allow-all' || (await confirmAllowAll(i18n.t('link.newChat')));
+    ? await confirmSending(textToSend, folder, permissionMode)
+    : (permissionMode !== 'allow-all' || (await confirmAllowAll(i18n.t('link.newChat')))) &&
+      (!isOnNetworkShare(options.workingDirectory ?? '') || (await confirmFolder(folder)));
   return isApproved ? { ...options, permissionMode } : undefined;
 }
