@@ -51,6 +51,12 @@ test('a newcomer asks in a chat, connects a second step that uses the answer, an
   await chat().getByText('Lisbon, for its light.').waitFor();
   await button('Stop').waitFor({ state: 'detached' });
 
+  // Escape means what was opened last, and not the chat below it.
+  await button('Connectors').click();
+  await air().locator('[data-air-panel]').waitFor();
+  await press('Escape');
+  await air().locator('[data-air-panel]').waitFor({ state: 'detached' });
+
   await drag(air().locator('.air-port'), 90, 0);
   await write(block(), 'Plan a day there');
   desktop.answer({ text: 'Tram 28, then the river.' });

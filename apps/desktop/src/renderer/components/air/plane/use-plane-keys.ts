@@ -93,6 +93,11 @@ export function useEscapeOrder(stepBack: () => boolean, leave: (() => void) | un
     // A popup has closed by the time that its Escape has bubbled up to the window.
     let wasCovered = false;
     const note = () => void (wasCovered = hasOpenOverlay());
+    const closePanel = (): boolean => {
+      const isOpen = Boolean(store.get(airPanelAtom));
+      store.set(airPanelAtom, null);
+      return isOpen;
+    };
     const escape = (event: KeyboardEvent) => {
       if (event.key !== 'Escape' || event.repeat || event.isComposing || wasCovered) return;
       if (isTextField(event.target)) {
@@ -100,9 +105,10 @@ export function useEscapeOrder(stepBack: () => boolean, leave: (() => void) | un
         if ((event.target as HTMLInputElement).type === 'search') store.set(airPanelAtom, null);
         planeElement()?.focus();
       } else if (event.defaultPrevented) return;
+      // Whoever has just opened a panel means that, and not the chat below it.
+      else if (!planeElement()?.contains(event.target as Node) && closePanel()) return;
       else if (stepBack()) planeElement()?.focus();
-      else if (store.get(airPanelAtom)) store.set(airPanelAtom, null);
-      else leave?.();
+      else if (!closePanel()) leave?.();
     };
     const noteEscape = (event: KeyboardEvent) => event.key === 'Escape' && note();
     window.addEventListener('keydown', noteEscape, { capture: true });
