@@ -89,8 +89,9 @@ export function registerProjectsHandlers(server: RpcServer, { platform }: Pick<H
     const isCopy = loadWorkspaceProjects(workspace.rootPath).some(
       ({ config }) => config.id === id && config.slug !== slug,
     );
-    const unbound = isCopy ? 0 : await unbindProjectFromSessions(workspace.rootPath, id);
+    // First, since it may be refused: a project that stays keeps its chats.
     deleteProject(workspace.rootPath, slug);
+    const unbound = isCopy ? 0 : await unbindProjectFromSessions(workspace.rootPath, id);
     pushProjects(workspace);
     logger.info(`Deleted project ${slug} (unbound ${unbound} sessions)`);
   });

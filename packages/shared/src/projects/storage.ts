@@ -128,7 +128,7 @@ export function updateProject(root: string, slug: string, patch: ProjectPatch): 
   return saveProjectConfig(root, { ...old, ...patch, id, slug, createdAt } as ProjectConfig);
 }
 
-/** Sessions keep their link to it; unbind them first. */
+/** Sessions keep their link to it; unbind them afterwards. */
 export function deleteProject(root: string, slug: string): void {
   removeWorkspaceFolder(root, getProjectPath(root, slug), basename(getProjectConfigPath(root, slug)));
 }
