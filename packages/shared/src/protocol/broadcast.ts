@@ -29,8 +29,7 @@ export interface BroadcastEventMap {
   'sessions:screenshotTaken': [workspaceId: string, sessionId: string, shot: SessionScreenshot];
   'sessions:unreadSummaryChanged': [summary: UnreadSummary];
 
-  /** Without the draft itself, whose pasted files can be large. */
-  /** With the text when nothing else has changed, so that a draft's pictures don't travel to each window again. */
+  /** With the text when nothing else has changed: a draft's pasted files can be large, and don't travel again. */
   'drafts:changed': [sessionId: string, text?: string];
   'labels:changed': [workspaceId: string];
   'statuses:changed': [workspaceId: string];

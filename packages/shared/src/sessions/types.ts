@@ -68,7 +68,7 @@ export interface SessionFields {
   branchFromSessionPath?: string;
   branchFromSdkCwd?: string;
   branchFromSdkTurnId?: string;
-  /** The first copied message that the backend's conversation lacks; the next turn is told all from there on. Empty for all. */
+  /** The first copied message that the backend's conversation lacks, empty for all; the next turn is told the rest. */
   branchSeedFromMessageId?: string;
   transferredSessionSummary?: string;
   transferredSessionSummaryApplied?: boolean;

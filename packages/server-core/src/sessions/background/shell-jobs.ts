@@ -34,8 +34,9 @@ let search: Promise<void> = Promise.resolve();
 let next: { wanted: Wanted[]; done: Promise<void> } | undefined;
 
 /**
- * Those of one session, or of all, that were started since then. Never rejects. Windows has no groups to know them by. Sessions that end together
- * share one search: each opens a file for every process, and hundreds of searches at once run out of them.
+ * Those of one session, or of all, that were started since then. Never rejects. Windows has no groups to know them by.
+ * Sessions that end together share one search: each opens a file for every process, and hundreds of searches at once
+ * run out of them.
  */
 export function hangUpShellJobs(sessionId?: string, since = 0): Promise<void> {
   if (process.platform === 'win32') return Promise.resolve();

@@ -36,7 +36,7 @@ function asWrittenEarlier(send: QueuedSend): QueuedSend {
 function comesUnseen({ messages }: ManagedSession, { options }: QueuedSend): boolean {
   const last = messages.findLast((message) => message.role === 'user' || asksTheUser(message));
   const seen = options?.seenRequestId;
-  return last !== undefined && asksTheUser(last) && seen !== undefined && seen !== null && seen !== last.id;
+  return last !== undefined && asksTheUser(last) && typeof seen === 'string' && seen !== last.id;
 }
 
 /** Takes the messages to the agents: each starts a turn, joins the running one, or waits for its own. */

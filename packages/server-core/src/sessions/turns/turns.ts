@@ -1,4 +1,5 @@
 import { setImmediate as nextTick } from 'node:timers/promises';
+import type { Message } from '@velto/core/index';
 import type { AgentEvent } from '@velto/shared/agent/backend/types';
 import { resolveKeepBackgroundTasksAlive } from '@velto/shared/agent/claude/keep-alive';
 import { mergeSessionScopedToolCallbacks } from '@velto/shared/agent/session-callback-registry';
@@ -208,7 +209,7 @@ export class Turns {
   onProcessingStopped(sessionId: string, reason: SessionStopReason): void {
     const session = this.#engine.sessions.get(sessionId);
     if (!session) return;
-    const { events, history, background, requests, readState, completion } = this.#engine;
+    const { history, background, requests, readState } = this.#engine;
     sessionLogger().info(`Processing stopped for session ${sessionId}: ${reason}`);
     const { turn } = session;
     this.#engine.inbox.settleSteering(session);
@@ -234,26 +235,8 @@ export class Turns {
     this.#engine.retries.queueAutoRetry(session, reason);
     this.#engine.browser.release(session, { keepLock: session.messageQueue.length > 0 });
 
-    if (session.messageQueue.length > 0) {
-      this.#engine.inbox.processNextQueuedMessage(sessionId);
-    } else {
-      const { tokenUsage, hasUnread } = session;
-      const backgroundTasksAlive = this.keepBackgroundTasksAlive;
-      events.emit(session, 'complete', { tokenUsage, hasUnread, backgroundTasksAlive });
-      this.#engine.permissions.repeatOpen(session);
-      // A run that waits for this turn goes on after the next start.
-      if (reason !== 'interrupted' || !isToldToEnd()) {
-        completion.emit({
-          sessionId,
-          workspaceId: session.workspace.id,
-          reason,
-          finalMessageId: final?.id,
-          finalText: final?.content,
-          isNewReply,
-          tokenUsage: tokenUsage && completionUsage(tokenUsage, turn?.run ?? emptyRunUsage()),
-        });
-      }
-    }
+    if (session.messageQueue.length > 0) this.#engine.inbox.processNextQueuedMessage(sessionId);
+    else this.#announceEnd(session, reason, final, isNewReply);
     // Killed before that, the next start would take the answer for one that was cut off.
     history.persistAtOnce(session);
     if (session.agent) this.#engine.agents.noteUse(session);
@@ -262,6 +245,24 @@ export class Turns {
     setImmediate(() => this.#engine.inbox.followAgent(session));
     // Its files may be large, and the session may rest for days.
     turn.send = { message: turn.send.message, messageId: turn.send.messageId };
+  }
+
+  #announceEnd(session: ManagedSession, reason: SessionStopReason, final: Message | undefined, isNewReply: boolean) {
+    const { id: sessionId, workspace, tokenUsage, hasUnread, turn } = session;
+    const backgroundTasksAlive = this.keepBackgroundTasksAlive;
+    this.#engine.events.emit(session, 'complete', { tokenUsage, hasUnread, backgroundTasksAlive });
+    this.#engine.permissions.repeatOpen(session);
+    // A run that waits for this turn goes on after the next start.
+    if (reason === 'interrupted' && isToldToEnd()) return;
+    this.#engine.completion.emit({
+      sessionId,
+      workspaceId: workspace.id,
+      reason,
+      finalMessageId: final?.id,
+      finalText: final?.content,
+      isNewReply,
+      tokenUsage: tokenUsage && completionUsage(tokenUsage, turn?.run ?? emptyRunUsage()),
+    });
   }
 
   closeRecords(session: ManagedSession, reason: SessionStopReason): void {

@@ -1,7 +1,8 @@
-import { existsSync, statSync } from 'node:fs';
+import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { debug } from '../../utils/debug.ts';
 import { toPortablePath } from '../../utils/paths.ts';
+import { stampOfFile } from '../../utils/disk/files.ts';
 import { isProcessLockHeld, withProcessLock } from '../../utils/disk/process-lock.ts';
 import {
   createSessionHeader,
@@ -41,7 +42,7 @@ export class SessionWriter {
   /** The header as last read or written here: what differs on disk was changed by someone else. */
   #known?: SessionHeader;
   /** Tells the file as it was last read or written here from one that somebody else has put in its place. */
-  #stamp?: string;
+  #stamp = '';
   /** The messages as last written here: one of them that is in the file alone was removed since. */
   #savedIds: string[] = [];
   readonly #onOutsideChanges: (changes: SessionMetadataChanges) => void;
@@ -56,7 +57,7 @@ export class SessionWriter {
   forget(): void {
     this.signature = undefined;
     this.#known = undefined;
-    this.#stamp = undefined;
+    this.#stamp = '';
   }
 
   /** The file holds what is known here, or will in a moment. */
@@ -67,13 +68,10 @@ export class SessionWriter {
   /** Somebody else has written the file since: it may hold messages that nobody here knows. */
   get isReplaced(): boolean {
     const stamp = this.#stamp && this.#readStamp();
-    return stamp !== undefined && stamp !== this.#stamp;
+    return stamp !== '' && stamp !== this.#stamp;
   }
 
-  #readStamp(): string | undefined {
-    const stats = statSync(getSessionFilePath(this.root, this.id), { throwIfNoEntry: false });
-    return stats && `${stats.ino} ${stats.size} ${stats.mtimeMs}`;
-  }
+  #readStamp = (): string => stampOfFile(getSessionFilePath(this.root, this.id));
 
   noteLoaded(header: SessionHeader): void {
     this.#takeOver(header);

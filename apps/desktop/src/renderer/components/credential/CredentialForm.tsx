@@ -88,7 +88,7 @@ export function CredentialForm({ spec, disabled = false, className, onResponse, 
     >
       {children(
         <>
-          <CredentialReceivers addresses={[spec.sourceUrl, ...(spec.otherReceivers ?? [])]} />
+          <CredentialReceivers spec={spec} />
           {inputs}
         </>,
         isComplete,

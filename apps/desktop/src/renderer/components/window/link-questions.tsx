@@ -107,9 +107,9 @@ export async function approveLinkedChat(
   // Always passed on, so that the chat starts in the very mode that was judged here.
   const permissionMode = options.permissionMode ?? settings?.permissionMode ?? 'safe';
   const folder = describeFolder(options, settings?.workingDirectory);
-  const isApproved = textToSend
-    ? await confirmSending(textToSend, folder, permissionMode)
-    : (permissionMode !== 'allow-all' || (await confirmAllowAll(i18n.t('link.newChat')))) &&
-      (!isOnNetworkShare(options.workingDirectory ?? '') || (await confirmFolder(folder)));
-  return isApproved ? { ...options, permissionMode } : undefined;
+  const approved = { ...options, permissionMode };
+  if (textToSend) return (await confirmSending(textToSend, folder, permissionMode)) ? approved : undefined;
+  if (permissionMode === 'allow-all' && !(await confirmAllowAll(i18n.t('link.newChat')))) return undefined;
+  if (isOnNetworkShare(options.workingDirectory ?? '') && !(await confirmFolder(folder))) return undefined;
+  return approved;
 }

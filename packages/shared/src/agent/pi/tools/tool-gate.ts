@@ -1,5 +1,5 @@
-import { statSync } from 'node:fs';
 import { sourceNeedsAuthentication } from '../../../sources/types.ts';
+import { stampOfFile } from '../../../utils/disk/files.ts';
 import { getAuthToolName } from '../../managers/source-auth.ts';
 import { runPreToolUseChecks, type PreToolUseCheckResult } from '../../pre-tool-use.ts';
 import { contextOf, reportBlock, type ToolHookHost } from '../../tool-gate/check-context.ts';
@@ -92,23 +92,17 @@ async function activateSource(needed: ResultOf<'source_activation_needed'>, host
   return undefined;
 }
 
-/** Changes whenever the file does. */
-function versionOf(file: string): string | undefined {
-  const { mtimeMs, size, ino } = statSync(file, { throwIfNoEntry: false }) ?? {};
-  return mtimeMs === undefined ? undefined : [mtimeMs, size, ino].join();
-}
-
 async function askUser(call: Request, prompt: ResultOf<'prompt'>, host: GateHost): Promise<ToolDecision> {
   const { toolName, toolCallId: toolUseId, input } = call;
   const { type: _type, promptType, modifiedInput, ...shown } = prompt;
   void host.emitAutomationEvent('PermissionRequest', automationInput('PermissionRequest', toolName, input));
   const request = { ...shown, toolUseId, toolName, type: promptType };
   // The user sees what a whole file would replace, and may take long to answer.
-  const version = toolName === 'Write' && versionOf(prompt.command);
+  const stamp = toolName === 'Write' && stampOfFile(prompt.command);
   const allowed = await host.permissions.ask(request, host.signal);
   if (allowed === undefined) return block('No permission handler available');
   if (!allowed) return block('Permission denied by user.');
-  if (toolName === 'Write' && versionOf(prompt.command) !== version) {
+  if (toolName === 'Write' && stampOfFile(prompt.command) !== stamp) {
     return block('The file has changed since the user was asked, so it was not written. Read it again first.');
   }
   return modifiedInput ? { action: 'modify', input: modifiedInput } : { action: 'allow' };

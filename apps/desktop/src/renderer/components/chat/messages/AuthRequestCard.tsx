@@ -108,7 +108,7 @@ function SignIn({ message, sessionId, onCancel }: { message: Message; sessionId:
   }
   return (
     <Frame title={title} description={message.authDescription}>
-      <CredentialReceivers addresses={[message.authSourceUrl, ...(message.authOtherReceivers ?? [])]} />
+      <CredentialReceivers spec={specFromMessage(message)} />
       <div className="mt-3 flex gap-2">
         <Button size="sm" data-tutorial="oauth-sign-in-button" onClick={() => void signIn()}>
           {t('auth.signInWith', { provider: provider ?? 'OAuth' })}
