@@ -86,8 +86,12 @@ function activationOf({ onMouseDown, onClick, activatesOnRelease }: EntityRowPro
   };
 }
 
+/** No row is so wide that it shows more. */
+const MOST_CHARACTERS = 1000;
+
 /** The names of skills and sources come from files that others wrote. */
-const drawable = (part: ReactNode): ReactNode => (typeof part === 'string' ? breakEndlessWords(part) : part);
+const drawable = (part: ReactNode): ReactNode =>
+  typeof part === 'string' ? breakEndlessWords(part.slice(0, MOST_CHARACTERS)) : part;
 
 function RowText(props: EntityRowProps & { showsMore: boolean }) {
   const { title, titleSuffix, titleTrailing, subtitle, badges, trailing, showsMore } = props;
