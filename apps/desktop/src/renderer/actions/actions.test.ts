@@ -52,4 +52,23 @@ describe('the action registry', () => {
     expect(other.defaultPrevented).toBe(false);
     setCurrentZone('chat');
   });
+
+  it('leaves no view while a form in a dialog is being typed', () => {
+    const registry = createActionRegistry();
+    const [newChat, newWindow] = [vi.fn(), vi.fn()];
+    registry.register({ actionId: 'app.newChat', handler: newChat });
+    registry.register({ actionId: 'app.newWindow', handler: newWindow });
+    document.body.innerHTML = '<div data-slot="dialog-content"><form><input></form></div>';
+    window.addEventListener('keydown', registry.dispatch, { capture: true });
+    const pressInForm = (init: KeyboardEventInit) => {
+      const event = press({ ctrlKey: true, bubbles: true, ...init });
+      document.querySelector('input')!.dispatchEvent(event);
+      return event.defaultPrevented;
+    };
+    // The browser has a meaning of its own for the key.
+    expect([pressInForm({ key: 'n' }), pressInForm({ key: 'N', shiftKey: true })]).toEqual([true, true]);
+    expect([newChat.mock.calls.length, newWindow.mock.calls.length]).toEqual([0, 1]);
+    window.removeEventListener('keydown', registry.dispatch, { capture: true });
+    document.body.innerHTML = '';
+  });
 });

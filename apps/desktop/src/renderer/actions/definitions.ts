@@ -12,13 +12,15 @@ export interface ActionDefinition {
   when?: string;
   /** Only these fire while the canvas lies over the shell. */
   onCanvas?: boolean;
+  /** Shows something else in the place of the current view. */
+  leavesView?: boolean;
 }
 
 const define = (
   label: string,
   defaultHotkey: string,
   category: string,
-  more: Pick<ActionDefinition, 'description' | 'scope' | 'when' | 'onCanvas'> = {},
+  more: Pick<ActionDefinition, 'description' | 'scope' | 'when' | 'onCanvas' | 'leavesView'> = {},
 ) => ({ label, defaultHotkey, category, ...more });
 
 /** Of two actions with one hotkey the earlier one is offered the key first. */
@@ -26,11 +28,17 @@ const TABLE = {
   'app.newChat': define('New Chat', 'mod+n', 'General', {
     description: 'Create a new chat session',
     onCanvas: true,
+    leavesView: true,
   }),
   'app.newChatInPanel': define('New Chat in Panel', 'mod+t', 'General', {
     description: 'Create a new chat session in a new panel',
+    leavesView: true,
   }),
-  'app.settings': define('Settings', 'mod+,', 'General', { description: 'Open application settings', onCanvas: true }),
+  'app.settings': define('Settings', 'mod+,', 'General', {
+    description: 'Open application settings',
+    onCanvas: true,
+    leavesView: true,
+  }),
   'app.toggleTheme': define('Toggle Theme', 'mod+shift+a', 'General', {
     description: 'Switch between light and dark mode',
     onCanvas: true,
@@ -47,8 +55,8 @@ const TABLE = {
   'nav.focusNavigator': define('Focus Navigator', 'mod+2', 'Navigation'),
   'nav.focusChat': define('Focus Chat', 'mod+3', 'Navigation'),
   'nav.nextZone': define('Focus Next Zone', 'tab', 'Navigation', { when: '!inputFocus' }),
-  'nav.goBack': define('Go Back', 'mod+[', 'Navigation'),
-  'nav.goForward': define('Go Forward', 'mod+]', 'Navigation'),
+  'nav.goBack': define('Go Back', 'mod+[', 'Navigation', { leavesView: true }),
+  'nav.goForward': define('Go Forward', 'mod+]', 'Navigation', { leavesView: true }),
   'nav.goBackAlt': define('Go Back', 'mod+left', 'Navigation', { when: '!inputFocus' }),
   'nav.goForwardAlt': define('Go Forward', 'mod+right', 'Navigation', { when: '!inputFocus' }),
   'view.toggleSidebar': define('Toggle Sidebar', 'mod+b', 'View'),

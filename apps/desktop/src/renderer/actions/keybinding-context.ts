@@ -10,6 +10,7 @@ export interface KeybindingContext {
   sidebarFocus: boolean;
   menuOpen: boolean;
   terminalFocus: boolean;
+  dialogFormFocus: boolean;
   airOpen: boolean;
 }
 
@@ -54,6 +55,7 @@ export function getKeybindingContext({ target }: KeyboardEvent): KeybindingConte
     navigatorFocus: currentZone === 'navigator',
     sidebarFocus: currentZone === 'sidebar',
     terminalFocus: inputFocus && target.closest('[data-terminal]') !== null,
+    dialogFormFocus: inputFocus && target.closest('[data-slot=dialog-content] form') !== null,
     // It searches the whole page, which a typed letter must not wait for.
     get menuOpen() {
       return hasOpenOverlay();

@@ -51,7 +51,7 @@ export function createActionRegistry(): Registry {
       const context = getKeybindingContext(event);
       // Ctrl+B, Escape and Shift+Tab mean something to the programs in a terminal.
       if (context.terminalFocus && !event.metaKey && !(event.ctrlKey && event.shiftKey)) return;
-      for (const { id, when, onCanvas } of actionList) {
+      for (const { id, when, onCanvas, leavesView } of actionList) {
         if (context.airOpen && !onCanvas) continue;
         const hotkey = getHotkey(id);
         if (!hotkey || !matchesHotkey(event, hotkey) || !evaluateWhen(when, context)) continue;
@@ -59,7 +59,8 @@ export function createActionRegistry(): Registry {
         if (!found) continue;
         event.preventDefault();
         event.stopPropagation();
-        found.handler();
+        // The view would take the dialog along, and what is being typed in it.
+        if (!leavesView || !context.dialogFormFocus) found.handler();
         return;
       }
     },

@@ -1,9 +1,9 @@
 import type { AirFrame } from '@velto/shared/air/spec';
 import { cn, IconButton } from '@velto/ui';
 import { ScrollText } from 'lucide-react';
-import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import * as storage from '../../../lib/storage.ts';
+import { useSavedField } from '../../info/use-saved-field.ts';
 import { ColorPicker } from '../../ui/pickers/color-picker.tsx';
 import { Popover, PopoverContent, PopoverTrigger } from '../../ui/popover.tsx';
 import { Textarea } from '../../ui/textarea.tsx';
@@ -41,13 +41,9 @@ export function FrameColour({ frame }: { frame: AirFrame }) {
 export function FrameInstructions({ frame: { id, instructions = '' } }: { frame: AirFrame }) {
   const { t } = useTranslation();
   const air = useAirActions();
-  const [draft, setDraft] = useState<string>();
-  const save = () => {
-    if (draft !== undefined) air.reinstructFrame(id, draft.trim());
-    setDraft(undefined);
-  };
+  const field = useSavedField(instructions, async (text) => air.reinstructFrame(id, text.trim()));
   return (
-    <Popover onOpenChange={save}>
+    <Popover>
       <PopoverTrigger>
         <IconButton label={t('air.frame.instructions')} tooltip={false} className={cn(instructions && 'text-(--tone)')}>
           <ScrollText />
@@ -59,9 +55,7 @@ export function FrameInstructions({ frame: { id, instructions = '' } }: { frame:
           aria-label={t('air.frame.instructions')}
           placeholder={t('air.frame.instructionsHint')}
           className="min-h-24"
-          value={draft ?? instructions}
-          onChange={({ target }) => setDraft(target.value)}
-          onBlur={save}
+          {...field}
         />
       </PopoverContent>
     </Popover>

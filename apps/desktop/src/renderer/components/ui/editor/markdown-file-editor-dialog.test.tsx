@@ -60,6 +60,20 @@ it('asks before it drops edits', async () => {
   await waitFor(() => expect(onClose).toHaveBeenCalled(), PATIENT);
 });
 
+it('keeps edits when its page goes, until they are dropped', async () => {
+  open(async () => 'a');
+  await type('b');
+  cleanup();
+  open(async () => 'a');
+  expect(await screen.findByDisplayValue('b', {}, PATIENT)).toBeTruthy();
+  await press('Cancel');
+  await press('Discard');
+  await waitFor(() => expect(screen.queryByText('Discard')).toBeNull(), PATIENT);
+  cleanup();
+  open(async () => 'a');
+  expect(await screen.findByDisplayValue('a', {}, PATIENT)).toBeTruthy();
+});
+
 it.each([
   ['---\na: 1\n---\nbody', '---\na: 1\n---\n'],
   ['---\r\na: 1\r\n---\r\nbody', '---\r\na: 1\r\n---\r\n'],

@@ -23,7 +23,7 @@ export interface MarkdownFileEditorDialogProps {
 
 function Body({ filePath, title, file }: { filePath: string; title: string; file: ReturnType<typeof useEditedFile> }) {
   const { t } = useTranslation();
-  const { reading, edit, retry } = file;
+  const { reading, kept, edit, retry } = file;
   const loading = <LoadingIndicator className="flex-1" />;
   if (reading.status === 'loading') return loading;
   if (reading.status === 'failed') {
@@ -48,13 +48,13 @@ function Body({ filePath, title, file }: { filePath: string; title: string; file
         autoFocus
         aria-label={title}
         spellCheck={false}
-        defaultValue={reading.text}
+        defaultValue={kept ?? reading.text}
         className="min-h-0 flex-1 resize-none p-5 font-mono outline-none"
         onChange={(event) => edit(event.target.value.replaceAll(/\r?\n/g, lineEnd))}
       />
     );
   }
-  const [front, body] = splitFrontmatter(reading.text);
+  const [front, body] = splitFrontmatter(kept ?? reading.text);
   return (
     <Suspense fallback={loading}>
       <RichEditor label={title} initialMarkdown={body} onChange={(next) => edit(joinFrontmatter(front, next))} />
@@ -69,7 +69,9 @@ function OpenEditor({ filePath, title, onClose, onSaved, findProblem }: Markdown
   const close = async () => {
     if (file.isSaving) return;
     const question = { title: t('editor.discardTitle'), confirmLabel: t('editor.discard'), destructive: true };
-    if (!file.isDirty || (await confirm(question))) onClose();
+    if (file.isDirty && !(await confirm(question))) return;
+    file.discard();
+    onClose();
   };
   const save = async () => {
     const written = await file.save();

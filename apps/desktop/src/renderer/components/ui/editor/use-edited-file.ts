@@ -9,6 +9,12 @@ import { toast } from '../toaster.tsx';
 
 type Reading = { status: 'loading' } | { status: 'failed'; message: string } | { status: 'read'; text: string };
 
+/** By path. An edited text outlives its dialog, which goes with the page it stands on. */
+const unsaved = new Map<string, { stored: string; edited: string }>();
+beforeClose(() => unsaved.size === 0);
+
+export const hasUnsavedText = (path: string): boolean => unsaved.has(path);
+
 /** Only a file that isn't there yet begins empty; after any other failure, saving would write over what is unread. */
 async function readOrEmpty(path: string): Promise<string> {
   try {
@@ -22,8 +28,9 @@ async function readOrEmpty(path: string): Promise<string> {
 /** One file from reading to saving. */
 export function useEditedFile(path: string) {
   const { t } = useTranslation();
-  const [reading, setReading] = useState<Reading>({ status: 'loading' });
-  const [edited, edit] = useState<string>();
+  const [kept] = useState(() => unsaved.get(path));
+  const [reading, setReading] = useState<Reading>(kept ? { status: 'read', text: kept.stored } : { status: 'loading' });
+  const [edited, setEdited] = useState(kept?.edited);
   const [isSaving, setSaving] = useState(false);
 
   const isLoading = reading.status === 'loading';
@@ -36,6 +43,13 @@ export function useEditedFile(path: string) {
     );
     return () => void (isCurrent = false);
   }, [path, isLoading]);
+
+  const discard = () => void unsaved.delete(path);
+  const edit = (text: string) => {
+    setEdited(text);
+    if (reading.status === 'read' && text !== reading.text) unsaved.set(path, { stored: reading.text, edited: text });
+    else discard();
+  };
 
   const mayOverwrite = async (known: string) =>
     (await readOrEmpty(path)) === known ||
@@ -53,6 +67,7 @@ export function useEditedFile(path: string) {
     try {
       if (!(await mayOverwrite(reading.text))) return undefined;
       await desktopApi().writeFile(path, edited);
+      discard();
       toast.success(t('editor.saved'));
       return edited;
     } catch (failure) {
@@ -64,6 +79,6 @@ export function useEditedFile(path: string) {
   };
 
   const isDirty = reading.status === 'read' && edited !== undefined && edited !== reading.text;
-  useEffect(() => beforeClose(() => !isDirty), [isDirty]);
-  return { reading, edited, isDirty, isSaving, edit, save, retry: () => setReading({ status: 'loading' }) };
+  const retry = () => setReading({ status: 'loading' });
+  return { reading, kept: kept?.edited, edited, isDirty, isSaving, edit, save, discard, retry };
 }
