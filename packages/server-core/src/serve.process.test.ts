@@ -23,7 +23,7 @@ it.skipIf(process.platform === 'win32')('finishes its shutdown when the signal c
   expect(locks()).toHaveLength(1);
 
   process.kill(server.pid, 'SIGTERM');
-  await vi.waitFor(() => expect(server.output()).toContain('Shutting down'), { timeout: 20_000 });
+  await vi.waitFor(() => expect(server.output()).toContain('Shutting down'));
   await server.stop();
   expect(locks()).toEqual([]);
 });
@@ -50,7 +50,7 @@ it.skipIf(process.platform === 'win32')(
       { timeout: 60_000 },
     );
     const agents = () => readdirSync(join(home.configDir, '.server.agents')).map(Number);
-    await vi.waitFor(() => expect(agents()).toHaveLength(1), { timeout: 20_000 });
+    await vi.waitFor(() => expect(agents()).toHaveLength(1));
     for (const pid of [server.pid, ...agents()]) process.kill(pid, 'SIGINT');
     await server.stop();
     const file = join(workspace!.rootPath, 'sessions', id, 'session.jsonl');

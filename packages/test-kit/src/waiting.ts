@@ -1,7 +1,7 @@
 import { vi } from 'vitest';
 
 /** Waits until the check passes. Gives up before a unit test does, so that the check's own failure is what is shown. */
-export const eventually = <T>(check: () => T | Promise<T>, timeout = 10_000): Promise<T> => vi.waitFor(check, timeout);
+export const eventually = <T>(check: () => T | Promise<T>, timeout?: number): Promise<T> => vi.waitFor(check, timeout);
 
 /** The same for what needs a whole engine or other programs, on a machine that may be busy. */
 export const until = <T>(check: () => T | Promise<T>): Promise<T> =>

@@ -155,7 +155,7 @@ it('says in words what it asks when the platform refuses the buttons, also past 
     if (failures.length > 0) throw new Error(failures.shift());
   };
   await ask(test, request('r1'));
-  await expect.poll(() => chat.texts().at(-1), { timeout: 10_000 }).toContain('Open the desktop app to respond');
+  await expect.poll(() => chat.texts().at(-1)).toContain('Open the desktop app to respond');
 });
 
 it('takes nothing for an answer that was written before the question was there to be read', async () => {

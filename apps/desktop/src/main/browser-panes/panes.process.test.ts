@@ -29,7 +29,7 @@ async function run(command: string | string[], who = owner) {
 }
 
 const ref = async (name: string) => /@e\d+/.exec(await run(`find ${name}`))![0];
-const noted = (note: string) => vi.waitFor(() => expect(site.notes).toContain(note), 20_000);
+const noted = (note: string) => vi.waitFor(() => expect(site.notes).toContain(note));
 
 it('keeps refs over snapshots, and forgets them with their document', async () => {
   const framed = await ref('Framed');
@@ -96,18 +96,18 @@ it('opens a link of the application for the user, and not for an agent', async (
   await run(`navigate ${site.url}/checkout`);
   await session.setAgentControl();
   await run(`click ${await ref('Settings')}`);
-  await vi.waitFor(async () => expect(await run('console')).toContain('Only the user opens links'), 20_000);
+  await vi.waitFor(async () => expect(await run('console')).toContain('Only the user opens links'));
   await session.clearAgentControl();
   const press = { expression: `location = 'velto://allSessions'`, userGesture: true };
   const { window, logs } = panes.manager.byLastUse()[0]!;
   // As a timer would that the agent has left in the page.
   const warn = vi.spyOn(logs, 'addConsole');
   await window.cdp('Runtime.evaluate', { ...press, expression: `location = 'velto://action/late'` });
-  await vi.waitFor(() => expect([...warn.mock.calls.flat(), ...panes.links].join()).toContain('action/late'), 20_000);
+  await vi.waitFor(() => expect([...warn.mock.calls.flat(), ...panes.links].join()).toContain('action/late'));
   expect(panes.links).toEqual([]);
   await window.cdp('Input.dispatchKeyEvent', { type: 'keyDown', key: 'a' });
   await window.cdp('Runtime.evaluate', press);
-  await vi.waitFor(() => expect(panes.links).toEqual(['velto://allSessions']), 20_000);
+  await vi.waitFor(() => expect(panes.links).toEqual(['velto://allSessions']));
   expect(panes.manager.listInstances()).toHaveLength(1);
 });
 
@@ -116,7 +116,7 @@ it('judges such a link the same way when a script opens a window with it', async
   await panes.manager.panesOf(owner).setAgentControl();
   const { window } = panes.manager.byLastUse()[0]!;
   await window.cdp('Runtime.evaluate', { expression: `void open(' VELTO://opened')`, userGesture: true });
-  await vi.waitFor(async () => expect(await run('console')).toContain('application: velto://opened'), 20_000);
+  await vi.waitFor(async () => expect(await run('console')).toContain('application: velto://opened'));
   await panes.manager.panesOf(owner).clearAgentControl();
   expect(panes.manager.listInstances()).toHaveLength(1);
 });
@@ -125,7 +125,7 @@ it('judges such a link in a frame of another site the same way', async () => {
   await run(`navigate ${site.url}/framed-link`);
   await panes.manager.panesOf(owner).setAgentControl();
   await run(`click ${await ref('Flagged')}`);
-  await vi.waitFor(async () => expect(await run('console')).toContain('application: velto://flagged'), 20_000);
+  await vi.waitFor(async () => expect(await run('console')).toContain('application: velto://flagged'));
   await panes.manager.panesOf(owner).clearAgentControl();
   expect(panes.links).not.toContain('velto://flagged');
 });

@@ -49,7 +49,7 @@ it('keeps a picture over a restart, until its file has another time', async () =
   const cache = join(folder, 'kept');
   const start = () => new Thumbnails(new DiskCache(cache), () => []);
   await sizeOf(start(), await paint('changing.png', 20, 10));
-  await vi.waitFor(() => expect(readdirSync(cache)).toEqual([expect.stringMatching(/\.png$/)]), 20_000);
+  await vi.waitFor(() => expect(readdirSync(cache)).toEqual([expect.stringMatching(/\.png$/)]));
   const second = start();
   expect(await sizeOf(second, await paint('changing.png', 30, 10))).toEqual([20, 10]);
   expect(await sizeOf(second, await paint('changing.png', 30, 10, 2000))).toEqual([30, 10]);

@@ -28,7 +28,7 @@ async function setUp(script: Script, content: Partial<AirCanvas>) {
   const place = { workspace, canvasId: canvas.id };
   air.canvases.save(place, { ...canvas, ...content });
   const block = (id: string) => findBlock(air.canvases.load(place), id)!;
-  const until = (id: string, status: string) => vi.waitFor(() => expect(block(id).status).toBe(status), 20_000);
+  const until = (id: string, status: string) => vi.waitFor(() => expect(block(id).status).toBe(status));
   const answer = (id: string) => storage.readBlockOutput(root, canvas.id, id)?.text;
   return { engine, air, place, root, block, until, answer };
 }

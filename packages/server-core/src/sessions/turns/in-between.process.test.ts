@@ -75,7 +75,7 @@ const lines = async (id: string) => (await read(id)).messages.filter(({ role }) 
 const count = (id: string, type: string) =>
   events.filter((event) => event.sessionId === id && event.type === type).length;
 const heard = (id: string, type: string, times = 1) =>
-  vi.waitFor(() => expect(count(id, type)).toBeGreaterThanOrEqual(times), 20_000);
+  vi.waitFor(() => expect(count(id, type)).toBeGreaterThanOrEqual(times));
 const create = async () =>
   ((await client.invoke(C.CREATE, workspaceId, { permissionMode: 'allow-all' })) as Session).id;
 
@@ -131,7 +131,7 @@ describe('an agent that goes on by itself', () => {
     const id = await afterBackgroundWork({ tools: [{ name: 'mcp__session__AskUser', input: { question: 'Red?' } }] });
     await heard(id, 'question_request');
     await client.invoke(C.ANSWER_QUESTION, id, 'yes', false);
-    await vi.waitFor(async () => expect((await lines(id)).at(-1)).toBe('assistant: Thanks.'), 20_000);
+    await vi.waitFor(async () => expect((await lines(id)).at(-1)).toBe('assistant: Thanks.'));
   });
 });
 
@@ -143,7 +143,7 @@ it('keeps a shell in the background when another model is chosen', async () => {
   await ask(id, 'Hello');
   expect(model.requests.some(({ body }) => body.model === 'claude-sonnet-5')).toBe(true);
   writeFileSync(release, '');
-  await vi.waitFor(() => expect(existsSync(`${release}-done`)).toBe(true), 20_000);
+  await vi.waitFor(() => expect(existsSync(`${release}-done`)).toBe(true));
 });
 
 it.each(['Start a server', 'Start a job'])(
@@ -154,12 +154,12 @@ it.each(['Start a server', 'Start a job'])(
     await ask(id, request);
     await client.invoke(C.SEND_MESSAGE, id, 'Tell a story');
     const isTold = () => model.requests.some(({ body }) => JSON.stringify(body.messages).includes('Tell a story'));
-    await expect.poll(isTold, { timeout: 20_000 }).toBe(true);
+    await expect.poll(isTold).toBe(true);
     await client.invoke(C.CANCEL, id, false);
     await heard(id, 'complete', 2);
     await ask(id, 'Hello');
     writeFileSync(release, '');
-    await vi.waitFor(() => expect(existsSync(`${release}-done`)).toBe(true), 20_000);
+    await vi.waitFor(() => expect(existsSync(`${release}-done`)).toBe(true));
   },
   60_000,
 );
@@ -172,7 +172,7 @@ it('ends a sub-agent that is stopped between two turns', async () => {
   await client.invoke(C.CANCEL, id, false);
   const ends = () =>
     events.flatMap((event) => (event.type === 'task_completed' && event.sessionId === id ? event.status : []));
-  await vi.waitFor(() => expect(ends()).toContain('stopped'), 20_000);
+  await vi.waitFor(() => expect(ends()).toContain('stopped'));
 });
 
 describe("the agent's own commands", () => {

@@ -54,7 +54,7 @@ it.each(['quit', 'closed workspace'])('tells of a cut answer and answers an unre
   await restart();
   const whole = ['one', 'Half', 'Response interrupted', 'two', 'Re: two'];
   await messages(id);
-  await vi.waitFor(async () => expect(await texts(id)).toEqual(whole), 10_000);
+  await vi.waitFor(async () => expect(await texts(id)).toEqual(whole));
   await engine.heard('complete', id);
   await restart();
   expect(await texts(id)).toEqual(whole);
@@ -214,7 +214,7 @@ it('cancels a question when the agent goes on with a message that had waited', a
   await sent[1];
   gate.resolve();
   await sent[0];
-  await vi.waitFor(async () => expect(await texts(id)).toContain('Re: meanwhile'), 10_000);
+  await vi.waitFor(async () => expect(await texts(id)).toContain('Re: meanwhile'));
   expect((await messages(id)).flatMap(({ questionStatus }) => questionStatus ?? [])).toEqual(['cancelled']);
   expect(engine.manager.isAwaitingAnswer(id)).toBe(false);
 });

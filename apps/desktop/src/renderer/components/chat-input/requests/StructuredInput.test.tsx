@@ -36,7 +36,7 @@ it('takes no yes to changes that are still being read or drawn, and names their 
   const change = { id: 'c', filePath: data.command, toolType: 'Write', original: '', modified: 'new' } as const;
   rerender(<StructuredInput state={{ ...state, changes: [change] }} takesFocus={false} onResponse={() => {}} />);
   expect(disabled()).toEqual([true, true, false]);
-  await waitFor(() => expect(disabled()).toEqual([false, false, false]), { timeout: 20_000 });
+  await waitFor(() => expect(disabled()).toEqual([false, false, false]));
   expect(container.querySelector('diffs-container')?.shadowRoot?.textContent).toContain('new');
 });
 
