@@ -4,7 +4,8 @@ import { beforeClose } from '../../lib/before-close.ts';
 
 /** By form. Changes outlive the form's page, and last as long as the window. */
 const changesAtom = atom<Record<string, object>>({});
-const keepers = new Map<string, () => void>();
+const unsavedForms = new Set<string>();
+beforeClose(() => unsavedForms.size === 0);
 
 /** A form's changes, laid over what is stored: the fields that the user left alone follow other windows. */
 export function useDraft<Form extends object>(id: string, stored: Form) {
@@ -16,11 +17,8 @@ export function useDraft<Form extends object>(id: string, stored: Form) {
   const form: Form = { ...stored, ...changes };
   const isDirty = (Object.keys(changes) as (keyof Form)[]).some((field) => changes[field] !== stored[field]);
   useEffect(() => {
-    keepers.get(id)?.();
-    keepers.set(
-      id,
-      beforeClose(() => !isDirty),
-    );
+    if (isDirty) unsavedForms.add(id);
+    else unsavedForms.delete(id);
   }, [id, isDirty]);
   return {
     form,
