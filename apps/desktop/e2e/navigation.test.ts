@@ -111,6 +111,22 @@ test('Back after a switch of workspace is served the old one again, and a switch
   await button(page, 'Switch workspace: Garden').waitFor();
   await switchTo(/^(?!.*Garden)/);
   await showsRoute(chatRoute(2));
+  await row(chats[2]!).waitFor();
+
+  // A flow that is being written is kept in the page, which goes with the workspace.
+  await page.evaluate(
+    `dispatchEvent(new CustomEvent('velto-agent-navigate', { detail: { route: 'flows/flow/new/edit' } }))`,
+  );
+  const goal = page.getByRole('textbox', { name: 'What is it for?' });
+  await goal.fill('Half a goal');
+  await page.getByRole('button', { name: /^Switch workspace/ }).click();
+  await page.getByRole('menuitem', { name: /Garden/ }).click();
+  const question = page.getByRole('dialog', { name: 'Discard your changes?' });
+  await button(question, 'Cancel').click();
+  await question.waitFor({ state: 'detached' });
+  expect(await goal.inputValue()).toBe('Half a goal');
+  await button(page, 'Back').first().click();
+  await goal.waitFor({ state: 'detached' });
 });
 
 test('Back in a narrow window leads to the list that the chat came from', async () => {

@@ -8,7 +8,7 @@ import { NEW_FLOW } from '../../../atoms/entities/flows.ts';
 import { useAnswer } from '../../../hooks/use-answer.ts';
 import { beforeClose } from '../../../lib/before-close.ts';
 import { desktopApi } from '../../../lib/desktop-api.ts';
-import { confirm } from '../../ui/confirm-dialog.tsx';
+import { confirmDiscard } from '../../ui/editor/confirm-discard.ts';
 import { confirmOverwrite } from '../../ui/editor/confirm-overwrite.ts';
 import { failWith } from '../../window/show-failure.ts';
 import { blankForm, openSpec, type FlowForm } from '../form/flow-form.ts';
@@ -94,8 +94,7 @@ export function useFlowDraft(workspaceId: string, slug: string) {
       .finally(() => setSaving(false));
   };
   const discard = async () => {
-    const question = { title: t('editor.discardTitle'), confirmLabel: t('editor.discard'), destructive: true };
-    if (changed && !(await confirm(question))) return false;
+    if (changed && !(await confirmDiscard())) return false;
     setChanged(undefined);
     return true;
   };

@@ -2,10 +2,10 @@ import { Spinner } from '@velto/ui';
 import { lazy, Suspense } from 'react';
 import { useTranslation } from 'react-i18next';
 import { Button } from '../button.tsx';
-import { confirm } from '../confirm-dialog.tsx';
 import { Dialog, DialogContent, DialogFooter, DialogTitle } from '../dialog.tsx';
 import { Empty, EmptyContent, EmptyDescription, EmptyHeader, EmptyTitle } from '../display/empty.tsx';
 import { LoadingIndicator } from '../display/loading-indicator.tsx';
+import { confirmDiscard } from './confirm-discard.ts';
 import { isMarkdown, joinFrontmatter, splitFrontmatter } from './frontmatter.ts';
 import { useEditedFile } from './use-edited-file.ts';
 
@@ -68,8 +68,7 @@ function OpenEditor({ filePath, title, onClose, onSaved, findProblem }: Markdown
   const problem = file.edited === undefined ? undefined : findProblem?.(file.edited);
   const close = async () => {
     if (file.isSaving) return;
-    const question = { title: t('editor.discardTitle'), confirmLabel: t('editor.discard'), destructive: true };
-    if (file.isDirty && !(await confirm(question))) return;
+    if (file.isDirty && !(await confirmDiscard())) return;
     file.discard();
     onClose();
   };
