@@ -54,5 +54,10 @@ export function withoutInlineSecrets(config: FolderSourceConfig): FolderSourceCo
   return shown;
 }
 
+/** Of the guide they show the text, which its sections would only repeat. */
 export const sourcesForWindows = (sources: readonly LoadedSource[]): LoadedSource[] =>
-  sources.map((source) => ({ ...source, config: withoutInlineSecrets(source.config) }));
+  sources.map((source) => ({
+    ...source,
+    config: withoutInlineSecrets(source.config),
+    guide: source.guide && { raw: source.guide.raw },
+  }));

@@ -43,6 +43,7 @@ export function loadSourceConfig(root: string, slug: string): FolderSourceConfig
     // The folder is the source's identity: a copied one must not write to its original or use its secrets.
     config.slug = slug;
     config.name = readName(config.name, slug);
+    if ('tagline' in config) config.tagline = readName(config.tagline, '');
     const { local } = config;
     const isLocal = isRecord(local) && typeof local.path === 'string';
     return (

@@ -1,4 +1,11 @@
-/** A name out of a file that people and agents write: `"name": 2048` is a number there, and a forgotten one nothing. */
+/** No place shows more, and a name goes to every window with each change of its list. */
+const MOST_CHARACTERS = 2000;
+
+/**
+ * A name or description out of a file that people and agents write: `"name": 2048` is a number there, and a forgotten
+ * one nothing.
+ */
 export function readName(stored: unknown, fallback: string): string {
-  return (typeof stored === 'string' || typeof stored === 'number' ? String(stored) : '') || fallback;
+  const name = typeof stored === 'string' || typeof stored === 'number' ? String(stored) : '';
+  return (name.length > MOST_CHARACTERS ? name.slice(0, MOST_CHARACTERS).toWellFormed() : name) || fallback;
 }

@@ -1,4 +1,4 @@
-import { cpSync, readFileSync, writeFileSync } from 'node:fs';
+import { cpSync, mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { getSessionFilePath } from '@velto/shared/sessions/paths';
@@ -52,6 +52,23 @@ it('tells the windows of a changed file once', async () => {
   engine.manager.setupConfigWatcher(root(), engine.workspaceId);
   writeFileSync(join(root(), 'automations.json'), '{}');
   await vi.waitFor(() => expect(count('automations:changed')).toBe(1), 3000);
+});
+
+it('sends the list of sources once for many new ones, with names that a window can show', async () => {
+  const sources = join(root(), 'sources');
+  const prepared = join(root(), 'prepared');
+  const slugs = Array.from({ length: 30 }, (_, index) => `s${index}`);
+  const config = { type: 'mcp', name: 'م'.repeat(100_000), tagline: 'م'.repeat(100_000) };
+  for (const slug of slugs) {
+    mkdirSync(join(prepared, slug), { recursive: true });
+    writeFileSync(join(prepared, slug, 'config.json'), JSON.stringify(config));
+  }
+  engine.manager.setupConfigWatcher(root(), engine.workspaceId);
+  for (const slug of slugs) renameSync(join(prepared, slug), join(sources, slug));
+  const pushes = () => engine.pushes.filter(({ channel }) => channel === 'sources:changed');
+  await vi.waitFor(() => expect(pushes().at(-1)?.args[1]).toHaveLength(slugs.length), 3000);
+  expect(pushes().length).toBeLessThan(10);
+  expect(JSON.stringify(pushes().at(-1)).length).toBeLessThan(200_000);
 });
 
 it('shows the sessions of a workspace that was taken off the list and added again', async () => {

@@ -3,6 +3,7 @@ import { onHistoryAppended } from '@velto/shared/automations/history/store';
 import { getColorTheme } from '@velto/shared/config/settings';
 import { loadAppTheme } from '@velto/shared/config/themes/theme-files';
 import { ConfigWatcher, type ConfigWatcherCallbacks } from '@velto/shared/config/watcher/config-watcher';
+import { notify } from '@velto/shared/config/watcher/notify';
 import type { BroadcastChannel, BroadcastEventMap } from '@velto/shared/protocol/broadcast';
 import { sessionPersistenceQueue } from '@velto/shared/sessions/persistence-queue';
 import { onSessionMetadataSaved } from '@velto/shared/sessions/storage';
@@ -42,6 +43,19 @@ const HISTORY_PUSH_DELAY_MS = 1000;
 /** An absent flag is off, and absent labels are none. */
 const isSameValue = (one: unknown, other: unknown) => isDeepStrictEqual(valueOf(one), valueOf(other));
 const valueOf = (value: unknown) => (Array.isArray(value) && !value.length ? undefined : value || undefined);
+
+/** Each push reads and sends a whole list: the many files of an import, or of a copied folder, need one. */
+function asOne(tell: () => void): () => void {
+  let isWaiting = false;
+  return () => {
+    if (isWaiting) return;
+    isWaiting = true;
+    setImmediate(() => {
+      isWaiting = false;
+      notify(tell);
+    });
+  };
+}
 
 /** Follows what other windows, programs and the user change in the files of the workspaces. */
 export class WorkspaceWatch {
@@ -135,18 +149,18 @@ export class WorkspaceWatch {
   #workspaceCallbacks(rootPath: string): ConfigWatcherCallbacks {
     const workspaceId = () => this.#workspaceIds.get(rootPath) as string;
     const tellStatuses = () => this.#tell('statuses:changed', workspaceId(), workspaceId());
-    const tellSources = (sources = loadWorkspaceSources(rootPath)) => {
-      this.#tell('sources:changed', workspaceId(), workspaceId(), sourcesForWindows(sources));
+    const tellSources = asOne(() => {
+      const sources = sourcesForWindows(loadWorkspaceSources(rootPath));
+      this.#tell('sources:changed', workspaceId(), workspaceId(), sources);
       void this.#engine.sources.reloadWorkspace(rootPath);
-    };
-    const tellSkills = (skills = loadAllSkills(rootPath)) =>
-      this.#tell('skills:changed', workspaceId(), workspaceId(), skills);
+    });
+    const tellSkills = asOne(() => this.#tell('skills:changed', workspaceId(), workspaceId(), loadAllSkills(rootPath)));
     return {
-      onSourcesListChange: (sources) => tellSources(sources),
-      onSourceChange: () => tellSources(),
+      onSourcesListChange: tellSources,
+      onSourceChange: tellSources,
       onValidationError: (file) => (file.startsWith('sources/') ? tellSources() : undefined),
-      onSkillsListChange: (skills) => tellSkills(skills),
-      onSkillChange: () => tellSkills(),
+      onSkillsListChange: tellSkills,
+      onSkillChange: tellSkills,
       onFlowsChange: () => this.#tell('flows:changed', workspaceId(), workspaceId()),
       onStatusConfigChange: tellStatuses,
       onStatusIconChange: tellStatuses,
