@@ -1,12 +1,12 @@
 import { breakEndlessWords } from '@velto/shared/utils/endless-words';
-import { memo, useContext, useMemo, type ComponentProps } from 'react';
+import { memo, useContext, useMemo, useState, type ComponentProps } from 'react';
 import { defaultRemarkPlugins, Streamdown } from 'streamdown/core';
 import { cn } from '../cn.ts';
 import { DrawGuard, PlainText } from '../foreign/DrawGuard.tsx';
 import { ForeignText } from '../foreign/ForeignText.tsx';
 import { InTurn } from '../foreign/InTurn.tsx';
 import { BlockCode } from './blocks/BlockCode.tsx';
-import { countLines, cutIntoChapters } from './chapters.ts';
+import { countLines, cutIntoChapters, sizeOfFirstChapter } from './chapters.ts';
 import { CollapsibleSections } from './collapsible.tsx';
 import { normaliseInlineMath } from './math/inline-math.ts';
 import { InlineCode } from './code/InlineCode.tsx';
@@ -141,9 +141,10 @@ const LINE_HEIGHT = 23;
 
 function Checked({ text, ...props }: MarkdownProps & { text: string }) {
   const { isToBeApproved, isStreaming, collapsible } = props;
+  const [sizeOfFirst] = useState(() => sizeOfFirstChapter(text));
   const chapters = useMemo(
-    () => (isTooHardToParse(text) ? undefined : cutIntoChapters(normaliseInlineMath(text))),
-    [text],
+    () => (isTooHardToParse(text) ? undefined : cutIntoChapters(normaliseInlineMath(text), sizeOfFirst)),
+    [text, sizeOfFirst],
   );
   const [first = '', ...later] = chapters ?? [];
   const isSpread = isToBeApproved && hasEmptyStretch(text);
