@@ -94,7 +94,8 @@ function toActivity(message: Message): ActivityItem {
     status: TOOL_STATUS[message.toolStatus ?? 'executing'],
     toolUseId: message.toolUseId,
     toolName: message.toolName,
-    toolInput: message.toolInput,
+    // Some models send null to a tool that takes nothing.
+    toolInput: message.toolInput ?? undefined,
     content: message.toolResult,
     error: failed ? message.toolResult : undefined,
     intent: message.toolIntent,

@@ -3,6 +3,7 @@ import type { ReactNode } from 'react';
 import { cn } from '../cn.ts';
 import { FLOATING_SURFACE, POPUP_LAYER } from '../widgets/surface.ts';
 import { PreviewHeader } from './PreviewHeader.tsx';
+import { ViewerBoundary } from './viewers/Loaded.tsx';
 
 export interface PreviewOverlayProps {
   isOpen: boolean;
@@ -29,7 +30,9 @@ export function PreviewOverlay(props: PreviewOverlayProps) {
         <Title className="min-w-0 truncate text-[15px] font-semibold">{title}</Title>
         {badges}
       </PreviewHeader>
-      <div className="min-h-0 flex-1 overflow-auto">{children}</div>
+      <div className="min-h-0 flex-1 overflow-auto">
+        <ViewerBoundary>{children}</ViewerBoundary>
+      </div>
     </>
   );
   if (embedded) return <section className={cn('bg-paper flex size-full flex-col', className)}>{content}</section>;

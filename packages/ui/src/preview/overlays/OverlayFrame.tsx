@@ -7,7 +7,6 @@ import { usePlatform } from '../../platform/PlatformContext.tsx';
 import { IconButton } from '../../widgets/IconButton.tsx';
 import { fileNameOf } from '../classify-file.ts';
 import { PreviewOverlay, type PreviewOverlayProps } from '../PreviewOverlay.tsx';
-import { ViewerBoundary } from '../viewers/Loaded.tsx';
 
 export interface OverlayProps extends Pick<
   PreviewOverlayProps,
@@ -74,9 +73,7 @@ export function OverlayFrame(props: OverlayFrameProps) {
             {error}
           </p>
         )}
-        <div className="min-h-0 flex-1">
-          <ViewerBoundary>{children}</ViewerBoundary>
-        </div>
+        <div className="min-h-0 flex-1">{children}</div>
       </div>
     </PreviewOverlay>
   );

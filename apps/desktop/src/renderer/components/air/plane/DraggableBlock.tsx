@@ -1,3 +1,4 @@
+import { DrawGuard, PlainText } from '@velto/ui';
 import { Handle, NodeResizeControl, Position, type NodeProps, type ResizeParams } from '@xyflow/react';
 import { memo, useCallback, useState, type MouseEvent } from 'react';
 import { useAirActions } from '../air-context.ts';
@@ -74,6 +75,16 @@ const CardContent = memo(function CardContent({ data, isSelected }: { data: Card
   );
 });
 
+/** Instead of one that can't be drawn. It still moves, and can be deleted. */
+function PlainCard({ card: { blocks, outputs }, width, height }: CardData) {
+  const text = blocks.flatMap(({ id, prompt }) => [prompt, outputs[id] ?? '']).join('\n\n');
+  return (
+    <div className="bg-paper border-line overflow-auto rounded-xl border p-3" style={{ width, height }}>
+      <PlainText text={text} />
+    </div>
+  );
+}
+
 /** What every card stands in. A drag redraws this, and never the card inside it. */
 export const DraggableBlock = memo(function DraggableBlock({ data, selected }: NodeProps<CardNode>) {
   const { card, isZoomed, isMatch, arrivalIndex } = data;
@@ -99,7 +110,9 @@ export const DraggableBlock = memo(function DraggableBlock({ data, selected }: N
       style={arrivalIndex === undefined ? undefined : { animationDelay: `${arrivalIndex * ARRIVAL_STEP_MS}ms` }}
       onClick={handleClick}
     >
-      <CardContent data={data} isSelected={selected} />
+      <DrawGuard text="" resetKey={card} fallback={<PlainCard {...data} />}>
+        <CardContent data={data} isSelected={selected} />
+      </DrawGuard>
       {!card.folder && (
         <>
           <Handle type="target" position={Position.Left} isConnectable={false} className="invisible" />
