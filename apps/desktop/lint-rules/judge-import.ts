@@ -22,6 +22,7 @@ const allowed = new Map(
 
 /** The file of ours that an import names; undefined for a library. */
 function targetOf(file: string, source: string): string | undefined {
+  if (source.includes('/node_modules/')) return undefined;
   if (source.startsWith('.')) return posix.join(posix.dirname(file), source);
   if (source.startsWith('@/')) return `apps/desktop/src/renderer/${source.slice(2)}`;
   const [scope, name, ...rest] = source.split('/');
