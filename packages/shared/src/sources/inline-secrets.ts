@@ -1,4 +1,4 @@
-import { SECRET_ENV_NAME, type FolderSourceConfig, type LoadedSource } from './types.ts';
+import { SECRET_ENV_NAME, type FolderSourceConfig, type LoadedSource, type SourceGuide } from './types.ts';
 
 /** Of a variable, a header or a parameter in an address. */
 export const isSecretName = (name: string): boolean => SECRET_ENV_NAME.test(name) || /^cookie$/i.test(name);
@@ -54,10 +54,17 @@ export function withoutInlineSecrets(config: FolderSourceConfig): FolderSourceCo
   return shown;
 }
 
+/** Every change of a source sends them all. */
+const LONGEST_GUIDE = 100_000;
+
+const guideForWindows = ({ raw }: SourceGuide): SourceGuide => ({
+  raw: raw.length > LONGEST_GUIDE ? `${raw.slice(0, LONGEST_GUIDE).toWellFormed()}…` : raw,
+});
+
 /** Of the guide they show the text, which its sections would only repeat. */
 export const sourcesForWindows = (sources: readonly LoadedSource[]): LoadedSource[] =>
   sources.map((source) => ({
     ...source,
     config: withoutInlineSecrets(source.config),
-    guide: source.guide && { raw: source.guide.raw },
+    guide: source.guide && guideForWindows(source.guide),
   }));

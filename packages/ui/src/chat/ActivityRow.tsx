@@ -84,17 +84,21 @@ function SubSteps({ steps, onOpen }: { steps: ActivityItem[]; onOpen?: ActivityR
   );
 }
 
+/** No row is so wide that it shows more, and a command can be a whole file in one line. */
+const MOST_CHARACTERS = 1000;
+const lineOf = (text = ''): string => escapeToLine(text.slice(0, MOST_CHARACTERS));
+
 /** One line for one tool call. Its height never changes, whatever becomes known about the call. */
 export const ActivityRow = memo(function ActivityRow({ activity, steps, onOpen }: ActivityRowProps) {
   const { t } = useTranslation();
   const { kind, labelKey, name, target, moreLines, title } = describeTool(activity);
-  const label = labelKey ? t(labelKey) : escapeToLine(name ?? '');
+  const label = labelKey ? t(labelKey) : lineOf(name);
   const setback = setbackOf(activity);
   return (
     <>
       <button
         type="button"
-        title={escapeHidden(title ?? target ?? '')}
+        title={escapeHidden((title ?? target ?? '').slice(0, MOST_CHARACTERS))}
         className="group/row hover:bg-fill-1 -mx-1.5 flex h-[26px] w-[calc(100%+12px)] items-center gap-2 rounded-sm px-1.5 text-left"
         onClick={() => onOpen?.(activity)}
       >
@@ -111,7 +115,7 @@ export const ActivityRow = memo(function ActivityRow({ activity, steps, onOpen }
                 : 'font-mono text-[11.5px] [unicode-bidi:isolate-override]',
             )}
           >
-            {escapeToLine(target)}
+            {lineOf(target)}
           </span>
         )}
         {moreLines ? (

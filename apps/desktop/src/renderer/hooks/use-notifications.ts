@@ -40,7 +40,9 @@ export function useNotifications(workspaceId: string): Notifications {
     return {
       showSessionNotification(session, text) {
         const body = fitNotificationBody(text || i18n.t('notification.newMessageBody'));
-        show(session.name || i18n.t('notification.newMessage'), body, session.id).catch(reportError);
+        show(session.name?.slice(0, BODY_LENGTH) || i18n.t('notification.newMessage'), body, session.id).catch(
+          reportError,
+        );
       },
       showRouteNotification(title, body, route) {
         show(title, body.slice(0, BODY_LENGTH), '', route).catch(reportError);

@@ -5,6 +5,8 @@ import { startOfMessage } from '@velto/shared/sessions/format/preview';
 
 const TITLE_LENGTH = 50;
 const PREVIEW_LENGTH = 88;
+/** Names also come from models and files. No place shows more. */
+const LONGEST_NAME = 1000;
 
 /** A whole session, or what a list knows of it. */
 interface Titled {
@@ -35,7 +37,7 @@ const firstQuestion = ({ messages }: Titled) => messages?.find(({ role }) => rol
 /** The name, else the start of the first message, else `fallback`. */
 export function getSessionTitle(session: Titled, fallback?: string): string {
   const name = session.name?.trim();
-  if (name) return lowerScheme(name);
+  if (name) return lowerScheme(startOf(name, LONGEST_NAME));
   const text = clean(firstQuestion(session)) || clean(session.preview);
   if (!text) return fallback ?? i18n.t('session.defaultTitle');
   return lowerScheme(text.length > TITLE_LENGTH ? `${startOf(text, TITLE_LENGTH)}…` : text);

@@ -21,6 +21,8 @@ it.each([
   expect([getSessionTitle(session), getSessionPreviewText(session)]).toEqual([title, preview]);
 });
 
+it('cuts an endless name', () => expect(getSessionTitle({ name: 'a'.repeat(500_000) }).length).toBeLessThan(2000));
+
 it('keeps an id from looking like another field of the scope', () => {
   const currentFilter = { kind: 'label', labelId: 'a|group=b' } as const;
   expect(buildCollapsedGroupsScopeSuffix({ currentFilter, groupingMode: 'date' })).toBe(
