@@ -20,6 +20,7 @@ export class Outbox {
   #waiting = 0;
   #deadline = 0;
   #isClosed = false;
+  #isSending = false;
   #wake?: () => void;
 
   /** `onLost` is told of output that was given up. */
@@ -32,6 +33,11 @@ export class Outbox {
   /** More steps wait behind the running one, so what is only of the moment is out of date already. */
   get isBehind(): boolean {
     return this.#waiting > 0;
+  }
+
+  /** A message is on its way: the chat may show it already, though the platform hasn't answered yet. */
+  get isSending(): boolean {
+    return this.#isSending;
   }
 
   /** Settles when all that waits now has been sent or given up. */
@@ -122,7 +128,9 @@ export class Outbox {
   async #insist<Result>(call: (adapter: ChatAdapter) => Promise<Result>): Promise<Result> {
     for (let delay = FIRST_RETRY_MS; ; delay = Math.min(delay * 2, LONGEST_RETRY_MS)) {
       try {
-        return await call(this.#adapter());
+        const adapter = this.#adapter();
+        this.#isSending = true;
+        return await call(adapter).finally(() => (this.#isSending = false));
       } catch (error) {
         const pause = Math.max(delay, retryAfterMs(error) ?? 0);
         const mayPass = isPassing(error) || !this.#getAdapter()?.isConnected();

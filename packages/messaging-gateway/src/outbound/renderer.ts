@@ -23,7 +23,9 @@ export class Renderer {
   #run?: RunView;
   /** Also before the agent has said or done anything. */
   #isAwaited = false;
-  #unseenRequests = 0;
+  readonly #unseenRequests = new Set<object>();
+  /** The request that the outbox has come to. */
+  #arriving?: object;
 
   constructor(outbox: Outbox, prompts: Prompts) {
     this.#outbox = outbox;
@@ -32,7 +34,8 @@ export class Renderer {
 
   /** A plan or question still waits to be sent: what people write now is no answer to it. */
   get hasUnseenRequest(): boolean {
-    return this.#unseenRequests > 0;
+    const mayBeRead = this.#outbox.isSending ? this.#arriving : undefined;
+    return [...this.#unseenRequests].some((request) => request !== mayBeRead);
   }
 
   handle(event: SessionEvent): void {
@@ -56,11 +59,9 @@ export class Renderer {
       case 'permission_request':
         return this.#prompts.permissions.post(this.#outbox, event.request);
       case 'plan_submitted':
-        this.#prompts.plans.post(this.#outbox, event.message);
-        return this.#noteUnseen();
+        return this.#request(() => this.#prompts.plans.post(this.#outbox, event.message));
       case 'question_request':
-        this.#post(formatQuestion(event.request));
-        return this.#noteUnseen();
+        return this.#request(() => this.#post(formatQuestion(event.request)));
       case 'credential_request':
       case 'auth_request':
         return this.#post(CREDENTIALS_NOTICE);
@@ -102,9 +103,12 @@ export class Renderer {
     this.#run = undefined;
   }
 
-  #noteUnseen(): void {
-    this.#unseenRequests++;
-    void this.#outbox.settled.then(() => this.#unseenRequests--);
+  #request(post: () => void): void {
+    const request = {};
+    this.#unseenRequests.add(request);
+    this.#outbox.enqueue(async () => void (this.#arriving = request));
+    post();
+    void this.#outbox.settled.then(() => this.#unseenRequests.delete(request));
   }
 
   #post(text: string): void {

@@ -166,6 +166,7 @@ it('takes nothing for an answer that was written before the question was there t
   const answerQuestion = vi.spyOn(test.sessions, 'answerQuestion');
   const line = Promise.withResolvers<void>();
   chat.beforeCall = () => line.promise;
+  await test.emit('plan_submitted', { message: { id: 'p', role: 'plan', content: 'A plan', timestamp: 0 } });
   await test.emit('question_request', { request });
   void chat.write('yes');
   await vi.waitFor(() => expect(test.sessions.sendMessage.mock.calls[0]?.[4]).toEqual({ seenRequestId: '' }));
@@ -173,6 +174,23 @@ it('takes nothing for an answer that was written before the question was there t
 
   line.resolve();
   await vi.waitFor(() => expect(chat.texts().join()).toContain('Delete the backups?'));
+  void chat.write('no');
+  await vi.waitFor(() => expect(answerQuestion).toHaveBeenCalledExactlyOnceWith('s1', 'no'));
+});
+
+it('takes an answer that comes before the platform has confirmed the question', async () => {
+  const test = new TestMessaging();
+  const chat = await test.paired();
+  const request = { requestId: 'q', sessionId: 's1', question: 'Delete the backups?', allowFreeText: true };
+  test.sessions.getOpenQuestion = () => request;
+  const answerQuestion = vi.spyOn(test.sessions, 'answerQuestion');
+  const isShown = Promise.withResolvers<void>();
+  chat.beforeCall = () => {
+    isShown.resolve();
+    return new Promise(() => {});
+  };
+  await test.emit('question_request', { request });
+  await isShown.promise;
   void chat.write('no');
   await vi.waitFor(() => expect(answerQuestion).toHaveBeenCalledExactlyOnceWith('s1', 'no'));
 });
