@@ -3,7 +3,9 @@ import type { FolderSourceConfig, McpToolWithPermission } from '@velto/shared/so
 import type { PermissionRow, ToolRow } from '../../components/info/index.ts';
 
 export function getSourceUrl({ type, mcp, api, local }: FolderSourceConfig): string | undefined {
-  return { mcp: mcp?.url, api: api?.baseUrl, local: local?.path, browser: undefined }[type];
+  const address = { mcp: mcp?.url, api: api?.baseUrl, local: local?.path, browser: undefined }[type];
+  // An endless one, which only a faulty file holds, would stall the window.
+  return address?.slice(0, 2000);
 }
 
 export function getConnectionDescription({ type, mcp }: FolderSourceConfig): string {
