@@ -1,6 +1,7 @@
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { utils, write } from '@e965/xlsx';
+import JSZip from 'jszip';
 import type { Page } from 'playwright-core';
 import { beforeAll, expect, test } from 'vitest';
 import { button, composer, said, send, setUpDesktop, turnEnded } from './support/index.ts';
@@ -81,6 +82,37 @@ test('files open in place, each in its viewer', async () => {
     await overlay().getByText(shownText[path]!).waitFor();
     await overlay().getByRole('button', { name: 'Close' }).click();
   }
+});
+
+test('a Word document is laid out apart from the window, and one that is none says so', async () => {
+  const types = 'http://schemas.openxmlformats.org/package/2006/content-types';
+  const relations = 'http://schemas.openxmlformats.org/package/2006/relationships';
+  const office = 'http://schemas.openxmlformats.org/officeDocument/2006/relationships/officeDocument';
+  const words = 'http://schemas.openxmlformats.org/wordprocessingml/2006/main';
+  const main = 'application/vnd.openxmlformats-officedocument.wordprocessingml.document.main+xml';
+  const zip = new JSZip();
+  zip.file(
+    '[Content_Types].xml',
+    `<Types xmlns="${types}"><Default Extension="rels" ContentType="application/vnd.openxmlformats-package.relationships+xml"/><Override PartName="/word/document.xml" ContentType="${main}"/></Types>`,
+  );
+  zip.file(
+    '_rels/.rels',
+    `<Relationships xmlns="${relations}"><Relationship Id="r1" Type="${office}" Target="word/document.xml"/></Relationships>`,
+  );
+  zip.file(
+    'word/document.xml',
+    `<w:document xmlns:w="${words}"><w:body><w:p><w:r><w:t>Dear Ada</w:t></w:r></w:p></w:body></w:document>`,
+  );
+  const letter = file('letter.docx', await zip.generateAsync({ type: 'uint8array' }));
+  await turnEnded(page);
+  await answer(`[the letter](${letter}) [the fake](${file('fake.docx', 'no zip')}) Both are there.`);
+  await said(page, 'Both are there.').waitFor();
+  await page.getByRole('link', { name: 'the letter' }).click();
+  await overlay().frameLocator('iframe').getByText('Dear Ada').waitFor();
+  await overlay().getByRole('button', { name: 'Close' }).click();
+  await page.getByRole('link', { name: 'the fake' }).click();
+  await overlay().getByRole('alert').waitFor();
+  await overlay().getByRole('button', { name: 'Close' }).click();
 });
 
 test('a PDF asks for its password, follows its links and is searched', async () => {
