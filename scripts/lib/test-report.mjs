@@ -1,5 +1,6 @@
 import { writeFileSync } from 'node:fs';
 import { relative } from 'node:path';
+import { stripVTControlCharacters } from 'node:util';
 
 /** Writes what a run came to where scripts/test.mjs finds it, and what failed, by name. */
 export default class TestReport {
@@ -24,6 +25,6 @@ export default class TestReport {
 
 function firstLines(thrown) {
   const place = thrown?.stacks?.[0];
-  const text = `${thrown?.message ?? 'no message'}${place ? ` (line ${place.line})` : ''}`;
-  return text.split('\n').slice(0, 12).join('\n    ').slice(0, 1500);
+  const text = `${thrown?.message ?? 'no message'}${place ? ` (line ${place.line})` : ''}\n${thrown?.diff ?? ''}`;
+  return stripVTControlCharacters(text.trimEnd()).split('\n').slice(0, 20).join('\n    ').slice(0, 1500);
 }

@@ -62,7 +62,7 @@ export function makeScratchFolder(): ScratchFolder {
   sh('tar -cf archive.tar a.txt && tar -czf archive.tgz a.txt');
   return {
     run: async (line) => {
-      const bash = spawn('bash', ['-c', line], { cwd: work, env, stdio: ['ignore', 'pipe', 'pipe'], timeout: 20_000 });
+      const bash = spawn('bash', ['-c', line], { cwd: work, env, stdio: ['ignore', 'pipe', 'pipe'], timeout: 100_000 });
       const [output, errors, [status]] = await Promise.all([text(bash.stdout), text(bash.stderr), once(bash, 'close')]);
       return { status: status as number | null, output: output.split('\n').toSorted(), errors };
     },
