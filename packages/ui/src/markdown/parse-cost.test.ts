@@ -4,6 +4,8 @@ import { isCheapToRepair, isTooHardToParse } from './parse-cost.ts';
 it.each([
   ['quotes within quotes', '> '.repeat(3000), true],
   ['lists within lists, set apart by tabs', '-\t'.repeat(3000), true],
+  ['endless words from right to left', 'א1'.repeat(3000), true],
+  ['endless words from left to right', 'x1'.repeat(3000), false],
   ['many paragraphs', 'Some **bold** and [linked](a) words, in a sentence.\n\n'.repeat(3000), false],
 ])('knows whether %s are too hard to parse', (_, text, isTooHard) => expect(isTooHardToParse(text)).toBe(isTooHard));
 

@@ -4,7 +4,15 @@
 const NESTED_TOO_DEEPLY = /^(?:[ \t]*(?:>|[-+*][ \t]|\d{1,9}[.)][ \t])){100}/m;
 const LONGEST_TEXT = 2_000_000;
 
-export const isTooHardToParse = (text: string): boolean => text.length > LONGEST_TEXT || NESTED_TOO_DEEPLY.test(text);
+/** Between two blanks a browser sorts the directions of all letters again for each line. */
+const ENDLESS_WORD = /\S{3000,}/g;
+const RIGHT_TO_LEFT = /[\u0590-\u08ff\u202a-\u202e\u2066-\u2069\ufb1d-\ufefc]/;
+
+const hasEndlessWord = (text: string): boolean =>
+  text.match(ENDLESS_WORD)?.some((word) => RIGHT_TO_LEFT.test(word)) ?? false;
+
+export const isTooHardToParse = (text: string): boolean =>
+  text.length > LONGEST_TEXT || NESTED_TOO_DEEPLY.test(text) || hasEndlessWord(text);
 
 const MOST_MARKS_TO_REPAIR = 3000;
 
