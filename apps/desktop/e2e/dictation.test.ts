@@ -46,9 +46,12 @@ test('the last words reach a chat that the user has left in between', async () =
   const { page } = desktop;
   await composer(page).fill('Please');
   await page.getByRole('button', { name: /^Dictate/ }).click();
-  await page.getByRole('timer').waitFor();
+  // Before, nothing may have been heard yet.
+  await page.getByRole('timer').getByText('0:01').waitFor();
   await page.keyboard.press('ControlOrMeta+,');
   await composer(page).waitFor({ state: 'detached' });
+  // Without its entry, Back would load an earlier page anew.
+  await page.waitForURL(/settings/);
   await page.goBack();
   await expect.poll(() => draftOf(page)).toBe('Please water the roses');
 });
