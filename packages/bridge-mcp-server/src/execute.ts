@@ -7,7 +7,7 @@ import {
   mergeHeaders,
   type ApiAuth,
 } from '@velto/shared/sources/api/request';
-import { sendApiRequest } from '@velto/shared/sources/api/send';
+import { secretFetch } from '@velto/shared/utils/network/secret-fetch';
 import { parseTextRecord } from '@velto/shared/sources/credentials/api-credential';
 import {
   baseMimeType,
@@ -47,7 +47,7 @@ async function send(source: BridgeSource, credential: string, { path, method, pa
   // Only the head is timed: a large download may take as long as it needs.
   const controller = new AbortController();
   const timer = setTimeout(() => controller.abort(), FETCH_TIMEOUT_MS);
-  return sendApiRequest(url, { method, headers, body, signal: controller.signal }).finally(() => clearTimeout(timer));
+  return secretFetch(url, { method, headers, body, signal: controller.signal }).finally(() => clearTimeout(timer));
 }
 
 async function saveDownload(response: Response, sessionPath: string): Promise<Outcome> {

@@ -1,4 +1,6 @@
 import { isRecord } from '../utils/is-record.ts';
+import { messageOf } from '../utils/message-of.ts';
+import { secretFetch } from '../utils/network/secret-fetch.ts';
 import { tryParseJson } from '../utils/try-parse-json.ts';
 
 const TIMEOUT_MS = 30_000;
@@ -48,7 +50,7 @@ export class SignInServerUnreachable extends Error {}
 /** A request to a sign-in server, with a time limit and a readable failure. */
 export async function send(url: string, request: RequestInit): Promise<Response> {
   try {
-    return await fetch(url, { signal: AbortSignal.timeout(TIMEOUT_MS), ...request });
+    return await secretFetch(url, { signal: AbortSignal.timeout(TIMEOUT_MS), isBodySecret: true, ...request });
   } catch (error) {
     throw new SignInServerUnreachable(describeNetworkError(error), { cause: error });
   }
@@ -62,7 +64,7 @@ function describeNetworkError(error: unknown): string {
   if (/CERT|SELF_SIGNED|UNABLE_TO_VERIFY|TLS|SSL/.test(code)) {
     return `The certificate of the sign-in server cannot be verified (${code}).`;
   }
-  return `Cannot connect to the sign-in server (${code || 'fetch failed'}). Check your connection and try again.`;
+  return `Cannot connect to the sign-in server (${code || messageOf(error)}). Check your connection and try again.`;
 }
 
 function refusalMessage(answer: string): string {

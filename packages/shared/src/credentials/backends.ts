@@ -1,7 +1,7 @@
 import { debug } from '../utils/debug.ts';
+import { mayReceive } from '../utils/network/server-of.ts';
 import type { CredentialBackend } from './backend.ts';
 import { SecureStorageBackend } from './secure-storage.ts';
-import { mayReceive } from './server-of.ts';
 import type { CredentialId, CredentialListFilter, StoredCredential } from './types.ts';
 import { UnsavedCredentials } from './unsaved.ts';
 
@@ -100,10 +100,7 @@ export class CredentialBackends {
   getFor(servers: string[], id: CredentialId): StoredCredential | 'foreign' | null {
     const stored = this.getSync(id);
     if (!stored?.value || servers.length === 0) return stored;
-    if (stored.servers) {
-      const isMeant = (server: string) => stored.servers!.some((givenFor) => mayReceive(server, givenFor));
-      return servers.every(isMeant) ? stored : 'foreign';
-    }
+    if (stored.servers) return mayReceive(servers, stored.servers) ? stored : 'foreign';
     try {
       this.setSync(id, { ...stored, servers });
     } catch (error) {

@@ -7,9 +7,9 @@ import { createApiTool, type ApiConfig, type ApiCredentialSource } from './api-t
 afterEach(() => vi.unstubAllGlobals());
 
 async function run(auth: ApiConfig['auth'], key: ApiCredentialSource, call: object, ...responses: Response[]) {
-  const sent: (RequestInit & { url: string })[] = [];
-  vi.stubGlobal('fetch', async (url: URL, init: RequestInit) => {
-    sent.push({ url: url.href, ...init });
+  const sent: { url: string; headers: Record<string, string>; body?: unknown }[] = [];
+  vi.stubGlobal('fetch', async (url: string, { headers, body }: RequestInit) => {
+    sent.push({ url, headers: Object.fromEntries(new Headers(headers)), body });
     return responses.shift() ?? new Response('ok');
   });
   const { handler } = createApiTool({ name: 'shop', baseUrl: 'https://shop.test/v1/', auth }, key);
@@ -24,15 +24,15 @@ it.each<[ApiConfig['auth'], ApiCredentialSource, object, object]>([
     { params: { n: 1, no: null, f: { a: 1 } } },
     { url: 'https://shop.test/v1/items?key=a%26b&n=1&f=%7B%22a%22%3A1%7D' },
   ],
-  [{ type: 'bearer', authScheme: '' }, async () => 'k', {}, { headers: { Authorization: 'k' } }],
-  [{ type: 'basic' }, { username: 'a', password: '' }, {}, { headers: { Authorization: 'Basic YTo=' } }],
-  [{ type: 'header' }, { A: '1', B: '2' }, {}, { headers: { A: '1', B: '2' } }],
+  [{ type: 'bearer', authScheme: '' }, async () => 'k', {}, { headers: { authorization: 'k' } }],
+  [{ type: 'basic' }, { username: 'a', password: '' }, {}, { headers: { authorization: 'Basic YTo=' } }],
+  [{ type: 'header' }, { A: '1', B: '2' }, {}, { headers: { a: '1', b: '2' } }],
   [undefined, '', { method: 'DELETE', params: { id: 1 } }, { url: 'https://shop.test/v1/items', body: '{"id":1}' }],
   [
     undefined,
     '',
     { method: 'PUT', params: { _rawBody: 'a b' } },
-    { body: 'a b', headers: { 'Content-Type': 'text/plain' } },
+    { body: 'a b', headers: { 'content-type': 'text/plain' } },
   ],
 ])('builds the request (%#)', async (auth, key, call, request) => {
   expect((await run(auth, key, call)).sent[0]).toMatchObject(request);
@@ -46,7 +46,7 @@ it('signs in with the login that stands in an address, on that host only', async
     Response.redirect('https://ann:5%25%3A@other.test/'),
     Response.redirect('https://shop.test/'),
   );
-  const requests = sent.map(({ url, headers }) => [url, (headers as Record<string, string>).Authorization]);
+  const requests = sent.map(({ url, headers }) => [url, headers.authorization]);
   expect(requests).toEqual([
     ['https://shop.test/v1/a', undefined],
     ['https://other.test/', `Basic ${btoa('ann:5%:')}`],

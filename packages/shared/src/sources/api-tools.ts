@@ -11,9 +11,9 @@ import {
 import { buildHeaders, buildUrl, hideCredential, HTTP_METHODS, mergeHeaders } from './api/request.ts';
 import type { ApiAuth, ApiParams } from './api/request.ts';
 import { maskedWord } from './inline-secrets.ts';
-import { sendApiRequest } from './api/send.ts';
 import type { ApiCredential } from './credentials/api-credential.ts';
 import { messageOf } from '../utils/message-of.ts';
+import { secretFetch } from '../utils/network/secret-fetch.ts';
 
 const log = createLogger('api-tools');
 /** An error text is never saved to a file, yet it must not fill the model's context. */
@@ -99,7 +99,7 @@ function send(config: ApiConfig, credential: ApiCredential, { path, method, para
   const headers = mergeHeaders(buildHeaders(config.auth, credential, config.defaultHeaders), bodyHeaders);
   const urlWith = (key: ApiCredential) => buildUrl(config.baseUrl, path, method, params, config.auth, key);
   log.debug(`${method} ${urlWith('***')}; headers: ${Object.keys(headers).join(', ')}; body: ${body?.length ?? 0}`);
-  return sendApiRequest(urlWith(credential), { method, headers, body, signal });
+  return secretFetch(urlWith(credential), { method, headers, body, signal });
 }
 
 const answer = (text: string) => ({ content: [{ type: 'text' as const, text }] });

@@ -17,8 +17,8 @@ import {
   getProviderLabel,
   toBedrockNativeId,
 } from '@velto/shared/config/models';
-import { mayReceive, serverOf } from '@velto/shared/credentials/server-of';
 import { isMaskedCredential, type LlmConnectionSetup } from '@velto/shared/protocol/llm-connections';
+import { mayReceive } from '@velto/shared/utils/network/server-of';
 import { resolveCustomEndpointSetup, validateModelList } from './setup-rules.ts';
 import { createBuiltInConnection } from './templates.ts';
 
@@ -118,7 +118,7 @@ function endpointChanges(
   { stored, hasStoredKey }: SetupSituation,
 ): LlmConnectionUpdate {
   // An edit without a key keeps the stored one, but only for the server that it was given for.
-  const keepsKey = hasStoredKey && stored?.baseUrl && mayReceive(serverOf(baseUrl), serverOf(stored.baseUrl));
+  const keepsKey = hasStoredKey && stored?.baseUrl && mayReceive([baseUrl], [stored.baseUrl]);
   const resolved = resolveCustomEndpointSetup({
     baseUrl,
     credential: credential ?? (keepsKey ? 'stored' : undefined),

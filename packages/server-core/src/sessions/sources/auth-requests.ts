@@ -1,10 +1,10 @@
-import { isDeepStrictEqual } from 'node:util';
 import type { Message } from '@velto/core/index';
 import type { AuthRequest, CredentialResponse, SourceAuthResult } from '@velto/shared/protocol/sessions';
 import { receiversOf } from '@velto/session-tools-core/source-helpers';
 import { getSourceCredentialManager } from '@velto/shared/sources/credential-manager';
 import { loadSourceOrThrow, markSourceAuthenticated } from '@velto/shared/sources/storage';
 import type { LoadedSource } from '@velto/shared/sources/types';
+import { mayReceive } from '@velto/shared/utils/network/server-of';
 import type { SessionEngine } from '../engine.ts';
 import { sessionLogger } from '../runtime-hooks.ts';
 import { createMessage } from '../turns/message-records.ts';
@@ -144,8 +144,9 @@ export class AuthRequests {
 
 /** The user gives the secret to the servers that the card names. */
 function isNamedOn({ authSourceUrl, authOtherReceivers = [] }: Message, { config }: LoadedSource): boolean {
-  const [sourceUrl, ...others] = receiversOf(config);
-  return sourceUrl === authSourceUrl && isDeepStrictEqual(others, authOtherReceivers);
+  const receivers = receiversOf(config);
+  const named = [authSourceUrl ?? [], authOtherReceivers].flat();
+  return receivers.length > 0 ? mayReceive(receivers, named) : named.length === 0;
 }
 
 async function store({ workspace }: ManagedSession, card: Message, response: CredentialResponse) {

@@ -177,23 +177,24 @@ describe('a chat with sources', () => {
     ).rejects.toThrow('address has changed');
   const elsewhere = 'https://other.example';
 
+  const refused = { authStatus: 'failed', authError: expect.stringContaining('address has changed') };
+  const taken = { authStatus: 'completed' };
+
   it.each([
-    ['key', 'source_credential_prompt', 'bearer', { baseUrl: elsewhere }, typeKey],
-    ['key', 'source_credential_prompt', 'bearer', { renewEndpoint: { path: `${elsewhere}/renew` } }, typeKey],
-    ['sign-in', 'source_oauth_trigger', 'oauth', { baseUrl: elsewhere }, openBrowser],
-  ])('gives a %s to no server that its card does not name', async (_what, tool, authType, change, answer) => {
+    ['key', 'source_credential_prompt', 'bearer', () => ({ baseUrl: elsewhere }), typeKey, refused],
+    ['key', 'source_credential_prompt', 'bearer', () => ({ renewEndpoint: { path: elsewhere } }), typeKey, refused],
+    ['key', 'source_credential_prompt', 'bearer', () => ({ baseUrl: `${serviceUrl()}/v2` }), typeKey, taken],
+    ['sign-in', 'source_oauth_trigger', 'oauth', () => ({ baseUrl: elsewhere }), openBrowser, refused],
+  ])('gives a %s only to the servers that its card names (%#)', async (_what, tool, authType, change, answer, end) => {
     const api = { baseUrl: serviceUrl(), authType };
     addSource('moved', { type: 'api', api });
     const card = cardOf(
       await turn(say('Connect it'), [call(`session__${tool}`, { sourceSlug: 'moved', mode: 'bearer' })]),
     );
-    addSource('moved', { type: 'api', api: { ...api, ...change } });
+    addSource('moved', { type: 'api', api: { ...api, ...change() } });
     await turn(() => answer(card));
     const { messages } = await session();
-    expect(messages.find(({ authRequestId }) => authRequestId === card)).toMatchObject({
-      authStatus: 'failed',
-      authError: expect.stringContaining('address has changed'),
-    });
+    expect(messages.find(({ authRequestId }) => authRequestId === card)).toMatchObject(end);
   });
 
   it('runs the message again with a source that has passed its test, and only once', async () => {

@@ -2,7 +2,7 @@ import type { McpCheck, SourceServices, ToolSource } from '@velto/session-tools-
 import { isGoogleOAuthConfigured } from '../../auth/source-oauth/google.ts';
 import { hideSecrets, secretsOf } from '../../mcp/quoted-secrets.ts';
 import type { McpValidationResult } from '../../mcp/validation.ts';
-import { sendApiRequest } from '../../sources/api/send.ts';
+import { secretFetch } from '../../utils/network/secret-fetch.ts';
 import { getSourceCredentialManager } from '../../sources/credential-manager.ts';
 import { configWithClientSecret } from '../../sources/credentials/client-secret.ts';
 import * as infer from '../../sources/infer-service.ts';
@@ -68,6 +68,6 @@ export function createSourceServices(root: string): SourceServices {
         const { validateMcpConnection } = await loadValidation();
         return validateMcpConnection({ mcpUrl: url, mcpHeaders: headers, mcpAccessToken: accessToken });
       }),
-    sendApiRequest,
+    sendApiRequest: secretFetch,
   };
 }

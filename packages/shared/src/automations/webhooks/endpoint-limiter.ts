@@ -1,3 +1,5 @@
+import { serverOf } from '../../utils/network/server-of.ts';
+
 const WINDOW_MS = 60_000;
 
 /** Keeps a burst of events from flooding one service. */
@@ -11,7 +13,7 @@ export class EndpointRateLimiter {
 
   /** Counts the request when it is allowed. */
   allow(url: string, now = Date.now()): boolean {
-    const origin = URL.parse(url)?.origin ?? url;
+    const origin = serverOf(url);
     this.#recent = this.#recent.filter(({ time }) => Math.abs(now - time) < WINDOW_MS);
     if (this.#recent.filter((request) => request.origin === origin).length >= this.#maxPerMinute) return false;
     this.#recent.push({ origin, time: now });

@@ -2,6 +2,7 @@ import { setTimeout as wait } from 'node:timers/promises';
 import type { WebhookResult } from '../../protocol/automations.ts';
 import { isRecord } from '../../utils/is-record.ts';
 import { describeFetchFailure, readResponseText } from '../../utils/network/response-text.ts';
+import { secretFetch } from '../../utils/network/secret-fetch.ts';
 import type { WebhookAction } from '../action-schema.ts';
 import { DEFAULT_WEBHOOK_METHOD } from '../constants.ts';
 import { redactUrl } from '../history/entries.ts';
@@ -48,7 +49,7 @@ export async function executeWebhookRequest(
   const start = Date.now();
   const signal = AbortSignal.timeout(timeoutMs);
   try {
-    const response = await fetch(url, { ...buildRequest(action), signal });
+    const response = await secretFetch(url, { ...buildRequest(action), signal });
     const text = await readResponseText(response, MAX_RESPONSE_SIZE).catch(() => undefined);
     return {
       type: 'webhook',

@@ -2,11 +2,11 @@
  * LLM connections as records: their types and what can be told from a record alone. Windows load this file;
  * the stored operations are in `llm-connection-store.ts`, the Claude environment in `auth-env.ts`.
  */
-import { serverOf } from '../../credentials/server-of.ts';
 import type { LlmAuthType } from '../../credentials/types.ts';
 import { ANTHROPIC_MODELS, fromBedrockNativeId, type ModelDefinition } from '../models.ts';
 import { getPiProviderLabel, PI_PREFERRED_DEFAULTS } from '../models/models-providers.ts';
 import { isLoopbackHost } from '../../utils/network/loopback.ts';
+import { serverOf } from '../../utils/network/server-of.ts';
 
 export type LlmProviderType = 'anthropic' | 'pi' | 'pi_compat' | 'cursor';
 

@@ -1,7 +1,7 @@
 import { receiversOf } from '@velto/session-tools-core/source-helpers';
 import { getCredentialManager } from '../../credentials/manager.ts';
-import { serverOf } from '../../credentials/server-of.ts';
 import type { CredentialId, StoredCredential } from '../../credentials/types.ts';
+import { serverOf } from '../../utils/network/server-of.ts';
 import type { FolderSourceConfig, LoadedSource } from '../types.ts';
 
 type Source = Pick<LoadedSource, 'config'>;

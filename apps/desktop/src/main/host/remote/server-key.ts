@@ -5,6 +5,7 @@ import { isIP } from 'node:net';
 import { connect } from 'node:tls';
 import { atomicWriteFileSync, readJsonFileSync } from '@velto/shared/utils/disk/files';
 import { isRecord } from '@velto/shared/utils/is-record';
+import { serverOf } from '@velto/shared/utils/network/server-of';
 import { CONFIG_DIR } from '@velto/shared/utils/paths';
 import { mainLog } from '../../logger/index.ts';
 
@@ -13,10 +14,8 @@ const CONNECT_TIMEOUT_MS = 3000;
 /** By origin, the keys of servers that are trusted although no authority vouches for them. */
 export const SERVER_KEYS_FILE = join(CONFIG_DIR, 'browser', 'server-keys.json');
 
-/** The origin as certificates know it: that of a WebSocket address is the one of its "https" twin. */
-export function normalizeOriginForCert(url: string): string {
-  return new URL(url.replace(/^ws(s?):/i, 'http$1:')).origin;
-}
+/** The origin as certificates know it. */
+export const normalizeOriginForCert = (url: string): string => new URL(serverOf(url)).origin;
 
 /**
  * The key of a remote server whose certificate no authority vouches for, so that windows can use it. The first key

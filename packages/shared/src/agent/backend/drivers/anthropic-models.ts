@@ -5,6 +5,7 @@ import {
   normalizeDeprecatedModelId,
   type ModelDefinition,
 } from '../../../config/models.ts';
+import { secretFetch } from '../../../utils/network/secret-fetch.ts';
 import type { FetchModelsArgs, ModelFetchResult } from './types.ts';
 
 const DEFAULT_BASE_URL = 'https://api.anthropic.com';
@@ -78,7 +79,7 @@ export async function fetchAnthropicModels(args: FetchModelsArgs): Promise<Model
   const entries: ModelEntry[] = [];
   for (let after: string | undefined, more = true; more;) {
     const query = new URLSearchParams({ limit: '100', ...(after ? { after_id: after } : {}) });
-    const response = await fetch(`${base}/v1/models?${query}`, { headers, signal });
+    const response = await secretFetch(`${base}/v1/models?${query}`, { headers, signal });
     if (!response.ok) throw new Error(`Anthropic /v1/models failed: ${response.status} ${response.statusText}`);
     const page = (await response.json()) as ModelPage;
     entries.push(...(page.data ?? []));

@@ -1,6 +1,11 @@
-import { connectionModelId, isLoopbackBaseUrl, type LlmConnection } from '@velto/shared/config/llm/llm-connections';
-import { mayReceive, serverOf } from '@velto/shared/credentials/server-of';
+import {
+  connectionModelId,
+  isLoopbackBaseUrl,
+  serverOfConnection,
+  type LlmConnection,
+} from '@velto/shared/config/llm/llm-connections';
 import { i18n } from '@velto/shared/i18n/instance';
+import { mayReceive } from '@velto/shared/utils/network/server-of';
 import { desktopApi } from '../../../lib/desktop-api.ts';
 import { completeAddress } from '../api-key/submit-helpers.ts';
 import type { ApiKeyMethod, ApiKeySubmitData, LocalModelSubmitData } from '../records.ts';
@@ -20,10 +25,8 @@ async function testKey(method: ApiKeyMethod, data: ApiKeySubmitData): Promise<vo
 }
 
 /** A stored key may only ever go to the server that it was given for. */
-function isSameServer(stored: LlmConnection, { baseUrl, piAuthProvider }: ApiKeySubmitData): boolean {
-  if (!baseUrl || !stored.baseUrl) return !baseUrl && !stored.baseUrl && stored.piAuthProvider === piAuthProvider;
-  return mayReceive(serverOf(baseUrl), serverOf(stored.baseUrl));
-}
+const isSameServer = (stored: LlmConnection, data: ApiKeySubmitData): boolean =>
+  mayReceive([serverOfConnection({ ...data, providerType: stored.providerType })], [serverOfConnection(stored)]);
 
 /** Claude's own backend serves Anthropic's keys, and goes on serving a connection that reaches it through a gateway. */
 function staysWithClaude(data: ApiKeySubmitData, stored: LlmConnection | undefined): boolean {
