@@ -90,6 +90,19 @@ describe('calls', () => {
   });
 });
 
+it('lets others have their turn between requests that arrive together', async () => {
+  const server = await startServer();
+  const order: string[] = [];
+  server.handle('test:work', () => {
+    if (order.length === 0) setImmediate(() => order.push('other'));
+    order.push('work');
+  });
+  const client = newClient(server);
+  await client.ensureConnected('test:work');
+  await Promise.all(Array.from({ length: 50 }, () => client.invoke('test:work')));
+  expect(order.slice(0, 3)).toContain('other');
+});
+
 it('sends nothing in the middle of a long answer', async () => {
   const server = await startServer();
   const received: string[] = [];

@@ -44,3 +44,10 @@ it('does not answer on a connection that was left while the agent was being buil
   await answer;
   expect(agents.map(({ calls }) => calls.includes('chat Hello'))).toEqual([false, true]);
 });
+
+it('starts an agent ahead only for the last of many chats that are made at once', async () => {
+  const { manager, workspaceId, agents } = engine;
+  const chats = await Promise.all(Array.from({ length: 9 }, () => manager.createSession(workspaceId)));
+  await Promise.all(chats.map(({ id }) => manager.warmSession(id)));
+  expect(agents.map(({ config }) => config?.session?.id)).toEqual([chats.at(-1)!.id]);
+});

@@ -1,3 +1,4 @@
+import { setTimeout as wait } from 'node:timers/promises';
 import type { AgentAttachment } from '@velto/shared/agent/backend/types';
 import {
   resolveBackendContext,
@@ -69,6 +70,9 @@ const createRealAgent: CreateAgent = async (context, coreConfig, hostRuntime) =>
   });
 };
 
+/** A script makes its next chat sooner than this; a program started for each of hundreds would hold everybody up. */
+const HASTE_MS = 200;
+
 interface Signatures {
   runtime: string;
   restart: string;
@@ -94,6 +98,8 @@ export class AgentRuntime {
   /** How often each connection was set up anew. No record shows a new key, and a running agent holds the old one. */
   readonly #setups = new Map<string | undefined, number>();
   readonly #idle: IdleAgents;
+  /** The one that somebody last began to write to. */
+  #expected?: ManagedSession;
 
   constructor(engine: Engine, createAgent: CreateAgent = createRealAgent) {
     this.#engine = engine;
@@ -349,8 +355,12 @@ export class AgentRuntime {
   async expectMessage(sessionId: string): Promise<void> {
     const session = this.#engine.sessions.get(sessionId);
     if (!session || session.isProcessing) return;
-    this.noteUse(session);
+    this.#idle.noteExpected(session);
+    this.#idle.release();
+    this.#expected = session;
     try {
+      await wait(HASTE_MS);
+      if (this.#expected !== session || session.isProcessing || session.isDeleted) return;
       await this.#engine.turns.starts.next();
       const agent = await this.getOrCreate(session);
       await this.#engine.sources.prepareTurn(session);

@@ -32,11 +32,24 @@ test('only the three agents that were used last keep their process, beside one a
   await engine.close();
 });
 
-test('the last one goes too after a quarter of an hour', () => {
-  let isReleased = false;
+let isReleased: boolean;
+function keepOne() {
+  isReleased = false;
   const agent = { ...createScriptedAgent(() => []), releaseIdleProcess: () => void (isReleased = true) };
   const session = createManagedSession({ id: 'one' }, {} as ManagedSession['workspace'], { agent });
-  const idle = new IdleAgents(new Map([[session.id, session]]));
+  return { session, idle: new IdleAgents(new Map([[session.id, session]])) };
+}
+
+test('that of a finished run keeps its process once somebody writes to it', () => {
+  const { session, idle } = keepOne();
+  idle.noteDone(session);
+  idle.noteExpected(session);
+  idle.release();
+  expect(isReleased).toBe(false);
+});
+
+test('the last one goes too after a quarter of an hour', () => {
+  const { session, idle } = keepOne();
   idle.noteUse(session, 0);
   idle.release(14 * 60_000);
   expect(isReleased).toBe(false);

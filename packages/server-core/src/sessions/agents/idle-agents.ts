@@ -30,6 +30,12 @@ export class IdleAgents {
     this.#usedAt.set(session.id, now);
   }
 
+  /** Somebody is writing to it, be it the session of a run that was over. */
+  noteExpected(session: ManagedSession): void {
+    this.#done.delete(session);
+    this.noteUse(session);
+  }
+
   /** Nobody will write to it soon, so it must not push out the agents of the user's own chats. */
   noteDone(session: ManagedSession): void {
     this.#done.add(session);

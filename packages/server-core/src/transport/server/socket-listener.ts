@@ -35,7 +35,12 @@ export async function listenForSockets(
   accept: (socket: WebSocket, request: IncomingMessage) => void,
 ): Promise<SocketListener> {
   const http = tls ? createHttpsServer(tls, httpHandler) : createHttpServer(httpHandler);
-  const sockets = new WebSocketServer({ server: http, maxPayload: MAX_MESSAGE_BYTES });
+  const sockets = new WebSocketServer({
+    server: http,
+    maxPayload: MAX_MESSAGE_BYTES,
+    // Of hundreds of requests in one read, each gets a turn of its own, and the other clients get theirs in between.
+    allowSynchronousEvents: false,
+  });
   sockets.on('connection', accept);
   await bind(http, host, port, sockets);
   return {
