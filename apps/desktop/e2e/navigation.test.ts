@@ -119,12 +119,23 @@ test('Back after a switch of workspace is served the old one again, and a switch
   );
   const goal = page.getByRole('textbox', { name: 'What is it for?' });
   await goal.fill('Half a goal');
-  await page.getByRole('button', { name: /^Switch workspace/ }).click();
-  await page.getByRole('menuitem', { name: /Garden/ }).click();
-  const question = page.getByRole('dialog', { name: 'Discard your changes?' });
-  await button(question, 'Cancel').click();
-  await question.waitFor({ state: 'detached' });
-  expect(await goal.inputValue()).toBe('Half a goal');
+  const address = page.url();
+  const waysOut = [
+    async () => {
+      await page.getByRole('button', { name: /^Switch workspace/ }).click();
+      await page.getByRole('menuitem', { name: /Garden/ }).click();
+    },
+    () => page.keyboard.press('F5'),
+    () => page.evaluate(() => history.go(-2)),
+  ];
+  for (const leave of waysOut) {
+    await leave();
+    const question = page.getByRole('dialog', { name: 'Discard your changes?' });
+    await button(question, 'Cancel').click();
+    await question.waitFor({ state: 'detached' });
+    await page.waitForURL(address);
+    expect(await goal.inputValue()).toBe('Half a goal');
+  }
   await button(page, 'Back').first().click();
   await goal.waitFor({ state: 'detached' });
 });

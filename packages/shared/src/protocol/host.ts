@@ -83,8 +83,8 @@ export interface ServerStatus {
 }
 
 export interface WindowCloseRequest {
-  /** "quit-wish" can still be refused, and the window stays either way; "quit" can't. */
-  source: 'window-button' | 'keyboard-shortcut' | 'quit-wish' | 'quit' | 'unknown';
+  /** "leave-wish", before a quit or a reload, can be refused, and the window stays either way; "quit" can't. */
+  source: 'window-button' | 'keyboard-shortcut' | 'leave-wish' | 'quit' | 'unknown';
 }
 
 /** Where a deep link leads: a view, or an action with its parameters. */

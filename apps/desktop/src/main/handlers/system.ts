@@ -34,7 +34,7 @@ const WINDOW_COMMANDS = {
   [MENU.COPY]: edit('copy'),
   [MENU.PASTE]: edit('paste'),
   [MENU.SELECT_ALL]: edit('selectAll'),
-} satisfies { [K in RequestChannel]?: (page: Page) => RequestResult<K> };
+} satisfies { [K in RequestChannel]?: (page: Page, windows: WindowManager) => RequestResult<K> };
 const WINDOW_CHANNELS = Object.keys(WINDOW_COMMANDS) as (keyof typeof WINDOW_COMMANDS)[];
 
 export const GUI_HANDLED_CHANNELS: readonly string[] = [
@@ -109,7 +109,7 @@ function registerMenu(server: RpcServer, { platform }: HandlerDeps, windows: Win
   for (const channel of WINDOW_CHANNELS) {
     server.handle(channel, ({ webContentsId }) => {
       const page = webContentsId === undefined ? null : windows.getWindowByWebContentsId(webContentsId);
-      if (page) WINDOW_COMMANDS[channel](page);
+      if (page) WINDOW_COMMANDS[channel](page, windows);
     });
   }
 }

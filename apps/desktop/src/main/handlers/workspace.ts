@@ -14,7 +14,7 @@ export const GUI_HANDLED_CHANNELS = [
   WINDOW.CLOSE,
   WINDOW.CONFIRM_CLOSE,
   WINDOW.CANCEL_CLOSE,
-  WINDOW.ANSWER_QUIT,
+  WINDOW.ANSWER_LEAVING,
   WINDOW.SET_TRAFFIC_LIGHTS,
 ] as const;
 
@@ -43,8 +43,8 @@ export function registerWorkspaceGuiHandlers(server: RpcServer, windows: WindowM
   server.handle(WINDOW.CLOSE, close);
   server.handle(WINDOW.CONFIRM_CLOSE, confirm);
   server.handle(WINDOW.CANCEL_CLOSE, cancel);
-  server.handle(WINDOW.ANSWER_QUIT, ({ webContentsId }, agrees) => {
-    if (webContentsId !== undefined) windows.answerQuit(webContentsId, agrees);
+  server.handle(WINDOW.ANSWER_LEAVING, ({ webContentsId }, agrees) => {
+    if (webContentsId !== undefined) windows.answerLeaving(webContentsId, agrees);
   });
   // The title-bar buttons belong to the browser's own window frame.
   server.handle(WINDOW.SET_TRAFFIC_LIGHTS, () => {});

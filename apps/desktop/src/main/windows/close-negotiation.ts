@@ -1,6 +1,6 @@
 import type { Page } from '../shell/types.ts';
 
-export type WindowCloseRequestSource = 'window-button' | 'keyboard-shortcut' | 'quit-wish' | 'quit';
+export type WindowCloseRequestSource = 'window-button' | 'keyboard-shortcut' | 'leave-wish' | 'quit';
 
 export interface WindowCloseRequest {
   source: WindowCloseRequestSource;
@@ -14,7 +14,7 @@ const CLOSE_FALLBACK_MS = 3000;
  */
 export class CloseNegotiation {
   readonly #waiting = new Map<number, NodeJS.Timeout>();
-  readonly #quitAnswers = new Map<number, (agrees: boolean) => void>();
+  readonly #answers = new Map<number, (agrees: boolean) => void>();
   readonly #ask: (page: Page, request: WindowCloseRequest) => void;
   #quitting = false;
 
@@ -37,28 +37,28 @@ export class CloseNegotiation {
     this.#ask(page, { source });
   }
 
-  /** A page that would lose input asks its user. One that says nothing in time holds up no quit. */
-  async agreesToQuit(page: Page): Promise<boolean> {
-    if (this.#quitAnswers.has(page.id)) {
+  /** Before a quit or a reload. A page that would lose input asks its user; one that says nothing in time holds up neither. */
+  async agreesToLeave(page: Page): Promise<boolean> {
+    if (this.#answers.has(page.id)) {
       // The earlier wish goes on when the user has answered.
       page.focus();
       return false;
     }
     const { promise, resolve } = Promise.withResolvers<boolean>();
     const stopListening = [page.on('closed', () => resolve(true)), page.on('ready', () => resolve(false))];
-    this.#quitAnswers.set(page.id, resolve);
+    this.#answers.set(page.id, resolve);
     this.cancel(page.id);
     this.#waiting.set(page.id, setTimeout(resolve, CLOSE_FALLBACK_MS, true));
-    this.#ask(page, { source: 'quit-wish' });
+    this.#ask(page, { source: 'leave-wish' });
     const agrees = await promise;
     for (const stop of stopListening) stop();
-    this.#quitAnswers.delete(page.id);
+    this.#answers.delete(page.id);
     this.cancel(page.id);
     return agrees;
   }
 
-  isAskedToQuit = (pageId: number): boolean => this.#quitAnswers.has(pageId);
-  answerQuit = (pageId: number, agrees: boolean): void => this.#quitAnswers.get(pageId)?.(agrees);
+  isAskedToLeave = (pageId: number): boolean => this.#answers.has(pageId);
+  answerLeaving = (pageId: number, agrees: boolean): void => this.#answers.get(pageId)?.(agrees);
 
   /** Settles when the page has saved what it holds and is gone, or has had its time. */
   closeForQuit(page: Page): Promise<void> {

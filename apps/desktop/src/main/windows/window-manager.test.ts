@@ -98,9 +98,19 @@ describe('closing', () => {
       await vi.advanceTimersByTimeAsync(3000);
       windows.cancelPendingClose(editing.id);
       await vi.advanceTimersByTimeAsync(60_000);
-      windows.answerQuit(editing.id, agrees);
+      windows.answerLeaving(editing.id, agrees);
       expect([await wish, silent.isDestroyed(), editing.isDestroyed()]).toEqual([agrees, false, false]);
     }
+  });
+
+  it.each([false, true])('reloads a page only when it agrees: %s', async (agrees) => {
+    const page = await open({ workspaceId: 'a' });
+    const reload = vi.spyOn(page, 'reload');
+    const wish = windows.reload(page);
+    expect(reload).not.toHaveBeenCalled();
+    windows.answerLeaving(page.id, agrees);
+    await wish;
+    expect(reload).toHaveBeenCalledTimes(agrees ? 1 : 0);
   });
 
   it('lets the pages save before a quit goes on', async () => {

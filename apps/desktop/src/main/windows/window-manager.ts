@@ -187,12 +187,17 @@ export class WindowManager implements HandlerWindowManager {
   /** Before every quit or restart that the user asks for: they may have forgotten an editor in some window. */
   async mayQuit(): Promise<boolean> {
     for (const window of this.#connected()) {
-      if (!window.isDestroyed() && !(await this.#closing.agreesToQuit(window))) return false;
+      if (!window.isDestroyed() && !(await this.#closing.agreesToLeave(window))) return false;
     }
     return true;
   }
 
-  answerQuit = (pageId: number, agrees: boolean): void => this.#closing.answerQuit(pageId, agrees);
+  answerLeaving = (pageId: number, agrees: boolean): void => this.#closing.answerLeaving(pageId, agrees);
+
+  /** Unless its user would rather keep what the page has not saved. */
+  async reload(page: Page, options?: { ignoreCache: boolean }): Promise<void> {
+    if (!this.getClientIdForWindow(page.id) || (await this.#closing.agreesToLeave(page))) await page.reload(options);
+  }
 
   async closeAllForQuit(): Promise<void> {
     await Promise.all(this.#connected().map((window) => this.#closing.closeForQuit(window)));
@@ -210,7 +215,7 @@ export class WindowManager implements HandlerWindowManager {
   cancelPendingClose(pageId: number): void {
     this.#closing.cancel(pageId);
     // Its question may lie behind the window in which the user quit.
-    if (this.#closing.isAskedToQuit(pageId)) this.#live(pageId)?.focus();
+    if (this.#closing.isAskedToLeave(pageId)) this.#live(pageId)?.focus();
   }
 
   closeWindowForWorkspace(workspaceId: string): void {
@@ -287,7 +292,7 @@ export class WindowManager implements HandlerWindowManager {
       if (this.getClientIdForWindow(page.id)) this.#closing.request(page, source);
       else page.destroy();
     });
-    page.on('shortcut', (shortcut) => SHORTCUTS[shortcut](page));
+    page.on('shortcut', (shortcut) => SHORTCUTS[shortcut](page, this));
     page.on('focus', () => this.pushToWindow(page, RPC_CHANNELS.window.FOCUS_STATE, true));
     page.on('blur', () => this.pushToWindow(page, RPC_CHANNELS.window.FOCUS_STATE, false));
     page.on('closed', () => {

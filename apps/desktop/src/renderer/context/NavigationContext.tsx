@@ -6,6 +6,7 @@ import { parseRoute, type ParsedRoute } from '../../shared/route-parser.ts';
 import type { Route } from '../../shared/routes.ts';
 import { airOpenAtom } from '../atoms/air.ts';
 import { focusedPanelRouteAtom } from '../atoms/panel-stack.ts';
+import { mayLeavePage } from '../components/ui/leave-page.ts';
 import { onNavigate, uncoverPage, type NavigateOptions } from '../lib/navigate.ts';
 import { PanelNavigator } from '../lib/navigation/panel-navigator.ts';
 import { useLatest } from '../lib/use-latest.ts';
@@ -50,7 +51,7 @@ export function NavigationProvider(props: NavigationProviderProps) {
   const store = useStore();
   const isCompactNow = useLatest(isCompact);
   const panels = useMemo(
-    () => new PanelNavigator({ store, workspaceId, workspaceSlug, isCompact: isCompactNow }),
+    () => new PanelNavigator({ store, workspaceId, workspaceSlug, isCompact: isCompactNow, mayLeavePage }),
     [store, workspaceId, workspaceSlug, isCompactNow],
   );
   // Before the children are drawn, which need a panel to show.

@@ -25,7 +25,7 @@ export const workspaces = {
   closeWindow: invoke(C.window.CLOSE),
   confirmCloseWindow: invoke(C.window.CONFIRM_CLOSE),
   cancelCloseWindow: invoke(C.window.CANCEL_CLOSE),
-  answerQuit: invoke(C.window.ANSWER_QUIT),
+  answerLeaving: invoke(C.window.ANSWER_LEAVING),
   setTrafficLightsVisible: invoke(C.window.SET_TRAFFIC_LIGHTS),
   getWindowFocusState: invoke(C.window.GET_FOCUS_STATE),
   onWindowFocusChange: listener(C.window.FOCUS_STATE),

@@ -8,7 +8,7 @@ export const APPLICATION_CHANNELS = {
     CLOSE: 'window:close',
     CONFIRM_CLOSE: 'window:confirmClose',
     CANCEL_CLOSE: 'window:cancelClose',
-    ANSWER_QUIT: 'window:answerQuit',
+    ANSWER_LEAVING: 'window:answerLeaving',
     SET_TRAFFIC_LIGHTS: 'window:setTrafficLights',
     GET_FOCUS_STATE: 'window:getFocusState',
     // pushed

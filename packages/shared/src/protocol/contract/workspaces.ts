@@ -55,7 +55,7 @@ export interface WorkspacesContract {
   'window:close': () => void;
   'window:confirmClose': () => void;
   'window:cancelClose': () => void;
-  'window:answerQuit': (agrees: boolean) => void;
+  'window:answerLeaving': (agrees: boolean) => void;
   'window:setTrafficLights': (visible: boolean) => void;
   'window:getFocusState': () => boolean;
 }

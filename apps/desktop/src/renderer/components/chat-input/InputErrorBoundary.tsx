@@ -3,6 +3,7 @@ import { Component, type ErrorInfo, type ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
 import { reportError } from '../../lib/error-reporter.ts';
 import { Button } from '../ui/button.tsx';
+import { reloadPage } from '../ui/leave-page.ts';
 
 interface InputErrorBoundaryProps {
   sessionId?: string;
@@ -38,7 +39,7 @@ function InputErrorFallback({ onRetry, onClearDraft }: InputErrorFallbackProps) 
         <Button size="sm" variant="outline" onClick={onClearDraft}>
           {t('chat.clearDraft')}
         </Button>
-        <Button size="sm" variant="ghost" onClick={() => location.reload()}>
+        <Button size="sm" variant="ghost" onClick={() => void reloadPage()}>
           {t('common.reload')}
         </Button>
       </div>

@@ -1,4 +1,3 @@
-import { i18n } from '@velto/shared/i18n/instance';
 import type { WindowCloseRequest } from '@velto/shared/protocol/host';
 import { useStore } from 'jotai';
 import { useEffect } from 'react';
@@ -7,19 +6,14 @@ import { closePanelAtom, focusedPanelIdAtom, panelStackAtom } from '../../atoms/
 import { desktopApi } from '../../lib/desktop-api.ts';
 import { reportError } from '../../lib/error-reporter.ts';
 import { closeTopOverlay } from '../../lib/focus/overlays.ts';
-import { confirm } from '../ui/confirm-dialog.tsx';
+import { mayLeavePage } from '../ui/leave-page.ts';
 import { saveBeforeClose } from '../../lib/before-close.ts';
 
-/** Waits for the user's word when going would cost them input. */
-async function mayGo(): Promise<boolean> {
-  if (await saveBeforeClose()) return true;
-  await desktopApi().cancelCloseWindow();
-  const question = { title: i18n.t('editor.discardTitle'), description: i18n.t('window.closeUnsaved') };
-  return confirm({ ...question, confirmLabel: i18n.t('editor.discard'), destructive: true });
-}
+/** The user may think for longer than the main process waits for a page. */
+const mayGo = () => mayLeavePage(() => desktopApi().cancelCloseWindow());
 
 async function answer(source: WindowCloseRequest['source']): Promise<void> {
-  if (source === 'quit-wish') return desktopApi().answerQuit(await mayGo());
+  if (source === 'leave-wish') return desktopApi().answerLeaving(await mayGo());
   // Agreed to already, or the system's own at log-out, which waits for nobody.
   if (source === 'quit') await saveBeforeClose();
   else if (!(await mayGo())) return;

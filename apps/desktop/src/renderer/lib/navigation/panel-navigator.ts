@@ -1,4 +1,3 @@
-import type { createStore } from 'jotai';
 import {
   DEFAULT_NAVIGATION_STATE,
   getSessionFilterKey,
@@ -25,12 +24,9 @@ import { findNeighbour, resolveAutoSelection, type ListedIn } from '../sessions/
 import { createSessionMatcher, createViewEvaluator } from '../sessions/session-filter.ts';
 import { get, KEYS, set } from '../storage.ts';
 import { asksForStartPage, readAddress } from './window-address.ts';
-import { WindowHistory } from './window-history.ts';
+import { WindowHistory, type WindowHistoryOptions } from './window-history.ts';
 
-interface PanelNavigatorOptions {
-  store: ReturnType<typeof createStore>;
-  workspaceId: string;
-  workspaceSlug?: string;
+interface PanelNavigatorOptions extends Omit<WindowHistoryOptions, 'restore'> {
   /** A narrow window shows a list by itself; a wide one has an item open beside it. */
   isCompact: () => boolean;
 }

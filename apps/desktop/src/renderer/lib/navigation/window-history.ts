@@ -27,10 +27,12 @@ export function loadAsNextEntry(search: string): void {
   location.reload();
 }
 
-interface WindowHistoryOptions {
+export interface WindowHistoryOptions {
   store: Store;
   workspaceId: string;
   workspaceSlug?: string;
+  /** Another workspace needs a page of its own. */
+  mayLeavePage: () => Promise<boolean>;
   /** Rebuilds the panels from a query text. */
   restore: (search: string) => void;
 }
@@ -39,6 +41,9 @@ interface WindowHistoryOptions {
 export class WindowHistory {
   readonly #options: WindowHistoryOptions;
   #recorded = '';
+  /** The entry whose panels are shown. */
+  #shownSeq = 0;
+  #isLeaving = false;
   #isAmending = false;
   #resizeTimer: ReturnType<typeof setTimeout> | undefined;
 
@@ -97,14 +102,28 @@ export class WindowHistory {
 
   #travel(): void {
     clearTimeout(this.#resizeTimer);
+    // Steps that follow while the user is being asked only change where a yes leads.
+    if (this.#isLeaving) return;
+    const addressed = addressedWorkspaceId(location.search);
+    if (addressed && addressed !== this.#options.workspaceId) return void this.#leave();
     noteArrival('returning');
     uncoverPage();
-    const addressed = addressedWorkspaceId(location.search);
-    if (addressed && addressed !== this.#options.workspaceId) location.reload();
-    else this.amend(() => this.#options.restore(location.search));
+    this.amend(() => this.#options.restore(location.search));
+  }
+
+  async #leave(): Promise<void> {
+    this.#isLeaving = true;
+    const isAgreed = await this.#options.mayLeavePage();
+    this.#isLeaving = false;
+    const stepsBack = this.#shownSeq - currentSeq();
+    if (isAgreed) location.reload();
+    // Without a step to take, this would load the page anew.
+    else if (stepsBack !== 0) history.go(stepsBack);
   }
 
   #write(how: 'push' | 'replace'): void {
+    // The address is the other workspace's.
+    if (this.#isLeaving) return;
     const { store, workspaceId, workspaceSlug } = this.#options;
     const panels = store.get(panelStackAtom);
     const focusedIndex = store.get(focusedPanelIndexAtom);
@@ -112,6 +131,7 @@ export class WindowHistory {
     this.#recorded = this.#key();
     if (how === 'push') pushEntry(search);
     else history.replaceState({ seq: currentSeq() }, '', search);
+    this.#shownSeq = currentSeq();
     if (workspaceSlug) set(KEYS.workspaceUrl, search, workspaceSlug);
   }
 }

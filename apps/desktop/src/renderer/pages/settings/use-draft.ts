@@ -1,35 +1,27 @@
-import { atom, useAtom } from 'jotai';
 import { useEffect, useState } from 'react';
-import { beforeClose } from '../../lib/before-close.ts';
-
-/** By form. Changes outlive the form's page, and last as long as the window. */
-const changesAtom = atom<Record<string, object>>({});
-const unsavedForms = new Set<string>();
-beforeClose(() => unsavedForms.size === 0);
+import { getUnsavedForm, keepForm, useUnsavedForm } from '../../lib/unsaved-forms.ts';
 
 /** A form's changes, laid over what is stored: the fields that the user left alone follow other windows. */
 export function useDraft<Form extends object>(id: string, stored: Form) {
-  const [all, setAll] = useAtom(changesAtom);
+  const key = `settings/${id}`;
+  const changes = useUnsavedForm<Partial<Form>>(key);
   const [isSaving, setSaving] = useState(false);
-  const changes = (all[id] ?? {}) as Partial<Form>;
-  const setChanges = (next: (known: object) => object) =>
-    setAll((known) => ({ ...known, [id]: next(known[id] ?? {}) }));
-  const form: Form = { ...stored, ...changes };
-  const isDirty = (Object.keys(changes) as (keyof Form)[]).some((field) => changes[field] !== stored[field]);
+  const isDirty = Object.entries(changes ?? {}).some(([field, value]) => value !== stored[field as keyof Form]);
+  const reset = () => keepForm(key, undefined);
   useEffect(() => {
-    if (isDirty) unsavedForms.add(id);
-    else unsavedForms.delete(id);
-  }, [id, isDirty]);
+    // While it is being saved, the stored value is only hoped for.
+    if (!isDirty && !isSaving) keepForm(key, undefined);
+  }, [key, isDirty, isSaving]);
   return {
-    form,
+    form: { ...stored, ...changes } as Form,
     isSaving,
     isDirty,
-    change: (next: Partial<Form>) => setChanges((known) => ({ ...known, ...next })),
-    reset: () => setChanges(() => ({})),
+    change: (next: Partial<Form>) => keepForm(key, { ...getUnsavedForm<Partial<Form>>(key), ...next }),
+    reset,
     /** What could not be stored stays in the form, as does what was typed meanwhile. */
     save: async (write: () => Promise<boolean>) => {
       setSaving(true);
-      if (await write()) setChanges((known) => (known === changes ? {} : known));
+      if ((await write()) && getUnsavedForm(key) === changes) reset();
       setSaving(false);
     },
   };

@@ -4,6 +4,7 @@ import { useTranslation } from 'react-i18next';
 import { reportError } from '../../../lib/error-reporter.ts';
 import { Button } from '../../ui/button.tsx';
 import { Empty, EmptyTitle } from '../../ui/display/empty.tsx';
+import { reloadPage } from '../../ui/leave-page.ts';
 
 function Failure() {
   const { t } = useTranslation();
@@ -11,7 +12,7 @@ function Failure() {
     <Empty role="alert">
       <EmptyTitle>{t('auth.somethingWentWrong')}</EmptyTitle>
       {/* A browser never asks again for code that failed to load. */}
-      <Button variant="outline" onClick={() => location.reload()}>
+      <Button variant="outline" onClick={() => void reloadPage()}>
         {t('common.reload')}
       </Button>
     </Empty>

@@ -7,6 +7,7 @@ import { checkForUpdates, installUpdate } from '../../../hooks/desktop/use-updat
 import { showSettingFailure } from '../../../hooks/use-setting.ts';
 import { desktopApi } from '../../../lib/desktop-api.ts';
 import { reportError } from '../../../lib/error-reporter.ts';
+import { reloadPage } from '../../ui/leave-page.ts';
 import { toast } from '../../ui/toaster.tsx';
 
 export const ROLE_COMMANDS: Readonly<Record<MenuRole, () => Promise<unknown>>> = {
@@ -27,7 +28,7 @@ export const DEBUG_COMMANDS: Readonly<Record<string, () => Promise<unknown>>> = 
   installUpdate,
   resetToDefaults: async () =>
     toast.info(i18n.t('menu.resetToDefaultsTitle'), { description: i18n.t('menu.resetToDefaultsDetail') }),
-  reload: async () => location.reload(),
+  reload: reloadPage,
   forceReload: () => desktopApi().menuForceReload(),
   toggleDevTools: () => desktopApi().menuToggleDevTools(),
 };

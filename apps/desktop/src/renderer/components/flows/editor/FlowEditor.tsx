@@ -106,13 +106,16 @@ function OpenFlow({ form, ...props }: Editing & { form: FlowForm }) {
         actions={actions}
       />
       <Info_Page.Content>
-        <FlowSimpleEditor
-          form={form}
-          onChange={draft.change}
-          modelGroups={modelGroups}
-          fallbackModel={fallbackModel}
-          workspaceId={activeWorkspaceId}
-        />
+        {/* What is typed once it is on its way would go with the page. */}
+        <div inert={draft.isSaving} className="contents">
+          <FlowSimpleEditor
+            form={form}
+            onChange={draft.change}
+            modelGroups={modelGroups}
+            fallbackModel={fallbackModel}
+            workspaceId={activeWorkspaceId}
+          />
+        </div>
         <div ref={problems}>{!draft.isUntouched && <FlowProblems {...validation} />}</div>
       </Info_Page.Content>
     </Info_Page>

@@ -1,13 +1,11 @@
 import { translateEngineText } from '@velto/shared/i18n/engine-text';
 import { i18n } from '@velto/shared/i18n/instance';
-import { atom, useAtom } from 'jotai';
-import { atomFamily } from 'jotai-family';
 import { useMemo, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { NEW_FLOW } from '../../../atoms/entities/flows.ts';
 import { useAnswer } from '../../../hooks/use-answer.ts';
-import { beforeClose } from '../../../lib/before-close.ts';
 import { desktopApi } from '../../../lib/desktop-api.ts';
+import { getUnsavedForm, keepForm, useUnsavedForm } from '../../../lib/unsaved-forms.ts';
 import { confirmDiscard } from '../../ui/editor/confirm-discard.ts';
 import { confirmOverwrite } from '../../ui/editor/confirm-overwrite.ts';
 import { failWith } from '../../window/show-failure.ts';
@@ -19,17 +17,11 @@ interface Draft {
   yaml?: string;
 }
 
-/** Changed forms outlive their page, so that a click in the sidebar loses nothing. */
-const changedDrafts = atomFamily((_workspaceAndSlug: string) => atom<Draft | undefined>(undefined));
-const changedKeys = new Set<string>();
-beforeClose(() => changedKeys.size === 0);
+const keyOf = (workspaceId: string, slug: string): string => `flow/${workspaceId}/${slug}`;
 
 /** The changes to a deleted flow can't be opened any more, and must not hold up the window's closing. */
-export function forgetFlowDraft(workspaceId: string, slug: string): void {
-  const key = `${workspaceId}/${slug}`;
-  changedKeys.delete(key);
-  changedDrafts.remove(key);
-}
+export const forgetFlowDraft = (workspaceId: string, slug: string): void =>
+  keepForm(keyOf(workspaceId, slug), undefined);
 
 export type FormChange = Partial<FlowForm> | ((form: FlowForm) => Partial<FlowForm>);
 
@@ -46,13 +38,8 @@ async function readBeforeSaving(workspaceId: string, slug: string) {
 export function useFlowDraft(workspaceId: string, slug: string) {
   const { t } = useTranslation();
   const isNew = slug === NEW_FLOW;
-  const key = `${workspaceId}/${slug}`;
-  const [changed, keep] = useAtom(changedDrafts(key));
-  const setChanged: typeof keep = (update) => {
-    if (update) changedKeys.add(key);
-    else changedKeys.delete(key);
-    keep(update);
-  };
+  const key = keyOf(workspaceId, slug);
+  const changed = useUnsavedForm<Draft>(key);
   const [blank] = useState(() => ({ form: blankForm(t('flows.editor.defaultStepTitle', { index: 1 })) }));
   const read = useAnswer(async () => (isNew ? undefined : desktopApi().getFlow(workspaceId, slug)));
   const file = read.value;
@@ -64,11 +51,12 @@ export function useFlowDraft(workspaceId: string, slug: string) {
   const draft: Draft | undefined = changed ?? (isNew ? blank : stored);
   const [isSaving, setSaving] = useState(false);
 
-  const change = (patch: FormChange) =>
-    setChanged(
-      (last = draft) =>
-        last && { ...last, form: { ...last.form, ...(typeof patch === 'function' ? patch(last.form) : patch) } },
-    );
+  const change = (patch: FormChange) => {
+    const last = getUnsavedForm<Draft>(key) ?? draft;
+    if (!last) return;
+    const changes = typeof patch === 'function' ? patch(last.form) : patch;
+    keepForm(key, { ...last, form: { ...last.form, ...changes } });
+  };
 
   const write = async (spec: object): Promise<string | undefined> => {
     let accepted = draft?.yaml;
@@ -82,7 +70,7 @@ export function useFlowDraft(workspaceId: string, slug: string) {
     const yaml = serializeSpec({ ...spec, ...(now?.spec && { revision: now.spec.revision }) });
     const saved = await desktopApi().saveFlow(workspaceId, { yaml, isNew });
     if (!saved.validation.valid) throw new Error(saved.validation.errors[0]?.message);
-    setChanged(undefined);
+    keepForm(key, undefined);
     read.reload();
     return saved.slug;
   };
@@ -95,7 +83,7 @@ export function useFlowDraft(workspaceId: string, slug: string) {
   };
   const discard = async () => {
     if (changed && !(await confirmDiscard())) return false;
-    setChanged(undefined);
+    keepForm(key, undefined);
     return true;
   };
   const fileProblem = file && !file.spec ? translateEngineText(file.validation.errors[0]?.message ?? '') : undefined;

@@ -3,17 +3,16 @@ import { useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { messageOf } from '@velto/shared/utils/message-of';
 import { desktopApi } from '../../../lib/desktop-api.ts';
-import { beforeClose } from '../../../lib/before-close.ts';
+import { getUnsavedForm, keepForm } from '../../../lib/unsaved-forms.ts';
 import { confirm } from '../confirm-dialog.tsx';
 import { toast } from '../toaster.tsx';
 
 type Reading = { status: 'loading' } | { status: 'failed'; message: string } | { status: 'read'; text: string };
 
-/** By path. An edited text outlives its dialog, which goes with the page it stands on. */
-const unsaved = new Map<string, { stored: string; edited: string }>();
-beforeClose(() => unsaved.size === 0);
+const keyOf = (path: string): string => `file/${path}`;
+const getKept = (path: string) => getUnsavedForm<{ stored: string; edited: string }>(keyOf(path));
 
-export const hasUnsavedText = (path: string): boolean => unsaved.has(path);
+export const hasUnsavedText = (path: string): boolean => getKept(path) !== undefined;
 
 /** Only a file that isn't there yet begins empty; after any other failure, saving would write over what is unread. */
 async function readOrEmpty(path: string): Promise<string> {
@@ -28,7 +27,7 @@ async function readOrEmpty(path: string): Promise<string> {
 /** One file from reading to saving. */
 export function useEditedFile(path: string) {
   const { t } = useTranslation();
-  const [kept] = useState(() => unsaved.get(path));
+  const [kept] = useState(() => getKept(path));
   const [reading, setReading] = useState<Reading>(kept ? { status: 'read', text: kept.stored } : { status: 'loading' });
   const [edited, setEdited] = useState(kept?.edited);
   const [isSaving, setSaving] = useState(false);
@@ -44,10 +43,11 @@ export function useEditedFile(path: string) {
     return () => void (isCurrent = false);
   }, [path, isLoading]);
 
-  const discard = () => void unsaved.delete(path);
+  const discard = () => keepForm(keyOf(path), undefined);
   const edit = (text: string) => {
     setEdited(text);
-    if (reading.status === 'read' && text !== reading.text) unsaved.set(path, { stored: reading.text, edited: text });
+    if (reading.status === 'read' && text !== reading.text)
+      keepForm(keyOf(path), { stored: reading.text, edited: text });
     else discard();
   };
 

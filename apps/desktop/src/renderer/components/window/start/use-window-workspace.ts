@@ -1,13 +1,12 @@
 import { useStore } from 'jotai';
 import { useCallback, useEffect, useState } from 'react';
 import { windowWorkspaceIdAtom } from '../../../atoms/sessions/sessions.ts';
-import { saveBeforeClose } from '../../../lib/before-close.ts';
 import { formatSessionLoadFailure } from '../../../lib/connection/index.ts';
 import { desktopApi } from '../../../lib/desktop-api.ts';
 import { get, KEYS } from '../../../lib/storage.ts';
 import { workspaceAddress } from '../../../lib/navigation/window-address.ts';
 import { loadAsNextEntry } from '../../../lib/navigation/window-history.ts';
-import { confirmDiscard } from '../../ui/editor/confirm-discard.ts';
+import { mayLeavePage } from '../../ui/leave-page.ts';
 import { findWindowWorkspace, type WindowWorkspace } from './find-workspace.ts';
 
 /** The workspace of this window. A switch loads the page anew, so that nothing of the old one can survive. */
@@ -47,8 +46,7 @@ export function useWindowWorkspace() {
     async (workspaceId: string, openInNewWindow = false): Promise<void> => {
       if (workspaceId === store.get(windowWorkspaceIdAtom)) return;
       if (openInNewWindow) return desktopApi().openWorkspace(workspaceId);
-      // Forms that are kept in the page go with it.
-      if (!(await saveBeforeClose()) && !(await confirmDiscard())) return;
+      if (!(await mayLeavePage())) return;
       const slug = (await desktopApi().getWorkspaces()).find(({ id }) => id === workspaceId)?.slug;
       await desktopApi().switchWorkspace(workspaceId);
       const address = workspaceAddress(workspaceId, slug ? get(KEYS.workspaceUrl, '', slug) : '');

@@ -3,6 +3,7 @@ import { i18n } from '@velto/shared/i18n/instance';
 import type { TaskCreateResult, TaskGenerateResult, ValidationDto } from '@velto/shared/protocol/tasks';
 import { atom, type createStore } from 'jotai';
 import { desktopApi } from '../../../../lib/desktop-api.ts';
+import { keepForm } from '../../../../lib/unsaved-forms.ts';
 import { confirmOverwrite } from '../../../ui/editor/confirm-overwrite.ts';
 import { toast } from '../../../ui/toaster.tsx';
 import { discardDraft, requestPlan } from './request-plan.ts';
@@ -47,17 +48,21 @@ const showInvalid = (validation: ValidationDto) =>
 type Store = ReturnType<typeof createStore>;
 type Connections = ReadonlyMap<string, string>;
 
+export const taskKeyOf = (workspaceId: string, sessionId = ''): string => `task/${workspaceId}/${sessionId}`;
+
 /** A task while it is being written. It is no part of the screen, so that leaving that loses neither form nor plan. */
 export class TaskDraft {
   readonly stateAtom;
   readonly #store: Store;
   readonly #workspaceId: string;
+  readonly #key: string;
   /** The hidden session that wrote the plan; a new task takes it as its orchestrator. */
   #plannerId: string | undefined;
 
   constructor(store: Store, workspaceId: string, form: SpecForm, sessionId?: string) {
     this.#store = store;
     this.#workspaceId = workspaceId;
+    this.#key = taskKeyOf(workspaceId, sessionId);
     this.stateAtom = atom<DraftState>({ form, sessionId, mode: form.subtasks.length > 0 ? 'manual' : 'generate' });
   }
 
@@ -67,6 +72,7 @@ export class TaskDraft {
 
   update(patch: Partial<DraftState>): void {
     this.#store.set(this.stateAtom, { ...this.state, ...patch });
+    if (patch.isChanged !== undefined) keepForm(this.#key, patch.isChanged ? this : undefined);
   }
 
   edit(patch: Partial<SpecForm>): void {
@@ -128,6 +134,7 @@ export class TaskDraft {
     this.state.generation?.abort();
     discardDraft(this.#plannerId);
     this.#plannerId = undefined;
+    keepForm(this.#key, undefined);
   }
 
   #refuse(key: string): void {

@@ -1,23 +1,16 @@
 import { describeFailure } from '@velto/shared/i18n/engine-text';
-import { atom, useStore } from 'jotai';
+import { useStore } from 'jotai';
 import { useEffect, useReducer, useState } from 'react';
 import type { TaskEditorTarget } from '../../../../atoms/board.ts';
 import { sessionMetaMapAtom, type SessionMeta } from '../../../../atoms/sessions/sessions.ts';
-import { beforeClose } from '../../../../lib/before-close.ts';
 import { desktopApi } from '../../../../lib/desktop-api.ts';
 import { getSessionTitle } from '../../../../lib/sessions/session-title.ts';
+import { getUnsavedForm } from '../../../../lib/unsaved-forms.ts';
 import { useLatest } from '../../../../lib/use-latest.ts';
 import { childrenOf } from '../model/assemble-tasks.ts';
 import { useModelChoices } from '../use-model-choices.ts';
-import { describeFirstError, TaskDraft } from './task-draft.ts';
+import { describeFirstError, TaskDraft, taskKeyOf } from './task-draft.ts';
 import { EMPTY_FORM, quickAddChildToSubtask, specToForm, type SpecForm } from './task-spec-form.ts';
-
-const keptDraftsAtom = atom(() => {
-  const drafts = new Map<string, TaskDraft>();
-  // They outlive their editor, and last as long as the window.
-  beforeClose(() => ![...drafts.values()].some(({ state }) => state.isChanged));
-  return drafts;
-});
 
 class UnreadableTask extends Error {}
 
@@ -72,13 +65,11 @@ export function useTaskDraft(workspaceId: string, target: TaskEditorTarget) {
   const [loaded, setLoaded] = useState<Loaded>();
   const [attempt, retry] = useReducer((count: number) => count + 1, 0);
   const sessionId = target.mode === 'edit' ? target.sessionId : undefined;
-  const key = `${workspaceId}/${sessionId ?? ''}`;
   useEffect(() => {
     let isCurrent = true;
-    const drafts = store.get(keptDraftsAtom);
     const open = async () => {
-      const kept = drafts.get(key);
-      if (kept?.state.isChanged) return kept;
+      const kept = getUnsavedForm<TaskDraft>(taskKeyOf(workspaceId, sessionId));
+      if (kept) return kept;
       const blank = { ...EMPTY_FORM, orchModel: models().defaultModel, orchConnection: models().defaultConnection };
       return new TaskDraft(
         store,
@@ -88,20 +79,13 @@ export function useTaskDraft(workspaceId: string, target: TaskEditorTarget) {
       );
     };
     open().then(
-      (draft) => {
-        if (!isCurrent) return;
-        drafts.set(key, draft);
-        setLoaded({ target, draft });
-      },
+      (draft) => isCurrent && setLoaded({ target, draft }),
       (error) =>
         isCurrent &&
         setLoaded({ target, failure: { message: describeFailure(error), isInFile: error instanceof UnreadableTask } }),
     );
     return () => void (isCurrent = false);
-  }, [store, workspaceId, target, key, sessionId, models, attempt]);
-  const forget = () => {
-    loaded?.draft?.dispose();
-    store.get(keptDraftsAtom).delete(key);
-  };
+  }, [store, workspaceId, target, sessionId, models, attempt]);
+  const forget = () => loaded?.draft?.dispose();
   return { ...(loaded?.target === target ? loaded : undefined), retry, forget };
 }
