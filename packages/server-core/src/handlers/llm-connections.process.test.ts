@@ -191,12 +191,13 @@ test.each(KINDS)('%s is set up, tested, edited, made the default and deleted', a
   expect(stored).toMatchObject({ ...kind, isAuthenticated: true, isDefault: false });
   // Without an address of its own the test would ask the real provider.
   const keys = getCredentialManager();
-  const key = await keys.getLlmApiKey(slug);
+  const [key, signIn] = [await keys.getLlmApiKey(slug), await keys.getLlmOAuth(slug)];
   if (stored.providerType === 'anthropic') updateLlmConnection(slug, { baseUrl: anthropic.url });
   if (stored.piAuthProvider === 'google') {
     updateLlmConnection(slug, { baseUrl: openai.url, customEndpoint: { api: 'openai-completions' } });
   }
   if (key) await keys.setLlmApiKey(slug, key);
+  if (signIn) await keys.setLlmOAuth(slug, signIn);
   const isUntried = stored.authType === 'oauth' || (stored.providerType === 'pi' && stored.authType !== 'api_key');
   expect(await call('llmConnections:test', slug)).toEqual(isUntried ? { ...OK, isUntried } : OK);
   expectNoSecretInClear();

@@ -1,7 +1,10 @@
 import { createHmac, randomBytes, timingSafeEqual } from 'node:crypto';
 import { getCredentialManager } from '@velto/shared/credentials/manager';
 import type { TriggerConfig } from '@velto/shared/protocol/automations';
+import { serverOf } from '@velto/shared/utils/network/server-of';
 import { sessionLogger } from '../sessions/runtime-hooks.ts';
+
+const ADDRESS_CHANGED = 'The address changed, and the secret was for another server. Replace the secret to connect.';
 
 export type DeliveryHeaders = ReadonlyMap<string, string>;
 
@@ -16,9 +19,22 @@ export async function readTriggerSecret(workspaceId: string, triggerId: string):
   }
 }
 
-export async function rotateTriggerSecret(workspaceId: string, triggerId: string): Promise<string> {
+/** What a connection to the trigger's own address signs in with. */
+export function readSecretToSend(workspaceId: string, { id, url = '' }: TriggerConfig): string | undefined {
+  const stored = getCredentialManager().getFor([serverOf(url)], credentialOf(workspaceId, id));
+  if (stored === 'foreign') throw new Error(ADDRESS_CHANGED);
+  return stored?.value;
+}
+
+/** Without a trigger, the secret belongs to the first server that it is sent to. */
+export async function rotateTriggerSecret(
+  workspaceId: string,
+  triggerId: string,
+  trigger?: TriggerConfig,
+): Promise<string> {
   const value = randomBytes(32).toString('hex');
-  await getCredentialManager().set(credentialOf(workspaceId, triggerId), { value });
+  const servers = trigger?.transport === 'webhook' ? [] : trigger?.url && [serverOf(trigger.url)];
+  await getCredentialManager().set(credentialOf(workspaceId, triggerId), { value, ...(servers && { servers }) });
   return value;
 }
 

@@ -59,6 +59,7 @@ const running = new Map<string, Promise<ClaudeTokenResult>>();
 
 export async function getValidClaudeOAuthToken(connectionSlug: string): Promise<ClaudeTokenResult> {
   const manager = getCredentialManager();
+  if (!(await manager.isSignedInAtServer(connectionSlug))) return NO_TOKEN;
   const signIn = await readSignIn(manager, connectionSlug);
   const accessToken = usableToken(signIn);
   if (accessToken || !signIn?.accessToken || !signIn.refreshToken) return { accessToken };

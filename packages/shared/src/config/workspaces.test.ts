@@ -65,6 +65,15 @@ describe('tokens', () => {
     expect(getServerConfig()).toEqual({ enabled: true, port: 9100 });
   });
 
+  it('of a remote server go to no address that only the file names', () => {
+    const { id } = list.addWorkspace({ name: 'far', rootPath: pathOf('far'), remoteServer });
+    const token = () => list.getWorkspaceByNameOrId(id)?.remoteServer?.token;
+    writeFileSync(CONFIG_FILE, configText().replace('ws://host', 'ws://hosts'));
+    expect(token()).toBe('');
+    list.updateWorkspaceRemoteServer(id, { ...remoteServer, url: 'wss://moved' });
+    expect(token()).toBe('remote-secret');
+  });
+
   it('of an older file count until the next save moves them', () => {
     const entry = { id: 'a', name: 'A', rootPath: pathOf('a'), remoteServer };
     writeFileSync(CONFIG_FILE, JSON.stringify({ workspaces: [entry] }));

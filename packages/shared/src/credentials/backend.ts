@@ -11,7 +11,8 @@ export interface CredentialBackend {
   delete(id: CredentialId): Promise<boolean>;
   list(filter?: CredentialListFilter): Promise<CredentialId[]>;
   getSync?(id: CredentialId): StoredCredential | null;
-  setSync?(id: CredentialId, credential: StoredCredential): void;
+  /** With `replaced`, only where that still stands: another process may have renewed it meanwhile. */
+  setSync?(id: CredentialId, credential: StoredCredential, replaced?: StoredCredential): void;
   deleteSync?(id: CredentialId): boolean;
   /** Forgets what was read, so that the next call looks again. */
   clearCache?(): void;

@@ -50,7 +50,8 @@ export class CredentialBackends {
   }
 
   renewSync(id: CredentialId, credential: StoredCredential): void {
-    this.#unsaved.save(id, credential, this.#read(id));
+    const stored = this.#read(id);
+    this.#unsaved.save(id, { ...(stored?.servers && { servers: stored.servers }), ...credential }, stored);
   }
 
   /** Why the latest sign-in of a connection would be lost at the end of this run. */
@@ -102,7 +103,7 @@ export class CredentialBackends {
     if (!stored?.value || servers.length === 0) return stored;
     if (stored.servers) return mayReceive(servers, stored.servers) ? stored : 'foreign';
     try {
-      this.setSync(id, { ...stored, servers });
+      this.setSync(id, { ...stored, servers }, stored);
     } catch (error) {
       debug(`[CredentialManager] The servers of ${id.type} were not noted:`, error);
     }
@@ -118,10 +119,10 @@ export class CredentialBackends {
     return null;
   }
 
-  setSync(id: CredentialId, credential: StoredCredential): void {
+  setSync(id: CredentialId, credential: StoredCredential, replaced?: StoredCredential): void {
     this.#ensureInitializedSync();
     if (!this.#writeBackend?.setSync) throw new Error('No writable credential backend available');
-    this.#writeBackend.setSync(id, credential);
+    this.#writeBackend.setSync(id, credential, replaced);
     debug(`[CredentialManager] Saved ${id.type} to ${this.#writeBackend.name}`);
   }
 

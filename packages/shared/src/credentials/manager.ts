@@ -154,6 +154,12 @@ export class CredentialManager extends CredentialBackends {
     return { accessToken, refreshToken, expiresAt, idToken };
   }
 
+  /** Whether a connection still names the server that it has signed in at, which alone may get its token. */
+  async isSignedInAtServer(slug: string): Promise<boolean> {
+    await this.initialize();
+    return this.getFor(serversOf(slug), llm('llm_oauth', slug)) !== 'foreign';
+  }
+
   async setLlmOAuth(slug: string, credentials: LlmOAuthCredentials): Promise<void> {
     await this.set(llm('llm_oauth', slug), toStored(credentials));
   }
@@ -232,7 +238,7 @@ export class CredentialManager extends CredentialBackends {
 
   async hasLlmOAuthCredential(slug: string, _providerType?: string): Promise<boolean> {
     const stored = await this.getLlmOAuth(slug);
-    if (!stored?.accessToken) return false;
+    if (!stored?.accessToken || !(await this.isSignedInAtServer(slug))) return false;
     return stored.expiresAt && this.isExpired(stored) ? Boolean(stored.refreshToken) : true;
   }
 

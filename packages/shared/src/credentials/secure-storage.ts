@@ -2,6 +2,7 @@ import { randomBytes } from 'node:crypto';
 import { readFileSync, rmSync, statSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
+import { isDeepStrictEqual } from 'node:util';
 import { atomicWriteFileSync } from '../utils/disk/files.ts';
 import type { CredentialBackend } from './backend.ts';
 import { deriveLegacyKey, deriveMachineKey, getStableMachineId, userMachineId } from './machine-key.ts';
@@ -74,9 +75,11 @@ export class SecureStorageBackend implements CredentialBackend {
     return store && Object.hasOwn(store.credentials, account) ? { ...store.credentials[account]! } : null;
   }
 
-  setSync(id: CredentialId, credential: StoredCredential): void {
+  setSync(id: CredentialId, credential: StoredCredential, replaced?: StoredCredential): void {
+    const account = credentialIdToAccount(id);
     this.#change((store) => {
-      store.credentials[credentialIdToAccount(id)] = { ...credential };
+      if (replaced && !isDeepStrictEqual(store.credentials[account], replaced)) return false;
+      store.credentials[account] = { ...credential };
       return true;
     });
   }

@@ -217,6 +217,31 @@ it('follows a stream, a socket and a poll, takes up edits, and lets go with the 
   expect(manager().getWorkspaceAutomationSummary(handlers.engine.workspaceId).schedulerRunning).toBe(false);
 });
 
+it("sends a trigger's secret to no other server than the one that it was made for", async () => {
+  createTriggerHost('127.0.0.1').connect(manager());
+  const asked: unknown[] = [];
+  const answer: RequestListener = ({ headers }, response) => {
+    asked.push([headers.host, headers.authorization]);
+    response.end('{}');
+  };
+  const [first, second] = [await listen(answer), await listen(answer)];
+  const save = async (url: string) => {
+    asked.length = 0;
+    await call('triggers:save', { id: 'poll', transport: 'poll', url });
+    await until(async () =>
+      expect((await call<TriggerView[]>('triggers:get'))[0]!.state).toMatch(/connected|required/),
+    );
+    return [...asked, (await call<TriggerView[]>('triggers:get'))[0]!.lastError];
+  };
+  await save(first);
+  const secret = await call<string>('triggers:rotateSecret', 'poll');
+  const { host } = new URL(first);
+  expect(await save(`${first}/news`)).toEqual([[host, `Bearer ${secret}`], undefined]);
+  expect(await save(second)).toEqual([expect.stringContaining('The address changed')]);
+  const renewed = await call<string>('triggers:rotateSecret', 'poll');
+  expect(await save(`${second}/news`)).toEqual([[new URL(second).host, `Bearer ${renewed}`], undefined]);
+});
+
 it('drops an oversized event of a stream with all that it holds, and reads on', async () => {
   createTriggerHost('127.0.0.1').connect(manager());
   const url = await listen((_request, response) => {

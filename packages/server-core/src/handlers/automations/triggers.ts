@@ -39,9 +39,11 @@ export function registerTriggersHandlers(server: RpcServer, { sessionManager }: 
     sessionManager.reloadExternalSubscriptions(requireWorkspace(workspaceId).id),
   );
 
-  server.handle(C.ROTATE_SECRET, (_context, workspaceId, triggerId) =>
-    rotateTriggerSecret(requireWorkspace(workspaceId).id, triggerId),
-  );
+  server.handle(C.ROTATE_SECRET, (_context, workspaceId, triggerId) => {
+    const workspace = requireWorkspace(workspaceId);
+    const trigger = readTriggers(workspace).find(({ id }) => id === triggerId);
+    return rotateTriggerSecret(workspace.id, triggerId, trigger);
+  });
 }
 
 /** Windows send back the whole view, with its state; only the trigger is kept. */

@@ -1,7 +1,7 @@
 import type { TriggerConfig } from '@velto/shared/protocol/automations';
 import { sessionLogger } from '../../sessions/runtime-hooks.ts';
 import { deliverExternalEvent } from '../delivery.ts';
-import { readTriggerSecret } from '../secrets.ts';
+import { readSecretToSend } from '../secrets.ts';
 import type { ExternalSubscriptionManagerOptions } from '../subscription-manager.ts';
 import { PollSubscriber } from './poll-subscriber.ts';
 import { SseSubscriber } from './sse-subscriber.ts';
@@ -16,7 +16,7 @@ export function createSubscriber(
   const { id: triggerId, transport, url = '' } = trigger;
   const deps: SubscriberDeps = {
     trigger,
-    getSecret: () => readTriggerSecret(workspaceId, triggerId),
+    getSecret: () => readSecretToSend(workspaceId, trigger),
     onStatus: (status) => onStatus?.(workspaceId, status),
     async onFrame({ body: rawBody, deliveryId }) {
       const sessionManager = getSessionManager();

@@ -24,7 +24,7 @@ export interface SubscriberDeps {
   /** Told when the state has changed. */
   onStatus?(status: SubscriptionStatus): void;
   /** Asked at each connection, so that a new secret holds without a restart. */
-  getSecret(): Promise<string | undefined>;
+  getSecret(): string | undefined;
 }
 
 /** Connects again and again until it is destroyed; each kind says what one connection is and how long to wait after it. */
@@ -72,8 +72,7 @@ export abstract class Subscriber {
     const { signal } = this.#life;
     if (this.#state !== 'connected') this.setState('connecting', this.#lastError);
     try {
-      const secret = await this.#deps.getSecret();
-      signal.throwIfAborted();
+      const secret = this.#deps.getSecret();
       await this.connect(url, secret ? { authorization: `Bearer ${secret}` } : {}, signal);
     } catch (error) {
       this.setState('reconnect_required', describeFetchFailure(error));

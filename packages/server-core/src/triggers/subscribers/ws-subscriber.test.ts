@@ -17,7 +17,7 @@ it('gives up a socket that answers no ping, and connects again', async () => {
   let heard = Promise.withResolvers<void>();
   const subscriber = new WsSubscriber({
     trigger: { id: 'socket', enabled: true, transport: 'subscription', url },
-    getSecret: async () => undefined,
+    getSecret: () => undefined,
     onFrame: async () => heard.resolve(),
   });
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval'] });
@@ -45,7 +45,7 @@ it('goes through the proxy of the settings', async () => {
   setNetworkProxySettings({ enabled: true, httpProxy: `http://127.0.0.1:${(proxy.address() as AddressInfo).port}` });
   const subscriber = new WsSubscriber({
     trigger: { id: 'socket', enabled: true, transport: 'subscription', url: 'wss://events.invalid/feed' },
-    getSecret: async () => undefined,
+    getSecret: () => undefined,
     onFrame: async () => {},
   });
   onTestFinished(() => {

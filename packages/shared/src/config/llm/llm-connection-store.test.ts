@@ -2,6 +2,7 @@ import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { freshConfigFolder } from '@velto/test-kit/config-folder';
 import { beforeEach, expect, test, vi } from 'vitest';
+import { getValidClaudeOAuthToken } from '../../auth/claude-token.ts';
 import { getCredentialManager } from '../../credentials/manager.ts';
 import { loadWorkspaceConfig, saveWorkspaceConfig } from '../../workspaces/config.ts';
 import {
@@ -89,14 +90,18 @@ test.each<[string, Partial<LlmConnection>, Partial<LlmConnection>, boolean]>([
   ['the same, no longer encrypted', { baseUrl: 'https://a.example' }, { baseUrl: 'http://a.example' }, false],
   ['an address of its own', {}, { baseUrl: 'https://a.example' }, false],
   ['another provider', { piAuthProvider: 'openai' }, { piAuthProvider: 'deepseek' }, false],
-])('a key stays with the server that it was typed for: %s', async (_name, before, after, isKept) => {
+])('a key and a sign-in stay with the server that they were given for: %s', async (_name, before, after, isKept) => {
   const keys = getCredentialManager();
   addLlmConnection(connection('a', before));
   await keys.setLlmApiKey('a', 'secret');
+  await keys.setLlmOAuth('a', { accessToken: 'token' });
+  const signIn = async () => (await getValidClaudeOAuthToken('a')).accessToken;
+  expect(await signIn()).toBe('token');
+  await keys.renewLlmOAuth('a', { accessToken: 'renewed' });
   // Written past all our functions, as by hand or by an agent.
   const file = JSON.parse(readFileSync(CONFIG_FILE, 'utf8')) as { llmConnections: object[] };
   writeFileSync(CONFIG_FILE, JSON.stringify({ ...file, llmConnections: [connection('a', after)] }));
-  expect(await keys.getLlmApiKey('a')).toBe(isKept ? 'secret' : null);
+  expect([await keys.getLlmApiKey('a'), await signIn()]).toEqual(isKept ? ['secret', 'renewed'] : [null, null]);
   updateLlmConnection('a', { baseUrl: null, piAuthProvider: null, ...before });
-  expect(await keys.getLlmApiKey('a')).toBe('secret');
+  expect([await keys.getLlmApiKey('a'), await signIn()]).toEqual(['secret', 'renewed']);
 });

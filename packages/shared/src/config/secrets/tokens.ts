@@ -1,5 +1,7 @@
+import { isDeepStrictEqual } from 'node:util';
 import { getCredentialManager } from '../../credentials/manager.ts';
 import type { CredentialId } from '../../credentials/types.ts';
+import { serverOf } from '../../utils/network/server-of.ts';
 import { PROXY_ADDRESSES, withoutProxyPassword, type ProxyAddressKey } from './proxy-password.ts';
 import type { StoredConfig, Workspace } from '../types.ts';
 
@@ -10,6 +12,9 @@ const remoteToken = (workspaceId: string): CredentialId => ({
   workspaceId,
   sourceId: '@remote-server',
 });
+
+/** Anything may stand in a file that was written by hand. */
+const serversOf = ({ url }: { url: unknown }) => [serverOf(String(url))];
 
 /** The whole address is kept, so that its password goes to no other host that is written into the file. */
 const proxyLogin = (key: ProxyAddressKey): CredentialId => ({
@@ -28,7 +33,7 @@ export function moveTokensToStore(config: StoredConfig): StoredConfig {
   const workspaces = config.workspaces.map((entry) => {
     if (!entry.remoteServer?.token) return entry;
     const { token, ...remoteServer } = entry.remoteServer;
-    storeToken(remoteToken(entry.id), token);
+    storeToken(remoteToken(entry.id), token, serversOf(remoteServer));
     return { ...entry, remoteServer } as Workspace;
   });
   if (!serverConfig?.token) return { ...config, workspaces };
@@ -58,12 +63,13 @@ export function deleteProxyPassword(key: ProxyAddressKey): void {
   if (readToken(proxyLogin(key))) getCredentialManager().deleteSync(proxyLogin(key));
 }
 
-/** The entry as callers use it: with the token that its file must not hold. */
+/** The entry as callers use it: with the token that its file must not hold, unless that was given for another server. */
 export function withRemoteToken(entry: Workspace): Workspace {
   const { remoteServer } = entry;
   if (!remoteServer) return entry;
-  const token = remoteServer.token || readToken(remoteToken(entry.id));
-  return { ...entry, remoteServer: { ...remoteServer, token: token ?? '' } };
+  const stored = getCredentialManager().getFor(serversOf(remoteServer), remoteToken(entry.id));
+  const token = remoteServer.token || (stored !== 'foreign' && stored?.value) || '';
+  return { ...entry, remoteServer: { ...remoteServer, token } };
 }
 
 export function deleteRemoteToken(workspaceId: string): void {
@@ -82,6 +88,8 @@ function readToken(id: CredentialId): string | undefined {
   return getCredentialManager().getSync(id)?.value || undefined;
 }
 
-function storeToken(id: CredentialId, value: string): void {
-  if (readToken(id) !== value) getCredentialManager().setSync(id, { value });
+function storeToken(id: CredentialId, value: string, servers?: string[]): void {
+  const stored = getCredentialManager().getSync(id);
+  if (stored?.value === value && isDeepStrictEqual(stored.servers, servers)) return;
+  getCredentialManager().setSync(id, { value, ...(servers && { servers }) });
 }

@@ -51,6 +51,7 @@ export class PiCredentials {
   async #read(): Promise<PiAuth['credential'] | null> {
     const store = getCredentialManager();
     if (this.#config.authType === 'oauth') {
+      if (!(await store.isSignedInAtServer(this.#slug))) return null;
       const { accessToken: access, refreshToken = '', expiresAt = 0 } = (await store.getLlmOAuth(this.#slug)) ?? {};
       return access ? { type: 'oauth', access, refresh: refreshToken, expires: expiresAt } : null;
     }
