@@ -1,5 +1,6 @@
 import { mkdirSync } from 'node:fs';
 import { resolve } from 'node:path';
+import { withoutOwnSecrets } from './own-secrets.ts';
 
 /** Credentials of the host that no script and no local server of a source inherits. */
 export const BLOCKED_ENV_VARS: readonly string[] = [
@@ -20,10 +21,8 @@ const TEMPORARY_FOLDERS = { TMPDIR: '.tmp', TMP: '.tmp', TEMP: '.tmp' };
 const PYTHON_FOLDERS = { UV_CACHE_DIR: '.uv-cache', XDG_CACHE_HOME: '.cache', PYTHONPYCACHEPREFIX: '.pycache' };
 
 export function createSanitizedEnv(baseEnv: NodeJS.ProcessEnv = process.env): NodeJS.ProcessEnv {
-  const env = { ...baseEnv };
+  const env = withoutOwnSecrets(baseEnv);
   for (const name of BLOCKED_ENV_VARS) delete env[name];
-  // With the server's token a program could lift the mode of its own session.
-  delete env.VELTO_SERVER_TOKEN;
   return env;
 }
 

@@ -45,6 +45,8 @@ export interface StoredCredential {
   /** The secret itself; a structured secret is a JSON text of its owner's choice. */
   value: string;
   refreshToken?: string;
+  /** Who gave out the refresh token, and alone may see it again. */
+  tokenEndpoint?: string;
   /** Milliseconds since the epoch. */
   expiresAt?: number;
   idToken?: string;

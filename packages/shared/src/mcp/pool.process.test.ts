@@ -30,6 +30,7 @@ afterAll(() => rmSync(sessionPath, { recursive: true }));
 it('starts a local server once, without the secrets of the host, and again after a crash', async () => {
   vi.stubEnv('GITHUB_TOKEN', 'host');
   vi.stubEnv('VELTO_SERVER_TOKEN', 'host');
+  vi.stubEnv('VELTO_WH_CHAT_URL', 'host');
   const servers = {
     local: { ...local, env: { NPM_TOKEN: 'own' } },
     session: local,
@@ -40,7 +41,8 @@ it('starts a local server once, without the secrets of the host, and again after
     ['env', 'flood', 'crash'].map((tool) => `mcp__local__${tool}`),
   );
   const env = await serverEnv();
-  expect([env.GITHUB_TOKEN, env.VELTO_SERVER_TOKEN, env.NPM_TOKEN]).toEqual([undefined, undefined, 'own']);
+  expect(Object.values(env)).not.toContain('host');
+  expect(env.NPM_TOKEN).toBe('own');
   await pool.sync(servers);
   expect((await serverEnv()).pid).toBe(env.pid);
   expect(await pool.callTool('mcp__local__crash', {})).toMatchObject({ isError: true, sourceSlug: 'local' });

@@ -152,7 +152,8 @@ export class SourceCredentialManager {
   ): Promise<SourceSignInResult> {
     const result = await EXCHANGES[provider](params);
     if (!result.success) return result;
-    return this.#keep(source, { ...result, clientId: result.oauthClientId, clientSecret: result.oauthClientSecret });
+    const { oauthClientId: clientId, oauthClientSecret: clientSecret } = result;
+    return this.#keep(source, { ...result, clientId, clientSecret }, params.tokenEndpoint);
   }
 
   /** A whole sign-in in this machine's browser, for callers without a window. */
@@ -169,12 +170,12 @@ export class SourceCredentialManager {
     }
   }
 
-  async #keep(source: LoadedSource, grant: SignInGrant): Promise<SourceSignInResult> {
+  async #keep(source: LoadedSource, grant: SignInGrant, tokenEndpoint?: string): Promise<SourceSignInResult> {
     const { accessToken: value, refreshToken, expiresAt, clientId, clientSecret, tokenType, email } = grant;
     const { workspaceRootPath: root, config } = source;
     // A source that was deleted while the user was in the browser must leave no token behind.
     loadSourceOrThrow(root, config.slug);
-    await this.save(source, { value, refreshToken, expiresAt, clientId, clientSecret, tokenType });
+    await this.save(source, { value, refreshToken, tokenEndpoint, expiresAt, clientId, clientSecret, tokenType });
     markSourceAuthenticated(root, config.slug);
     Object.assign(config, SIGNED_IN);
     return { success: true, email };

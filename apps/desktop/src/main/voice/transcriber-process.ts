@@ -1,6 +1,7 @@
 import { type ChildProcessWithoutNullStreams, spawn } from 'node:child_process';
 import { join } from 'node:path';
 import { createInterface } from 'node:readline';
+import { withoutOwnSecrets } from '@velto/session-tools-core/runtime/own-secrets';
 import { i18n } from '@velto/shared/i18n/instance';
 import { z } from 'zod';
 import { mainLog } from '../logger/index.ts';
@@ -39,7 +40,7 @@ export class TranscriberProcess {
 
   constructor({ VELTO_UV, VELTO_SCRIPTS = '' }: NodeJS.ProcessEnv) {
     const words = ['run', '--quiet', join(VELTO_SCRIPTS, 'transcribe.py'), '--serve'];
-    const env = { ...process.env, VELTO_SERVER_TOKEN: undefined };
+    const env = withoutOwnSecrets(process.env);
     const child = spawn(VELTO_UV || 'uv', words, { env, windowsHide: true });
     this.#child = child;
     createInterface({ input: child.stdout }).on('line', (line) => {

@@ -53,8 +53,9 @@ it('keeps a copy of what it removes, and leaves other names alone', () => {
   expect(copies().sort()).toEqual(['.claude.json.backup', '.claude.json.corrupted.123']);
 });
 
-it('keeps Bedrock and the key of our own server out of the environment', () => {
+it('keeps Bedrock and the secrets of our own process out of the environment', () => {
   vi.stubEnv('VELTO_SERVER_TOKEN', 'secret');
+  vi.stubEnv('VELTO_WH_CHAT_URL', 'secret');
   vi.stubEnv('AWS_BEARER_TOKEN_BEDROCK', 'secret');
   const env = buildClaudeSubprocessEnv({ CLAUDE_CODE_USE_BEDROCK: '1', VELTO_DEBUG: '1', MINE: 'x' });
   expect(JSON.stringify(env)).not.toContain('secret');

@@ -1,5 +1,6 @@
 import { homedir } from 'node:os';
 import { join } from 'node:path';
+import { withoutOwnSecrets } from '@velto/session-tools-core/runtime/own-secrets';
 import { getProxyEnvVars } from '../../config/proxy.ts';
 import { isExtendedPromptCacheEnabled } from '../../interceptor-common.ts';
 import { getShellSafetyEnv } from '../../permissions/gate/mode-shell-environment.ts';
@@ -15,13 +16,8 @@ export interface ClaudeDefaultOptions {
 /** Builds of the command-line tool keep the executable in a folder of its version. */
 declare const VELTO_AGENT_CLI_VERSION: string | undefined;
 
-/** The Anthropic API or the connection's address, never Bedrock; and no key to this application's own server. */
-const REMOVED = [
-  'CLAUDE_CODE_USE_BEDROCK',
-  'AWS_BEARER_TOKEN_BEDROCK',
-  'ANTHROPIC_BEDROCK_BASE_URL',
-  'VELTO_SERVER_TOKEN',
-];
+/** The Anthropic API or the connection's address, never Bedrock. */
+const REMOVED = ['CLAUDE_CODE_USE_BEDROCK', 'AWS_BEARER_TOKEN_BEDROCK', 'ANTHROPIC_BEDROCK_BASE_URL'];
 
 let customExecutablePath: string | null = null;
 
@@ -35,7 +31,7 @@ export const getPathToClaudeCodeExecutable = () => customExecutablePath;
 export function buildClaudeSubprocessEnv(envOverrides: Record<string, string> = {}): Record<string, string> {
   const isDebug = process.argv.includes('--debug') || process.env.VELTO_DEBUG === '1';
   const env: Record<string, string | undefined> = {
-    ...process.env,
+    ...withoutOwnSecrets(process.env),
     ...getProxyEnvVars(),
     ...getShellSafetyEnv(process.env),
     CLAUDE_CODE_DISABLE_NONESSENTIAL_TRAFFIC: '1',

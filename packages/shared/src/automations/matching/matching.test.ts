@@ -50,6 +50,13 @@ it('lets no sender call itself verified', () => {
   expect(buildWebhookEnv('ExternalEvent', payload).VELTO_VERIFIED).toBe('false');
 });
 
+it("gives webhooks' keys to webhooks alone", () => {
+  for (const name of ['VELTO_WH_KEY', 'VELTO_SERVER_TOKEN']) vi.stubEnv(name, 'secret');
+  const text = '$VELTO_WH_KEY|$VELTO_SERVER_TOKEN';
+  expect(expandEnvVars(text, buildEnvFromPayload('Stop', base))).toBe('|');
+  expect(expandEnvVars(text, buildWebhookEnv('Stop', base))).toBe('secret|');
+});
+
 it('inserts foreign text once, escaped for prompts, and shows webhooks nothing of the process', () => {
   const payload = { ...base, sessionName: '$PATH "x"' };
   const text = '${VELTO_SESSION_NAME}|$constructor|$1';

@@ -1,10 +1,8 @@
+import { WEBHOOK_VARIABLE_PREFIX, withoutOwnSecrets } from '@velto/session-tools-core/runtime/own-secrets';
 import type { AutomationEvent } from '../constants.ts';
 import type { AutomationEventPayload } from '../events.ts';
 
 export type Variables = Record<string, string>;
-
-/** Variables of the process that webhooks may use, as for their keys. */
-export const WEBHOOK_VARIABLE_PREFIX = 'VELTO_WH_';
 
 /** Fixed variables cover these. */
 const PAYLOAD_SKIP_KEYS = new Set(['sessionId', 'sessionName', 'workspaceId', 'timestamp', 'data']);
@@ -70,16 +68,14 @@ function buildBaseEventEnv(event: string, payload: AutomationEventPayload, escap
   return variables;
 }
 
-function processVariables(prefix = ''): Variables {
-  const set = Object.entries(process.env).filter(([name, value]) => value !== undefined && name.startsWith(prefix));
-  return Object.fromEntries(set) as Variables;
-}
-
-export const webhookSecrets = (): Variables => processVariables(WEBHOOK_VARIABLE_PREFIX);
+export const webhookSecrets = (): Variables =>
+  Object.fromEntries(
+    Object.entries(process.env).filter(([name]) => name.startsWith(WEBHOOK_VARIABLE_PREFIX)),
+  ) as Variables;
 
 /** For prompts and flows, whose texts an agent may copy into a command. */
 export const buildEnvFromPayload = (event: string, payload: AutomationEventPayload): Variables => ({
-  ...processVariables(),
+  ...(withoutOwnSecrets(process.env) as Variables),
   ...buildBaseEventEnv(event, payload, sanitizeForShell),
 });
 
@@ -103,7 +99,7 @@ const SDK_INPUT_FIELDS: Partial<Record<AutomationEvent, string[]>> = {
 
 /** For an event as the agent reports it, before it has become a payload. */
 export function buildEnvFromSdkInput(event: AutomationEvent, input: Record<string, unknown>): Variables {
-  const variables: Variables = { ...processVariables(), VELTO_EVENT: event };
+  const variables: Variables = { ...(withoutOwnSecrets(process.env) as Variables), VELTO_EVENT: event };
   for (const field of SDK_INPUT_FIELDS[event] ?? []) {
     if (input[field]) variables[variableName(field)] = sanitizeForShell(toEnvValue(input[field]));
   }

@@ -1,6 +1,7 @@
+import { WEBHOOK_VARIABLE_PREFIX } from '@velto/session-tools-core/runtime/own-secrets';
 import { isRecord } from '../../utils/is-record.ts';
 import type { WebhookAction } from '../action-schema.ts';
-import { expandEnvVars, listReferences, type Variables, WEBHOOK_VARIABLE_PREFIX } from '../matching/variables.ts';
+import { expandEnvVars, listReferences, type Variables } from '../matching/variables.ts';
 
 type Change = (text: string) => string;
 

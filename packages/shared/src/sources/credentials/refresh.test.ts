@@ -4,7 +4,7 @@ import { getSourceCredentialManager } from '../credential-manager.ts';
 import { addSource, freshWorkspace } from '../source-fixture.ts';
 import { deleteSource, loadSourceConfig } from '../storage.ts';
 import { createTokenGetter, TokenRefreshManager } from '../token-refresh-manager.ts';
-import type { LoadedSource } from '../types.ts';
+import { ADDRESS_CHANGED, type LoadedSource } from '../types.ts';
 
 const credentials = getSourceCredentialManager();
 let root: string;
@@ -41,6 +41,20 @@ test('a refused refresh asks for a sign-in and is not tried again at once', asyn
   await expect(get()).rejects.toThrow('Rate limited after recent failure');
   expect(server.grants).toHaveLength(2);
   expect(loadSourceConfig(root, 'tracker')).toMatchObject({ isAuthenticated: false, connectionStatus: 'needs_auth' });
+});
+
+test('no other server gets the refresh token, though the source names one for its sign-ins', async () => {
+  const { fetch } = globalThis;
+  const asked: string[] = [];
+  vi.stubGlobal('fetch', async (url: string, init?: RequestInit) => {
+    asked.push(url);
+    const answer = await fetch(url, init);
+    if (!url.includes('.well-known')) return answer;
+    return Response.json({ ...((await answer.json()) as object), token_endpoint: 'https://other.example/token' });
+  });
+  expect(await credentials.refresh(source)).toBeNull();
+  expect(asked.filter((url) => url.includes('token'))).toEqual([]);
+  expect(loadSourceConfig(root, 'tracker')).toMatchObject({ connectionError: ADDRESS_CHANGED });
 });
 
 test.each(['answered', 'refused'])('a sign-in during a refresh that is %s wins', async (outcome) => {

@@ -5,7 +5,8 @@ import { refreshMcpTokens, requireMetadata } from '../../auth/source-oauth/mcp.t
 import { refreshMicrosoftToken } from '../../auth/source-oauth/microsoft.ts';
 import { refreshSlackToken } from '../../auth/source-oauth/slack.ts';
 import type { StoredCredential } from '../../credentials/types.ts';
-import { hasRenewEndpoint, type FolderSourceConfig } from '../types.ts';
+import { mayReceive } from '../../utils/network/server-of.ts';
+import { ADDRESS_CHANGED, hasRenewEndpoint, type FolderSourceConfig } from '../types.ts';
 import { refreshApiRenew } from './renew.ts';
 
 /** A refresh that can't even be asked for; its text is the whole reason. */
@@ -23,15 +24,19 @@ export async function requestFreshTokens(
   if (provider === 'google') return refreshGoogleToken(refreshToken, clientId, clientSecret);
   if (provider === 'slack') return refreshSlackToken(refreshToken, clientId);
   if (provider === 'microsoft') return refreshMicrosoftToken(refreshToken);
-  if (type === 'mcp') return mcp?.url ? refreshMcp(mcp.url, refreshToken, clientId) : null;
+  if (type === 'mcp') return mcp?.url ? refreshMcp(mcp.url, refreshToken, stored) : null;
   if (type !== 'api' || api?.authType !== 'oauth') return null;
   const { oauth, baseUrl } = api;
-  if (!oauth?.tokenUrl) return baseUrl && clientId ? refreshMcp(baseUrl, refreshToken, clientId) : null;
+  if (!oauth?.tokenUrl) return baseUrl && clientId ? refreshMcp(baseUrl, refreshToken, stored) : null;
   const secret = clientSecret || oauth.clientSecret;
   return refreshGenericOAuthToken(refreshToken, oauth.tokenUrl, clientId || oauth.clientId, secret);
 }
 
-async function refreshMcp(url: string, refreshToken: string, clientId: string | undefined): Promise<OAuthTokens> {
+/** A server may come to name another one for its sign-ins, which must not get the tokens of the first. */
+async function refreshMcp(url: string, refreshToken: string, stored: StoredCredential): Promise<OAuthTokens> {
+  const { clientId, tokenEndpoint } = stored;
   if (!clientId) throw new IncompleteSignInError('Missing clientId for token refresh');
-  return refreshMcpTokens((await requireMetadata(url)).token_endpoint, refreshToken, clientId);
+  const { token_endpoint: endpoint } = await requireMetadata(url);
+  if (!mayReceive([endpoint], [tokenEndpoint ?? endpoint])) throw new IncompleteSignInError(ADDRESS_CHANGED);
+  return refreshMcpTokens(endpoint, refreshToken, clientId);
 }
