@@ -17,6 +17,8 @@ type Engine = Pick<SessionEngine, 'sessions' | 'events' | 'inbox'>;
 const MAX_UNSAVED_MS = 700;
 /** Each write is of the whole conversation: a long one, or a slow disk, takes its time less often. */
 const MAX_SHARE_OF_TIME = 0.1;
+/** How much of an answer that is arriving a crash may cost. */
+const MAX_UNSAVED_TEXT_MS = 5_000;
 /** How long a session waits that could not be written, as on a full disk. */
 const RETRY_MS = 10_000;
 
@@ -32,6 +34,8 @@ export class SessionHistory {
   /** By message id: whether its line reached the file ahead of the next whole write. */
   readonly #appended = new Map<string, Promise<boolean>>();
   readonly #writeMs = new WeakMap<ManagedSession, number>();
+  /** When the latest snapshot of a session was taken, and the message it ended with. */
+  readonly #snapshots = new WeakMap<ManagedSession, { takenAt: number; lastId?: string }>();
 
   constructor(engine: Engine) {
     this.#engine = engine;
@@ -109,14 +113,24 @@ export class SessionHistory {
       } else {
         if (!session.messagesLoaded) this.#load(session);
         else if (changes) this.#catchUp(session);
-        sessionPersistenceQueue.enqueue(snapshot(session));
+        const stored = snapshot(session);
+        sessionPersistenceQueue.enqueue(stored);
+        this.#snapshots.set(session, { takenAt: stored.lastUsedAt, lastId: stored.messages.at(-1)?.id });
       }
     } catch (error) {
       sessionLogger().error(`Failed to queue session ${session.id} for persistence:`, error);
       return;
     }
-    if (this.#unsaved.has(session.id)) return;
-    this.#flushLater(session, Math.max(MAX_UNSAVED_MS, (this.#writeMs.get(session) ?? 0) / MAX_SHARE_OF_TIME));
+    if (!this.#unsaved.has(session.id)) this.#flushLater(session, this.#pauseOf(session, MAX_UNSAVED_MS));
+  }
+
+  #pauseOf = (session: ManagedSession, atLeast: number): number =>
+    Math.max(atLeast, (this.#writeMs.get(session) ?? 0) / MAX_SHARE_OF_TIME);
+
+  /** For text that is arriving: a snapshot for each piece of it would cost more than the piece. */
+  persistNowAndThen(session: ManagedSession): void {
+    const { takenAt = 0 } = this.#snapshots.get(session) ?? {};
+    if (Date.now() - takenAt >= this.#pauseOf(session, MAX_UNSAVED_TEXT_MS)) this.persist(session);
   }
 
   /** For what the next start has to know, also after a crash in the next moment, such as a question to the user. */
@@ -127,11 +141,20 @@ export class SessionHistory {
 
   /** Adds a message at the end. `secure` has to follow. */
   add(session: ManagedSession, message: Message): void {
+    session.messages.push(message);
+    this.persistLast(session);
+  }
+
+  /** For a change that the last message makes, or is. With `secure` after it, a long chat is not written whole for it. */
+  persistLast(session: ManagedSession): void {
     const { id, workspace, messages, streaming } = session;
-    if (messages.length >= APPEND_FROM_MESSAGES && !streaming) {
-      this.#appended.set(message.id, sessionPersistenceQueue.append(workspace.rootPath, id, messageToStored(message)));
+    const [before, last] = messages.slice(-2);
+    const known = this.#snapshots.get(session);
+    // The file may hold the message already, or the first half of an answer in its place.
+    const isNext = !streaming && (!known || known.lastId === before?.id);
+    if (last && isNext && messages.length > APPEND_FROM_MESSAGES) {
+      this.#appended.set(last.id, sessionPersistenceQueue.append(workspace.rootPath, id, messageToStored(last)));
     }
-    messages.push(message);
     this.persist(session);
   }
 
@@ -231,7 +254,7 @@ export function withStreamingReply({ messages, streaming }: ManagedSession): Mes
 /** A message that was only appended is newer than the header, which then knows nothing of its turn. */
 function wasCutOff({ isTurnRunning, lastUsedAt, messages }: StoredSession): boolean {
   const last = messages.findLast(({ isQueued }) => !isQueued);
-  return isTurnRunning === true || (last?.type === 'user' && (last.timestamp ?? 0) > lastUsedAt);
+  return last && (last.timestamp ?? 0) > lastUsedAt ? last.type === 'user' : isTurnRunning === true;
 }
 
 function snapshot(session: ManagedSession): StoredSession {

@@ -228,3 +228,9 @@ export function completeStreaming(session: ManagedSession, host: Pick<AgentEvent
 /** Changes that a restart must not lose; deltas and usage figures are not among them. */
 export const changesHistory = ({ type }: AgentEvent): boolean =>
   type !== 'text_delta' && type !== 'usage_update' && type !== 'status' && type !== 'task_progress';
+
+/** After it the agent only says good-bye. */
+export const endsTurn = (event: AgentEvent): boolean =>
+  event.type === 'error' ||
+  event.type === 'typed_error' ||
+  (event.type === 'text_complete' && !event.isIntermediate && !event.parentToolUseId);

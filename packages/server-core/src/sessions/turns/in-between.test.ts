@@ -3,8 +3,10 @@ import { join } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { StoredAttachment } from '@velto/core/index';
 import { addLlmConnection } from '@velto/shared/config/llm/llm-connection-store';
+import { readSessionFile, writeSessionJsonl } from '@velto/shared/sessions/format/jsonl';
 import { ensureAttachmentsDir, getSessionFilePath } from '@velto/shared/sessions/paths';
 import { freshConfigFolder } from '@velto/test-kit/config-folder';
+import { sampleMessages } from '@velto/test-kit/sample-chat';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { stopSessions } from '../../bootstrap/stop-sessions.ts';
 import { startEngine, type Script, type TestEngine } from '../engine-fixture.ts';
@@ -30,6 +32,17 @@ async function restart(): Promise<void> {
 function steerByDefault(): void {
   const connection = { slug: 'steering', name: 'Steering', providerType: 'anthropic', authType: 'api_key' } as const;
   addLlmConnection({ ...connection, midStreamBehavior: 'steer', createdAt: 0 } as never);
+}
+
+const sessionFile = (id: string) => getSessionFilePath(engine.manager.getWorkspaces()[0]!.rootPath, id);
+
+/** Starts anew with the file as it is at this very moment. */
+async function crash(id: string): Promise<void> {
+  const file = sessionFile(id);
+  const left = readFileSync(file);
+  await engine.close();
+  writeFileSync(file, left);
+  engine = await startEngine(echo);
 }
 
 /** A turn that is in mid-answer, with a second message handed into it. */
@@ -60,6 +73,40 @@ it.each(['quit', 'closed workspace'])('tells of a cut answer and answers an unre
   expect(await texts(id)).toEqual(whole);
 });
 
+it.each([0, 400])('has an answer on the disk before anybody hears of it, after %i messages', async (length) => {
+  const id = await begin(echo);
+  const file = sessionFile(id);
+  await engine.close();
+  await writeSessionJsonl(file, { ...readSessionFile(file)!.session, messages: sampleMessages(length, 1e12) });
+  engine = await startEngine(async function* ({ stopped }) {
+    yield { type: 'text_delta', text: 'An ' };
+    yield { type: 'text_complete', text: 'An answer' };
+    await stopped;
+  });
+  void engine.ask(id, 'one');
+  await engine.heard('text_complete', id);
+  await crash(id);
+  expect((await texts(id)).slice(length)).toEqual(['one', 'An answer']);
+});
+
+it('loses only the last seconds of a long text in a crash', async () => {
+  vi.useFakeTimers({ toFake: ['Date'] });
+  try {
+    const id = await begin(async function* ({ stopped }) {
+      yield { type: 'text_delta', text: 'Half' };
+      vi.advanceTimersByTime(60_000);
+      yield { type: 'text_delta', text: ' of it' };
+      await stopped;
+    });
+    void engine.ask(id, 'one');
+    await vi.waitFor(() => expect(readFileSync(sessionFile(id), 'utf8')).toContain('Half of it'));
+    await crash(id);
+    expect(await texts(id)).toEqual(['one', 'Half of it', 'Response interrupted']);
+  } finally {
+    vi.useRealTimers();
+  }
+});
+
 it('keeps what a waiting message hands to the agent over a restart', async () => {
   const id = await begin(async function* ({ stopped }) {
     yield { type: 'text_delta', text: 'Half' };
@@ -88,7 +135,7 @@ it('puts a question on the disk at once, so that its answer finds it after a cra
     await stopped;
     yield { type: 'complete' };
   });
-  const file = getSessionFilePath(engine.manager.getWorkspaces()[0]!.rootPath, id);
+  const file = sessionFile(id);
   vi.useFakeTimers({ toFake: ['setTimeout'] });
   try {
     void engine.ask(id, 'one');
@@ -144,7 +191,7 @@ it("has stored it as read when the host's quit is through, also where only the a
   engine.agents[0]!.takeSteering = () => undefined;
   await stopSessions(engine.manager, { dispose: async () => {} } as never);
   // The file itself: the process would end here, whatever still waits to be written.
-  const stored = readFileSync(getSessionFilePath(engine.manager.getWorkspaces()[0]!.rootPath, id), 'utf8');
+  const stored = readFileSync(sessionFile(id), 'utf8');
   expect(stored).toContain('"two"');
   expect(stored).not.toContain('"isQueued":true');
 });

@@ -205,6 +205,8 @@ export class Inbox {
     const message = send && session.messages.findLast(({ id }) => id === send.messageId);
     if (!message) return;
     endWaiting(message);
+    // The answer before it may have looked like the turn's end.
+    session.isTurnRunning = session.isProcessing || undefined;
     this.#engine.history.persist(session);
     // The window that sent it knows it by its own id only, and would otherwise show it twice.
     const { optimisticMessageId } = send.options ?? {};

@@ -9,7 +9,7 @@ import { isToldToEnd } from '../../platform/end-signals.ts';
 import { readStoredAttachments } from '../agents/agent-attachments.ts';
 import { ConnectionRemovedError } from '../agents/removed-connection.ts';
 import { AgentStarts } from './agent-starts.ts';
-import { applyAgentEvent, changesHistory, completeStreaming } from './agent-events.ts';
+import { applyAgentEvent, changesHistory, completeStreaming, endsTurn } from './agent-events.ts';
 import { completionUsage, emptyRunUsage } from './completion.ts';
 import type { SessionEngine } from '../engine.ts';
 import { lastFinalReply, settleOpenTools } from './message-records.ts';
@@ -186,10 +186,31 @@ export class Turns {
       if ((turn.handedOff || session.stopRequested) && comesTooLate(event)) continue;
       turn.hasOutput = true;
       if (isFailure) turn.failed = true;
+      if (endsTurn(event)) {
+        await this.#applyEnd(session, turn, event);
+        continue;
+      }
       applyAgentEvent(session, event, host);
       if (event.type === 'tool_start') this.#engine.browser.toolStarted(session, event.toolName, event.input);
-      if (changesHistory(event)) this.#engine.history.persist(session);
+      // After what looked like its end, the agent may have read a message that came late.
+      if (event.type === 'text_delta' || event.type === 'tool_start') session.isTurnRunning = true;
+      if (event.type === 'text_delta') this.#engine.history.persistNowAndThen(session);
+      else if (changesHistory(event)) this.#engine.history.persist(session);
     }
+  }
+
+  /** Whoever has heard how a turn ended finds it on the disk, also after a crash in the next moment. */
+  async #applyEnd(session: ManagedSession, turn: Turn, event: AgentEvent): Promise<void> {
+    const host = createAgentEventHost(this.#engine, session);
+    const news: (() => void)[] = [];
+    applyAgentEvent(session, event, { ...host, emit: (...args) => void news.push(() => host.emit(...args)) });
+    const last = session.messages.at(-1);
+    if (last && !turn.ended) {
+      session.isTurnRunning = undefined;
+      this.#engine.history.persistLast(session);
+      await this.#engine.history.secure(session, last.id);
+    }
+    for (const tell of news) tell();
   }
 
   /** An agent that was told to end together with this process has not failed: the next start tells what was cut off. */
@@ -237,7 +258,6 @@ export class Turns {
 
     if (session.messageQueue.length > 0) this.#engine.inbox.processNextQueuedMessage(sessionId);
     else this.#announceEnd(session, reason, final, isNewReply);
-    // Killed before that, the next start would take the answer for one that was cut off.
     history.persistAtOnce(session);
     if (session.agent) this.#engine.agents.noteUse(session);
     if (!turn) return;
