@@ -50,6 +50,15 @@ test.each([
   await draft().toBe('Old');
 });
 
+test('nor does a new chat lose its first letters that is made on a page without a composer', async () => {
+  const { page } = desktop;
+  await page.keyboard.press('ControlOrMeta+,');
+  await composer(page).waitFor({ state: 'detached' });
+  await button(page, 'New chat').first().click();
+  await page.keyboard.type('New words');
+  await draft().toMatch(/^new words$/i);
+});
+
 test('a word of an input method is not broken off', async () => {
   const { page } = desktop;
   await composer(page).fill('');

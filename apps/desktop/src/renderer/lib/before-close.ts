@@ -12,12 +12,18 @@ export function beforeClose(keeper: Keeper): () => void {
   return () => void keepers.delete(keeper);
 }
 
+async function saveAll(): Promise<boolean> {
+  const saves = [...keepers].map(async (keeper) => keeper()).map((saved) => saved.catch(() => false));
+  return (await Promise.all(saves)).every(Boolean);
+}
+
 /** Whether all is known to be stored. */
 export async function saveBeforeClose(): Promise<boolean> {
-  const late = Promise.withResolvers<boolean[]>();
-  const timer = setTimeout(() => late.resolve([false]), PATIENCE_MS);
-  const saves = [...keepers].map(async (keeper) => keeper()).map((saved) => saved.catch(() => false));
-  const outcomes = await Promise.race([Promise.all(saves), late.promise]);
+  const late = Promise.withResolvers<boolean>();
+  const timer = setTimeout(() => late.resolve(false), PATIENCE_MS);
+  // What one of them has finished, as a dictation its text, may be for another to store.
+  const saved = saveAll().then((isSaved) => isSaved && saveAll());
+  const isStored = await Promise.race([saved, late.promise]);
   clearTimeout(timer);
-  return outcomes.every(Boolean);
+  return isStored;
 }

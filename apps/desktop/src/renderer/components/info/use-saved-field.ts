@@ -4,22 +4,9 @@ import { useCallback, useEffect, useRef, useState, type ChangeEvent, type Keyboa
 import { useLatest } from '../../lib/use-latest.ts';
 import { toast } from '../ui/toaster.tsx';
 import { beforeClose } from '../../lib/before-close.ts';
-import { showFailure } from '../window/show-failure.ts';
+import { holdUnsaved } from '../window/hold-unsaved.ts';
 
 type Field = HTMLInputElement | HTMLTextAreaElement;
-
-/** The field of this text is gone, so a toast keeps it until it is saved or the user gives it up. */
-function holdUnsaved(text: string, save: (text: string) => Promise<unknown>, error: unknown): void {
-  const retry = () => void save(text).catch((next: unknown) => holdUnsaved(text, save, next));
-  const copy = () => void navigator.clipboard.writeText(text).catch(showFailure);
-  toast.error(i18n.t('toast.notSaved'), {
-    description: [describeFailure(error), text].filter(Boolean).join('\n\n'),
-    duration: 0,
-    onClose: beforeClose(() => false),
-    action: { label: i18n.t('common.retry'), onClick: retry },
-    secondAction: { label: i18n.t('common.copy'), onClick: copy },
-  });
-}
 
 /**
  * The properties of a text field that is saved however it is left. `save` settles once `saved` is up to date; a text

@@ -31,6 +31,7 @@ type Params = ParsedRoute['params'];
 type ShellOperations = Pick<
   AppShellContextType,
   | 'activeWorkspaceId'
+  | 'isCompactMode'
   | 'onCreateSession'
   | 'onDeleteSession'
   | 'onInputChange'
@@ -113,7 +114,13 @@ export function createActionRouteHandler(store: Store, getShell: () => ShellOper
     if (!options) return;
     const shell = getShell();
     const making = shell.onCreateSession(shell.activeWorkspaceId, options);
-    const session = await holdKeys(shell.sendMessageKey, making);
+    const retry = (written: string) => {
+      const input = [params.input, written].filter(Boolean).join(' ');
+      return startSession({ ...params, input, send: 'false' }, { newPanel });
+    };
+    // In a narrow window the composer waits for a tap, and takes nothing over.
+    const session = await (shell.isCompactMode ? making : holdKeys(shell.sendMessageKey, making, retry));
+    if (!session) return;
     const { id: sessionId } = session;
     if (Object.keys(params).length === 0) noteCreatedChat(session);
     if (params.name) await desktopApi().sessionCommand(sessionId, { type: 'rename', name: params.name });

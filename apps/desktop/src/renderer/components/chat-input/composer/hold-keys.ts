@@ -1,22 +1,26 @@
 import type { SendMessageKey } from '@velto/shared/config/types';
+import { holdUnsaved } from '../../window/hold-unsaved.ts';
 import { createPlainField } from '../editor/create-stand-in.ts';
 import { findFirstField, type FirstField } from './use-first-field.ts';
 
 /**
  * A new chat takes a moment to be made. What is written in that moment is meant for it, and would go to the chat that
- * is being left, Enter included. An unseen first field takes it over to the new composer.
+ * is being left, Enter included. An unseen first field takes it over to the new composer. If the chat can't be made,
+ * the words go where the focus was. Without a field there, a notice keeps them, and `retry` makes a chat with them.
  */
 export async function holdKeys<Chat extends { id: string }>(
   sendMessageKey: SendMessageKey,
   making: Promise<Chat>,
-): Promise<Chat> {
+  retry: (written: string) => Promise<unknown>,
+): Promise<Chat | undefined> {
   const left = document.activeElement as HTMLElement | null;
   // Elsewhere than there or on the clicked button keys have another meaning, and there may be no composer to come.
-  if (!left?.matches('#root [data-main-composer] *, #root button') || left.closest('#air')) return making;
+  if (!left?.matches('body, #root [data-main-composer] *, #root button') || left.closest('#air')) return making;
   // The window's own waits for the same composer.
   if (findFirstField()) return making;
   const first: FirstField = Object.assign(document.createElement('div'), { id: 'first-field', sent: [] });
-  Object.assign(first.style, { opacity: '0', pointerEvents: 'none' });
+  // A page without a composer hides such a field, which then takes no keys.
+  Object.assign(first.style, { display: 'block', opacity: '0', pointerEvents: 'none' });
   const field = createPlainField(first, '');
   first.addEventListener('compositionstart', () => (first.isComposing = true));
   first.addEventListener('compositionend', () => (first.isComposing = false));
@@ -36,7 +40,9 @@ export async function holdKeys<Chat extends { id: string }>(
   } catch (error) {
     first.remove();
     left.focus();
-    document.execCommand('insertText', false, [...first.sent, field.value].join('\n'));
-    throw error;
+    const written = [...first.sent, field.value].join('\n');
+    const isPlaced = !written.trim() || document.execCommand('insertText', false, written);
+    if (isPlaced) throw error;
+    return void holdUnsaved(written, retry, error);
   }
 }

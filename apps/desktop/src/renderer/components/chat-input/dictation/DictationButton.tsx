@@ -1,18 +1,13 @@
 import { cn, IconButton, Spinner } from '@velto/ui';
 import { Mic, X } from 'lucide-react';
-import { useEffect } from 'react';
 import { useTranslation } from 'react-i18next';
-import { toast } from '../../ui/toaster.tsx';
 import type { useDictation } from './use-dictation.ts';
 
 const asClock = (seconds: number) => `${Math.floor(seconds / 60)}:${String(seconds % 60).padStart(2, '0')}`;
 
 export function DictationButton(dictation: ReturnType<typeof useDictation>) {
   const { t } = useTranslation();
-  const { supported, state, seconds, error, start, stop, cancel } = dictation;
-  useEffect(() => {
-    if (error) toast.error(t('composer.dictationFailed'), { description: error });
-  }, [error, t]);
+  const { supported, state, seconds, start, stop, cancel } = dictation;
   if (!supported) return null;
   const isRecording = state === 'recording';
   return (

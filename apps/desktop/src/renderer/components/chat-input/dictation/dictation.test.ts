@@ -1,9 +1,12 @@
+import { act, renderHook } from '@testing-library/react';
 import { afterEach, expect, it, vi } from 'vitest';
+import { toast } from '../../ui/toaster.tsx';
 import { Dictation, placeDictated } from './dictation.ts';
+import { useDictation } from './use-dictation.ts';
 
 afterEach(() => void vi.unstubAllGlobals());
 
-function setUp() {
+function stubMicrophone() {
   const track = { stop: vi.fn() };
   const permission = Promise.withResolvers<unknown>();
   const recorder = Object.assign(new EventTarget(), {
@@ -14,17 +17,23 @@ function setUp() {
   vi.stubGlobal('MediaRecorder', function MediaRecorder() {
     return recorder;
   });
+  const allow = () => permission.resolve({ getTracks: () => [track] });
+  const speak = () => recorder.dispatchEvent(Object.assign(new Event('dataavailable'), { data: new Blob(['sound']) }));
+  return { track, recorder, allow, speak };
+}
+
+function setUp() {
+  const { allow: permit, ...microphone } = stubMicrophone();
   const readings: ((text: string) => void)[] = [];
   const onText = vi.fn();
   const transcribe = () => new Promise<string>((resolve) => readings.push(resolve));
   const dictation = new Dictation({ onText, transcribe, onState: vi.fn(), onError: vi.fn() });
   const started = dictation.start();
   const allow = () => {
-    permission.resolve({ getTracks: () => [track] });
+    permit();
     return started;
   };
-  const speak = () => recorder.dispatchEvent(Object.assign(new Event('dataavailable'), { data: new Blob(['sound']) }));
-  return { dictation, track, recorder, readings, onText, allow, speak };
+  return { ...microphone, dictation, readings, onText, allow };
 }
 
 it('stops a microphone that is granted too late', async () => {
@@ -47,6 +56,19 @@ it('reads one at a time, and lets the final text replace a late preview', async 
   await vi.waitFor(() => expect(readings).toHaveLength(2));
   readings[1]!(' hello world ');
   await vi.waitFor(() => expect(onText).toHaveBeenLastCalledWith('hello world', 'hello'));
+});
+
+it('tells of words that were lost, also when their composer is gone', async () => {
+  const { allow, speak } = stubMicrophone();
+  const refuse = () => Promise.reject(new Error('no speech model'));
+  vi.stubGlobal('desktopAPI', { isChannelAvailable: () => true, transcribeVoice: refuse });
+  const told = vi.spyOn(toast, 'error').mockReturnValue('');
+  const { result, unmount } = renderHook(() => useDictation(vi.fn()));
+  allow();
+  await act(() => result.current.start());
+  speak();
+  unmount();
+  await vi.waitFor(() => expect(told).toHaveBeenCalledOnce());
 });
 
 it('leaves a preview alone that the user has edited', () => {

@@ -1,10 +1,12 @@
-import { describeFailure } from '@velto/shared/i18n/engine-text';
 import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
 import { useEffect, useRef, useState, type RefObject } from 'react';
+import { useTranslation } from 'react-i18next';
 import { useOptionalAppShellContext } from '../../../context/AppShellContext.tsx';
+import { beforeClose } from '../../../lib/before-close.ts';
 import { desktopApi } from '../../../lib/desktop-api.ts';
 import { showDraft } from '../../../lib/drafts/show-draft.ts';
 import { useLatest } from '../../../lib/use-latest.ts';
+import { failWith } from '../../window/show-failure.ts';
 import { takeFocusBack } from '../editor/take-focus-back.ts';
 import type { RichTextInputHandle } from '../editor/text-field.ts';
 import { Dictation, placeDictated, type DictationHost, type DictationState } from './dictation.ts';
@@ -20,12 +22,12 @@ async function transcribe(audio: Blob): Promise<string> {
 }
 
 export function useDictation(onText: DictationHost['onText']) {
+  const { t } = useTranslation();
   const latest = useLatest(onText);
   const running = useRef<Dictation>(undefined);
   const [state, setState] = useState<DictationState>('idle');
   const [seconds, setSeconds] = useState(0);
   const [interim, setInterim] = useState('');
-  const [error, setError] = useState<string>();
   useEffect(() => () => running.current?.end('keep'), []);
   useEffect(() => {
     if (state !== 'recording') return undefined;
@@ -38,26 +40,35 @@ export function useDictation(onText: DictationHost['onText']) {
   const start = async () => {
     // A second press while the browser still asks takes the first one back.
     if (running.current) return state === 'idle' ? stop() : undefined;
-    setError(undefined);
     setSeconds(0);
     setInterim('');
-    running.current = new Dictation({
+    const ended = Promise.withResolvers<true>();
+    const dictation = new Dictation({
       transcribe,
       onText: (text, replaces) => latest()(text, replaces),
       onInterim: setInterim,
-      onError: (failure) => setError(describeFailure(failure)),
+      // By then its composer may be gone.
+      onError: failWith(t('composer.dictationFailed')),
       onState(next) {
-        if (next === 'idle') running.current = undefined;
+        if (next === 'idle') {
+          running.current = undefined;
+          stopKeeping();
+          ended.resolve(true);
+        }
         setState(next);
       },
     });
-    await running.current.start();
+    const stopKeeping = beforeClose(() => {
+      dictation.end('keep');
+      return ended.promise;
+    });
+    running.current = dictation;
+    await dictation.start();
   };
   return {
     state,
     seconds,
     interim: state === 'idle' ? '' : interim,
-    error,
     start,
     stop,
     cancel: () => running.current?.end('discard'),
