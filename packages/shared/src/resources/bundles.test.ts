@@ -1,8 +1,11 @@
 import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
+import { freshConfigFolder } from '@velto/test-kit/config-folder';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { withConfigMutex } from '../automations/locks.ts';
+import { saveConfig } from '../config/storage.ts';
+import { addWorkspace } from '../config/workspaces.ts';
 import { exportResources, importResources, sanitizeSourceConfig, validateResourceBundle } from './bundles.ts';
 import type { AutomationBundleEntry, ResourceBundle, ResourceImportMode } from './types.ts';
 
@@ -131,6 +134,17 @@ test('what exists stays, or is replaced whole', async () => {
     ['linear'],
     ['config.json', 'new.md'],
   ]);
+});
+
+test('a replaced source leaves its secrets to no successor, and those of a like-named workspace alone', async () => {
+  freshConfigFolder();
+  saveConfig({ workspaces: [], activeWorkspaceId: null });
+  const [, second] = [from, to].map((folder) => addWorkspace({ name: folder, rootPath: join(folder, 'work') }));
+  write(second!.rootPath, 'sources/linear/config.json', source);
+  const bundle = bundleOf({ sources: [{ slug: 'linear', config: source, files: [] }] });
+  const clear = vi.fn(async () => {});
+  await importResources(second!.rootPath, bundle, 'overwrite', { clearSourceCredentials: clear });
+  expect(clear).toHaveBeenCalledExactlyOnceWith(`work-${second!.id}`, 'linear');
 });
 
 test.each([

@@ -1,7 +1,8 @@
 import { randomUUID } from 'node:crypto';
 import { existsSync, mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs';
-import { basename, join, posix } from 'node:path';
+import { join, posix } from 'node:path';
 import { validateSourceConfig } from '../config/validators/sources.ts';
+import { getSecretsName } from '../config/workspaces.ts';
 import { restoreFiles } from '../sessions/bundles/bundle-files.ts';
 import { invalidateSkillsCache } from '../skills/storage.ts';
 import { isBuiltinSource } from '../sources/storage.ts';
@@ -19,7 +20,7 @@ import type {
 import { validateResourceBundle } from './validation.ts';
 
 export interface ImportResourcesDeps {
-  /** Deletes every stored credential of a source; the workspace is named by its folder. */
+  /** Deletes every stored credential of a source; the workspace is given by the name under which it keeps them. */
   clearSourceCredentials(workspaceId: string, sourceSlug: string): Promise<void>;
 }
 
@@ -69,7 +70,7 @@ async function importSources(
     },
     async beforeReplacing({ slug }, warnings) {
       try {
-        await deps.clearSourceCredentials(basename(root), slug);
+        await deps.clearSourceCredentials(getSecretsName(root), slug);
       } catch (error) {
         warnings.push(`Source '${slug}': failed to clear credentials: ${(error as Error).message}`);
       }

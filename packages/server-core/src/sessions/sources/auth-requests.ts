@@ -2,6 +2,7 @@ import type { Message } from '@velto/core/index';
 import type { AuthRequest, CredentialResponse, SourceAuthResult } from '@velto/shared/protocol/sessions';
 import { receiversOf } from '@velto/session-tools-core/source-helpers';
 import { getSourceCredentialManager } from '@velto/shared/sources/credential-manager';
+import { maskedWord } from '@velto/shared/sources/inline-secrets';
 import { loadSourceOrThrow, markSourceAuthenticated } from '@velto/shared/sources/storage';
 import type { LoadedSource } from '@velto/shared/sources/types';
 import { mayReceive } from '@velto/shared/utils/network/server-of';
@@ -37,6 +38,13 @@ export function formatAuthResultMessage(result: SourceAuthResult): string {
   return sentences.filter(Boolean).join(' ');
 }
 
+/** People write keys into addresses, and the card stays in the chat's file. */
+const withoutKeys = ({ sourceUrl, otherReceivers, ...request }: AuthRequest): AuthRequest => ({
+  ...request,
+  sourceUrl: sourceUrl && maskedWord(sourceUrl),
+  otherReceivers: otherReceivers?.map(maskedWord),
+});
+
 function toCard(request: AuthRequest): Message {
   return createMessage('auth-request', getAuthRequestDescription(request), {
     authRequestId: request.requestId,
@@ -70,7 +78,8 @@ export class AuthRequests {
     this.#engine = engine;
   }
 
-  requested(session: ManagedSession, request: AuthRequest): void {
+  requested(session: ManagedSession, given: AuthRequest): void {
+    const request = withoutKeys(given);
     sessionLogger().info(`Auth request in session ${session.id}: ${request.type} for ${request.sourceSlug}`);
     this.cancelOpen(session);
     const message = toCard(request);

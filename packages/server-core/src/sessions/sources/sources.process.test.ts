@@ -186,7 +186,7 @@ describe('a chat with sources', () => {
     ['key', 'source_credential_prompt', 'bearer', () => ({ baseUrl: `${serviceUrl()}/v2` }), typeKey, taken],
     ['sign-in', 'source_oauth_trigger', 'oauth', () => ({ baseUrl: elsewhere }), openBrowser, refused],
   ])('gives a %s only to the servers that its card names (%#)', async (_what, tool, authType, change, answer, end) => {
-    const api = { baseUrl: serviceUrl(), authType };
+    const api = { baseUrl: `${serviceUrl()}?api_key=of-the-address`, authType };
     addSource('moved', { type: 'api', api });
     const card = cardOf(
       await turn(say('Connect it'), [call(`session__${tool}`, { sourceSlug: 'moved', mode: 'bearer' })]),
@@ -195,6 +195,8 @@ describe('a chat with sources', () => {
     await turn(() => answer(card));
     const { messages } = await session();
     expect(messages.find(({ authRequestId }) => authRequestId === card)).toMatchObject(end);
+    // It stays in the chat's file, and a shared chat takes it along.
+    expect(JSON.stringify(messages)).not.toContain('of-the-address');
   });
 
   it('runs the message again with a source that has passed its test, and only once', async () => {

@@ -1,6 +1,7 @@
 import { hash } from 'node:crypto';
 import { parseJsonLine } from '@velto/shared/utils/disk/json-lines';
 import { readResponseText } from '@velto/shared/utils/network/response-text';
+import { secretFetch } from '@velto/shared/utils/network/secret-fetch';
 import { MAX_EXTERNAL_BODY_BYTES } from '../delivery.ts';
 import { requireSuccess, Subscriber } from './subscriber.ts';
 
@@ -14,7 +15,7 @@ export class PollSubscriber extends Subscriber {
   #cursor?: string;
 
   protected async connect(url: string, headers: Record<string, string>, signal: AbortSignal): Promise<void> {
-    const response = await fetch(this.#withCursor(url), {
+    const response = await secretFetch(this.#withCursor(url), {
       headers: { accept: 'application/json', ...headers },
       signal: AbortSignal.any([signal, AbortSignal.timeout(REQUEST_TIMEOUT_MS)]),
     });

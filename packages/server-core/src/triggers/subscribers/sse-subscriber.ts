@@ -1,3 +1,4 @@
+import { secretFetch } from '@velto/shared/utils/network/secret-fetch';
 import { createParser } from 'eventsource-parser';
 import { sessionLogger } from '../../sessions/runtime-hooks.ts';
 import { MAX_EXTERNAL_BODY_BYTES } from '../delivery.ts';
@@ -14,7 +15,7 @@ export class SseSubscriber extends LastingSubscriber {
     const headers = new Headers({ accept: 'text/event-stream', ...given });
     // Headers take one byte for each character.
     if (this.#lastEventId) headers.set('last-event-id', Buffer.from(this.#lastEventId).toString('latin1'));
-    const response = await fetch(url, { headers, signal });
+    const response = await secretFetch(url, { headers, signal });
     await requireSuccess(response);
     if (!response.body) throw new Error(`The service answered ${response.status}`);
     this.markConnected();

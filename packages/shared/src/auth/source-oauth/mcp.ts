@@ -20,6 +20,7 @@ import {
   tokensOf,
   type Answer,
 } from './token-request.ts';
+import { maskedWord } from '../../sources/inline-secrets.ts';
 import { messageOf } from '../../utils/message-of.ts';
 
 export const CLIENT_NAME = 'Claude Code (Velto)';
@@ -55,7 +56,7 @@ export const mcpRedirectUri = (port: number): string => `http://localhost:${port
 
 export async function requireMetadata(mcpUrl: string, report?: (line: string) => void): Promise<OAuthMetadata> {
   const metadata = await discoverOAuthMetadata(mcpUrl, report);
-  if (!metadata) throw new SignInServerUnreachable(`No OAuth metadata found for ${mcpUrl}`);
+  if (!metadata) throw new SignInServerUnreachable(`No OAuth metadata found for ${maskedWord(mcpUrl)}`);
   return metadata;
 }
 
