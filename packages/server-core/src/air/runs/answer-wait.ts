@@ -35,7 +35,7 @@ export class AnswerWait {
   readonly #outcome = Promise.withResolvers<Answer | 'stopped'>();
   readonly #turns: CompletionTokenUsage[] = [];
   readonly #startedAt = Date.now();
-  #plan: Answer | undefined;
+  #plan: (Answer & { id: string }) | undefined;
 
   constructor(host: AirHost, sessionId: string, onStatus: (status: AirWaitStatus | 'running') => void) {
     this.#host = host;
@@ -82,7 +82,7 @@ export class AnswerWait {
     const usage = usageOf(this.#turns, Date.now() - this.#startedAt);
     const last = messages.findLast(({ role }) => role === 'plan' || role === 'user');
     if (reason === 'complete' && last?.role === 'plan') {
-      this.#plan = { text: last.content, usage, messages };
+      this.#plan = { id: last.id, text: last.content, usage, messages };
       return this.#tell('awaiting-answer');
     }
     const text = answerOf(event);
@@ -91,14 +91,15 @@ export class AnswerWait {
     this.#outcome.resolve({ text, usage, messages });
   }
 
-  /** This and the next do nothing unless a plan waits. */
-  acceptPlan(): void {
-    if (!this.#plan) return;
+  /** Does nothing unless this very plan waits: a window shows the next one a moment late. */
+  acceptPlan(planId: string): void {
+    if (this.#plan?.id !== planId) return;
     this.#plan = undefined;
     this.#tell('running');
     this.#host.acceptPlan(this.#sessionId).catch(this.#outcome.reject);
   }
 
+  /** Does nothing unless a plan waits. */
   endWithPlan(): void {
     if (this.#plan) this.#outcome.resolve(this.#plan);
   }

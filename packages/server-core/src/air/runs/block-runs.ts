@@ -21,11 +21,16 @@ export class BlockRuns {
 
   has = (place: Place, blockId: string): boolean => this.#inFlight.has(runKey(place, blockId));
 
-  /** Answers at once with the block as it stands. For a block that waits with a plan, this accepts the plan. */
+  /** Answers at once with the block as it stands. */
   start(place: Place, blockId: string): AirBlock {
-    const running = this.#inFlight.get(runKey(place, blockId));
-    running?.run.wait?.acceptPlan();
-    return (running ?? this.#begin(place, blockId)).run.block;
+    return (this.#inFlight.get(runKey(place, blockId)) ?? this.#begin(place, blockId)).run.block;
+  }
+
+  /** Answers with the block as it stands: one that doesn't run then has another plan by now, or none. */
+  acceptPlan(place: Place, blockId: string, planId: string): AirBlock {
+    const run = this.#inFlight.get(runKey(place, blockId))?.run;
+    run?.wait?.acceptPlan(planId);
+    return run?.block ?? this.#air.canvases.requireBlock(place, blockId).block;
   }
 
   /** A block that runs already is waited for. */

@@ -247,21 +247,32 @@ it('keeps a damaged canvas, and refuses an id that is a path', async () => {
   expect(() => storage.destroyCanvas(root, '..')).toThrow('not a valid id');
 });
 
-it('waits with a plan until it is accepted, and gives the next message its own mode again', async () => {
+it('goes on only with the plan that is accepted, and gives the next message its own mode again', async () => {
+  const plans = ['The plan', 'Another plan'];
   const { engine, air, place, root, block, until, answer } = await setUp(
     async function* ({ message, agent, stopped }) {
-      if (message !== 'a') return yield* say(`re ${message}`);
-      writeFileSync(`${root}/plan.md`, 'The plan');
+      const plan = message === 'b' ? undefined : plans.shift();
+      if (!plan) return yield* say(`re ${message}`);
+      writeFileSync(`${root}/plan.md`, plan);
       agent.onPlanSubmitted?.(`${root}/plan.md`);
       await stopped;
     },
     { blocks: [card('a'), { ...card('b'), deletedAt: 1 }], groups: chat('a', 'b') },
   );
+  const openPlan = async () => {
+    await until('a', 'awaiting-answer');
+    return engine.manager.getLastPlan(block('a').sessionId!)!.id;
+  };
   air.runs.start(place, 'a');
-  await until('a', 'awaiting-answer');
+  const first = await openPlan();
   expect(air.activeNodes.list()).toMatchObject([{ blockId: 'a', needsAction: true }]);
-  air.runs.start(place, 'a');
+  expect(air.runs.start(place, 'a').status).toBe('awaiting-answer');
+  expect(air.runs.acceptPlan(place, 'a', first).status).toBe('running');
+  const second = await openPlan();
+  expect(air.runs.acceptPlan(place, 'a', first).status).toBe('awaiting-answer');
+  expect(air.runs.acceptPlan(place, 'a', second).status).toBe('running');
   await until('a', 'done');
+  expect(air.runs.acceptPlan(place, 'a', second).status).toBe('done');
   expect(answer('a')).toContain('Plan approved');
   const mode = () => engine.manager.getSessionPermissionModeState(block('a').sessionId!)?.permissionMode;
   expect(mode()).toBe('allow-all');

@@ -167,7 +167,9 @@ function registerAnswers(server: Server, { sessionManager }: HandlerDeps): void 
 }
 
 function registerRuns(server: Server, { sessionManager: { air } }: HandlerDeps): void {
-  server.handle(C.RUN_BLOCK, (_, workspaceId, id, blockId) => air.runs.start(at(workspaceId, id), blockId));
+  server.handle(C.RUN_BLOCK, (_, workspaceId, id, blockId, planId) =>
+    planId ? air.runs.acceptPlan(at(workspaceId, id), blockId, planId) : air.runs.start(at(workspaceId, id), blockId),
+  );
   server.handle(C.CANCEL_BLOCK, (_, workspaceId, id, blockId) => air.runs.cancel(at(workspaceId, id), blockId));
   server.handle(C.WARM_BLOCK, (_, workspaceId, id, blockId) => air.chats.warm(at(workspaceId, id), blockId));
   server.handle(C.RUN_GROUP, (_, workspaceId, id, blockIds) => runGroup(air, at(workspaceId, id), blockIds));

@@ -37,8 +37,11 @@ export interface CanvasContract {
   'air:moveCanvasContents': (workspaceId: string, fromId: string, toId: string) => number;
   'air:moveBlocksToCanvas': (workspaceId: string, fromId: string, toId: string, blockIds: string[]) => number;
 
-  /** Answers at once; the run goes on and is told by `onAirBlockUpdated`. */
-  'air:runBlock': OfBlock<AirBlock>;
+  /**
+   * Answers at once; the run goes on and is told by `onAirBlockUpdated`. With the message id of a plan, the run that
+   * waits with it goes on, and nothing happens when no run does.
+   */
+  'air:runBlock': (workspaceId: string, canvasId: string, blockId: string, planId?: string) => AirBlock;
   'air:warmBlock': OfBlock<void>;
   'air:cancelBlock': OfBlock<AirBlock>;
   /** Answers after the whole run, however long it takes. */

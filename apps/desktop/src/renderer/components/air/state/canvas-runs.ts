@@ -2,6 +2,7 @@ import { chatNodeOf, findBlock, isBusy, isLive, type AirBlockVersion } from '@ve
 import { describeFailure } from '@velto/shared/i18n/engine-text';
 import { i18n } from '@velto/shared/i18n/instance';
 import { desktopApi } from '../../../lib/desktop-api.ts';
+import { toast } from '../../ui/toaster.tsx';
 import { showAirFailure } from './air-failure.ts';
 import type { CanvasStore } from './canvas-store.ts';
 import { updateBlocks } from './edit-operations.ts';
@@ -30,6 +31,15 @@ async function runBlock(store: CanvasStore, id: string, prompt?: string): Promis
     // It was undone before it could start.
     if (!block) return;
     if (!isBusy(block.status)) store.takeRun({ ...block, status: 'error', error: describeFailure(error) });
+    showRunFailure(error);
+  }
+}
+
+async function acceptPlan(store: CanvasStore, id: string, planId: string): Promise<void> {
+  try {
+    const { status } = await desktopApi().runAirBlock(store.workspaceId, store.canvasId, id, planId);
+    if (status !== 'running') toast.info(i18n.t('plan.title'), { description: i18n.t('tasks.approvalAnswered') });
+  } catch (error) {
     showRunFailure(error);
   }
 }
@@ -87,8 +97,9 @@ export function createCanvasRuns(store: CanvasStore) {
     return block !== undefined && isLive(block) && block.prompt.trim() !== '';
   };
   return {
-    /** Without a prompt it runs the block as it is, which also approves a plan that waits. */
+    /** Without a prompt it runs the block as it is. */
     runBlock: (id: string, prompt?: string) => runBlock(store, id, prompt),
+    acceptPlan: (id: string, planId: string) => acceptPlan(store, id, planId),
     cancelBlock: (id: string) => cancelBlock(store, id),
     warmBlock: (id: string) => void afterSaving(() => desktopApi().warmAirBlock(...place, id)).catch(() => undefined),
     fanOutBlock: (id: string) => start(() => desktopApi().fanOutAirBlock(...place, id)),

@@ -103,6 +103,18 @@ test('a run shows at once and starts from the saved prompt, without the answer b
   expect([air.getState().outputs.a, air.getState().canUndo]).toEqual([undefined, false]);
 });
 
+test.each(['running', 'awaiting-answer'])(
+  'a plan is accepted by its id, and the user hears what became of it: %s',
+  async (status) => {
+    const air = await open();
+    const told = vi.spyOn(toast, 'info').mockReturnValue('');
+    api.runAirBlock.mockResolvedValueOnce({ id: 'a', status } as never);
+    await air.acceptPlan('a', 'plan-1');
+    expect(api.runAirBlock).toHaveBeenCalledExactlyOnceWith('w', 'canvas', 'a', 'plan-1');
+    expect(told).toHaveBeenCalledTimes(status === 'running' ? 0 : 1);
+  },
+);
+
 test('a canvas that could not be read takes no edits until it has been', async () => {
   api.getAirCanvas.mockRejectedValueOnce(new Error('Damaged'));
   const air = await open();

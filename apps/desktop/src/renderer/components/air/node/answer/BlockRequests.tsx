@@ -26,7 +26,7 @@ function PastQuestion({ message: { questionText, content, questionAnswer } }: { 
 
 /** What a run has stopped for. Its questions and its plan stay, as the record of their answers. */
 export function BlockRequests({ block: { id, sessionId = '', status }, turn }: { block: AirBlock; turn: BlockTurn }) {
-  const { runBlock } = useAirActions();
+  const { acceptPlan } = useAirActions();
   const links = useAnswerLinks();
   const { questions, auth, plan, isPlanOpen } = turn;
   // An answer to the question of a stopped run would start a turn that no block shows.
@@ -47,7 +47,7 @@ export function BlockRequests({ block: { id, sessionId = '', status }, turn }: {
           text={plan.content}
           messageId={plan.id}
           canAccept={isPlanOpen}
-          onAccept={() => void runBlock(id)}
+          onAccept={() => void acceptPlan(id, plan.id)}
           {...links}
         />
       )}
