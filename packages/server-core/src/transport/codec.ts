@@ -20,7 +20,7 @@ export const isLongerThan = (bytes: number, text: string): boolean =>
 /** Far larger pieces cost several times as much for each character. Base64 needs a length divisible by three. */
 const PIECE = 3 * 2 ** 14;
 /** Longer texts and byte arrays are not encoded with what is around them. */
-const LONG = 4096;
+const LONG = 512;
 /** What is shorter is sent as one piece. */
 const SENT_AT_ONCE = 8 * PIECE;
 /** No JavaScript text is longer, so no receiver could take the message. */

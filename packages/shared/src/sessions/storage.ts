@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs';
+import { stampOfFile } from '../utils/disk/files.ts';
 import { perf } from '../utils/perf.ts';
-import { readSessionFile } from './format/jsonl.ts';
+import { readSessionFile, readSessionFileInSlices, type SessionFileContent } from './format/jsonl.ts';
 import { listActiveSessions } from './operations/listing.ts';
 import { ensureSessionDir, ensureSessionsDir, generateSessionId, getSessionFilePath, getSessionPath } from './paths.ts';
 import { sessionPersistenceQueue } from './persistence-queue.ts';
@@ -89,6 +90,16 @@ export function loadSession(root: string, sessionId: string): StoredSession | un
   return perf.measureSync('session.loadSession', () => readStoredSession(root, sessionId), { sessionId });
 }
 
+/** The same, while the process goes on answering. */
+export async function loadSessionInSlices(root: string, sessionId: string): Promise<StoredSession | undefined> {
+  const file = getSessionFilePath(root, sessionId);
+  const stamp = stampOfFile(file);
+  const content = await readSessionFileInSlices(file);
+  // What somebody has written meanwhile is missing in it.
+  const isCurrent = content && stampOfFile(file) === stamp;
+  return isCurrent ? takeContent(root, sessionId, content) : loadSession(root, sessionId);
+}
+
 export async function clearSessionMessages(root: string, sessionId: string): Promise<void> {
   // A snapshot in the queue may hold newer fields than the file.
   while (sessionPersistenceQueue.isBusy(root, sessionId)) await sessionPersistenceQueue.flush(sessionId);
@@ -107,10 +118,17 @@ function readStoredSession(root: string, sessionId: string): StoredSession | und
   const file = getSessionFilePath(root, sessionId);
   if (!existsSync(file)) return undefined;
   const content = readSessionFile(file);
+  if (content) return takeContent(root, sessionId, content);
+  forgetSessionDeletion(getSessionPath(root, sessionId));
+  return recoverSession(root, sessionId)?.session;
+}
+
+function takeContent(root: string, sessionId: string, content: SessionFileContent): StoredSession {
   // Somebody may have put a deleted folder back.
   forgetSessionDeletion(getSessionPath(root, sessionId));
-  if (!content) return recoverSession(root, sessionId)?.session;
-  if (content.unreadableLines > 0) reportUnreadableLines(file, content.unreadableLines);
+  if (content.unreadableLines > 0) {
+    reportUnreadableLines(getSessionFilePath(root, sessionId), content.unreadableLines);
+  }
   sessionPersistenceQueue.noteLoaded(root, sessionId, content.header);
   // The file may have come from another workspace or session, and a save goes where the record says.
   return { ...content.session, id: sessionId, workspaceRootPath: root };

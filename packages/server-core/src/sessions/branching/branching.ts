@@ -3,7 +3,7 @@ import { resolveBackendContext, type BackendContext } from '@velto/shared/agent/
 import type { Workspace } from '@velto/shared/config/types';
 import type { CreateSessionOptions } from '@velto/shared/protocol/sessions';
 import { getSessionPath } from '@velto/shared/sessions/paths';
-import { loadSession } from '@velto/shared/sessions/storage';
+import { loadSessionInSlices } from '@velto/shared/sessions/storage';
 import type { StoredMessage } from '@velto/shared/sessions/types';
 import { messageOf } from '@velto/shared/utils/message-of';
 import { loadWorkspaceConfig } from '@velto/shared/workspaces/config';
@@ -45,7 +45,7 @@ export class SessionBranching {
     if (live && live.workspace.rootPath !== rootPath) throw invalid('source session belongs to a different workspace');
 
     await this.#engine.history.flush(parentId);
-    const stored = isPathSegment(parentId) ? loadSession(rootPath, parentId) : undefined;
+    const stored = isPathSegment(parentId) ? await loadSessionInSlices(rootPath, parentId) : undefined;
     if (!stored) throw invalid(`source session ${parentId} not found`);
     const parent = live ?? stored;
     const backend = backendOf(rootPath, options.llmConnection);

@@ -43,8 +43,15 @@ async function storeSession(messages: StoredMessage[], fields = {}): Promise<str
 const conversation = async (id: string) =>
   (await engine.manager.getSession(id))!.messages.map(({ role, content }) => `${role}: ${content}`);
 
-it('goes on with waiting messages once, however many open the session at the same time', async () => {
-  const id = await storeSession([asked('one'), asked('two', { isQueued: true }), asked('three', { isQueued: true })]);
+/** One that is read while others are served. */
+const LONG = 'x'.repeat(2 ** 21);
+
+it.each([
+  ['short', ''],
+  ['long', LONG],
+])('goes on with waiting messages once, however many open a %s session at the same time', async (_length, text) => {
+  const waiting = ['two', 'three'].map((id) => asked(id, { isQueued: true }));
+  const id = await storeSession([asked('zero', { content: text }), asked('one'), ...waiting]);
   const { manager } = engine;
   await Promise.all([
     manager.flagSession(id),
@@ -54,8 +61,16 @@ it('goes on with waiting messages once, however many open the session at the sam
   ]);
   await engine.heard('complete', id);
   const rest = ['two', 'three', 'four'].flatMap((text) => [`user: ${text}`, `assistant: You said ${text}`]);
-  expect(await conversation(id)).toEqual(['user: one', ...rest]);
+  expect((await conversation(id)).slice(1)).toEqual(['user: one', ...rest]);
   expect(loadSession(root(), id)).toMatchObject({ isFlagged: true });
+});
+
+it('stops a message to a long session that is still being read', async () => {
+  const id = await storeSession([asked('one', { content: LONG })]);
+  const sent = engine.manager.sendMessage(id, 'two');
+  await engine.manager.cancelProcessing(id);
+  await sent;
+  expect(engine.events(id)).toContainEqual(expect.objectContaining({ type: 'interrupted' }));
 });
 
 it('keeps what another computer adds to an open session in a shared folder', async () => {

@@ -1,8 +1,9 @@
+import { statSync } from 'node:fs';
 import { DEFAULT_TOKEN_USAGE, messageToStored, storedToMessage, type Message } from '@velto/core/index';
 import { readLastMessages } from '@velto/shared/sessions/format/last-messages';
 import { getSessionFilePath, getSessionPath } from '@velto/shared/sessions/paths';
 import { sessionPersistenceQueue } from '@velto/shared/sessions/persistence-queue';
-import { loadSession } from '@velto/shared/sessions/storage';
+import { loadSession, loadSessionInSlices } from '@velto/shared/sessions/storage';
 import { turnAnchorsSettled } from '@velto/shared/sessions/turn-anchors';
 import { pickSessionFields, type SessionFields, type StoredSession } from '@velto/shared/sessions/types';
 import { messageOf } from '@velto/shared/utils/message-of';
@@ -25,6 +26,9 @@ const RETRY_MS = 10_000;
 /** A shorter conversation is written whole in about the time that one line takes. */
 const APPEND_FROM_MESSAGES = 200;
 
+/** What a file of this size takes to read, nobody notices. */
+const READ_AHEAD_FROM_BYTES = 2 ** 20;
+
 /** The way of a session's messages from its file into memory and back. */
 export class SessionHistory {
   readonly #engine: Engine;
@@ -36,6 +40,7 @@ export class SessionHistory {
   readonly #writeMs = new WeakMap<ManagedSession, number>();
   /** When the latest snapshot of a session was taken, and the message it ended with. */
   readonly #snapshots = new WeakMap<ManagedSession, { takenAt: number; lastId?: string }>();
+  readonly #readings = new Map<ManagedSession, Promise<void>>();
 
   constructor(engine: Engine) {
     this.#engine = engine;
@@ -48,6 +53,32 @@ export class SessionHistory {
   ensureLoaded(session: ManagedSession): void {
     if (session.messagesLoaded) this.#catchUp(session);
     else this.#load(session);
+  }
+
+  /**
+   * For a long conversation that nobody has opened: reads it while others are served, so that `ensureLoaded` finds it
+   * there. Without a pause where there is nothing to wait for, so that what comes next can't be overtaken.
+   */
+  readAhead(session: ManagedSession): Promise<void> | undefined {
+    const { id, workspace, messagesLoaded, isDeleted } = session;
+    if (messagesLoaded || isDeleted) return undefined;
+    const known = this.#readings.get(session);
+    if (known) return known;
+    const stats = statSync(getSessionFilePath(workspace.rootPath, id), { throwIfNoEntry: false });
+    if (!stats || stats.size < READ_AHEAD_FROM_BYTES) return undefined;
+    const reading = this.#readInSlices(session).finally(() => this.#readings.delete(session));
+    this.#readings.set(session, reading);
+    return reading;
+  }
+
+  async #readInSlices(session: ManagedSession): Promise<void> {
+    const { id, workspace } = session;
+    const stored = await loadSessionInSlices(workspace.rootPath, id);
+    // Somebody could not wait for it.
+    if (!stored || session.messagesLoaded || session.isDeleted) return;
+    sessionPersistenceQueue.noteContent(workspace.rootPath, id);
+    this.#take(session, stored);
+    session.messagesLoaded = true;
   }
 
   /**
@@ -68,11 +99,11 @@ export class SessionHistory {
   #load(session: ManagedSession): void {
     const { id, workspace, messageCount, isDeleted } = session;
     const stored = isDeleted ? undefined : readStored(session);
-    if (stored) this.#take(session, stored);
     // Taken for empty, it would replace the conversation that comes back with its drive.
-    else if (messageCount && !isDeleted) {
+    if (!stored && messageCount && !isDeleted) {
       throw new Error(`The messages of this session cannot be read: ${getSessionFilePath(workspace.rootPath, id)}`);
     }
+    if (stored) this.#take(session, stored);
     session.messagesLoaded = true;
   }
 

@@ -179,9 +179,12 @@ export class SessionLifecycle {
   }
 
   async getWithMessages(sessionId: string): Promise<Session | null> {
-    const session = this.#engine.sessions.get(sessionId);
+    const { sessions, history } = this.#engine;
+    const managed = sessions.get(sessionId);
+    if (managed) await history.readAhead(managed);
+    const session = sessions.get(sessionId);
     if (!session) return null;
-    this.#engine.history.ensureLoaded(session);
+    history.ensureLoaded(session);
     // Text that still waits to be pushed would come once more after an answer that holds it.
     this.#engine.events.flushDelta(session);
     return this.toSession(session, { messages: withStreamingReply(session) });

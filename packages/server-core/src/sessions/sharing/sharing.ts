@@ -1,6 +1,6 @@
 import { isPathSegment } from '@velto/core/path-segment';
 import type { ShareOptions, ShareResult } from '@velto/shared/protocol/sessions';
-import { loadSession } from '@velto/shared/sessions/storage';
+import { loadSessionInSlices } from '@velto/shared/sessions/storage';
 import type { StoredSession } from '@velto/shared/sessions/types';
 import { getWorkspaceAllowedDirs } from '../../domain/workspaces.ts';
 import type { SessionEngine } from '../engine.ts';
@@ -109,7 +109,11 @@ export class SessionSharing {
     const ids = [...new Set(sessionIds)].filter(isPathSegment);
     // The last answer may still wait to be written.
     await Promise.all(ids.map((id) => this.#engine.history.flush(id)));
-    const stored = ids.flatMap((id) => loadSession(workspace.rootPath, id) ?? []);
+    const stored: StoredSession[] = [];
+    for (const id of ids) {
+      const session = await loadSessionInSlices(workspace.rootPath, id);
+      if (session) stored.push(session);
+    }
     if (!stored.length) throw new Error('Session file not found');
     return stored;
   }

@@ -61,6 +61,7 @@ export class SessionExports {
   }
 
   async #summarise(session: ManagedSession): Promise<string | null> {
+    await this.#engine.history.readAhead(session);
     this.#engine.history.ensureLoaded(session);
     const messages = spokenMessages(session.messages);
     if (!messages.length) return null;

@@ -4,7 +4,7 @@ import { getWorkspaceByNameOrId } from '@velto/shared/config/workspaces';
 import type { ImportRemoteSessionTransferResult, ImportSessionResult } from '@velto/shared/protocol/sessions';
 import { restoreSession, type SessionBundle } from '@velto/shared/sessions/bundles/bundle';
 import { generateSessionId, getSessionPath } from '@velto/shared/sessions/paths';
-import { loadSession } from '@velto/shared/sessions/storage';
+import { loadSessionInSlices } from '@velto/shared/sessions/storage';
 import type { StoredSession } from '@velto/shared/sessions/types';
 import { loadWorkspaceSources } from '@velto/shared/sources/storage';
 import type { SessionEngine } from '../engine.ts';
@@ -84,7 +84,7 @@ export class SessionImports {
     };
     const written = await restoreSession(rootPath, record, bundle);
     // Reading puts this machine's folders into the portable paths.
-    const { messages, ...fields } = loadSession(rootPath, id) ?? written;
+    const { messages, ...fields } = (await loadSessionInSlices(rootPath, id)) ?? written;
     const session = createManagedSession(fields, workspace, {
       messages: copiedMessages(messages),
       messagesLoaded: true,

@@ -51,6 +51,8 @@ export class Inbox {
   /** Settles when the message waits in the queue, or when its turn has ended. */
   async send(sessionId: string, request: SendRequest): Promise<void> {
     const session = this.#engine.sessions.get(sessionId);
+    const reading = session && this.#engine.history.readAhead(session);
+    if (reading) await reading;
     if (!session || session.isDeleted) throw new Error(`Session ${sessionId} not found`);
     this.#engine.history.ensureLoaded(session);
     const { onAck, ...given } = request;

@@ -24,6 +24,9 @@ export class Interruptions {
     const session = this.#engine.sessions.get(sessionId);
     if (!session) return;
     const { background, events, history } = this.#engine;
+    // A message may be waiting for it.
+    const reading = history.readAhead(session);
+    if (reading) await reading;
     if (!session.isProcessing) {
       if (userStop) background.stopAll(session, 'user stop (session idle)');
       return;

@@ -8,7 +8,7 @@ import { collectDirectoryFiles, MAX_BUNDLE_SIZE_BYTES, measureDirectoryFiles, re
 import { relocateSessionPaths } from './bundle-paths.ts';
 import type { SessionBundle } from './bundle-types.ts';
 import { validateSessionId } from '../ids.ts';
-import { readFirstLine, readSessionJsonl, writeSessionJsonl } from '../format/jsonl.ts';
+import { readFirstLine, readSessionFileInSlices, writeSessionJsonl } from '../format/jsonl.ts';
 import { ensureSessionDir, getSessionFilePath, getSessionPath } from '../paths.ts';
 import type { SessionHeader, StoredSession } from '../types.ts';
 
@@ -26,13 +26,16 @@ export async function serializeSession(root: string, sessionId: string): Promise
     debug('[bundle] Session file not found:', file);
     return null;
   }
-  const session = readSessionJsonl(file);
-  if (!session) {
+  const reading = readSessionFileInSlices(file);
+  // Before any wait, to match the messages: the chat may go on while they are read.
+  const { text } = readFirstLine(file, true);
+  const content = await reading;
+  if (!content) {
     debug('[bundle] Failed to parse session JSONL:', file);
     return null;
   }
-  // At once, to match the messages: the chat may go on while its files are read.
-  const header = readStoredHeader(file);
+  // As stored: paths stay in their portable form, for the importing side to place.
+  const header = safeJsonParse(text) as SessionHeader;
   const folder = getSessionPath(root, sessionId);
   const skipped = { skipFiles: SESSION_FILES, skipDirs: SKIPPED_FOLDERS };
   // Measured first: a file too large to read would be left out, and the bundle pass for the whole session.
@@ -42,7 +45,7 @@ export async function serializeSession(root: string, sessionId: string): Promise
     return null;
   }
   const files = await collectDirectoryFiles(folder, skipped);
-  return header && { version: 1, session: { header, messages: session.messages }, files };
+  return { version: 1, session: { header, messages: content.session.messages }, files };
 }
 
 /** Its files are checked when they are restored. */
@@ -92,12 +95,6 @@ async function restoreInto(
     rmSync(folder, { recursive: true, force: true });
     throw error;
   }
-}
-
-/** As stored: paths stay in their portable form, for the importing side to place. */
-function readStoredHeader(file: string): SessionHeader | null {
-  const { text } = readFirstLine(file, true);
-  return text ? (safeJsonParse(text) as SessionHeader) : null;
 }
 
 function isSafeId(id: unknown): boolean {

@@ -2,9 +2,10 @@ import { closeSync, openSync, readSync } from 'node:fs';
 import { dirname } from 'node:path';
 import { debug } from '../../utils/debug.ts';
 import { safeJsonParse } from '../../utils/disk/files.ts';
-import { readLinesSync } from '../../utils/disk/json-lines.ts';
+import { readLines } from '../../utils/disk/json-lines.ts';
 import { isRecord } from '../../utils/is-record.ts';
 import { expandPath } from '../../utils/paths.ts';
+import { createPauses } from '../../utils/pauses.ts';
 import { createSessionHeader, dropMalformedFields, getStoredStatus, normalizeHeaderPermissionModes } from './header.ts';
 import { expandSessionPath, makeSessionPathPortable } from './portable-path.ts';
 import { DEFAULT_TOKEN_USAGE, pickSessionFields } from '../types.ts';
@@ -52,14 +53,40 @@ export function readSessionJsonl(sessionFile: string): StoredSession | undefined
 }
 
 export function readSessionFile(sessionFile: string): SessionFileContent | undefined {
+  const reading = readInSteps(sessionFile);
+  for (;;) {
+    const { done, value } = reading.next();
+    if (done) return value;
+  }
+}
+
+/** The same, while the process goes on answering: a long conversation takes a second. */
+export async function readSessionFileInSlices(sessionFile: string): Promise<SessionFileContent | undefined> {
+  const reading = readInSteps(sessionFile);
+  const pause = createPauses();
+  for (;;) {
+    const { done, value } = reading.next();
+    if (done) return value;
+    await pause();
+  }
+}
+
+function* readInSteps(sessionFile: string): Generator<undefined, SessionFileContent | undefined> {
+  const folder = dirname(sessionFile);
+  const messages: StoredMessage[] = [];
+  let header: SessionHeader | undefined;
+  let unreadableLines = 0;
   try {
-    const lines = readLinesSync(sessionFile);
-    const first = lines.findIndex((line) => line !== '');
-    if (first < 0) return undefined;
-    const folder = dirname(sessionFile);
-    const header = parseHeader(lines[first]!, folder);
-    const { messages, unreadableLines } = parseMessages(lines, first + 1, folder);
-    return { header, session: toStoredSession(header, messages), unreadableLines };
+    for (const line of readLines(sessionFile)) {
+      if (line === '') continue;
+      if (header) {
+        const message = parseMessage(line, folder);
+        if (message) messages.push(message);
+        else unreadableLines++;
+      } else header = parseHeader(line, folder);
+      yield;
+    }
+    return header && { header, session: toStoredSession(header, messages), unreadableLines };
   } catch (error) {
     debug('[jsonl] Failed to read session:', sessionFile, error);
     return undefined;
@@ -127,18 +154,9 @@ function isHeader(value: unknown): value is Record<string, unknown> {
   return isRecord(value) && ['workspaceRootPath', 'createdAt', 'lastUsedAt'].some((field) => field in value);
 }
 
-export function parseMessages(lines: readonly string[], from: number, folder: string) {
-  const messages: StoredMessage[] = [];
-  let unreadableLines = 0;
-  for (let i = from; i < lines.length; i++) {
-    const line = lines[i]!;
-    if (line === '') continue;
-    const message = parseMessage(line, folder);
-    if (message) messages.push(message);
-    else unreadableLines++;
-  }
-  return { messages, unreadableLines };
-}
+/** Those of the lines that are messages. */
+export const parseMessages = (lines: readonly string[], folder: string): StoredMessage[] =>
+  lines.flatMap((line) => parseMessage(line, folder) ?? []);
 
 /** Two versions of a file that were merged have a second header among their messages. */
 const isMessage = (value: unknown): value is StoredMessage =>

@@ -13,7 +13,7 @@ export async function readLastMessages(sessionFile: string): Promise<StoredMessa
     const length = Math.min(size, END_BYTES);
     const { buffer, bytesRead } = await file.read(Buffer.allocUnsafe(length), 0, length, size - length);
     // The first line is the header, or cut.
-    return parseMessages(buffer.toString('utf8', 0, bytesRead).split('\n'), 1, dirname(sessionFile)).messages;
+    return parseMessages(buffer.toString('utf8', 0, bytesRead).split('\n').slice(1), dirname(sessionFile));
   } finally {
     await file.close();
   }

@@ -1,5 +1,5 @@
 import { statSync } from 'node:fs';
-import { readLinesSync } from '../../utils/disk/json-lines.ts';
+import { readLines } from '../../utils/disk/json-lines.ts';
 import { expandPath } from '../../utils/paths.ts';
 import { createSessionHeader } from '../format/header.ts';
 import { parseMessages, readSessionFile } from '../format/jsonl.ts';
@@ -31,8 +31,8 @@ export function recoverSession(root: string, id: string): SessionFileContent | u
 
 function rebuild(root: string, id: string, file: string): SessionFileContent | undefined {
   const folder = getSessionPath(root, id);
-  const lines = readLinesSync(file);
-  const messages = parseMessages(lines, 0, folder).messages.filter((message) => message.id && message.type);
+  const lines = [...readLines(file)];
+  const messages = parseMessages(lines, folder).filter((message) => message.id && message.type);
   if (messages.length === 0) return undefined;
   const lastUsedAt = Math.trunc(statSync(file).mtimeMs);
   const content = `The title and settings of this session were damaged and have been rebuilt. The file as it was is kept in ${keepUnreadableFile(file)}`;

@@ -1,7 +1,8 @@
-import { appendFileSync, closeSync, fstatSync, openSync, readFileSync, readSync } from 'node:fs';
+import { appendFileSync, closeSync, fstatSync, openSync, readSync } from 'node:fs';
 import { isRecord } from '../is-record.ts';
 
 const LINE_FEED = 0x0a;
+const CHUNK_BYTES = 2 ** 18;
 
 /** After a crash the last line can be cut off; what is appended must not be joined to it, or both would be lost. */
 export function appendLinesSync(path: string, lines: readonly string[]): void {
@@ -35,23 +36,35 @@ export function parseJsonLine(line: string): Record<string, unknown> | undefined
   }
 }
 
-/** The file's text, split at its line feeds. Made whole first, that text costs several times as much as its lines do. */
-export function readLinesSync(path: string): string[] {
-  const bytes = readFileSync(path);
-  const lines: string[] = [];
-  for (let start = 0, end = 0; end >= 0; start = end + 1) {
-    end = bytes.indexOf(LINE_FEED, start);
-    lines.push(bytes.toString('utf8', start, end < 0 ? bytes.length : end));
+/** The file's text, split at its line feeds. Read whole, a long file costs several times as much as its lines do. */
+export function* readLines(path: string): Generator<string> {
+  const file = openSync(path, 'r');
+  const chunk = Buffer.allocUnsafe(CHUNK_BYTES);
+  let begun: Buffer[] = [];
+  const complete = (end: Buffer) => {
+    const line = begun.length > 0 ? Buffer.concat([...begun, end]) : end;
+    begun = [];
+    return line.toString();
+  };
+  try {
+    for (let length; (length = readSync(file, chunk)) > 0;) {
+      let rest = chunk.subarray(0, length);
+      for (let end; (end = rest.indexOf(LINE_FEED)) >= 0; rest = rest.subarray(end + 1)) {
+        yield complete(rest.subarray(0, end));
+      }
+      // The next read overwrites it.
+      if (rest.length > 0) begun.push(Buffer.from(rest));
+    }
+    yield complete(chunk.subarray(0, 0));
+  } finally {
+    closeSync(file);
   }
-  return lines;
 }
 
 /** The records of a log, without the lines that hold none. A missing file has no records; any other failure is thrown. */
 export function readJsonLinesSync(path: string): Record<string, unknown>[] {
   try {
-    return readLinesSync(path)
-      .map(parseJsonLine)
-      .filter((record) => record !== undefined);
+    return Array.from(readLines(path), parseJsonLine).filter((record) => record !== undefined);
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code === 'ENOENT') return [];
     throw error;
