@@ -1,6 +1,6 @@
 import type { ApiOAuthConfig } from '../../sources/types.ts';
 import { isRecord } from '../../utils/is-record.ts';
-import { attempt, redirectUriOf, withQuery } from '../oauth-flow.ts';
+import { attempt, redirectUriOf } from '../oauth-flow.ts';
 import type {
   OAuthCallback,
   OAuthExchangeParams,
@@ -8,14 +8,13 @@ import type {
   OAuthTokens,
   PreparedOAuthFlow,
 } from '../oauth-flow.ts';
-import { generateState } from '../pkce.ts';
 import { tryParseJson } from '../../utils/try-parse-json.ts';
 import {
   codeGrant,
   postForm,
+  prepareCodeFlow,
   refreshGrant,
   refusalOf,
-  startPkce,
   textOf,
   tokensOf,
   type Answer,
@@ -23,21 +22,9 @@ import {
 
 export function prepareGenericOAuth(options: { oauthConfig: ApiOAuthConfig } & OAuthCallback): PreparedOAuthFlow {
   const { authorizationUrl, tokenUrl, clientId, clientSecret, scopes, audience, extraParams } = options.oauthConfig;
-  const { codeVerifier, challenge } = startPkce();
-  const state = generateState();
-  const redirectUri = redirectUriOf(options);
-  const authUrl = withQuery(authorizationUrl, {
-    client_id: clientId,
-    redirect_uri: redirectUri,
-    response_type: 'code',
-    state,
-    ...challenge,
-    ...(scopes?.length && { scope: scopes.join(' ') }),
-    ...(audience && { audience }),
-    ...extraParams,
-  });
-  const client = { clientId, clientSecret };
-  return { authUrl, state, codeVerifier, tokenEndpoint: tokenUrl, ...client, redirectUri, provider: 'generic' };
+  const query = { ...(scopes?.length && { scope: scopes.join(' ') }), ...(audience && { audience }), ...extraParams };
+  const flow = { clientId, clientSecret, tokenEndpoint: tokenUrl, redirectUri: redirectUriOf(options) };
+  return prepareCodeFlow(authorizationUrl, query, { ...flow, provider: 'generic' });
 }
 
 /** Some providers answer with form pairs, or with JSON under another content type. */

@@ -1,5 +1,5 @@
 import { googleOAuthConfig } from '../oauth-config.ts';
-import { attempt, redirectUriOf, withQuery } from '../oauth-flow.ts';
+import { attempt, redirectUriOf } from '../oauth-flow.ts';
 import type {
   OAuthCallback,
   OAuthExchangeParams,
@@ -7,17 +7,16 @@ import type {
   OAuthTokens,
   PreparedOAuthFlow,
 } from '../oauth-flow.ts';
-import { generateState } from '../pkce.ts';
 import { authorizeInBrowser, type BrowserSignInOptions, type CallbackQuery } from './browser-sign-in.ts';
 import { getGoogleScopes, type ScopeChoice } from './scopes.ts';
 import {
   codeGrant,
   getAccount,
   postForm,
+  prepareCodeFlow,
   readAnswer,
   refreshGrant,
   refusalOf,
-  startPkce,
   textOf,
   tokensOf,
 } from './token-request.ts';
@@ -52,21 +51,10 @@ export function isGoogleOAuthConfigured(clientId?: string, clientSecret?: string
 export function prepareGoogleOAuth(options: GoogleOAuthOptions & OAuthCallback): PreparedOAuthFlow {
   const client = clientOf(options.clientId, options.clientSecret);
   if (!client) throw new Error(NOT_CONFIGURED);
-  const config = googleOAuthConfig();
-  const { codeVerifier, challenge } = startPkce();
-  const state = generateState();
+  const { authUrl: page, tokenUrl: tokenEndpoint } = googleOAuthConfig();
+  const query = { scope: getGoogleScopes(options).join(' '), access_type: 'offline', prompt: 'consent' };
   const redirectUri = redirectUriOf(options);
-  const authUrl = withQuery(config.authUrl, {
-    client_id: client.clientId,
-    redirect_uri: redirectUri,
-    response_type: 'code',
-    scope: getGoogleScopes(options).join(' '),
-    state,
-    ...challenge,
-    access_type: 'offline',
-    prompt: 'consent',
-  });
-  return { authUrl, state, codeVerifier, tokenEndpoint: config.tokenUrl, ...client, redirectUri, provider: 'google' };
+  return prepareCodeFlow(page, query, { ...client, tokenEndpoint, redirectUri, provider: 'google' });
 }
 
 async function exchange(params: OAuthExchangeParams) {

@@ -1,5 +1,5 @@
 import { microsoftOAuthConfig } from '../oauth-config.ts';
-import { attempt, redirectUriOf, withQuery } from '../oauth-flow.ts';
+import { attempt, redirectUriOf } from '../oauth-flow.ts';
 import type {
   OAuthCallback,
   OAuthExchangeParams,
@@ -7,17 +7,16 @@ import type {
   OAuthTokens,
   PreparedOAuthFlow,
 } from '../oauth-flow.ts';
-import { generateState } from '../pkce.ts';
 import { authorizeInBrowser, type BrowserSignInOptions } from './browser-sign-in.ts';
 import { getMicrosoftScopes, type ScopeChoice } from './scopes.ts';
 import {
   codeGrant,
   getAccount,
   postForm,
+  prepareCodeFlow,
   readAnswer,
   refreshGrant,
   refusalOf,
-  startPkce,
   textOf,
   tokensOf,
 } from './token-request.ts';
@@ -28,21 +27,10 @@ export function prepareMicrosoftOAuth(options: ScopeChoice & OAuthCallback): Pre
   if (!isMicrosoftOAuthConfigured()) {
     throw new Error('Microsoft OAuth not configured. Set MICROSOFT_OAUTH_CLIENT_ID environment variable.');
   }
-  const { authUrl: page, tokenUrl, clientId } = microsoftOAuthConfig();
-  const { codeVerifier, challenge } = startPkce();
-  const state = generateState();
+  const { authUrl: page, tokenUrl: tokenEndpoint, clientId } = microsoftOAuthConfig();
+  const query = { scope: getMicrosoftScopes(options).join(' '), response_mode: 'query', prompt: 'consent' };
   const redirectUri = redirectUriOf(options);
-  const authUrl = withQuery(page, {
-    client_id: clientId,
-    redirect_uri: redirectUri,
-    response_type: 'code',
-    scope: getMicrosoftScopes(options).join(' '),
-    state,
-    ...challenge,
-    response_mode: 'query',
-    prompt: 'consent',
-  });
-  return { authUrl, state, codeVerifier, tokenEndpoint: tokenUrl, clientId, redirectUri, provider: 'microsoft' };
+  return prepareCodeFlow(page, query, { clientId, tokenEndpoint, redirectUri, provider: 'microsoft' });
 }
 
 async function exchange(params: OAuthExchangeParams) {

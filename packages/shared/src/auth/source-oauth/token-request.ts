@@ -1,7 +1,8 @@
 import { isRecord } from '../../utils/is-record.ts';
 import { tryParseJson } from '../../utils/try-parse-json.ts';
-import type { OAuthExchangeParams, OAuthTokens } from '../oauth-flow.ts';
-import { generatePKCE } from '../pkce.ts';
+import { withQuery } from '../oauth-flow.ts';
+import type { OAuthExchangeParams, OAuthTokens, PreparedOAuthFlow } from '../oauth-flow.ts';
+import { generatePKCE, generateState } from '../pkce.ts';
 import { send } from '../token-endpoint.ts';
 
 /** A refusal ends up in the chat and in `config.json`, and may be a whole web page. */
@@ -54,4 +55,17 @@ export const refreshGrant = (refreshToken: string) => ({ grant_type: 'refresh_to
 export function startPkce() {
   const { codeVerifier, codeChallenge } = generatePKCE();
   return { codeVerifier, challenge: { code_challenge: codeChallenge, code_challenge_method: 'S256' } };
+}
+
+/** Sends the browser to a provider's page, which hands back a code for tokens. */
+export function prepareCodeFlow(
+  page: string,
+  query: Record<string, string>,
+  flow: Omit<PreparedOAuthFlow, 'authUrl' | 'state' | 'codeVerifier'>,
+): PreparedOAuthFlow {
+  const { codeVerifier, challenge } = startPkce();
+  const state = generateState();
+  const { clientId: client_id, redirectUri: redirect_uri } = flow;
+  const request = { client_id, redirect_uri, response_type: 'code', state, ...challenge };
+  return { ...flow, authUrl: withQuery(page, { ...request, ...query }), state, codeVerifier };
 }

@@ -11,10 +11,11 @@ import {
   StyledDropdownMenuRadioItem,
   type TriggerElement,
 } from '@velto/ui';
-import { Check, Search } from 'lucide-react';
+import { Check } from 'lucide-react';
 import { useEffect, type ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useLatest } from '../../lib/use-latest.ts';
+import { ComboboxSearch } from '../ui/pickers/combobox-search.tsx';
 import { SelectButton } from '../ui/pickers/select-button.tsx';
 import { settingsUI } from './settings-ui.ts';
 import { SettingsRow } from './SettingsRow.tsx';
@@ -119,14 +120,7 @@ function SearchMenu<Value extends string>(props: MenuProps<Value>) {
             )}
             style={{ width: menuWidth }}
           >
-            <div className="border-line flex shrink-0 items-center gap-2 border-b px-3">
-              <Search className="text-faint size-3.5 shrink-0" />
-              <Combobox.Input
-                aria-label={searchPlaceholder}
-                placeholder={searchPlaceholder}
-                className="placeholder:text-faint h-9 w-full outline-none"
-              />
-            </div>
+            <ComboboxSearch label={searchPlaceholder} />
             <Combobox.Empty className="text-faint text-center not-empty:py-5">{t('common.noResults')}</Combobox.Empty>
             <Combobox.List className="scroll-py-1 overflow-y-auto p-1 empty:p-0">
               {(key: Value) => <SearchResult key={key} {...byValue.get(key)!} />}

@@ -8,9 +8,10 @@ import {
   type Side,
   type TriggerElement,
 } from '@velto/ui';
-import { Check, Search } from 'lucide-react';
+import { Check } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
 import type { SelectOption } from '../select.tsx';
+import { ComboboxSearch } from './combobox-search.tsx';
 
 export interface FilterableSelectPopoverProps {
   /** The trigger. */
@@ -49,14 +50,7 @@ export function FilterableSelectPopover(props: FilterableSelectPopoverProps) {
             aria-label={placeholder}
             className={cn(FLOATING_SURFACE, 'flex max-h-[min(320px,var(--available-height))] w-64 flex-col')}
           >
-            <div className="border-line flex shrink-0 items-center gap-2 border-b px-3">
-              <Search className="text-faint size-3.5 shrink-0" />
-              <Combobox.Input
-                aria-label={placeholder}
-                placeholder={placeholder}
-                className="placeholder:text-faint h-9 w-full outline-none"
-              />
-            </div>
+            <ComboboxSearch label={placeholder} />
             <Combobox.Empty className="text-faint px-4 text-center not-empty:py-5">
               {emptyText ?? t('common.noResults')}
             </Combobox.Empty>
