@@ -1,33 +1,24 @@
-import { describeFailure } from '@velto/shared/i18n/engine-text';
 import type { SessionCommand } from '@velto/shared/protocol/sessions';
 import { useStore } from 'jotai';
 import { useMemo } from 'react';
 import { useTranslation } from 'react-i18next';
-import {
-  changeSessionOptionsAtom,
-  removeCredentialRequestAtom,
-  removePermissionRequestAtom,
-  sessionOptionsAtom,
-} from '../../../atoms/sessions/session-requests.ts';
+import { removeCredentialRequestAtom, removePermissionRequestAtom } from '../../../atoms/sessions/session-requests.ts';
 import {
   addSessionAtom,
   removeSessionAtom,
-  sessionAtomFamily,
   sessionMetaMapAtom,
   updateSessionAtom,
 } from '../../../atoms/sessions/sessions.ts';
 import { skillsAtom, sourcesAtom } from '../../../atoms/entities/workspace-entities.ts';
 import type { AppShellContextType } from '../../../context/AppShellContext.tsx';
 import { desktopApi } from '../../../lib/desktop-api.ts';
-import { reportError } from '../../../lib/error-reporter.ts';
 import { extractBadges } from '../../../lib/text/mentions.ts';
-import { reconcilePermissionMode } from '../../../lib/sessions/permission-mode-sync.ts';
 import { sendSessionMessage } from '../../../lib/sessions/send-message.ts';
 import { syncSessionOptions } from '../../../lib/sessions/session-list.ts';
-import { defaultSessionOptions, type SessionOptions } from '../../../lib/sessions/session-options.ts';
 import { getSessionTitle } from '../../../lib/sessions/session-title.ts';
 import { confirm } from '../../ui/confirm-dialog.tsx';
-import { toast } from '../../ui/toaster.tsx';
+import { showFailure } from '../show-failure.ts';
+import { changeSessionOptions } from './change-session-options.ts';
 
 type SessionOperations = Pick<
   AppShellContextType,
@@ -55,30 +46,12 @@ export function useSessionOperations(workspaceId: string, workspaceSlug: string)
   const store = useStore();
   const { t } = useTranslation();
   return useMemo(() => {
-    const fail = (error: unknown) => {
-      reportError(error);
-      toast.error(t('toast.actionFailed'), { description: describeFailure(error) });
-    };
     const command = (sessionId: string, record: SessionCommand) =>
       desktopApi()
         .sessionCommand(sessionId, record)
-        .then(() => undefined, fail);
+        .then(() => undefined, showFailure);
     const plain = (type: 'flag' | 'unflag' | 'archive' | 'unarchive' | 'markRead' | 'markUnread') => (id: string) =>
       void command(id, { type } as SessionCommand);
-    const optionsOf = (sessionId: string) => store.get(sessionOptionsAtom).get(sessionId) ?? defaultSessionOptions;
-    /** Shown at once, and taken back if it fails: an agent must not seem held to a mode that it never got. */
-    const setOption = (id: string, name: keyof SessionOptions, value: string, record: SessionCommand) => {
-      const before = optionsOf(id)[name];
-      store.set(changeSessionOptionsAtom, id, { [name]: value });
-      const takeBack = (error: unknown) => {
-        fail(error);
-        // The server holds to a level that it could not save.
-        const isHeld = store.get(sessionAtomFamily(id))?.thinkingLevel === value;
-        if (optionsOf(id)[name] === value && !isHeld) store.set(changeSessionOptionsAtom, id, { [name]: before });
-        reconcilePermissionMode(store, id).catch(() => undefined);
-      };
-      desktopApi().sessionCommand(id, record).catch(takeBack);
-    };
 
     return {
       onFlagSession: plain('flag'),
@@ -141,26 +114,22 @@ export function useSessionOperations(workspaceId: string, workspaceSlug: string)
         try {
           await desktopApi().deleteSession(sessionId);
         } catch (error) {
-          fail(error);
+          showFailure(error);
           return false;
         }
         store.set(removeSessionAtom, sessionId);
         return true;
       },
 
-      onSessionOptionsChange: (sessionId, updates) => {
-        const { permissionMode: mode, thinkingLevel: level } = updates;
-        if (mode) setOption(sessionId, 'permissionMode', mode, { type: 'setPermissionMode', mode });
-        if (level) setOption(sessionId, 'thinkingLevel', level, { type: 'setThinkingLevel', level });
-      },
+      onSessionOptionsChange: (sessionId, updates) => changeSessionOptions(store, sessionId, updates),
 
       // The request goes away whatever the answer's fate: an agent that is gone must not block the input.
       onRespondToPermission: async (sessionId, requestId, allowed, alwaysAllow, options) => {
-        await desktopApi().respondToPermission(sessionId, requestId, allowed, alwaysAllow, options).catch(fail);
+        await desktopApi().respondToPermission(sessionId, requestId, allowed, alwaysAllow, options).catch(showFailure);
         store.set(removePermissionRequestAtom, sessionId, requestId);
       },
       onRespondToCredential: async (sessionId, requestId, response) => {
-        await desktopApi().respondToCredential(sessionId, requestId, response).catch(fail);
+        await desktopApi().respondToCredential(sessionId, requestId, response).catch(showFailure);
         store.set(removeCredentialRequestAtom, sessionId, requestId);
       },
     };
