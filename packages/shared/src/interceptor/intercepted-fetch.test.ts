@@ -16,7 +16,7 @@ interface Received {
 let server: Server;
 let url: string;
 let received: Received[] = [];
-let answer: { status?: number; type?: string; body: string };
+let answer: { status?: number; type?: string; location?: string; body: string };
 
 beforeAll(async () => {
   server = createServer(async (request, response) => {
@@ -24,7 +24,8 @@ beforeAll(async () => {
     for await (const chunk of request) chunks.push(chunk as Buffer);
     const { method, url: path, headers } = request;
     received.push({ method, path, headers, body: Buffer.concat(chunks) });
-    response.writeHead(answer.status ?? 200, { 'content-type': answer.type ?? 'application/json' }).end(answer.body);
+    const { status = 200, type = 'application/json', location, body } = answer;
+    response.writeHead(status, { 'content-type': type, ...(location && { location }) }).end(body);
   });
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
   url = `http://127.0.0.1:${(server.address() as AddressInfo).port}/v1/chat/completions`;
@@ -101,6 +102,15 @@ it('refuses a history that the service would refuse, and sends nothing', async (
     error: { code: 'orphaned_function_call_output', param: 'tool_calls' },
   });
   expect(received).toEqual([]);
+});
+
+it('takes no key along when the service leads on to another one', async () => {
+  const model = await startFakeOpenAi();
+  answer = { status: 307, location: `${model.url}/chat/completions`, body: '' };
+  expect((await post(plain, { headers: { 'X-Api-Key': 'secret' } })).status).toBe(200);
+  expect(received[0]!.headers).toMatchObject({ 'x-api-key': 'secret' });
+  expect(model.requests.map(({ headers }) => headers['x-api-key'])).toEqual([undefined]);
+  await model.close();
 });
 
 it('goes by the hint of the agent before the address', async () => {

@@ -18,6 +18,7 @@ import { rememberLastOutgoingRequest } from './request-summary.ts';
 import { logResponse } from './response-log.ts';
 import { redactKnownSecrets, rememberSecrets } from '../utils/redact-secrets.ts';
 import { setStoredError } from './stored-error.ts';
+import { secretFetch } from '../utils/network/secret-fetch.ts';
 
 export const originalFetch: typeof fetch = globalThis.fetch.bind(globalThis);
 
@@ -57,7 +58,7 @@ async function sendRewritten(
     const sent = { ...withProxy(uncounted, await proxyOptions(url)), body: JSON.stringify(changed.body) };
     rememberLastOutgoingRequest(url, changed.body, adapter);
     debugLog(`[${adapter.name}] Intercepted request to ${url}`);
-    return await cleanAnswer(await originalFetch(url, sent), adapter);
+    return await cleanAnswer(await secretFetch(url, sent, originalFetch), adapter);
   } catch (error) {
     if (error instanceof MalformedBodyError) return refuse(error, adapter);
     debugLog(`[${adapter.name}] FETCH modification failed:`, error);

@@ -27,13 +27,13 @@ function withLogin(headers: Headers, { username, password }: URL): Headers {
 }
 
 /** Follows redirects itself: `fetch` would carry a key in a header of its own name to any other server. */
-export async function secretFetch(address: string, request: SecretRequest = {}): Promise<Response> {
+export async function secretFetch(address: string, request: SecretRequest = {}, send = fetch): Promise<Response> {
   const { isBodySecret, ...init } = request;
   let url = new URL(address);
   let headers = new Headers(init.headers);
   for (let count = 0; count <= MAX_REDIRECTS; count++) {
     headers = withLogin(headers, url);
-    const response = await fetch(withoutLogin(url), { ...init, headers, redirect: 'manual' });
+    const response = await send(withoutLogin(url), { ...init, headers, redirect: 'manual' });
     const location = REDIRECTS.has(response.status) && response.headers.get('location');
     if (!location) return response;
     await response.body?.cancel();
