@@ -162,3 +162,17 @@ test('a dialog keeps what was typed in it while the window grows wide and narrow
     expect(await page.getByLabel('Bot token').inputValue()).toBe('half a tok');
   }
 });
+
+test('the browser takes no page away from under a dialog in which something was typed', async () => {
+  const { page } = desktop;
+  const address = page.url();
+  await page.evaluate(async () => {
+    const step = () => new Promise((resolve) => addEventListener('popstate', resolve, { once: true }));
+    const away = step();
+    history.back();
+    await away;
+    await step();
+  });
+  expect(page.url()).toBe(address);
+  expect(await page.getByLabel('Bot token').inputValue()).toBe('half a tok');
+});

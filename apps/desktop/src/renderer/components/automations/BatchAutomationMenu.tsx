@@ -8,7 +8,7 @@ import { automationsAtom } from '../../atoms/entities/automations.ts';
 import { automationSelection } from '../../atoms/entities/entity-selection.ts';
 import { useAppShellContext } from '../../context/AppShellContext.tsx';
 import { MenuEntry } from '../app-shell/entity-lists/ResourceMenus.tsx';
-import { confirm } from '../ui/confirm-dialog.tsx';
+import { confirm } from '../ui/confirm.ts';
 import { toast } from '../ui/toaster.tsx';
 import { automationCalls } from './use-automations.ts';
 

@@ -3,7 +3,7 @@ import { Pencil, Trash2 } from 'lucide-react';
 import { useCallback, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useLatest } from '../../lib/use-latest.ts';
-import { confirm } from '../ui/confirm-dialog.tsx';
+import { confirm } from '../ui/confirm.ts';
 import { RenameDialog } from '../ui/rename-dialog.tsx';
 import { showFailure } from '../window/show-failure.ts';
 

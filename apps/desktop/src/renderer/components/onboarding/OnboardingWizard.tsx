@@ -1,5 +1,6 @@
 import type { DeviceCodeNotice } from '@velto/shared/protocol/llm-connections';
 import { cn } from '@velto/ui';
+import { noteTyping } from '../../lib/typed-forms.ts';
 import type {
   ApiKeyInitialValues,
   ApiKeySubmitData,
@@ -73,7 +74,10 @@ function CurrentStep({ state, ...props }: OnboardingWizardProps) {
 export function OnboardingWizard(props: OnboardingWizardProps) {
   const Frame = props.inDialog ? 'div' : 'main';
   return (
-    <Frame className={cn('flex overflow-y-auto p-6', props.inDialog ? 'max-h-[min(640px,100dvh-32px)]' : 'h-full')}>
+    <Frame
+      className={cn('flex overflow-y-auto p-6', props.inDialog ? 'max-h-[min(640px,100dvh-32px)]' : 'h-full')}
+      onInput={noteTyping}
+    >
       <div className="m-auto flex w-full justify-center">
         <CurrentStep {...props} />
       </div>

@@ -2,7 +2,8 @@ import { cleanup, render } from '@testing-library/react';
 import { setupI18n } from '@velto/shared/i18n/setup';
 import { initReactI18next } from 'react-i18next';
 import { afterEach, beforeAll, expect, it } from 'vitest';
-import { confirm, ConfirmDialogHost } from './confirm-dialog.tsx';
+import { ConfirmDialogHost } from './confirm-dialog.tsx';
+import { confirm } from './confirm.ts';
 
 beforeAll(() => void setupI18n([initReactI18next]));
 afterEach(cleanup);

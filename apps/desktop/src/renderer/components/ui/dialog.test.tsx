@@ -3,6 +3,8 @@ import { setupI18n } from '@velto/shared/i18n/setup';
 import { useState } from 'react';
 import { initReactI18next } from 'react-i18next';
 import { afterEach, beforeAll, expect, it, vi } from 'vitest';
+import { saveBeforeClose } from '../../lib/before-close.ts';
+import { confirmSlot } from './confirm.ts';
 import { Dialog, DialogContent } from './dialog.tsx';
 
 beforeAll(() => void setupI18n([initReactI18next]));
@@ -73,4 +75,25 @@ it('closes at a click beside it until something is typed in its form', () => {
   expect(onOpenChange).toHaveBeenCalledTimes(1);
   fireEvent.keyDown(document.activeElement!, { key: 'Escape' });
   expect(onOpenChange).toHaveBeenCalledTimes(2);
+});
+
+it('asks before Escape takes several fields with it, and holds up the end of the page', async () => {
+  const onOpenChange = vi.fn();
+  render(
+    <Dialog open onOpenChange={onOpenChange}>
+      <DialogContent aria-label="Asks">
+        <form>
+          <input aria-label="Name" />
+          <textarea aria-label="Notes" />
+        </form>
+      </DialogContent>
+    </Dialog>,
+  );
+  expect(await saveBeforeClose()).toBe(true);
+  fireEvent.input(screen.getByLabelText('Notes'), { target: { value: 'Water the roses' } });
+  expect(await saveBeforeClose()).toBe(false);
+  fireEvent.keyDown(document.activeElement!, { key: 'Escape' });
+  expect(onOpenChange).not.toHaveBeenCalled();
+  confirmSlot.settle(true);
+  await waitFor(() => expect(onOpenChange).toHaveBeenCalledWith(false));
 });

@@ -7,11 +7,13 @@ import {
   useRef,
   useState,
   type ComponentProps,
-  type FormEvent,
   type ReactNode,
+  type RefObject,
 } from 'react';
 import { useTranslation } from 'react-i18next';
 import { reveal } from '../../lib/text/reveal.ts';
+import { noteTyping, TYPED_FORM } from '../../lib/typed-forms.ts';
+import { confirmDiscard } from './editor/confirm-discard.ts';
 
 interface DialogProps {
   open: boolean;
@@ -21,19 +23,25 @@ interface DialogProps {
   children: ReactNode;
 }
 
-const TypedFormContext = createContext<{ current: Element | null }>({ current: null });
+/** Null in a dialog that keeps its input. */
+const PopupContext = createContext<RefObject<HTMLDivElement | null> | null>(null);
 
-/** A stray click beside it closes no dialog that holds a form with something typed. */
+/** A single line is quickly typed again. */
+const isLong = (form: Element): boolean =>
+  form.querySelector('textarea, [contenteditable=true]') !== null || form.querySelectorAll('input').length > 1;
+
+/** Loses no form with something typed by accident: a stray click beside it does nothing, and Escape asks first. */
 export function Dialog({ open, onOpenChange, keepsInput, children }: DialogProps) {
-  const typedFormRef = useRef<Element>(null);
+  const popup = useRef<HTMLDivElement>(null);
+  const change = async (next: boolean, reason: string) => {
+    const form = popup.current?.querySelector(TYPED_FORM);
+    if (form && reason === 'outside-press') return;
+    if (form && reason === 'escape-key' && isLong(form) && !(await confirmDiscard())) return;
+    onOpenChange(next);
+  };
   return (
-    <Base.Root
-      open={open}
-      onOpenChange={(next, { reason }) => {
-        if (keepsInput || reason !== 'outside-press' || !typedFormRef.current?.isConnected) onOpenChange(next);
-      }}
-    >
-      <TypedFormContext value={typedFormRef}>{children}</TypedFormContext>
+    <Base.Root open={open} onOpenChange={(next, { reason }) => void change(next, reason)}>
+      <PopupContext value={keepsInput ? null : popup}>{children}</PopupContext>
     </Base.Root>
   );
 }
@@ -44,17 +52,14 @@ export const DialogClose = ({ children }: { children: TriggerElement }) => <Base
 /** Gives the focus back to where it was. An `autoFocus` inside has taken it before the popup itself can look. */
 function Popup(props: ComponentProps<typeof Base.Popup>) {
   const [opener] = useState(() => document.activeElement);
-  const typedFormRef = useContext(TypedFormContext);
-  const noteTyping = ({ target }: FormEvent) => {
-    typedFormRef.current = (target as Element).closest('form');
-  };
+  const popup = useContext(PopupContext);
   const findFinalFocus = () => {
     const now = document.activeElement;
     // What was done in the dialog may have led on to another place.
     if (now && now !== document.body && !now.closest('[data-slot=dialog-content]')) return false;
     return opener instanceof HTMLElement && opener !== document.body && opener.isConnected ? opener : true;
   };
-  return <Base.Popup finalFocus={findFinalFocus} onInput={noteTyping} {...props} />;
+  return <Base.Popup ref={popup} finalFocus={findFinalFocus} onInput={popup ? noteTyping : undefined} {...props} />;
 }
 
 interface DialogContentProps extends PartProps<typeof Base.Popup> {

@@ -5,7 +5,7 @@ import { cn, CountedScroll, escapeToLine, ForeignBlock, ForeignText, isOnNetwork
 import type { ReactNode } from 'react';
 import { desktopApi } from '../../lib/desktop-api.ts';
 import { MODE_KEYS } from '../chat-input/index.ts';
-import { confirmUnlessAsking } from '../ui/confirm-dialog.tsx';
+import { confirmUnlessAsking } from '../ui/confirm.ts';
 
 const MAX_NAME_LENGTH = 80;
 

@@ -3,6 +3,7 @@ import { focusedPanelIndexAtom, panelStackAtom } from '../../atoms/panel-stack.t
 import { uncoverPage } from '../navigate.ts';
 import { noteArrival } from './reading-places.ts';
 import { KEYS, set } from '../storage.ts';
+import { hasTypedDialog } from '../typed-forms.ts';
 import { addressedWorkspaceId, writeAddress } from './window-address.ts';
 
 type Store = ReturnType<typeof createStore>;
@@ -104,6 +105,8 @@ export class WindowHistory {
     clearTimeout(this.#resizeTimer);
     // Steps that follow while the user is being asked only change where a yes leads.
     if (this.#isLeaving) return;
+    // The keys for a step back do nothing over a dialog either; the browser's own don't know of it.
+    if (hasTypedDialog()) return this.#stepBack();
     const addressed = addressedWorkspaceId(location.search);
     if (addressed && addressed !== this.#options.workspaceId) return void this.#leave();
     noteArrival('returning');
@@ -115,10 +118,15 @@ export class WindowHistory {
     this.#isLeaving = true;
     const isAgreed = await this.#options.mayLeavePage();
     this.#isLeaving = false;
-    const stepsBack = this.#shownSeq - currentSeq();
     if (isAgreed) location.reload();
+    else this.#stepBack();
+  }
+
+  /** To the entry of what is shown. */
+  #stepBack(): void {
+    const steps = this.#shownSeq - currentSeq();
     // Without a step to take, this would load the page anew.
-    else if (stepsBack !== 0) history.go(stepsBack);
+    if (steps !== 0) history.go(steps);
   }
 
   #write(how: 'push' | 'replace'): void {

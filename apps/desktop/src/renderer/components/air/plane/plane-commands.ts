@@ -1,7 +1,7 @@
 import { BLOCK_WIDTH } from '@velto/shared/air/spec';
 import { i18n } from '@velto/shared/i18n/instance';
 import { createContext, useContext } from 'react';
-import { confirm } from '../../ui/confirm-dialog.tsx';
+import { confirm } from '../../ui/confirm.ts';
 import { toast } from '../../ui/toaster.tsx';
 import type { NodeKind } from '../air-context.ts';
 import { frameAt, frameMembers, placeFrames } from '../frames/frame-bounds.ts';

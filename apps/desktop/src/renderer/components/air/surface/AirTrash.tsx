@@ -8,7 +8,7 @@ import { airPanelAtom } from '../../../atoms/air.ts';
 import { desktopApi } from '../../../lib/desktop-api.ts';
 import { AirSheet } from '../../ui/air-sheet.tsx';
 import { Button } from '../../ui/button.tsx';
-import { confirm } from '../../ui/confirm-dialog.tsx';
+import { confirm } from '../../ui/confirm.ts';
 import { Empty, EmptyDescription } from '../../ui/display/empty.tsx';
 import { showFailure } from '../../window/show-failure.ts';
 import { useAir, useCanvasList } from '../air-context.ts';

@@ -1,5 +1,5 @@
 import { i18n } from '@velto/shared/i18n/instance';
-import { confirm } from '../../ui/confirm-dialog.tsx';
+import { confirm } from '../../ui/confirm.ts';
 
 export const confirmDeletion = (name: string): Promise<boolean> =>
   confirm({

@@ -4,7 +4,7 @@ import { useTranslation } from 'react-i18next';
 import { useAppShellContext } from '../../../context/AppShellContext.tsx';
 import { desktopApi } from '../../../lib/desktop-api.ts';
 import * as storage from '../../../lib/storage.ts';
-import { confirm } from '../../ui/confirm-dialog.tsx';
+import { confirm } from '../../ui/confirm.ts';
 import { toast } from '../../ui/toaster.tsx';
 import { showFailure } from '../../window/show-failure.ts';
 import { withToastAfterReload } from './toast-after-reload.ts';

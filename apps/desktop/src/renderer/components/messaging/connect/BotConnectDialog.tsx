@@ -2,7 +2,7 @@ import { translateEngineText } from '@velto/shared/i18n/engine-text';
 import type { LarkDomain, MessagingTestResult } from '@velto/shared/protocol/messaging';
 import { cn, Spinner } from '@velto/ui';
 import { Check, X } from 'lucide-react';
-import { useState } from 'react';
+import { useState, type FormEvent } from 'react';
 import { useTranslation } from 'react-i18next';
 import { SettingsSecretInput } from '../../settings/index.ts';
 import { Button } from '../../ui/button.tsx';
@@ -95,8 +95,12 @@ function BotForm(props: BotConnectDialogProps) {
   const { t } = useTranslation();
   const { values, setValues, result, running, canTest, canSave, test, save } = useBotForm(props);
   const isSaving = running === 'save';
+  const submit = (event: FormEvent) => {
+    event.preventDefault();
+    void save();
+  };
   return (
-    <div className="flex flex-col gap-4">
+    <form className="flex flex-col gap-4" onSubmit={submit}>
       {platform === 'lark' && (
         <LarkRegion value={values.domain} disabled={isSaving} onChange={(domain) => setValues({ ...values, domain })} />
       )}
@@ -111,22 +115,22 @@ function BotForm(props: BotConnectDialogProps) {
         />
       ))}
       <div className="flex flex-wrap items-center gap-3">
-        <Button variant="outline" size="sm" disabled={!canTest} onClick={() => void test()}>
+        <Button type="button" variant="outline" size="sm" disabled={!canTest} onClick={() => void test()}>
           {running === 'test' && <Spinner />}
           {t('settings.messaging.testConnection')}
         </Button>
         {result && <TestBadge result={result} platform={platform} />}
       </div>
       <DialogFooter>
-        <Button variant="outline" disabled={isSaving} onClick={onClose}>
+        <Button type="button" variant="outline" disabled={isSaving} onClick={onClose}>
           {t('common.cancel')}
         </Button>
-        <Button disabled={!canSave} onClick={() => void save()}>
+        <Button type="submit" disabled={!canSave}>
           {isSaving && <Spinner />}
           {t('common.save')}
         </Button>
       </DialogFooter>
-    </div>
+    </form>
   );
 }
 

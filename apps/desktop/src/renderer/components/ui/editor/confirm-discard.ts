@@ -1,5 +1,10 @@
 import { i18n } from '@velto/shared/i18n/instance';
-import { confirm } from '../confirm-dialog.tsx';
+import { confirm } from '../confirm.ts';
 
-export const confirmDiscard = (): Promise<boolean> =>
-  confirm({ title: i18n.t('editor.discardTitle'), confirmLabel: i18n.t('editor.discard'), destructive: true });
+export const confirmDiscard = (description?: string): Promise<boolean> =>
+  confirm({
+    title: i18n.t('editor.discardTitle'),
+    description,
+    confirmLabel: i18n.t('editor.discard'),
+    destructive: true,
+  });

@@ -1,5 +1,5 @@
 import { i18n } from '@velto/shared/i18n/instance';
-import { confirm } from '../confirm-dialog.tsx';
+import { confirm } from '../confirm.ts';
 
 /** For a form whose file someone else has changed since it was read. */
 export const confirmOverwrite = (): Promise<boolean> =>

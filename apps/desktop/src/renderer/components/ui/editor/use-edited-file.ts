@@ -4,7 +4,7 @@ import { useTranslation } from 'react-i18next';
 import { messageOf } from '@velto/shared/utils/message-of';
 import { desktopApi } from '../../../lib/desktop-api.ts';
 import { getUnsavedForm, keepForm } from '../../../lib/unsaved-forms.ts';
-import { confirm } from '../confirm-dialog.tsx';
+import { confirm } from '../confirm.ts';
 import { toast } from '../toaster.tsx';
 
 type Reading = { status: 'loading' } | { status: 'failed'; message: string } | { status: 'read'; text: string };

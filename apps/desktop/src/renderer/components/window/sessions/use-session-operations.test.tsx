@@ -4,7 +4,7 @@ import { afterEach, expect, it, vi } from 'vitest';
 import { sessionOptionsAtom } from '../../../atoms/sessions/session-requests.ts';
 import { sessionMetaMapAtom } from '../../../atoms/sessions/sessions.ts';
 import * as reporter from '../../../lib/error-reporter.ts';
-import * as questions from '../../ui/confirm-dialog.tsx';
+import * as questions from '../../ui/confirm.ts';
 import { useSessionOperations } from './use-session-operations.ts';
 
 afterEach(cleanup);

@@ -16,7 +16,7 @@ import { extractBadges } from '../../../lib/text/mentions.ts';
 import { sendSessionMessage } from '../../../lib/sessions/send-message.ts';
 import { syncSessionOptions } from '../../../lib/sessions/session-list.ts';
 import { getSessionTitle } from '../../../lib/sessions/session-title.ts';
-import { confirm } from '../../ui/confirm-dialog.tsx';
+import { confirm } from '../../ui/confirm.ts';
 import { showFailure } from '../show-failure.ts';
 import { changeSessionOptions } from './change-session-options.ts';
 

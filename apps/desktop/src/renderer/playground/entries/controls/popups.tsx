@@ -22,7 +22,7 @@ import {
 } from '@velto/ui';
 import { Pencil, Share, Tag, Trash2 } from 'lucide-react';
 import { Button } from '../../../components/ui/button.tsx';
-import { confirm } from '../../../components/ui/confirm-dialog.tsx';
+import { confirm } from '../../../components/ui/confirm.ts';
 import { ContextMenu } from '../../../components/ui/context-menu.tsx';
 import { MarkdownFileEditorDialog } from '../../../components/ui/editor/markdown-file-editor-dialog.tsx';
 import { ActionMenuItem } from '../../../components/ui/header/action-controls.tsx';

@@ -4,7 +4,7 @@ import { useMemo, type ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
 import { SettingsSegmentedControl } from '../../../settings/index.ts';
 import { Button } from '../../../ui/button.tsx';
-import { confirm } from '../../../ui/confirm-dialog.tsx';
+import { confirm } from '../../../ui/confirm.ts';
 import { LoadingIndicator } from '../../../ui/display/loading-indicator.tsx';
 import { Input } from '../../../ui/input.tsx';
 import { Textarea } from '../../../ui/textarea.tsx';

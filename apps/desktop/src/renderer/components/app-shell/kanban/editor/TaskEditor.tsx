@@ -9,7 +9,7 @@ import type { TaskEditorTarget } from '../../../../atoms/board.ts';
 import { useActiveWorkspace, useAppShellContext } from '../../../../context/AppShellContext.tsx';
 import { SettingsSegmentedControl } from '../../../settings/index.ts';
 import { Button } from '../../../ui/button.tsx';
-import { confirm } from '../../../ui/confirm-dialog.tsx';
+import { confirm } from '../../../ui/confirm.ts';
 import { Empty, EmptyContent, EmptyDescription, EmptyHeader, EmptyTitle } from '../../../ui/display/empty.tsx';
 import { LoadingIndicator } from '../../../ui/display/loading-indicator.tsx';
 import { PanelHeader } from '../../panels/PanelHeader.tsx';

@@ -11,7 +11,7 @@ import { removeSessionAtom, sessionMetaMapAtom, type SessionMeta } from '../../.
 import { desktopApi } from '../../../../lib/desktop-api.ts';
 import { selectAll } from '../../../../lib/multi-select.ts';
 import { getSessionStatus } from '../../../../lib/sessions/display/session-state.ts';
-import { confirm } from '../../../ui/confirm-dialog.tsx';
+import { confirm } from '../../../ui/confirm.ts';
 import { toast } from '../../../ui/toaster.tsx';
 import { runBatch } from './run-batch.ts';
 

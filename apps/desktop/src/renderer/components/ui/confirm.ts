@@ -1,0 +1,19 @@
+import type { ReactNode } from 'react';
+import { createPromptSlot } from './prompt-slot.ts';
+
+export interface ConfirmOptions {
+  title: string;
+  description?: ReactNode;
+  confirmLabel?: string;
+  cancelLabel?: string;
+  destructive?: boolean;
+}
+
+export const confirmSlot = createPromptSlot<ConfirmOptions, boolean>(false);
+
+/** The window's one way to ask yes or no; any code may call it. A newer question cancels an open one. */
+export const confirm = (options: ConfirmOptions): Promise<boolean> => confirmSlot.ask(options);
+
+/** For what another program asks: it could swap the open question just before the click, so it is told no instead. */
+export const confirmUnlessAsking = async (options: ConfirmOptions): Promise<boolean> =>
+  !confirmSlot.isAsking() && confirmSlot.ask(options);
