@@ -3,4 +3,7 @@ export const CONVERSATION_CLEARED = 'Memory cleared: the agent no longer knows t
 
 export const COMMAND_REFUSED = 'This command was not run: it could change the agent in ways that the chat cannot show.';
 
+export const REPEATED_CALL_IDS =
+  "The model's server gives several tool calls the same id, so the model cannot see all of their results and may be wrong. Choose another connection for this work.";
+
 export const CUT_OFF = 'The answer was cut off at the output limit. Ask the agent to go on.';

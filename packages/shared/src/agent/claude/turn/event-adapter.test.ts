@@ -1,5 +1,6 @@
 import { beforeEach, expect, it } from 'vitest';
 import type { AgentEvent } from '../../backend/events.ts';
+import { REPEATED_CALL_IDS } from '../../backend/notices.ts';
 import { ClaudeEventAdapter } from './event-adapter.ts';
 import type { SDKMessage } from '../sdk-types.ts';
 
@@ -165,6 +166,17 @@ it('announces a compaction once, however often it is reported', async () => {
   const over = sdk({ type: 'system', subtype: 'status', status: null, compact_result: 'failed' });
   expect(await adaptAll(compacting, compacting, over)).toHaveLength(1);
   expect(await adaptAll(compacting)).toHaveLength(1);
+});
+
+it("says once that a server repeats its calls' ids, and takes a sub-agent's for its own", async () => {
+  const begin = (id: string, parent?: string) =>
+    stream({ type: 'content_block_start', content_block: tool(id, 'Bash') }, parent ?? null);
+  const notices = async (...messages: SDKMessage[]) =>
+    (await adaptAll(...messages)).flatMap((event) => (event.type === 'info' ? event.message : []));
+  const inputs = assistant([tool('a', 'Bash', { command: 'ls' })]);
+  expect(await notices(begin('a'), inputs, begin('a', 'p'), begin('b'))).toEqual([]);
+  adapter.startTurn();
+  expect(await notices(begin('a'), begin('b'))).toEqual([REPEATED_CALL_IDS]);
 });
 
 it('names the folder that Windows lacks', async () => {

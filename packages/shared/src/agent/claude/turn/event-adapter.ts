@@ -14,6 +14,7 @@ import type {
 } from '../sdk-types.ts';
 import { retryStatus } from './api-retry.ts';
 import { memoryNotice } from './memory-notice.ts';
+import { RepeatedIds } from './repeated-ids.ts';
 import { messageTokens, usageOfResult, wholeInput, type MessageTokens } from './turn-usage.ts';
 import { buildWindowsSkillsDirError } from './windows-setup-error.ts';
 
@@ -57,6 +58,7 @@ const blocksOf = (content: unknown) => (Array.isArray(content) ? (content as Blo
 /** Turns the messages of the Claude SDK into the events that every backend speaks. */
 export class ClaudeEventAdapter extends BaseEventAdapter {
   readonly #callbacks: ClaudeAdapterCallbacks;
+  readonly #repeatedIds = new RepeatedIds();
   #toolIndex = new ToolIndex();
   #emittedToolStarts = new Set<string>();
   #activeParentTools = new Set<string>();
@@ -220,7 +222,11 @@ export class ClaudeEventAdapter extends BaseEventAdapter {
         return [{ type: 'text_delta', text: event.delta.text, ...this.#place() }];
       case 'content_block_start': {
         const block = event.content_block;
-        return block.type === 'tool_use' ? this.#startTool(block.id, block.name, block.input, parent) : [];
+        if (block.type !== 'tool_use') return [];
+        return [
+          ...this.#repeatedIds.note(block.id, parent),
+          ...this.#startTool(block.id, block.name, block.input, parent),
+        ];
       }
       default:
         return [];
