@@ -1,4 +1,5 @@
 import { MESSAGE_TYPES, type MessageEnvelope } from '@velto/shared/protocol/envelope';
+import { cutText } from '@velto/shared/utils/cut-text';
 import { isRecord } from '@velto/shared/utils/is-record';
 import { base64ToBytes, bytesToBase64 } from './base64.ts';
 
@@ -28,11 +29,14 @@ const MAX_TEXT_LENGTH = 2 ** 29 - 24;
 
 type LongValue = string | Uint8Array;
 
+/** A message as it is sent: a long one comes in pieces, each time that it is asked for them. */
+export type WireText = string | Iterable<string>;
+
 /**
  * The same text, in pieces where it is long. What the envelope says is settled at once, so it may change afterwards;
  * only the long texts and byte arrays in it are left to be encoded when their piece is taken.
  */
-export function serializeInPieces(envelope: MessageEnvelope): string | Iterable<string> {
+export function serializeInPieces(envelope: Partial<MessageEnvelope>): WireText {
   const longValues: LongValue[] = [];
   const mark = `"${crypto.randomUUID()}:`;
   const standIn = (value: LongValue) => `${mark.slice(1)}${longValues.push(value) - 1}`;
@@ -40,8 +44,9 @@ export function serializeInPieces(envelope: MessageEnvelope): string | Iterable<
   if (longValues.length === 0 && text.length <= SENT_AT_ONCE) return text;
   const length = longValues.reduce((sum, value) => sum + value.length * (typeof value === 'string' ? 1 : 4 / 3), 0);
   if (text.length + length > MAX_TEXT_LENGTH) throw new Error('This is too large to be sent at once');
-  const pieces = encodePieces(text.split(mark), longValues);
-  return text.length + length <= SENT_AT_ONCE ? Array.from(pieces).join('') : gather(pieces);
+  const parts = text.split(mark);
+  if (text.length + length <= SENT_AT_ONCE) return Array.from(encodePieces(parts, longValues)).join('');
+  return { [Symbol.iterator]: () => gather(encodePieces(parts, longValues)) };
 }
 
 function* gather(pieces: Iterable<string>): Generator<string> {
@@ -78,22 +83,30 @@ function* encodeBytes(bytes: Uint8Array): Generator<string> {
   yield `"${end}`;
 }
 
-/** Never between the two halves of a character, which would arrive as two unreadable ones. */
-function* cut(text: string): Generator<string> {
-  for (let from = 0; from < text.length;) {
-    const isSplit = /[\uD800-\uDBFF]/.test(text.charAt(from + PIECE - 1));
-    const to = from + PIECE - (isSplit ? 1 : 0);
-    yield text.slice(from, to);
-    from = to;
-  }
-}
+const cut = (text: string) => cutText(text, PIECE);
 
 /**
  * Encodes one event for many clients: the arguments once, and for each client only what differs, its number and id.
  */
-export function eventSerializer(channel: string, args: unknown[], serverId: string): (seq: number) => string {
-  const shared = JSON.stringify(encodeWireValue({ type: 'event', channel, args, serverId })).slice(1);
-  return (seq) => `{"id":"${crypto.randomUUID()}","seq":${seq},${shared}`;
+export function eventSerializer(channel: string, args: unknown[], serverId: string): (seq: number) => WireText {
+  const event = serializeInPieces({ type: 'event', channel, args, serverId });
+  const startOf = (seq: number) => `{"id":"${crypto.randomUUID()}","seq":${seq},`;
+  if (typeof event !== 'string') return (seq) => beginWith(startOf(seq), event);
+  const shared = event.slice(1);
+  return (seq) => startOf(seq) + shared;
+}
+
+/** In place of the bracket with which the pieces begin. */
+function beginWith(start: string, pieces: Iterable<string>): Iterable<string> {
+  return {
+    *[Symbol.iterator]() {
+      let left = start;
+      for (const piece of pieces) {
+        yield left ? left + piece.slice(1) : piece;
+        left = '';
+      }
+    },
+  };
 }
 
 /** Fails with the parser's error for what is no JSON, and with "Invalid envelope shape" for what is no envelope. */

@@ -103,6 +103,16 @@ it('lets others have their turn between requests that arrive together', async ()
   expect(order.slice(0, 3)).toContain('other');
 });
 
+it('takes what follows a long request after it', async () => {
+  const server = await startServer();
+  const lengths: number[] = [];
+  server.handle('test:note', (_context, text: string) => void lengths.push(text.length));
+  const client = newClient(server);
+  const texts = ['x'.repeat(3_000_000), 'a', 'y'.repeat(2_000_000), 'ab'];
+  await Promise.all(texts.map((text) => client.invoke('test:note', text)));
+  expect(lengths).toEqual(texts.map(({ length }) => length));
+});
+
 it('sends nothing in the middle of a long answer', async () => {
   const server = await startServer();
   const received: string[] = [];

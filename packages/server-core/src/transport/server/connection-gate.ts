@@ -1,12 +1,16 @@
 import type { IncomingMessage } from 'node:http';
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import { CLOSE_CODES, HANDSHAKE_TIMEOUT_MS, type MessageEnvelope } from '@velto/shared/protocol/envelope';
-import { WebSocket, type RawData } from 'ws';
+import { WebSocket } from 'ws';
 import { checkCredentials, checkOrigin, checkVersion, type AdmissionOptions, type Refusal } from './admission.ts';
 import { deserializeEnvelope } from '../codec.ts';
 import { sendEnvelope } from './sending.ts';
 
 /** Whoever has not introduced himself gets no room for a large message. */
 const HANDSHAKE_MAX_BYTES = 64 * 1024;
+
+/** A longer message is decoded step by step, and other clients are served in between. */
+const LONG_BYTES = 2 ** 20;
 
 export interface GateHooks {
   /** The handshake passed every check. */
@@ -49,9 +53,8 @@ export function guardConnection(
     join(ws, handshake);
   };
 
-  ws.on('message', (data: RawData) => {
+  const take = (envelope: MessageEnvelope | undefined) => {
     if (ws.readyState !== WebSocket.OPEN) return;
-    const envelope = decode(data);
     if (!envelope) {
       closeSocket(ws, CLOSE_CODES.invalidJson);
     } else if (stage === 'joined') {
@@ -63,7 +66,30 @@ export function guardConnection(
       clearTimeout(timer);
       void check(envelope);
     }
-  });
+  };
+
+  ws.on('message', createDecoder(take));
+}
+
+function createDecoder(take: (envelope: MessageEnvelope | undefined) => void): (data: Buffer) => void {
+  /** Settles when a long message is taken; those behind it wait. */
+  let taking: Promise<void> | undefined;
+  const takeInSteps = async (previous: Promise<void> | undefined, data: Buffer) => {
+    await previous;
+    const pause = () => (data.length > LONG_BYTES ? nextTurn() : undefined);
+    const text = data.toString();
+    await pause();
+    const envelope = decode(text);
+    await pause();
+    take(envelope);
+  };
+  return (data) => {
+    if (!taking && data.length <= LONG_BYTES) return take(decode(data.toString()));
+    const turn = takeInSteps(taking, data).finally(() => {
+      if (taking === turn) taking = undefined;
+    });
+    taking = turn;
+  };
 }
 
 export function closeSocket(ws: WebSocket, { code, reason }: { code: number; reason: string }): void {
@@ -79,9 +105,9 @@ function refuseAfterFailure(): Refusal {
   return { code: 'AUTH_FAILED', message: 'Credentials cannot be checked', close: CLOSE_CODES.authFailed };
 }
 
-function decode(data: RawData): MessageEnvelope | undefined {
+function decode(text: string): MessageEnvelope | undefined {
   try {
-    return deserializeEnvelope(data.toString());
+    return deserializeEnvelope(text);
   } catch {
     return undefined;
   }

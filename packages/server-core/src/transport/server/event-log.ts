@@ -1,11 +1,12 @@
 import { EVENT_BUFFER_MAX_SIZE, EVENT_BUFFER_TTL_MS } from '@velto/shared/protocol/envelope';
+import type { WireText } from '../codec.ts';
 
 interface KeptEvent {
-  text: string;
+  text: WireText;
   timestamp: number;
 }
 
-export type Replay = { possible: true; events: string[] } | { possible: false; oldestSeq: number | undefined };
+export type Replay = { possible: true; events: WireText[] } | { possible: false; oldestSeq: number | undefined };
 
 /**
  * One client's events: numbered without gaps, and kept until the client acknowledged them, so that a client that
@@ -18,7 +19,7 @@ export class EventLog {
   readonly #kept = new Map<number, KeptEvent>();
 
   /** Numbers an event and keeps the text that `encode` makes for that number. */
-  add(encode: (seq: number) => string, now: number): string {
+  add(encode: (seq: number) => WireText, now: number): WireText {
     const seq = ++this.lastSentSeq;
     const text = encode(seq);
     this.#kept.set(seq, { text, timestamp: now });

@@ -1,28 +1,26 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { MessageEnvelope } from '@velto/shared/protocol/envelope';
 import { WebSocket } from 'ws';
-import { serializeInPieces } from '../codec.ts';
+import { serializeInPieces, type WireText } from '../codec.ts';
 
 /** By socket, while a long message is on its way there: that message and those behind it. */
-const queues = new WeakMap<WebSocket, (string | Iterable<string>)[]>();
+const queues = new WeakMap<WebSocket, WireText[]>();
 
-/** What is sent on a socket that is closing is lost without a word: the close tells. */
-export function sendText(ws: WebSocket, text: string): void {
+/**
+ * A long message goes out in fragments, between which the other clients are served. What is sent on a socket that is
+ * closing is lost without a word: the close tells.
+ */
+export function sendText(ws: WebSocket, text: WireText): void {
   const queue = queues.get(ws);
   if (queue) queue.push(text);
+  else if (typeof text !== 'string') void sendQueue(ws, [text]);
   else if (ws.readyState === WebSocket.OPEN) ws.send(text);
 }
 
-/** A long message goes out in fragments, between which the other clients are served. */
-export function sendEnvelope(ws: WebSocket, envelope: MessageEnvelope): void {
-  const message = serializeInPieces(envelope);
-  if (typeof message === 'string') return sendText(ws, message);
-  const queue = queues.get(ws);
-  if (queue) queue.push(message);
-  else void sendQueue(ws, [message]);
-}
+export const sendEnvelope = (ws: WebSocket, envelope: MessageEnvelope): void =>
+  sendText(ws, serializeInPieces(envelope));
 
-async function sendQueue(ws: WebSocket, queue: (string | Iterable<string>)[]): Promise<void> {
+async function sendQueue(ws: WebSocket, queue: WireText[]): Promise<void> {
   queues.set(ws, queue);
   for (let message = queue.shift(); message !== undefined; message = queue.shift()) {
     if (typeof message === 'string') {

@@ -20,6 +20,8 @@ export class DraftFiles {
   readonly #contents = new Map<string, DraftAttachmentContent>();
   /** The file as it was last read or written here. */
   #stamp?: string;
+  /** The same, of what was written here only: it needs no look at whether it can be read. */
+  #written?: string;
 
   hasChanged(): boolean {
     return this.#stamp !== readStamp();
@@ -48,9 +50,9 @@ export class DraftFiles {
       for (const attachment of attachments) stored.push(await this.#writeAttachment(attachment, used));
       entries.push([sessionId, { text, ...(stored.length > 0 && { attachments: stored }) }]);
     }
-    keepUnreadableCopy(DRAFTS_FILE, isDraftsFile);
+    if (this.#written !== readStamp()) keepUnreadableCopy(DRAFTS_FILE, isDraftsFile);
     await writeJson(DRAFTS_FILE, { drafts: Object.fromEntries(entries), updatedAt: Date.now() });
-    this.#stamp = readStamp();
+    this.#stamp = this.#written = readStamp();
     for (const name of this.#contents.keys()) {
       if (used.has(name)) continue;
       this.#contents.delete(name);

@@ -1,6 +1,7 @@
 import { closeSync, fsync, openSync, read, renameSync, rmSync, writeFile } from 'node:fs';
 import { setTimeout as delay } from 'node:timers/promises';
 import { promisify } from 'node:util';
+import { cutText } from '../../utils/cut-text.ts';
 
 /** A long session is written in pieces, so that other work gets its turn between them. */
 const CHUNK_LENGTH = 1 << 19;
@@ -34,10 +35,13 @@ export async function replaceFile(path: string, content: Content, isWanted: () =
 export function* joinLines(lines: Iterable<string>): Generator<string> {
   let chunk = '';
   for (const line of lines) {
-    chunk += `${line}\n`;
-    if (chunk.length < CHUNK_LENGTH) continue;
-    yield chunk;
-    chunk = '';
+    if (chunk.length + line.length < CHUNK_LENGTH) chunk += `${line}\n`;
+    else {
+      // Apart, since joining copies the line, and one can be as long as all others.
+      yield chunk;
+      yield line;
+      chunk = '\n';
+    }
   }
   if (chunk) yield chunk;
 }
@@ -61,7 +65,10 @@ export async function* readRest(path: string, from: number, start: string): Asyn
 async function writeFlushed(path: string, content: Content): Promise<void> {
   const file = openSync(path, 'w');
   try {
-    for await (const chunk of content) await append(file, chunk);
+    for await (const chunk of content) {
+      const pieces = typeof chunk === 'string' ? cutText(chunk, CHUNK_LENGTH) : [chunk];
+      for (const piece of pieces) await append(file, piece);
+    }
     // Without the flush, a power cut after the rename can leave the new name with no content.
     await flushToDisk(file);
   } finally {
