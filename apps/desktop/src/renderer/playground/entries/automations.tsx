@@ -12,6 +12,7 @@ import type { TestResult } from '../../lib/automations/types.ts';
 import { answerAutomations } from '../mock/mock-automations.ts';
 import { entry } from '../registry/entry.ts';
 import { mockAutomations, mockExecutions, mockWebhookExecutions } from '../samples/automations.ts';
+import { ChatColumn } from './frames.tsx';
 import { log } from './log.ts';
 
 const category = 'Automations';
@@ -65,9 +66,9 @@ const List = (_props: { empty: boolean }) => (
 
 function Avatars() {
   return (
-    <div className="grid grid-cols-4 gap-3">
-      <h3 className="col-span-4 font-semibold">Sizes</h3>
-      <div className="col-span-4 flex items-end gap-3">
+    <div className="grid grid-cols-2 gap-3 md:grid-cols-4">
+      <h3 className="col-span-full font-semibold">Sizes</h3>
+      <div className="col-span-full flex items-end gap-3">
         {(['xs', 'sm', 'md', 'lg'] as const).map((size) => (
           <span key={size} className="text-faint flex flex-col items-center gap-1 text-xs">
             <AutomationAvatar event="SchedulerTick" size={size} />
@@ -75,7 +76,7 @@ function Avatars() {
           </span>
         ))}
       </div>
-      <h3 className="col-span-4 font-semibold">All Events</h3>
+      <h3 className="col-span-full font-semibold">All Events</h3>
       {VALID_EVENTS.map((event) => (
         <span key={event} className="flex items-center gap-2">
           <AutomationAvatar event={event} />
@@ -141,6 +142,7 @@ export const entries = [
     name: 'AutomationEventTimeline',
     category,
     description: 'Past runs; those of webhooks fold open.',
+    wrapper: ChatColumn,
     sample: { entries: mockExecutions },
     events: { onReplay: 'log' },
     variants: { Webhooks: { entries: mockWebhookExecutions }, Empty: { entries: [] } },

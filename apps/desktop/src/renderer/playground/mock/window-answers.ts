@@ -1,4 +1,5 @@
 import type { Session } from '../../../shared/types.ts';
+import { BUNDLED_THEMES } from '../../lib/theme/bundled-themes.ts';
 import { loadStoredTheme } from '../../lib/theme/stored-theme.ts';
 import { mockSources } from '../samples/composer.ts';
 import { SAMPLE_LABELS } from '../samples/labels.ts';
@@ -8,6 +9,7 @@ import type { Answers, MockClient } from './mock-client.ts';
 import { MockServer } from './mock-server.ts';
 import { getPiProviderModels } from './provider-models.ts';
 
+const PRESETS = [...BUNDLED_THEMES].map(([id, theme]) => ({ id, path: `/mock/themes/${id}.json`, theme }));
 const STATUSES = ['backlog', 'todo', 'in-progress', 'needs-review', 'done', 'cancelled'];
 
 function startingSessions(scene: string): Session[] {
@@ -28,7 +30,8 @@ export function windowAnswers(mock: MockClient, scene: string): Answers {
     setColorTheme: done,
     getColorTheme: async () => loadStoredTheme()?.colorTheme ?? 'default',
     getAppTheme: async () => null,
-    loadPresetTheme: async () => null,
+    loadPresetTheme: async (id) => PRESETS.find((preset) => preset.id === id) ?? null,
+    loadPresetThemes: async () => PRESETS,
     openUrl: done,
     openFile: done,
     getSessions: async () => {

@@ -56,9 +56,9 @@ export function ComponentPreview({ entry, request }: { entry: ComponentEntry; re
     remember('previewSize', null);
   };
   return (
-    <main className="flex min-w-0 flex-1 flex-col">
-      <header className="flex shrink-0 items-center gap-3 px-5 pt-3">
-        <div className="min-w-0 flex-1">
+    <main className="flex min-h-0 min-w-0 flex-1 flex-col">
+      <header className="flex shrink-0 flex-wrap items-center gap-x-3 px-5 pt-3">
+        <div className="min-w-0 flex-1 basis-60">
           <h2 className="text-md font-semibold">{entry.name}</h2>
           <p className="text-muted">{entry.description}</p>
         </div>

@@ -54,12 +54,14 @@ export function PlaygroundApp() {
         </header>
         <div className="flex min-h-0 flex-1">
           <Sidebar selectedId={request.id} onSelect={(id) => setRequest({ id })} />
-          {entry ? (
-            <ComponentPreview entry={entry} request={request} />
-          ) : (
-            <main className="text-faint m-auto">Select a component from the sidebar</main>
-          )}
-          {entry && areVariantsOpen && <VariantsSidebar entry={entry} request={request} onChange={setRequest} />}
+          <div className="flex min-w-0 flex-1 max-lg:flex-col">
+            {entry ? (
+              <ComponentPreview entry={entry} request={request} />
+            ) : (
+              <main className="text-faint m-auto">Select a component from the sidebar</main>
+            )}
+            {entry && areVariantsOpen && <VariantsSidebar entry={entry} request={request} onChange={setRequest} />}
+          </div>
         </div>
       </div>
     </TooltipProvider>

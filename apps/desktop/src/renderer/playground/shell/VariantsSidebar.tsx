@@ -84,7 +84,7 @@ export function VariantsSidebar({ entry, request, onChange }: VariantsSidebarPro
   const choices: { name?: string; description?: string }[] = hasOwnDefault ? entry.variants : [{}, ...entry.variants];
   const isBare = entry.props.length + entry.variants.length === 0;
   return (
-    <aside className="border-line w-64 shrink-0 overflow-y-auto border-l p-2">
+    <aside className="border-line shrink-0 overflow-y-auto p-2 max-lg:h-2/5 max-lg:border-t lg:w-64 lg:border-l">
       {entry.variants.length > 0 && <h2 className={HEADING}>Variants</h2>}
       {entry.variants.length > 0 &&
         choices.map(({ name, description }) => (

@@ -68,7 +68,7 @@ function Body({ platform, hint, pairing, error }: PairingCodeDialogProps) {
       <p className="pl-[0.25em] font-mono text-[32px] leading-10 font-semibold tracking-[0.25em]">{pairing.code}</p>
       <div className="bg-fill-2 flex items-center gap-1 rounded-md py-1 pr-1 pl-3">
         <code className="font-mono text-sm select-all">{command}</code>
-        <IconButton label={t('common.copy')} onClick={() => void attempt(copy(), t('common.copied'))}>
+        <IconButton label={t('common.copy')} side="right" onClick={() => void attempt(copy(), t('common.copied'))}>
           <Copy />
         </IconButton>
       </div>

@@ -82,7 +82,10 @@ function MessagingSubmenuPreview(props: { telegramConnected: boolean; whatsappCo
     playgroundMessaging().setConnected('whatsapp', whatsappConnected ? 'Ada' : undefined);
   }, [telegramConnected, whatsappConnected]);
   return (
-    <>
+    <div className="flex flex-col items-start gap-3">
+      <p className="text-faint text-sm">
+        Click the button to open the session menu. Hover “Connect messaging” for the submenu.
+      </p>
       <DropdownMenu>
         <DropdownMenuTrigger>
           <Button variant="outline">Session options</Button>
@@ -92,7 +95,7 @@ function MessagingSubmenuPreview(props: { telegramConnected: boolean; whatsappCo
         </StyledDropdownMenuContent>
       </DropdownMenu>
       <MessagingDialogHost />
-    </>
+    </div>
   );
 }
 

@@ -73,6 +73,7 @@ function TaskPane({ task, onChange }: { task: PlannerTask; onChange: (patch: Par
         <NotesEditor
           key={task.id}
           label="Notes"
+          className="flex-none"
           initialMarkdown={task.notes}
           onChange={(notes) => onChange({ notes })}
         />
@@ -93,9 +94,9 @@ function TaskPane({ task, onChange }: { task: PlannerTask; onChange: (patch: Par
       ))}
       {EVENTS.filter(({ taskId }) => taskId === task.id).map(({ type, at, actor, summary }) => (
         <div key={at} className="text-sm">
-          <p className="text-faint flex items-center gap-1.5">
-            <History className="size-3 shrink-0" />
-            {at} · {actor} · <code className="truncate font-mono text-xs">{type}</code>
+          <p className="text-faint truncate">
+            <History className="mr-1.5 inline size-3" />
+            {at} · {actor} · <code className="font-mono text-xs">{type}</code>
           </p>
           <p className="text-muted pl-4.5">{summary}</p>
         </div>
