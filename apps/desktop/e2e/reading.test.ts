@@ -111,6 +111,13 @@ test('a note on a passage goes out with the next message, once', async () => {
     '> [#1] The cache is cold.\\n→ Why cold?',
   );
   await chip.waitFor({ state: 'detached' });
+
+  // One that is still being written is not lost with the page.
+  await said(page, 'It was just started.').click({ clickCount: 3, position: { x: 5, y: 10 } });
+  await button(page, 'Follow up').click();
+  await page.getByRole('textbox', { name: 'Your note' }).fill('By whom?');
+  await page.keyboard.press('F5');
+  await page.getByRole('button', { name: 'By whom?' }).waitFor();
 });
 
 test('a long table stays one table', async () => {

@@ -3,6 +3,7 @@ import { useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useAppShellContext, useSession } from '../../context/AppShellContext.tsx';
 import { dispatchFocusInputEvent } from '../../lib/focus/focus-input.ts';
+import { useLastSave } from '../../lib/use-last-save.ts';
 import { useLatest } from '../../lib/use-latest.ts';
 import { SessionFilesSection } from '../files/SessionFilesSection.tsx';
 import { Input } from '../ui/input.tsx';
@@ -23,8 +24,10 @@ function TitleField({ sessionId }: { sessionId: string }) {
     const timer = setTimeout(() => apply()(), RENAME_DELAY_MS);
     return () => clearTimeout(timer);
   }, [typed, apply]);
-  // What was typed just before closing counts too.
-  useEffect(() => () => apply()(), [apply]);
+  useLastSave(() => {
+    apply()();
+    return true;
+  });
   const leave = () => {
     apply()();
     setTyped(undefined);

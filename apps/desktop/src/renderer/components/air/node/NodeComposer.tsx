@@ -2,12 +2,13 @@ import type { Message } from '@velto/core/index';
 import { isBusy, type AirBlock } from '@velto/shared/air/spec';
 import type { FileAttachment } from '@velto/shared/config/types';
 import { useStore } from 'jotai';
-import { memo, useEffect, useRef, useState } from 'react';
+import { memo, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { sessionAtomFamily } from '../../../atoms/sessions/sessions.ts';
 import { useAppShellContext } from '../../../context/AppShellContext.tsx';
 import { desktopApi } from '../../../lib/desktop-api.ts';
 import { showDraft } from '../../../lib/drafts/show-draft.ts';
+import { useLastSave } from '../../../lib/use-last-save.ts';
 import {
   InputContainer,
   StructuredInput,
@@ -130,7 +131,10 @@ export function BlockComposer({ block, onDone }: { block: AirBlock; onDone: () =
     typed.current.text = undefined;
     if (text !== undefined) air.updateBlock(id, { prompt: text }, `prompt:${id}`);
   });
-  useEffect(() => write, [write]);
+  useLastSave(() => {
+    write();
+    return true;
+  });
   const note = (text: string) => {
     // Sending empties the field.
     if (typed.current.isSent) return;

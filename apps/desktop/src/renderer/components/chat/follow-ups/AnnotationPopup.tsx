@@ -1,10 +1,13 @@
 import { getAnnotationNoteText, IconButton, isAnnotationFollowUpSent } from '@velto/ui';
 import { Highlighter, MessageSquareReply, Trash2 } from 'lucide-react';
-import { useState, type KeyboardEvent } from 'react';
+import { useRef, useState, type KeyboardEvent } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useAppShellContext } from '../../../context/AppShellContext.tsx';
 import { dispatchFocusInputEvent } from '../../../lib/focus/focus-input.ts';
+import { useLastSave } from '../../../lib/use-last-save.ts';
 import { Button } from '../../ui/button.tsx';
+import { confirmSlot } from '../../ui/confirm.ts';
+import { confirmDiscard } from '../../ui/editor/confirm-discard.ts';
 import { Popover, PopoverContent } from '../../ui/popover.tsx';
 import { Textarea } from '../../ui/textarea.tsx';
 import { addAnnotation, changeNote, removeAnnotation } from './annotation-commands.ts';
@@ -29,11 +32,16 @@ export function AnnotationPopup({ sessionId, passage, onSend, onClose }: Annotat
   const [isBusy, setBusy] = useState(false);
   const isChanged = note.trim() !== stored;
   const isSent = !isChanged && isAnnotationFollowUpSent(annotation);
+  const saving = useRef<Promise<boolean>>(undefined);
 
   /** After a failure the popup stays, and the note with it. */
   const finish = async (change: Promise<boolean> | true, afterwards?: () => void) => {
+    saving.current = Promise.resolve(change);
     setBusy(true);
-    if (!(await change)) return setBusy(false);
+    if (!(await change)) {
+      saving.current = undefined;
+      return setBusy(false);
+    }
     getSelection()?.removeAllRanges();
     onClose();
     dispatchFocusInputEvent({ sessionId });
@@ -48,6 +56,12 @@ export function AnnotationPopup({ sessionId, passage, onSend, onClose }: Annotat
     event.preventDefault();
     save();
   };
+
+  // Whatever leads away keeps what was typed.
+  useLastSave(() => {
+    if (!saving.current && isChanged) save();
+    return saving.current ?? true;
+  });
 
   const offer = (
     <>
@@ -87,10 +101,16 @@ export function AnnotationPopup({ sessionId, passage, onSend, onClose }: Annotat
       </div>
     </>
   );
-  // A click beside it keeps what was typed; only Escape drops it.
-  const dismiss = (reason: string) => (isChanged && reason !== 'escape-key' ? save() : onClose());
+  const dismiss = async (reason: string) => {
+    // The answer is a click beside it too.
+    if (confirmSlot.isAsking()) return undefined;
+    if (isChanged && reason !== 'escape-key') return save();
+    if (isChanged && !(await confirmDiscard())) return undefined;
+    saving.current = Promise.resolve(true);
+    return onClose();
+  };
   return (
-    <Popover open onOpenChange={(open, { reason }) => !open && dismiss(reason)}>
+    <Popover open onOpenChange={(open, { reason }) => !open && void dismiss(reason)}>
       <PopoverContent
         anchor={range}
         side="top"

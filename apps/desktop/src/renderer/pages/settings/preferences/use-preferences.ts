@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react';
 import { showSettingFailure, throwIfRefused, useSetting } from '../../../hooks/use-setting.ts';
-import { beforeClose } from '../../../lib/before-close.ts';
 import { desktopApi } from '../../../lib/desktop-api.ts';
+import { useLastSave } from '../../../lib/use-last-save.ts';
 import { useLatest } from '../../../lib/use-latest.ts';
 import {
   applyPreferenceChanges,
@@ -59,13 +59,7 @@ export function usePreferences() {
     const timer = setTimeout(() => void latestSave()(), SAVE_DELAY_MS);
     return () => clearTimeout(timer);
   }, [changes, latestSave]);
-  useEffect(() => {
-    const stopKeeping = beforeClose(() => latestSave()());
-    return () => {
-      stopKeeping();
-      void latestSave()();
-    };
-  }, [latestSave]);
+  useLastSave(save);
   return {
     file,
     hasFailed,
