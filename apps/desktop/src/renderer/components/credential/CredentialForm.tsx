@@ -3,6 +3,7 @@ import { escapeToLine } from '@velto/ui';
 import { KeyRound, Lock, User } from 'lucide-react';
 import { useEffect, useId, useRef, useState, type KeyboardEvent, type ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
+import { noteTyping } from '../../lib/typed-forms.ts';
 import { Input, Label } from '../ui/input.tsx';
 import { SecretInput } from '../ui/secret-input.tsx';
 import {
@@ -81,6 +82,7 @@ export function CredentialForm({ spec, disabled = false, className, onResponse, 
       // Lets a password manager offer what it keeps for the service; the form itself is never sent.
       action={spec.sourceUrl}
       method="post"
+      onInput={noteTyping}
       onSubmit={(event) => {
         event.preventDefault();
         if (isComplete && !disabled) onResponse(toCredentialResponse(spec, values));

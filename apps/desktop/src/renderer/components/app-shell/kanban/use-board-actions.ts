@@ -11,6 +11,7 @@ import { desktopApi } from '../../../lib/desktop-api.ts';
 import { navigate, routes } from '../../../lib/navigate.ts';
 import { getSessionTitle } from '../../../lib/sessions/session-title.ts';
 import { toast } from '../../ui/toaster.tsx';
+import { holdUnsaved } from '../../window/hold-unsaved.ts';
 import { showFailure } from '../../window/show-failure.ts';
 import { childrenOf, runStateOf } from './model/assemble-tasks.ts';
 import type { KanbanColumnMeta, TaskActions } from './types.ts';
@@ -51,8 +52,10 @@ export function useBoardActions(columns: readonly KanbanColumnMeta[], openTask: 
   const onRunSubtasks = useRunAction(openTask);
   return useMemo(() => {
     const metaOf = (id: string) => store.get(sessionMetaMapAtom).get(id);
-    const create = (options: CreateSessionOptions) =>
-      void onCreateSession(activeWorkspaceId, { ...options, skipWarmUp: true }).catch(showFailure);
+    const create = ({ name: typed, ...options }: CreateSessionOptions & { name: string }) => {
+      const make = (name: string) => onCreateSession(activeWorkspaceId, { ...options, name, skipWarmUp: true });
+      make(typed).catch((error) => holdUnsaved(typed, make, error));
+    };
     return {
       onRunSubtasks,
       onChangeStatus: onSessionStatusChange,

@@ -4,9 +4,9 @@ import { useEffect, useEffectEvent, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useDraftText } from '../../../hooks/use-draft-text.ts';
 import { desktopApi } from '../../../lib/desktop-api.ts';
-import { reportError } from '../../../lib/error-reporter.ts';
 import { Button } from '../../ui/button.tsx';
 import { Input } from '../../ui/input.tsx';
+import { showFailure } from '../../window/show-failure.ts';
 
 /** A question of the agent. It is answered here, in its own place in the conversation. */
 export function QuestionCard({ message, sessionId }: { message: Message; sessionId: string }) {
@@ -25,7 +25,7 @@ export function QuestionCard({ message, sessionId }: { message: Message; session
       .answerQuestion(sessionId, value, isCancelled, message.questionRequestId)
       .catch((error: unknown) => {
         setSent(false);
-        reportError(error);
+        showFailure(error);
       });
   };
   const skip = (
