@@ -40,7 +40,15 @@ export class HostExtension {
     );
   }
 
-  register({ name, description, inputSchema }: ProxyToolDef): void {
+  /** These and no others: a call to a source that the user has switched off would switch it on again. */
+  offer(tools: ProxyToolDef[]): void {
+    for (const tool of tools) this.#register(tool);
+    const offered = new Set(tools.map(({ name }) => this.aliases.aliasOf(name)));
+    const isOwn = (name: string) => !name.startsWith('mcp__');
+    this.#api.setActiveTools(this.#api.getActiveTools().filter((name) => isOwn(name) || offered.has(name)));
+  }
+
+  #register({ name, description, inputSchema }: ProxyToolDef): void {
     this.#api.registerTool({
       name: this.aliases.aliasOf(name),
       label: name,

@@ -50,7 +50,7 @@ export class AgentServer {
   async handle(message: Exclude<HostMessage, { type: 'init' | 'shutdown' }>): Promise<void> {
     switch (message.type) {
       case 'register_tools':
-        return message.tools.forEach((tool) => this.#extension.register(tool));
+        return this.#extension.offer(message.tools);
       case 'prompt':
         return this.#prompt(message);
       case 'steer':

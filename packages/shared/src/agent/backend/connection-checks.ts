@@ -159,15 +159,8 @@ async function askAgent(agent: BaseAgent, timeoutMs: number): Promise<Connection
     const answer = await withinLimit(timeoutMs, complaint, agent.runMiniCompletion('Say ok'));
     return answer ? { success: true } : { success: false, error: 'No response from provider. Check your API key.' };
   } catch (error) {
-    return { success: false, error: withStderr(messageOf(error), agent) };
+    return { success: false, error: messageOf(error) };
   } finally {
     agent.destroy();
   }
-}
-
-/** A backend that died says why on its standard error stream, and nowhere else. */
-function withStderr(message: string, agent: BaseAgent & { getRecentStderr?(): string }): string {
-  if (message.includes('subprocess stderr')) return message;
-  const stderr = agent.getRecentStderr?.();
-  return stderr ? `${message}\n--- subprocess stderr (last ~8KB) ---\n${stderr}` : message;
 }

@@ -5,6 +5,7 @@ import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { ensureConfigDir } from '../../config/defaults.ts';
 import { readEvents } from '../claude/claude-fixture.ts';
 import { CursorAgent } from './cursor-agent.ts';
+import { listCursorModels } from './installed-agent.ts';
 
 const binary = join(homedir(), '.local/bin/cursor-agent');
 let agent: CursorAgent;
@@ -17,12 +18,12 @@ function install(events: unknown[], ending = '') {
 const args = () => readFileSync(`${binary}.args`, 'utf8').split('\n');
 
 beforeEach(() => {
+  vi.stubEnv('VELTO_SERVER_TOKEN', 'secret');
   ensureConfigDir();
   mkdirSync(dirname(binary), { recursive: true });
   agent = new CursorAgent({
     workspace: { id: 'ws', name: 'Test', slug: 'test', rootPath: homedir(), createdAt: 0 },
     session: { id: 'cursor-session', permissionMode: 'safe' },
-    envOverrides: { VELTO_SERVER_TOKEN: 'secret' },
     isHeadless: true,
   });
 });
@@ -65,6 +66,12 @@ test.each([
 test('a stop ends the turn without another event', async () => {
   install([{ type: 'assistant', message: { content: [{ text: 'Hm' }] } }], 'exec sleep 600');
   expect(await readEvents(agent.chat('Think'), () => agent.forceAbort())).toHaveLength(1);
+});
+
+test('the program lists its models in the same environment', async () => {
+  install([]);
+  await listCursorModels(binary);
+  expect(args()).toEqual(['--list-models', 'token=', '']);
 });
 
 test('a single question gets the result', async () => {

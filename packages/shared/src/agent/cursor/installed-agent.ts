@@ -4,6 +4,7 @@ import { existsSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
+import { buildProgramEnv } from '../backend/program-environment.ts';
 
 export const CURSOR_INSTALL_PAGE = 'https://cursor.com/cli';
 
@@ -24,7 +25,8 @@ export interface CursorModel {
 }
 
 export async function listCursorModels(binary: string, timeoutMs = 15_000): Promise<CursorModel[]> {
-  const { stdout } = await promisify(execFile)(binary, ['--list-models'], { timeout: timeoutMs });
+  const options = { env: buildProgramEnv(), timeout: timeoutMs };
+  const { stdout } = await promisify(execFile)(binary, ['--list-models'], options);
   return parseModelList(stdout);
 }
 

@@ -30,13 +30,15 @@ const say = (text: string, to = agent, onEvent?: (event: AgentEvent) => void) =>
 const answerOf = (events: AgentEvent[]) => ofType(events, 'text_complete').at(-1)?.text;
 const lastRequest = () => pi.fake.requests.at(-1)!;
 const told = () => JSON.stringify(lastRequest().body.messages);
+const offeredTools = () =>
+  (lastRequest().body.tools as { function: { name: string } }[]).map((tool) => tool.function.name);
 
 test('an answer streams, with our tools and key and none of the code in the working folder', async () => {
   pi.fake.script({ text: 'Good morning to you', usage: { input: 70, output: 5 } });
   const events = await say('/hello');
   expect(ofType(events, 'text_delta').map(({ text }) => text)).toEqual(['Good morning', ' to you']);
   expect(ofType(events, 'complete')).toMatchObject([{ usage: { inputTokens: 70, outputTokens: 5 } }]);
-  const tools = (lastRequest().body.tools as { function: { name: string } }[]).map((tool) => tool.function.name);
+  const tools = offeredTools();
   expect(tools).toEqual(expect.arrayContaining(['bash', 'edit', 'grep', 'mcp__session__SubmitPlan']));
   expect(tools).not.toContain('powershell');
   expect(lastRequest().headers.authorization).toBe('Bearer !echo key');
@@ -105,7 +107,7 @@ test('tools of a source whose names a provider would refuse are offered and call
   });
   pi.fake.script({ text: 'Hello' });
   await say('Hello', user);
-  const offered = (lastRequest().body.tools as { function: { name: string } }[]).map((tool) => tool.function.name);
+  const offered = offeredTools();
   expect(offered.filter((name) => !/^[\w-]{1,64}$/.test(name))).toEqual([]);
 
   const tools = offered.filter((name) => name.includes('tracker')).map((name) => ({ name, input: {} }));
@@ -114,6 +116,13 @@ test('tools of a source whose names a provider would refuse are offered and call
   expect(Object.fromEntries(results)).toEqual(
     Object.fromEntries(names.map((name) => [`mcp__tracker__${name}`, `Ran ${name}`])),
   );
+
+  // A call of one would switch the source on again.
+  await user.setSourceServers({}, {}, []);
+  pi.fake.script({ text: 'Hello' });
+  await say('And now?', user);
+  expect(offeredTools().filter((name) => name.includes('tracker'))).toEqual([]);
+  expect(offeredTools()).toContain('bash');
 });
 
 test('stop, then send at once: each message gets its own whole answer', async () => {

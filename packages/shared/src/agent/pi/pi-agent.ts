@@ -318,10 +318,6 @@ export class PiAgent extends BaseAgent {
     if (!this.isProcessing()) this.#conversation.releaseIfIdle();
   }
 
-  getRecentStderr(): string {
-    return this.#conversation.recentStderr;
-  }
-
   /** The session's sources stay connected for the next agent. */
   override disposeForRestart(): Promise<void> {
     this.#turn?.end();

@@ -45,7 +45,7 @@ export type DetailsType<Navigator extends RegisteredNavigator> =
   (typeof NavigationRegistry)[Navigator]['detailsPages'][number];
 export type AnyDetailsType = DetailsType<RegisteredNavigator>;
 
-/** Where a page stands; each settings page exports one. */
+/** Where a page stands. */
 export interface DetailsPageMeta {
   navigator: RegisteredNavigator;
   slug: string;

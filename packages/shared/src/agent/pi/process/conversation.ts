@@ -6,9 +6,9 @@ import type { BackendConfig, PiBackendRuntime } from '../../backend/types.ts';
 import type { HostMessage, PiRuntimeConfig, ProxyToolDef } from '../protocol.ts';
 import { buildAwsEnv, PiCredentials } from './credentials.ts';
 import { withoutShellAccount } from './environment.ts';
-import { ServerProcess, STDERR_BUFFER_MAX_BYTES, type Launch, type ServerListener } from './server-process.ts';
+import { ServerProcess, type Launch, type ServerListener } from './server-process.ts';
 
-export interface ConversationHost extends Omit<ServerListener, 'onStderr'> {
+export interface ConversationHost extends ServerListener {
   config: BackendConfig;
   sessionId: string;
   getSettings(): { model: string; thinkingLevel: ThinkingLevel; workingDirectory: string };
@@ -30,16 +30,11 @@ export class PiConversation {
   #mayFork = true;
   #hasStartedBefore = false;
   #isClosed = false;
-  #stderr = '';
 
   constructor(host: ConversationHost) {
     this.#host = host;
     this.#sessionId = host.config.session?.sdkSessionId;
     this.#credentials = new PiCredentials(host.config, host.onAuthRequired);
-  }
-
-  get recentStderr(): string {
-    return this.#stderr;
   }
 
   get isForking(): boolean {
@@ -137,7 +132,7 @@ export class PiConversation {
     await this.#stopping;
     const launch = await this.#launch();
     if (this.#isClosed) throw new Error('Pi subprocess was stopped');
-    const server = new ServerProcess(launch, { ...this.#host, onStderr: (chunk) => this.#recordStderr(chunk) });
+    const server = new ServerProcess(launch, this.#host);
     this.#server = server;
     this.#registeredTools = '';
     await server.ready;
@@ -154,11 +149,6 @@ export class PiConversation {
     const signature = JSON.stringify(tools);
     if (signature !== this.#registeredTools) server.send({ type: 'register_tools', tools });
     this.#registeredTools = signature;
-  }
-
-  #recordStderr(chunk: string): void {
-    this.#stderr = (this.#stderr + chunk).slice(-STDERR_BUFFER_MAX_BYTES);
-    if (chunk.trim()) this.#host.debug(`[pi stderr] ${chunk.trim()}`);
   }
 
   #runtimeConfig(): PiRuntimeConfig {

@@ -12,7 +12,6 @@ import {
 import { PendingRequests } from './requests.ts';
 import { Watchdog } from './watchdog.ts';
 
-export const STDERR_BUFFER_MAX_BYTES = 8192;
 export const MAX_IDENTICAL_SUBPROCESS_ERRORS = 3;
 const READY_MS = 60_000;
 const ABORT_MS = 5000;
@@ -32,7 +31,6 @@ export interface ServerListener {
   onError(text: string, isOneShot: boolean): void;
   /** Not called for a server that was told to stop. */
   onExit(message: string, server: ServerProcess): void;
-  onStderr(chunk: string): void;
   debug(message: string): void;
 }
 
@@ -65,7 +63,7 @@ export class ServerProcess {
     );
     // A broken pipe means an exit, which is reported by itself.
     child.stdin.on('error', (error) => listener.debug(`Writing to the Pi subprocess failed: ${error.message}`));
-    child.stderr.setEncoding('utf8').on('data', (chunk: string) => listener.onStderr(chunk));
+    child.stderr.setEncoding('utf8').on('data', (chunk: string) => listener.debug(`[pi stderr] ${chunk.trim()}`));
     createInterface({ input: child.stdout, crlfDelay: Infinity }).on('line', (line) => this.#handleLine(line));
     const giveUp = () => this.#ready.reject(new Error(`Pi subprocess did not start within ${READY_MS / 1000}s`));
     const timer = setTimeout(giveUp, READY_MS);
