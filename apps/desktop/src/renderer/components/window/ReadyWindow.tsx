@@ -68,7 +68,7 @@ export function WindowProvider({ children, ...props }: ReadyWindowProps & { chil
   const drafts = useDrafts();
   const isCompactMode = useCompactMode();
   const slug = workspaces.find(({ id }) => id === workspaceId)?.slug ?? '';
-  const operations = useSessionOperations(workspaceId, slug);
+  const operations = useSessionOperations(workspaceId, slug, drafts.getText);
   const data = useWorkspaceData(workspaceId, llmConnections);
   const { showSessionNotification: notify, showRouteNotification } = useNotifications(workspaceId);
   useFlowRunSubscription(workspaceId);

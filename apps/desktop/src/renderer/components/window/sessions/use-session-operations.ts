@@ -16,6 +16,7 @@ import { extractBadges } from '../../../lib/text/mentions.ts';
 import { sendSessionMessage } from '../../../lib/sessions/send-message.ts';
 import { syncSessionOptions } from '../../../lib/sessions/session-list.ts';
 import { getSessionTitle } from '../../../lib/sessions/session-title.ts';
+import { holdsNothing } from '../../../lib/sessions/unused-chats.ts';
 import { confirm } from '../../ui/confirm.ts';
 import { showFailure } from '../show-failure.ts';
 import { changeSessionOptions } from './change-session-options.ts';
@@ -42,7 +43,11 @@ type SessionOperations = Pick<
 >;
 
 /** What the user does to sessions. Results come back as events to every window, this one included. */
-export function useSessionOperations(workspaceId: string, workspaceSlug: string): SessionOperations {
+export function useSessionOperations(
+  workspaceId: string,
+  workspaceSlug: string,
+  getDraft: AppShellContextType['getDraft'],
+): SessionOperations {
   const store = useStore();
   const { t } = useTranslation();
   return useMemo(() => {
@@ -101,8 +106,7 @@ export function useSessionOperations(workspaceId: string, workspaceSlug: string)
 
       onDeleteSession: async (sessionId, skipConfirmation = false) => {
         const meta = store.get(sessionMetaMapAtom).get(sessionId);
-        const isEmpty = meta?.messageCount === 0 && !meta.name && !meta.isProcessing;
-        if (!skipConfirmation && !isEmpty) {
+        if (!skipConfirmation && !holdsNothing(meta, getDraft(sessionId))) {
           const isConfirmed = await confirm({
             title: t('dialog.deleteSessionConfirmation', { name: getSessionTitle(meta ?? {}, t('common.untitled')) }),
             description: t('dialog.cannotBeUndone'),
@@ -133,5 +137,5 @@ export function useSessionOperations(workspaceId: string, workspaceSlug: string)
         store.set(removeCredentialRequestAtom, sessionId, requestId);
       },
     };
-  }, [store, t, workspaceId, workspaceSlug]);
+  }, [store, t, workspaceId, workspaceSlug, getDraft]);
 }

@@ -8,9 +8,11 @@ import { sessionSelection } from '../../../../atoms/entities/entity-selection.ts
 import { focusedSessionIdAtom } from '../../../../atoms/panel-stack.ts';
 import { isBatchRunningAtom } from '../../../../atoms/sessions/session-list.ts';
 import { removeSessionAtom, sessionMetaMapAtom, type SessionMeta } from '../../../../atoms/sessions/sessions.ts';
+import { useAppShellContext } from '../../../../context/AppShellContext.tsx';
 import { desktopApi } from '../../../../lib/desktop-api.ts';
 import { selectAll } from '../../../../lib/multi-select.ts';
 import { getSessionStatus } from '../../../../lib/sessions/display/session-state.ts';
+import { holdsNothing } from '../../../../lib/sessions/unused-chats.ts';
 import { confirm } from '../../../ui/confirm.ts';
 import { toast } from '../../../ui/toaster.tsx';
 import { runBatch } from './run-batch.ts';
@@ -84,6 +86,7 @@ function useBatchRunner() {
 }
 
 export function useSessionBatch() {
+  const { getDraft } = useAppShellContext();
   const store = useStore();
   const { t } = useTranslation();
   const run = useBatchRunner();
@@ -110,7 +113,7 @@ export function useSessionBatch() {
   };
   const remove = async () => {
     const ids = [...store.get(stateAtom).selectedIds];
-    const hasContent = ids.map(metaOf).some((meta) => meta?.messageCount !== 0 || meta.name || meta.isProcessing);
+    const hasContent = !ids.every((id) => holdsNothing(metaOf(id), getDraft(id)));
     const question = {
       title: t('multiSelect.deleteQuestion', { total: ids.length }),
       description: t('dialog.cannotBeUndone'),
