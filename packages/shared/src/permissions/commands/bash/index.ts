@@ -72,6 +72,7 @@ function checkLine(command: string, judge: CommandJudge, mayWriteTo?: WriteExemp
   const errors = script.errors?.map(({ message }) => message) ?? [];
   // A shell joins the lines first, and may then find a variable, a descriptor or an operator that the parser missed.
   if (/[^ \t]\\\n/.test(command)) errors.push('a continued line needs a blank before its backslash');
+  if (/(?<![^\s;&|()])\d+&>/.test(command)) errors.push('zsh leaves out a number before "&>"');
   // Some programs cut these off before the shell gets the line, and some don't.
   if (trimBlanks(command) !== command.trim()) errors.push('the line begins or ends with an unusual blank');
   if (command.endsWith('\\')) errors.push('the line ends with a backslash');

@@ -3,7 +3,7 @@ import type { ValidationReason, WriteExemption } from '../types.ts';
 import { expandBraces } from './braces.ts';
 import { checkRedirect } from './redirects.ts';
 import type { CommandJudge, SimpleCommand } from './simple-command.ts';
-import { checkPatterns, checkWordForExpansions, readWord } from './words.ts';
+import { checkPatterns, checkProgramName, checkWordForExpansions, readWord } from './words.ts';
 
 export interface LineRules {
   judge: CommandJudge;
@@ -92,7 +92,7 @@ function checkCommand(node: Command, walk: Walk): Finding {
   walk.read.push(...parts);
   const finding =
     checkGaps(walk, node, parts, BETWEEN_WORDS) ??
-    (name && checkWordForExpansions(name)) ??
+    (name && checkProgramName(name)) ??
     first([...prefix, ...suffix], (item) => {
       if (item.type === 'Word') return checkWordForExpansions(item);
       return item.type === 'Assignment' ? assignment(item.text) : checkRedirect(item, mayWriteTo);

@@ -62,8 +62,7 @@ const EXPANSIONS: Partial<Record<WordPart['type'], (found: string, part: WordPar
   // The last exit code is a number, and an agent that pipes or hides an output asks for it all the time.
   SimpleExpansion: (found, { text }) => (text === '$?' ? undefined : parameterExpansion(found)),
   LocaleString: () => unreadable('Translated strings $"..."'),
-  // The parser joins the lines, bash keeps both signs, also behind a blank, where the check of the whole line allows them.
-  AnsiCQuoted: (_found, { text }) => (text.includes('\\\n') ? unreadable("Continued lines in $'...'") : undefined),
+  AnsiCQuoted: (_found, { text }) => (ANSI_C.test(text) ? undefined : unreadable("Unusual escapes in $'...'")),
   ExtendedGlob: () => unreadable('Extended patterns such as +(...)'),
   // The text of a live pattern goes into the spelling as it is, and a quote in it would hide the words after it.
   BraceExpansion: (_found, { text }) => (/['"\\]/.test(text) ? unreadable('Quotes inside {...}') : undefined),
@@ -74,6 +73,9 @@ function parameterExpansion(found: string): ValidationReason {
   const explanation = `Variable expansion \${...} makes command behavior dependent on environment state (found in: ${found})`;
   return { type: 'parameter_expansion', explanation };
 }
+
+/** Any other escape means something else to zsh, the parser or an older bash: of "\-" zsh makes an option's dash. */
+const ANSI_C = /^\$'(?:[^\\']|\\(?:[\\'"abefnrtv]|x(?!00)[\dA-Fa-f]{2}|(?!000)[0-3][0-7]{2}))*'$/;
 
 const unreadable = (what: string): ValidationReason => ({
   type: 'parse_error',
@@ -100,6 +102,10 @@ export function checkPatterns(words: readonly ShellWord[]): Finding {
   const picksOption = ({ isPattern, text }: ShellWord) => isPattern && /^-(?!-[\w-]+=)/.test(text);
   return words.some(picksOption) ? unreadable("Unquoted *, ? and [...] in an option's name") : undefined;
 }
+
+/** With a brace zsh begins a group of commands: to it "{ls,/../x}" is a program in a folder named "ls,". */
+export const checkProgramName = (word: Word): Finding =>
+  word.text.startsWith('{') ? unreadable('Braces at the beginning of a command') : checkWordForExpansions(word);
 
 /** Finds what makes a word depend on more than its own text. */
 export function checkWordForExpansions(word: Word): Finding {
