@@ -37,15 +37,20 @@ async function editCanvas(canvases: Canvases, place: Place, edits: CanvasEdit[],
   const input = inputFor(canvases, place);
   const { canvas, done } = applyCanvasEdits({ ...input, edits: edits.map(withStoredMode) });
   refuseWiderRights(place.workspace.rootPath, input.canvas, canvas, originBlockId);
-  canvases.announce(place, canvases.accept(place, input.canvas, canvas, originBlockId));
+  await canvases.announce(place, canvases.accept(place, input.canvas, canvas, originBlockId));
   return done;
 }
 
-export function buildProcessOnCanvas(canvases: Canvases, place: Place, steps: ProcessStep[], originBlockId?: string) {
+export async function buildProcessOnCanvas(
+  canvases: Canvases,
+  place: Place,
+  steps: ProcessStep[],
+  originBlockId?: string,
+) {
   const input = inputFor(canvases, place);
   const { canvas, created } = buildProcess({ ...input, steps, originBlockId });
   refuseWiderRights(place.workspace.rootPath, input.canvas, canvas, originBlockId);
-  canvases.announce(place, canvases.write(place, canvas));
+  await canvases.announce(place, canvases.write(place, canvas));
   return created.map(({ id, prompt }) => ({ id, prompt }));
 }
 

@@ -9,6 +9,7 @@ import {
   type CanvasChanges,
 } from '@velto/shared/air/spec';
 import * as storage from '@velto/shared/air/storage/index';
+import { createKeyedMutex } from '@velto/shared/utils/keyed-mutex';
 import { sessionLogger } from '../sessions/runtime-hooks.ts';
 import type { AirEngine } from './air-engine.ts';
 import { dropLostSchedules } from './frame-schedules.ts';
@@ -17,9 +18,10 @@ import { withEngineFields } from './save-rules.ts';
 
 type Air = Pick<AirEngine, 'host' | 'push' | 'runs' | 'activeNodes'>;
 
-/** Every read, change and write of a canvas is one step without a pause, and is on disk before it is told. */
+/** Every read and change of a canvas is one step without a pause, and nobody is told of it before it is on the disk. */
 export class Canvases {
   readonly #air: Air;
+  readonly #telling = createKeyedMutex();
   readonly #pruned = new Set<string>();
 
   constructor(air: Air) {
@@ -47,10 +49,21 @@ export class Canvases {
     return saved;
   }
 
-  announce(place: Place, canvas = this.load(place)): void {
+  /** Settles when all that was changed on the canvas until now is on the disk; rejects when it is not. */
+  written = ({ workspace, canvasId }: Place): Promise<void> => storage.canvasWritten(workspace.rootPath, canvasId);
+
+  /** Tells windows of changes in their order, once they are on the disk; rejects when they could not be written. */
+  tell(place: Place, push: () => void): Promise<void> {
+    const written = this.written(place);
+    return this.#telling(canvasKey(place), () => written.then(push));
+  }
+
+  announce(place: Place, canvas = this.load(place)): Promise<void> {
     const { workspace, canvasId } = place;
     this.#air.activeNodes.refreshIdentity(place, canvas);
-    this.#air.push('air:canvasUpdated', workspace.id, workspace.id, { canvasId, canvas });
+    return this.tell(place, () =>
+      this.#air.push('air:canvasUpdated', workspace.id, workspace.id, { canvasId, canvas }),
+    );
   }
 
   /** The canvas as a window gets it: only what really runs is shown as running. */
@@ -90,7 +103,7 @@ export class Canvases {
   /** A schedule that is left behind would fail at each of its times. */
   async destroy(place: Place): Promise<void> {
     const before = this.load(place);
-    storage.destroyCanvas(place.workspace.rootPath, place.canvasId);
+    await storage.destroyCanvas(place.workspace.rootPath, place.canvasId);
     await this.dropSchedulesLostSince(place, before);
   }
 
@@ -106,13 +119,18 @@ export class Canvases {
     }
   }
 
-  /** Writes only these fields, so that what was edited during the run stays. An undefined one is removed. */
+  /**
+   * Changes only these fields, so that what was edited during the run stays. An undefined one is removed. Who has to know
+   * that it was saved waits for `written`.
+   */
   report(place: Place, known: AirBlock, fields: Partial<AirBlock>): AirBlock {
     const canvas = this.load(place);
     const stored = findBlock(canvas, known.id);
     const block = compact({ ...(stored ?? known), ...fields });
     if (stored) this.write(place, { ...canvas, blocks: canvas.blocks.with(canvas.blocks.indexOf(stored), block) });
-    this.announceBlock(place, block);
+    this.tell(place, () => this.announceBlock(place, block)).catch((error: unknown) =>
+      sessionLogger().warn('[Air] The state of a block was not saved:', error),
+    );
     return block;
   }
 

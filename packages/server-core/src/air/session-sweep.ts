@@ -2,6 +2,7 @@ import * as storage from '@velto/shared/air/storage/index';
 import type { Workspace } from '@velto/shared/config/types';
 import type { Session } from '@velto/shared/protocol/sessions';
 import { ASSISTANT_SESSION_NAME } from './assistant.ts';
+import { createPauses } from '@velto/shared/utils/pauses';
 import type { AirHost } from './host.ts';
 import { BLOCK_SESSION_PREFIX } from './runs/block-session.ts';
 
@@ -9,13 +10,21 @@ import { BLOCK_SESSION_PREFIX } from './runs/block-session.ts';
 export const SWEEP_INTERVAL_MS = 10 * 60_000;
 
 /** Throws for a damaged canvas, of which nobody knows what it names. */
-function sessionsNamedBy(root: string, canvasId: string): (string | undefined)[] {
-  const { blocks, groups = [] } = storage.loadCanvas(root, canvasId);
-  const answers = storage
-    .listAnsweredBlockIds(root, canvasId)
-    .flatMap((id) => [storage.readBlockOutput(root, canvasId, id), ...storage.readBlockHistory(root, canvasId, id)]);
-  const assistant = storage.readAssistantRecord(root, canvasId);
-  return [...[...blocks, ...groups, ...answers, assistant].map((record) => record?.sessionId), ...assistant.past];
+async function findNamedSessions(root: string): Promise<Set<string | undefined>> {
+  const named = new Set<string | undefined>();
+  const pause = createPauses();
+  for (const canvasId of storage.listCanvasIds(root)) {
+    const { blocks, groups = [] } = storage.loadCanvas(root, canvasId);
+    const assistant = storage.readAssistantRecord(root, canvasId);
+    for (const { sessionId } of [...blocks, ...groups, assistant]) named.add(sessionId);
+    for (const sessionId of assistant.past) named.add(sessionId);
+    for (const id of storage.listAnsweredBlockIds(root, canvasId)) {
+      named.add(storage.readBlockOutput(root, canvasId, id)?.sessionId);
+      for (const { sessionId } of storage.readBlockHistory(root, canvasId, id)) named.add(sessionId);
+      await pause();
+    }
+  }
+  return named;
 }
 
 const isOfCanvas = ({ hidden, name = '' }: Session) =>
@@ -29,7 +38,7 @@ export async function sweepSessions(host: AirHost, { id, rootPath }: Workspace, 
     !host.sessionHasLiveBackgroundTasks(session.id);
   const candidates = host.getSessions(id).filter((session) => isOfCanvas(session) && isResting(session));
   if (candidates.length === 0) return;
-  const named = new Set(storage.listCanvasIds(rootPath).flatMap((canvasId) => sessionsNamedBy(rootPath, canvasId)));
+  const named = await findNamedSessions(rootPath);
   for (const session of candidates) {
     // Deleting would also end the link that was shared.
     if (!named.has(session.id) && !session.sharedUrl) await host.deleteSession(session.id);

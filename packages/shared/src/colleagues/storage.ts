@@ -2,11 +2,13 @@ import { existsSync, readFileSync, rmSync } from 'node:fs';
 import { extname, join } from 'node:path';
 import { z } from 'zod';
 import { compact } from '../air/canvas.ts';
-import { namesIn, writeJson } from '../air/storage/json-files.ts';
 import { isStorableId, requireStorableId } from '../air/storage/paths.ts';
 import { atomicWriteFileSync, tryReadJsonFileSync } from '../utils/disk/files.ts';
+import { writeJsonFile } from '../utils/disk/json-store.ts';
+import { namesIn } from '../utils/disk/names-in.ts';
 import { notePassedOverFile } from '../utils/disk/passed-over-files.ts';
 import { removeWorkspaceFolder } from '../utils/disk/remove-folder.ts';
+import { isRecord } from '../utils/is-record.ts';
 import { AVATAR_EXTENSIONS, COLLEAGUE_VERSION, type Colleague, type ColleaguePatch } from './types.ts';
 
 const COLLEAGUE_FILE = 'colleague.json';
@@ -91,7 +93,7 @@ export const listColleagues = (root: string): Colleague[] =>
 export function writeColleague(root: string, colleague: ColleaguePatch & { id: string }): Colleague {
   if (!colleague.name?.trim()) throw new Error('A colleague needs a name.');
   const written = tidy(Stored.parse(colleague), colleague.id);
-  writeJson(fileOf(root, colleague.id), written);
+  writeJsonFile(fileOf(root, colleague.id), written, isRecord);
   return written;
 }
 

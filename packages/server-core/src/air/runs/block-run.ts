@@ -48,8 +48,9 @@ export class BlockRun {
       if (ahead.length > 0) await this.#queueBehind(ahead);
       const hasAnswer = !this.#stop.signal.aborted && (await this.#ask());
       if (!hasAnswer) this.#endStopped();
+      await this.#air.canvases.written(this.#place);
     } catch (error) {
-      this.#endFailed(messageOf(error));
+      await this.#endFailed(messageOf(error));
     }
   }
 
@@ -92,6 +93,9 @@ export class BlockRun {
     this.#prompt = block.prompt;
     this.#report({ status: 'running', error: undefined, startedAt: this.#startedAt });
     activeNodes.add(place, canvas, block.id);
+    // An answer that could not be kept would cost all the same.
+    await canvases.written(place);
+    if (signal.aborted) return false;
     const before = snapshotEntities(root);
 
     const { triggeredBy } = this.#batch ?? {};
@@ -159,11 +163,12 @@ export class BlockRun {
     this.#report({ status: 'idle', startedAt: undefined, ranAt: this.block.ranAt ?? Date.now() });
   }
 
-  #endFailed(error: string): void {
+  async #endFailed(error: string): Promise<void> {
     this.#log({ outcome: 'error', error });
     const fields = { status: 'error', error, startedAt: undefined } as const;
     try {
       this.#report(fields);
+      await this.#air.canvases.written(this.#place);
     } catch (failure) {
       sessionLogger().error('[Air] A failed run was not saved:', failure);
       this.block = compact({ ...this.block, ...fields });

@@ -47,8 +47,9 @@ async function decomposeIntoSubtasks({ host }: Air, place: Place, block: AirBloc
   }
 }
 
-function buildAndRun(air: Air, place: Place, originBlockId: string, steps: ProcessStep[]): string[] {
-  const ids = buildProcessOnCanvas(air.canvases, place, steps, originBlockId).map(({ id }) => id);
+async function buildAndRun(air: Air, place: Place, originBlockId: string, steps: ProcessStep[]): Promise<string[]> {
+  const created = await buildProcessOnCanvas(air.canvases, place, steps, originBlockId);
+  const ids = created.map(({ id }) => id);
   runGroup(air, place, ids).catch(warn);
   return ids;
 }
@@ -65,14 +66,14 @@ export async function fanOutBlock(air: Air, place: Place, blockId: string): Prom
   const subtaskModel = connection ? getSummarizationModel(connection) : undefined;
   let count = 0;
   const steps = fanOutSteps(request, subtasks, () => `s${++count}`, { subtaskModel, synthesisModel, llmConnection });
-  return { ids: buildAndRun(air, place, blockId, steps) };
+  return { ids: await buildAndRun(air, place, blockId, steps) };
 }
 
-export function critiqueBlock(air: Air, place: Place, blockId: string): { id: string } {
+export async function critiqueBlock(air: Air, place: Place, blockId: string): Promise<{ id: string }> {
   const { prompt: request, model, llmConnection } = air.canvases.requireBlock(place, blockId).block;
   const answer = readBlockOutput(place.workspace.rootPath, place.canvasId, blockId)?.text.trim();
   if (!answer) throw new Error('Air: there is no answer to review yet.');
   const prompt = CRITIC_PROMPT + (request.trim() || '(no request recorded)');
-  const [id = ''] = buildAndRun(air, place, blockId, [{ id: 'critic', prompt, model, llmConnection }]);
+  const [id = ''] = await buildAndRun(air, place, blockId, [{ id: 'critic', prompt, model, llmConnection }]);
   return { id };
 }

@@ -3,7 +3,7 @@ import * as tools from '@velto/session-tools-core/handlers/canvas';
 import type { SessionToolContext } from '@velto/session-tools-core/types';
 import type { AgentEvent } from '@velto/shared/agent/backend/types';
 import { getSessionScopedToolCallbacks } from '@velto/shared/agent/session-callback-registry';
-import { canvasChanges, findBlock, type AirBlock, type AirCanvas } from '@velto/shared/air/spec';
+import { canvasChanges, findBlock, isBusy, type AirBlock, type AirCanvas } from '@velto/shared/air/spec';
 import * as storage from '@velto/shared/air/storage/index';
 import { freshConfigFolder } from '@velto/test-kit/config-folder';
 import { expect, it, onTestFinished, vi } from 'vitest';
@@ -27,8 +27,10 @@ async function setUp(script: Script, content: Partial<AirCanvas>) {
   const canvas = storage.createCanvas(root, '');
   const place = { workspace, canvasId: canvas.id };
   air.canvases.save(place, { ...canvas, ...content });
+  await air.canvases.written(place);
   const block = (id: string) => findBlock(air.canvases.load(place), id)!;
-  const until = (id: string, status: string) => vi.waitFor(() => expect(block(id).status).toBe(status));
+  const until = (id: string, status: AirBlock['status']) =>
+    vi.waitFor(() => expect([block(id).status, air.runs.has(place, id)]).toEqual([status, isBusy(status)]));
   const answer = (id: string) => storage.readBlockOutput(root, canvas.id, id)?.text;
   return { engine, air, place, root, block, until, answer };
 }
@@ -244,7 +246,7 @@ it('keeps a damaged canvas, and refuses an id that is a path', async () => {
   writeFileSync(file, '{ "blocks": [');
   expect(() => air.canvases.save(place, canvas)).toThrow("can't be read");
   expect(readFileSync(file, 'utf8')).toBe('{ "blocks": [');
-  expect(() => storage.destroyCanvas(root, '..')).toThrow('not a valid id');
+  await expect(storage.destroyCanvas(root, '..')).rejects.toThrow('not a valid id');
 });
 
 it('goes on only with the plan that is accepted, and gives the next message its own mode again', async () => {
@@ -286,11 +288,11 @@ it('goes on only with the plan that is accepted, and gives the next message its 
 it('fans out, reviews, and moves the results with their past answers and files', async () => {
   const script: Script = ({ message }) => say(message.startsWith('Split') ? 'Here: ["x", "X", "y"]' : 'Fine');
   const { air, place, root, until } = await setUp(script, { blocks: [card('a')] });
-  expect(() => critiqueBlock(air, place, 'a')).toThrow('no answer to review');
+  await expect(critiqueBlock(air, place, 'a')).rejects.toThrow('no answer to review');
   const { ids } = await fanOutBlock(air, place, 'a');
   expect(ids).toHaveLength(3);
   await until(ids[2]!, 'done');
-  const { id } = critiqueBlock(air, place, ids[2]!);
+  const { id } = await critiqueBlock(air, place, ids[2]!);
   await until(id, 'done');
   air.runs.start(place, id);
   await until(id, 'done');

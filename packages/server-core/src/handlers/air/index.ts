@@ -1,7 +1,8 @@
-import type { AirCanvas } from '@velto/shared/air/spec';
+import type { AirBlockOutput, AirCanvas } from '@velto/shared/air/spec';
 import { findBlock, newBlockId } from '@velto/shared/air/spec';
 import * as storage from '@velto/shared/air/storage/index';
 import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
+import { createPauses } from '@velto/shared/utils/pauses';
 import { moveFrameSchedules } from '../../air/frame-schedules.ts';
 import type { Place } from '../../air/host.ts';
 import { runCode } from '../../air/run-code.ts';
@@ -32,15 +33,26 @@ const at = (workspaceId: string, canvasId: string): Place => ({
   canvasId,
 });
 
+/** Makes a change, and answers with its result when it is on the disk. */
+async function saving<T>({ workspace, canvasId }: Place, change: (root: string) => T | Promise<T>): Promise<T> {
+  const result = await change(workspace.rootPath);
+  await storage.canvasWritten(workspace.rootPath, canvasId);
+  return result;
+}
+
 export function registerAirHandlers(rpcServer: RpcServer, deps: HandlerDeps): void {
   const server = behindStartGate(rpcServer, deps);
   for (const register of [registerCanvases, registerFiles, registerAnswers, registerRuns]) register(server, deps);
 }
 
+/** What was read can be told once it is on the disk, too; if it could not be written, what stands there is. */
+const reading = <T>(place: Place, read: (root: string) => T | Promise<T>): Promise<T> =>
+  saving(place, read).catch(() => read(place.workspace.rootPath));
+
 function registerCanvases(server: Server, { sessionManager: { air } }: HandlerDeps): void {
   const changeOutside = (place: Place, change: (root: string) => void) => {
     change(place.workspace.rootPath);
-    air.canvases.announce(place, air.canvases.require(place));
+    return air.canvases.announce(place, air.canvases.require(place));
   };
   server.handle(C.LIST_CANVASES, (_, workspaceId) => {
     storage.migrateLegacyCanvas(rootOf(workspaceId), newBlockId());
@@ -49,21 +61,25 @@ function registerCanvases(server: Server, { sessionManager: { air } }: HandlerDe
   server.handle(C.LIST_BINNED_CANVASES, (_, workspaceId) =>
     storage.listCanvases(rootOf(workspaceId), { binned: true }),
   );
-  server.handle(C.GET_CANVAS, (_, workspaceId, id) => air.canvases.open(at(workspaceId, id)));
-  server.handle(C.CREATE_CANVAS, (_, workspaceId, name) => {
+  server.handle(C.GET_CANVAS, (_, workspaceId, id) => {
+    const place = at(workspaceId, id);
+    return reading(place, () => air.canvases.open(place));
+  });
+  server.handle(C.CREATE_CANVAS, async (_, workspaceId, name) => {
     const canvas = storage.createCanvas(rootOf(workspaceId), name ?? '');
-    air.canvases.announce(at(workspaceId, canvas.id), canvas);
+    await air.canvases.announce(at(workspaceId, canvas.id), canvas);
     return canvas;
   });
-  server.handle(C.SAVE_CANVAS, (_, workspaceId, id, canvas) => air.canvases.save(at(workspaceId, id), canvas));
-  server.handle(C.CHANGE_CANVAS, ({ clientId }, nameOrId, canvasId, changes) => {
+  server.handle(C.SAVE_CANVAS, (_, workspaceId, id, canvas) => {
+    const place = at(workspaceId, id);
+    return saving(place, () => air.canvases.save(place, canvas));
+  });
+  server.handle(C.CHANGE_CANVAS, async ({ clientId }, nameOrId, canvasId, changes) => {
     const place = at(nameOrId, canvasId);
     const canvas = air.canvases.change(place, changes);
     const workspaceId = place.workspace.id;
-    server.push(C.CANVAS_UPDATED, { to: 'workspace', workspaceId, exclude: clientId }, workspaceId, {
-      canvasId,
-      canvas,
-    });
+    const others = { to: 'workspace', workspaceId, exclude: clientId } as const;
+    await air.canvases.tell(place, () => server.push(C.CANVAS_UPDATED, others, workspaceId, { canvasId, canvas }));
     return canvas;
   });
   server.handle(C.RENAME_CANVAS, (_, workspaceId, id, name) =>
@@ -98,7 +114,7 @@ function registerFiles(server: Server, { sessionManager }: HandlerDeps): void {
       ? await storage.moveBlocksToCanvas(root, from.canvasId, toId, blockIds, requireIdle)
       : await storage.moveCanvasContents(root, from.canvasId, toId, requireIdle);
     const to = { ...from, canvasId: toId };
-    for (const place of [from, to]) air.canvases.announce(place);
+    await Promise.all([from, to].map((place) => air.canvases.announce(place)));
     announceAssets(to);
     const frameIds = air.canvases.load(to).frames?.map(({ id }) => id) ?? [];
     if (frameIds.length > 0) {
@@ -135,35 +151,44 @@ function registerFiles(server: Server, { sessionManager }: HandlerDeps): void {
 
 function registerAnswers(server: Server, { sessionManager }: HandlerDeps): void {
   const { air } = sessionManager;
-  server.handle(
-    C.READ_BLOCK_OUTPUT,
-    (_, workspaceId, id, blockId) => storage.readBlockOutput(rootOf(workspaceId), id, blockId) ?? null,
+  server.handle(C.READ_BLOCK_OUTPUT, (_, workspaceId, id, blockId) =>
+    reading(at(workspaceId, id), (root) => storage.readBlockOutput(root, id, blockId) ?? null),
   );
-  server.handle(C.READ_BLOCK_OUTPUTS, (_, workspaceId, id) => {
-    const root = rootOf(workspaceId);
-    return storage
-      .listAnsweredBlockIds(root, id)
-      .flatMap((blockId) => storage.readBlockOutput(root, id, blockId) ?? []);
-  });
+  server.handle(C.READ_BLOCK_OUTPUTS, (_, workspaceId, id) =>
+    reading(at(workspaceId, id), (root) => readBlockOutputs(root, id)),
+  );
   server.handle(C.READ_BLOCK_HISTORY, (_, workspaceId, id, blockId) =>
-    storage.readBlockHistory(rootOf(workspaceId), id, blockId),
+    reading(at(workspaceId, id), (root) => storage.readBlockHistory(root, id, blockId)),
   );
   server.handle(C.READ_RUN_LOG, (_, workspaceId, id) => storage.readRunLog(rootOf(workspaceId), id));
   server.handle(C.RESTORE_BLOCK_VERSION, (_, workspaceId, id, blockId, version) => {
-    const block = findBlock(air.canvases.load(at(workspaceId, id)), blockId) ?? { id: blockId };
-    return storage.restoreBlockVersion(rootOf(workspaceId), id, block, version);
+    const place = at(workspaceId, id);
+    const block = findBlock(air.canvases.load(place), blockId) ?? { id: blockId };
+    return saving(place, (root) => storage.restoreBlockVersion(root, id, block, version));
   });
-  server.handle(C.COPY_BLOCK_OUTPUT, (_, workspaceId, id, fromBlockId, blockId) => {
-    const output = storage.readBlockOutput(rootOf(workspaceId), id, fromBlockId);
-    if (output) storage.writeBlockOutput(rootOf(workspaceId), id, { ...output, blockId });
-    return output !== undefined;
-  });
+  server.handle(C.COPY_BLOCK_OUTPUT, (_, workspaceId, id, fromBlockId, blockId) =>
+    saving(at(workspaceId, id), (root) => {
+      const output = storage.readBlockOutput(root, id, fromBlockId);
+      if (output) storage.writeBlockOutput(root, id, { ...output, blockId });
+      return output !== undefined;
+    }),
+  );
   server.handle(C.GET_LIVE_OUTPUT, async (_, workspaceId, id, blockId) => {
     const sessionId = findBlock(air.canvases.load(at(workspaceId, id)), blockId)?.sessionId;
     const session = sessionId ? await sessionManager.getSession(sessionId) : null;
     const last = session?.messages.findLast(({ role }) => role === 'assistant' || role === 'user');
     return last?.role === 'assistant' ? last.content : null;
   });
+}
+
+async function readBlockOutputs(root: string, canvasId: string): Promise<AirBlockOutput[]> {
+  const pause = createPauses();
+  const outputs = [];
+  for (const blockId of storage.listAnsweredBlockIds(root, canvasId)) {
+    outputs.push(storage.readBlockOutput(root, canvasId, blockId));
+    await pause();
+  }
+  return outputs.filter((output) => output !== undefined);
 }
 
 function registerRuns(server: Server, { sessionManager: { air } }: HandlerDeps): void {

@@ -205,7 +205,8 @@ export class Turns {
     const news: (() => void)[] = [];
     applyAgentEvent(session, event, { ...host, emit: (...args) => void news.push(() => host.emit(...args)) });
     const last = session.messages.at(-1);
-    if (last && !turn.ended) {
+    // An agent that is told to end together with this process ends its half answer like a whole one.
+    if (last && !turn.ended && !isToldToEnd()) {
       session.isTurnRunning = undefined;
       this.#engine.history.persistLast(session);
       await this.#engine.history.secure(session, last.id);

@@ -1,9 +1,9 @@
+import { mkdir } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { CONFIG_FILE } from '../../config/paths.ts';
 import { debug } from '../../utils/debug.ts';
-import { tryReadJsonFileSync } from '../../utils/disk/files.ts';
+import { atomicWriteFile, tryReadJsonFileSync } from '../../utils/disk/files.ts';
 import { isRecord } from '../../utils/is-record.ts';
-import { writeJson } from '../storage/json-files.ts';
 import { buildPriceIndex, slimFeed, type PriceIndex, type PriceTable } from './prices.ts';
 
 const SOURCES = [
@@ -62,7 +62,8 @@ export class PriceList {
         if (!data) continue;
         this.#index = buildPriceIndex(data);
         this.#fetchedAt = now;
-        return writeJson(this.#cacheFile, { fetchedAt: now, source, data });
+        await mkdir(dirname(this.#cacheFile), { recursive: true });
+        return await atomicWriteFile(this.#cacheFile, JSON.stringify({ fetchedAt: now, source, data }));
       } catch (error) {
         debug('[air] No prices from', source, error);
       }

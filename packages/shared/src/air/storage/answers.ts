@@ -1,38 +1,36 @@
-import { rmSync } from 'node:fs';
-import { tryReadJsonFileSync } from '../../utils/disk/files.ts';
+import { filesIn } from '../../utils/disk/file-queue.ts';
 import { isRecord } from '../../utils/is-record.ts';
 import { compact } from '../canvas.ts';
 import type { AirAnswerParts, AirBlock, AirBlockOutput, AirBlockVersion } from '../types.ts';
 import { UNREPAIRED_FILE } from './canvases.ts';
-import { namesIn, writeJson } from './json-files.ts';
-import { getCanvasPath, isStorableId, requireStorableId } from './paths.ts';
+import { canvasJson, getCanvasPath, isStorableId, requireStorableId } from './paths.ts';
 
 export const MAX_BLOCK_VERSIONS = 20;
 
 const outputFile = (root: string, canvasId: string, blockId: string) =>
-  getCanvasPath(root, canvasId, 'blocks', `${requireStorableId(blockId)}.json`);
+  canvasJson(root, canvasId, 'blocks', `${requireStorableId(blockId)}.json`);
 const historyFile = (root: string, canvasId: string, blockId: string) =>
-  getCanvasPath(root, canvasId, 'blocks', `${requireStorableId(blockId)}.history.json`);
+  canvasJson(root, canvasId, 'blocks', `${requireStorableId(blockId)}.history.json`);
 
 const isAnswer = (value: unknown): value is AirBlockVersion => isRecord(value) && typeof value.text === 'string';
 
 export function readBlockOutput(root: string, canvasId: string, blockId: string): AirBlockOutput | undefined {
-  const stored = tryReadJsonFileSync(outputFile(root, canvasId, blockId));
+  const stored = outputFile(root, canvasId, blockId).tryRead();
   return isAnswer(stored) ? { ...stored, blockId } : undefined;
 }
 
 export function writeBlockOutput(root: string, canvasId: string, output: AirBlockOutput): void {
-  writeJson(outputFile(root, canvasId, output.blockId), output);
+  outputFile(root, canvasId, output.blockId).write(output);
 }
 
 /** The newest first. */
 export function readBlockHistory(root: string, canvasId: string, blockId: string): AirBlockVersion[] {
-  const stored = tryReadJsonFileSync(historyFile(root, canvasId, blockId));
+  const stored = historyFile(root, canvasId, blockId).tryRead();
   return Array.isArray(stored) ? stored.filter(isAnswer) : [];
 }
 
 export function writeBlockHistory(root: string, canvasId: string, blockId: string, versions: AirBlockVersion[]): void {
-  writeJson(historyFile(root, canvasId, blockId), versions.slice(0, MAX_BLOCK_VERSIONS));
+  historyFile(root, canvasId, blockId).write(versions.slice(0, MAX_BLOCK_VERSIONS));
 }
 
 export function pushBlockVersion(root: string, canvasId: string, blockId: string, version: AirBlockVersion): void {
@@ -70,18 +68,19 @@ export function restoreBlockVersion(
 }
 
 export function deleteBlockOutput(root: string, canvasId: string, blockId: string): void {
-  for (const fileOf of [outputFile, historyFile]) rmSync(fileOf(root, canvasId, blockId), { force: true });
+  for (const fileOf of [outputFile, historyFile]) fileOf(root, canvasId, blockId).remove();
 }
 
 /** Also of blocks that are no longer on the canvas. */
 export function listAnsweredBlockIds(root: string, canvasId: string): string[] {
-  const files = namesIn(getCanvasPath(root, canvasId, 'blocks')).filter((name) => name.endsWith('.json'));
+  const names = filesIn(getCanvasPath(root, canvasId)).names(getCanvasPath(root, canvasId, 'blocks'));
+  const files = names.filter((name) => name.endsWith('.json'));
   return [...new Set(files.map((name) => name.replace(/(\.history)?\.json$/, '')))].filter(isStorableId);
 }
 
 export function pruneBlockOutputs(root: string, canvasId: string, liveBlockIds: readonly string[]): void {
   // A block that was left out for a typing error gets its answer back when it is mended.
-  const unrepaired = JSON.stringify(tryReadJsonFileSync(getCanvasPath(root, canvasId, UNREPAIRED_FILE)) ?? null);
+  const unrepaired = JSON.stringify(canvasJson(root, canvasId, UNREPAIRED_FILE).tryRead() ?? null);
   for (const id of listAnsweredBlockIds(root, canvasId)) {
     if (!liveBlockIds.includes(id) && !unrepaired.includes(`"${id}"`)) deleteBlockOutput(root, canvasId, id);
   }

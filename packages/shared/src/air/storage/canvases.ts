@@ -1,28 +1,27 @@
-import { copyFileSync, existsSync, mkdirSync, renameSync, rmSync } from 'node:fs';
+import { copyFileSync, mkdirSync, renameSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
-import { tryReadJsonFileSync } from '../../utils/disk/files.ts';
+import { atomicWriteFileSync, tryReadJsonFileSync } from '../../utils/disk/files.ts';
 import { isRecord } from '../../utils/is-record.ts';
-import { readForChange } from '../../utils/disk/read-for-change.ts';
-import { removeWorkspaceFolder } from '../../utils/disk/remove-folder.ts';
+import { namesIn } from '../../utils/disk/names-in.ts';
+import { removeLargeWorkspaceFolder } from '../../utils/disk/remove-folder.ts';
 import { abstractName, compact, countCanvasNodes, emptyCanvas, newBlockId } from '../canvas.ts';
 import type { AirCanvas, AirCanvasSummary } from '../types.ts';
 import { isStoredCanvas, lostMembers, toCanvas } from './canvas-record.ts';
-import { namesIn, writeJson } from './json-files.ts';
-import { CANVAS_FILE, getCanvasesPath, getCanvasPath, isStorableId } from './paths.ts';
+import { CANVAS_FILE, canvasJson, canvasWritten, getCanvasesPath, getCanvasPath, isStorableId } from './paths.ts';
 
 /** The file as it was before members that can't be read were left out of it. */
 export const UNREPAIRED_FILE = 'canvas.unrepaired.json';
 const MIGRATED_SUFFIX = '.migrated';
 
-const fileOf = (root: string, canvasId: string) => getCanvasPath(root, canvasId, CANVAS_FILE);
+const fileOf = (root: string, canvasId: string) => canvasJson(root, canvasId, CANVAS_FILE);
 
-export const canvasExists = (root: string, canvasId: string): boolean => existsSync(fileOf(root, canvasId));
+export const canvasExists = (root: string, canvasId: string): boolean => fileOf(root, canvasId).exists();
 
 export const listCanvasIds = (root: string): string[] =>
   namesIn(getCanvasesPath(root)).filter((id) => isStorableId(id) && canvasExists(root, id));
 
 function summaryOf(root: string, id: string): AirCanvasSummary {
-  const stored = tryReadJsonFileSync(fileOf(root, id));
+  const stored = fileOf(root, id).tryRead();
   const canvas = isStoredCanvas(stored) ? toCanvas(stored, id, 0) : emptyCanvas(0);
   const { name, icon, updatedAt, deletedAt } = canvas;
   return compact({ id, name, icon, updatedAt, blockCount: countCanvasNodes(canvas), deletedAt });
@@ -37,17 +36,17 @@ export function listCanvases(root: string, { binned = false } = {}): AirCanvasSu
 
 /** A missing canvas is an empty one. A damaged one throws, so that nothing is ever saved over it. */
 export function loadCanvas(root: string, canvasId: string, now = Date.now()): AirCanvas {
-  const stored = readForChange(fileOf(root, canvasId), isStoredCanvas);
+  const stored = fileOf(root, canvasId).readForChange(isStoredCanvas);
   return stored ? toCanvas(stored, canvasId, now) : { ...emptyCanvas(now), id: canvasId };
 }
 
 export function saveCanvas(root: string, canvasId: string, canvas: AirCanvas): AirCanvas {
-  const stored = readForChange(fileOf(root, canvasId), isStoredCanvas);
+  const stored = fileOf(root, canvasId).readForChange(isStoredCanvas);
   const previous = stored && toCanvas(stored, canvasId, 0);
-  if (previous && lostMembers(stored, previous)) writeJson(getCanvasPath(root, canvasId, UNREPAIRED_FILE), stored);
+  if (previous && lostMembers(stored, previous)) canvasJson(root, canvasId, UNREPAIRED_FILE).write(stored);
   const saved = toCanvas(canvas, canvasId, Date.now());
   saved.updatedAt = Math.max(saved.updatedAt, (previous?.updatedAt ?? 0) + 1);
-  writeJson(fileOf(root, canvasId), saved);
+  fileOf(root, canvasId).write(saved);
   return saved;
 }
 
@@ -57,8 +56,8 @@ export function createCanvas(root: string, name: string): AirCanvas {
 
 /** These are no work on the canvas, so it keeps its place in the list. */
 function setFields(root: string, canvasId: string, fields: Partial<AirCanvas>): void {
-  const stored = readForChange(fileOf(root, canvasId), isStoredCanvas);
-  if (stored) writeJson(fileOf(root, canvasId), { ...stored, ...fields });
+  const stored = fileOf(root, canvasId).readForChange(isStoredCanvas);
+  if (stored) fileOf(root, canvasId).write({ ...stored, ...fields });
 }
 
 export const renameCanvas = (root: string, canvasId: string, name: string): void =>
@@ -68,11 +67,13 @@ export const setCanvasIcon = (root: string, canvasId: string, icon: string | nul
 export const setCanvasBinned = (root: string, canvasId: string, binned: boolean): void =>
   setFields(root, canvasId, { deletedAt: binned ? Date.now() : undefined });
 
-export function destroyCanvas(root: string, canvasId: string): void {
+export async function destroyCanvas(root: string, canvasId: string): Promise<void> {
   if (!canvasExists(root, canvasId)) return;
   if (loadCanvas(root, canvasId).deletedAt === undefined)
     throw new Error('Air: only a binned canvas can be destroyed.');
-  removeWorkspaceFolder(root, getCanvasPath(root, canvasId), CANVAS_FILE);
+  // What is still on its way would come back.
+  await canvasWritten(root, canvasId).catch(() => {});
+  await removeLargeWorkspaceFolder(root, getCanvasPath(root, canvasId), CANVAS_FILE);
 }
 
 /** Older versions kept one canvas for the whole workspace. */
@@ -86,7 +87,8 @@ export function migrateLegacyCanvas(root: string, newId: string): string | undef
     copyFileSync(join(legacyBlocks, name), getCanvasPath(root, newId, 'blocks', name));
   }
   // Only now: once a canvas exists, nothing is migrated again.
-  writeJson(fileOf(root, newId), { edges: [], ...legacy, id: newId, name: legacy.name || abstractName() });
+  const canvas = { edges: [], ...legacy, id: newId, name: legacy.name || abstractName() };
+  atomicWriteFileSync(fileOf(root, newId).path, JSON.stringify(canvas, null, 2));
   rmSync(legacyBlocks, { recursive: true, force: true });
   renameSync(legacyFile, legacyFile + MIGRATED_SUFFIX);
   return newId;

@@ -1,7 +1,6 @@
 export * from './answers.ts';
 export * from './assets.ts';
 export * from './canvases.ts';
-export * from './json-files.ts';
 export * from './logs.ts';
 export * from './moving.ts';
 export * from './paths.ts';

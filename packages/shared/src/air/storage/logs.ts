@@ -1,10 +1,8 @@
 import { debug } from '../../utils/debug.ts';
-import { tryReadJsonFileSync } from '../../utils/disk/files.ts';
 import { isRecord } from '../../utils/is-record.ts';
 import { appendJsonLineSync, readJsonLinesSync } from '../../utils/disk/json-lines.ts';
 import type { AirRunRecord } from '../types.ts';
-import { writeJson } from './json-files.ts';
-import { getCanvasPath } from './paths.ts';
+import { canvasJson, getCanvasPath } from './paths.ts';
 
 /** A run that has its answer must not fail for its line in the log. */
 export function appendRun(root: string, canvasId: string, record: AirRunRecord): void {
@@ -21,7 +19,7 @@ export function readRunLog(root: string, canvasId: string): AirRunRecord[] {
 }
 
 export function readAssistantRecord(root: string, canvasId: string): { sessionId?: string; past: string[] } {
-  const stored = tryReadJsonFileSync(getCanvasPath(root, canvasId, 'assistant.json'));
+  const stored = canvasJson(root, canvasId, 'assistant.json').tryRead();
   const { sessionId, past } = isRecord(stored) ? stored : {};
   return { sessionId: typeof sessionId === 'string' ? sessionId : undefined, past: Array.isArray(past) ? past : [] };
 }
@@ -29,5 +27,5 @@ export function readAssistantRecord(root: string, canvasId: string): { sessionId
 export function switchAssistantSession(root: string, canvasId: string, sessionId: string): void {
   const before = readAssistantRecord(root, canvasId);
   const past = [...new Set([before.sessionId, ...before.past])].filter((id) => id && id !== sessionId);
-  writeJson(getCanvasPath(root, canvasId, 'assistant.json'), { sessionId, past });
+  canvasJson(root, canvasId, 'assistant.json').write({ sessionId, past });
 }

@@ -1,4 +1,5 @@
 import { writeAsset } from '../../projects/assets.ts';
+import { filesIn } from '../../utils/disk/file-queue.ts';
 import { compact, GROUP_SESSION_FIELDS, withFieldsOf } from '../canvas.ts';
 import { applyCanvasChanges, canvasChanges } from '../changes.ts';
 import type { AirBlock, AirCanvas, AirGroup, CanvasAssetInfo } from '../types.ts';
@@ -11,6 +12,7 @@ import {
 } from './answers.ts';
 import { freeAssetPath, listCanvasAssets } from './assets.ts';
 import { canvasExists, loadCanvas, saveCanvas } from './canvases.ts';
+import { canvasWritten, getCanvasPath } from './paths.ts';
 
 export const MOVE_CLEARANCE_X = 720;
 
@@ -35,10 +37,12 @@ async function move(root: string, fromId: string, toId: string, blockIds: BlockI
   const assets = listCanvasAssets(root, fromId).filter((asset) => !blockIds || isAttached(asset));
   const newPaths = await copyAssets(root, toId, assets);
   requirePossible();
-  return moveRecords(root, fromId, toId, blockIds, newPaths);
+  const count = moveRecords(root, fromId, toId, blockIds, newPaths);
+  await Promise.all([toId, fromId].map((id) => canvasWritten(root, id)));
+  return count;
 }
 
-/** One step without a pause. The source is changed last, so a failure on the way loses nothing. */
+/** One step without a pause. The source is changed last, here and on the disk, so a failure on the way loses nothing. */
 function moveRecords(root: string, fromId: string, toId: string, blockIds: BlockIds, newPaths: Map<string, string>) {
   const now = Date.now();
   const source = loadCanvas(root, fromId, now);
@@ -52,6 +56,7 @@ function moveRecords(root: string, fromId: string, toId: string, blockIds: Block
   if (!moving.every(({ id }) => blocks.some((block) => block.id === id))) {
     throw new Error('Air: the move did not complete — nothing was removed.');
   }
+  filesIn(getCanvasPath(root, fromId)).holdUntil(canvasWritten(root, toId));
   const staying = { ...source, blocks: source.blocks.filter((block) => !moving.includes(block)) };
   const left = applyCanvasChanges(source, canvasChanges(source, staying));
   const holders = blockIds ? { groups: stayingChats(source, left) } : { groups: [], frames: [], folders: [] };

@@ -2,6 +2,7 @@ import { existsSync, mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync 
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it } from 'vitest';
+import { namesIn } from '../../utils/disk/names-in.ts';
 import { emptyCanvas, searchCanvas, type AirBlock, type AirCanvas } from '../spec.ts';
 import * as storage from './index.ts';
 
@@ -88,7 +89,7 @@ it('names assets apart, and deletes them with their emptied folders but nothing 
   }
   for (const path of ['', '.', 'link', 'dir']) storage.deleteCanvasAssetFolder(root, 'one', path);
   storage.deleteCanvasAsset(root, 'one', 'docs/old/n.txt');
-  expect(storage.namesIn(assets).toSorted()).toEqual(['a.tar-2.gz', 'a.tar.gz']);
+  expect(namesIn(assets).toSorted()).toEqual(['a.tar-2.gz', 'a.tar.gz']);
   expect(existsSync(join(root, 'precious'))).toBe(true);
 });
 
@@ -105,14 +106,15 @@ it('loses no past answer by restoring one, even from a full history or twice', (
 });
 
 it('migrates the single canvas of older versions once, and with its answers after a failed try', () => {
-  storage.writeJson(join(root, 'air', 'canvas.json'), { blocks: [card('a')] });
-  storage.writeJson(join(root, 'air', 'blocks', 'a.json'), { text: 'A', completedAt: 1 });
+  mkdirSync(join(root, 'air', 'blocks'), { recursive: true });
+  writeFileSync(join(root, 'air', 'canvas.json'), JSON.stringify({ blocks: [card('a')] }));
+  writeFileSync(join(root, 'air', 'blocks', 'a.json'), JSON.stringify({ text: 'A', completedAt: 1 }));
   mkdirSync(storage.getCanvasPath(root, 'failing', 'blocks', 'a.json'), { recursive: true });
   expect(() => storage.migrateLegacyCanvas(root, 'failing')).toThrow('a.json');
   expect(['one', 'two'].map((id) => storage.migrateLegacyCanvas(root, id))).toEqual(['one', undefined]);
   expect(storage.listCanvases(root)).toMatchObject([{ id: 'one', name: expect.any(String), blockCount: 1 }]);
   expect(storage.readBlockOutput(root, 'one', 'a')?.text).toBe('A');
-  expect(storage.namesIn(join(root, 'air'))).toEqual(['canvas.json.migrated']);
+  expect(namesIn(join(root, 'air'))).toEqual(['canvas.json.migrated']);
 });
 
 it('finds the live blocks of a saved canvas by prompt, answer and the name of what holds them', () => {

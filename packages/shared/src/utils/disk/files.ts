@@ -25,6 +25,16 @@ export function safeJsonParse(text: string): unknown {
   return JSON.parse(text.startsWith('\uFEFF') ? text.slice(1) : text);
 }
 
+/** Nothing for a file that is missing; any other failure is thrown. */
+export function readTextFile(path: string): string | undefined {
+  try {
+    return readFileSync(path, 'utf8');
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return undefined;
+    throw error;
+  }
+}
+
 export function readJsonFileSync(path: string): unknown {
   return safeJsonParse(readFileSync(path, 'utf8'));
 }

@@ -1,6 +1,7 @@
-import { accessSync, constants, existsSync, readdirSync, lstatSync, rmSync } from 'node:fs';
+import { accessSync, constants, existsSync, lstatSync, rmSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { createPauses } from '../pauses.ts';
+import { namesIn } from './names-in.ts';
 import { finishBeforeEnd } from './unfinished-work.ts';
 import { isWorkspaceAway } from './workspace-presence.ts';
 
@@ -32,21 +33,12 @@ function* removeInSteps(root: string, folder: string, mainFile: string): Generat
     if (!stats) return;
     accessSync(dirname(folder), constants.W_OK);
     // Of a link only the link goes.
+    // Another process may be removing the same, and then there are none.
     const names = stats.isDirectory() ? namesIn(folder) : [];
     for (const name of names) if (name !== mainFile) yield* removeAll(join(folder, name));
     rmSync(folder, REMOVAL);
   } catch (cause) {
     throw new Error(`${folder} could not be deleted: ${(cause as Error).message}`, { cause });
-  }
-}
-
-/** Another process may be removing the same. */
-function namesIn(folder: string): string[] {
-  try {
-    return readdirSync(folder);
-  } catch (error) {
-    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return [];
-    throw error;
   }
 }
 

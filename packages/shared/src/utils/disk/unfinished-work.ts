@@ -11,5 +11,6 @@ export function finishBeforeEnd<T>(work: Promise<T>): Promise<T> {
 }
 
 export async function fileWorkFinished(): Promise<void> {
-  await Promise.allSettled(unfinished);
+  // One piece of work may lead to the next.
+  while (unfinished.size > 0) await Promise.allSettled(unfinished);
 }

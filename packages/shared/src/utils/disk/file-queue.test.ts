@@ -1,0 +1,60 @@
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, it } from 'vitest';
+import { FileQueue } from './file-queue.ts';
+
+let folder: string;
+let files: FileQueue;
+const at = (name: string) => join(folder, name);
+const onDisk = () => readdirSync(folder).map((name) => `${name} ${readFileSync(at(name), 'utf8')}`);
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'velto-queue-'));
+  files = new FileQueue();
+});
+afterEach(() => rmSync(folder, { recursive: true }));
+
+it('shows a change at once, and has it on the disk when it says so', async () => {
+  writeFileSync(at('old'), 'old');
+  files.write(at('a'), '1');
+  files.write(at('a'), '2');
+  files.remove(at('old'));
+  expect(onDisk()).toEqual(['old old']);
+  expect([files.names(folder), files.read(at('a')), files.read(at('old')), files.exists(at('old'))]).toEqual([
+    ['a'],
+    '2',
+    undefined,
+    false,
+  ]);
+  await files.written();
+  expect(onDisk()).toEqual(['a 2']);
+});
+
+it('takes back what cannot be written, with all that builds on it, and goes on from there', async () => {
+  files.write(at('a'), 'kept');
+  await files.written();
+  mkdirSync(at('folder'));
+  files.write(at('folder'), 'in the way');
+  files.write(at('a'), 'lost');
+  const first = files.written();
+  files.holdUntil(Promise.resolve());
+  files.write(at('a'), 'lost as well');
+  await expect(files.written()).rejects.toThrow();
+  await expect(first).rejects.toThrow();
+  expect([files.read(at('a')), files.names(folder)]).toEqual(['kept', ['a', 'folder']]);
+  files.write(at('a'), 'new');
+  await files.written();
+  expect(readFileSync(at('a'), 'utf8')).toBe('new');
+});
+
+it('holds changes until others are safe', async () => {
+  const other = Promise.withResolvers<void>();
+  files.write(at('a'), '1');
+  files.holdUntil(other.promise);
+  files.remove(at('a'));
+  await new Promise((resolve) => setTimeout(resolve, 50));
+  expect([existsSync(at('a')), files.exists(at('a'))]).toEqual([true, false]);
+  other.reject(new Error('The disk is full'));
+  await expect(files.written()).rejects.toThrow('full');
+  expect(files.read(at('a'))).toBe('1');
+});
