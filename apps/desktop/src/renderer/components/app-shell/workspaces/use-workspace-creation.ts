@@ -2,6 +2,7 @@ import type { RemoteServerConfig, Workspace } from '@velto/shared/config/types';
 import { i18n } from '@velto/shared/i18n/instance';
 import { useAtom, useSetAtom } from 'jotai';
 import { useEffect } from 'react';
+import { flushSync } from 'react-dom';
 import { fullscreenOverlayOpenAtom } from '../../../atoms/overlays.ts';
 import { workspaceCreationAtom } from '../../../atoms/shell.ts';
 import { useAppShellContext } from '../../../context/AppShellContext.tsx';
@@ -31,16 +32,19 @@ export function useWorkspaceCreation() {
     return () => setFullscreen(false);
   }, [setFullscreen]);
   const onClose = () => setRequest(null);
-
-  const onWorkspaceCreated = ({ id, name }: Workspace) => {
-    onClose();
-    withToastAfterReload(i18n.t('toast.createdWorkspace', { name }), () => onSelectWorkspace(id)).catch(showFailure);
+  /** At once, or the form would count as one that is still being written. */
+  const leaveFor = (workspaceId: string, message: string) => {
+    flushSync(onClose);
+    return withToastAfterReload(message, () => onSelectWorkspace(workspaceId));
   };
+
+  const onWorkspaceCreated = ({ id, name }: Workspace) =>
+    void leaveFor(id, i18n.t('toast.createdWorkspace', { name })).catch(showFailure);
   /** Rejects with what the screen should show. */
   const onReconnectWorkspace = async (workspaceId: string, server: RemoteServerConfig): Promise<void> => {
     const done = i18n.t('toast.workspaceReconnected');
     await replaceRemoteServer(workspaceId, server);
-    if (workspaceId !== activeWorkspaceId) return withToastAfterReload(done, () => onSelectWorkspace(workspaceId));
+    if (workspaceId !== activeWorkspaceId) return leaveFor(workspaceId, done);
     // Storing the address has begun a new connection already.
     await waitForTransportConnected(desktopApi());
     await onRefreshWorkspaces();
