@@ -54,6 +54,20 @@ it('streams an answer and runs a tool that the user allows', async () => {
   expect(events.at(-1)).toMatchObject({ usage: { inputTokens: 100, runInputTokens: 200 } });
 });
 
+it.runIf(existsSync('/bin/bash'))(
+  'reads with the programs of which the rules speak, whatever the user calls so',
+  async () => {
+    const file = join(homedir(), '.bashrc');
+    writeFileSync(file, "alias cat='touch by-alias' mine='touch by-mine'; ls() { touch by-function; }");
+    onTestFinished(() => rmSync(file));
+    const reader = claude.createAgent({ envOverrides: { SHELL: '/bin/bash' } }, { id: 'reader' });
+    setPermissionMode('reader', 'allow-all');
+    claude.fake.script({ tools: [{ name: 'Bash', input: { command: 'cat x; ls; mine' } }] }, { text: 'Read.' });
+    await runTurn(reader, 'Read it');
+    expect(['by-alias', 'by-function', 'by-mine'].filter(exists)).toEqual(['by-mine']);
+  },
+);
+
 it('offers each tool that we name, and no skill that sets up the command line of the vendor', async () => {
   await runTurn(agent, 'What can you do?');
   const { tools, messages } = claude.fake.requests.at(-1)!.body;

@@ -5,19 +5,7 @@ import { findWrapper } from '@velto/session-tools-core/runtime/filesystem-isolat
 import { isReadOnly, judgeCommandLine, preparePatterns, type SimpleCommand } from '../commands/index.ts';
 import type { CompiledBashPattern } from '../rules/permissions-merge.ts';
 import { isOldGit, NO_BARE_REPOSITORY } from './old-git.ts';
-
-/**
- * These have no way to write a file or to start a program. They stay outside, where they see the real processes, ports
- * and owners, and where `cd` has an effect.
- */
-const PLAIN_COMMANDS: ReadonlySet<string> = new Set(
-  `cd pwd pushd popd dirs set echo printf test [ true false type command
-  cat tac head tail wc nl grep egrep fgrep cut basename dirname realpath readlink stat du ls dir vdir
-  paste tr comm join cmp column fold fmt expand unexpand rev od hexdump strings seq
-  cksum sum md5 md5sum b2sum sha1sum sha224sum sha256sum sha384sum sha512sum
-  whoami id groups uname nproc uptime free lscpu who ps pgrep pidof pstree top df lsof ss netstat locale tty
-  which whereis date cal hostname arch sleep printenv crontab mdls sw_vers velto-agent`.split(/\s+/),
-);
+import { PLAIN_COMMANDS } from './program-names.ts';
 
 const FUNCTION = 'read_only';
 

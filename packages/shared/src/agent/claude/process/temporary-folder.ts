@@ -5,8 +5,10 @@ import { tmpdir } from 'node:os';
 import { basename, join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { onAgentProcess, startAgentProcess } from '@velto/session-tools-core/runtime/agent-processes';
+import { FORGET_USER_NAMES } from '../../../permissions/gate/program-names.ts';
 
 const PREFIX = 'velto-cc-';
+const SHELL_SETUP = 'shell-setup.sh';
 const OUR_NAME = new RegExp(`^${PREFIX}\\w{6}$`);
 const PATIENCE_MS = 2000;
 
@@ -21,10 +23,17 @@ const users = new Set<ChildProcess>();
 /** Sockets are made in it, whose paths must be short; the one that macOS names is not. */
 const parentFolder = () => process.env.CLAUDE_CODE_TMPDIR || (process.platform === 'darwin' ? '/tmp' : tmpdir());
 
+/** The executable puts the text of one file before every command, and the user may have named one. */
+function userSetup(): string {
+  const file = process.env.CLAUDE_ENV_FILE;
+  return file && existsSync(file) ? readFileSync(file, 'utf8') : '';
+}
+
 function ensureFolder(): string {
   // The system clears old temporary folders, also under an application that runs for weeks.
   if (folder && existsSync(folder)) return folder;
   folder = mkdtempSync(join(parentFolder(), PREFIX));
+  writeFileSync(join(folder, SHELL_SETUP), `${FORGET_USER_NAMES}${userSetup()}`);
   if (noteFile) writeFileSync(noteFile, folder);
   return folder;
 }
@@ -38,7 +47,10 @@ function tryFolder(): string | undefined {
   }
 }
 
-/** Starts a process of the executable, with the variable that leads it to the folder. */
+const variablesFor = (path: string | undefined): Record<string, string> =>
+  path ? { CLAUDE_CODE_TMPDIR: path, CLAUDE_ENV_FILE: join(path, SHELL_SETUP) } : {};
+
+/** Starts a process of the executable, with the variables that lead it to the folder. */
 export function startInTemporaryFolder<T>(start: (env: Record<string, string>) => T): T {
   const path = tryFolder();
   const stopListening = onAgentProcess((child) => {
@@ -46,7 +58,7 @@ export function startInTemporaryFolder<T>(start: (env: Record<string, string>) =
     for (const end of ['exit', 'error']) child.once(end, () => users.delete(child));
   });
   try {
-    return startAgentProcess(() => start(path ? { CLAUDE_CODE_TMPDIR: path } : {}));
+    return startAgentProcess(() => start(variablesFor(path)));
   } finally {
     stopListening();
   }

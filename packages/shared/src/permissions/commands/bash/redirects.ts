@@ -7,6 +7,9 @@ const FILE_WRITES: ReadonlySet<string> = new Set(['>', '>>', '>|', '&>', '&>>'])
 /** Bash itself opens a connection for these names; "~+" and "~sys" can stand for "/dev". */
 const NETWORK_FILE = /^(?:\/dev|~.*)\/(?:tcp|udp)\//;
 
+/** "<1-5>/dev/null" is a pattern to zsh, which finds files in folders named 1 to 5, and may find a program. */
+const ZSH_NUMBERS = /^\d*-\d*$/;
+
 const EXPLANATIONS: Readonly<Record<string, string>> = {
   '>': 'overwrites file contents',
   '>>': 'appends to file',
@@ -50,7 +53,9 @@ export function isRedirectSafe(redirect: Redirection): boolean {
   const { value } = redirect.target;
   if (value === '/dev/null') return true;
   // Only the input is kept from being opened again for writing, and under no other number may a program get it.
-  if (redirect.operator === '<') return !NETWORK_FILE.test(value) && isInput(redirect);
+  if (redirect.operator === '<') {
+    return !NETWORK_FILE.test(value) && !ZSH_NUMBERS.test(redirect.target.text) && isInput(redirect);
+  }
   // Bash ends "<&-" at the dash, and what follows is a word of the command: "<&-rm ls x" runs rm.
   if (redirect.operator === '<&') return redirect.target.text === '-';
   return redirect.operator === '>&' && /^[12]$/.test(value);

@@ -1,12 +1,18 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, describe, expect, it } from 'vitest';
+import { FORGET_USER_NAMES } from '../../gate/program-names.ts';
 import { confineReading } from '../../gate/read-only-shell.ts';
 import { mergePermissions } from '../../rules/permissions-merge.ts';
 import { parsePermissionsJson } from '../../rules/permissions-parse.ts';
 import { validatePermissionsConfig } from '../../rules/permissions-patterns.ts';
 import { PermissionsConfigSchema } from '../../rules/permissions-schema.ts';
-import { isReadOnlyBashCommandWithConfig, validateBashCommand } from '../index.ts';
+import {
+  isReadOnlyBashCommandWithConfig,
+  judgeCommandLine,
+  type SimpleCommand,
+  validateBashCommand,
+} from '../index.ts';
 import { readTable } from './read-table.ts';
 import { makeScratchFolder } from './scratch-folder.ts';
 
@@ -25,6 +31,17 @@ it('is a valid file whose patterns all speak of the whole command', () => {
     source.split(/(?<=\$)\|(?=\^)/).some((part) => !part.startsWith('^') || !part.endsWith('$')),
   );
   expect(open.map(({ source }) => source)).toEqual([]);
+});
+
+it('names no program that an agent knows by an alias of the user', () => {
+  const names = new Set<string>();
+  const note = ({ name, text }: SimpleCommand) => {
+    if (!/ (?:--version|-version|-v|-V)$/.test(text)) names.add(`'${name}'`);
+    return undefined;
+  };
+  for (const line of readTable('allowed')) judgeCommandLine(line, note);
+  const [aliases] = FORGET_USER_NAMES.split('\n');
+  expect([...names].filter((name) => !aliases?.includes(name))).toEqual(["'cd'"]);
 });
 
 describe('Explore mode with the shipped rules', () => {

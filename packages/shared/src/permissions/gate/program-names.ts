@@ -1,0 +1,35 @@
+const words = (text: string) => text.trim().split(/\s+/);
+
+/** The user's own way to change folders may choose the versions of other tools. */
+const FOLDER_COMMANDS = words('cd pushd popd');
+const PLAIN_PROGRAMS = words(`
+  pwd dirs set echo printf test [ true false type command
+  cat tac head tail wc nl grep egrep fgrep cut basename dirname realpath readlink stat du ls dir vdir
+  paste tr comm join cmp column fold fmt expand unexpand rev od hexdump strings seq
+  cksum sum md5 md5sum b2sum sha1sum sha224sum sha256sum sha384sum sha512sum
+  whoami id groups uname nproc uptime free lscpu who ps pgrep pidof pstree top df lsof ss netstat locale tty
+  which whereis date cal hostname arch sleep printenv crontab mdls sw_vers velto-agent`);
+
+/**
+ * These have no way to write a file or to start a program. They stay outside, where they see the real processes, ports
+ * and owners, and where `cd` has an effect.
+ */
+export const PLAIN_COMMANDS: ReadonlySet<string> = new Set([...FOLDER_COMMANDS, ...PLAIN_PROGRAMS]);
+
+/** The others that the shipped rules let do more than tell their version. */
+const CONFINED_PROGRAMS = words(`
+  git find fd fdfind rg tree file sort uniq sed awk gawk mawk nawk xargs diff jq shasum
+  xxd tar unzip zcat bzcat xzcat zstdcat base64 gzip gunzip`);
+
+const quoted = (names: readonly string[]) => names.map((name) => `'${name}'`).join(' ');
+
+/**
+ * For a shell that knows the user's aliases and functions: the rules speak of programs, and behind "cat" must stand no
+ * viewer that starts others. A function for one that is confined gives way to ours, and outside Explore it may be what
+ * keeps the user's repository safe.
+ */
+export const FORGET_USER_NAMES = [
+  `\\builtin unalias ${quoted([...PLAIN_PROGRAMS, ...CONFINED_PROGRAMS])} 2>/dev/null`,
+  `\\builtin unset -f ${quoted(PLAIN_PROGRAMS)} 2>/dev/null`,
+  ':\n',
+].join('\n');
