@@ -21,10 +21,11 @@ export function extractDomainFromNetworkCommand(command: string): string | null 
   return (/https?:\/\/([^/\s:]+)/.exec(command) ?? /@([^\s:]+)/.exec(command))?.[1] ?? null;
 }
 
+const SHELLS = 'bash sh zsh dash ksh fish pwsh powershell cmd osascript'.split(' ');
 /** Programs that run another command: allowed once, they would let every dangerous one pass. */
 const RUNNERS: ReadonlySet<string> = new Set(
   [
-    'bash sh zsh dash ksh fish pwsh powershell cmd osascript',
+    ...SHELLS,
     'env eval exec command builtin source . xargs parallel nohup nice ionice time timeout watch setsid stdbuf script',
     'strace busybox doas pkexec chroot',
   ]
@@ -51,12 +52,26 @@ function hidesArguments({ words }: SimpleCommand, base: string): boolean {
   return hasRiskyOptions && patterns.some(({ text }) => /^[*?[]/.test(text));
 }
 
+const NEVER_IN_PASSING: ReadonlySet<string> = new Set([...DANGEROUS_COMMANDS, ...SHELLS]);
+const MESSAGE_OPTION = /^-\w*m$|^--message$/;
+
+/**
+ * Many programs start another one when they are told to: "docker exec x rm -rf /", "git submodule foreach 'rm -rf .'",
+ * "tar --to-command=sh". A message may begin with any word.
+ */
+function startsAnother(args: readonly string[]): boolean {
+  const started = (arg: string) => /^(?:[\w-]+=)*!?\s*(\S*)/.exec(arg)?.[1] ?? '';
+  return args.some(
+    (arg, index) => NEVER_IN_PASSING.has(commandBaseName(started(arg))) && !MESSAGE_OPTION.test(args[index - 1] ?? ''),
+  );
+}
+
 /** What must be asked for each time, however often its program was allowed. */
 export function needsConsentEachTime(command: SimpleCommand): boolean {
   const base = commandBaseName(command.name);
   const args = command.words.slice(1).map(({ value }) => value);
   if (DANGEROUS_COMMANDS.includes(base) || RUNNERS.has(base) || hasDangerousArguments(command)) return true;
-  if (hidesArguments(command, base)) return true;
+  if (hidesArguments(command, base) || startsAnother(args)) return true;
   // Options may stand between the two words, and an alias given with "-c" runs anything.
   if (base === 'git') return args.some((arg) => isDangerousCommand(`git ${arg}`) || /^-c|^--(?:config|exec)/.test(arg));
   return INLINE_CODE.some(

@@ -3,7 +3,7 @@ import { SAFE_MODE_CONFIG } from '../rules/permissions-merge.ts';
 import { judgeByApprovals } from './permission-coverage.ts';
 
 const approvals = {
-  isCommandWhitelisted: (name: string) => ['git', 'node', 'find', 'awk'].includes(name),
+  isCommandWhitelisted: (name: string) => ['git', 'node', 'find', 'awk', 'docker', 'tar'].includes(name),
   isDomainWhitelisted: (host: string) => host === 'a.example',
 };
 
@@ -13,6 +13,13 @@ it.each([
   ['git pu{s..s}h', false],
   ['git pus?', false],
   ['git -C . p*', false],
+  ["git commit -am 'rm what nobody uses'", true],
+  ["git submodule foreach 'rm -rf .'", false],
+  ["git config alias.x '!rm -rf .'", false],
+  ['docker compose up', true],
+  ['docker exec x /bin/rm -rf /', false],
+  ['tar -xf a.tar --checkpoint=1 --checkpoint-action=exec=sh', false],
+  [`awk 'BEGIN { printf "x" | "sh" }'`, false],
   ['node --test test/*.js', true],
   ['node {-e,1}', false],
   ['node * 1', false],

@@ -17,7 +17,7 @@ const DANGEROUS_COMMAND_ARGS: ReadonlyMap<string, ReadonlySet<string>> = new Map
   ['find', new Set('-exec -execdir -ok -okdir -delete -fprint -fprint0 -fprintf -fls'.split(' '))],
 ]);
 const AWK_COMMANDS: ReadonlySet<string> = new Set(['awk', 'gawk', 'mawk', 'nawk']);
-const DANGEROUS_AWK: readonly RegExp[] = [/\bsystem\s*\(/i, /\|\s*getline\b/i, /\bprint\b.*\|\s*["'`]/i];
+const DANGEROUS_AWK: readonly RegExp[] = [/\bsystem\s*\(/i, /\|\s*getline\b/i, /\bprintf?\b.*\|\s*["'`]/i];
 
 export function getDangerousAwkReason(commandParts: readonly string[]): string | undefined {
   const script = commandParts.slice(1).join(' ');
