@@ -48,7 +48,7 @@ test('a file is mentioned as a chip, which goes and comes back as one', async ()
   await page.keyboard.press('Backspace');
   await draft().toBe('Read ');
   await composer(page).fill('Read [file:src/ledger.ts]');
-  expect(await composer(page).innerText()).toMatch(/^Read\s+ledger\.ts\s*$/);
+  expect(await composer(page).innerText()).toMatch(/^Read\s+src\/ledger\.ts\s*$/);
 });
 
 test('text, a pasted picture and a dropped PDF outlive a crash and reach the model', async () => {

@@ -6,6 +6,9 @@ export interface RequestedChange {
   modified: string;
 }
 
+/** What "always allow" covers for the rest of the session: all that a program or tool does, or curl and wget to a host. */
+export type ApprovalCoverage = { program: string } | { tool: string } | { host: string };
+
 /** A question that an agent puts to the user before a tool call runs. */
 export interface PermissionRequest {
   /** `respondToPermission` answers by this id. */
@@ -18,6 +21,8 @@ export interface PermissionRequest {
   description: string;
   /** The part of a command line that "always allow" is about: in `cd app && npm test` it is `npm test`. */
   uncoveredCommand?: string;
+  /** Null when such a call is asked about every time. */
+  coverage?: ApprovalCoverage | null;
   /** What a source would be sent. Not part of `command`, by which an approval is remembered. */
   payload?: string;
   /** What would be written to the file that `command` names. */

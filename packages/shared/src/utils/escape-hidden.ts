@@ -12,6 +12,8 @@ const JOINED = String.raw`[\p{Script=Arabic}\p{Script=Devanagari}\p{Script=Benga
 export const ORDINARY = [
   String.raw`(?<=[\p{Extended_Pictographic}\p{Emoji_Modifier}])(?:\uFE0F?\u200D(?=\p{Extended_Pictographic})|\uFE0F)`,
   String.raw`(?<=[\d#*])\uFE0F(?=\u20E3)`,
+  // The flags of England, Scotland and Wales.
+  String.raw`(?<=\u{1F3F4})\u{E0067}\u{E0062}(?:\u{E0065}\u{E006E}\u{E0067}|\u{E0073}\u{E0063}\u{E0074}|\u{E0077}\u{E006C}\u{E0073})\u{E007F}`,
   String.raw`(?<=${JOINED})[\u200C\u200D](?=${JOINED})`,
   String.raw`(?<=[\p{L}\p{N}«])[\u00A0\u202F](?=[\p{L}\p{N}:;!?»%€$])`,
 ].join('|');

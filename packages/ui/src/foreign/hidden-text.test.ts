@@ -13,7 +13,7 @@ it.each([
 it.each([
   'К API-у и SMS-у: отчёт_о_продажах.xlsx, „Größe“, « Quoi ? », 10\u00A0km',
   'const ρ_max = 2; // ν-SVM, κ-ε, 5 µs, 10 kΩ, 1⁄2',
-  'Ενημέρωση του config.json, 設定を更新する, עדכון הקובץ, می\u200Cخواهم, 👩‍💻 1️⃣',
+  'Ενημέρωση του config.json, 設定を更新する, עדכון הקובץ, می\u200Cخواهم, 👩‍💻 1️⃣ \u{1F3F4}\u{E0067}\u{E0062}\u{E0065}\u{E006E}\u{E0067}\u{E007F}',
 ])('leaves an ordinary text as it is: %s', (text) => {
   expect(escapeHidden(text)).toBe(text);
 });

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import type { BrowserActionInfo, PermissionRequest } from '../../permissions/permission-request.ts';
 import type { PermissionManager } from '../../permissions/permission-manager.ts';
-import { rememberApproval } from '../../permissions/approvals/remember-approval.ts';
+import { coverageOf, rememberApproval } from '../../permissions/approvals/remember-approval.ts';
 
 export interface PendingPermission {
   resolve: (allowed: boolean) => void;
@@ -28,12 +28,15 @@ export class PermissionBridge {
    * Undefined when there is nobody to ask. The signal ends a question whose call was cut off. The id of the question is
    * our own: that of its call comes from the model's server, which may give it to two calls, also of two sessions.
    */
-  async ask(question: Omit<PermissionRequest, 'requestId'>, signal?: AbortSignal): Promise<boolean | undefined> {
+  async ask(
+    question: Omit<PermissionRequest, 'requestId' | 'coverage'>,
+    signal?: AbortSignal,
+  ): Promise<boolean | undefined> {
     const handler = this.#host.getHandler();
     if (!handler) return undefined;
     if (signal?.aborted) return false;
     const requestId = `perm-${randomUUID()}`;
-    const request = { ...question, requestId };
+    const request = { ...question, requestId, coverage: coverageOf(question) };
     return new Promise<boolean>((resolve) => {
       this.#pending.set(requestId, { resolve, request });
       signal?.addEventListener('abort', () => this.#settle(requestId, false), { once: true });

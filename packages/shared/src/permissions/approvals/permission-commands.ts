@@ -33,6 +33,14 @@ const RUNNERS: ReadonlySet<string> = new Set(
     .split(' '),
 );
 
+/** Whether an approval of this command can cover a later one. */
+export function canBeRemembered(command: string): boolean {
+  const program = getBaseCommand(command);
+  const name = commandBaseName(program);
+  const isAssignment = /^\w+=/.test(program);
+  return !isDangerousCommand(command) && !isAssignment && !DANGEROUS_COMMANDS.includes(name) && !RUNNERS.has(name);
+}
+
 /** The options with which an interpreter takes its program from the line itself. */
 const INLINE_CODE: readonly [name: RegExp, option: RegExp][] = [
   [/^python[\d.]*$/, /^-[A-Za-z]*c/],

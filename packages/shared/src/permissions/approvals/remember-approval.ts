@@ -1,5 +1,6 @@
-import type { PermissionRequest } from '../permission-request.ts';
+import type { ApprovalCoverage, PermissionRequest } from '../permission-request.ts';
 import type { PermissionManager } from '../permission-manager.ts';
+import { canBeRemembered, extractDomainFromNetworkCommand, getBaseCommand } from './permission-commands.ts';
 
 /** For these the address is remembered: the command itself can reach anything. */
 const NETWORK_COMMANDS: ReadonlySet<string> = new Set(['curl', 'wget']);
@@ -7,42 +8,35 @@ const NETWORK_COMMANDS: ReadonlySet<string> = new Set(['curl', 'wget']);
 /** Kept apart from programs, or allowing the tool "Edit" would allow a program "edit", and the other way round. */
 export const toolApprovalKey = (toolName: string, apiCall = ''): string => `tool: ${toolName} ${apiCall}`.trim();
 
-/** What an answer of "always allow" covers for the rest of the session; says it for the log. */
-export function rememberApproval(
-  manager: PermissionManager,
-  {
-    type,
-    toolName,
-    command,
-    uncoveredCommand = command,
-  }: Pick<PermissionRequest, 'type' | 'toolName' | 'command' | 'uncoveredCommand'>,
-): string | undefined {
+type Question = Pick<PermissionRequest, 'type' | 'toolName' | 'command' | 'uncoveredCommand'>;
+
+/** What an answer of "always allow" covers for the rest of the session. The user is told just that. */
+export function coverageOf({ type, toolName, command, uncoveredCommand = command }: Question): ApprovalCoverage | null {
   switch (type ?? (toolName === 'Bash' ? 'bash' : undefined)) {
     case 'bash':
-      return rememberCommand(manager, uncoveredCommand);
+      return commandCoverage(uncoveredCommand);
     case 'file_write':
     case 'mcp_mutation':
-      return rememberKey(manager, toolApprovalKey(toolName));
+      return { tool: toolName };
     case 'api_mutation':
-      return rememberKey(manager, toolApprovalKey(toolName, command));
+      return { tool: `${toolName} ${command}` };
     default:
-      return undefined;
+      return null;
   }
 }
 
-function rememberCommand(manager: PermissionManager, command: string): string | undefined {
-  const base = manager.getBaseCommand(command);
-  if (NETWORK_COMMANDS.has(base)) {
-    const domain = manager.extractDomainFromNetworkCommand(command);
-    if (!domain) return undefined;
-    manager.whitelistDomain(domain);
-    return `Added domain "${domain}" to always-allowed domains`;
-  }
-  return manager.isDangerousCommand(command) ? undefined : rememberKey(manager, base);
+function commandCoverage(command: string): ApprovalCoverage | null {
+  const program = getBaseCommand(command);
+  if (!NETWORK_COMMANDS.has(program)) return canBeRemembered(command) ? { program } : null;
+  const host = extractDomainFromNetworkCommand(command);
+  return host ? { host } : null;
 }
 
-function rememberKey(manager: PermissionManager, key: string): string | undefined {
-  if (!key) return undefined;
-  manager.whitelistCommand(key);
-  return `Added "${key}" to always-allowed commands`;
+/** Says it for the log. */
+export function rememberApproval(manager: PermissionManager, question: Question): string | undefined {
+  const coverage = coverageOf(question);
+  if (!coverage) return undefined;
+  if ('host' in coverage) manager.whitelistDomain(coverage.host);
+  else manager.whitelistCommand('tool' in coverage ? toolApprovalKey(coverage.tool) : coverage.program);
+  return `Always allowed from now on: ${JSON.stringify(coverage)}`;
 }

@@ -15,7 +15,7 @@ export function ConfirmDialogHost() {
             <DialogTitle>{request.title}</DialogTitle>
             {request.description && <DialogDescription>{request.description}</DialogDescription>}
           </DialogHeader>
-          <DialogFooter>
+          <DialogFooter className={request.isUnexpected ? 'no-hasty-clicks' : undefined}>
             <Button variant="outline" onClick={() => confirmSlot.settle(false)}>
               {request.cancelLabel ?? t('common.cancel')}
             </Button>

@@ -9,11 +9,15 @@ export interface ConfirmOptions {
   destructive?: boolean;
 }
 
-export const confirmSlot = createPromptSlot<ConfirmOptions, boolean>(false);
+interface Question extends ConfirmOptions {
+  isUnexpected?: boolean;
+}
+
+export const confirmSlot = createPromptSlot<Question, boolean>(false);
 
 /** The window's one way to ask yes or no; any code may call it. A newer question cancels an open one. */
 export const confirm = (options: ConfirmOptions): Promise<boolean> => confirmSlot.ask(options);
 
 /** For what another program asks: it could swap the open question just before the click, so it is told no instead. */
 export const confirmUnlessAsking = async (options: ConfirmOptions): Promise<boolean> =>
-  !confirmSlot.isAsking() && confirmSlot.ask(options);
+  !confirmSlot.isAsking() && confirmSlot.ask({ ...options, isUnexpected: true });

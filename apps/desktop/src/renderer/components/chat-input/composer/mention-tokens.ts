@@ -1,4 +1,5 @@
 import type { ContentBadge } from '@velto/core/index';
+import { escapeToLine } from '@velto/shared/utils/escape-hidden';
 import { findMentionMatches, parseMentions } from '../../../lib/text/mentions.ts';
 import type { TextToken } from '../editor/text-field.ts';
 import type { MentionProps } from './composer-props.ts';
@@ -22,7 +23,8 @@ export function findMentionTokens(text: string, { skills = [], sources = [], col
   const sourceNames = new Map(sources.map(({ config }) => [config.slug, config.name]));
   const nameOf = (type: string, id: string) => {
     if (type === 'skill') return skillNames.get(id);
-    return type === 'source' ? sourceNames.get(id) : id.split(/[\\/]/).at(-1);
+    // The whole path: any words can stand in the place of one, and the agent gets them all.
+    return type === 'source' ? sourceNames.get(id) : escapeToLine(id);
   };
   const mentions = findMentionMatches(text, [...skillNames.keys()], [...sourceNames.keys()]);
   return [

@@ -9,6 +9,7 @@ import {
 } from '@codemirror/commands';
 import { Compartment, Prec, Transaction } from '@codemirror/state';
 import { EditorView, keymap, type ViewUpdate } from '@codemirror/view';
+import { hiddenMarks } from './hidden-marks.ts';
 import type { RichTextInputHandle, TextEdit, TextFieldListeners, TextFieldSettings } from './text-field.ts';
 import { tokenChips } from './token-chips.ts';
 
@@ -86,6 +87,7 @@ export function createEditor(parent: HTMLElement, text: string, listeners: () =>
       history(),
       keymap.of([{ key: 'Enter', run: insertNewline, shift: insertNewline }, ...standardKeymap, ...UNDO_KEYS]),
       listenTo(listeners),
+      hiddenMarks,
       settings.of([]),
     ],
   });

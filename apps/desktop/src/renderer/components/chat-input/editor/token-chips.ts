@@ -2,7 +2,9 @@ import type { Extension } from '@codemirror/state';
 import { Decoration, EditorView, WidgetType } from '@codemirror/view';
 import type { TextFieldSettings } from './text-field.ts';
 
-const CHIP = 'inline-block max-w-64 truncate rounded-sm px-1.5 align-bottom font-medium';
+const CHIP = 'rounded-sm px-1.5 font-medium';
+const NAME = 'bg-accent/10 text-accent-ink inline-block max-w-64 truncate align-bottom';
+const PATH = 'bg-fill-2 box-decoration-clone py-0.5 wrap-anywhere';
 
 class Chip extends WidgetType {
   readonly type: string;
@@ -27,10 +29,14 @@ class Chip extends WidgetType {
   toDOM(): HTMLElement {
     const chip = document.createElement('span');
     const isPath = this.type === 'file' || this.type === 'folder';
-    chip.className = `${CHIP} ${isPath ? 'bg-fill-2' : 'bg-accent/10 text-accent-ink'}`;
+    chip.className = `${CHIP} ${isPath ? PATH : NAME}`;
     chip.dataset.token = this.rawText;
     chip.title = this.rawText.slice(1, -1);
-    chip.textContent = this.type === 'folder' ? `${this.label}/` : this.label;
+    const nameAt = isPath ? this.label.search(/[^\\/]*$/) : 0;
+    const folder = document.createElement('span');
+    folder.className = 'text-faint font-normal';
+    folder.textContent = this.label.slice(0, nameAt);
+    chip.append(folder, this.label.slice(nameAt), this.type === 'folder' ? '/' : '');
     return chip;
   }
 }

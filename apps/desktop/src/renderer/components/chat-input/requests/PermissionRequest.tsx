@@ -1,6 +1,6 @@
 import type { PermissionRequest as Request } from '@velto/shared/protocol/sessions';
 import { Check, Repeat, X } from 'lucide-react';
-import { ForeignBlock, ForeignText, type FileChange } from '@velto/ui';
+import { escapeToLine, ForeignBlock, ForeignText, type FileChange } from '@velto/ui';
 import { lazy, Suspense, useEffect, useEffectEvent, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { Button } from '../../ui/button.tsx';
@@ -24,6 +24,22 @@ const repeatsCommand = ({ command, description }: Request): boolean =>
 /** The name of the tool stands above it already. */
 const shownCommand = ({ command, toolName, payload }: Request): string =>
   [command !== toolName && command, payload].filter(Boolean).join('\n');
+
+/** A yes for good covers more than the call that is shown. */
+function AlwaysAllowHint({ coverage }: Pick<Request, 'coverage'>) {
+  const { t } = useTranslation();
+  const describe = () => {
+    if (!coverage) return t('permission.coversNothing');
+    if ('host' in coverage) return t('permission.coversHost', { name: escapeToLine(coverage.host) });
+    return t('permission.coversAll', { name: escapeToLine('tool' in coverage ? coverage.tool : coverage.program) });
+  };
+  return (
+    <p className="text-faint text-sm wrap-anywhere sm:ml-auto sm:text-right">
+      {coverage !== null && t('permission.alwaysAllowHint')}
+      {coverage !== undefined && <span className="block">{describe()}</span>}
+    </p>
+  );
+}
 
 /** Stands beside what may still be loading, and says when that is drawn. */
 function Drawn({ onDrawn }: { onDrawn: () => void }) {
@@ -95,7 +111,7 @@ export function PermissionRequest({ request, changes, takesFocus, onResponse }: 
               <X />
               {t('permission.deny')}
             </Button>
-            {canRemember && <span className="text-faint text-sm sm:ml-auto">{t('permission.alwaysAllowHint')}</span>}
+            {canRemember && <AlwaysAllowHint coverage={request.coverage} />}
           </>
         }
       >

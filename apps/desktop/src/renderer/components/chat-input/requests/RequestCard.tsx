@@ -1,6 +1,6 @@
 import { CountedScroll, escapeToLine, ForeignBlock } from '@velto/ui';
 import { ShieldQuestion } from 'lucide-react';
-import type { MouseEvent, ReactNode } from 'react';
+import type { ReactNode } from 'react';
 
 interface RequestCardProps {
   title: string;
@@ -12,11 +12,6 @@ interface RequestCardProps {
   preview?: ReactNode;
   /** Never scrolls away. */
   actions: ReactNode;
-}
-
-/** The next request takes the place of an answered one at once, and would get the second click unread. */
-function dropRepeatedClick(event: MouseEvent): void {
-  if (event.detail > 1) event.stopPropagation();
 }
 
 /** The frame of a request that needs the user's consent. */
@@ -36,9 +31,7 @@ export function RequestCard({ title, tutorialAnchor, children, command, preview,
           </ForeignBlock>
         )}
       </CountedScroll>
-      <div className="flex shrink-0 flex-wrap items-center gap-2 px-4 pt-3 pb-3.5" onClickCapture={dropRepeatedClick}>
-        {actions}
-      </div>
+      <div className="no-hasty-clicks flex shrink-0 flex-wrap items-center gap-2 px-4 pt-3 pb-3.5">{actions}</div>
     </section>
   );
 }

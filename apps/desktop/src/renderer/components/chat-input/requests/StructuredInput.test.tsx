@@ -1,23 +1,12 @@
-import { cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react';
+import { cleanup, render, screen, waitFor } from '@testing-library/react';
 import { setupI18n } from '@velto/shared/i18n/setup';
 import { initReactI18next } from 'react-i18next';
-import { afterEach, beforeAll, expect, it, vi } from 'vitest';
-import type { StructuredResponse } from './structured-input.ts';
+import { afterEach, beforeAll, expect, it } from 'vitest';
+import type { StructuredInputState } from './structured-input.ts';
 import { StructuredInput } from './StructuredInput.tsx';
 
 beforeAll(() => void setupI18n([initReactI18next]));
 afterEach(cleanup);
-
-it('does not take the second half of a double click as consent to the next request', () => {
-  const onResponse = vi.fn<(response: StructuredResponse) => void>();
-  const state = { type: 'admin_approval', data: { command: 'installer -pkg next.pkg' } } as const;
-  render(<StructuredInput state={state} takesFocus={false} onResponse={onResponse} />);
-  const approve = screen.getByRole('button', { name: 'Approve' });
-  fireEvent.click(approve, { detail: 2 });
-  expect(onResponse).not.toHaveBeenCalled();
-  fireEvent.click(approve, { detail: 1 });
-  expect(onResponse.mock.calls).toEqual([[{ type: 'admin_approval', approved: true }]]);
-});
 
 it('takes no yes to changes that are still being read or drawn, and names their file', async () => {
   const data = {
@@ -38,6 +27,17 @@ it('takes no yes to changes that are still being read or drawn, and names their 
   expect(disabled()).toEqual([true, true, false]);
   await waitFor(() => expect(disabled()).toEqual([false, false, false]));
   expect(container.querySelector('diffs-container')?.shadowRoot?.textContent).toContain('new');
+});
+
+it.each([
+  [{ program: 'npm' }, /remembers this command.*everything that npm does/],
+  [{ host: 'a.example' }, /remembers this command.*curl and wget to a\.example/],
+  [null, /^(?!.*remembers).*asked about every time/],
+])('tells what "Always Allow" covers: %j', (coverage, text) => {
+  const data = { requestId: 'r', sessionId: 's', toolName: 'Bash', command: 'x', description: '', coverage };
+  const state: StructuredInputState = { type: 'permission', data, changes: [] };
+  const { container } = render(<StructuredInput state={state} takesFocus={false} onResponse={() => {}} />);
+  expect(container.textContent).toMatch(text);
 });
 
 it('names the machines that get a key, whatever its source is called', () => {

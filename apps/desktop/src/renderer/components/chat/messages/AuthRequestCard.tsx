@@ -109,7 +109,7 @@ function SignIn({ message, sessionId, onCancel }: { message: Message; sessionId:
   return (
     <Frame title={title} description={message.authDescription}>
       <CredentialReceivers spec={specFromMessage(message)} />
-      <div className="mt-3 flex gap-2">
+      <div className="no-hasty-clicks mt-3 flex gap-2">
         <Button size="sm" data-tutorial="oauth-sign-in-button" onClick={() => void signIn()}>
           {t('auth.signInWith', { provider: provider ?? 'OAuth' })}
         </Button>
@@ -137,7 +137,7 @@ function EnterCredential({ message, respond }: { message: Message; respond: Resp
             {message.authHint && (
               <ForeignText className="text-faint mt-2 block text-sm">{message.authHint}</ForeignText>
             )}
-            <div className="mt-3 flex flex-wrap items-center gap-2">
+            <div className="no-hasty-clicks mt-3 flex flex-wrap items-center gap-2">
               <Button type="submit" size="sm" disabled={!isComplete || isSent}>
                 {isSent && <Spinner />}
                 {t(isSent ? 'auth.saving' : 'common.save')}

@@ -38,7 +38,7 @@ export function QuestionCard({ message, sessionId }: { message: Message; session
       <ForeignText className="text-md block font-medium">{message.questionText || message.content}</ForeignText>
       {isOpen ? (
         <form
-          className="mt-3 flex flex-col gap-2"
+          className="no-hasty-clicks mt-3 flex flex-col gap-2"
           onSubmit={(event) => {
             event.preventDefault();
             if (text.trim()) answer(text.trim());

@@ -1,4 +1,4 @@
-import { cn, escapeToLine, fileNameOf } from '@velto/ui';
+import { cn, escapeHidden, escapeToLine, fileNameOf } from '@velto/ui';
 import { useAtomValue } from 'jotai';
 import { File, Folder, UserRound, GraduationCap } from 'lucide-react';
 import { memo, type ReactNode } from 'react';
@@ -6,14 +6,15 @@ import { colleaguesAtom, skillsAtom, sourcesAtom } from '../../../../atoms/entit
 import { SourceAvatar } from '../../../entities/avatars/SourceAvatar.tsx';
 import { splitMentions, type PromptMention } from './prompt-mentions.ts';
 
-function Chip({ icon, name, title }: { icon: ReactNode; name: string; title?: string }) {
+/** Shows all of what the agent gets: an agent can write a prompt too, and the user runs it as it reads. */
+function Chip({ icon, folder = '', name }: { icon: ReactNode; folder?: string; name: string }) {
   return (
-    <span
-      title={title && escapeToLine(title)}
-      className="bg-paper ring-line inline-flex items-baseline gap-1 rounded-sm px-1.5 text-[0.92em] font-medium ring-1 *:first:size-3.5 *:first:self-center"
-    >
+    <span className="bg-paper ring-line inline-flex items-baseline gap-1 rounded-sm px-1.5 text-[0.92em] font-medium ring-1 *:first:size-3.5 *:first:self-center">
       {icon}
-      <span className="max-w-[220px] truncate">{escapeToLine(name)}</span>
+      <span>
+        <span className="text-faint font-normal">{escapeToLine(folder)}</span>
+        {escapeToLine(name)}
+      </span>
     </span>
   );
 }
@@ -26,8 +27,11 @@ function Mention({ type, id, text }: PromptMention) {
     return <Chip icon={<UserRound />} name={colleagues.find((one) => one.id === id)?.name || id} />;
   if (type === 'skill')
     return <Chip icon={<GraduationCap />} name={skills.find(({ slug }) => slug === id)?.metadata.name || id} />;
-  if (type !== 'source')
-    return <Chip icon={type === 'file' ? <File /> : <Folder />} name={fileNameOf(id) || id} title={id} />;
+  if (type !== 'source') {
+    const name = fileNameOf(id);
+    const folder = id.slice(0, id.length - name.length);
+    return <Chip icon={type === 'file' ? <File /> : <Folder />} folder={folder} name={name} />;
+  }
   const source = sources.find(({ config }) => config.slug === id);
   return source ? <Chip icon={<SourceAvatar source={source} size="xs" />} name={source.config.name || id} /> : text;
 }
@@ -36,7 +40,9 @@ function Mention({ type, id, text }: PromptMention) {
 export const AirPromptText = memo(function AirPromptText({ text, className }: { text: string; className?: string }) {
   return (
     <p className={cn('wrap-anywhere whitespace-break-spaces', className)}>
-      {splitMentions(text).map((part, index) => (typeof part === 'string' ? part : <Mention key={index} {...part} />))}
+      {splitMentions(text).map((part, index) =>
+        typeof part === 'string' ? escapeHidden(part) : <Mention key={index} {...part} />,
+      )}
     </p>
   );
 });
