@@ -1,7 +1,6 @@
-import { rmSync } from 'node:fs';
 import { ensureStoredConfig } from '@velto/shared/config/first-run';
 import { loadDefaultLlmConnection } from '@velto/shared/config/llm/llm-connection-store';
-import { CONFIG_FILE } from '@velto/shared/config/paths';
+import { removeConfigFile } from '@velto/shared/config/storage';
 import { getCredentialManager } from '@velto/shared/credentials/manager';
 import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
 import { requestClientConfirmDialog } from '../transport/capabilities.ts';
@@ -65,7 +64,7 @@ export function registerAuthHandlers(server: RpcServer, { platform }: Pick<Handl
 async function forgetEverything(): Promise<void> {
   const manager = getCredentialManager();
   for (const id of await manager.list({})) await manager.delete(id);
-  rmSync(CONFIG_FILE, { force: true });
+  await removeConfigFile();
   // The application runs on, and saves nothing while there is no configuration.
   ensureStoredConfig();
 }

@@ -7,7 +7,8 @@ import {
   type TriggerAuth,
   type TriggerConfig,
 } from '@velto/shared/protocol/automations';
-import { atomicWriteFileSync, readJsonFileSync } from '@velto/shared/utils/disk/files';
+import { saveTextFile } from '@velto/shared/utils/disk/file-queue';
+import { readJsonFileSync } from '@velto/shared/utils/disk/files';
 import { isRecord } from '@velto/shared/utils/is-record';
 import { readForChange } from '@velto/shared/utils/disk/read-for-change';
 import { sessionLogger } from '../sessions/runtime-hooks.ts';
@@ -96,5 +97,5 @@ export function deleteTrigger(workspace: TriggerWorkspace, triggerId: string): v
 function changeEntries(workspace: TriggerWorkspace, change: (entries: unknown[]) => unknown[]): void {
   const path = resolveTriggersConfigPath(workspace);
   const file = readForChange(path, isTriggersFile) ?? { version: 1, triggers: [] };
-  atomicWriteFileSync(path, `${JSON.stringify({ ...file, triggers: change(file.triggers) }, null, 2)}\n`);
+  saveTextFile(path, `${JSON.stringify({ ...file, triggers: change(file.triggers) }, null, 2)}\n`);
 }

@@ -1,4 +1,4 @@
-import { atomicWriteFileSync } from '../utils/disk/files.ts';
+import { saveTextFile } from '../utils/disk/file-queue.ts';
 import { isRecord } from '../utils/is-record.ts';
 import { readForChange } from '../utils/disk/read-for-change.ts';
 import { withConfigMutex } from './locks.ts';
@@ -15,7 +15,7 @@ export function changeAutomationsFile(root: string, change: (file: RawAutomation
   return withConfigMutex(root, () => {
     const file = readAutomationsFile(root) ?? { version: 2, automations: {} };
     if (!change(file)) return false;
-    atomicWriteFileSync(resolveAutomationsConfigPath(root), `${JSON.stringify(file, null, 2)}\n`);
+    saveTextFile(resolveAutomationsConfigPath(root), `${JSON.stringify(file, null, 2)}\n`);
     return true;
   });
 }

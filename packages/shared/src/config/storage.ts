@@ -5,6 +5,7 @@ import { getCredentialManager } from '../credentials/manager.ts';
 import { credentialsFile } from '../credentials/secure-storage.ts';
 import { listUntriedCopies } from '../credentials/set-aside.ts';
 import { debug } from '../utils/debug.ts';
+import { filesIn } from '../utils/disk/file-queue.ts';
 import { readJsonFileSync } from '../utils/disk/files.ts';
 import { isRecord } from '../utils/is-record.ts';
 import { writeJsonFile } from '../utils/disk/json-store.ts';
@@ -89,9 +90,17 @@ export function updateStoredConfig(change: (config: StoredConfig) => void): bool
   return true;
 }
 
+/** What is still on its way to the file would bring it back. */
+export async function removeConfigFile(): Promise<void> {
+  await filesIn(CONFIG_FILE)
+    .written()
+    .catch(() => {});
+  rmSync(CONFIG_FILE, { force: true });
+}
+
 /** Deletes the configuration with its secrets and everything under its `workspaces` folder. Nothing asks again. */
 export async function clearAllConfig(): Promise<void> {
-  rmSync(CONFIG_FILE, { force: true });
+  await removeConfigFile();
   rmSync(credentialsFile(), { force: true });
   // Their secrets would come back at a later start.
   for (const copy of listUntriedCopies(credentialsFile())) rmSync(copy, { force: true });

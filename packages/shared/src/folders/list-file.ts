@@ -1,7 +1,8 @@
 import { randomUUID } from 'node:crypto';
 import { existsSync } from 'node:fs';
 import { debug } from '../utils/debug.ts';
-import { atomicWriteFileSync, readJsonFileSync } from '../utils/disk/files.ts';
+import { saveTextFile } from '../utils/disk/file-queue.ts';
+import { readJsonFileSync } from '../utils/disk/files.ts';
 import { isRecord } from '../utils/is-record.ts';
 import { readForChange } from '../utils/disk/read-for-change.ts';
 
@@ -30,7 +31,7 @@ export function readListForChange<T>({ path }: FolderFile): T[] {
 }
 
 export function writeList({ path }: FolderFile, list: readonly unknown[]): void {
-  atomicWriteFileSync(path, JSON.stringify(list, null, 2));
+  saveTextFile(path, JSON.stringify(list, null, 2));
 }
 
 export function createRecord(prefix: string, input: { name: string; color?: string | null }) {

@@ -3,7 +3,8 @@ import { mkdirSync, readdirSync } from 'node:fs';
 import { basename } from 'node:path';
 import { isCssColor } from '../colors/css-color.ts';
 import { debug } from '../utils/debug.ts';
-import { atomicWriteFileSync, readJsonFileSync } from '../utils/disk/files.ts';
+import { saveTextFile } from '../utils/disk/file-queue.ts';
+import { readJsonFileSync } from '../utils/disk/files.ts';
 import { isRecord } from '../utils/is-record.ts';
 import { expandPath, toPortablePath } from '../utils/paths.ts';
 import { readName } from '../utils/read-name.ts';
@@ -65,7 +66,7 @@ export function saveProjectConfig(root: string, config: ProjectConfig): ProjectC
     ...(workingDirectory && { workingDirectory: toPortablePath(workingDirectory) }),
   };
   mkdirSync(getProjectPath(root, config.slug), { recursive: true });
-  atomicWriteFileSync(getProjectConfigPath(root, config.slug), JSON.stringify(stored, null, 2));
+  saveTextFile(getProjectConfigPath(root, config.slug), JSON.stringify(stored, null, 2));
   return saved;
 }
 

@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readFileSync } from 'node:fs';
+import { existsSync, mkdirSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { isPathSegment } from '@velto/core/path-segment';
@@ -7,7 +7,8 @@ import { downloadIcon } from '../icons/download.ts';
 import { findIconFile } from '../icons/files.ts';
 import { needsIconDownload } from '../icons/values.ts';
 import { listEntityFolders } from '../utils/disk/entity-folders.ts';
-import { atomicWriteFileSync } from '../utils/disk/files.ts';
+import { saveTextFile } from '../utils/disk/file-queue.ts';
+import { readTextFile } from '../utils/disk/files.ts';
 import { removeLargeWorkspaceFolder } from '../utils/disk/remove-folder.ts';
 import { getWorkspaceSkillsPath } from '../workspaces/paths.ts';
 import { formatFrontMatter, setFrontMatterField } from './front-matter.ts';
@@ -31,7 +32,7 @@ export function loadSkillFromDir(tierDir: string, slug: string, source: SkillSou
   if (!isPathSegment(slug)) return null;
   const path = join(tierDir, slug);
   try {
-    const file = parseSkillFile(readFileSync(join(path, SKILL_FILE), 'utf8'));
+    const file = parseSkillFile(readTextFile(join(path, SKILL_FILE)) ?? '');
     if (!file) return null;
     const iconPath = findIconFile(path);
     return { slug, metadata: file.metadata, content: file.body, ...(iconPath && { iconPath }), path, source };
@@ -86,7 +87,7 @@ export async function createSkill(
   const written = findFreeSlug(root, slug);
   const folder = getSkillPath(root, written);
   mkdirSync(folder, { recursive: true });
-  atomicWriteFileSync(join(folder, SKILL_FILE), formatFrontMatter(metadata, content));
+  saveTextFile(join(folder, SKILL_FILE), formatFrontMatter(metadata, content));
   if (metadata.icon && isIconUrl(metadata.icon)) await downloadSkillIcon(folder, metadata.icon);
   invalidateSkillsCache();
   return loadSkill(root, written);
@@ -97,7 +98,7 @@ export function renameSkill(root: string, slug: string, name: string): void {
   // Without a name the file would no longer count as a skill.
   if (!name.trim()) throw new Error('A skill needs a name');
   const file = join(getSkillPath(root, slug), SKILL_FILE);
-  atomicWriteFileSync(file, setFrontMatterField(readFileSync(file, 'utf8'), 'name', name.trim()));
+  saveTextFile(file, setFrontMatterField(readTextFile(file) ?? '', 'name', name.trim()));
   invalidateSkillsCache();
 }
 

@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readFileSync } from 'node:fs';
+import { existsSync, mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { isPathSegment } from '@velto/core/path-segment';
 import { FolderSourceConfigSchema } from '../config/schemas/source.ts';
@@ -10,7 +10,8 @@ import { findIconFile } from '../icons/files.ts';
 import { needsIconDownload } from '../icons/values.ts';
 import { debug } from '../utils/debug.ts';
 import { listEntityFolders } from '../utils/disk/entity-folders.ts';
-import { atomicWriteFileSync, readJsonFileSync } from '../utils/disk/files.ts';
+import { saveTextFile } from '../utils/disk/file-queue.ts';
+import { readJsonFileSync, readTextFile } from '../utils/disk/files.ts';
 import { isRecord } from '../utils/is-record.ts';
 import { expandPath, toPortablePath } from '../utils/paths.ts';
 import { readName } from '../utils/read-name.ts';
@@ -58,7 +59,7 @@ export function loadSourceConfig(root: string, slug: string): FolderSourceConfig
 export function loadSourceGuide(root: string, slug: string): SourceGuide | null {
   if (!isPathSegment(slug)) return null;
   try {
-    return parseGuideMarkdown(readFileSync(join(getSourcePath(root, slug), 'guide.md'), 'utf8'));
+    return parseGuideMarkdown(readTextFile(join(getSourcePath(root, slug), 'guide.md')) ?? '');
   } catch {
     return null;
   }
@@ -145,7 +146,7 @@ function writeSourceFile(root: string, slug: string, name: string, text: string)
   if (!isPathSegment(slug)) throw new Error(`Invalid source slug: ${slug}`);
   const folder = getSourcePath(root, slug);
   mkdirSync(folder, { recursive: true });
-  atomicWriteFileSync(join(folder, name), text);
+  saveTextFile(join(folder, name), text);
 }
 
 function dropCredential(root: string, config: FolderSourceConfig): void {

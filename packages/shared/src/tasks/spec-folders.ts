@@ -1,7 +1,8 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { isPathSegment } from '@velto/core/path-segment';
-import { atomicWriteFileSync } from '../utils/disk/files.ts';
+import { saveTextFile } from '../utils/disk/file-queue.ts';
+import { readTextFile } from '../utils/disk/files.ts';
 import { isRecord } from '../utils/is-record.ts';
 import { appendJsonLineSync, readJsonLinesSync } from '../utils/disk/json-lines.ts';
 import { tryParseJson } from '../utils/try-parse-json.ts';
@@ -24,7 +25,7 @@ function pathToWrite(root: string, names: string[]): string {
 }
 
 function readText(path: string | undefined): string | undefined {
-  return path && existsSync(path) ? readFileSync(path, 'utf8') : undefined;
+  return path && readTextFile(path);
 }
 
 function listFolders(path: string | undefined): string[] {
@@ -64,7 +65,7 @@ export class RunFolder<Entry extends object> {
   }
 
   write(file: string[], value: object): void {
-    atomicWriteFileSync(pathToWrite(this.#root, [...this.#names, ...file]), JSON.stringify(value, null, 2));
+    saveTextFile(pathToWrite(this.#root, [...this.#names, ...file]), JSON.stringify(value, null, 2));
   }
 
   /** A damaged file reads as a missing one. */
@@ -109,7 +110,7 @@ export class SpecFolders<Entry extends object> {
   }
 
   writeSpec(root: string, slug: string, text: string): void {
-    atomicWriteFileSync(pathToWrite(root, [this.#folder, slug, this.#file]), text);
+    saveTextFile(pathToWrite(root, [this.#folder, slug, this.#file]), text);
   }
 
   /** The oldest first. */

@@ -2,7 +2,8 @@ import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { LABEL_CONFIG_FILE } from '../labels/config.ts';
 import { debug } from '../utils/debug.ts';
-import { atomicWriteFileSync, readJsonFileSync } from '../utils/disk/files.ts';
+import { saveTextFile } from '../utils/disk/file-queue.ts';
+import { readJsonFileSync } from '../utils/disk/files.ts';
 import { isRecord } from '../utils/is-record.ts';
 import { trySaving } from '../utils/disk/json-store.ts';
 import { readForChange } from '../utils/disk/read-for-change.ts';
@@ -58,7 +59,7 @@ export function loadViewsConfig(root: string): ViewsConfig {
 
 export function saveViewsConfig(root: string, config: ViewsConfig): void {
   try {
-    atomicWriteFileSync(join(root, VIEWS_FILE), JSON.stringify(config, null, 2));
+    saveTextFile(join(root, VIEWS_FILE), JSON.stringify(config, null, 2));
   } catch (error) {
     debug('[saveViewsConfig] Failed to save config:', error);
     throw error;
@@ -103,7 +104,7 @@ export function migrateFromSmartLabels(root: string): ViewsConfig | undefined {
 /** The views are safe by now: left where they were they do no harm, but seeding the defaults over them would. */
 function removeSmartLabels(labelFile: string, labels: Record<string, unknown>): void {
   try {
-    atomicWriteFileSync(labelFile, JSON.stringify(labels, null, 2));
+    saveTextFile(labelFile, JSON.stringify(labels, null, 2));
   } catch (error) {
     debug('[loadViewsConfig] Failed to remove smartLabels from the label file:', error);
   }

@@ -33,21 +33,21 @@ const at = (workspaceId: string, canvasId: string): Place => ({
   canvasId,
 });
 
-/** Makes a change, and answers with its result when it is on the disk. */
-async function saving<T>({ workspace, canvasId }: Place, change: (root: string) => T | Promise<T>): Promise<T> {
-  const result = await change(workspace.rootPath);
-  await storage.canvasWritten(workspace.rootPath, canvasId);
-  return result;
+/** What another request has changed is told once it is on the disk; what can't be written is taken back. */
+async function reading<T>({ workspace, canvasId }: Place, read: (root: string) => T | Promise<T>): Promise<T> {
+  const result = await read(workspace.rootPath);
+  try {
+    await storage.canvasWritten(workspace.rootPath, canvasId);
+    return result;
+  } catch {
+    return read(workspace.rootPath);
+  }
 }
 
 export function registerAirHandlers(rpcServer: RpcServer, deps: HandlerDeps): void {
   const server = behindStartGate(rpcServer, deps);
   for (const register of [registerCanvases, registerFiles, registerAnswers, registerRuns]) register(server, deps);
 }
-
-/** What was read can be told once it is on the disk, too; if it could not be written, what stands there is. */
-const reading = <T>(place: Place, read: (root: string) => T | Promise<T>): Promise<T> =>
-  saving(place, read).catch(() => read(place.workspace.rootPath));
 
 function registerCanvases(server: Server, { sessionManager: { air } }: HandlerDeps): void {
   const changeOutside = (place: Place, change: (root: string) => void) => {
@@ -70,10 +70,7 @@ function registerCanvases(server: Server, { sessionManager: { air } }: HandlerDe
     await air.canvases.announce(at(workspaceId, canvas.id), canvas);
     return canvas;
   });
-  server.handle(C.SAVE_CANVAS, (_, workspaceId, id, canvas) => {
-    const place = at(workspaceId, id);
-    return saving(place, () => air.canvases.save(place, canvas));
-  });
+  server.handle(C.SAVE_CANVAS, (_, workspaceId, id, canvas) => air.canvases.save(at(workspaceId, id), canvas));
   server.handle(C.CHANGE_CANVAS, async ({ clientId }, nameOrId, canvasId, changes) => {
     const place = at(nameOrId, canvasId);
     const canvas = air.canvases.change(place, changes);
@@ -162,17 +159,14 @@ function registerAnswers(server: Server, { sessionManager }: HandlerDeps): void 
   );
   server.handle(C.READ_RUN_LOG, (_, workspaceId, id) => storage.readRunLog(rootOf(workspaceId), id));
   server.handle(C.RESTORE_BLOCK_VERSION, (_, workspaceId, id, blockId, version) => {
-    const place = at(workspaceId, id);
-    const block = findBlock(air.canvases.load(place), blockId) ?? { id: blockId };
-    return saving(place, (root) => storage.restoreBlockVersion(root, id, block, version));
+    const block = findBlock(air.canvases.load(at(workspaceId, id)), blockId) ?? { id: blockId };
+    return storage.restoreBlockVersion(rootOf(workspaceId), id, block, version);
   });
-  server.handle(C.COPY_BLOCK_OUTPUT, (_, workspaceId, id, fromBlockId, blockId) =>
-    saving(at(workspaceId, id), (root) => {
-      const output = storage.readBlockOutput(root, id, fromBlockId);
-      if (output) storage.writeBlockOutput(root, id, { ...output, blockId });
-      return output !== undefined;
-    }),
-  );
+  server.handle(C.COPY_BLOCK_OUTPUT, (_, workspaceId, id, fromBlockId, blockId) => {
+    const output = storage.readBlockOutput(rootOf(workspaceId), id, fromBlockId);
+    if (output) storage.writeBlockOutput(rootOf(workspaceId), id, { ...output, blockId });
+    return output !== undefined;
+  });
   server.handle(C.GET_LIVE_OUTPUT, async (_, workspaceId, id, blockId) => {
     const sessionId = findBlock(air.canvases.load(at(workspaceId, id)), blockId)?.sessionId;
     const session = sessionId ? await sessionManager.getSession(sessionId) : null;

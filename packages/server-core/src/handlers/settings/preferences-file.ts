@@ -1,8 +1,9 @@
-import { existsSync, mkdirSync, readFileSync } from 'node:fs';
+import { existsSync, mkdirSync } from 'node:fs';
 import { dirname } from 'node:path';
 import { getPreferencesPath } from '@velto/shared/config/preferences/preferences';
 import type { SuccessResult } from '@velto/shared/protocol/sessions';
-import { atomicWriteFileSync } from '@velto/shared/utils/disk/files';
+import { saveTextFile } from '@velto/shared/utils/disk/file-queue';
+import { readTextFile } from '@velto/shared/utils/disk/files';
 import { isRecord } from '@velto/shared/utils/is-record';
 import { keepUnreadableCopy } from '@velto/shared/utils/disk/json-store';
 import { messageOf } from '@velto/shared/utils/message-of';
@@ -11,7 +12,7 @@ import { messageOf } from '@velto/shared/utils/message-of';
 export function readPreferencesFile() {
   const path = getPreferencesPath();
   const exists = existsSync(path);
-  return { content: exists ? readFileSync(path, 'utf8') : '{}', exists, path };
+  return { content: readTextFile(path) ?? '{}', exists, path };
 }
 
 export function writePreferencesFile(content: string): SuccessResult {
@@ -21,7 +22,7 @@ export function writePreferencesFile(content: string): SuccessResult {
     mkdirSync(dirname(path), { recursive: true });
     // A form that could not read the file starts from nothing.
     keepUnreadableCopy(path, isRecord);
-    atomicWriteFileSync(path, content);
+    saveTextFile(path, content);
     return { success: true };
   } catch (error) {
     return { success: false, error: messageOf(error) };

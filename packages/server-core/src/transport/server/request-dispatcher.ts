@@ -1,6 +1,7 @@
 import { HANDLER_TIMEOUT_MS, type MessageEnvelope } from '@velto/shared/protocol/envelope';
 import { CodedError } from '@velto/shared/protocol/errors';
 import { channelLimit } from '@velto/shared/protocol/limits';
+import { untilWritten } from '@velto/shared/utils/disk/awaited-writes';
 import type { HandlerFn, RequestContext } from '../types.ts';
 import { toWireError } from '../wire-error.ts';
 
@@ -38,8 +39,9 @@ export class RequestDispatcher {
     if (!channel) throw new CodedError('CHANNEL_NOT_FOUND', 'Missing channel');
     const handler = this.#handlers.get(channel);
     if (!handler) throw new CodedError('CHANNEL_NOT_FOUND', `No handler for: ${channel}`);
-    const result = handler(context, ...(Array.isArray(args) ? args : []));
-    return isThenable(result) ? withLimit(result, channel) : result;
+    // Whoever is told that something was saved finds it there after a power cut, too.
+    const result = untilWritten(() => handler(context, ...(Array.isArray(args) ? args : [])));
+    return result instanceof Promise ? withLimit(result, channel) : result;
   }
 }
 
@@ -60,8 +62,4 @@ function withLimit(result: PromiseLike<unknown>, channel: string): PromiseLike<u
       },
     );
   });
-}
-
-function isThenable(value: unknown): value is PromiseLike<unknown> {
-  return typeof (value as PromiseLike<unknown> | null | undefined)?.then === 'function';
 }

@@ -1,36 +1,37 @@
-import { filesIn } from '../../utils/disk/file-queue.ts';
+import { filesBelow } from '../../utils/disk/file-queue.ts';
+import { tryReadJsonFileSync } from '../../utils/disk/files.ts';
 import { isRecord } from '../../utils/is-record.ts';
 import { compact } from '../canvas.ts';
 import type { AirAnswerParts, AirBlock, AirBlockOutput, AirBlockVersion } from '../types.ts';
 import { UNREPAIRED_FILE } from './canvases.ts';
-import { canvasJson, getCanvasPath, isStorableId, requireStorableId } from './paths.ts';
+import { filesOf, getCanvasPath, isStorableId, requireStorableId, writeJson } from './paths.ts';
 
 export const MAX_BLOCK_VERSIONS = 20;
 
 const outputFile = (root: string, canvasId: string, blockId: string) =>
-  canvasJson(root, canvasId, 'blocks', `${requireStorableId(blockId)}.json`);
+  getCanvasPath(root, canvasId, 'blocks', `${requireStorableId(blockId)}.json`);
 const historyFile = (root: string, canvasId: string, blockId: string) =>
-  canvasJson(root, canvasId, 'blocks', `${requireStorableId(blockId)}.history.json`);
+  getCanvasPath(root, canvasId, 'blocks', `${requireStorableId(blockId)}.history.json`);
 
 const isAnswer = (value: unknown): value is AirBlockVersion => isRecord(value) && typeof value.text === 'string';
 
 export function readBlockOutput(root: string, canvasId: string, blockId: string): AirBlockOutput | undefined {
-  const stored = outputFile(root, canvasId, blockId).tryRead();
+  const stored = tryReadJsonFileSync(outputFile(root, canvasId, blockId));
   return isAnswer(stored) ? { ...stored, blockId } : undefined;
 }
 
 export function writeBlockOutput(root: string, canvasId: string, output: AirBlockOutput): void {
-  outputFile(root, canvasId, output.blockId).write(output);
+  writeJson(filesOf(root, canvasId), outputFile(root, canvasId, output.blockId), output);
 }
 
 /** The newest first. */
 export function readBlockHistory(root: string, canvasId: string, blockId: string): AirBlockVersion[] {
-  const stored = historyFile(root, canvasId, blockId).tryRead();
+  const stored = tryReadJsonFileSync(historyFile(root, canvasId, blockId));
   return Array.isArray(stored) ? stored.filter(isAnswer) : [];
 }
 
 export function writeBlockHistory(root: string, canvasId: string, blockId: string, versions: AirBlockVersion[]): void {
-  historyFile(root, canvasId, blockId).write(versions.slice(0, MAX_BLOCK_VERSIONS));
+  writeJson(filesOf(root, canvasId), historyFile(root, canvasId, blockId), versions.slice(0, MAX_BLOCK_VERSIONS));
 }
 
 export function pushBlockVersion(root: string, canvasId: string, blockId: string, version: AirBlockVersion): void {
@@ -68,19 +69,19 @@ export function restoreBlockVersion(
 }
 
 export function deleteBlockOutput(root: string, canvasId: string, blockId: string): void {
-  for (const fileOf of [outputFile, historyFile]) fileOf(root, canvasId, blockId).remove();
+  for (const fileOf of [outputFile, historyFile]) filesOf(root, canvasId).remove(fileOf(root, canvasId, blockId));
 }
 
 /** Also of blocks that are no longer on the canvas. */
 export function listAnsweredBlockIds(root: string, canvasId: string): string[] {
-  const names = filesIn(getCanvasPath(root, canvasId)).names(getCanvasPath(root, canvasId, 'blocks'));
+  const names = filesBelow(getCanvasPath(root, canvasId, 'blocks'));
   const files = names.filter((name) => name.endsWith('.json'));
   return [...new Set(files.map((name) => name.replace(/(\.history)?\.json$/, '')))].filter(isStorableId);
 }
 
 export function pruneBlockOutputs(root: string, canvasId: string, liveBlockIds: readonly string[]): void {
   // A block that was left out for a typing error gets its answer back when it is mended.
-  const unrepaired = JSON.stringify(canvasJson(root, canvasId, UNREPAIRED_FILE).tryRead() ?? null);
+  const unrepaired = JSON.stringify(tryReadJsonFileSync(getCanvasPath(root, canvasId, UNREPAIRED_FILE)) ?? null);
   for (const id of listAnsweredBlockIds(root, canvasId)) {
     if (!liveBlockIds.includes(id) && !unrepaired.includes(`"${id}"`)) deleteBlockOutput(root, canvasId, id);
   }

@@ -2,26 +2,36 @@ import { copyFileSync, mkdirSync, renameSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { atomicWriteFileSync, tryReadJsonFileSync } from '../../utils/disk/files.ts';
 import { isRecord } from '../../utils/is-record.ts';
+import { fileExists } from '../../utils/disk/file-queue.ts';
 import { namesIn } from '../../utils/disk/names-in.ts';
+import { readForChange } from '../../utils/disk/read-for-change.ts';
 import { removeLargeWorkspaceFolder } from '../../utils/disk/remove-folder.ts';
 import { abstractName, compact, countCanvasNodes, emptyCanvas, newBlockId } from '../canvas.ts';
 import type { AirCanvas, AirCanvasSummary } from '../types.ts';
 import { isStoredCanvas, lostMembers, toCanvas } from './canvas-record.ts';
-import { CANVAS_FILE, canvasJson, canvasWritten, getCanvasesPath, getCanvasPath, isStorableId } from './paths.ts';
+import {
+  CANVAS_FILE,
+  canvasWritten,
+  filesOf,
+  getCanvasesPath,
+  getCanvasPath,
+  isStorableId,
+  writeJson,
+} from './paths.ts';
 
 /** The file as it was before members that can't be read were left out of it. */
 export const UNREPAIRED_FILE = 'canvas.unrepaired.json';
 const MIGRATED_SUFFIX = '.migrated';
 
-const fileOf = (root: string, canvasId: string) => canvasJson(root, canvasId, CANVAS_FILE);
+const fileOf = (root: string, canvasId: string) => getCanvasPath(root, canvasId, CANVAS_FILE);
 
-export const canvasExists = (root: string, canvasId: string): boolean => fileOf(root, canvasId).exists();
+export const canvasExists = (root: string, canvasId: string): boolean => fileExists(fileOf(root, canvasId));
 
 export const listCanvasIds = (root: string): string[] =>
   namesIn(getCanvasesPath(root)).filter((id) => isStorableId(id) && canvasExists(root, id));
 
 function summaryOf(root: string, id: string): AirCanvasSummary {
-  const stored = fileOf(root, id).tryRead();
+  const stored = tryReadJsonFileSync(fileOf(root, id));
   const canvas = isStoredCanvas(stored) ? toCanvas(stored, id, 0) : emptyCanvas(0);
   const { name, icon, updatedAt, deletedAt } = canvas;
   return compact({ id, name, icon, updatedAt, blockCount: countCanvasNodes(canvas), deletedAt });
@@ -36,17 +46,19 @@ export function listCanvases(root: string, { binned = false } = {}): AirCanvasSu
 
 /** A missing canvas is an empty one. A damaged one throws, so that nothing is ever saved over it. */
 export function loadCanvas(root: string, canvasId: string, now = Date.now()): AirCanvas {
-  const stored = fileOf(root, canvasId).readForChange(isStoredCanvas);
+  const stored = readForChange(fileOf(root, canvasId), isStoredCanvas);
   return stored ? toCanvas(stored, canvasId, now) : { ...emptyCanvas(now), id: canvasId };
 }
 
 export function saveCanvas(root: string, canvasId: string, canvas: AirCanvas): AirCanvas {
-  const stored = fileOf(root, canvasId).readForChange(isStoredCanvas);
+  const files = filesOf(root, canvasId);
+  const stored = readForChange(fileOf(root, canvasId), isStoredCanvas);
   const previous = stored && toCanvas(stored, canvasId, 0);
-  if (previous && lostMembers(stored, previous)) canvasJson(root, canvasId, UNREPAIRED_FILE).write(stored);
+  if (previous && lostMembers(stored, previous))
+    writeJson(files, getCanvasPath(root, canvasId, UNREPAIRED_FILE), stored);
   const saved = toCanvas(canvas, canvasId, Date.now());
   saved.updatedAt = Math.max(saved.updatedAt, (previous?.updatedAt ?? 0) + 1);
-  fileOf(root, canvasId).write(saved);
+  writeJson(files, fileOf(root, canvasId), saved);
   return saved;
 }
 
@@ -56,8 +68,8 @@ export function createCanvas(root: string, name: string): AirCanvas {
 
 /** These are no work on the canvas, so it keeps its place in the list. */
 function setFields(root: string, canvasId: string, fields: Partial<AirCanvas>): void {
-  const stored = fileOf(root, canvasId).readForChange(isStoredCanvas);
-  if (stored) fileOf(root, canvasId).write({ ...stored, ...fields });
+  const stored = readForChange(fileOf(root, canvasId), isStoredCanvas);
+  if (stored) writeJson(filesOf(root, canvasId), fileOf(root, canvasId), { ...stored, ...fields });
 }
 
 export const renameCanvas = (root: string, canvasId: string, name: string): void =>
@@ -88,7 +100,7 @@ export function migrateLegacyCanvas(root: string, newId: string): string | undef
   }
   // Only now: once a canvas exists, nothing is migrated again.
   const canvas = { edges: [], ...legacy, id: newId, name: legacy.name || abstractName() };
-  atomicWriteFileSync(fileOf(root, newId).path, JSON.stringify(canvas, null, 2));
+  atomicWriteFileSync(fileOf(root, newId), JSON.stringify(canvas, null, 2));
   rmSync(legacyBlocks, { recursive: true, force: true });
   renameSync(legacyFile, legacyFile + MIGRATED_SUFFIX);
   return newId;

@@ -1,8 +1,9 @@
 import { debug } from '../../utils/debug.ts';
+import { tryReadJsonFileSync } from '../../utils/disk/files.ts';
 import { isRecord } from '../../utils/is-record.ts';
 import { appendJsonLineSync, readJsonLinesSync } from '../../utils/disk/json-lines.ts';
 import type { AirRunRecord } from '../types.ts';
-import { canvasJson, getCanvasPath } from './paths.ts';
+import { filesOf, getCanvasPath, writeJson } from './paths.ts';
 
 /** A run that has its answer must not fail for its line in the log. */
 export function appendRun(root: string, canvasId: string, record: AirRunRecord): void {
@@ -19,7 +20,7 @@ export function readRunLog(root: string, canvasId: string): AirRunRecord[] {
 }
 
 export function readAssistantRecord(root: string, canvasId: string): { sessionId?: string; past: string[] } {
-  const stored = canvasJson(root, canvasId, 'assistant.json').tryRead();
+  const stored = tryReadJsonFileSync(getCanvasPath(root, canvasId, 'assistant.json'));
   const { sessionId, past } = isRecord(stored) ? stored : {};
   return { sessionId: typeof sessionId === 'string' ? sessionId : undefined, past: Array.isArray(past) ? past : [] };
 }
@@ -27,5 +28,5 @@ export function readAssistantRecord(root: string, canvasId: string): { sessionId
 export function switchAssistantSession(root: string, canvasId: string, sessionId: string): void {
   const before = readAssistantRecord(root, canvasId);
   const past = [...new Set([before.sessionId, ...before.past])].filter((id) => id && id !== sessionId);
-  canvasJson(root, canvasId, 'assistant.json').write({ sessionId, past });
+  writeJson(filesOf(root, canvasId), getCanvasPath(root, canvasId, 'assistant.json'), { sessionId, past });
 }

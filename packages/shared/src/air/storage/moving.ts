@@ -1,5 +1,4 @@
 import { writeAsset } from '../../projects/assets.ts';
-import { filesIn } from '../../utils/disk/file-queue.ts';
 import { compact, GROUP_SESSION_FIELDS, withFieldsOf } from '../canvas.ts';
 import { applyCanvasChanges, canvasChanges } from '../changes.ts';
 import type { AirBlock, AirCanvas, AirGroup, CanvasAssetInfo } from '../types.ts';
@@ -12,7 +11,7 @@ import {
 } from './answers.ts';
 import { freeAssetPath, listCanvasAssets } from './assets.ts';
 import { canvasExists, loadCanvas, saveCanvas } from './canvases.ts';
-import { canvasWritten, getCanvasPath } from './paths.ts';
+import { canvasWritten, filesOf } from './paths.ts';
 
 export const MOVE_CLEARANCE_X = 720;
 
@@ -56,7 +55,7 @@ function moveRecords(root: string, fromId: string, toId: string, blockIds: Block
   if (!moving.every(({ id }) => blocks.some((block) => block.id === id))) {
     throw new Error('Air: the move did not complete — nothing was removed.');
   }
-  filesIn(getCanvasPath(root, fromId)).holdUntil(canvasWritten(root, toId));
+  filesOf(root, fromId).holdUntil(canvasWritten(root, toId));
   const staying = { ...source, blocks: source.blocks.filter((block) => !moving.includes(block)) };
   const left = applyCanvasChanges(source, canvasChanges(source, staying));
   const holders = blockIds ? { groups: stayingChats(source, left) } : { groups: [], frames: [], folders: [] };

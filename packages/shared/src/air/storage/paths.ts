@@ -1,7 +1,6 @@
 import { join } from 'node:path';
 import { isPathSegment } from '@velto/core/path-segment';
-import { filesIn } from '../../utils/disk/file-queue.ts';
-import { QueuedJson } from '../../utils/disk/queued-json.ts';
+import { filesIn, type FileQueue } from '../../utils/disk/file-queue.ts';
 
 export const CANVAS_FILE = 'canvas.json';
 
@@ -18,10 +17,11 @@ export const getCanvasesPath = (root: string): string => join(root, 'canvases');
 export const getCanvasPath = (root: string, canvasId: string, ...inside: string[]): string =>
   join(getCanvasesPath(root), requireStorableId(canvasId), ...inside);
 
-/** One of the JSON files of a canvas. A change is seen at once, and on the disk when `canvasWritten` settles. */
-export const canvasJson = (root: string, canvasId: string, ...inside: string[]): QueuedJson =>
-  new QueuedJson(getCanvasPath(root, canvasId), ...inside);
+/** All that a canvas keeps as JSON is changed through it, in order. */
+export const filesOf = (root: string, canvasId: string): FileQueue => filesIn(getCanvasPath(root, canvasId));
+
+export const writeJson = (files: FileQueue, path: string, value: unknown): void =>
+  files.write(path, JSON.stringify(value, null, 2));
 
 /** Settles when all that was changed on the canvas until now is on the disk; rejects when it is not. */
-export const canvasWritten = (root: string, canvasId: string): Promise<void> =>
-  filesIn(getCanvasPath(root, canvasId)).written();
+export const canvasWritten = (root: string, canvasId: string): Promise<void> => filesOf(root, canvasId).written();

@@ -1,6 +1,7 @@
-import { existsSync, readFileSync } from 'node:fs';
+import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { debug } from '../../utils/debug.ts';
+import { readTextFile } from '../../utils/disk/files.ts';
 import { CONFIG_DIR } from '../../utils/paths.ts';
 import { type MergedPermissionsConfig, mergePermissions, type PermissionsLayer } from './permissions-merge.ts';
 import { type ParsedPermissionsConfig, parsePermissionsJson } from './permissions-parse.ts';
@@ -116,7 +117,7 @@ export const permissionsConfigCache = new PermissionsConfigCache();
 function loadFile(path: string): LoadedFile {
   if (!existsSync(path)) return null;
   try {
-    const config = parsePermissionsJson(readFileSync(path, 'utf8'));
+    const config = parsePermissionsJson(readTextFile(path) ?? '');
     debug(`[Permissions] Loaded ${path}`);
     return config;
   } catch (error) {

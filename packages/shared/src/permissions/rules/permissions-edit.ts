@@ -1,6 +1,7 @@
-import { existsSync, mkdirSync, readFileSync } from 'node:fs';
+import { existsSync, mkdirSync } from 'node:fs';
 import { dirname, join } from 'node:path';
-import { atomicWriteFileSync, safeJsonParse } from '../../utils/disk/files.ts';
+import { saveTextFile } from '../../utils/disk/file-queue.ts';
+import { readJsonFileSync } from '../../utils/disk/files.ts';
 import { permissionsConfigCache } from './permissions-config.ts';
 import { getAppPermissionsDir, getSourcePermissionsPath, getWorkspacePermissionsPath } from './permissions-paths.ts';
 import { patternText } from './permissions-patterns.ts';
@@ -17,7 +18,7 @@ export function loadRawSourcePermissions(workspaceRootPath: string, sourceSlug: 
 
 function loadRaw(path: string): PermissionsConfigFile | null {
   if (!existsSync(path)) return null;
-  return PermissionsConfigSchema.safeParse(safeJsonParse(readFileSync(path, 'utf8'))).data ?? null;
+  return PermissionsConfigSchema.safeParse(readJsonFileSync(path)).data ?? null;
 }
 
 export function saveDefaultPermissions(config: PermissionsConfigFile): void {
@@ -41,7 +42,7 @@ export function saveSourcePermissions(
 
 function save(path: string, config: PermissionsConfigFile): void {
   mkdirSync(dirname(path), { recursive: true });
-  atomicWriteFileSync(path, `${JSON.stringify(config, null, 2)}\n`);
+  saveTextFile(path, `${JSON.stringify(config, null, 2)}\n`);
 }
 
 export function applyDeniedPatternToggle(

@@ -2,7 +2,9 @@ import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, 
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it } from 'vitest';
-import { FileQueue } from './file-queue.ts';
+import { untilWritten } from './awaited-writes.ts';
+import { fileExists, filesBelow, FileQueue, saveTextFile } from './file-queue.ts';
+import { readTextFile } from './files.ts';
 
 let folder: string;
 let files: FileQueue;
@@ -20,7 +22,7 @@ it('shows a change at once, and has it on the disk when it says so', async () =>
   files.write(at('a'), '2');
   files.remove(at('old'));
   expect(onDisk()).toEqual(['old old']);
-  expect([files.names(folder), files.read(at('a')), files.read(at('old')), files.exists(at('old'))]).toEqual([
+  expect([filesBelow(folder), readTextFile(at('a')), readTextFile(at('old')), fileExists(at('old'))]).toEqual([
     ['a'],
     '2',
     undefined,
@@ -41,7 +43,7 @@ it('takes back what cannot be written, with all that builds on it, and goes on f
   files.write(at('a'), 'lost as well');
   await expect(files.written()).rejects.toThrow();
   await expect(first).rejects.toThrow();
-  expect([files.read(at('a')), files.names(folder)]).toEqual(['kept', ['a', 'folder']]);
+  expect([readTextFile(at('a')), filesBelow(folder)]).toEqual(['kept', ['a', 'folder']]);
   files.write(at('a'), 'new');
   await files.written();
   expect(readFileSync(at('a'), 'utf8')).toBe('new');
@@ -53,8 +55,25 @@ it('holds changes until others are safe', async () => {
   files.holdUntil(other.promise);
   files.remove(at('a'));
   await new Promise((resolve) => setTimeout(resolve, 50));
-  expect([existsSync(at('a')), files.exists(at('a'))]).toEqual([true, false]);
+  expect([existsSync(at('a')), fileExists(at('a'))]).toEqual([true, false]);
   other.reject(new Error('The disk is full'));
   await expect(files.written()).rejects.toThrow('full');
-  expect(files.read(at('a'))).toBe('1');
+  expect(readTextFile(at('a'))).toBe('1');
+});
+
+it('lets a request wait for what it has saved, and nobody else', async () => {
+  writeFileSync(at('a'), 'old');
+  const later = Promise.withResolvers<void>();
+  let rest: Promise<void> | undefined;
+  const answer = untilWritten(() => {
+    saveTextFile(at('a'), 'new');
+    rest = later.promise.then(() => saveTextFile(at('a'), 'newer'));
+    return readTextFile(at('a'));
+  });
+  expect([onDisk(), readTextFile(at('a'))]).toEqual([['a old'], 'new']);
+  expect(await answer).toBe('new');
+  expect(onDisk()).toEqual(['a new']);
+  later.resolve();
+  await rest;
+  expect(onDisk()).toEqual(['a newer']);
 });

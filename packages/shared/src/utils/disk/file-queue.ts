@@ -1,46 +1,28 @@
 import { accessSync, constants, existsSync, mkdirSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
 import { basename, dirname } from 'node:path';
-import { atomicWriteFile, readTextFile } from './files.ts';
+import { isAwaited, noteWrite } from './awaited-writes.ts';
+import { atomicWriteFile, atomicWriteFileSync } from './files.ts';
 import { namesIn } from './names-in.ts';
 import { finishBeforeEnd } from './unfinished-work.ts';
+import { unwritten } from './unwritten.ts';
+
+type Change = NonNullable<ReturnType<typeof unwritten.get>>;
 
 interface Batch {
-  /** By path, in the order of the changes; `null` removes the file. */
-  texts: Map<string, string | null>;
+  /** By path, in the order of the changes. */
+  changes: Map<string, Change>;
   isWriting: boolean;
   written: Promise<void>;
 }
 
 /**
- * Files that belong together. Who reads them here sees each change at once. It reaches the disk while others are served,
- * in the order of the changes, and those that come during a write share the next one. When one can't be written, it is
- * taken back with all that wait, since they may build on it.
+ * Files that belong together. The readers of `files.ts` see each change at once. It reaches the disk while others are
+ * served, in the order of the changes, and those that come during a write share the next one. When one can't be written,
+ * it is taken back with all that wait, since they may build on it.
  */
 export class FileQueue {
   readonly #batches: Batch[] = [];
-
-  /** Nothing for a file that is missing; any other failure is thrown. */
-  read(path: string): string | undefined {
-    const changed = this.#lastChange(path);
-    return changed === undefined ? readTextFile(path) : (changed ?? undefined);
-  }
-
-  exists(path: string): boolean {
-    const changed = this.#lastChange(path);
-    return changed === undefined ? existsSync(path) : changed !== null;
-  }
-
-  /** What lies in a folder; nothing in one that is missing. */
-  names(folder: string): string[] {
-    const names = new Set(namesIn(folder));
-    for (const [path, text] of this.#batches.flatMap(({ texts }) => [...texts])) {
-      if (dirname(path) !== folder) continue;
-      if (text === null) names.delete(basename(path));
-      else names.add(basename(path));
-    }
-    return [...names];
-  }
 
   write(path: string, text: string): void {
     const folder = dirname(path);
@@ -64,48 +46,80 @@ export class FileQueue {
     this.#open(condition);
   }
 
-  #lastChange(path: string): string | null | undefined {
-    return this.#batches.findLast(({ texts }) => texts.has(path))?.texts.get(path);
-  }
-
   #change(path: string, text: string | null): void {
     const last = this.#batches.at(-1);
-    const { texts } = last && !last.isWriting ? last : this.#open();
+    const { changes, written } = last && !last.isWriting ? last : this.#open();
+    const change = { text, number: ++changeCount };
     // To the end: it may speak of what was changed since.
-    texts.delete(path);
-    texts.set(path, text);
+    changes.delete(path);
+    changes.set(path, change);
+    unwritten.set(path, change);
+    noteWrite(written);
   }
 
   #open(condition?: Promise<void>): Batch {
     const previous = this.written();
-    const batch: Batch = { texts: new Map(), isWriting: false, written: previous };
+    const batch: Batch = { changes: new Map(), isWriting: false, written: previous };
     this.#batches.push(batch);
     batch.written = finishBeforeEnd(this.#write(batch, previous, condition));
     return batch;
   }
 
   async #write(batch: Batch, previous: Promise<void>, condition?: Promise<void>): Promise<void> {
-    const { texts } = batch;
+    const { changes } = batch;
     try {
       await previous;
       await condition;
       batch.isWriting = true;
-      for (const [path, text] of texts) {
-        if (text === null) await rm(path, { force: true });
-        else await atomicWriteFile(path, text);
-        texts.delete(path);
+      for (const [path, change] of changes) {
+        if (change.text === null) await rm(path, { force: true });
+        else await atomicWriteFile(path, change.text);
+        forget(path, change);
       }
     } finally {
+      for (const [path, change] of changes) forget(path, change);
       this.#batches.splice(this.#batches.indexOf(batch), 1);
     }
   }
 }
 
+function forget(path: string, change: Change): void {
+  if (unwritten.get(path) === change) unwritten.delete(path);
+}
+
+let changeCount = 0;
 const queues = new Map<string, FileQueue>();
 
-/** The one queue of all files in a folder, and in those below it. */
-export function filesIn(folder: string): FileQueue {
-  const queue = queues.get(folder) ?? new FileQueue();
-  queues.set(folder, queue);
+/** The one queue of a file, or of all files in a folder. */
+export function filesIn(path: string): FileQueue {
+  const queue = queues.get(path) ?? new FileQueue();
+  queues.set(path, queue);
   return queue;
+}
+
+export function fileExists(path: string): boolean {
+  const coming = unwritten.get(path);
+  return coming ? coming.text !== null : existsSync(path);
+}
+
+/** What lies in a folder, or will in a moment; nothing in one that is missing. */
+export function filesBelow(folder: string): string[] {
+  const names = new Set(namesIn(folder));
+  for (const [path, { text }] of unwritten) {
+    if (dirname(path) !== folder) continue;
+    if (text === null) names.delete(basename(path));
+    else names.add(basename(path));
+  }
+  return [...names];
+}
+
+/**
+ * Replaces the file, or makes it. Where an answer waits for the disk, others are served meanwhile; the file's readers are
+ * then those of `files.ts`.
+ */
+export function saveTextFile(path: string, text: string): void {
+  // A new one has to be there for whoever lists its folder.
+  const isLater = unwritten.has(path) || (isAwaited() && existsSync(path));
+  if (isLater) filesIn(path).write(path, text);
+  else atomicWriteFileSync(path, text);
 }

@@ -15,6 +15,7 @@ import { open } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { createKeyedMutex } from '../keyed-mutex.ts';
 import { finishBeforeEnd } from './unfinished-work.ts';
+import { unwritten } from './unwritten.ts';
 
 export { MAX_FILE_SIZE, MAX_TEXT_SIZE, readFileAttachment } from '../content/attachments.ts';
 export { getFileType, getMimeType } from '../content/file-types.ts';
@@ -27,6 +28,8 @@ export function safeJsonParse(text: string): unknown {
 
 /** Nothing for a file that is missing; any other failure is thrown. */
 export function readTextFile(path: string): string | undefined {
+  const coming = unwritten.get(path);
+  if (coming) return coming.text ?? undefined;
   try {
     return readFileSync(path, 'utf8');
   } catch (error) {
@@ -36,7 +39,7 @@ export function readTextFile(path: string): string | undefined {
 }
 
 export function readJsonFileSync(path: string): unknown {
-  return safeJsonParse(readFileSync(path, 'utf8'));
+  return safeJsonParse(unwritten.get(path)?.text ?? readFileSync(path, 'utf8'));
 }
 
 /** Nothing for a file that is missing or damaged. */
@@ -154,6 +157,8 @@ function renameOver(from: string, to: string): void {
 
 /** Differs once the file was written or replaced; empty for one that can't be seen. */
 export function stampOfFile(path: string): string {
+  const coming = unwritten.get(path);
+  if (coming) return `unwritten ${coming.number}`;
   try {
     const { ino, mtimeMs, size } = statSync(path);
     return `${ino} ${mtimeMs} ${size}`;

@@ -1,6 +1,7 @@
-import { constants, copyFileSync, mkdirSync, readFileSync } from 'node:fs';
+import { constants, copyFileSync, mkdirSync } from 'node:fs';
 import { dirname } from 'node:path';
-import { atomicWriteFileSync, safeJsonParse } from './files.ts';
+import { saveTextFile } from './file-queue.ts';
+import { readTextFile, safeJsonParse } from './files.ts';
 
 /** A user's file that could not be used and had to be replaced. */
 export interface SetAsideFile {
@@ -27,7 +28,7 @@ export function noteSetAsideFile(file: SetAsideFile): void {
 export function writeJsonFile(path: string, value: unknown, isUsable: (stored: unknown) => boolean): void {
   mkdirSync(dirname(path), { recursive: true });
   keepUnreadableCopy(path, isUsable);
-  atomicWriteFileSync(path, JSON.stringify(value, null, 2));
+  saveTextFile(path, JSON.stringify(value, null, 2));
 }
 
 /** For what reading renews or completes in a file: where that can't be written, the content is as good as elsewhere. */
@@ -42,9 +43,10 @@ export function trySaving(save: () => void): void {
 /** Leaves a copy named "<file>.unreadable-<ms>"; throws when that fails, since the caller is about to overwrite. */
 export function keepUnreadableCopy(path: string, isUsable: (stored: unknown) => boolean): void {
   try {
-    if (isUsable(safeJsonParse(readFileSync(path, 'utf8')))) return;
-  } catch (error) {
-    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return;
+    const text = readTextFile(path);
+    if (text === undefined || isUsable(safeJsonParse(text))) return;
+  } catch {
+    // It is kept as it is.
   }
   const copy = `${path}.unreadable-${Date.now()}`;
   copyFileSync(path, copy, constants.COPYFILE_EXCL);

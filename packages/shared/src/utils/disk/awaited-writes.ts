@@ -1,0 +1,45 @@
+import { AsyncLocalStorage } from 'node:async_hooks';
+
+interface Request {
+  writes: Set<Promise<void>>;
+  isAnswered: boolean;
+}
+
+const requests = new AsyncLocalStorage<Request>();
+
+/**
+ * Gives what `work` does, once all that it has saved is on the disk; rejects when it is not. At once where there is
+ * nothing to wait for.
+ */
+export function untilWritten<T>(work: () => T): T | Promise<Awaited<T>> {
+  const request: Request = { writes: new Set(), isAnswered: false };
+  const result = requests.run(request, work);
+  const isDone = !(result instanceof Promise) && request.writes.size === 0;
+  request.isAnswered = isDone;
+  return isDone ? result : settle(request, result);
+}
+
+async function settle<T>(request: Request, result: T): Promise<Awaited<T>> {
+  try {
+    const settled = await result;
+    await Promise.all(request.writes);
+    return settled;
+  } finally {
+    // What it has begun may go on for hours.
+    request.isAnswered = true;
+  }
+}
+
+/** Whether somebody waits for the disk in place of who is writing. */
+export const isAwaited = (): boolean => requests.getStore()?.isAnswered === false;
+
+export function noteWrite(written: Promise<void>): void {
+  const { writes, isAnswered } = requests.getStore() ?? {};
+  if (!writes || isAnswered) return;
+  writes.add(written);
+  // A failure stays, to be told.
+  written.then(
+    () => writes.delete(written),
+    () => {},
+  );
+}
