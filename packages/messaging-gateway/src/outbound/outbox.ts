@@ -3,6 +3,7 @@ import type { AdapterCapabilities, ChatAdapter, InlineButton, SentMessageRef } f
 import { splitText } from '../split-text.ts';
 import type { ChannelBinding } from '../stores/binding-store.ts';
 import { isPassing, retryAfterMs } from './failures.ts';
+import { withNamedHosts } from './named-hosts.ts';
 
 /** How long output waits for a platform that is away or refuses for now. The session keeps it in any case. */
 export const DELIVERY_PATIENCE_MS = 30 * 60_000;
@@ -70,7 +71,7 @@ export class Outbox {
   async send(text: string, over?: string): Promise<void> {
     const { maxMessageLength, messageEditing } = await this.#insist(async ({ capabilities }) => capabilities);
     const { channelId } = this.binding;
-    const chunks = splitText(text, maxMessageLength);
+    const chunks = splitText(withNamedHosts(text), maxMessageLength);
     if (over && messageEditing && chunks[0] && (await this.#replace(over, chunks[0]))) chunks.shift();
     for (const chunk of chunks) await this.#insist((adapter) => adapter.sendText(channelId, chunk, this.#options));
   }
@@ -87,7 +88,7 @@ export class Outbox {
   async draft(text: string, messageId?: string): Promise<string> {
     const adapter = this.#adapter();
     const { channelId } = this.binding;
-    const shown = text.slice(0, adapter.capabilities.maxMessageLength).toWellFormed();
+    const shown = withNamedHosts(text).slice(0, adapter.capabilities.maxMessageLength).toWellFormed();
     if (!messageId) return (await adapter.sendText(channelId, shown, this.#options)).messageId;
     await adapter.editMessage(channelId, messageId, shown, this.#options);
     return messageId;

@@ -37,6 +37,17 @@ it.each([
   expect(chat.texts()).toEqual(PARAGRAPHS);
 });
 
+it.each([
+  ['[https://a.example](https://b.example/x)', '[https://a.example](https://b.example/x) (b.example)'],
+  ['<https://b.example/x|https://a.example>', '<https://b.example/x|https://a.example> (b.example)'],
+  ['`[https://a.example](https://b.example)`', '`[https://a.example](https://b.example)`'],
+])('names the host of a link whose words name another: %s', async (text, sent) => {
+  const { test, chat } = await pairedIn('final_only');
+  await answer(test, text);
+  await vi.runAllTimersAsync();
+  expect(chat.texts()).toEqual([sent]);
+});
+
 it('lets a streamed text grow, also after a pause, and slows down at a rate limit', async () => {
   const { test, chat } = await pairedIn('streaming');
   const writeAndWait = async (delta: string, ms: number) => {

@@ -1,14 +1,21 @@
+import { disguisedHost } from '@velto/shared/utils/network/disguised-host';
+import type { Element, ElementContent } from 'hast';
 import type { ComponentProps, MouseEvent } from 'react';
 import { escapeToLine } from '../foreign/hidden-text.ts';
 import { isWebAddress, linkedFile, linkedLine, spellHost } from './links.ts';
 import { useMarkdownActions } from './MarkdownContext.tsx';
 
+const wordsOf = (node: ElementContent): string =>
+  'value' in node ? node.value : 'children' in node ? node.children.map(wordsOf).join('') : '';
+
 /** Gets its target unchecked. Only a web address ever reaches the element; what is not a file either stays text. */
-export function Link({ href = '', children }: ComponentProps<'a'>) {
-  const { onUrlClick, onFileClick } = useMarkdownActions();
+export function Link({ href = '', children, node }: ComponentProps<'a'> & { node?: Element }) {
+  const { onUrlClick, onFileClick, isToBeApproved } = useMarkdownActions();
   const isWeb = isWebAddress(href);
   const file = isWeb ? undefined : linkedFile(href);
   if (!isWeb && !file) return <span>{children}</span>;
+  // A text that is to be approved has all its targets written out already.
+  const host = node && !isToBeApproved ? disguisedHost(wordsOf(node), href) : undefined;
   const open = (event: MouseEvent) => {
     event.preventDefault();
     if (event.button > 1) return;
@@ -24,6 +31,7 @@ export function Link({ href = '', children }: ComponentProps<'a'>) {
       onAuxClick={open}
     >
       {children}
+      {host && <span data-search-exclude="true">{` (${host})`}</span>}
     </a>
   );
 }

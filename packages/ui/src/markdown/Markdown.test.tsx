@@ -46,6 +46,11 @@ it('names the host of a link as the network does', () => {
   expect(getByText('site').title).toMatch(/^https:\/\/xn--[\w-]+\.example\/a$/);
 });
 
+it('shows where a link leads whose words name another place', () => {
+  const { container } = render(<Markdown>{'[**https://a.example**](https://b.example/x)'}</Markdown>);
+  expect(container.querySelector('a')!.textContent).toBe('https://a.example (b.example)');
+});
+
 it('nests the sections of a collapsible text by their headings, which a comment in code is not', () => {
   const text = 'Lead\n\n## One\n\n```\n# comment\n```\n\n### Inner\n\nDeep\n\n# Two\n\nLast';
   const { container } = render(<Markdown collapsible>{text}</Markdown>);
