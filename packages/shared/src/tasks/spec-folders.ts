@@ -2,7 +2,7 @@ import { existsSync, mkdirSync, readdirSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { isPathSegment } from '@velto/core/path-segment';
 import { saveTextFile } from '../utils/disk/file-queue.ts';
-import { readTextFile } from '../utils/disk/files.ts';
+import { atomicWriteFileSync, readTextFile } from '../utils/disk/files.ts';
 import { isRecord } from '../utils/is-record.ts';
 import { appendJsonLineSync, readJsonLinesSync } from '../utils/disk/json-lines.ts';
 import { tryParseJson } from '../utils/try-parse-json.ts';
@@ -65,7 +65,8 @@ export class RunFolder<Entry extends object> {
   }
 
   write(file: string[], value: object): void {
-    saveTextFile(pathToWrite(this.#root, [...this.#names, ...file]), JSON.stringify(value, null, 2));
+    const path = pathToWrite(this.#root, [...this.#names, ...file]);
+    atomicWriteFileSync(path, JSON.stringify(value, null, 2), { isFlushedLater: true });
   }
 
   /** A damaged file reads as a missing one. */

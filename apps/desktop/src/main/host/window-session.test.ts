@@ -2,6 +2,7 @@ import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { addWorkspace, getWorkspaces } from '@velto/shared/config/workspaces';
 import { ensureStoredConfig } from '@velto/shared/config/first-run';
+import { filesIn } from '@velto/shared/utils/disk/file-queue';
 import { freshConfigFolder } from '@velto/test-kit/config-folder';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { mainLog } from '../logger/index.ts';
@@ -37,7 +38,11 @@ function restart(): void {
 }
 
 const stateFile = () => join(folder, 'window-state.json');
-const saved = () => JSON.parse(readFileSync(stateFile(), 'utf8')) as { windows: SavedWindow[] };
+const written = () => filesIn(stateFile()).written();
+async function saved(): Promise<{ windows: SavedWindow[] }> {
+  await written();
+  return JSON.parse(readFileSync(stateFile(), 'utf8'));
+}
 const opened = () => shell.pages().map((page) => [page.url(), page.bounds()]);
 
 describe('the windows of a start', () => {
@@ -65,7 +70,7 @@ describe('the windows of a start', () => {
       [`${PAGE}?workspaceId=${id}`, { ...bounds, x: 50 }],
     ]);
     expect(session.save('before-quit')).toBe(2);
-    expect(saved().windows.map((window) => window.focused)).toEqual([true, undefined]);
+    expect((await saved()).windows.map((window) => window.focused)).toEqual([true, undefined]);
   });
 
   it.each(['{', '{}', '{"windows":4}', '{"windows":[]}'])('is one when the state file holds %s', async (text) => {
@@ -87,6 +92,7 @@ it('opens the workspace that had the focus when the application is started again
   }));
   writeFileSync(stateFile(), JSON.stringify({ windows, lastFocusedWorkspaceId: b }));
   await session.reopen();
+  await written();
   writeFileSync(stateFile(), JSON.stringify({ windows: [], lastFocusedWorkspaceId: 'removed' }));
   await session.reopen();
   expect(shell.pages().map((page) => page.url())).toEqual([`${PAGE}?workspaceId=${b}&x=1`, `${PAGE}?workspaceId=${a}`]);
@@ -101,9 +107,10 @@ describe('the state is saved', () => {
     }
     expect(existsSync(stateFile())).toBe(false);
     vi.advanceTimersByTime(100);
-    expect(saved().windows).toHaveLength(1);
+    expect((await saved()).windows).toHaveLength(1);
 
     session.saveBeforeQuit();
+    await written();
     writeFileSync(stateFile(), 'untouched');
     session.scheduleSave();
     vi.advanceTimersByTime(1000);
@@ -115,6 +122,6 @@ describe('the state is saved', () => {
     session.save('navigate');
     for (const page of shell.pages() as FakePage[]) page.destroy();
     session.saveBeforeQuit();
-    expect(saved().windows).toHaveLength(1);
+    expect((await saved()).windows).toHaveLength(1);
   });
 });

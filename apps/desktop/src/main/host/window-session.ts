@@ -52,7 +52,7 @@ export class WindowSession {
     const windows = this.#windows.getWindowStates();
     const focused = this.#shell.focused();
     const lastFocusedWorkspaceId = (focused && this.#windows.getWorkspaceForWindow(focused.id)) ?? undefined;
-    saveWindowState({ windows, lastFocusedWorkspaceId });
+    void saveWindowState({ windows, lastFocusedWorkspaceId });
     mainLog.info(`[WindowState] Saved ${windows.length} windows (${reason})`);
     return windows.length;
   }

@@ -1,6 +1,5 @@
-import { existsSync, mkdirSync } from 'node:fs';
-import { dirname } from 'node:path';
-import { atomicWriteFileSync, readJsonFileSync } from '@velto/shared/utils/disk/files';
+import { fileExists, filesIn } from '@velto/shared/utils/disk/file-queue';
+import { readJsonFileSync } from '@velto/shared/utils/disk/files';
 import { isRecord } from '@velto/shared/utils/is-record';
 import { mainLog } from '../logger/index.ts';
 import type { Bounds } from '../shell/types.ts';
@@ -23,10 +22,12 @@ export interface WindowState {
   lastFocusedWorkspaceId?: string;
 }
 
-export function saveWindowState(state: WindowState): void {
+/** Never fails. It happens at each step through the application, which must not wait for the disk. */
+export async function saveWindowState(state: WindowState): Promise<void> {
+  const files = filesIn(windowStateFile());
   try {
-    mkdirSync(dirname(windowStateFile()), { recursive: true });
-    atomicWriteFileSync(windowStateFile(), JSON.stringify(state, null, 2));
+    files.write(windowStateFile(), JSON.stringify(state, null, 2));
+    await files.written();
     mainLog.info('[WindowState] Saved window state:', state.windows.length, 'windows');
   } catch (error) {
     mainLog.error('[WindowState] Failed to save window state:', error);
@@ -34,7 +35,7 @@ export function saveWindowState(state: WindowState): void {
 }
 
 export function loadWindowState(): WindowState | null {
-  if (!existsSync(windowStateFile())) return null;
+  if (!fileExists(windowStateFile())) return null;
   try {
     const state = readJsonFileSync(windowStateFile());
     if (!isRecord(state) || !Array.isArray(state['windows'])) {

@@ -25,7 +25,7 @@ export async function runPrompt(place: ActionPlace, pending: PendingPrompt, maxD
   const onCreated = (id: string) => {
     sessionId = id;
     if (!matcherId) return;
-    openRun(root, createPromptHistoryEntry({ matcherId, ok: false, sessionId, prompt, error: INTERRUPTED }));
+    void openRun(root, createPromptHistoryEntry({ matcherId, ok: false, sessionId, prompt, error: INTERRUPTED }));
   };
   const stopListening = engine.completion.add((end) => {
     if (end.sessionId !== sessionId) return;
@@ -43,7 +43,7 @@ export async function runPrompt(place: ActionPlace, pending: PendingPrompt, maxD
   }
   if (error) sessionLogger().error(`[Automations] Failed to execute prompt action of "${automationName}":`, error);
   if (!matcherId) return;
-  if (sessionId) closeRun(root, sessionId);
+  if (sessionId) await closeRun(root, sessionId);
   await recordHistory(root, createPromptHistoryEntry({ matcherId, ok: !error, sessionId, prompt, error }));
 }
 

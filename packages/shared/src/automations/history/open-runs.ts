@@ -1,8 +1,9 @@
 import { join } from 'node:path';
 import type { AutomationHistoryEntry } from '../../protocol/automations.ts';
 import { createLogger } from '../../utils/debug.ts';
-import { atomicWriteFileSync } from '../../utils/disk/files.ts';
+import { atomicWriteFile } from '../../utils/disk/files.ts';
 import { appendJsonLineSync, joinLines, readJsonLinesSync } from '../../utils/disk/json-lines.ts';
+import { createKeyedMutex } from '../../utils/keyed-mutex.ts';
 import { recordHistory } from './store.ts';
 
 /** A run gets its history entry when it ends. Until then this file holds the entry for the case that it never does. */
@@ -11,32 +12,37 @@ const OPEN_RUNS_FILE = 'automations-open-runs.jsonl';
 export const INTERRUPTED = 'Interrupted before it had finished.';
 
 const log = createLogger('history-store');
+const inTurn = createKeyedMutex();
 
-export function openRun(root: string, entry: AutomationHistoryEntry): void {
-  try {
-    appendJsonLineSync(join(root, OPEN_RUNS_FILE), entry);
-  } catch (error) {
-    log.warn('[HistoryStore] Failed to note an open run:', error);
-  }
+/** Never fails, like all here. */
+export const openRun = (root: string, entry: AutomationHistoryEntry): Promise<void> =>
+  changeFile(root, async (path) => appendJsonLineSync(path, entry));
+
+export async function closeRun(root: string, sessionId: string): Promise<void> {
+  await takeOpenRuns(root, (entry) => entry.sessionId === sessionId);
 }
-
-export const closeRun = (root: string, sessionId: string): void =>
-  void takeOpenRuns(root, (entry) => entry.sessionId === sessionId);
 
 /** Writes down the runs that a quit or a crash cut off before `startedAt`. */
-export function recordAbandonedRuns(root: string, startedAt: number): void {
-  for (const entry of takeOpenRuns(root, ({ ts }) => ts < startedAt)) void recordHistory(root, entry);
+export async function recordAbandonedRuns(root: string, startedAt: number): Promise<void> {
+  for (const entry of await takeOpenRuns(root, ({ ts }) => ts < startedAt)) await recordHistory(root, entry);
 }
 
-function takeOpenRuns(root: string, isTaken: (entry: AutomationHistoryEntry) => boolean): AutomationHistoryEntry[] {
+async function takeOpenRuns(root: string, isTaken: (entry: AutomationHistoryEntry) => boolean) {
+  let taken: AutomationHistoryEntry[] = [];
+  await changeFile(root, async (path) => {
+    const entries = readJsonLinesSync(path) as unknown as AutomationHistoryEntry[];
+    taken = entries.filter(isTaken);
+    const kept = entries.filter((entry) => !isTaken(entry)).map((entry) => JSON.stringify(entry));
+    if (taken.length > 0) await atomicWriteFile(path, joinLines(kept));
+  });
+  return taken;
+}
+
+async function changeFile(root: string, change: (path: string) => Promise<void>): Promise<void> {
   const path = join(root, OPEN_RUNS_FILE);
   try {
-    const entries = readJsonLinesSync(path) as unknown as AutomationHistoryEntry[];
-    const kept = entries.filter((entry) => !isTaken(entry)).map((entry) => JSON.stringify(entry));
-    if (kept.length < entries.length) atomicWriteFileSync(path, joinLines(kept));
-    return entries.filter(isTaken);
+    await inTurn(path, () => change(path));
   } catch (error) {
-    log.warn('[HistoryStore] Failed to close an open run:', error);
-    return [];
+    log.warn('[HistoryStore] The open runs could not be changed:', error);
   }
 }

@@ -2,7 +2,7 @@ import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { AutomationHistoryEntry } from '../../protocol/automations.ts';
 import { createLogger } from '../../utils/debug.ts';
-import { atomicWriteFileSync } from '../../utils/disk/files.ts';
+import { atomicWriteFile } from '../../utils/disk/files.ts';
 import { appendJsonLineSync, joinLines, parseJsonLine, readJsonLinesSync } from '../../utils/disk/json-lines.ts';
 import {
   AUTOMATION_HISTORY_MAX_ENTRIES,
@@ -27,11 +27,11 @@ export function onHistoryAppended(listener: (root: string) => void): () => void 
 const historyPath = (root: string) => join(root, AUTOMATIONS_HISTORY_FILE);
 
 export function appendAutomationHistoryEntry(root: string, entry: AutomationHistoryEntry): Promise<void> {
-  return withMutex(root, () => {
+  return withMutex(root, async () => {
     appendJsonLineSync(historyPath(root), entry);
     const count = ((appendCounts.get(root) ?? 0) + 1) % APPENDS_BETWEEN_COMPACTIONS;
     appendCounts.set(root, count);
-    if (count === 0) runCompaction(historyPath(root));
+    if (count === 0) await runCompaction(historyPath(root));
     for (const listener of listeners) listener(root);
   });
 }
@@ -59,11 +59,11 @@ export function readAutomationHistory(root: string): AutomationHistoryEntry[] {
 export const compactAutomationHistory = (root: string): Promise<void> =>
   withMutex(root, () => runCompaction(historyPath(root)));
 
-function runCompaction(path: string): void {
+async function runCompaction(path: string): Promise<void> {
   try {
     const compacted = compactEntries(readFileSync(path, 'utf8'));
     if (compacted === undefined) return;
-    atomicWriteFileSync(path, compacted);
+    await atomicWriteFile(path, compacted);
     log.debug('[HistoryStore] Compacted history');
   } catch {
     // Mostly there is no history yet; otherwise it stays as long as it was.

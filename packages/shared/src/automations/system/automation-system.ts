@@ -73,7 +73,7 @@ export class AutomationSystem implements AutomationsConfigProvider {
 
   #settle(): void {
     this.#config.getConfig();
-    recordAbandonedRuns(this.#root, this.#startedAt);
+    void recordAbandonedRuns(this.#root, this.#startedAt);
     void compactAutomationHistory(this.#root);
   }
 

@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { z } from 'zod';
 import type { WebhookResult } from '../../protocol/automations.ts';
 import { createLogger } from '../../utils/debug.ts';
-import { atomicWriteFileSync } from '../../utils/disk/files.ts';
+import { atomicWriteFile } from '../../utils/disk/files.ts';
 import { appendJsonLineSync, joinLines, readJsonLinesSync } from '../../utils/disk/json-lines.ts';
 import { type WebhookAction, WebhookActionSchema } from '../action-schema.ts';
 import { AUTOMATIONS_RETRY_QUEUE_FILE } from '../constants.ts';
@@ -114,9 +114,9 @@ export class RetryScheduler {
 
   /** After each request, so that a crash repeats at most one; and read afresh, since others write meanwhile. */
   #replace(id: string, replacement: RetryQueueEntry[]): Promise<void> {
-    return withMutex(this.#root, () => {
+    return withMutex(this.#root, async () => {
       const entries = readJsonLinesSync(this.#path).flatMap((entry) => (entry.id === id ? replacement : [entry]));
-      atomicWriteFileSync(this.#path, joinLines(entries.map((entry) => JSON.stringify(entry))));
+      await atomicWriteFile(this.#path, joinLines(entries.map((entry) => JSON.stringify(entry))));
     });
   }
 }

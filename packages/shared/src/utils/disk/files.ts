@@ -57,6 +57,11 @@ export const TEMPORARY_FILE_PATTERN = /^\..+\.\d+-[0-9a-f]{12}\.tmp$/;
 export interface AtomicWriteOptions {
   /** Permissions of a file that doesn't exist yet; an existing one keeps its own. */
   mode?: number;
+  /**
+   * For a new file that can be made again. It is there at once, and others are served while it is flushed; a power cut in
+   * that moment may leave it empty.
+   */
+  isFlushedLater?: boolean;
 }
 
 /**
@@ -70,8 +75,9 @@ export function atomicWriteFileSync(
 ): void {
   const { target, mode, temporary } = planWrite(path, options.mode);
   try {
-    writeFlushed(temporary, content, mode);
+    write(temporary, content, mode, !options.isFlushedLater);
     renameOver(temporary, target);
+    if (options.isFlushedLater) void finishBeforeEnd(flush(target)).catch(() => {});
   } catch (error) {
     rmSync(temporary, { force: true });
     throw error;
@@ -119,13 +125,22 @@ function followLink(path: string): string {
   }
 }
 
-function writeFlushed(path: string, content: string | Uint8Array, mode: number | undefined): void {
+async function flush(path: string): Promise<void> {
+  const file = await open(path, 'r+');
+  try {
+    await file.sync();
+  } finally {
+    await file.close();
+  }
+}
+
+function write(path: string, content: string | Uint8Array, mode: number | undefined, isFlushed: boolean): void {
   const file = openSync(path, 'wx', mode);
   try {
     if (mode !== undefined) restoreMode(file, mode);
     writeFileSync(file, content);
     // Without the flush, a power cut after the rename can leave the new name with no content.
-    fsyncSync(file);
+    if (isFlushed) fsyncSync(file);
   } finally {
     closeSync(file);
   }

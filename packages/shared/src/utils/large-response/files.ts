@@ -115,7 +115,7 @@ export function saveExtractedAsset(
   const absolutePath = join(folder, `${nameOfTool(toolName)}_${sha256.slice(0, 16)}${ext}`);
   try {
     mkdirSync(folder, { recursive: true });
-    if (!existsSync(absolutePath)) atomicWriteFileSync(absolutePath, bytes);
+    if (!existsSync(absolutePath)) atomicWriteFileSync(absolutePath, bytes, { isFlushedLater: true });
   } catch (error) {
     log.debug('Failed to save an asset:', error);
     return undefined;
