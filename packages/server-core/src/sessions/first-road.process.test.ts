@@ -60,9 +60,12 @@ let server: TestServer;
 let window: Window;
 let workspaceId: string;
 
-/** The agent closes its requests with notes of its own, in the role of the system. */
+/** The agent closes its requests with notes of its own, in the role of the system. What was cut off is told again. */
 const lastMessage = (request: RecordedRequest) =>
-  JSON.stringify((request.body.messages as { role: string }[]).findLast(({ role }) => role === 'user'));
+  JSON.stringify((request.body.messages as { role: string }[]).findLast(({ role }) => role === 'user')).replace(
+    /<earlier_message>.*<\/earlier_message>/,
+    '',
+  );
 
 /** Answers by what was asked last: "write <path>" calls the tool, "slowly" streams for a while. */
 function answer(request: RecordedRequest): ScriptedTurn {

@@ -89,6 +89,22 @@ it.each([0, 400])('has an answer on the disk before anybody hears of it, after %
   expect((await texts(id)).slice(length)).toEqual(['one', 'An answer']);
 });
 
+it('tells the agent once what was cut off before any answer, which it may never have heard', async () => {
+  const told: unknown[] = [];
+  const id = await begin(async function* (asked) {
+    told.push(asked.context);
+    if (asked.message === 'one') await asked.stopped;
+    else yield* echo(asked);
+  });
+  void engine.ask(id, 'one');
+  await vi.waitFor(() => expect(told).toHaveLength(1));
+  await engine.manager.cancelProcessing(id);
+  await engine.heard('complete', id);
+  await engine.ask(id, 'Go on');
+  await engine.ask(id, 'And now?');
+  expect(told).toEqual([undefined, expect.stringContaining('<earlier_message>\none\n</earlier_message>'), undefined]);
+});
+
 it('loses only the last seconds of a long text in a crash', async () => {
   vi.useFakeTimers({ toFake: ['Date'] });
   try {

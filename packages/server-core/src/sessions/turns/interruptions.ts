@@ -50,7 +50,8 @@ export class Interruptions {
       message,
       queuedMessages: queuedMessages.length ? queuedMessages : undefined,
     });
-    history.persist(session);
+    // After a crash, what is back in the composer would be sent as well.
+    history.persistAtOnce(session);
     if (isFirstStop && session.turn) this.#forceEnd(session, session.turn, 'timeout');
   }
 

@@ -16,6 +16,7 @@ import { lastFinalReply, settleOpenTools } from './message-records.ts';
 import { sessionLogger, sessionRuntimeHooks } from '../runtime-hooks.ts';
 import { createAgentEventHost } from './turn-host.ts';
 import type { ManagedSession, QueuedSend, Turn } from '../types.ts';
+import { unansweredBefore } from './unanswered.ts';
 
 type Engine = Pick<
   SessionEngine,
@@ -161,8 +162,14 @@ export class Turns {
     if (isStopped()) return undefined;
     if (session.toolCallbacks) mergeSessionScopedToolCallbacks(session.id, session.toolCallbacks);
     const usable = this.#engine.agents.usableAttachments(session, files);
-    const context = options?.context ?? this.#engine.requests.planAnsweredBy(session, turn.send);
-    return agent.chat(message, usable, { skillSlugs: options?.skillSlugs, context });
+    const context = [
+      unansweredBefore(session, turn.send),
+      options?.context ?? this.#engine.requests.planAnsweredBy(session, turn.send),
+    ];
+    return agent.chat(message, usable, {
+      skillSlugs: options?.skillSlugs,
+      context: context.filter(Boolean).join('\n\n') || undefined,
+    });
   }
 
   #useDefaultConnection(session: ManagedSession, turn: Turn): void {

@@ -1,0 +1,25 @@
+import type { Message } from '@velto/core/index';
+import { isCommand } from './message-records.ts';
+import type { ManagedSession, QueuedSend } from '../types.ts';
+
+const textOf = ({ content, attachments = [] }: Message): string =>
+  [content, ...attachments.map(({ name, storedPath }) => `[Attached file: ${name}]\n[Stored at: ${storedPath}]`)]
+    .filter(Boolean)
+    .join('\n\n');
+
+/**
+ * What the user wrote right before a message, and was cut off before any answer. The agent may never have heard of it,
+ * and would not know what to go on with.
+ */
+export function unansweredBefore({ messages }: ManagedSession, send: QueuedSend): string | undefined {
+  const index = messages.findIndex(({ id }) => id === send.messageId);
+  if (index < 0 || isCommand(send.message)) return undefined;
+  const earlier = messages.slice(0, index).filter(({ isQueued }) => !isQueued);
+  const answered = earlier.findLastIndex(({ role, content }) =>
+    role === 'user' ? isCommand(content) : role !== 'info' && role !== 'error' && role !== 'status',
+  );
+  const unanswered = earlier.slice(answered + 1).filter(({ role }) => role === 'user');
+  if (!unanswered.length) return undefined;
+  const text = unanswered.map(textOf).join('\n\n');
+  return `The user wrote this before, and was cut off before you could answer; it may not have reached you. Where their message below says something else, that one holds:\n\n<earlier_message>\n${text}\n</earlier_message>`;
+}
