@@ -68,6 +68,13 @@ const replayFailure = (originalError: string): AgentEvent => ({
   },
 });
 
+/** An agent that is told to end together with this process has not failed: the next start tells what was cut off. */
+async function endsWithProcess(): Promise<boolean> {
+  // A signal is heard after all else that came at the same moment.
+  await nextTick();
+  return isToldToEnd();
+}
+
 function failureEvent(failure: unknown, { isReplay }: Turn): AgentEvent {
   if (failure instanceof ConnectionRemovedError) return failure.event;
   const message = messageOf(failure);
@@ -126,7 +133,7 @@ export class Turns {
       await Promise.race([turn.stream, turn.over.promise]);
     } catch (error) {
       failure = error;
-      await this.#forgiveEnd(session);
+      if (await endsWithProcess()) session.stopRequested = true;
     }
     // A turn that is run again or was given up ends elsewhere.
     if (turn.ended) return turn.over.promise;
@@ -188,7 +195,8 @@ export class Turns {
     const host = createAgentEventHost(this.#engine, session);
     for await (const event of events ?? []) {
       const isFailure = event.type === 'error' || event.type === 'typed_error';
-      if (isFailure) await this.#forgiveEnd(session);
+      const isCutOff = endsTurn(event) && (await endsWithProcess());
+      if (isCutOff && isFailure) session.stopRequested = true;
       if (turn.ended) return;
       if ((turn.handedOff || session.stopRequested) && comesTooLate(event)) continue;
       turn.hasOutput = true;
@@ -219,13 +227,6 @@ export class Turns {
       await this.#engine.history.secure(session, last.id);
     }
     for (const tell of news) tell();
-  }
-
-  /** An agent that was told to end together with this process has not failed: the next start tells what was cut off. */
-  async #forgiveEnd(session: ManagedSession): Promise<void> {
-    // A signal is heard after all else that came at the same moment.
-    await nextTick();
-    if (isToldToEnd()) session.stopRequested = true;
   }
 
   #reportFailure(session: ManagedSession, turn: Turn, failure: unknown): void {
