@@ -156,7 +156,7 @@ function settled({ workspace, canvasId }: Place, { startedAt, ...block }: AirBlo
   if (startedAt === undefined) return { ...block, status: 'idle' };
   if (!output || output.completedAt < startedAt) {
     logCutRun(workspace.rootPath, canvasId, block, startedAt);
-    return { ...block, status: 'idle' };
+    return { ...block, status: 'idle', ranAt: block.ranAt ?? Date.now() };
   }
   const { artefact, code } = readAnswer(output.text);
   return compact({ ...block, status: 'done', ranAt: output.completedAt, sessionId: output.sessionId, artefact, code });

@@ -165,7 +165,7 @@ export class BlockRun {
 
   async #endFailed(error: string): Promise<void> {
     this.#log({ outcome: 'error', error });
-    const fields = { status: 'error', error, startedAt: undefined } as const;
+    const fields = { status: 'error', error, startedAt: undefined, ranAt: Date.now() } as const;
     try {
       this.#report(fields);
       await this.#air.canvases.written(this.#place);

@@ -76,7 +76,8 @@ export class BlockRuns {
     const { host, canvases, activeNodes } = this.#air;
     const { block } = canvases.requireBlock(place, blockId);
     // A stop that comes after the answer takes nothing back; the window has shown it as stopped, and is told again.
-    const settled = canvases.report(place, block, isBusy(block.status) ? { status: 'idle', startedAt: undefined } : {});
+    const stopped = { status: 'idle', startedAt: undefined, ranAt: block.ranAt ?? Date.now() } as const;
+    const settled = canvases.report(place, block, isBusy(block.status) ? stopped : {});
     activeNodes.remove((key) => key === runKey(place, blockId));
     const { sessionId } = block;
     const isInUse = [...this.#inFlight.values()].some(({ run }) => run.sessionId === sessionId);

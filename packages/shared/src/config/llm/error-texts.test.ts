@@ -6,6 +6,11 @@ test.each([
   ['TypeError: fetch failed', /^Cannot connect/, /^Cannot connect/],
   ['fetch failed: self-signed certificate', /certificate cannot be verified/, /certificate cannot be verified/],
   ['Unexpected token < in JSON at position 0', /did not answer like a model API/, /did not answer like a model API/],
+  [
+    'Connection test timed out after 45000ms',
+    /^The server did not answer in time/,
+    /^The server did not answer in time/,
+  ],
   ['No API key found for: x', /^Provider mismatch/, /^No API key found/],
   ['Request failed with status 401', /^Invalid API key$/, /^Authentication failed/],
   ['404: model not found', /^Model not found — /, /^Model not found\. Check the connection/],

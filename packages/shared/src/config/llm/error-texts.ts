@@ -23,6 +23,7 @@ const COMMON_ROWS: Row[] = [
     ['econnrefused', 'enotfound', 'fetch failed', 'connection error'],
     'Cannot connect to API server. Check the URL and ensure the server is running.',
   ],
+  [['connection test timed out'], 'The server did not answer in time. Check the URL, or try again later.'],
 ];
 
 const VALIDATION_ROWS: Row[] = [

@@ -1,3 +1,4 @@
+import { fileNameOf } from '@velto/ui';
 import { parseJsonTree } from '@velto/ui/preview/json';
 import {
   CodePreviewOverlay,
@@ -10,11 +11,13 @@ import {
 } from '@velto/ui/previews';
 import { useMemo } from 'react';
 import type { FilePreviewState } from '../../hooks/use-link-interceptor.ts';
+import { ownName } from '../../lib/workspace-files.ts';
 
 const PLAN_FILE = /(^|[/\\])plans[/\\].*\.md$/;
 
 interface JsonFileProps {
   isOpen: boolean;
+  title?: string;
   onClose: () => void;
   filePath: string;
   content: string;
@@ -30,9 +33,17 @@ function JsonFile(props: JsonFileProps) {
   return <JSONPreviewOverlay {...props} data={data} />;
 }
 
+/** An attached file is stored under a longer name than the user gave it. Any other is named by its overlay. */
+function uploadTitle(path: string): string | undefined {
+  const name = fileNameOf(path);
+  const own = ownName({ name, origin: 'upload' });
+  return own === name ? undefined : own;
+}
+
 /** The overlay for the file that was clicked last. */
 export default function FilePreviewRenderer({ state, onClose }: { state: FilePreviewState; onClose: () => void }) {
-  const frame = { isOpen: true, onClose, filePath: state.filePath };
+  const { filePath } = state;
+  const frame = { isOpen: true, onClose, filePath, title: uploadTitle(filePath) };
   switch (state.type) {
     case 'image':
       return <ImagePreviewOverlay {...frame} />;
@@ -52,7 +63,7 @@ export default function FilePreviewRenderer({ state, onClose }: { state: FilePre
         <DocumentFormattedMarkdownOverlay
           {...frame}
           {...state}
-          variant={PLAN_FILE.test(state.filePath) ? 'plan' : 'response'}
+          variant={PLAN_FILE.test(filePath) ? 'plan' : 'response'}
         />
       );
   }

@@ -1,7 +1,7 @@
 import { renderToStaticMarkup } from 'react-dom/server';
 import { expect, it } from 'vitest';
 import { findMentionMatches, removeMention } from './mentions.ts';
-import { highlightMatch } from './highlight-match.tsx';
+import { cutToMatch, highlightMatch } from './highlight-match.tsx';
 import { slugify } from './slugify.ts';
 import { applySmartTypography } from './smart-typography.ts';
 
@@ -25,6 +25,12 @@ it.each([
 ])('marks in %j what %j matches', (text, query, expected) => {
   const html = renderToStaticMarkup(highlightMatch(text, query));
   expect(html.replaceAll(/<mark.*?>/g, '[').replaceAll('</mark>', ']')).toBe(expected);
+});
+
+it('begins a found text near its match', () => {
+  const text = 'The order goes from the click to the invoice (paid).';
+  expect(cutToMatch(text, 'Invoice (')).toBe('…click to the invoice (paid).');
+  expect(cutToMatch(text, 'order')).toBe(text);
 });
 
 it.each([

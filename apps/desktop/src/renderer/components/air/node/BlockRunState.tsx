@@ -28,11 +28,17 @@ export function BlockRunState({ block, kind }: { block: AirBlock; kind: NodeKind
       </div>
     );
   }
-  if (block.status !== 'idle' || kind === 'block') return null;
+  if (block.status !== 'idle') return null;
+  const wasStopped = block.ranAt !== undefined;
   return (
-    <Button {...CONTROL_MARKS} size="sm" variant="outline" className="self-start" onClick={run}>
-      {t('air.node.run')}
-    </Button>
+    <div className="text-faint flex items-center gap-3 text-sm empty:hidden">
+      {kind === 'chat' && (
+        <Button {...CONTROL_MARKS} size="sm" variant="outline" className="text-foreground" onClick={run}>
+          {t(wasStopped ? 'common.retry' : 'air.node.run')}
+        </Button>
+      )}
+      {wasStopped && t('engine.notice.interrupted')}
+    </div>
   );
 }
 

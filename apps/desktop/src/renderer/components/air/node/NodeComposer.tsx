@@ -19,6 +19,7 @@ import {
 import { showFailure } from '../../window/show-failure.ts';
 import { useAirActions } from '../air-context.ts';
 import type { Card } from '../plane/cards.ts';
+import { usePlaneCommands } from '../plane/plane-commands.ts';
 import type { BlockSettings } from '../use-air-canvas.ts';
 import { CONTROL_MARKS } from './control-marks.ts';
 import { draftIdOf, storeFiles } from './node-input.ts';
@@ -52,13 +53,24 @@ function useNodeComposer(cardId: string, settings: BlockSettings, change: (setti
 /** A permission or credential that a node's run waits for. */
 export function NodeRequest({ sessionId }: { sessionId: string }) {
   const { state, respond, requestKey } = useStructuredInput(sessionId);
+  const plane = usePlaneCommands();
   if (!state) return null;
+
   return (
     <div
       {...CONTROL_MARKS}
       className="bg-input ring-info/45 nowheel flex max-h-96 flex-col overflow-hidden rounded-xl ring-1"
     >
-      <StructuredInput key={requestKey} state={state} takesFocus={false} onResponse={respond} />
+      <StructuredInput
+        key={requestKey}
+        state={state}
+        takesFocus={false}
+        onResponse={(response) => {
+          respond(response);
+          // The card goes, and would take the focus with it.
+          plane.writeInZoomed();
+        }}
+      />
     </div>
   );
 }

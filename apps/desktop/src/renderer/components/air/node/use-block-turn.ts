@@ -23,18 +23,23 @@ export interface BlockTurn {
 
 type RunSpan = Pick<AirBlock, 'status' | 'startedAt' | 'ranAt'> & { ms?: number };
 
+const isAsked = (message: Message) => message.role === 'user' && !isAnswerNotice(message);
+
 /** The blocks of a chat share one session, so a block's messages are found by their time. */
 export function messagesOfRun(messages: readonly Message[], { status, startedAt, ranAt, ms }: RunSpan): Message[] {
-  const isDone = status === 'done' && ranAt !== undefined;
-  const start = isDone && ms !== undefined ? ranAt - ms : startedAt;
-  if (start === undefined || status === 'queued') return [];
-  // By its first message: what streams after it is stamped by this machine's clock, which may not be the server's.
-  const first = messages.findIndex(({ timestamp }) => timestamp >= start);
-  if (first < 0) return [];
-  const since = messages.slice(first).filter(({ timestamp }) => !isDone || timestamp <= ranAt);
-  if (isDone || isBusy(status)) return since;
-  const next = since.findIndex((message, index) => index > 0 && message.role === 'user' && !isAnswerNotice(message));
-  return next < 0 ? since : since.slice(0, next);
+  if (isBusy(status)) {
+    // By its first message: what streams after it is stamped by this machine's clock, which may not be the server's.
+    const first = messages.findIndex(({ timestamp }) => startedAt !== undefined && timestamp >= startedAt);
+    return first < 0 || status === 'queued' ? [] : messages.slice(first);
+  }
+  if (ranAt === undefined) return [];
+  if (status === 'done' && ms !== undefined) {
+    return messages.filter(({ timestamp }) => timestamp >= ranAt - ms && timestamp <= ranAt);
+  }
+  // The last words of a run that was stopped can come after its end.
+  const first = messages.findLastIndex((message) => isAsked(message) && message.timestamp <= ranAt);
+  const next = messages.findIndex((message, index) => index > first && isAsked(message));
+  return first < 0 ? [] : messages.slice(first, next < 0 ? undefined : next);
 }
 
 function turnOf(messages: Message[], status: AirBlock['status']): BlockTurn {
@@ -57,12 +62,15 @@ function turnOf(messages: Message[], status: AirBlock['status']): BlockTurn {
   };
 }
 
-/** The session is loaded while the block runs or `wantsSteps` is set, not for every card on screen. */
+/** Of a run that ended without an answer only the session tells. */
+const hasNoAnswer = ({ status, ranAt }: AirBlock) => status !== 'done' && ranAt !== undefined;
+
+/** The session is loaded where it says more than the stored answer or `wantsSteps` is set, not for every card on screen. */
 export function useBlockTurn(block: AirBlock, wantsSteps = false): BlockTurn {
   const { sessionId = '', status, startedAt, ranAt } = block;
   const ms = block.usage?.ms;
   const load = useSetAtom(ensureSessionMessagesLoadedAtom);
-  const isNeeded = sessionId !== '' && (wantsSteps || isBusy(status));
+  const isNeeded = sessionId !== '' && (wantsSteps || isBusy(status) || hasNoAnswer(block));
   useEffect(() => {
     if (isNeeded) load(sessionId).catch(reportError);
   }, [isNeeded, sessionId, load]);

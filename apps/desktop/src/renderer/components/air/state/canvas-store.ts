@@ -211,7 +211,9 @@ function withStatuses(canvas: AirCanvas, statuses: ReadonlyMap<string, AirBlockS
   if (statuses.size === 0) return canvas;
   const blocks = canvas.blocks.map((block) => {
     const status = statuses.get(block.id);
-    return status ? { ...block, status, error: undefined, startedAt: undefined } : block;
+    if (!status) return block;
+    const ranAt = block.ranAt ?? (status === 'idle' ? Date.now() : undefined);
+    return { ...block, status, error: undefined, startedAt: undefined, ranAt };
   });
   return { ...canvas, blocks };
 }

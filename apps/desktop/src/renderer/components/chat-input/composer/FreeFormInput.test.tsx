@@ -83,6 +83,24 @@ describe('the composer', () => {
     expect(onSubmit).toHaveBeenCalledTimes(asks ? 0 : 1);
   });
 
+  it.each([
+    ['the page', '', { key: 'a' }, true],
+    ['a button of the conversation', '<div role="log"><button></button></div>', { key: 'a' }, true],
+    ['a button of the conversation', '<div role="log"><button></button></div>', { key: 'c', ctrlKey: true }, false],
+    ['a button elsewhere', '<button></button>', { key: 'a' }, false],
+    ['another field', '<div role="log"><input></div>', { key: 'a' }, false],
+  ])('a key on %s (%s) %j goes to the composer: %s', (_place, html, keys, goes) => {
+    open({ isFocusedPanel: true });
+    const place = document.createElement('div');
+    place.innerHTML = html;
+    document.body.append(place);
+    const control = place.querySelector<HTMLElement>('button, input');
+    control?.focus();
+    fireEvent.keyDown(control ?? document.body, keys);
+    expect(document.activeElement === screen.getAllByRole('textbox')[0]).toBe(goes);
+    place.remove();
+  });
+
   it('sends nothing when there is nothing to send', () => {
     open({ initialValue: '  ' }).press('Enter');
     expect(onSubmit).not.toHaveBeenCalled();

@@ -84,7 +84,7 @@ export interface FreeFormInputProps extends MentionProps, LabelProps, ModelProps
   onSubmit: (message: string, attachments?: FileAttachment[], skillSlugs?: string[], badges?: ContentBadge[]) => void;
   onStop?: () => void;
   isProcessing?: boolean;
-  /** Escape was pressed once, and a second one stops the agent. */
+  /** Escape was pressed once, and a second one stops the agent. Absent where Escape does something else. */
   isEscapeArmed?: boolean;
   disableSend?: boolean;
   hideSend?: boolean;

@@ -3,7 +3,7 @@ import { useImperativeHandle, useRef, type KeyboardEvent as ReactKeyboardEvent }
 import { hasOpenOverlay } from '../../../lib/focus/overlays.ts';
 import { useComposerAttachments } from '../attachments/use-composer-attachments.ts';
 import { useDictationInto } from '../dictation/use-dictation.ts';
-import { takeFocusBack } from '../editor/take-focus-back.ts';
+import { isLetter, takeFocusBack, useStrayLetters } from '../editor/take-focus-back.ts';
 import type { RichTextInputHandle, TextEdit } from '../editor/text-field.ts';
 import { useInlineMenus } from '../menus/use-inline-menus.tsx';
 import type { FreeFormInputProps } from './composer-props.ts';
@@ -41,6 +41,8 @@ export function useComposer(props: FreeFormInputProps) {
     addFiles: files.paste,
     reloadFiles: files.reload,
   });
+
+  useStrayLetters(field, isFocusedPanel || props.isZoomedChat === true);
 
   // A file that is still being read, like words that are still being heard, belongs to this message and not to the next.
   const maySend = !disabled && !props.disableSend && files.loadingCount === 0 && dictation.state === 'idle';
@@ -80,10 +82,9 @@ export function useComposer(props: FreeFormInputProps) {
     return true;
   };
   /** Whoever has just used one of the composer's buttons writes on, and means the text. */
-  const handleButtonKey = ({ key, ctrlKey, metaKey, altKey, target, currentTarget }: ReactKeyboardEvent) => {
-    const isLetter = /^(?:\S|Process|Dead)$/u.test(key) && !ctrlKey && !metaKey && !altKey;
-    const button = (target as Element).closest('button');
-    if (isLetter && currentTarget.contains(button)) takeFocusBack(field.current);
+  const handleButtonKey = (event: ReactKeyboardEvent) => {
+    const button = (event.target as Element).closest('button');
+    if (isLetter(event) && event.currentTarget.contains(button)) takeFocusBack(field.current);
   };
   const canSend = maySend && (text.hasText || hasExtras);
   return {

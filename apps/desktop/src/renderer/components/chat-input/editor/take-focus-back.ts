@@ -1,3 +1,5 @@
+import { useEffect, type RefObject } from 'react';
+import { hasOpenOverlay } from '../../../lib/focus/overlays.ts';
 import type { RichTextInputHandle } from './text-field.ts';
 
 const IN_USE = 'input, textarea, [contenteditable="true"], [role=menu][data-open]';
@@ -5,4 +7,28 @@ const IN_USE = 'input, textarea, [contenteditable="true"], [role=menu][data-open
 /** Not from what the user has turned to meanwhile, and not where it would raise a keyboard on the screen. */
 export function takeFocusBack(field: RichTextInputHandle | null): void {
   if (!document.activeElement?.closest(IN_USE) && !matchMedia('(pointer: coarse)').matches) field?.focus();
+}
+
+type KeyPress = Pick<KeyboardEvent, 'key' | 'ctrlKey' | 'metaKey' | 'altKey'>;
+
+/** Also the first key of one that is composed. */
+export const isLetter = ({ key, ctrlKey, metaKey, altKey }: KeyPress): boolean =>
+  /^(?:\S|Process|Dead)$/u.test(key) && !ctrlKey && !metaKey && !altKey;
+
+/** Where one reads: a conversation and the canvas, with the buttons in them that one has just used. */
+const READING = '[role=log], [data-air-plane]';
+
+/** A letter typed where nothing takes letters is meant for the message, and goes to what has the focus after this. */
+export function useStrayLetters(field: RefObject<RichTextInputHandle | null>, isMain: boolean): void {
+  useEffect(() => {
+    if (!isMain) return undefined;
+    const listen = (event: KeyboardEvent) => {
+      const { activeElement, body } = document;
+      const isStray = activeElement === body || activeElement?.closest(READING);
+      const isTaken = event.defaultPrevented || hasOpenOverlay();
+      if (isStray && !isTaken && isLetter(event)) takeFocusBack(field.current);
+    };
+    document.addEventListener('keydown', listen);
+    return () => document.removeEventListener('keydown', listen);
+  }, [field, isMain]);
 }

@@ -70,14 +70,17 @@ function ContextControls({ composer: { files, sources: selection, takeFocusBack 
           workingDirectory={props.workingDirectory}
           sessionFolderPath={props.sessionFolderPath}
           workspaceId={props.workspaceId}
-          onWorkingDirectoryChange={onWorkingDirectoryChange}
+          onWorkingDirectoryChange={(path) => {
+            onWorkingDirectoryChange(path);
+            takeFocusBack();
+          }}
         />
       )}
     </>
   );
 }
 
-function SendControls({ composer, isProcessing, onStop, sendMessageKey }: ToolbarProps) {
+function SendControls({ composer, isProcessing, isEscapeArmed, onStop, sendMessageKey }: ToolbarProps) {
   const { t } = useTranslation();
   const modifier = isMac ? '⌘' : 'Ctrl';
   return (
@@ -85,9 +88,12 @@ function SendControls({ composer, isProcessing, onStop, sendMessageKey }: Toolba
       {isProcessing && onStop && (
         <IconButton
           label={t('chat.stop')}
-          hotkey="Esc Esc"
+          hotkey={isEscapeArmed === undefined ? undefined : 'Esc Esc'}
           className="text-foreground ring-line-strong ring-1 ring-inset"
-          onClick={() => onStop()}
+          onClick={() => {
+            onStop();
+            composer.takeFocusBack();
+          }}
         >
           <Square className="size-3! fill-current" strokeWidth={0} />
         </IconButton>

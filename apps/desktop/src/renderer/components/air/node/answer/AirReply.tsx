@@ -18,12 +18,13 @@ import { AirBlockMeta } from '../usage/AirBlockMeta.tsx';
 import { useBlockTurn } from '../use-block-turn.ts';
 import { nodeViewerAtom } from '../viewers/node-viewer.ts';
 import { AirAnswer } from './AirAnswer.tsx';
-import { proseOf } from './answer-prose.ts';
+import { proseAround } from './answer-prose.ts';
 import { BlockRequests } from './BlockRequests.tsx';
 
 const SMALL_BUTTON = 'size-6 [&>svg]:size-3.5';
 
-function AnswerParts({ block, output, isActive }: Omit<AirReplyProps, 'kind'> & { output: string }) {
+/** The page, component or script of an answer, which stands where the answer has it. */
+function AnswerPart({ block, isActive }: Pick<AirReplyProps, 'block' | 'isActive'>) {
   const { runCode, updateBlock } = useAirActions();
   const { id, artefact, code } = block;
   return (
@@ -36,7 +37,6 @@ function AnswerParts({ block, output, isActive }: Omit<AirReplyProps, 'kind'> & 
           onChange={(source) => updateBlock(id, { code: { ...code, source } }, `code:${id}`)}
         />
       )}
-      <ProducedFiles block={block} answer={output} />
     </>
   );
 }
@@ -86,8 +86,8 @@ export function AirReply({ block, output, kind, isActive }: AirReplyProps) {
   const running = status === 'running';
   const stored = isBusy(status) ? undefined : output;
   const hasParts = Boolean(block.artefact ?? block.code);
-  const prose = useMemo(() => (stored && hasParts ? proseOf(stored) : stored), [stored, hasParts]);
-  const text = prose ?? liveText;
+  const prose = useMemo(() => (stored && hasParts ? proseAround(stored) : undefined), [stored, hasParts]);
+  const text = prose?.before ?? stored ?? liveText;
   const Steps = kind === 'chat' ? BlockSteps : AirBlockActivity;
   return (
     <>
@@ -95,7 +95,9 @@ export function AirReply({ block, output, kind, isActive }: AirReplyProps) {
       <BlockRequests block={block} turn={turn} />
       {text && <AirAnswer text={text} isStreaming={running} />}
       {running && activities.length === 0 && <ProcessingIndicator startTime={block.startedAt} />}
-      {stored !== undefined && <AnswerParts block={block} output={stored} isActive={isActive} />}
+      {stored !== undefined && <AnswerPart block={block} isActive={isActive} />}
+      {prose?.after && <AirAnswer text={prose.after} />}
+      {stored !== undefined && <ProducedFiles block={block} answer={stored} />}
       {stored !== undefined && (
         <Footer block={block} output={stored}>
           {sessionId && !isLoaded && (

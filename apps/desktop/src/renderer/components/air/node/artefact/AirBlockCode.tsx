@@ -84,7 +84,8 @@ export function AirBlockCode({ code, onRun, onChange }: AirBlockCodeProps) {
         value={source}
         rows={Math.min(Math.max(source.split('\n').length, MIN_ROWS), MAX_ROWS)}
         spellCheck={false}
-        className="block w-full resize-none px-3 py-2 font-mono text-sm leading-5 [font-variant-ligatures:none] outline-none"
+        wrap="off"
+        className="block w-full resize-none overflow-x-auto px-3 py-2 font-mono text-sm leading-5 [font-variant-ligatures:none] outline-none"
         onChange={({ target }) => {
           setTyped({ ...typed, source: target.value });
           onChange(target.value);

@@ -10,7 +10,7 @@ import type { SessionMeta } from '../../../../atoms/sessions/sessions.ts';
 import { useAppShellContext } from '../../../../context/AppShellContext.tsx';
 import { navigate, routes } from '../../../../lib/navigate.ts';
 import { getSessionPreviewText, getSessionTitle } from '../../../../lib/sessions/session-title.ts';
-import { highlightMatch } from '../../../../lib/text/highlight-match.tsx';
+import { cutToMatch, highlightMatch } from '../../../../lib/text/highlight-match.tsx';
 import { EntityListLabelBadge } from '../../../entities/labels/LabelBadges.tsx';
 import { PlatformPills } from '../../../messaging/PlatformPills.tsx';
 import { EntityListBadge } from '../../../ui/entity/entity-list-badge.tsx';
@@ -98,7 +98,7 @@ export const SessionItem = memo(function SessionItem(props: SessionItemProps) {
   const hasUnread = hasUnreadMeta(session);
   const hasPendingPlan = session.lastMessageRole === 'plan' && !session.isProcessing;
   const age = useAge(session.lastMessageAt);
-  const preview = hit?.snippet || getSessionPreviewText(session);
+  const preview = hit?.snippet ? cutToMatch(hit.snippet, query ?? '') : getSessionPreviewText(session);
   const buttonProps = { ...props.buttonProps, 'data-session-id': id };
   const press = (event: MouseEvent) => {
     const wantsPanel = event.button === 0 && event.shiftKey && (event.metaKey || event.ctrlKey);
