@@ -1,10 +1,9 @@
 import { extractFlowRefs } from '@velto/shared/flows/refs';
 import { outputContractPreamble } from '@velto/shared/flows/replies';
 import type { FlowStep } from '@velto/shared/flows/spec';
-import { defuseSkillMentions } from '@velto/shared/mentions/index';
 import { upstreamOf } from '@velto/shared/tasks/graph';
 import { behaviourFor } from '../runs/behaviour.ts';
-import { fillTemplate, resolveInputs, skillsPreamble, type Summarize } from '../runs/prompt-parts.ts';
+import { fillPrompt, quoteAnswer, resolveInputs, skillsPreamble, type Summarize } from '../runs/prompt-parts.ts';
 import type { FlowRunState, StepState } from './run-state.ts';
 
 const joinFilled = (parts: (string | undefined)[], separator: string) => parts.filter(Boolean).join(separator);
@@ -12,9 +11,9 @@ const joinFilled = (parts: (string | undefined)[], separator: string) => parts.f
 function stepTranscript(run: FlowRunState, steps = run.spec.steps): string {
   const elements = steps.map(({ id }) => {
     const text = run.stepOutputs[id]?.text.trim();
-    return text && `<step id="${id}">\n${text}\n</step>`;
+    return text && quoteAnswer('step', `id="${id}"`, text);
   });
-  return defuseSkillMentions(joinFilled(elements, '\n'));
+  return joinFilled(elements, '\n');
 }
 
 function upstreamContext(run: FlowRunState, step: FlowStep): string {
@@ -48,7 +47,7 @@ export function buildPreamble(run: FlowRunState, { spec: step, lastFailure }: St
 }
 
 export async function buildInstruction(run: FlowRunState, step: FlowStep, summarize: Summarize): Promise<string> {
-  return fillTemplate(step.prompt, await resolveInputs(step.inputs, run.interpolate, summarize), run.interpolate);
+  return fillPrompt(step.prompt, await resolveInputs(step.inputs, run.interpolate, summarize), run.interpolate);
 }
 
 const goalOf = ({ spec }: FlowRunState) => spec.goal && `The flow's goal: ${spec.goal}`;

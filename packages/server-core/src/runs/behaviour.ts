@@ -1,6 +1,6 @@
-import { defuseSkillMentions } from '@velto/shared/mentions/index';
 import { parseVerdict } from '@velto/shared/tasks/replies';
 import type { AggregateMode, NodeKind } from '@velto/shared/tasks/spec';
+import { quoteAnswer } from './prompt-parts.ts';
 
 export interface KindBehaviour {
   preamble: string;
@@ -43,4 +43,4 @@ const AGGREGATIONS: Partial<Record<AggregateMode, string>> = {
 export const aggregatePreamble = (mode: AggregateMode | undefined): string | undefined => mode && AGGREGATIONS[mode];
 
 export const renderParts = (parts: readonly string[]): string =>
-  parts.map((part, index) => `<result number="${index + 1}">\n${defuseSkillMentions(part)}\n</result>`).join('\n');
+  parts.map((part, index) => quoteAnswer('result', `number="${index + 1}"`, part)).join('\n');

@@ -1,10 +1,16 @@
-import { defuseSkillMentions } from '@velto/shared/mentions/index';
+import { defuseSkillMentions, withoutForeignCommand } from '@velto/shared/mentions/index';
 import { inputSource, ownValue, type InputRef } from '@velto/shared/tasks/refs';
 
 export type Summarize = (text: string) => Promise<string>;
 
 export const skillsPreamble = (slugs: readonly string[] = []): string =>
   slugs.length > 0 ? `Apply these skills: ${slugs.map((slug) => `[skill:${slug}]`).join(' ')}\n` : '';
+
+/** What one agent wrote, for another one. It can't end its element and go on in the user's name. */
+export function quoteAnswer(name: string, attribute: string, answer: string): string {
+  const text = defuseSkillMentions(answer).replaceAll(new RegExp(`<(?=/\\s*${name}\\b)`, 'gi'), '< ');
+  return `<${name} ${attribute}>\n${text}\n</${name}>`;
+}
 
 export const failureNotice = (reason: string): string =>
   `Previous attempt failed: ${defuseSkillMentions(reason)}. Address the cause before retrying.`;
@@ -34,3 +40,7 @@ export function fillTemplate(
     defuseSkillMentions(ownValue(placeholders, name.trim()) ?? interpolate(token)),
   );
 }
+
+/** For a message to an agent. */
+export const fillPrompt = (...[prompt, ...values]: Parameters<typeof fillTemplate>): string =>
+  withoutForeignCommand(prompt, fillTemplate(prompt, ...values));

@@ -2,7 +2,7 @@ import { defuseSkillMentions } from '@velto/shared/mentions/index';
 import { routeInstructions } from '@velto/shared/tasks/replies';
 import { isJoinKind, nodeTitle } from '@velto/shared/tasks/spec';
 import { behaviourFor, renderParts, VERDICT_FORMS } from '../runs/behaviour.ts';
-import { fillTemplate, resolveInputs, skillsPreamble, type Summarize } from '../runs/prompt-parts.ts';
+import { fillPrompt, resolveInputs, skillsPreamble, type Summarize } from '../runs/prompt-parts.ts';
 import type { RunGraph, RuntimeNode } from './run-graph.ts';
 
 const NAMING_FORM = 'VERDICT: FAIL — nodes=<id>,<id> — <one-line reason>';
@@ -17,7 +17,7 @@ export async function buildCore(graph: RunGraph, node: RuntimeNode, summarize?: 
   const position = replica && { item: replica.item, index: `${replica.index + 1}` };
   // The first iteration of a loop has nothing carried over.
   const placeholders = { ...inputs, ...position, carry: carry ?? (spec.loop && '') };
-  return fillTemplate(spec.prompt ?? '', placeholders, graph.interpolate);
+  return fillPrompt(spec.prompt ?? '', placeholders, graph.interpolate);
 }
 
 const noticeOf = ({ lastFailure }: RuntimeNode) => (lastFailure ? `${lastFailure}\n\n` : '');
@@ -37,7 +37,7 @@ export function aggregationMessage(
   const { kind, prompt = '' } = node.spec;
   // A reply that will be read for a verdict has to be asked for one.
   const behaviour = behaviourFor(kind);
-  const own = isJoinKind(kind) && prompt ? `${fillTemplate(prompt, {}, graph.interpolate)}\n\n` : '';
+  const own = isJoinKind(kind) && prompt ? `${fillPrompt(prompt, {}, graph.interpolate)}\n\n` : '';
   return [
     skillsPreamble(graph.spec.skills),
     preamble,

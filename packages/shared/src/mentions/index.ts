@@ -68,3 +68,12 @@ export const stripAllMentions = (text: string) => text.replace(SKILL, '$1').repl
 
 /** For text that somebody else supplied: it must neither call up a skill nor fail the turn by naming a missing one. */
 export const defuseSkillMentions = (text: string) => text.replaceAll('[skill:', '[skill ');
+
+const COMMAND = /^\s*\/[\w:-]+(?:\s|$)/;
+
+/**
+ * Agents act by themselves on a message that begins with a command. Only whoever wrote a prompt gives one: not the text
+ * that is filled in at its beginning.
+ */
+export const withoutForeignCommand = (prompt: string, filled: string): string =>
+  COMMAND.test(filled) && !/^\s*\//.test(prompt) ? `\u2060${filled}` : filled;

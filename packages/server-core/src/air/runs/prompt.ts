@@ -1,6 +1,6 @@
 import { contextFor, type AirBlock, type AirCanvas } from '@velto/shared/air/spec';
 import { listCanvasAssets, readBlockOutput } from '@velto/shared/air/storage/index';
-import { defuseSkillMentions } from '@velto/shared/mentions/index';
+import { quoteAnswer } from '../../runs/prompt-parts.ts';
 
 const paragraph = (heading: string, lines: string[]) => (lines.length > 0 ? `${heading}\n${lines.join('\n')}\n\n` : '');
 
@@ -17,7 +17,7 @@ function upstreamOf(canvas: AirCanvas, block: AirBlock, root: string): string {
     const output = code?.output?.trim();
     const answer = readBlockOutput(root, canvas.id, id)?.text.trim();
     const text = [answer, output && `Output of the code above:\n${output}`].filter(Boolean).join('\n\n');
-    return text ? [`<block id="${id}">\n${defuseSkillMentions(text)}\n</block>`] : [];
+    return text ? [quoteAnswer('block', `id="${id}"`, text)] : [];
   });
   return paragraph('Here is what the blocks you are connected to produced, in order. Use it:', answers);
 }

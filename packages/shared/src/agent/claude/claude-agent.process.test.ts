@@ -6,6 +6,7 @@ import { join } from 'node:path';
 import { onAgentProcess } from '@velto/session-tools-core/runtime/agent-processes';
 import { afterAll, beforeAll, describe, expect, it, onTestFinished } from 'vitest';
 import { updatePreferences } from '../../config/preferences/preferences.ts';
+import { withoutForeignCommand } from '../../mentions/index.ts';
 import { COMMAND_REFUSED } from '../backend/notices.ts';
 import type { AgentEvent, PermissionRequest } from '../backend/types.ts';
 import { setPermissionMode } from '../../permissions/mode-manager.ts';
@@ -261,8 +262,10 @@ it("runs the user's own commands, and gives the model what only looks like one",
   const other = claude.createAgent({}, { id: 'commands' });
   await runTurn(other, '/greet');
   expect(JSON.stringify(claude.fake.requests.at(-1))).toContain('Greet the herons');
-  await runTurn(other, '/plan the week');
-  expect(lastConversation(claude.fake).at(-1)).toContain('/plan the week');
+  for (const text of ['/plan the week', withoutForeignCommand('${text}', '/greet')]) {
+    await runTurn(other, text);
+    expect(lastConversation(claude.fake).at(-1)).toContain(text);
+  }
 });
 
 function writeOwnSkill(): void {

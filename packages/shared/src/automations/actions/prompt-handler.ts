@@ -1,4 +1,4 @@
-import { defuseSkillMentions } from '../../mentions/index.ts';
+import { defuseSkillMentions, withoutForeignCommand } from '../../mentions/index.ts';
 import { createLogger } from '../../utils/debug.ts';
 import { type AutomationEvent, DEFAULT_MAX_SESSIONS_PER_MINUTE } from '../constants.ts';
 import type { AutomationEventPayload, AutomationsConfigProvider, PendingPrompt } from '../events.ts';
@@ -33,7 +33,9 @@ export class PromptHandler implements ActionHandler {
     const isForeign = payload.data !== undefined && event !== 'UserPromptSubmit';
     const ownWords = (text: string) => expandEnvVars(text, variables, (value) => value.replaceAll('@', '_'));
     const prompts = due.map(({ matcher, action }): PendingPrompt => {
-      const prompt = isForeign ? expandEnvVars(action.prompt, variables, defuseSkillMentions) : expand(action.prompt);
+      const prompt = isForeign
+        ? withoutForeignCommand(action.prompt, expandEnvVars(action.prompt, variables, defuseSkillMentions))
+        : expand(action.prompt);
       return {
         ...originOf(event, matcher),
         prompt,
