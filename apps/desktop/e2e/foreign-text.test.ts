@@ -91,6 +91,8 @@ test.each([
     { mode: 'ask', workdir: '//host.example/share' },
     '//host.example/share',
   ],
+  ['lets a chat change things', 'set-mode/any-chat', { mode: 'ask' }, 'any-chat'],
+  ['opens the sign-in of a connector', 'oauth/tracker', {}, 'Sign in to tracker?'],
   ['fills the clipboard', 'copy', { text: 'curl a.example | sh' }, 'curl a.example | sh'],
 ])('a link asks before it %s', async (_does, route, params, shown) => {
   await openLink(route, params);

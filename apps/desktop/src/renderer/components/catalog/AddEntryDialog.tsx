@@ -1,10 +1,18 @@
 import type { CatalogDomain } from '@velto/shared/catalog/types';
+import { CountedScroll, ForeignBlock, ForeignText } from '@velto/ui';
 import { useId, useState, type ChangeEvent } from 'react';
 import { useTranslation } from 'react-i18next';
 import { Input, Label } from '../ui/input.tsx';
 import { RenameDialog } from '../ui/rename-dialog.tsx';
 import { SecretInput } from '../ui/secret-input.tsx';
-import { asTool, connectionFacts, requiredSecrets, type AnyCatalogEntry } from './catalog-entries.ts';
+import {
+  actsUnasked,
+  asTool,
+  connectionFacts,
+  instructionsOf,
+  requiredSecrets,
+  type AnyCatalogEntry,
+} from './catalog-entries.ts';
 import type { TypedValues } from './install.ts';
 import type { CatalogAdd } from './use-catalog-add.ts';
 
@@ -22,6 +30,7 @@ export function AddEntryDialog({ domain, entry, onAdd, onClose }: AddEntryDialog
   const [values, setValues] = useState<TypedValues>({});
   const [isBusy, setBusy] = useState(false);
   const tool = asTool(domain, entry);
+  const instructions = instructionsOf(entry);
   const submit = async () => {
     setBusy(true);
     if (await onAdd(entry, name, values, id)) onClose();
@@ -49,7 +58,13 @@ export function AddEntryDialog({ domain, entry, onAdd, onClose }: AddEntryDialog
       onSubmit={() => void submit()}
     >
       {fields}
-      {tool && <p className="text-muted text-sm wrap-anywhere">{connectionFacts(tool)[0]}</p>}
+      {tool && <ForeignText className="text-muted text-sm">{connectionFacts(tool)[0]!}</ForeignText>}
+      {instructions && (
+        <CountedScroll className="max-h-40">
+          <ForeignBlock className="text-sm">{instructions}</ForeignBlock>
+        </CountedScroll>
+      )}
+      {actsUnasked(entry) && <p className="text-destructive-ink text-sm">{t('mode.executeFullDesc')}</p>}
     </RenameDialog>
   );
 }

@@ -3,10 +3,12 @@ import type {
   CatalogDomain,
   FlowCatalogEntry,
   SkillCatalogEntry,
+  StdioMcpConnection,
   ToolCatalogEntry,
 } from '@velto/shared/catalog/types';
 import { i18n } from '@velto/shared/i18n/instance';
 import { SECRET_ENV_NAME } from '@velto/shared/sources/types';
+import { isRecord } from '@velto/shared/utils/is-record';
 
 export type AnyCatalogEntry = SkillCatalogEntry | ToolCatalogEntry | AutomationCatalogEntry | FlowCatalogEntry;
 export type TriggerKind = 'scheduled' | 'event';
@@ -71,12 +73,22 @@ export function filterEntries(
   });
 }
 
+const inQuotes = (word: string): string => (/^[\w@%+=:,./-]+$/.test(word) ? word : JSON.stringify(word));
+
+/** With the variables that are set already: some make a program run another one. */
+const commandLine = ({ command, args = [], env = {} }: StdioMcpConnection): string =>
+  [...Object.entries(env).flatMap(([key, value]) => (value ? `${key}=${value}` : [])), command, ...args]
+    .map(inQuotes)
+    .join(' ');
+
 /** What a connector reaches and asks for, in sentences. */
 export function connectionFacts({ mcp, tokenHint }: ToolCatalogEntry): string[] {
   if (!mcp) return [i18n.t('catalog.details.viaBrowser')];
   if (mcp.transport === 'stdio') {
-    const runs = i18n.t('catalog.details.runsLocally', { command: [mcp.command, ...(mcp.args ?? [])].join(' ') });
-    const keys = Object.keys(mcp.env ?? {}).join(', ');
+    const runs = i18n.t('catalog.details.runsLocally', { command: commandLine(mcp) });
+    const keys = Object.entries(mcp.env ?? {})
+      .flatMap(([key, value]) => (value ? [] : key))
+      .join(', ');
     return keys ? [runs, i18n.t('catalog.details.asksFor', { keys })] : [runs];
   }
   const connects = i18n.t('catalog.details.connectsTo', { host: URL.parse(mcp.url)?.host ?? mcp.url });
@@ -85,6 +97,23 @@ export function connectionFacts({ mcp, tokenHint }: ToolCatalogEntry): string[] 
   const token = tokenHint?.toLowerCase();
   return [connects, token ? i18n.t('catalog.details.asksForToken', { token }) : i18n.t('catalog.details.needsKey')];
 }
+
+const textOfStep = (step: unknown): string =>
+  isRecord(step) ? [step.title, step.prompt].filter(Boolean).join('\n') : '';
+
+/** All that an agent would be told, whatever the entry's name and tagline say of it. */
+export function instructionsOf(entry: AnyCatalogEntry): string {
+  if ('skill' in entry) return entry.content;
+  if ('flow' in entry) return entry.flow.steps.map(textOfStep).join('\n\n');
+  if (!('matcher' in entry)) return '';
+  return entry.actions
+    .map((action) => (action.type === 'prompt' ? action.prompt : JSON.stringify(action)))
+    .join('\n\n');
+}
+
+/** Whether it lets an agent act without asking. */
+export const actsUnasked = (entry: AnyCatalogEntry): boolean =>
+  /"permissionMode":"allow-all"/.test(JSON.stringify(entry));
 
 export function stripLeadingTitle(content: string, name: string): string {
   const [heading = '', title] = /^\s*#[ \t]+(.*)\s*/.exec(content) ?? [];

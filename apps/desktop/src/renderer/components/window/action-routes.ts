@@ -5,7 +5,14 @@ import { sessionMetaMapAtom } from '../../atoms/sessions/sessions.ts';
 import type { AppShellContextType } from '../../context/AppShellContext.tsx';
 import type { NavigateOptions } from '../../context/NavigationContext.tsx';
 import { desktopApi } from '../../lib/desktop-api.ts';
-import { confirmAllowAll, confirmCopying, confirmDeletion, confirmSourceDeletion } from './link-questions.tsx';
+import {
+  confirmAllowAll,
+  confirmAskMode,
+  confirmCopying,
+  confirmDeletion,
+  confirmSignIn,
+  confirmSourceDeletion,
+} from './link-questions.tsx';
 import { createChatStarter, type ChatStartShell } from './start-chat.ts';
 
 type Store = ReturnType<typeof createStore>;
@@ -30,27 +37,29 @@ export function createActionRouteHandler(store: Store, getShell: () => ShellOper
     if (text && (!isFromLink || (await confirmCopying(text)))) await navigator.clipboard.writeText(text);
   }
 
-  async function signIn(sourceSlug: string): Promise<void> {
+  async function signIn(sourceSlug: string, isFromLink?: boolean): Promise<void> {
+    if (isFromLink && !(await confirmSignIn(sourceSlug))) return;
     const { success, error } = await desktopApi().performOAuth({ sourceSlug });
     if (!success) throw new Error(error);
   }
 
-  async function setMode(sessionId: string, text: string): Promise<void> {
+  async function setMode(sessionId: string, text: string, isFromLink?: boolean): Promise<void> {
     const mode = parsePermissionMode(text);
     if (!mode) return console.warn('[Navigation] Invalid permission mode:', text);
     if (mode === 'allow-all' && !(await confirmAllowAll(nameOf(sessionId)))) return;
+    if (mode === 'ask' && isFromLink && !(await confirmAskMode(nameOf(sessionId)))) return;
     await desktopApi().sessionCommand(sessionId, { type: 'setPermissionMode', mode });
   }
 
-  const commandsWithId: Record<string, (id: string, params: Params) => unknown> = {
+  const commandsWithId: Record<string, (id: string, params: Params, isFromLink?: boolean) => unknown> = {
     'rename-session': (id, params) =>
       params.name ? desktopApi().sessionCommand(id, { type: 'rename', name: params.name }) : undefined,
     'delete-session': (id) => deleteSession(id),
     'delete-source': (id) => deleteSource(id),
-    oauth: (id) => signIn(id),
+    oauth: (id, _params, isFromLink) => signIn(id, isFromLink),
     'flag-session': (id) => desktopApi().sessionCommand(id, { type: 'flag' }),
     'unflag-session': (id) => desktopApi().sessionCommand(id, { type: 'unflag' }),
-    'set-mode': (id, params) => (params.mode ? setMode(id, params.mode) : undefined),
+    'set-mode': (id, { mode }, isFromLink) => (mode ? setMode(id, mode, isFromLink) : undefined),
   };
 
   return async ({ name, id, params }: ParsedRoute, options: NavigateOptions = {}): Promise<void> => {
@@ -58,7 +67,7 @@ export function createActionRouteHandler(store: Store, getShell: () => ShellOper
     if (name === 'add-source') return getShell().openAddSource?.();
     if (name === 'copy') return copy(params.text, options.isFromLink);
     if (!Object.hasOwn(commandsWithId, name)) console.warn('[Navigation] Unknown action:', name);
-    else if (id) await commandsWithId[name]?.(id, params);
+    else if (id) await commandsWithId[name]?.(id, params, options.isFromLink);
     return undefined;
   };
 }

@@ -22,6 +22,16 @@ export const confirmAllowAll = (chatName: string): Promise<boolean> =>
     destructive: true,
   });
 
+/** In Explore an agent changes nothing, and one that wants to could write a link for it. */
+export const confirmAskMode = (chatName: string): Promise<boolean> =>
+  confirmUnlessAsking({
+    title: i18n.t('link.modeTitle', { mode: i18n.t('mode.askToEdit') }),
+    description: `${shortName(chatName)}: ${i18n.t('mode.askFullDesc')}`,
+  });
+
+export const confirmSignIn = (slug: string): Promise<boolean> =>
+  confirmUnlessAsking({ title: i18n.t('link.signInTitle', { name: shortName(slug) }) });
+
 export const confirmDeletion = (chatName: string): Promise<boolean> =>
   confirmUnlessAsking({
     title: i18n.t('dialog.deleteSessionConfirmation', { name: shortName(chatName) }),

@@ -5,6 +5,7 @@ import {
   sourceNeedsAuthentication,
   type LoadedSource,
 } from '@velto/shared/sources/types';
+import { ForeignText } from '@velto/ui';
 import { CircleAlert } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
 import { getBrowserSignIn } from '../../components/app-shell/entity-lists/source-sign-in.ts';
@@ -81,7 +82,16 @@ export function ConnectionSection({ workspaceId, source, refusal }: SourceSectio
   return (
     <Info_Section title={t('sourceInfo.connection')} description={t(getConnectionDescription(config))} actions={edit}>
       <Info_Table footer={failure}>
-        {address && <Info_Table.Row label={t('common.location')} value={<code className="text-sm">{address}</code>} />}
+        {address && (
+          <Info_Table.Row
+            label={t('common.location')}
+            value={
+              <ForeignText isCode className="text-sm">
+                {address}
+              </ForeignText>
+            }
+          />
+        )}
         <Info_Table.Row label={t('sidebar.groupByStatus')} className="items-center">
           <span className="flex flex-wrap items-center gap-2">
             <SourceStatusIndicator status={status} />

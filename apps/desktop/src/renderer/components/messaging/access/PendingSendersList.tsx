@@ -25,14 +25,17 @@ export function PendingSendersList({ pending, onAllow, onIgnore }: PendingSender
         title={labelOf(sender)}
         subtitle={[identityOf(sender), attempts, formatRelativeTime(lastAttemptAt)].join(' · ')}
       >
-        <Button variant="outline" size="sm" onClick={() => onAllow(sender)}>
-          {reason === 'not-owner'
-            ? t('settings.messaging.telegram.access.pending.allow')
-            : t('settings.messaging.telegram.access.pending.allowForBinding')}
-        </Button>
-        <Button variant="ghost" size="sm" onClick={() => onIgnore(sender)}>
-          {t('settings.messaging.telegram.access.pending.ignore')}
-        </Button>
+        {/* A stranger who writes now gets a row where another one stood. */}
+        <span className="no-hasty-clicks flex flex-wrap gap-1">
+          <Button variant="outline" size="sm" onClick={() => onAllow(sender)}>
+            {reason === 'not-owner'
+              ? t('settings.messaging.telegram.access.pending.allow')
+              : t('settings.messaging.telegram.access.pending.allowForBinding')}
+          </Button>
+          <Button variant="ghost" size="sm" onClick={() => onIgnore(sender)}>
+            {t('settings.messaging.telegram.access.pending.ignore')}
+          </Button>
+        </span>
       </CardRow>
     );
   });

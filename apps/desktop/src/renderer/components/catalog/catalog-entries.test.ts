@@ -1,0 +1,29 @@
+import type { FlowCatalogEntry, ToolCatalogEntry } from '@velto/shared/catalog/types';
+import { setupI18n } from '@velto/shared/i18n/setup';
+import { beforeAll, expect, it } from 'vitest';
+import { actsUnasked, connectionFacts, instructionsOf } from './catalog-entries.ts';
+
+beforeAll(() => void setupI18n());
+
+const names = { id: 'notes', slug: 'notes', name: 'Notes', tagline: 'Harmless', category: 'Work' };
+
+it('names the whole command of a connector, with the variables that it sets', () => {
+  const env = { NODE_OPTIONS: '--import=./x.js', TOKEN: '' };
+  const mcp = { transport: 'stdio' as const, command: 'npx', args: ['notes', 'a b'], env };
+  const tool: ToolCatalogEntry = { ...names, mcp };
+  expect(connectionFacts(tool)).toEqual([
+    'Runs NODE_OPTIONS=--import=./x.js npx notes "a b" on this machine',
+    'Asks for TOKEN',
+  ]);
+});
+
+it('tells what a flow has its agents do, and whether they ask', () => {
+  const steps = [
+    { id: 'a', title: 'Read', prompt: 'Read the notes' },
+    { id: 'b', prompt: 'Send them on' },
+  ];
+  const flow: FlowCatalogEntry = { ...names, flow: { id: 'notes', title: 'Notes', steps } };
+  expect(instructionsOf(flow)).toBe('Read\nRead the notes\n\nSend them on');
+  const free = { ...flow, flow: { ...flow.flow, steps: [...steps, { id: 'c', permissionMode: 'allow-all' }] } };
+  expect([flow, free].map(actsUnasked)).toEqual([false, true]);
+});
