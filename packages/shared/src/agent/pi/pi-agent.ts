@@ -20,7 +20,7 @@ import { RequestTimeoutError } from './process/requests.ts';
 import { ConversationLostError, type ServerProcess } from './process/server-process.ts';
 import { HostTools } from './tools/host-tools.ts';
 import { withSavedScreenshot } from './tools/screenshot.ts';
-import type { GateHost } from './tools/tool-gate.ts';
+import { missingSignIn, type GateHost } from './tools/tool-gate.ts';
 import { isRefusedToken, toErrorEvent } from './turn/errors.ts';
 import { COMPACTED, PiEventAdapter } from './turn/event-adapter.ts';
 import { ServerMessages } from './turn/server-messages.ts';
@@ -52,6 +52,7 @@ export class PiAgent extends BaseAgent {
       config: this.config,
       sessionId: this._sessionId,
       prerequisites: this.prerequisiteManager,
+      isSignedOut: (slug) => missingSignIn(slug, { sourceManager: this.sourceManager }) !== undefined,
       backendTools: {
         browser_tool: async ({ command }) =>
           withSavedScreenshot(await runBrowserTool(this._sessionId, command as string | string[]), this.sessionPath),

@@ -5,6 +5,7 @@ import {
 } from '@velto/session-tools-core/tool-defs';
 import type { SessionToolContext } from '@velto/session-tools-core/types';
 import { z } from 'zod';
+import { splitProxyToolName } from '../../../mcp/types.ts';
 import { messageOf } from '../../../utils/message-of.ts';
 import type { BackendConfig } from '../../backend/types.ts';
 import type { PrerequisiteManager } from '../../managers/prerequisite-manager.ts';
@@ -19,6 +20,7 @@ export interface HostToolsOptions {
   config: BackendConfig;
   sessionId: string;
   prerequisites: PrerequisiteManager;
+  isSignedOut: (slug: string) => boolean;
   backendTools: Partial<Record<string, BackendTool>>;
 }
 
@@ -35,13 +37,14 @@ function assertBackendSessionToolParity(backendTools: HostToolsOptions['backendT
 export class HostTools {
   readonly #options: HostToolsOptions;
   #context: SessionToolContext | undefined;
+  #sourceTools: ProxyToolDef[] = [];
 
   constructor(options: HostToolsOptions) {
     this.#options = options;
   }
 
   definitions(): ProxyToolDef[] {
-    const { miniModel, mcpPool } = this.#options.config;
+    const { miniModel } = this.#options.config;
     const offered = new Set<string>(this.#offered().map(({ name }) => name));
     const modelNote = `\n\nDefault fast model for this session: ${miniModel}. Omit the model parameter to use it automatically.`;
     const sessionTools = getToolDefsAsJsonSchema({ includeDeveloperFeedback: true })
@@ -51,7 +54,19 @@ export class HostTools {
         description: name === 'call_llm' && miniModel ? description + modelNote : description,
         inputSchema,
       }));
-    return [...sessionTools, ...(mcpPool?.getProxyToolDefs() ?? [])];
+    this.#sourceTools = this.#findSourceTools();
+    return [...sessionTools, ...this.#sourceTools];
+  }
+
+  /** After a sign-out a source keeps its tools: who calls one is told how the user signs in again. */
+  #findSourceTools(): ProxyToolDef[] {
+    const { config, isSignedOut } = this.#options;
+    const connected = new Set(config.mcpPool?.getConnectedSlugs());
+    const signedOut = this.#sourceTools.filter(({ name }) => {
+      const slug = splitProxyToolName(name)?.slug;
+      return slug && !connected.has(slug) && isSignedOut(slug);
+    });
+    return [...(config.mcpPool?.getProxyToolDefs() ?? []), ...signedOut];
   }
 
   /** Never rejects. */

@@ -73,7 +73,7 @@ const inactiveSource = ({ sourceSlug, sourceExists }: ResultOf<'source_activatio
     : `Source "${sourceSlug}" is not available yet. It needs to be created and configured first.`;
 
 /** Mentioning a source doesn't help when the user is signed out of it. */
-function missingSignIn(slug: string, { sourceManager }: GateHost): string | undefined {
+export function missingSignIn(slug: string, { sourceManager }: Pick<GateHost, 'sourceManager'>): string | undefined {
   const source = sourceManager.getAllSources().find(({ config }) => config.slug === slug);
   const tool = source && sourceNeedsAuthentication(source) && getAuthToolName(source);
   return tool ? `The user is not signed in to source "${slug}". Ask for a sign-in with ${tool}.` : undefined;
