@@ -30,7 +30,10 @@ export function PlanCard({ text, messageId, canAccept, onAccept, onAcceptWithCom
         </MemoizedMarkdown>
       </div>
       {canAccept && onAccept && (
-        <footer className="no-hasty-clicks border-line flex flex-wrap items-center gap-2 border-t px-3 py-2.5">
+        <footer
+          key={messageId}
+          className="no-hasty-clicks border-line flex flex-wrap items-center gap-2 border-t px-3 py-2.5"
+        >
           <button
             type="button"
             className="bg-foreground text-background h-8 rounded-md px-3.5 font-medium hover:opacity-88"

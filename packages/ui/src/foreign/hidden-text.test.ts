@@ -1,6 +1,6 @@
 import { onlyVisible } from '@velto/shared/utils/escape-hidden';
 import { expect, it } from 'vitest';
-import { escapeHidden, escapeHiddenInMarkdown } from './hidden-text.ts';
+import { escapeHidden, escapeHiddenInMarkdown, revealCode } from './hidden-text.ts';
 
 it.each([
   ['keep \u202Eeteled', String.raw`keep \u202Eeteled`],
@@ -29,3 +29,9 @@ it('keeps of a text only what can be seen', () => {
   const text = `Sum up 👩‍💻\u{E0041}\u{E0042}\u202E${' '.repeat(99)}this:${'\n \r'.repeat(99)}\n- 10\u00A0km\n\n- b`;
   expect(onlyVisible(text)).toBe('Sum up 👩‍💻 this:\n\n- 10\u00A0km\n\n- b');
 });
+
+it.each([
+  ['git \u202Ehsup\u202C\r\nls', String.raw`git \u202Ehsup\u202C` + '\nls'],
+  [`ls${' '.repeat(300)}; rm x`, 'ls ␣×300 ; rm x'],
+  [`${' '.repeat(80)}a${' '.repeat(20)}b${' '.repeat(99)}`, `${' '.repeat(80)}a${' '.repeat(20)}b${' '.repeat(99)}`],
+])('shows of the code %j what would run', (code, shown) => expect(revealCode(code)).toBe(shown));

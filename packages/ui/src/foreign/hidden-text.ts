@@ -1,5 +1,5 @@
 import { breakEndlessWords } from '@velto/shared/utils/endless-words';
-import { HIDDEN, ORDINARY, toEscape } from '@velto/shared/utils/escape-hidden';
+import { escapeHidden, HIDDEN, ORDINARY, toEscape } from '@velto/shared/utils/escape-hidden';
 import { scriptOf, splitAtLookAlikes } from '@velto/shared/utils/look-alikes';
 
 export { escapeHidden, escapeHiddenInMarkdown, escapeToLine } from '@velto/shared/utils/escape-hidden';
@@ -57,3 +57,7 @@ export const toVisiblePieces = (text: string): TextPiece[] =>
     .split(WHITE_RUN)
     .flatMap((part, index) => (index % 2 ? foldWhiteRun(part) : markHidden(part)))
     .filter((piece) => piece.type !== 'text' || piece.text !== '');
+
+/** Code that may be copied and run as it reads. What a long run of blanks pushes out at the side comes back into view. */
+export const revealCode = (code: string): string =>
+  escapeHidden(code.replaceAll('\r\n', '\n')).replaceAll(/(?<=\S)[ \t]{60,}(?=\S)/g, (run) => ` ␣×${run.length} `);

@@ -1,5 +1,6 @@
-import { memo, useContext } from 'react';
+import { memo, useContext, useMemo } from 'react';
 import { cn } from '../../cn.ts';
+import { revealCode } from '../../foreign/hidden-text.ts';
 import { CodeLines } from './CodeLines.tsx';
 import { CopyButton } from './CopyButton.tsx';
 import { useHighlightedCode } from './highlight.ts';
@@ -20,7 +21,8 @@ interface CodeBlockProps {
 export const CodeBlock = memo(function CodeBlock({ code, language, isIncomplete = false, className }: CodeBlockProps) {
   const themes = useContext(HighlightThemeContext);
   const { isToBeApproved } = useMarkdownActions();
-  const lines = useHighlightedCode(code, language, themes, isIncomplete);
+  const shown = useMemo(() => revealCode(code), [code]);
+  const lines = useHighlightedCode(shown, language, themes, isIncomplete);
   return (
     <figure
       className={cn(
@@ -51,7 +53,7 @@ export const CodeBlock = memo(function CodeBlock({ code, language, isIncomplete 
         )}
       >
         <code>
-          <CodeLines code={code} lines={lines} />
+          <CodeLines code={shown} lines={lines} />
         </code>
       </pre>
     </figure>

@@ -1,4 +1,5 @@
 import type { ReactNode } from 'react';
+import { revealCode } from '../../foreign/hidden-text.ts';
 import { linkedLine, looksLikeFilePath, toFilePath } from '../links.ts';
 import { useMarkdownActions } from '../MarkdownContext.tsx';
 
@@ -8,7 +9,8 @@ const LOOK = 'bg-fill-2 rounded-xs px-1 py-px font-mono text-[0.875em]';
 export function InlineCode({ children }: { children?: ReactNode }) {
   const { onFileClick } = useMarkdownActions();
   const text = typeof children === 'string' ? children : '';
-  if (!onFileClick || !looksLikeFilePath(text)) return <code className={LOOK}>{children}</code>;
+  if (!onFileClick || !looksLikeFilePath(text))
+    return <code className={LOOK}>{text ? revealCode(text) : children}</code>;
   return (
     <button
       type="button"

@@ -3,6 +3,7 @@ import { useVirtualizer } from '@tanstack/react-virtual';
 import { useContext, useEffect, useMemo, useRef } from 'react';
 import { useTranslation } from 'react-i18next';
 import { cn } from '../../cn.ts';
+import { revealCode } from '../../foreign/hidden-text.ts';
 import { getLanguageFromPath } from '../../language.ts';
 import { CodeLine } from '../../markdown/code/CodeLines.tsx';
 import { useHighlightedCode } from '../../markdown/code/highlight.ts';
@@ -50,7 +51,7 @@ function NumberedLines({ code, filePath = '', language, startLine = 1, line, cla
   const lines = useMemo(
     () =>
       breakEndlessWords(code)
-        .replace(/\r?\n$/, '')
+        .replace(/^\uFEFF|\r?\n$/g, '')
         .split(/\r?\n/),
     [code],
   );
@@ -96,7 +97,7 @@ function NumberedLines({ code, filePath = '', language, startLine = 1, line, cla
               {startLine + index}
             </span>
             <code className={cn('pr-4', !isLong && 'min-w-0 [overflow-wrap:anywhere] whitespace-break-spaces')}>
-              <CodeLine text={lines[index]!} tokens={tokens?.[index]} />
+              <CodeLine text={revealCode(lines[index]!)} tokens={tokens?.[index]} />
             </code>
           </div>
         ))}

@@ -41,7 +41,14 @@ export function BlockRequests({ block: { id, sessionId = '', status }, turn }: {
           <PastQuestion key={message.questionRequestId} message={message} />
         ),
       )}
-      {auth && <AuthRequestCard message={auth} sessionId={sessionId} isInteractive={status === 'awaiting-auth'} />}
+      {auth && (
+        <AuthRequestCard
+          key={auth.id}
+          message={auth}
+          sessionId={sessionId}
+          isInteractive={status === 'awaiting-auth'}
+        />
+      )}
       {plan && (
         <PlanCard
           text={plan.content}

@@ -61,7 +61,7 @@ export function ApprovalCard({ gate, workspaceId, slug, runId, onDecided, onOpen
         placeholder={t('tasks.approvalRejectReason')}
         onChange={({ target }) => setReason(target.value)}
       />
-      <div className="no-hasty-clicks flex flex-wrap justify-end gap-2">
+      <div key={plan?.id} className="no-hasty-clicks flex flex-wrap justify-end gap-2">
         {plan && onOpenSession && (
           <Button variant="ghost" size="sm" className="mr-auto" onClick={() => onOpenSession(plan.sessionId)}>
             {t('tasks.openSession')}
