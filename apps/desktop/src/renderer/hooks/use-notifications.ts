@@ -5,6 +5,7 @@ import { useEffect, useMemo, useRef } from 'react';
 import type { Session } from '../../shared/types.ts';
 import { focusAirNodeAtom } from '../atoms/air.ts';
 import { parseAirFocusRoute } from '../lib/air/air-focus.ts';
+import { mayLeaveScreen } from '../components/ui/leave-page.ts';
 import { desktopApi } from '../lib/desktop-api.ts';
 import { reportError } from '../lib/error-reporter.ts';
 import { BODY_LENGTH, fitNotificationBody } from '../lib/text/notification-text.ts';
@@ -57,10 +58,13 @@ export function useNotificationNavigation(): void {
   useEffect(
     () =>
       desktopApi().onNotificationNavigate(({ sessionId, route }) => {
-        const node = parseAirFocusRoute(route);
-        if (node) focusNode(node);
-        else if (route) navigate(route);
-        else if (sessionId) navigate(routes.view.allSessions(sessionId));
+        const lead = () => {
+          const node = parseAirFocusRoute(route);
+          if (node) focusNode(node);
+          else if (route) navigate(route);
+          else if (sessionId) navigate(routes.view.allSessions(sessionId));
+        };
+        void mayLeaveScreen().then((isAgreed) => isAgreed && lead());
       }),
     [focusNode],
   );

@@ -3,7 +3,6 @@ import { escapeToLine } from '@velto/ui';
 import { KeyRound, Lock, User } from 'lucide-react';
 import { useEffect, useId, useRef, useState, type KeyboardEvent, type ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
-import { noteTyping } from '../../lib/typed-forms.ts';
 import { Input, Label } from '../ui/input.tsx';
 import { SecretInput } from '../ui/secret-input.tsx';
 import {
@@ -11,10 +10,14 @@ import {
   isCredentialComplete,
   toCredentialResponse,
   type CredentialFormSpec,
+  type CredentialValues,
 } from './credential-form.ts';
 import { CredentialReceivers } from './CredentialReceivers.tsx';
 
 const ICONS = { user: User, password: Lock, key: KeyRound };
+
+/** By request. A look at another chat costs nobody a key; it is never written down, so it goes with the window. */
+const unsent = new Map<string, CredentialValues>();
 
 interface CredentialFormProps {
   spec: CredentialFormSpec;
@@ -36,7 +39,7 @@ function mayTakeFocus(form: HTMLFormElement): boolean {
 export function CredentialForm({ spec, disabled = false, className, onResponse, children }: CredentialFormProps) {
   const { t } = useTranslation();
   const id = useId();
-  const [values, setValues] = useState<Record<string, string>>({});
+  const [values, setValues] = useState(unsent.get(spec.requestId) ?? {});
   const reveal = useState(false);
   const form = useRef<HTMLFormElement>(null);
   useEffect(() => {
@@ -44,7 +47,14 @@ export function CredentialForm({ spec, disabled = false, className, onResponse, 
   }, []);
   const fields = getCredentialFields(spec, t);
   const isComplete = isCredentialComplete(spec, fields, values);
-  const cancel = () => onResponse({ type: 'credential', cancelled: true });
+  useEffect(() => {
+    if (!disabled) unsent.set(spec.requestId, values);
+  }, [disabled, spec.requestId, values]);
+  const respond = (response: CredentialResponse) => {
+    unsent.delete(spec.requestId);
+    onResponse(response);
+  };
+  const cancel = () => respond({ type: 'credential', cancelled: true });
   const cancelOnEscape = (event: KeyboardEvent) => {
     if (event.key !== 'Escape' || event.nativeEvent.isComposing) return;
     event.stopPropagation();
@@ -82,10 +92,10 @@ export function CredentialForm({ spec, disabled = false, className, onResponse, 
       // Lets a password manager offer what it keeps for the service; the form itself is never sent.
       action={spec.sourceUrl}
       method="post"
-      onInput={noteTyping}
+      data-typed={Object.values(values).some(Boolean) || undefined}
       onSubmit={(event) => {
         event.preventDefault();
-        if (isComplete && !disabled) onResponse(toCredentialResponse(spec, values));
+        if (isComplete && !disabled) respond(toCredentialResponse(spec, values));
       }}
     >
       {children(

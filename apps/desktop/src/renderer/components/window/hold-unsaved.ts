@@ -4,15 +4,26 @@ import { beforeClose } from '../../lib/before-close.ts';
 import { toast } from '../ui/toaster.tsx';
 import { showFailure } from './show-failure.ts';
 
-/** The field of this text is gone, so a toast keeps it until it is saved or the user gives it up. */
-export function holdUnsaved(text: string, save: (text: string) => Promise<unknown>, error: unknown): void {
-  const retry = () => void save(text).catch((next: unknown) => holdUnsaved(text, save, next));
+/** A toast that keeps a text whose field is gone, until the user gives it up. */
+function hold(title: string, text: string, reason?: string, retry?: () => void): void {
   const copy = () => void navigator.clipboard.writeText(text).catch(showFailure);
-  toast.error(i18n.t('toast.notSaved'), {
-    description: [describeFailure(error), text].filter(Boolean).join('\n\n'),
+  const copyAction = { label: i18n.t('common.copy'), onClick: copy };
+  toast.error(title, {
+    description: [reason, text].filter(Boolean).join('\n\n'),
     duration: 0,
     onClose: beforeClose(() => false),
-    action: { label: i18n.t('common.retry'), onClick: retry },
-    secondAction: { label: i18n.t('common.copy'), onClick: copy },
+    ...(retry
+      ? { action: { label: i18n.t('common.retry'), onClick: retry }, secondAction: copyAction }
+      : { action: copyAction }),
   });
 }
+
+/** Until it is saved after all. */
+export function holdUnsaved(text: string, save: (text: string) => Promise<unknown>, error: unknown): void {
+  const retry = () => void save(text).catch((next: unknown) => holdUnsaved(text, save, next));
+  hold(i18n.t('toast.notSaved'), text, describeFailure(error), retry);
+}
+
+/** For what was being written in a chat that somebody else has deleted. */
+export const holdDraft = (text: string, chat: string): void =>
+  hold(i18n.t('toast.deletedElsewhere', { name: chat }), text, i18n.t('toast.draftOfDeleted'));

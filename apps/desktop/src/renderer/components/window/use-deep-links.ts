@@ -2,6 +2,7 @@ import { useEffect } from 'react';
 import { toQueryString, type Route } from '../../../shared/routes.ts';
 import { desktopApi } from '../../lib/desktop-api.ts';
 import { navigate } from '../../lib/navigate.ts';
+import { mayLeaveScreen } from '../ui/leave-page.ts';
 
 export interface DeepLinkNavigation {
   view?: string;
@@ -25,9 +26,13 @@ export function keepEarlyLinks(): void {
   stopKeeping = desktopApi()?.onDeepLinkNavigate((link) => void earlyLinks.push(link));
 }
 
-function follow(link: DeepLinkNavigation): void {
+/** The other actions leave the screen as it is. */
+const leadsElsewhere = ({ view, action }: DeepLinkNavigation): boolean => Boolean(view) || action === 'new-session';
+
+async function follow(link: DeepLinkNavigation): Promise<void> {
   const route = toRoute(link);
-  if (route) navigate(route, { isFromLink: true });
+  if (!route || (leadsElsewhere(link) && !(await mayLeaveScreen()))) return;
+  navigate(route, { isFromLink: true });
 }
 
 /** Listens from the first moment: a link may come while the sessions are still being listed. */
@@ -35,7 +40,7 @@ export function useDeepLinks(): void {
   useEffect(() => {
     stopKeeping?.();
     stopKeeping = undefined;
-    for (const link of earlyLinks.splice(0)) follow(link);
-    return desktopApi().onDeepLinkNavigate(follow);
+    for (const link of earlyLinks.splice(0)) void follow(link);
+    return desktopApi().onDeepLinkNavigate((link) => void follow(link));
   }, []);
 }

@@ -1,7 +1,9 @@
 import { act, cleanup, renderHook } from '@testing-library/react';
 import { afterEach, expect, it, vi } from 'vitest';
 import { toast } from '../../components/ui/toaster.tsx';
-import { useNotifications } from '../use-notifications.ts';
+import { confirmSlot } from '../../components/ui/confirm.ts';
+import { onNavigate } from '../../lib/navigate.ts';
+import { useNotificationNavigation, useNotifications } from '../use-notifications.ts';
 import { useDirectoryPicker } from './use-directory-picker.ts';
 import { checkForUpdates, useUpdateAnnouncement } from './use-update-checker.ts';
 
@@ -45,4 +47,24 @@ it('notifies from a window that was never in front', async () => {
   vi.spyOn(document, 'hasFocus').mockReturnValue(false);
   renderHook(() => useNotifications('w')).result.current.showRouteNotification('Done', 'x'.repeat(150), 'flows');
   await expect.poll(() => showNotification.mock.calls).toEqual([['Done', 'x'.repeat(100), 'w', '', 'flows']]);
+});
+
+it('a clicked notification takes no dialog away in which something was typed', async () => {
+  const onNotificationNavigate = vi.fn((_lead: (target: { route: string }) => void) => () => {});
+  stubApi({ onNotificationNavigate });
+  const went = vi.fn();
+  const stop = onNavigate(went);
+  renderHook(useNotificationNavigation);
+  const click = () => act(async () => onNotificationNavigate.mock.lastCall?.[0]({ route: 'flows' }));
+  document.body.innerHTML = '<div data-slot="dialog-content"><form data-typed></form></div>';
+  for (const isAgreed of [false, true]) {
+    await click();
+    expect(went).not.toHaveBeenCalled();
+    await act(async () => confirmSlot.settle(isAgreed));
+  }
+  expect(went).toHaveBeenCalledOnce();
+  document.body.innerHTML = '';
+  await click();
+  expect(went).toHaveBeenCalledTimes(2);
+  stop();
 });

@@ -77,6 +77,8 @@ export class DraftKeeper {
   }
 
   getText = (sessionId: string): string => coerceInputText(this.#drafts.get(sessionId)?.text);
+  /** Words of this window's user, and not only what another one shares with it. */
+  isWrittenHere = (sessionId: string): boolean => this.#edits.has(sessionId) && this.getText(sessionId).trim() !== '';
   getAttachmentRefs = (sessionId: string): DraftAttachmentRef[] => this.#drafts.get(sessionId)?.attachments ?? [];
 
   setText = (sessionId: string, value: unknown): void =>

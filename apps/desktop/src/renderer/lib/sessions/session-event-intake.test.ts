@@ -13,6 +13,7 @@ import {
   sessionMetaMapAtom,
 } from '../../atoms/sessions/sessions.ts';
 import { createEventProcessor } from '../../event-processor/use-event-processor.ts';
+import { deleteChat } from './delete-chat.ts';
 import { createSessionEventIntake } from './session-event-intake.ts';
 
 const session = (id: string, fields: Partial<Session> = {}): Session => ({
@@ -51,6 +52,7 @@ const callbacks = {
   showError: vi.fn(),
   onComplete: vi.fn(),
   onPermissionRequest: vi.fn(),
+  onDeletedElsewhere: vi.fn(),
 };
 const getSessionMessages = vi.fn();
 let take: (event: SessionEvent) => void;
@@ -102,6 +104,16 @@ describe('events of the server', () => {
     await vi.waitFor(() => expect(store.get(sessionMetaMapAtom).get('new')?.name).toBe('From afar'));
     send({ type: 'session_deleted', sessionId: 'new' });
     expect(store.get(sessionMetaMapAtom).has('new')).toBe(false);
+    expect(callbacks.onDeletedElsewhere).toHaveBeenCalledWith(expect.objectContaining({ name: 'From afar' }));
+  });
+
+  it('tell of a deletion only when nobody here was asked', async () => {
+    const deleteSession = async (sessionId: string) => send({ type: 'session_deleted', sessionId });
+    vi.stubGlobal('desktopAPI', { deleteSession });
+    store.set(addSessionAtom, session('s'));
+    await deleteChat('s');
+    expect(store.get(sessionMetaMapAtom).has('s')).toBe(false);
+    expect(callbacks.onDeletedElsewhere).not.toHaveBeenCalled();
   });
 
   it('leave open chats as they are when a new session is gone before it is fetched', async () => {

@@ -34,6 +34,7 @@ import {
 import { desktopApi } from '../desktop-api.ts';
 import { reportError } from '../error-reporter.ts';
 import { handleBackgroundTaskEvent } from './background-task-events.ts';
+import { isDeletedHere } from './delete-chat.ts';
 import { applyPermissionModeState, reconcilePermissionMode } from './permission-mode-sync.ts';
 import { refreshSessionList, syncSessionOptions } from './session-list.ts';
 import { getSessionTitle } from './session-title.ts';
@@ -52,6 +53,8 @@ export interface SessionEventIntakeOptions {
   /** A turn of a listed session ended. */
   onComplete?: (session: Session) => void;
   onPermissionRequest?: (session: Session, request: PermissionRequest) => void;
+  /** By another window, an agent or a phone, so nobody here was asked. */
+  onDeletedElsewhere?: (session: Session) => void;
 }
 
 async function takeCreatedSession(store: Store, sessionId: string): Promise<void> {
@@ -133,6 +136,8 @@ export function createSessionEventIntake(options: SessionEventIntakeOptions): (e
       return;
     }
     if (event.type === 'session_deleted') {
+      const deleted = store.get(sessionAtomFamily(sessionId));
+      if (deleted && !isDeletedHere(sessionId)) options.onDeletedElsewhere?.(deleted);
       store.set(removeSessionAtom, sessionId);
       // No end of its turn will come.
       store.set(clearRequestsAtom, sessionId);

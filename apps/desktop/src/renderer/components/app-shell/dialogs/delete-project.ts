@@ -1,4 +1,5 @@
 import { desktopApi } from '../../../lib/desktop-api.ts';
+import { deleteChat } from '../../../lib/sessions/delete-chat.ts';
 
 export type DeleteProjectAction = { mode: 'unlink' | 'delete' } | { mode: 'move'; destinationProjectId: string };
 
@@ -20,7 +21,7 @@ export async function deleteProject(
   action: DeleteProjectAction,
 ): Promise<void> {
   const api = desktopApi();
-  if (action.mode === 'delete') await forEachChat(sessionIds, (id) => api.deleteSession(id));
+  if (action.mode === 'delete') await forEachChat(sessionIds, deleteChat);
   if (action.mode === 'move') {
     await forEachChat(sessionIds, (id) =>
       api.sessionCommand(id, { type: 'setProjectId', projectId: action.destinationProjectId }),

@@ -1,4 +1,4 @@
-import { cleanup, render, screen, waitFor } from '@testing-library/react';
+import { cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react';
 import { setupI18n } from '@velto/shared/i18n/setup';
 import { initReactI18next } from 'react-i18next';
 import { afterEach, beforeAll, expect, it } from 'vitest';
@@ -48,4 +48,20 @@ it('names the machines that get a key, whatever its source is called', () => {
   expect(screen.getByText(/will be sent to/).textContent).toBe(
     'Your credentials will be sent to other.example, renew.example',
   );
+});
+
+it('keeps a half-typed key while another chat is looked at, and forgets it with the answer', () => {
+  const data = { type: 'credential', requestId: 'half', sessionId: 's', sourceSlug: 'a', sourceName: 'A' } as const;
+  const show = () =>
+    render(<StructuredInput state={{ type: 'credential', data }} takesFocus={false} onResponse={() => {}} />);
+  const field = () => screen.getByPlaceholderText<HTMLInputElement>(/^Enter/);
+  const leave = show().unmount;
+  fireEvent.change(field(), { target: { value: 'sk-1' } });
+  leave();
+  const leaveAgain = show().unmount;
+  expect(field().value).toBe('sk-1');
+  fireEvent.click(screen.getByRole('button', { name: 'Cancel' }));
+  leaveAgain();
+  show();
+  expect(field().value).toBe('');
 });

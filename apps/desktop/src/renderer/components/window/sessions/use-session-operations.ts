@@ -13,6 +13,7 @@ import { skillsAtom, sourcesAtom } from '../../../atoms/entities/workspace-entit
 import type { AppShellContextType } from '../../../context/AppShellContext.tsx';
 import { desktopApi } from '../../../lib/desktop-api.ts';
 import { extractBadges } from '../../../lib/text/mentions.ts';
+import { deleteChat } from '../../../lib/sessions/delete-chat.ts';
 import { sendSessionMessage } from '../../../lib/sessions/send-message.ts';
 import { syncSessionOptions } from '../../../lib/sessions/session-list.ts';
 import { getSessionTitle } from '../../../lib/sessions/session-title.ts';
@@ -116,7 +117,7 @@ export function useSessionOperations(
           if (!isConfirmed) return false;
         }
         try {
-          await desktopApi().deleteSession(sessionId);
+          await deleteChat(sessionId);
         } catch (error) {
           showFailure(error);
           return false;

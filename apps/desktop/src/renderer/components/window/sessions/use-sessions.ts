@@ -1,5 +1,6 @@
 import type { StoredAttachment } from '@velto/core/index';
 import { translateEngineText } from '@velto/shared/i18n/engine-text';
+import { i18n } from '@velto/shared/i18n/instance';
 import { useStore } from 'jotai';
 import { useCallback, useEffect, useState } from 'react';
 import { useEventProcessor } from '../../../event-processor/index.ts';
@@ -18,7 +19,9 @@ import { getNotificationPreview, getPermissionNotificationText } from '../../../
 import { createSessionEventIntake } from '../../../lib/sessions/session-event-intake.ts';
 import { loadSessions, refreshSession, refreshSessionList } from '../../../lib/sessions/session-list.ts';
 import { createSessionRecovery } from '../../../lib/sessions/session-recovery.ts';
+import { getSessionTitle } from '../../../lib/sessions/session-title.ts';
 import { toast } from '../../ui/toaster.tsx';
+import { holdDraft } from '../hold-unsaved.ts';
 import { useStaleSessionRecovery } from './use-stale-session-recovery.ts';
 
 /** Answers what the user must be told; trouble of a remote connection has its own banner. */
@@ -71,6 +74,10 @@ export function useSessions(drafts: DraftKeeper, notify: ShowSessionNotification
       onLoss: recovery.noteLoss,
       onComplete: (session) => notify(session, getNotificationPreview(session.messages)),
       onPermissionRequest: (session, request) => notify(session, getPermissionNotificationText(request)),
+      onDeletedElsewhere: (session) => {
+        if (!drafts.isWrittenHere(session.id)) return;
+        holdDraft(drafts.getText(session.id), getSessionTitle(session, i18n.t('common.untitled')));
+      },
     });
     return desktopApi().onSessionEvent(intake);
   }, [store, processor, trackSessionActivity, drafts, notify, recovery]);

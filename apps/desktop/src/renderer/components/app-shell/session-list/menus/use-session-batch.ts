@@ -11,6 +11,7 @@ import { removeSessionAtom, sessionMetaMapAtom, type SessionMeta } from '../../.
 import { useAppShellContext } from '../../../../context/AppShellContext.tsx';
 import { desktopApi } from '../../../../lib/desktop-api.ts';
 import { selectAll } from '../../../../lib/multi-select.ts';
+import { deleteChat } from '../../../../lib/sessions/delete-chat.ts';
 import { getSessionStatus } from '../../../../lib/sessions/display/session-state.ts';
 import { holdsNothing } from '../../../../lib/sessions/unused-chats.ts';
 import { confirm } from '../../../ui/confirm.ts';
@@ -108,7 +109,7 @@ export function useSessionBatch() {
     });
 
   const deleteOne = async (id: string) => {
-    await desktopApi().deleteSession(id);
+    await deleteChat(id);
     store.set(removeSessionAtom, id);
   };
   const remove = async () => {

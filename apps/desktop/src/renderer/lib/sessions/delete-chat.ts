@@ -1,0 +1,12 @@
+import { desktopApi } from '../desktop-api.ts';
+
+const deletedHere = new Set<string>();
+
+/** Deletes a chat that the user has agreed to lose, with what is written in its composer. */
+export async function deleteChat(sessionId: string): Promise<void> {
+  deletedHere.add(sessionId);
+  await desktopApi().deleteSession(sessionId);
+}
+
+/** Whether this window's user knows that the chat goes. */
+export const isDeletedHere = (sessionId: string): boolean => deletedHere.has(sessionId);
