@@ -6,6 +6,7 @@ import { useEffect, useRef } from 'react';
 import { useTheme } from '../../context/ThemeContext.tsx';
 import { useLatest } from '../../lib/use-latest.ts';
 import { attachTerminal } from './attach-terminal.ts';
+import { openLink } from './open-link.ts';
 
 const DARK_THEME = { background: '#0a0a0a', foreground: '#e4e4e7', cursor: '#e4e4e7', selectionBackground: '#3f3f46' };
 const LIGHT_THEME = { background: '#ffffff', foreground: '#18181b', cursor: '#18181b', selectionBackground: '#d4d4d8' };
@@ -17,6 +18,7 @@ const SETTINGS = {
   allowProposedApi: true,
   // Programs choose their colours for a dark ground.
   minimumContrastRatio: 3,
+  linkHandler: { activate: (_click: MouseEvent, address: string) => void openLink(address) },
 };
 
 /** Ctrl+C belongs to the shell, so copying takes Shift as well. */

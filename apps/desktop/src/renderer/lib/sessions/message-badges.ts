@@ -1,5 +1,6 @@
 import type { ContentBadge } from '@velto/core/index';
 import { isRecord } from '@velto/shared/utils/is-record';
+import { isOnNetworkShare } from '@velto/ui';
 
 const COMPACT_COMMAND = /^\/([A-Za-z]+)(?=\s|$)/;
 const PLAN_EXECUTION = /^Read the plan at (.+?) and execute it\.?$/i;
@@ -36,7 +37,8 @@ function readBadge(value: unknown, message: string): ContentBadge[] {
   if (typeof type !== 'string' || typeof label !== 'string') return [];
   if (typeof start !== 'number' || typeof end !== 'number' || start < 0 || end < start) return [];
   const rawText = message.slice(start, end);
-  return [{ type, label, rawText, start, end, ...(typeof filePath === 'string' && { filePath }) }];
+  const isOpened = typeof filePath === 'string' && !isOnNetworkShare(filePath);
+  return [{ type, label, rawText, start, end, ...(isOpened && { filePath }) }];
 }
 
 /** The badges that a link brings along. They are stored and drawn for good, so they get no icon of its choosing. */
