@@ -42,36 +42,60 @@ interface MatchContext {
   now: number;
 }
 
-function matcherMatchesWithContext(matcher: AutomationMatcher, event: string, context: MatchContext): boolean {
-  const { enabled, cron, timezone, conditions = [] } = matcher;
+type Matchers = readonly AutomationMatcher[];
+
+function matchWithContext(all: Matchers, event: string, context: MatchContext): AutomationMatcher[] {
   const { matchValue, payload, now } = context;
-  if (enabled === false) return false;
-  const fits =
-    event === 'SchedulerTick' ? cron && matchesCron(cron, timezone, now) : matchesPattern(matcher.matcher, matchValue);
-  return Boolean(fits) && evaluateConditions(conditions, { payload, matcherTimezone: timezone, now: new Date(now) });
+  const matchers = all.filter(({ enabled }) => enabled !== false);
+  const isTick = event === 'SchedulerTick';
+  const fitting = new Set(
+    isTick
+      ? []
+      : findFitting(
+          matchers.flatMap(({ matcher }) => matcher || []),
+          matchValue,
+        ),
+  );
+  return matchers.filter(({ matcher, cron, timezone, conditions = [] }) => {
+    const fits = isTick ? cron && matchesCron(cron, timezone, now) : !matcher || fitting.has(matcher);
+    return fits && evaluateConditions(conditions, { payload, matcherTimezone: timezone, now: new Date(now) });
+  });
 }
 
-/** Others choose the text, and the check of the file knows only the plainest of the patterns that never end. */
-function matchesPattern(pattern: string | undefined, text: string): boolean {
+/**
+ * Others choose the text, and the check of the file knows only the plainest of the patterns that never end. Watching the
+ * clock takes longer than most patterns do, so they are tested together until one of them has to be told apart.
+ */
+function findFitting(patterns: string[], text: string): string[] {
+  if (patterns.length === 0) return [];
   try {
-    return !pattern || withinTime(CHECK_TIME_MS, () => new RegExp(pattern).test(text));
+    return withinTime(CHECK_TIME_MS, () => patterns.filter((pattern) => fits(pattern, text)));
+  } catch {
+    const middle = Math.ceil(patterns.length / 2);
+    if (middle === patterns.length) return [];
+    return [patterns.slice(0, middle), patterns.slice(middle)].flatMap((half) => findFitting(half, text));
+  }
+}
+
+function fits(pattern: string, text: string): boolean {
+  try {
+    return new RegExp(pattern).test(text);
   } catch {
     return false;
   }
 }
 
-export function matcherMatchesSdk(matcher: AutomationMatcher, event: string, input: AgentHookInput): boolean {
-  const context = { matchValue: getMatchValue(event, input), payload: input, now: Date.now() };
-  return matcherMatchesWithContext(matcher, event, context);
+export function matchSdk(matchers: Matchers, event: string, input: AgentHookInput): AutomationMatcher[] {
+  return matchWithContext(matchers, event, {
+    matchValue: getMatchValue(event, input),
+    payload: input,
+    now: Date.now(),
+  });
 }
 
-export function matcherMatchesBusEvent(
-  matcher: AutomationMatcher,
-  event: string,
-  payload: AutomationEventPayload,
-): boolean {
+export function matchBusEvent(matchers: Matchers, event: string, payload: AutomationEventPayload): AutomationMatcher[] {
   const own = Object.fromEntries(Object.entries(payload).filter(([, value]) => value !== undefined));
-  return matcherMatchesWithContext(matcher, event, {
+  return matchWithContext(matchers, event, {
     matchValue: getMatchValue(event, (isAgentEvent(event) && payload.data) || payload),
     // The event's own fields win, or a sender could call itself `verified`.
     payload: { ...payload.data, ...own },
@@ -92,11 +116,11 @@ export function findDueActions<Type extends KnownAction['type']>(
   event: AutomationEvent,
   payload: AutomationEventPayload,
 ): DueAction<Type>[] {
-  return provider.getMatchersForEvent(event).flatMap((matcher) => {
-    const actions = matcher.actions.filter((action) => isAction(action, type));
-    if (actions.length === 0 || !matcherMatchesBusEvent(matcher, event, payload)) return [];
-    return actions.map((action) => ({ matcher, action }));
-  });
+  const ofType = ({ actions }: AutomationMatcher) => actions.filter((action) => isAction(action, type));
+  const matchers = provider.getMatchersForEvent(event).filter((matcher) => ofType(matcher).length > 0);
+  return matchBusEvent(matchers, event, payload).flatMap((matcher) =>
+    ofType(matcher).map((action) => ({ matcher, action })),
+  );
 }
 
 /** The sources and skills that a prompt names with "@", each once. */

@@ -5,7 +5,7 @@ import type { PendingPrompt } from '../events.ts';
 import { expandUrl, expandWebhookAction, pickUsedVariables } from '../webhooks/expand.ts';
 import { evaluateConditions } from './conditions.ts';
 import { matchesCron } from './cron.ts';
-import { matcherMatchesBusEvent, parsePromptReferences } from './matchers.ts';
+import { matchBusEvent, parsePromptReferences } from './matchers.ts';
 import { buildEnvFromPayload, buildWebhookEnv, expandEnvVars } from './variables.ts';
 
 const base = { workspaceId: 'w', timestamp: 0 };
@@ -38,15 +38,13 @@ it.each([
 
 it('gives up a pattern that never ends on the text of a sender', () => {
   const payload = { ...base, subject: `${'a'.repeat(60)}!` };
-  expect(matcherMatchesBusEvent({ actions: [], matcher: '^((a)+)+$' }, 'ExternalEvent', payload)).toBe(false);
-  expect(matcherMatchesBusEvent({ actions: [], matcher: '^a+!$' }, 'ExternalEvent', payload)).toBe(true);
+  const matchers = ['^((a)+)+$', '^a+!$', '('].map((matcher) => ({ actions: [], matcher }));
+  expect(matchBusEvent(matchers, 'ExternalEvent', payload)).toEqual([matchers[1]]);
 });
 
 it('lets no sender call itself verified', () => {
   const payload = { ...base, subject: 'a', verified: false, data: { verified: true } };
-  expect(matcherMatchesBusEvent({ actions: [], conditions: [is('verified', true)] }, 'ExternalEvent', payload)).toBe(
-    false,
-  );
+  expect(matchBusEvent([{ actions: [], conditions: [is('verified', true)] }], 'ExternalEvent', payload)).toEqual([]);
   expect(buildWebhookEnv('ExternalEvent', payload).VELTO_VERIFIED).toBe('false');
 });
 

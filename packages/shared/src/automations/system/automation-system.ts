@@ -13,7 +13,7 @@ import {
 import { createDenyHistoryEntry } from '../history/entries.ts';
 import { recordAbandonedRuns } from '../history/open-runs.ts';
 import { compactAutomationHistory, recordHistory } from '../history/store.ts';
-import { matcherMatchesSdk } from '../matching/matchers.ts';
+import { matchSdk } from '../matching/matchers.ts';
 import { deriveAutomationName } from '../name.ts';
 import type { AutomationMatcher, AutomationsConfig } from '../schema.ts';
 import { WorkspaceEventBus } from './event-bus.ts';
@@ -134,7 +134,7 @@ export class AutomationSystem implements AutomationsConfigProvider {
     const matchers = this.getMatchersForEvent(event);
     if (matchers.length === 0 || !isAgentEvent(event)) return 0;
     this.publishAgentEvent(event, input, context);
-    return matchers.filter((matcher) => matcherMatchesSdk(matcher, event, input)).length;
+    return matchSdk(matchers, event, input).length;
   }
 
   /** Only for events that have automations, so that a tool call pays nothing for the others. */
@@ -151,9 +151,10 @@ export class AutomationSystem implements AutomationsConfigProvider {
   }
 
   evaluateToolDeny(event: string, input: AgentHookInput): ToolDenyDecision | undefined {
-    for (const matcher of this.getMatchersForEvent(event)) {
-      const denial = matcher.actions.find((action) => isAction(action, 'deny'));
-      if (!denial || !matcherMatchesSdk(matcher, event, input)) continue;
+    const denialOf = ({ actions }: AutomationMatcher) => actions.find((action) => isAction(action, 'deny'));
+    const denying = this.getMatchersForEvent(event).filter(denialOf);
+    for (const matcher of matchSdk(denying, event, input)) {
+      const denial = denialOf(matcher)!;
       const automationName = deriveAutomationName(event, matcher);
       const reason = denial.reason?.trim() || `Blocked by the "${automationName}" automation.`;
       const matcherId = matcher.id;
