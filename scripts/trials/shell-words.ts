@@ -26,8 +26,8 @@ const SHELLS = {
   // The agent's program takes these away from the user's own shell.
   zsh: '-f -o NO_EXTENDED_GLOB -o NO_BARE_GLOB_QUAL -o NO_BRACE_CCL -o NO_EQUALS'.split(' '),
 };
-/** To zsh these are more than a program's name. No rule allows them. */
-const ZSH_WORDS = ['', 'time', '-'];
+/** To zsh these are no program's name, and no rule allows them. */
+const ZSH_WORD = /^(?:time|-|\d+\+?=.*)?$/s;
 
 const pick = (list: string[]) => list[Math.floor(Math.random() * list.length)]!;
 
@@ -45,7 +45,7 @@ function acceptedLines(): Map<string, string[]> {
     const judged: string[] = [];
     const { allowed } = judgeCommandLine(line, (command) => {
       judged.push(command.words.map(({ value }) => value + WORD_END).join(''));
-      return ZSH_WORDS.includes(command.name) ? unsafeCommand(command) : undefined;
+      return ZSH_WORD.test(command.name) ? unsafeCommand(command) : undefined;
     });
     if (allowed) accepted.set(line, judged);
   }

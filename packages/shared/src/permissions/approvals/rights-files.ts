@@ -1,13 +1,17 @@
 import { homedir } from 'node:os';
-import { join, relative, resolve } from 'node:path';
+import { basename, join, relative, resolve } from 'node:path';
 import { CONFIG_DIR, normalizePath } from '../../utils/paths.ts';
 import { expandHome, isGitPath, realPath } from '../gate/mode-paths.ts';
+import { SHELL_SETUP_FILE } from '../gate/program-names.ts';
 
 const IN_WORKSPACE =
   /^(?:(?:sources\/[^/]+\/)?(?:config|permissions)\.json|automations\.json|sessions\/[^/]+\/session\.jsonl|(?:flows|tasks|canvases)\/.*)$/i;
 const IN_SETTINGS = /^(?:config(?:-defaults)?\.json|permissions\/.*)$/i;
-/** The head of a skill, a command or a sub-agent may name hooks. */
-const IN_AGENT_SETTINGS = /^(?:settings\.json|(?:skills|commands|agents|plugins)\/.*)$/i;
+/** The head of a skill, a command or a sub-agent may name hooks. What a snapshot holds runs before each command. */
+const IN_AGENT_SETTINGS = /^(?:settings\.json|(?:skills|commands|agents|plugins|shell-snapshots)\/.*)$/i;
+/** Every shell of an agent begins with the first ones, and `git status` runs what the others name. */
+const IN_HOME =
+  /^\.(?:bashrc|bash_(?:profile|login)|profile|z(?:shrc|shenv|profile|login)|gitconfig|config\/git\/.*)$/i;
 
 /**
  * The file that a call would write, for the user who is asked about it: a link in a cloned repository can lead anywhere.
@@ -29,8 +33,11 @@ export function grantsRights(filePath: string, workspaceRootPath: string): boole
     [workspaceRootPath, IN_WORKSPACE],
     [CONFIG_DIR, IN_SETTINGS],
     [process.env.CLAUDE_CONFIG_DIR || join(homedir(), '.claude'), IN_AGENT_SETTINGS],
+    [homedir(), IN_HOME],
   ];
   return (
-    isGitPath(filePath) || places.some(([folder, files]) => files.test(normalizePath(relative(realPath(folder), path))))
+    isGitPath(filePath) ||
+    basename(path) === SHELL_SETUP_FILE ||
+    places.some(([folder, files]) => files.test(normalizePath(relative(realPath(folder), path))))
   );
 }

@@ -23,6 +23,9 @@ const CONFINED_PROGRAMS = words(`
 
 const quoted = (names: readonly string[]) => names.map((name) => `'${name}'`).join(' ');
 
+/** An agent's program puts the text of this file before each command. */
+export const SHELL_SETUP_FILE = 'velto-shell-setup.sh';
+
 /**
  * For a shell that knows the user's aliases and functions: the rules speak of programs, and behind "cat" must stand no
  * viewer that starts others. A function for one that is confined gives way to ours, and outside Explore it may be what

@@ -5,10 +5,9 @@ import { tmpdir } from 'node:os';
 import { basename, join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { onAgentProcess, startAgentProcess } from '@velto/session-tools-core/runtime/agent-processes';
-import { FORGET_USER_NAMES } from '../../../permissions/gate/program-names.ts';
+import { FORGET_USER_NAMES, SHELL_SETUP_FILE } from '../../../permissions/gate/program-names.ts';
 
 const PREFIX = 'velto-cc-';
-const SHELL_SETUP = 'shell-setup.sh';
 const OUR_NAME = new RegExp(`^${PREFIX}\\w{6}$`);
 const PATIENCE_MS = 2000;
 
@@ -33,7 +32,7 @@ function ensureFolder(): string {
   // The system clears old temporary folders, also under an application that runs for weeks.
   if (folder && existsSync(folder)) return folder;
   folder = mkdtempSync(join(parentFolder(), PREFIX));
-  writeFileSync(join(folder, SHELL_SETUP), `${FORGET_USER_NAMES}${userSetup()}`);
+  writeFileSync(join(folder, SHELL_SETUP_FILE), `${FORGET_USER_NAMES}${userSetup()}`);
   if (noteFile) writeFileSync(noteFile, folder);
   return folder;
 }
@@ -48,7 +47,7 @@ function tryFolder(): string | undefined {
 }
 
 const variablesFor = (path: string | undefined): Record<string, string> =>
-  path ? { CLAUDE_CODE_TMPDIR: path, CLAUDE_ENV_FILE: join(path, SHELL_SETUP) } : {};
+  path ? { CLAUDE_CODE_TMPDIR: path, CLAUDE_ENV_FILE: join(path, SHELL_SETUP_FILE) } : {};
 
 /** Starts a process of the executable, with the variables that lead it to the folder. */
 export function startInTemporaryFolder<T>(start: (env: Record<string, string>) => T): T {

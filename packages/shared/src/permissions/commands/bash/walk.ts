@@ -37,7 +37,9 @@ export function checkScript(script: ParsedScript, source: string, rules: LineRul
 const BLANK = String.raw`(?:[ \t]|\\\n)*`;
 const CLOSING = String.raw`${BLANK}(?:\)${BLANK})*(?:#[^\n]*)?`;
 const OPERATORS = String.raw`(?:(?:;|&&|\|\||\|&?|\n)${BLANK}(?:#[^\n]*)?)*`;
-const OPENING = String.raw`(?:(?:[(!]|time(?: -p)?(?= ))${BLANK})*`;
+const GROUPING = String.raw`(?:[(!]${BLANK})*`;
+// Once: to zsh the second "time" is a program.
+const OPENING = String.raw`${GROUPING}(?:time(?: -p)?(?= )${BLANK}${GROUPING})?`;
 const BETWEEN_COMMANDS = new RegExp(`^${CLOSING}${OPERATORS}${OPENING}$`);
 const AFTER_COMMANDS = new RegExp(`^${CLOSING}${OPERATORS}$`);
 const BETWEEN_WORDS = /^(?:[ \t]|\\\n)*$/;
