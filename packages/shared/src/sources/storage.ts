@@ -59,7 +59,8 @@ export function loadSourceConfig(root: string, slug: string): FolderSourceConfig
 export function loadSourceGuide(root: string, slug: string): SourceGuide | null {
   if (!isPathSegment(slug)) return null;
   try {
-    return parseGuideMarkdown(readTextFile(join(getSourcePath(root, slug), 'guide.md')) ?? '');
+    const text = readTextFile(join(getSourcePath(root, slug), 'guide.md'));
+    return text === undefined ? null : parseGuideMarkdown(text);
   } catch {
     return null;
   }

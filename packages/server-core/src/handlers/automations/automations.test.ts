@@ -185,7 +185,7 @@ it('follows a stream, a socket and a poll, takes up edits, and lets go with the 
   createTriggerHost('127.0.0.1').connect(manager());
   const resumedAfter: unknown[] = [];
   const url = await listen((request, response) => {
-    if (request.url !== '/stream') return void response.end(JSON.stringify({ from: request.url }));
+    if (request.url !== '/stream') return void response.end(JSON.stringify({ from: request.url?.slice(1) }));
     const isAgain = resumedAfter.push(request.headers['last-event-id']) > 1;
     response.write('id: 7\r\ndata: {"from":\r\ndata: "stream"}\r\n\r\n');
     if (!isAgain) response.end();
@@ -209,7 +209,7 @@ it('follows a stream, a socket and a poll, takes up edits, and lets go with the 
       history()
         .map((entry) => entry.prompt ?? '')
         .toSorted(),
-    ).toEqual(['/new', '/old', 'socket', 'stream']);
+    ).toEqual(['new', 'old', 'socket', 'stream']);
   });
   expect(readFileSync(join(root(), 'triggers.json'), 'utf8')).not.toMatch(/hasSecret|state/);
   await manager().closeWorkspace(handlers.engine.workspaceId);
