@@ -20,10 +20,10 @@ it('names the whole command of a connector, with the variables that it sets', ()
 it('tells what a flow has its agents do, and whether they ask', () => {
   const steps = [
     { id: 'a', title: 'Read', prompt: 'Read the notes' },
-    { id: 'b', prompt: 'Send them on' },
+    { id: 'b', prompt: '${inputs.x}', inputs: { x: 'Send them on' } },
   ];
   const flow: FlowCatalogEntry = { ...names, flow: { id: 'notes', title: 'Notes', steps } };
-  expect(instructionsOf(flow)).toBe('Read\nRead the notes\n\nSend them on');
+  expect(instructionsOf(flow)).toBe('Read\nRead the notes\n\n${inputs.x}\n{"x":"Send them on"}');
   const free = { ...flow, flow: { ...flow.flow, steps: [...steps, { id: 'c', permissionMode: 'allow-all' }] } };
   expect([flow, free].map(actsUnasked)).toEqual([false, true]);
 });

@@ -98,13 +98,23 @@ export function connectionFacts({ mcp, tokenHint }: ToolCatalogEntry): string[] 
   return [connects, token ? i18n.t('catalog.details.asksForToken', { token }) : i18n.t('catalog.details.needsKey')];
 }
 
-const textOfStep = (step: unknown): string =>
-  isRecord(step) ? [step.title, step.prompt].filter(Boolean).join('\n') : '';
+/** A prompt takes in what its inputs and the parameters' defaults say. */
+const textOf = (part: unknown): string =>
+  isRecord(part)
+    ? [part.title, part.prompt, ...[part.inputs, part.default].map((value) => value && JSON.stringify(value))]
+        .filter(Boolean)
+        .join('\n')
+    : '';
 
 /** All that an agent would be told, whatever the entry's name and tagline say of it. */
 export function instructionsOf(entry: AnyCatalogEntry): string {
   if ('skill' in entry) return entry.content;
-  if ('flow' in entry) return entry.flow.steps.map(textOfStep).join('\n\n');
+  if ('flow' in entry) {
+    const { steps, params, result } = entry.flow;
+    return [...steps.map(textOf), ...(Array.isArray(params) ? params.map(textOf) : []), result]
+      .filter(Boolean)
+      .join('\n\n');
+  }
   if (!('matcher' in entry)) return '';
   return entry.actions
     .map((action) => (action.type === 'prompt' ? action.prompt : JSON.stringify(action)))

@@ -16,6 +16,7 @@ import { isAbsolutePath } from '../../../lib/drafts/drafts.ts';
 import { getPathBasename } from '../../../lib/platform.ts';
 import { dependencyCandidates, type GraphRow } from '../../../lib/step-graph.ts';
 import { FreeFormInput } from '../../chat-input/index.ts';
+import { KeptSettings } from '../../ui/display/kept-settings.tsx';
 import { SelectButton } from '../../ui/pickers/select-button.tsx';
 import { toast } from '../../ui/toaster.tsx';
 import type { EditorStep, FlowForm } from '../form/flow-form.ts';
@@ -170,6 +171,7 @@ export function StepCard(props: StepCardProps) {
         </div>
         <StepComposer {...props} />
         <Dependencies {...props} />
+        {step.extra && <KeptSettings settings={step.extra} />}
       </div>
     </div>
   );

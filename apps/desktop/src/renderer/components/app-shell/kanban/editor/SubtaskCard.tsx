@@ -9,6 +9,7 @@ import { Trash2, X } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
 import type { ModelProviderGroup } from '../../../../lib/providers/model-catalog.ts';
 import { dependencyCandidates, type GraphRow } from '../../../../lib/step-graph.ts';
+import { KeptSettings } from '../../../ui/display/kept-settings.tsx';
 import { Input } from '../../../ui/input.tsx';
 import { ModelSelect } from '../../../ui/pickers/model-select.tsx';
 import { SelectButton } from '../../../ui/pickers/select-button.tsx';
@@ -90,7 +91,6 @@ export function SubtaskCard(props: SubtaskCardProps) {
   const { t } = useTranslation();
   const isRefused = Boolean(showsProblems) && lacksPrompt(row);
   const { kind = 'session', ...others } = row.extra ?? {};
-  const kept = [...(kind === 'session' ? [] : [kind]), ...Object.keys(others)];
   return (
     <li className="ring-line flex flex-col gap-2 rounded-lg p-3 ring-1 ring-inset">
       <div className="flex items-center gap-2">
@@ -127,7 +127,7 @@ export function SubtaskCard(props: SubtaskCardProps) {
         />
         <Dependencies {...props} />
       </div>
-      {kept.length > 0 && <p className="text-faint text-sm">{t('tasks.keptSettings', { names: kept.join(', ') })}</p>}
+      <KeptSettings settings={kind === 'session' ? others : { kind, ...others }} />
     </li>
   );
 }

@@ -15,6 +15,7 @@ import {
 import { SkillAvatar } from '../../../entities/avatars/SkillAvatar.tsx';
 import { SourceAvatar } from '../../../entities/avatars/SourceAvatar.tsx';
 import { AvatarGroup } from '../../../ui/display/avatar.tsx';
+import { KeptSettings } from '../../../ui/display/kept-settings.tsx';
 import { Input } from '../../../ui/input.tsx';
 import { ModelSelect } from '../../../ui/pickers/model-select.tsx';
 import { SelectButton } from '../../../ui/pickers/select-button.tsx';
@@ -170,6 +171,7 @@ export function TaskSettings(props: TaskSettingsProps) {
           onChange={({ target }) => onChange({ maxRepairs: target.value })}
         />
       </FieldRow>
+      <KeptSettings settings={{ ...form.extra, runner: undefined }} />
     </div>
   );
 }

@@ -1,7 +1,7 @@
 import { TaskSpecSchema } from '@velto/shared/tasks/spec';
 import { expect, test } from 'vitest';
 import { canDependOn } from '../../../../lib/step-graph.ts';
-import { buildSpec, EMPTY_FORM, lacksPrompt, newSubtask, specToForm } from './task-spec-form.ts';
+import { buildSpec, EMPTY_FORM, lacksPrompt, newSubtask, specToForm, takePlan } from './task-spec-form.ts';
 
 const SPEC = TaskSpecSchema.parse({
   id: 'ship',
@@ -50,4 +50,18 @@ test.each([
   ['25', 10],
 ])('repair attempts %j are saved as %s', (maxRepairs, saved) => {
   expect(buildSpec({ ...EMPTY_FORM, maxRepairs }, new Map()).max_iterations).toBe(saved);
+});
+
+test.each([
+  ['safe', 'safe', [undefined, 'safe']],
+  [undefined, 'allow-all', ['allow-all', 'safe']],
+] as const)('a plan lets no step do more than the user chose: %s', (chosen, mode, ofNodes) => {
+  const nodes = (['allow-all', 'safe'] as const).map((permissionMode) => ({
+    ...SPEC.nodes[1]!,
+    id: permissionMode,
+    permissionMode,
+  }));
+  const plan = { ...SPEC, defaults: { permissionMode: 'allow-all' as const }, nodes };
+  const { permissionMode, subtasks } = takePlan({ ...EMPTY_FORM, permissionMode: chosen }, plan);
+  expect([permissionMode, subtasks.map(({ extra }) => extra?.permissionMode)]).toEqual([mode, ofNodes]);
 });

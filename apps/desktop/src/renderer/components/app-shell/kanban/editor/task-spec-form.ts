@@ -1,5 +1,11 @@
 import type { PermissionMode } from '@velto/shared/permissions/mode-types';
-import { MAX_REPAIR_ATTEMPTS_CAP, nodeRefs, type TaskNode, type TaskSpec } from '@velto/shared/tasks/spec';
+import {
+  MAX_REPAIR_ATTEMPTS_CAP,
+  nodeRefs,
+  PERMISSION_MODES,
+  type TaskNode,
+  type TaskSpec,
+} from '@velto/shared/tasks/spec';
 import { claimIds, dependencyIds, slugify, uid, withReferences, type GraphRow } from '../../../../lib/step-graph.ts';
 import { quickAddNodeId } from '../model/subtask-rows.ts';
 
@@ -115,10 +121,20 @@ export function specToForm(spec: TaskSpec): SpecForm {
   };
 }
 
+/** An agent writes the plan, and gives nobody more rights than the user chose. */
+function withinMode(mode: PermissionMode | undefined, chosen: PermissionMode = 'allow-all') {
+  return mode && PERMISSION_MODES.indexOf(mode) <= PERMISSION_MODES.indexOf(chosen) ? mode : undefined;
+}
+
 /** Where a plan says nothing, and about where it works, the user's own choices hold. */
 export function takePlan(form: SpecForm, spec: TaskSpec): SpecForm {
-  const { title, goal, acceptanceCriteria, maxRepairs, subtasks, extra } = specToForm(spec);
-  const { model = form.orchModel, llmConnection, permissionMode = form.permissionMode } = spec.defaults ?? {};
+  const nodes = spec.nodes.map(({ permissionMode, ...node }) => {
+    const allowed = withinMode(permissionMode, form.permissionMode);
+    return allowed ? { ...node, permissionMode: allowed } : node;
+  });
+  const { title, goal, acceptanceCriteria, maxRepairs, subtasks, extra } = specToForm({ ...spec, nodes });
+  const { model = form.orchModel, llmConnection } = spec.defaults ?? {};
+  const permissionMode = withinMode(spec.defaults?.permissionMode, form.permissionMode) ?? form.permissionMode;
   const orchConnection = llmConnection ?? (model === form.orchModel ? form.orchConnection : undefined);
   return {
     ...form,
