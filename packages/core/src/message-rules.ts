@@ -26,6 +26,10 @@ export const isOpenRequest = (message?: Pick<Message, 'questionStatus' | 'authSt
 export const asksTheUser = ({ role }: Pick<Message, 'role'>): boolean => role === 'plan' || role === 'question-request';
 
 /** Some servers give a later call the id of one that is over; its start then begins a record of its own. */
+/** Errors that only the words of the model's server explain, which are else a detail. */
+export const isUnexplained = ({ errorTitle = '' }: Pick<Message, 'errorTitle'>): boolean =>
+  errorTitle === 'Invalid Request' || errorTitle === 'Unknown Error';
+
 export const isOpenTool = ({ role, toolStatus }: Message) =>
   role === 'tool' && toolStatus !== 'completed' && toolStatus !== 'error';
 

@@ -5,7 +5,7 @@ import type { CreateSessionOptions, SessionCompleteEvent } from '@velto/shared/p
 import type { NodeOutput } from '@velto/shared/tasks/refs';
 import { nodeTitle } from '@velto/shared/tasks/spec';
 import { capDelay } from '@velto/shared/utils/timers';
-import { answerOf } from '../runs/ask-session.ts';
+import { answerOf, failureOf } from '../runs/ask-session.ts';
 import { behaviourFor } from '../runs/behaviour.ts';
 import { permissionModeOf } from '../runs/run-deps.ts';
 import type { FlowRunState, StepFailure, StepState } from './run-state.ts';
@@ -42,7 +42,9 @@ export function stepSessionOptions(run: FlowRunState, step: FlowStep): CreateSes
 /** Of a turn that nobody interrupted. */
 export function readStepEnd({ kind, outputs = [] }: FlowStep, event: SessionCompleteEvent): NodeOutput | StepFailure {
   const { reason } = event;
-  if (reason !== 'complete') return { reason, failureClass: reason === 'timeout' ? 'timeout' : 'error' };
+  if (reason !== 'complete') {
+    return { reason: failureOf(event), failureClass: reason === 'timeout' ? 'timeout' : 'error' };
+  }
   const text = answerOf(event);
   if (outputs.length > 0 && !text.trim())
     return { reason: 'completed without producing declared output', failureClass: 'empty' };

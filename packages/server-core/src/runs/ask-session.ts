@@ -5,6 +5,9 @@ import type { SessionCompleteEvent, SessionHost } from '@velto/shared/protocol/s
 export const answerOf = ({ reason, isNewReply, finalText }: SessionCompleteEvent): string =>
   reason === 'complete' && isNewReply ? (finalText ?? '') : '';
 
+/** Of a turn that neither was completed nor interrupted. */
+export const failureOf = ({ failure, reason }: SessionCompleteEvent): string => failure ?? reason;
+
 /** A visible session goes on once its user has answered; nobody answers a hidden one. */
 export function isPause(host: SessionHost, sessionId: string, isAttended: boolean): boolean {
   if (host.isAwaitingSourceActivation(sessionId)) return true;

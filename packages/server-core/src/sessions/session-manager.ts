@@ -36,7 +36,7 @@ import type { PaneServer } from './browser/remote-panes.ts';
 import type { BrowserPaneHost } from './browser/types.ts';
 import type { SessionEngine } from './engine.ts';
 import { InitGate } from './init-gate.ts';
-import { lastFinalReply } from './turns/message-records.ts';
+import { lastFailure, lastFinalReply } from './turns/message-records.ts';
 import { activeSessionsInfo } from './records/session-queries.ts';
 import { discoverDiskSlashCommands, slashCommandsOf } from './records/slash-commands.ts';
 import type { ManagedSession } from './types.ts';
@@ -229,13 +229,7 @@ export class SessionManager extends SessionCommands implements SessionHost {
   getSessionFinalText = (sessionId: string) =>
     this.withSession(sessionId, ({ messages }) => lastFinalReply(messages)?.content);
 
-  /** Why the last turn gave no answer. */
-  getSessionLastError(sessionId: string): string | undefined {
-    const last = this.withSession(sessionId, ({ messages }) =>
-      messages.findLast(({ role }) => role === 'error' || role === 'assistant'),
-    );
-    return last?.role === 'error' ? last.content : undefined;
-  }
+  getSessionLastError = (sessionId: string) => this.withSession(sessionId, ({ messages }) => lastFailure(messages));
 
   getSessionSlashCommands = (sessionId: string) => slashCommandsOf(this.engine.sessions.get(sessionId));
   getWorkspaceSlashCommands = () => discoverDiskSlashCommands();

@@ -7,7 +7,7 @@ import { writeNodeOutput, type TaskRunFolder } from '@velto/shared/tasks/storage
 import { isTerminalDepState, type NodeRunState } from '@velto/shared/tasks/triggers';
 import { evaluateWhen, parseWhen } from '@velto/shared/tasks/when';
 import { messageOf } from '@velto/shared/utils/message-of';
-import { answerOf } from '../runs/ask-session.ts';
+import { answerOf, failureOf } from '../runs/ask-session.ts';
 import { aggregatePreamble, behaviourFor } from '../runs/behaviour.ts';
 import { failureNotice, fillTemplate } from '../runs/prompt-parts.ts';
 import { permissionModeOf, type RunDeps } from '../runs/run-deps.ts';
@@ -111,7 +111,7 @@ export class NodeDriver {
 
   complete(node: RuntimeNode, event: SessionCompleteEvent): void {
     if (event.reason === 'interrupted') return this.cancel(node, event.reason);
-    if (event.reason !== 'complete') return this.fail(node, event.reason);
+    if (event.reason !== 'complete') return this.fail(node, failureOf(event));
     const reply = answerOf(event);
     const rejection = this.#reject(node, reply);
     if (rejection) return this.fail(node, rejection);

@@ -12,10 +12,12 @@ import {
   afterToolResult,
   afterTurnEnd,
   closesChildren,
+  isUnexplained,
   type BackgroundTaskEndStatus,
   type ToolOutput,
   type TurnOutcome,
 } from '@velto/core/message-rules';
+import { messageInJson } from '@velto/shared/config/llm/error-texts';
 import type { RecoveryMessage } from '@velto/shared/agent/backend/types';
 import { monotonic } from '../clock.ts';
 import type { StreamingReply } from '../types.ts';
@@ -35,6 +37,15 @@ export const findTool = (messages: Message[], toolUseId: string): Message | unde
 /** The answer that ended a turn, or the plan that paused it. */
 export const lastFinalReply = (messages: Message[]): Message | undefined =>
   messages.findLast(({ role, isIntermediate }) => (role === 'assistant' || role === 'plan') && !isIntermediate);
+
+/** Why the last turn gave no answer. */
+export function lastFailure(messages: Message[]): string | undefined {
+  const last = messages.findLast(({ role }) => role === 'error' || role === 'assistant');
+  if (last?.role !== 'error') return undefined;
+  const { content, errorTitle, errorOriginal } = last;
+  if (errorOriginal && isUnexplained(last)) return messageInJson(errorOriginal) ?? errorOriginal;
+  return content.replace(`${errorTitle}: `, '');
+}
 
 /**
  * Puts a reply where it began: the agent reports a text after the tool calls that follow it, and windows show it

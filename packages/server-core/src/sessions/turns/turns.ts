@@ -12,7 +12,7 @@ import { AgentStarts } from './agent-starts.ts';
 import { applyAgentEvent, changesHistory, completeStreaming, endsTurn } from './agent-events.ts';
 import { completionUsage, emptyRunUsage } from './completion.ts';
 import type { SessionEngine } from '../engine.ts';
-import { lastFinalReply, settleOpenTools } from './message-records.ts';
+import { lastFailure, lastFinalReply, settleOpenTools } from './message-records.ts';
 import { sessionLogger, sessionRuntimeHooks } from '../runtime-hooks.ts';
 import { createAgentEventHost } from './turn-host.ts';
 import type { ManagedSession, QueuedSend, Turn } from '../types.ts';
@@ -287,6 +287,7 @@ export class Turns {
       sessionId,
       workspaceId: workspace.id,
       reason,
+      failure: reason === 'error' ? lastFailure(session.messages) : undefined,
       finalMessageId: final?.id,
       finalText: final?.content,
       isNewReply,

@@ -17,6 +17,8 @@ export interface SessionCompleteEvent {
   sessionId: string;
   workspaceId: string;
   reason: SessionStopReason;
+  /** Why the turn failed, where that is known. */
+  failure?: string;
   finalMessageId?: string;
   /** Can belong to an earlier turn when this one produced no answer. */
   finalText?: string;

@@ -6,6 +6,7 @@ import { navigate, routes } from '../../lib/navigate.ts';
 import { NavigatorPanel } from '../app-shell/panels/Panel.tsx';
 import type { NavigatorProps } from '../app-shell/screens/navigators.tsx';
 import { EntityPanel } from '../entities/EntityPanel.tsx';
+import { Button } from '../ui/button.tsx';
 import { EntityListEmptyScreen } from '../ui/entity/entity-list-empty.tsx';
 import { showFailure } from '../window/show-failure.ts';
 import { useTerminals } from './use-terminals.ts';
@@ -32,7 +33,13 @@ export function TerminalsListPanel({ state }: NavigatorProps<'terminals'>) {
         selection={terminalSelection}
         selectedId={selectedId}
         onItemClick={({ id }) => show(id)}
-        emptyState={<EntityListEmptyScreen icon={<SquareTerminal />} title={t('terminal.none')} />}
+        emptyState={
+          <EntityListEmptyScreen icon={<SquareTerminal />} title={t('terminal.none')}>
+            <Button variant="outline" onClick={() => show(add())}>
+              {t('terminal.new')}
+            </Button>
+          </EntityListEmptyScreen>
+        }
         mapItem={({ id, title, cwd }) => ({
           title,
           subtitle: cwd,

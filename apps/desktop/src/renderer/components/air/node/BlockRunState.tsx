@@ -28,10 +28,10 @@ export function BlockRunState({ block, kind }: { block: AirBlock; kind: NodeKind
       </div>
     );
   }
-  if (block.status !== 'idle') return null;
   const wasStopped = block.ranAt !== undefined;
+  if (block.status !== 'idle' || (kind === 'block' && !wasStopped)) return null;
   return (
-    <div className="text-faint flex items-center gap-3 text-sm empty:hidden">
+    <div className="text-faint flex items-center gap-3 text-sm">
       {kind === 'chat' && (
         <Button {...CONTROL_MARKS} size="sm" variant="outline" className="text-foreground" onClick={run}>
           {t(wasStopped ? 'common.retry' : 'air.node.run')}

@@ -14,6 +14,8 @@ const TEXT_PANEL = cn(PANEL, 'text-muted px-[0.87em] py-[0.7em] leading-[1.45] w
 const PREVIEW_TEXT_SIZE = 11.5;
 const SMALLEST_READABLE = 5;
 const BLOCK_PREVIEW_LENGTH = 160;
+/** Of headings, quotes, lists, emphasis, code and tables. */
+const MARKS = /^ *(?:#{1,6}|>|[-*+]) |^\|[-: |]+$|\*\*|[`|]/gm;
 
 function GlyphBody({ card: { group, blocks, outputs }, fontSize }: { card: Card; fontSize: number }) {
   if (group?.cover?.startsWith('data:')) return <img alt="" src={group.cover} className={cn(PANEL, 'object-cover')} />;
@@ -23,7 +25,7 @@ function GlyphBody({ card: { group, blocks, outputs }, fontSize }: { card: Card;
   if (!group) {
     return (
       <p className={TEXT_PANEL} style={{ fontSize }}>
-        {preview.slice(0, BLOCK_PREVIEW_LENGTH)}
+        {preview.replace(MARKS, '').slice(0, BLOCK_PREVIEW_LENGTH)}
       </p>
     );
   }

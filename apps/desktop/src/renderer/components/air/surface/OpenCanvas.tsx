@@ -49,13 +49,19 @@ function Canvas({ ref }: { ref: Ref<OpenCanvasHandle> }) {
   });
   const plane = useMemo(() => createPlaneCommands(state, air, flow), [state, air, flow]);
   useEffect(() => {
-    const follow = () => followCanvas(state, air);
-    const stops = [air.subscribe(follow), state.store.sub(state.folderId, follow)];
+    const { store, zoomedId } = state;
+    const follow = () => {
+      const wasZoomed = store.get(zoomedId) !== undefined;
+      followCanvas(state, air);
+      // The chat that filled the window has gone, and left bare ground there.
+      if (wasZoomed && !store.get(zoomedId)) plane.showAll();
+    };
+    const stops = [air.subscribe(follow), store.sub(state.folderId, follow)];
     follow();
     return () => {
       for (const stop of stops) stop();
     };
-  }, [state, air]);
+  }, [state, air, plane]);
   useImperativeHandle(ref, () => ({ ...plane, stepBack: () => stepBack(state, plane) }), [state, plane]);
   return (
     <PlaneStateContext value={state}>

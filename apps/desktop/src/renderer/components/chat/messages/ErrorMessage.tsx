@@ -1,4 +1,6 @@
 import type { Message } from '@velto/core/index';
+import { isUnexplained } from '@velto/core/message-rules';
+import { messageInJson } from '@velto/shared/config/llm/error-texts';
 import { translateEngineText } from '@velto/shared/i18n/engine-text';
 import { cn } from '@velto/ui';
 import { useStore } from 'jotai';
@@ -12,12 +14,12 @@ import { Button } from '../../ui/button.tsx';
 import { canRunErrorMessageAction, handleErrorMessageAction } from './error-message-actions.ts';
 
 const RAW_LENGTH = 200;
+const shorten = (raw: string) => raw.slice(0, RAW_LENGTH) + (raw.length > RAW_LENGTH ? '...' : '');
 
 /** Detail lines, and the raw error unless one of them holds it already. */
 export function getTechnicalDetails({ errorDetails = [], errorOriginal }: Message): string[] {
   if (!errorOriginal || errorDetails.some((line) => line.includes('Raw error:'))) return errorDetails;
-  const raw = errorOriginal.slice(0, RAW_LENGTH) + (errorOriginal.length > RAW_LENGTH ? '...' : '');
-  return [...errorDetails, `Raw: ${raw}`];
+  return [...errorDetails, `Raw: ${shorten(errorOriginal)}`];
 }
 
 interface ErrorMessageProps {
@@ -48,6 +50,11 @@ export function ErrorMessage({ message, sessionId, onOpenUrl, onRetry }: ErrorMe
       <p className="mt-0.5 text-pretty [overflow-wrap:anywhere] whitespace-break-spaces">
         {translateEngineText(message.content.replace(`${message.errorTitle}: `, ''))}
       </p>
+      {isUnexplained(message) && message.errorOriginal && (
+        <p className="text-muted mt-0.5 [overflow-wrap:anywhere]">
+          {shorten(messageInJson(message.errorOriginal) ?? message.errorOriginal)}
+        </p>
+      )}
       <div className="mt-2.5 flex flex-wrap items-center gap-1.5 empty:hidden">
         {actions.map((action) => (
           <Button

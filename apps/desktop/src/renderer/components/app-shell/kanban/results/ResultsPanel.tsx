@@ -29,20 +29,18 @@ interface RunProps extends TaskAddress {
   onOpenSession?: (sessionId: string) => void;
 }
 
-function RunControls({ workspaceId, slug, run, onOpenSession }: RunProps & { run: TaskRun }) {
+function RunControls({ workspaceId, slug, sessionId, run, onOpenSession }: RunProps & { run: TaskRun }) {
   const { t } = useTranslation();
   const { runId, pendingApprovals = [] } = run.results ?? {};
   const status = statusOf(run);
-  const control = (call: 'pauseTask' | 'resumeTask' | 'stopTask', icon: ReactNode, label: string) => (
-    <Button
-      variant="outline"
-      size="sm"
-      onClick={() => runId && desktopApi()[call](workspaceId, slug, runId).then(run.reload, showFailure)}
-    >
+  const button = (icon: ReactNode, label: string, act: () => Promise<unknown>) => (
+    <Button variant="outline" size="sm" onClick={() => void act().then(run.reload, showFailure)}>
       {icon}
       {label}
     </Button>
   );
+  const control = (call: 'pauseTask' | 'resumeTask' | 'stopTask', icon: ReactNode, label: string) =>
+    runId && button(icon, label, () => desktopApi()[call](workspaceId, slug, runId));
   return (
     <>
       {run.error && (
@@ -64,6 +62,10 @@ function RunControls({ workspaceId, slug, run, onOpenSession }: RunProps & { run
             pendingApprovals.every(({ plan }) => plan) &&
             control('resumeTask', <Play />, t('tasks.resume'))}
           {['running', 'paused', 'verifying'].includes(status) && control('stopTask', <Square />, t('tasks.stop'))}
+          {['failed', 'stopped'].includes(status) &&
+            button(<Play />, t('flows.run.rerun'), () =>
+              desktopApi().runTask(workspaceId, { slug, orchestratorSessionId: sessionId }),
+            )}
         </div>
       )}
       {runId &&
@@ -78,8 +80,23 @@ function RunControls({ workspaceId, slug, run, onOpenSession }: RunProps & { run
   );
 }
 
-/** What needs a person: the run's controls and its open approvals. */
-export const RunOverview = (props: RunProps) => <RunControls {...props} run={useTaskRun(props)} />;
+/** What needs a person: the run's controls, its open approvals, and why a step has failed. */
+export function RunOverview(props: RunProps) {
+  const run = useTaskRun(props);
+  return (
+    <>
+      <RunControls {...props} run={run} />
+      {run.results?.nodes.map(
+        ({ id, title, failure }) =>
+          failure && (
+            <p key={id} className="bg-destructive/8 text-destructive-ink rounded-lg px-3 py-2 wrap-anywhere">
+              <b className="font-semibold">{title}</b> {translateEngineText(failure)}
+            </p>
+          ),
+      )}
+    </>
+  );
+}
 
 const Box = ({ heading, children }: { heading: ReactNode; children: ReactNode }) => (
   <section className="ring-line flex flex-col gap-1.5 rounded-lg p-3 wrap-anywhere ring-1 ring-inset">
