@@ -2,7 +2,7 @@ import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { seedUsedHome, type UsedHome } from '@velto/test-kit/used-home';
 import { expect, test } from 'vitest';
-import { button, composer, setUpDesktop } from './support/index.ts';
+import { button, composer, draftOf, setUpDesktop } from './support/index.ts';
 
 let used: UsedHome;
 const desktop = setUpDesktop({ prepare: (home) => void (used = seedUsedHome(home, { chats: 400, longChats: [] })) });
@@ -51,6 +51,18 @@ test('Tab leads from a row to the composer, and the zone keys lead back', async 
   await composer(page).and(page.locator(':focus')).waitFor();
   await page.keyboard.press('ControlOrMeta+2');
   await row(0).and(page.locator(':focus')).waitFor();
+});
+
+test('who clicks on a row writes to its chat, and R renames only the row that keys led to', async () => {
+  const { page } = desktop;
+  await row(1).click();
+  await page.keyboard.type('read this');
+  await poll(() => draftOf(page)).toMatch(/^read this$/i);
+  await composer(page).fill('');
+  await row(1).press('ArrowUp');
+  await page.keyboard.press('r');
+  await page.getByRole('dialog', { name: 'Rename chat' }).waitFor();
+  await page.keyboard.press('Escape');
 });
 
 test('Shift+click selects the rows between the clicks as they are drawn, and a search drops them', async () => {

@@ -22,6 +22,16 @@ test('what is written on the start page stays before the eyes when a new chat is
   await composer(desktop.page).fill('');
 });
 
+test('what is written while the first message makes its chat goes on there', async () => {
+  const { page } = desktop;
+  await composer(page).fill('Good morning');
+  await page.keyboard.press('Enter');
+  await page.keyboard.type('New words');
+  await said(page, 'All fine.').waitFor();
+  await draft().toBe('New words');
+  await composer(page).fill('');
+});
+
 test('what is written while the application loads goes on in its composer', async () => {
   await desktop.chat('Good morning', 'Hello!');
   const load = await loadSlowly(desktop.page);

@@ -7,7 +7,7 @@ import { useTranslation } from 'react-i18next';
 import { useAction } from '../actions/registry.tsx';
 import { newLabelAtom } from '../atoms/shell.ts';
 import { PanelHeader } from '../components/app-shell/panels/PanelHeader.tsx';
-import { InputContainer, useWorkspaceComposer } from '../components/chat-input/index.ts';
+import { holdKeys, InputContainer, useWorkspaceComposer } from '../components/chat-input/index.ts';
 import { EmptyStateHint } from '../components/chat/messages/EmptyStateHint.tsx';
 import { LabelBadgeRow } from '../components/entities/labels/LabelBadges.tsx';
 import { toast } from '../components/ui/toaster.tsx';
@@ -16,6 +16,7 @@ import { useNavigation } from '../context/NavigationContext.tsx';
 import { usePanel } from '../context/PanelContext.tsx';
 import { useNewChatOptions } from '../hooks/use-new-chat-options.ts';
 import { startDraftOf } from '../lib/drafts/drafts.ts';
+import { appendRestoredInput } from '../lib/drafts/input-text.ts';
 import { showDraft } from '../lib/drafts/show-draft.ts';
 import { reportError } from '../lib/error-reporter.ts';
 import { getNextPermissionMode } from '../lib/sessions/permission-modes.ts';
@@ -41,10 +42,31 @@ export function StartPage() {
     () => choose({ permissionMode: getNextPermissionMode(permissionMode, enabledModes) }),
     { enabled: () => isFocusedPanel },
   );
-  const putBack = (text: string, attachments: FileAttachment[] = []) => {
+  const restore = (text: string) => {
     shell.onInputChange(draftId, text);
-    shell.onAttachmentsChange(draftId, attachments);
     showDraft(draftId, text);
+  };
+  const createChat = async (text: string, attachments: FileAttachment[] = []): Promise<string> => {
+    const making = onCreateSession(activeWorkspaceId, requested()).catch((error: unknown) => {
+      shell.onAttachmentsChange(draftId, attachments);
+      restore(text);
+      toast.error(t('toast.actionFailed'), { description: describeFailure(error) });
+      throw error;
+    });
+    // The composer has yet to empty itself and to take the focus.
+    await undefined;
+    // In a narrow window the chat's composer waits for a tap, and takes nothing over.
+    if (!shell.isCompactMode)
+      await holdKeys(shell.sendMessageKey, making, async (written) =>
+        restore(appendRestoredInput(shell.getDraft(draftId), written)),
+      );
+    const { id } = await making;
+    const writtenSince = shell.getDraft(draftId);
+    if (writtenSince) {
+      shell.onInputChange(id, writtenSince);
+      shell.onInputChange(draftId, '');
+    }
+    return id;
   };
   const start = async (
     text: string,
@@ -52,11 +74,7 @@ export function StartPage() {
     skillSlugs?: string[],
     badges?: ContentBadge[],
   ) => {
-    const { id } = await onCreateSession(activeWorkspaceId, requested()).catch((error: unknown) => {
-      putBack(text, attachments);
-      toast.error(t('toast.actionFailed'), { description: describeFailure(error) });
-      throw error;
-    });
+    const id = await createChat(text, attachments);
     reset();
     navigateToSession(id);
     await onSendMessage(id, text, attachments, skillSlugs, badges);

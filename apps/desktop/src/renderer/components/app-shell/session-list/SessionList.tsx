@@ -9,6 +9,7 @@ import { pendingPermissionsAtom } from '../../../atoms/sessions/session-requests
 import type { SessionMeta } from '../../../atoms/sessions/sessions.ts';
 import { scopedProjectIdAtom } from '../../../atoms/shell.ts';
 import { useAppShellContext } from '../../../context/AppShellContext.tsx';
+import { isAimedByPointer, isLetter } from '../../../lib/focus/aim.ts';
 import { useZoneRef } from '../../../lib/focus/focus-zones.ts';
 import { getSessionTitle } from '../../../lib/sessions/session-title.ts';
 import { EntityListEmptyScreen } from '../../ui/entity/entity-list-empty.tsx';
@@ -82,8 +83,13 @@ export function SessionList({ toolbar, ...settings }: SessionListSettings & { to
     else list.searchInputProps.onKeyDown(event);
   };
   const handleRowKey = (event: KeyboardEvent) => {
-    const isPlain = !(event.ctrlKey || event.metaKey || event.altKey);
-    if (event.key !== 'r' || !isPlain || !(event.target as Element).hasAttribute('data-session-id')) return;
+    if (
+      event.key !== 'r' ||
+      !isLetter(event) ||
+      isAimedByPointer() ||
+      !(event.target as Element).hasAttribute('data-session-id')
+    )
+      return;
     event.preventDefault();
     rename(rows[list.keyboard.activeIndex]);
   };

@@ -1,9 +1,10 @@
 import type { SendMessageKey } from '@velto/shared/config/types';
 import { useImperativeHandle, useRef, type KeyboardEvent as ReactKeyboardEvent } from 'react';
+import { isLetter } from '../../../lib/focus/aim.ts';
 import { hasOpenOverlay } from '../../../lib/focus/overlays.ts';
 import { useComposerAttachments } from '../attachments/use-composer-attachments.ts';
 import { useDictationInto } from '../dictation/use-dictation.ts';
-import { isLetter, takeFocusBack, useStrayLetters } from '../editor/take-focus-back.ts';
+import { takeFocusBack, useStrayLetters } from '../editor/take-focus-back.ts';
 import type { RichTextInputHandle, TextEdit } from '../editor/text-field.ts';
 import { useInlineMenus } from '../menus/use-inline-menus.tsx';
 import type { FreeFormInputProps } from './composer-props.ts';

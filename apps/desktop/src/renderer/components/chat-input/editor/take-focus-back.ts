@@ -1,4 +1,5 @@
 import { useEffect, type RefObject } from 'react';
+import { isAimedByPointer, isLetter } from '../../../lib/focus/aim.ts';
 import { hasOpenOverlay } from '../../../lib/focus/overlays.ts';
 import type { RichTextInputHandle } from './text-field.ts';
 
@@ -9,12 +10,6 @@ export function takeFocusBack(field: RichTextInputHandle | null): void {
   if (!document.activeElement?.closest(IN_USE) && !matchMedia('(pointer: coarse)').matches) field?.focus();
 }
 
-type KeyPress = Pick<KeyboardEvent, 'key' | 'ctrlKey' | 'metaKey' | 'altKey'>;
-
-/** Also the first key of one that is composed. */
-export const isLetter = ({ key, ctrlKey, metaKey, altKey }: KeyPress): boolean =>
-  /^(?:\S|Process|Dead)$/u.test(key) && !ctrlKey && !metaKey && !altKey;
-
 /** Where one reads: a conversation and the canvas, with the buttons in them that one has just used. */
 const READING = '[role=log], [data-air-plane]';
 
@@ -24,7 +19,7 @@ export function useStrayLetters(field: RefObject<RichTextInputHandle | null>, is
     if (!isMain) return undefined;
     const listen = (event: KeyboardEvent) => {
       const { activeElement, body } = document;
-      const isStray = activeElement === body || activeElement?.closest(READING);
+      const isStray = isAimedByPointer() || activeElement === body || activeElement?.closest(READING);
       const isTaken = event.defaultPrevented || hasOpenOverlay();
       if (isStray && !isTaken && isLetter(event)) takeFocusBack(field.current);
     };
