@@ -19,11 +19,5 @@ export async function findInSessions(
     return [];
   }
   const results = await searchSessions(query, getWorkspaceSessionsPath(workspace.rootPath), { ...LIMITS, ...asker });
-  const hidden = new Set(
-    sessionManager
-      .getSessions()
-      .filter((session) => session.hidden)
-      .map(({ id }) => id),
-  );
-  return results.filter(({ sessionId }) => !hidden.has(sessionId));
+  return results.filter(({ sessionId }) => !sessionManager.isSessionHidden(sessionId));
 }

@@ -1,7 +1,8 @@
 import { copyFileSync, mkdirSync, renameSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
-import { atomicWriteFileSync, tryReadJsonFileSync } from '../../utils/disk/files.ts';
+import { atomicWriteFileSync, stampOfFile, tryReadJsonFileSync } from '../../utils/disk/files.ts';
 import { isRecord } from '../../utils/is-record.ts';
+import { createPauses } from '../../utils/pauses.ts';
 import { fileExists } from '../../utils/disk/file-queue.ts';
 import { namesIn } from '../../utils/disk/names-in.ts';
 import { readForChange } from '../../utils/disk/read-for-change.ts';
@@ -30,16 +31,34 @@ export const canvasExists = (root: string, canvasId: string): boolean => fileExi
 export const listCanvasIds = (root: string): string[] =>
   namesIn(getCanvasesPath(root)).filter((id) => isStorableId(id) && canvasExists(root, id));
 
+/** By file, as long as it is the same: a canvas can hold megabytes, and the list shows a line of it. */
+const summaries = new Map<string, { stamp: string; summary: AirCanvasSummary }>();
+
 function summaryOf(root: string, id: string): AirCanvasSummary {
-  const stored = tryReadJsonFileSync(fileOf(root, id));
+  const file = fileOf(root, id);
+  const stamp = stampOfFile(file);
+  const known = summaries.get(file);
+  if (known?.stamp === stamp) return known.summary;
+  const summary = readSummary(file, id);
+  summaries.set(file, { stamp, summary });
+  return summary;
+}
+
+function readSummary(file: string, id: string): AirCanvasSummary {
+  const stored = tryReadJsonFileSync(file);
   const canvas = isStoredCanvas(stored) ? toCanvas(stored, id, 0) : emptyCanvas(0);
   const { name, icon, updatedAt, deletedAt } = canvas;
   return compact({ id, name, icon, updatedAt, blockCount: countCanvasNodes(canvas), deletedAt });
 }
 
-export function listCanvases(root: string, { binned = false } = {}): AirCanvasSummary[] {
-  return listCanvasIds(root)
-    .map((id) => summaryOf(root, id))
+export async function listCanvases(root: string, { binned = false } = {}): Promise<AirCanvasSummary[]> {
+  const pause = createPauses();
+  const all: AirCanvasSummary[] = [];
+  for (const id of listCanvasIds(root)) {
+    all.push(summaryOf(root, id));
+    await pause();
+  }
+  return all
     .filter(({ deletedAt }) => binned === (deletedAt !== undefined))
     .toSorted((a, b) => b.updatedAt - a.updatedAt);
 }

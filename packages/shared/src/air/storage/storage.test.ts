@@ -105,14 +105,14 @@ it('loses no past answer by restoring one, even from a full history or twice', (
   expect(storage.readBlockHistory(root, 'one', 'a')).toEqual([replaced, ...versions.slice(1)]);
 });
 
-it('migrates the single canvas of older versions once, and with its answers after a failed try', () => {
+it('migrates the single canvas of older versions once, and with its answers after a failed try', async () => {
   mkdirSync(join(root, 'air', 'blocks'), { recursive: true });
   writeFileSync(join(root, 'air', 'canvas.json'), JSON.stringify({ blocks: [card('a')] }));
   writeFileSync(join(root, 'air', 'blocks', 'a.json'), JSON.stringify({ text: 'A', completedAt: 1 }));
   mkdirSync(storage.getCanvasPath(root, 'failing', 'blocks', 'a.json'), { recursive: true });
   expect(() => storage.migrateLegacyCanvas(root, 'failing')).toThrow('a.json');
   expect(['one', 'two'].map((id) => storage.migrateLegacyCanvas(root, id))).toEqual(['one', undefined]);
-  expect(storage.listCanvases(root)).toMatchObject([{ id: 'one', name: expect.any(String), blockCount: 1 }]);
+  expect(await storage.listCanvases(root)).toMatchObject([{ id: 'one', name: expect.any(String), blockCount: 1 }]);
   expect(storage.readBlockOutput(root, 'one', 'a')?.text).toBe('A');
   expect(namesIn(join(root, 'air'))).toEqual(['canvas.json.migrated']);
 });

@@ -1,10 +1,14 @@
 import { mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
+import { readFile, writeFile } from 'node:fs/promises';
 import { dirname, join, relative, resolve, sep } from 'node:path';
 import { debug } from '../../utils/debug.ts';
 import { createPauses } from '../../utils/pauses.ts';
 import type { BundleFile } from './bundle-types.ts';
 
 export const MAX_BUNDLE_SIZE_BYTES: number = 100 * 1024 * 1024;
+
+/** The way through the thread pool takes longer than reading or writing less. */
+const LARGE_BYTES = 2 ** 20;
 
 export interface CollectOptions {
   skipFiles?: ReadonlySet<string>;
@@ -36,7 +40,8 @@ export async function collectDirectoryFiles(folder: string, options: CollectOpti
   const files: BundleFile[] = [];
   for (const path of walk(folder, options)) {
     try {
-      const content = readFileSync(path);
+      const { size } = statSync(path);
+      const content = size > LARGE_BYTES ? await readFile(path) : readFileSync(path);
       const relativePath = toPortableRelPath(relative(folder, path));
       files.push({ relativePath, contentBase64: content.toString('base64'), size: content.length });
     } catch (error) {
@@ -57,16 +62,19 @@ export function validateBundleFile(file: BundleFile): string | null {
   if (path.includes('//')) return `Invalid path (double slash): ${path}`;
   if (typeof contentBase64 !== 'string') return `Invalid contentBase64 for ${path}`;
   if (typeof size !== 'number' || size < 0) return `Invalid size for ${path}`;
-  const actual = Buffer.from(contentBase64, 'base64').length;
-  return actual === size ? null : `Size mismatch for ${path}: declared ${size}, actual ${actual}`;
+  return checkSize(file, Buffer.byteLength(contentBase64, 'base64'));
 }
+
+const checkSize = ({ relativePath, size }: BundleFile, actual: number): string | null =>
+  actual === size ? null : `Size mismatch for ${relativePath}: declared ${size}, actual ${actual}`;
 
 /** Throws at the first file that is not sound; those before it stay written. */
 export async function restoreFiles(folder: string, files: readonly BundleFile[]): Promise<void> {
   const pause = createPauses();
   const target = resolve(folder);
   for (const file of files) {
-    const problem = validateBundleFile(file);
+    const content = Buffer.from(String(file.contentBase64), 'base64');
+    const problem = validateBundleFile(file) ?? checkSize(file, content.length);
     if (problem) throw new Error(`Invalid bundle file: ${problem}`);
     const path = resolve(target, fromPortableRelPath(file.relativePath));
     // A drive letter ("C:x") leaves the folder without any of the signs checked above.
@@ -74,7 +82,8 @@ export async function restoreFiles(folder: string, files: readonly BundleFile[])
       throw new Error(`Path escapes target directory: ${file.relativePath}`);
     }
     mkdirSync(dirname(path), { recursive: true });
-    writeFileSync(path, Buffer.from(file.contentBase64, 'base64'));
+    if (content.length > LARGE_BYTES) await writeFile(path, content);
+    else writeFileSync(path, content);
     await pause();
   }
 }
