@@ -19,7 +19,9 @@ export function unansweredBefore({ messages }: ManagedSession, send: QueuedSend)
     role === 'user' ? isCommand(content) : role !== 'info' && role !== 'error' && role !== 'status',
   );
   const unanswered = earlier.slice(answered + 1).filter(({ role }) => role === 'user');
-  if (!unanswered.length) return undefined;
+  // A branch can end with a question; its agent is given the history, and nothing there says that it was cut off.
+  const wasCutOff = earlier.at(-1)?.role !== 'user';
+  if (!unanswered.length || !wasCutOff) return undefined;
   const text = unanswered.map(textOf).join('\n\n');
   return `The user wrote this before, and was cut off before you could answer; it may not have reached you. Where their message below says something else, that one holds:\n\n<earlier_message>\n${text}\n</earlier_message>`;
 }
