@@ -21,6 +21,8 @@ export class SessionEvents {
   #deltas = new Map<string, PendingDelta>();
   #timers = new Map<string, NodeJS.Timeout>();
   #streamed = new Set<string>();
+  /** Settles when all that was held back of a session is told. */
+  #held = new Map<string, Promise<void>>();
 
   setSink(sink: EventSink | undefined): void {
     this.#sink = sink;
@@ -34,7 +36,25 @@ export class SessionEvents {
   send(event: SessionEvent, workspaceId: string | undefined): void {
     if (!this.#sink) return sessionLogger().warn('Cannot send event - no event sink');
     if (!workspaceId) return sessionLogger().warn(`Cannot send ${event.type} event - no workspaceId`);
-    this.#sink(RPC_CHANNELS.sessions.EVENT, { to: 'workspace', workspaceId }, event);
+    const tell = () => this.#sink?.(RPC_CHANNELS.sessions.EVENT, { to: 'workspace', workspaceId }, event);
+    if (this.#held.has(event.sessionId)) this.hold(event.sessionId, tell);
+    else tell();
+  }
+
+  /** What is told of the session from now on waits until `first` is through. */
+  hold(sessionId: string, first: () => unknown): void {
+    const before = this.#held.get(sessionId) ?? Promise.resolve();
+    const held: Promise<void> = before
+      .then(first)
+      .catch((error: unknown) => sessionLogger().error('Clients were not told of an event:', error))
+      .then(() => {
+        if (this.#held.get(sessionId) === held) this.#held.delete(sessionId);
+      });
+    this.#held.set(sessionId, held);
+  }
+
+  async allTold(sessionId: string): Promise<void> {
+    while (this.#held.has(sessionId)) await this.#held.get(sessionId);
   }
 
   /**

@@ -196,6 +196,19 @@ export class SessionHistory {
     if (!appended || !(await appended)) await this.flush(session.id);
   }
 
+  /** Makes a change of which the windows hear once it is on the disk: a crash then takes back nothing that they showed. */
+  async tellWhenSaved(session: ManagedSession, change: () => void): Promise<void> {
+    const saved = Promise.withResolvers<void>();
+    this.#engine.events.hold(session.id, () => saved.promise);
+    try {
+      change();
+      this.persistLast(session);
+      await this.secure(session, session.messages.at(-1)?.id ?? '');
+    } finally {
+      saved.resolve();
+    }
+  }
+
   #flushLater({ id }: ManagedSession, delay: number): void {
     clearTimeout(this.#unsaved.get(id));
     this.#unsaved.set(id, setTimeout(() => void this.flush(id), delay).unref());

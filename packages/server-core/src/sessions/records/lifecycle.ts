@@ -179,14 +179,15 @@ export class SessionLifecycle {
   }
 
   async getWithMessages(sessionId: string): Promise<Session | null> {
-    const { sessions, history } = this.#engine;
+    const { sessions, history, events } = this.#engine;
     const managed = sessions.get(sessionId);
     if (managed) await history.readAhead(managed);
+    // What still waits to be pushed would come once more after an answer that holds it.
+    await events.allTold(sessionId);
     const session = sessions.get(sessionId);
     if (!session) return null;
     history.ensureLoaded(session);
-    // Text that still waits to be pushed would come once more after an answer that holds it.
-    this.#engine.events.flushDelta(session);
+    events.flushDelta(session);
     return this.toSession(session, { messages: withStreamingReply(session) });
   }
 

@@ -61,11 +61,12 @@ export class UserRequests {
     }
     const id = `plan-${Date.now()}-${Math.random().toString(36).slice(2, 8)}`;
     const message = { ...createMessage('plan', content, { planPath }), id, timestamp: monotonic() };
-    session.messages.push(message);
-    session.lastMessageRole = 'plan';
-    this.#engine.events.emit(session, 'plan_submitted', { message });
-    this.#engine.interruptions.handOff(session, 'plan_submitted');
-    this.#engine.history.persistAtOnce(session);
+    await this.#engine.history.tellWhenSaved(session, () => {
+      session.messages.push(message);
+      session.lastMessageRole = 'plan';
+      this.#engine.events.emit(session, 'plan_submitted', { message });
+      this.#engine.interruptions.handOff(session, 'plan_submitted');
+    });
   }
 
   questionAsked(session: ManagedSession, request: QuestionRequest): void {
@@ -79,12 +80,13 @@ export class UserRequests {
       questionAllowFreeText: allowFreeText,
       questionStatus: 'pending',
     });
-    session.messages.push(message);
-    session.pendingQuestionRequest = request;
-    this.#engine.interruptions.handOff(session, 'question_asked');
-    this.notifyNeedsUser(session, 'awaiting-answer');
-    this.#engine.events.emit(session, 'question_request', { message, request });
-    this.#engine.history.persistAtOnce(session);
+    void this.#engine.history.tellWhenSaved(session, () => {
+      session.messages.push(message);
+      session.pendingQuestionRequest = request;
+      this.#engine.interruptions.handOff(session, 'question_asked');
+      this.notifyNeedsUser(session, 'awaiting-answer');
+      this.#engine.events.emit(session, 'question_request', { message, request });
+    });
   }
 
   /** The user has gone on to something else, or the agent asks anew. */

@@ -83,12 +83,13 @@ export class AuthRequests {
     sessionLogger().info(`Auth request in session ${session.id}: ${request.type} for ${request.sourceSlug}`);
     this.cancelOpen(session);
     const message = toCard(request);
-    session.messages.push(message);
-    session.pendingAuthRequest = request;
-    this.#engine.interruptions.handOff(session, 'auth_request');
-    this.#engine.requests.notifyNeedsUser(session, 'awaiting-auth');
-    this.#engine.events.emit(session, 'auth_request', { message, request });
-    this.#engine.history.persistAtOnce(session);
+    void this.#engine.history.tellWhenSaved(session, () => {
+      session.messages.push(message);
+      session.pendingAuthRequest = request;
+      this.#engine.interruptions.handOff(session, 'auth_request');
+      this.#engine.requests.notifyNeedsUser(session, 'awaiting-auth');
+      this.#engine.events.emit(session, 'auth_request', { message, request });
+    });
   }
 
   /** The user has gone on to something else, or the agent asks anew; a run would wait for the old card for ever. */

@@ -1,6 +1,5 @@
 import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { StoredAttachment } from '@velto/core/index';
 import { addLlmConnection } from '@velto/shared/config/llm/llm-connection-store';
 import { readSessionFile, writeSessionJsonl } from '@velto/shared/sessions/format/jsonl';
@@ -145,21 +144,23 @@ it('keeps what a waiting message hands to the agent over a restart', async () =>
   expect((await messages(id)).filter((message) => 'queuedWith' in message)).toEqual([]);
 });
 
-it('puts a question on the disk at once, so that its answer finds it after a crash', async () => {
+it('has a question on the disk before anybody hears of it, so that its answer finds it after a crash', async () => {
   const id = await begin(async function* ({ agent, stopped }) {
     agent.onQuestionAsked?.({ sessionId: id, requestId: 'q', question: 'Which one?' } as never);
     await stopped;
     yield { type: 'complete' };
   });
-  const file = sessionFile(id);
-  vi.useFakeTimers({ toFake: ['setTimeout'] });
-  try {
-    void engine.ask(id, 'one');
-    await engine.heard('question_request', id);
-    while (!readFileSync(file, 'utf8').includes('Which one?')) await nextTurn();
-  } finally {
-    vi.useRealTimers();
-  }
+  void engine.ask(id, 'one');
+  await engine.heard('question_request', id);
+  expect(readFileSync(sessionFile(id), 'utf8')).toContain('Which one?');
+});
+
+it('has taken a waiting message off the disk before it is back in the composer', async () => {
+  const id = await beginSteered();
+  expect(readFileSync(sessionFile(id), 'utf8')).toContain('"two"');
+  void engine.manager.cancelProcessing(id);
+  expect(await engine.heard('interrupted', id)).toMatchObject({ queuedMessages: ['two'] });
+  expect(readFileSync(sessionFile(id), 'utf8')).not.toContain('"two"');
 });
 
 it('tells of the shells that end with the process of their agent', async () => {

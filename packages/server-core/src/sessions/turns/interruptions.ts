@@ -46,13 +46,13 @@ export class Interruptions {
     session.sourceLink?.pool.cancelCalls();
     const message = silent || !isFirstStop ? undefined : interruptedNotice();
     if (message) session.messages.push(message);
-    events.emit(session, 'interrupted', {
-      message,
-      queuedMessages: queuedMessages.length ? queuedMessages : undefined,
-    });
-    // After a crash, what is back in the composer would be sent as well.
-    history.persistAtOnce(session);
     if (isFirstStop && session.turn) this.#forceEnd(session, session.turn, 'timeout');
+    if (!queuedMessages.length) {
+      events.emit(session, 'interrupted', { message });
+      return history.persist(session);
+    }
+    // After a crash, what is back in the composer would be sent as well.
+    await history.tellWhenSaved(session, () => events.emit(session, 'interrupted', { message, queuedMessages }));
   }
 
   #forceEnd(session: ManagedSession, turn: Turn, reason: SessionStopReason): void {

@@ -202,7 +202,11 @@ export class Turns {
       turn.hasOutput = true;
       if (isFailure) turn.failed = true;
       if (endsTurn(event)) {
-        await this.#applyEnd(session, turn, event);
+        await this.#engine.history.tellWhenSaved(session, () => {
+          applyAgentEvent(session, event, host);
+          // An agent that is told to end together with this process ends its half answer like a whole one.
+          if (!turn.ended && !isCutOff) session.isTurnRunning = undefined;
+        });
         continue;
       }
       applyAgentEvent(session, event, host);
@@ -212,21 +216,6 @@ export class Turns {
       if (event.type === 'text_delta') this.#engine.history.persistNowAndThen(session);
       else if (changesHistory(event)) this.#engine.history.persist(session);
     }
-  }
-
-  /** Whoever has heard how a turn ended finds it on the disk, also after a crash in the next moment. */
-  async #applyEnd(session: ManagedSession, turn: Turn, event: AgentEvent): Promise<void> {
-    const host = createAgentEventHost(this.#engine, session);
-    const news: (() => void)[] = [];
-    applyAgentEvent(session, event, { ...host, emit: (...args) => void news.push(() => host.emit(...args)) });
-    const last = session.messages.at(-1);
-    // An agent that is told to end together with this process ends its half answer like a whole one.
-    if (last && !turn.ended && !isToldToEnd()) {
-      session.isTurnRunning = undefined;
-      this.#engine.history.persistLast(session);
-      await this.#engine.history.secure(session, last.id);
-    }
-    for (const tell of news) tell();
   }
 
   #reportFailure(session: ManagedSession, turn: Turn, failure: unknown): void {
