@@ -1,6 +1,7 @@
 import type { PromptAction } from '@velto/shared/automations/action-schema';
 import { DEFAULT_WEBHOOK_METHOD } from '@velto/shared/automations/constants';
 import { THINKING_LEVELS } from '@velto/shared/config/models/thinking';
+import { escapeHidden } from '@velto/ui';
 import { useTranslation } from 'react-i18next';
 import type { AutomationAction } from '../../../lib/automations/types.ts';
 import { Badge } from '../../ui/display/badge.tsx';
@@ -15,7 +16,7 @@ function Prompt({ prompt, llmConnection, model, thinkingLevel }: PromptAction) {
     [t('automations.labelThinking'), level ? t(level.nameKey) : thinkingLevel],
   ].filter(([, value]) => value);
   // Every second piece is a mention.
-  const pieces = (prompt || '').split(/(@\w[\w-]*)/);
+  const pieces = escapeHidden(prompt || '').split(/(@\w[\w-]*)/);
   return (
     <>
       {!prompt && <i className="text-muted">{t('automations.emptyPrompt')}</i>}
@@ -49,7 +50,8 @@ function Content({ action }: { action: AutomationAction }) {
     case 'webhook':
       return (
         <>
-          <span className="text-accent-ink font-mono">{action.method ?? DEFAULT_WEBHOOK_METHOD}</span> {action.url}
+          <span className="text-accent-ink font-mono">{action.method ?? DEFAULT_WEBHOOK_METHOD}</span>{' '}
+          {escapeHidden(action.url)}
           {action.bodyFormat && <span className="text-faint"> ({action.bodyFormat})</span>}
         </>
       );

@@ -1,3 +1,4 @@
+import { escapeHidden } from '@velto/ui';
 import { Pause, Play, TriangleAlert } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
 import { useActiveWorkspace } from '../../../context/AppShellContext.tsx';
@@ -153,7 +154,9 @@ export function AutomationInfoPage({
           )}
         </Info_Section>
         <Info_Section title="JSON">
-          <pre className="p-4 font-mono text-sm wrap-anywhere whitespace-break-spaces">{toJson(automation)}</pre>
+          <pre className="p-4 font-mono text-sm wrap-anywhere whitespace-break-spaces">
+            {escapeHidden(toJson(automation))}
+          </pre>
         </Info_Section>
       </Info_Page.Content>
       {editor.dialog}
