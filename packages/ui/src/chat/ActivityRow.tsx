@@ -15,6 +15,7 @@ import {
 import { memo, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { cn } from '../cn.ts';
+import { DrawGuard } from '../foreign/DrawGuard.tsx';
 import { escapeHidden, escapeToLine } from '../foreign/hidden-text.ts';
 import { remoteHostOf } from '../foreign/remote-host.ts';
 import { Spinner } from '../widgets/Spinner.tsx';
@@ -88,8 +89,7 @@ function SubSteps({ steps, onOpen }: { steps: ActivityItem[]; onOpen?: ActivityR
 const MOST_CHARACTERS = 1000;
 const lineOf = (text = ''): string => escapeToLine(text.slice(0, MOST_CHARACTERS));
 
-/** One line for one tool call. Its height never changes, whatever becomes known about the call. */
-export const ActivityRow = memo(function ActivityRow({ activity, steps, onOpen }: ActivityRowProps) {
+function Row({ activity, steps, onOpen }: ActivityRowProps) {
   const { t } = useTranslation();
   const { kind, labelKey, name, target, moreLines, title } = describeTool(activity);
   const label = labelKey ? t(labelKey) : lineOf(name);
@@ -130,5 +130,19 @@ export const ActivityRow = memo(function ActivityRow({ activity, steps, onOpen }
       </button>
       {steps && steps.length > 0 && <SubSteps steps={steps} onOpen={onOpen} />}
     </>
+  );
+}
+
+/**
+ * One line for one tool call. Its height never changes, whatever becomes known about the call. What a tool makes of its
+ * input can't take down the steps around it.
+ */
+export const ActivityRow = memo(function ActivityRow(props: ActivityRowProps) {
+  const { toolName } = props.activity;
+  const nameAlone = <p className="text-muted h-[26px] truncate leading-[26px]">{lineOf(toolName)}</p>;
+  return (
+    <DrawGuard text="" fallback={nameAlone} resetKey={props.activity}>
+      <Row {...props} />
+    </DrawGuard>
   );
 });

@@ -1,8 +1,8 @@
 import { useMemo } from 'react';
 import { useTranslation } from 'react-i18next';
 import { cn } from '../cn.ts';
-import { cutForLayout } from './cut-for-layout.ts';
 import { escapeHidden, toVisiblePieces, type TextPiece } from './hidden-text.ts';
+import { cutIntoParts, LongText } from './LongText.tsx';
 
 interface ForeignTextProps {
   children: string;
@@ -17,7 +17,7 @@ const MAX_MARKS = 2000;
 
 function Piece({ piece }: { piece: TextPiece }) {
   const { t, i18n } = useTranslation();
-  if (piece.type === 'text') return cutForLayout(piece.text);
+  if (piece.type === 'text') return piece.text;
   if (piece.type === 'look-alike') {
     const script = new Intl.DisplayNames(i18n.language, { type: 'script' }).of(piece.script);
     return (
@@ -33,7 +33,9 @@ function Piece({ piece }: { piece: TextPiece }) {
 
 /** Text of a model, a tool or another program, drawn whole for someone who has to judge it. */
 export function ForeignText({ children, isCode = false, className }: ForeignTextProps) {
-  const pieces = useMemo(() => toVisiblePieces(children), [children]);
+  const parts = useMemo(() => cutIntoParts(children).map(toVisiblePieces), [children]);
+  const drawPieces = (_: string, part: number) =>
+    parts[part]!.map((piece, index) => <Piece key={index} piece={piece} />);
   return (
     <span
       dir={isCode ? 'ltr' : 'auto'}
@@ -43,9 +45,7 @@ export function ForeignText({ children, isCode = false, className }: ForeignText
         className,
       )}
     >
-      {pieces.length > MAX_MARKS
-        ? escapeHidden(children)
-        : pieces.map((piece, index) => <Piece key={index} piece={piece} />)}
+      <LongText draw={parts.flat().length > MAX_MARKS ? escapeHidden : drawPieces}>{children}</LongText>
     </span>
   );
 }

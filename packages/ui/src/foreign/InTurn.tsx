@@ -2,6 +2,8 @@ import { startTransition, useEffect, useLayoutEffect, useRef, useState, type Rea
 
 const waiting = new Map<HTMLElement, () => void>();
 let frame: number | undefined;
+/** React would join what starts before it is done, and draw it all without a pause once that has taken some seconds. */
+let drawing: HTMLElement | undefined;
 /** Of parts that were drawn before: whoever returns to a place in the middle finds it where it was. */
 const heights = new Map<string, number>();
 const MOST_HEIGHTS = 1000;
@@ -13,13 +15,22 @@ function distanceFromView(element: HTMLElement): number {
 
 function drawNext(): void {
   frame = undefined;
-  if (waiting.size === 0) return;
+  if (drawing || waiting.size === 0) return;
   const distances = Array.from(waiting.keys(), (element) => [distanceFromView(element), element] as const);
   const [, nearest] = distances.reduce((best, other) => (other[0] < best[0] ? other : best));
-  const draw = waiting.get(nearest)!;
-  waiting.delete(nearest);
-  startTransition(draw);
-  frame = requestAnimationFrame(drawNext);
+  drawing = nearest;
+  startTransition(waiting.get(nearest)!);
+}
+
+function wait(element: HTMLElement, draw: () => void): () => void {
+  waiting.set(element, draw);
+  frame ??= requestAnimationFrame(drawNext);
+  return () => {
+    waiting.delete(element);
+    if (drawing !== element) return;
+    drawing = undefined;
+    frame ??= requestAnimationFrame(drawNext);
+  };
 }
 
 /**
@@ -37,12 +48,7 @@ export function InTurn({ name, height: usual, children }: { name: string; height
       heights.set(name, element.offsetHeight);
     };
   }, [name]);
-  useEffect(() => {
-    const element = place.current!;
-    waiting.set(element, () => setDrawn(true));
-    frame ??= requestAnimationFrame(drawNext);
-    return () => void waiting.delete(element);
-  }, []);
+  useEffect(() => (isDrawn ? undefined : wait(place.current!, () => setDrawn(true))), [isDrawn]);
   return (
     <div
       ref={place}

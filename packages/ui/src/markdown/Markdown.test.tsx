@@ -33,12 +33,17 @@ describe('what a model writes', () => {
   });
 });
 
-it.each([false, true])('draws a long paragraph as several texts (to be approved: %s)', (isToBeApproved) => {
-  const transcript = 'שלום עולם, '.repeat(1000).trim();
+it.each([
+  ['in Hebrew', 'שלום עולם 1, ', false, true],
+  ['in Hebrew that is to be approved', 'שלום עולם 1, ', true, true],
+  ['in Hebrew with bold words', 'שלום **עולם** 1, ', false, true],
+  ['in English', 'Hello world 1, ', false, false],
+])('draws a long paragraph %s in parts where its length would stall a browser', (_, words, isToBeApproved, inParts) => {
+  const transcript = words.repeat(1000).trim();
   const { container } = render(<Markdown isToBeApproved={isToBeApproved}>{transcript}</Markdown>);
-  const texts = [...container.querySelector('p')!.childNodes].map(({ textContent }) => textContent!);
-  expect(texts.join('')).toBe(transcript);
-  expect(Math.max(...texts.map(({ length }) => length))).toBeLessThan(1300);
+  const parts = [...container.querySelector('p')!.childNodes].map(({ textContent }) => textContent!);
+  expect(parts.join('')).toBe(transcript.replaceAll('*', ''));
+  expect(Math.max(...parts.map(({ length }) => length)) <= 5000).toBe(inParts);
 });
 
 it('names the host of a link as the network does', () => {

@@ -6,7 +6,7 @@ import { DrawGuard, PlainText } from '../foreign/DrawGuard.tsx';
 import { ForeignText } from '../foreign/ForeignText.tsx';
 import { InTurn } from '../foreign/InTurn.tsx';
 import { BlockCode } from './blocks/BlockCode.tsx';
-import { countLines, cutIntoChapters, sizeOfFirstChapter } from './chapters.ts';
+import { cutIntoChapters, sizeOfFirstChapter } from './chapters.ts';
 import { CollapsibleSections } from './collapsible.tsx';
 import { normaliseInlineMath } from './math/inline-math.ts';
 import { InlineCode } from './code/InlineCode.tsx';
@@ -19,7 +19,7 @@ import {
 } from './MarkdownContext.tsx';
 import { hasEmptyStretch, nothingUnseen } from './nothing-unseen.ts';
 import { withinBudget } from './parse-budget.ts';
-import { isCheapToRepair, isTooHardToParse } from './parse-cost.ts';
+import { countLines, isCheapToRepair, isTooHardToParse } from './parse-cost.ts';
 import { PiecewiseBlock } from './PiecewiseBlock.tsx';
 import { REHYPE_PLUGINS } from './rehype-plugins.ts';
 import { useMathPlugin } from './math/use-math.ts';

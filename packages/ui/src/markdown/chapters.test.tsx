@@ -23,16 +23,20 @@ it.each([
 
 const headings = (count: number) => Array.from({ length: count }, (_, index) => `# ${index}\n\n`).join('');
 
-it('draws the later chapters one in each frame', () => {
+it('draws the later chapters one after the other, each in a frame of its own', () => {
   const frames: (() => void)[] = [];
   vi.stubGlobal('requestAnimationFrame', (draw: () => void) => frames.push(draw));
   const text = headings(1200);
   const { container } = render(<Markdown>{text}</Markdown>);
   const numbers = () => [...container.querySelectorAll('h1')].map((heading) => Number(heading.textContent));
   const atOnce = numbers().length;
-  act(() => frames.shift()!());
+  let asked = 0;
+  act(() => {
+    frames.shift()!();
+    asked = frames.length;
+  });
   const soon = numbers().length;
-  expect([atOnce < 1000, soon > atOnce, soon < 1200]).toEqual([true, true, true]);
+  expect([atOnce < 1000, asked, soon > atOnce, soon < 1200]).toEqual([true, 0, true, true]);
   while (frames.length > 0) act(() => frames.shift()!());
   expect(numbers()).toEqual([...Array(1200).keys()]);
 });

@@ -1,4 +1,5 @@
 import { parseMarkdownIntoBlocks } from 'streamdown/core';
+import { countLines } from './parse-cost.ts';
 
 /** All but very long texts are drawn at once. */
 const LONGEST_WHOLE = 100_000;
@@ -8,7 +9,6 @@ const SIZE_OF_LINE = 100;
 const SIZE_OF_SIGN = 10;
 const FORMULAS = /\$\$|\\[([]|(?:```[^`\n]*|~~~[^~\n]*)(?:math|latex|&)/;
 
-export const countLines = (text: string): number => text.match(/[^\n]+/g)?.length ?? 0;
 /** What it costs to draw, in characters of ordinary text. */
 export const sizeOf = (text: string): number =>
   text.length * (FORMULAS.test(text) ? SIZE_OF_SIGN : 1) + countLines(text) * SIZE_OF_LINE;

@@ -19,6 +19,8 @@ const LOOKS_PER_STEP = 20;
 
 const MARKS = new Set<Code>(Array.from('*_~]', (mark) => mark.codePointAt(0)!));
 const PRINTABLE = Array.from({ length: 94 }, (_, index) => index + 33);
+/** Nothing becomes an element without one of these, and what they become is counted only when all is parsed. */
+const MAY_BE_NODE = /[\n|<[`*_~$:@]/g;
 const NESTING = /^(?:[ \t>]|(?:[-+*]|\d{1,9}[.)])(?=\s))+|^[=[-]/gm;
 
 class OverBudget extends Error {}
@@ -125,7 +127,8 @@ export function withinBudget(this: unknown): undefined {
   processor.parser = (source, file) => {
     budget = new Budget(source);
     try {
-      if (source.length > LONGEST_BLOCK) budget.spend(Infinity);
+      const isTooMuch = source.length > LONGEST_BLOCK || (source.match(MAY_BE_NODE)?.length ?? 0) > MOST_NODES;
+      if (isTooMuch) budget.spend(Infinity);
       chargeForNesting(source, budget);
       const root = parse(source, file);
       chargeForGrowth(root, budget);

@@ -4,8 +4,7 @@ import { isCheapToRepair, isTooHardToParse } from './parse-cost.ts';
 it.each([
   ['quotes within quotes', '> '.repeat(3000), true],
   ['lists within lists, set apart by tabs', '-\t'.repeat(3000), true],
-  ['endless words from right to left', 'א1'.repeat(3000), true],
-  ['endless words from left to right', 'x1'.repeat(3000), false],
+  ['more paragraphs than a window holds', 'a\n\n'.repeat(60_000), true],
   ['many paragraphs', 'Some **bold** and [linked](a) words, in a sentence.\n\n'.repeat(3000), false],
 ])('knows whether %s are too hard to parse', (_, text, isTooHard) => expect(isTooHardToParse(text)).toBe(isTooHard));
 

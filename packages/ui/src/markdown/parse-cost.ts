@@ -3,16 +3,21 @@
 /** Quotes or lists this deep keep the parser busy for seconds before they overflow its stack. */
 const NESTED_TOO_DEEPLY = /^(?:[ \t]*(?:>|[-+*][ \t]|\d{1,9}[.)][ \t])){100}/m;
 const LONGEST_TEXT = 2_000_000;
+/** Each can be a paragraph, and a window that holds a hundred thousand of them halts whenever it tidies its memory. */
+const MOST_LINES = 50_000;
 
-/** Between two blanks a browser sorts the directions of all letters again for each line. */
-const ENDLESS_WORD = /\S{3000,}/g;
-const RIGHT_TO_LEFT = /[\u0590-\u08ff\u202a-\u202e\u2066-\u2069\ufb1d-\ufefc]/;
-
-const hasEndlessWord = (text: string): boolean =>
-  text.match(ENDLESS_WORD)?.some((word) => RIGHT_TO_LEFT.test(word)) ?? false;
+/** Those with something in them. A list of them all would have to be tidied away again. */
+export function countLines(text: string): number {
+  let count = 0;
+  for (let start = 0, end = 0; end >= 0; start = end + 1) {
+    end = text.indexOf('\n', start);
+    if ((end < 0 ? text.length : end) > start) count++;
+  }
+  return count;
+}
 
 export const isTooHardToParse = (text: string): boolean =>
-  text.length > LONGEST_TEXT || NESTED_TOO_DEEPLY.test(text) || hasEndlessWord(text);
+  text.length > LONGEST_TEXT || countLines(text) > MOST_LINES || NESTED_TOO_DEEPLY.test(text);
 
 const MOST_MARKS_TO_REPAIR = 3000;
 

@@ -1,6 +1,5 @@
-import type { Element, ElementContent, Root } from 'hast';
 import { defaultRehypePlugins } from 'streamdown/core';
-import { cutForLayout } from '../foreign/cut-for-layout.ts';
+import { partLongParagraphs } from './long-paragraphs.ts';
 
 interface Schema {
   tagNames: string[];
@@ -26,23 +25,10 @@ function sanitizeWithSchema(this: unknown) {
   return sanitize.call(this, SCHEMA);
 }
 
-/** Their components take the text as a whole. */
-const UNCUT = new Set(['a', 'code', 'samp']);
-
-const cut = (node: ElementContent): ElementContent[] =>
-  node.type === 'text' ? cutForLayout(node.value).map((value) => ({ type: 'text', value })) : [node];
-
-function cutLongTexts() {
-  return function visit(parent: Root | Element): void {
-    for (const child of parent.children) if (child.type === 'element' && !UNCUT.has(child.tagName)) visit(child);
-    if (parent.type === 'element') parent.children = parent.children.flatMap(cut);
-  };
-}
-
 /** Without the library's hardening, which takes the path of a file for an address of the page. */
 export const REHYPE_PLUGINS = [
   ...Object.entries(defaultRehypePlugins)
     .filter(([name]) => name !== 'harden')
     .map(([name, plugin]) => (name === 'sanitize' ? sanitizeWithSchema : plugin)),
-  cutLongTexts,
+  partLongParagraphs,
 ];

@@ -1,4 +1,5 @@
 import { memo, type ReactNode } from 'react';
+import { isSlowToLayOut } from '../../foreign/slow-scripts.ts';
 import type { CodeToken, TokenLines } from './highlight.ts';
 
 const LINES_PER_RUN = 50;
@@ -23,11 +24,15 @@ const drawTokens = (tokens: CodeToken[]) =>
   ));
 
 const LONGEST_LINE = 5000;
+const LONGEST_SLOW_LINE = 1000;
 const PART = /[^]{1,1000}/gu;
+
+const isEndless = (line: string): boolean =>
+  line.length > LONGEST_LINE || (line.length > LONGEST_SLOW_LINE && isSlowToLayOut(line));
 
 /** Compressed files and data have endless lines. Their parts take their place unread, and are laid out near the view. */
 function drawText(text: string): ReactNode {
-  if (text.length <= LONGEST_LINE) return text;
+  if (!isEndless(text)) return text;
   return text.match(PART)!.map((part, index) => (
     <span
       key={index}
@@ -39,10 +44,13 @@ function drawText(text: string): ReactNode {
   ));
 }
 
-/** Colours that belong to an earlier text would show that text's characters. */
-export function CodeLine({ text, tokens }: { text: string; tokens?: CodeToken[] }) {
-  return tokens && tokens.map(({ content }) => content).join('') === text ? drawTokens(tokens) : drawText(text);
-}
+/** Colours that belong to an earlier text would show that text's characters. An endless line comes as one token. */
+const inColour = (text: string, tokens?: CodeToken[]): Line =>
+  tokens && !isEndless(text) && tokens.map(({ content }) => content).join('') === text ? tokens : text;
+
+const drawLine = (line: Line) => (typeof line === 'string' ? drawText(line) : drawTokens(line));
+
+export const CodeLine = ({ text, tokens }: { text: string; tokens?: CodeToken[] }) => drawLine(inColour(text, tokens));
 
 /** Compared by value, since a colouring may bring all lines anew. Out of sight it is not laid out. */
 const Run = memo(
@@ -52,7 +60,7 @@ const Run = memo(
       <span className={isLate ? 'block w-max min-w-full' : 'block'} style={isLate ? lazy : undefined}>
         {lines.map((line, index) => (
           <span key={index} className="block min-h-5">
-            {typeof line === 'string' ? drawText(line) : drawTokens(line)}
+            {drawLine(line)}
           </span>
         ))}
       </span>
@@ -63,10 +71,7 @@ const Run = memo(
 
 /** Lines that arrived since the last colouring stand uncoloured below it, so that text never waits for colour. */
 export function CodeLines({ code, lines }: { code: string; lines?: TokenLines }) {
-  const current = code.split('\n').map((text, index): Line => {
-    const tokens = lines?.[index];
-    return tokens?.reduce((length, { content }) => length + content.length, 0) === text.length ? tokens : text;
-  });
+  const current = code.split('\n').map((text, index) => inColour(text, lines?.[index]));
   return Array.from({ length: Math.ceil(current.length / LINES_PER_RUN) }, (_, run) => (
     <Run key={run} isLate={run > 0} lines={current.slice(run * LINES_PER_RUN, (run + 1) * LINES_PER_RUN)} />
   ));

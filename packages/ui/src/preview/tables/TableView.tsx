@@ -3,6 +3,7 @@ import { ArrowDown, ArrowUp } from 'lucide-react';
 import { useMemo, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { cn } from '../../cn.ts';
+import { isSlowToLayOut } from '../../foreign/slow-scripts.ts';
 import {
   formatCell,
   isNumeric,
@@ -21,7 +22,11 @@ interface TableViewProps extends TableData {
 
 const ROW_HEIGHT = 32;
 const MAX_DRAWN_ROWS = 100;
-const LONGEST_CELL = 5000;
+const MAX_DRAWN_CELLS = 2000;
+const LONGEST_TITLE = 5000;
+const LONGEST_CELL = 1000;
+/** No cell is so wide that it shows more. */
+const LONGEST_SLOW_CELL = 120;
 const CELL = 'border-line h-8 max-w-96 truncate border-b px-3';
 const ROW_NUMBER = 'text-faint bg-fill-1 w-10 text-center text-sm select-none';
 
@@ -30,9 +35,17 @@ function nextSort(sort: TableSort | undefined, key: string): TableSort | undefin
   return sort.direction === 'ascending' ? { key, direction: 'descending' } : undefined;
 }
 
+const shorten = (text: string, length: number) => (text.length > length ? `${text.slice(0, length)}…` : text);
+
+function forCell(whole: string): string {
+  const text = shorten(whole, LONGEST_CELL);
+  return isSlowToLayOut(text) ? shorten(text, LONGEST_SLOW_CELL) : text;
+}
+
 function Heading({ column, sort, onSort }: { column: TableColumn; sort?: TableSort; onSort?: () => void }) {
   const direction = sort?.key === column.key ? sort.direction : undefined;
   const Arrow = direction === 'ascending' ? ArrowUp : ArrowDown;
+  const label = forCell(column.label);
   return (
     <div
       role="columnheader"
@@ -41,11 +54,11 @@ function Heading({ column, sort, onSort }: { column: TableColumn; sort?: TableSo
     >
       {onSort ? (
         <button type="button" className="hover:text-foreground inline-flex items-center gap-1" onClick={onSort}>
-          {column.label}
+          {label}
           {direction && <Arrow className="size-3" />}
         </button>
       ) : (
-        column.label
+        label
       )}
     </div>
   );
@@ -53,11 +66,11 @@ function Heading({ column, sort, onSort }: { column: TableColumn; sort?: TableSo
 
 function Cell({ value, column }: { value: unknown; column: TableColumn }) {
   const whole = formatCell(value, column, useTranslation().i18n.language);
-  const text = whole.length > LONGEST_CELL ? `${whole.slice(0, LONGEST_CELL)}…` : whole;
+  const text = forCell(whole);
   return (
     <div
       role="cell"
-      title={text.length > 40 ? text : undefined}
+      title={whole.length > 40 ? shorten(whole, LONGEST_TITLE) : undefined}
       className={cn(CELL, 'table-cell align-middle', isNumeric(column) && 'text-right tabular-nums')}
     >
       {column.type === 'badge' && text ? (
@@ -76,14 +89,14 @@ export function TableView({ columns: allColumns, rows, isSheet, className }: Tab
   const [sort, setSort] = useState<TableSort>();
   const sorted = useMemo(() => (sort ? sortRows(rows, sort) : rows), [rows, sort]);
   const scroller = useRef<HTMLDivElement>(null);
-  const isLong = rows.length > MAX_DRAWN_ROWS;
+  const isLong = rows.length > MAX_DRAWN_ROWS || rows.length * columns.length > MAX_DRAWN_CELLS;
   // oxlint-disable-next-line react/incompatible-library -- nothing of it is handed to a memoised child
   const virtualizer = useVirtualizer({
     enabled: isLong,
     count: rows.length,
     getScrollElement: () => scroller.current,
     estimateSize: () => ROW_HEIGHT,
-    overscan: 15,
+    overscan: columns.length > 50 ? 3 : 15,
   });
   const drawn = isLong ? virtualizer.getVirtualItems().map(({ index }) => index) : [...rows.keys()];
   const above = drawn[0] ?? 0;

@@ -28,8 +28,10 @@ const STYLE = {
   '--diffs-font-features': "'liga' 0, 'calt' 0",
 } as React.CSSProperties;
 
-/** The theme's own ground would stand as a patch on the surface of the window. */
-const GROUND = ':host { --diffs-bg: var(--popover-solid); }';
+/** The theme's own ground would stand as a patch on the surface of the window. Lines out of sight are not laid out. */
+const OWN_RULES = `
+  :host { --diffs-bg: var(--popover-solid); }
+  [data-line] { content-visibility: auto; contain-intrinsic-height: auto 19px; }`;
 
 /** Parts of a file have no last line, and a note that it lacks a line break would only puzzle. */
 const closeLastLine = (text: string): string => (text === '' || text.endsWith('\n') ? text : `${text}\n`);
@@ -53,7 +55,7 @@ export function DiffViewer({ change, isExcerpt = false }: DiffViewerProps) {
       disableFileHeader: true,
       disableLineNumbers: isExcerpt,
       expandUnchanged: isExcerpt,
-      unsafeCSS: GROUND,
+      unsafeCSS: OWN_RULES,
       ...diffEffort(reveal(unifiedDiff || `${original}\n${modified}`)),
     }),
     [light, dark, theme, isExcerpt, unifiedDiff, original, modified],

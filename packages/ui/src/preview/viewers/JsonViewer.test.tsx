@@ -1,4 +1,4 @@
-import { cleanup, render } from '@testing-library/react';
+import { cleanup, fireEvent, render } from '@testing-library/react';
 import { afterEach, expect, it } from 'vitest';
 import { JsonViewer } from './JsonViewer.tsx';
 
@@ -18,4 +18,20 @@ it.each([
 it('opens the small parts of a small answer', () => {
   const { container } = render(<JsonViewer data={{ list: [{ name: 'first' }] }} />);
   expect(container.textContent).toContain('first');
+});
+
+it('cuts a text that would stall a browser as one paragraph', () => {
+  const { container } = render(<JsonViewer data={{ talk: 'שלום עולם 1, '.repeat(2000) }} />);
+  fireEvent.click(container.querySelectorAll('[role=button]')[1]!);
+  const lengths = [...container.querySelectorAll('span')].map(({ textContent }) => textContent.length);
+  expect(container.textContent.match(/שלום/g)).toHaveLength(2000);
+  expect(Math.max(...lengths)).toBeLessThan(5100);
+});
+
+it('leaves a part folded when what is around it is drawn anew', () => {
+  const data = { list: [{ name: 'first' }] };
+  const { container, rerender } = render(<JsonViewer data={data} />);
+  fireEvent.click(container.querySelectorAll('[role=button]')[1]!);
+  rerender(<JsonViewer data={data} />);
+  expect(container.textContent).not.toContain('first');
 });

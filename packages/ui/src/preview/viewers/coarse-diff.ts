@@ -1,9 +1,16 @@
 import { diffArrays } from 'diff';
+import { LONGEST_PART } from '../../foreign/LongText.tsx';
+import { isSlowToLayOut } from '../../foreign/slow-scripts.ts';
 
 /** Finding the changes takes the square of their number, and each is then drawn in colours. */
 const MOST_CHANGED_LINES = 1500;
 /** Of all changed lines: one of a compressed file has millions of characters. */
 const MOST_CHANGED_LENGTH = 300_000;
+
+const LONG_LINE = new RegExp(`.{${LONGEST_PART}}`);
+
+const isTooLongToDraw = (text: string): boolean =>
+  text.length > MOST_CHANGED_LENGTH || (LONG_LINE.test(text) && isSlowToLayOut(text));
 
 const linesOf = (text: string) => (text === '' ? [] : text.replace(/\n$/, '').split('\n'));
 
@@ -13,7 +20,7 @@ export function coarseDiff(original: string, modified: string, drawsEveryLine = 
   const isTooLong = drawsEveryLine && before.length > MOST_CHANGED_LINES;
   const parts = isTooLong ? undefined : diffArrays(before, after, { maxEditLength: MOST_CHANGED_LINES });
   const changed = parts?.flatMap(({ added, removed, value }) => (added || removed ? value : []));
-  if (changed && changed.join('').length <= MOST_CHANGED_LENGTH) return undefined;
+  if (changed && !isTooLongToDraw(changed.join('\n'))) return undefined;
   let start = 0;
   while (start < before.length && before[start] === after[start]) start++;
   const [removed, added] = [before.slice(start), after.slice(start)];
@@ -26,4 +33,4 @@ export function coarseDiff(original: string, modified: string, drawsEveryLine = 
 
 /** Only for a ready-made patch that is too large to colour: its own text. */
 export const coarsePatch = (patch: string): string | undefined =>
-  linesOf(patch).length > MOST_CHANGED_LINES || patch.length > MOST_CHANGED_LENGTH ? patch : undefined;
+  linesOf(patch).length > MOST_CHANGED_LINES || isTooLongToDraw(patch) ? patch : undefined;
