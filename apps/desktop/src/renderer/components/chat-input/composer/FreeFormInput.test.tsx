@@ -88,6 +88,7 @@ describe('the composer', () => {
     ['a button of the conversation', '<div role="log"><button></button></div>', { key: 'a' }, true],
     ['a button of the conversation', '<div role="log"><button></button></div>', { key: 'c', ctrlKey: true }, false],
     ['a button elsewhere', '<button></button>', { key: 'a' }, false],
+    ['a button elsewhere that was just pressed', '<button data-pressed></button>', { key: 'a' }, true],
     ['another field', '<div role="log"><input></div>', { key: 'a' }, false],
   ])('a key on %s (%s) %j goes to the composer: %s', (_place, html, keys, goes) => {
     open({ isFocusedPanel: true });
@@ -96,6 +97,9 @@ describe('the composer', () => {
     document.body.append(place);
     const control = place.querySelector<HTMLElement>('button, input');
     control?.focus();
+    // Keys led there, unless the pointer did.
+    fireEvent.keyDown(document.body, { key: 'Tab' });
+    if (control?.matches('[data-pressed]')) fireEvent.pointerDown(control);
     fireEvent.keyDown(control ?? document.body, keys);
     expect(document.activeElement === screen.getAllByRole('textbox')[0]).toBe(goes);
     place.remove();
@@ -147,6 +151,20 @@ describe('the composer', () => {
     type('@nothing');
     press('Enter');
     expect(onSubmit).toHaveBeenCalledExactlyOnceWith('[skill:ws:review] @nothing', undefined, ['review'], undefined);
+  });
+
+  it.each([
+    [['ledger.ts'], 'Read [file:ledger.ts] ', 0],
+    [[], '', 1],
+  ])('an Enter while files are searched waits for them: %j', async (names, left, sends) => {
+    const found = Promise.withResolvers<object[]>();
+    vi.stubGlobal('desktopAPI', { ...desktopAPI, searchFiles: () => found.promise });
+    const { type, press, text } = open({ workingDirectory: '/p' });
+    type('read @led');
+    press('Enter');
+    expect([text(), onSubmit.mock.calls.length]).toEqual(['Read @led', 0]);
+    found.resolve(names.map((name) => ({ name, type: 'file', relativePath: name, path: name })));
+    await vi.waitFor(() => expect([text(), onSubmit.mock.calls.length]).toEqual([left, sends]));
   });
 
   it("runs its own commands and writes down the agent's", async () => {

@@ -30,6 +30,8 @@ export interface InlineMenuContent {
   footer?: string;
   /** Without it a menu that has no rows is not shown. */
   emptyText?: string;
+  /** More rows are on their way. An Enter before the first of them means that one, and must not send half a name. */
+  isLoading?: boolean;
   /** For rows that the text didn't ask for: Enter stays the field's until one of them is selected. */
   startsUnselected?: boolean;
   width: number;
@@ -91,9 +93,13 @@ export function InlineMenu({
 }: InlineMenuProps) {
   const rows = rowsOf(sections);
   const list = useRef<HTMLDivElement>(null);
+  const earlyEnter = useRef<EventTarget>(null);
   useImperativeHandle(ref, () => ({
-    handleKey({ key, shiftKey, ctrlKey, metaKey }) {
-      const row = shiftKey || ctrlKey || metaKey ? undefined : rows[Math.max(selected, 0)];
+    handleKey({ key, shiftKey, ctrlKey, metaKey, target }) {
+      const isPlain = !(shiftKey || ctrlKey || metaKey);
+      const row = isPlain ? rows[Math.max(selected, 0)] : undefined;
+      earlyEnter.current = isPlain && !row && menu.isLoading && key === 'Enter' ? target : null;
+      if (earlyEnter.current) return true;
       if (key === 'Escape') onClose();
       else if (row && key === 'ArrowDown') onSelectedChange((selected + 1) % rows.length);
       else if (row && key === 'ArrowUp') onSelectedChange((selected + rows.length - 1) % rows.length);
@@ -102,6 +108,11 @@ export function InlineMenu({
       return true;
     },
   }));
+  useEffect(() => {
+    if (menu.isLoading) return;
+    // It chooses the first row, or sends when there is none.
+    earlyEnter.current?.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true, cancelable: true }));
+  }, [menu.isLoading]);
   useEffect(() => {
     list.current?.querySelector('[aria-selected=true]')?.scrollIntoView({ block: 'nearest' });
   }, [selected]);

@@ -73,5 +73,11 @@ export function useInlineMention(query: string | undefined, props: MentionProps)
   if (/\s/.test(query) && rowsOf(sections).length === 0) return null;
   const name = t('chat.mentionFilesSkillsSources');
   const emptyText = query && t(isSearching ? 'common.loading' : 'common.noResults');
-  return { name, sections, emptyText, ...(mentionSkillsOnly ? { width: 208 } : { header: name, width: 320 }) };
+  return {
+    name,
+    sections,
+    emptyText,
+    isLoading: isSearching,
+    ...(mentionSkillsOnly ? { width: 208 } : { header: name, width: 320 }),
+  };
 }
