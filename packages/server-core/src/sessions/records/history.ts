@@ -38,8 +38,8 @@ export class SessionHistory {
   /** By message id: whether its line reached the file ahead of the next whole write. */
   readonly #appended = new Map<string, Promise<boolean>>();
   readonly #writeMs = new WeakMap<ManagedSession, number>();
-  /** When the latest snapshot of a session was taken, and the message it ended with. */
-  readonly #snapshots = new WeakMap<ManagedSession, { takenAt: number; lastId?: string }>();
+  /** When the latest snapshot of a session was taken, and how its messages ended. */
+  readonly #snapshots = new WeakMap<ManagedSession, { takenAt: number; count: number; lastId?: string }>();
   readonly #readings = new Map<ManagedSession, Promise<void>>();
 
   constructor(engine: Engine) {
@@ -146,7 +146,8 @@ export class SessionHistory {
         else if (changes) this.#catchUp(session);
         const stored = snapshot(session);
         sessionPersistenceQueue.enqueue(stored);
-        this.#snapshots.set(session, { takenAt: stored.lastUsedAt, lastId: stored.messages.at(-1)?.id });
+        const { lastUsedAt: takenAt, messages } = stored;
+        this.#snapshots.set(session, { takenAt, count: messages.length, lastId: messages.at(-1)?.id });
       }
     } catch (error) {
       sessionLogger().error(`Failed to queue session ${session.id} for persistence:`, error);
@@ -181,8 +182,8 @@ export class SessionHistory {
     const { id, workspace, messages, streaming } = session;
     const [before, last] = messages.slice(-2);
     const known = this.#snapshots.get(session);
-    // The file may hold the message already, or the first half of an answer in its place.
-    const isNext = !streaming && (!known || known.lastId === before?.id);
+    // The file may hold the message already, one that has gone, or the first half of an answer.
+    const isNext = !streaming && (!known || (known.lastId === before?.id && known.count === messages.length - 1));
     if (last && isNext && messages.length > APPEND_FROM_MESSAGES) {
       this.#appended.set(last.id, sessionPersistenceQueue.append(workspace.rootPath, id, messageToStored(last)));
     }

@@ -155,6 +155,16 @@ it('has a question on the disk before anybody hears of it, so that its answer fi
   expect(readFileSync(sessionFile(id), 'utf8')).toContain('Which one?');
 });
 
+it('no longer has a message as waiting on the disk when its agent gets it, or a crash would carry it out twice', async () => {
+  const waiting: boolean[] = [];
+  const id = await begin((asked) => {
+    waiting.push(readFileSync(sessionFile(id), 'utf8').includes('"isQueued":true'));
+    return echo(asked);
+  });
+  await Promise.all([engine.ask(id, 'one'), engine.ask(id, 'two')]);
+  await vi.waitFor(() => expect(waiting[1]).toBe(false));
+});
+
 it('has taken a waiting message off the disk before it is back in the composer', async () => {
   const id = await beginSteered();
   expect(readFileSync(sessionFile(id), 'utf8')).toContain('"two"');

@@ -174,13 +174,15 @@ export class Inbox {
     if (!send.options?.hidden) this.#engine.requests.cancelOpenQuestions(session);
     const [message] = index < 0 ? [] : session.messages.splice(index, 1);
     if (message) {
-      // It waited among the records of the turn before; its own answer has to follow it.
-      session.messages.push(message);
-      endWaiting(message);
-      message.timestamp = monotonic();
-      this.#engine.history.persist(session);
-      const { optimisticMessageId } = send.options ?? {};
-      this.#engine.events.emit(session, 'user_message', { message, status: 'processing', optimisticMessageId });
+      // Before the agent has it: stored as waiting, it would be carried out once more after a crash.
+      await this.#engine.history.tellWhenSaved(session, () => {
+        // It waited among the records of the turn before; its own answer has to follow it.
+        session.messages.push(message);
+        endWaiting(message);
+        message.timestamp = monotonic();
+        const { optimisticMessageId } = send.options ?? {};
+        this.#engine.events.emit(session, 'user_message', { message, status: 'processing', optimisticMessageId });
+      });
     }
     await this.#runUnattended(session, turn);
   }
@@ -209,7 +211,7 @@ export class Inbox {
     endWaiting(message);
     // The answer before it may have looked like the turn's end.
     session.isTurnRunning = session.isProcessing || undefined;
-    this.#engine.history.persist(session);
+    this.#engine.history.persistAtOnce(session);
     // The window that sent it knows it by its own id only, and would otherwise show it twice.
     const { optimisticMessageId } = send.options ?? {};
     this.#engine.events.emit(session, 'user_message', { message, status: 'accepted', optimisticMessageId });

@@ -1,6 +1,6 @@
 import type { ContentBadge } from '@velto/core/index';
 import { isRecord } from '@velto/shared/utils/is-record';
-import { isOnNetworkShare } from '@velto/ui';
+import { isOnNetworkShare } from '@velto/ui/markdown/links';
 
 const COMPACT_COMMAND = /^\/([A-Za-z]+)(?=\s|$)/;
 const PLAN_EXECUTION = /^Read the plan at (.+?) and execute it\.?$/i;
