@@ -1,6 +1,6 @@
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { expect, test } from 'vitest';
+import { test } from 'vitest';
 import { button, setUpDesktop } from './support/index.ts';
 
 const desktop = setUpDesktop();
@@ -85,7 +85,7 @@ test('a run is paused, resumed and stopped', async () => {
   await button(latestRun(), 'Resume').click();
   await button(latestRun(), 'Pause').waitFor();
   await button(latestRun(), 'Stop').click();
-  await expect.poll(() => latestRun().getByRole('button').count()).toBe(0);
+  await button(latestRun(), 'Run again').waitFor();
   await button(desktop.page.getByRole('dialog'), 'Close').click();
   await tile('long').getByText('0/1').waitFor();
 });
