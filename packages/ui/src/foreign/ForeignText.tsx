@@ -41,7 +41,7 @@ export function ForeignText({ children, isCode = false, className }: ForeignText
       dir={isCode ? 'ltr' : 'auto'}
       className={cn(
         '[overflow-wrap:anywhere] whitespace-break-spaces',
-        isCode && 'font-mono [font-variant-ligatures:none] [unicode-bidi:isolate-override]',
+        isCode && 'font-mono [unicode-bidi:isolate-override]',
         className,
       )}
     >

@@ -106,5 +106,8 @@ function explain(error: unknown): string {
   if (/\b404\b/.test(error.message)) {
     return 'MCP server endpoint not found. The server may be offline or the URL may be incorrect.';
   }
-  return /\b40[13]\b/.test(error.message) ? AUTHENTICATION_FAILED : error.message;
+  if (/\b40[13]\b/.test(error.message)) return AUTHENTICATION_FAILED;
+  const { cause } = error;
+  if (error.message !== 'fetch failed' || !(cause instanceof Error)) return error.message;
+  return `Cannot connect to the server (${cause.message}). It may be offline, or the URL may be incorrect.`;
 }

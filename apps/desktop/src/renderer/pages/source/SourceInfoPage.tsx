@@ -11,6 +11,7 @@ import {
   PermissionsDataTable,
   ToolsDataTable,
 } from '../../components/info/index.ts';
+import { Button } from '../../components/ui/button.tsx';
 import { useAppShellContext } from '../../context/AppShellContext.tsx';
 import { useAnswer } from '../../hooks/use-answer.ts';
 import { useSources } from '../../hooks/use-workspace-entities.ts';
@@ -35,8 +36,8 @@ function useTools({ workspaceId, source: { config } }: SourceSectionProps, rules
   };
   // A listing connects, or starts a program: only what changes its answer repeats it.
   const version = JSON.stringify([config.mcp, config.isAuthenticated, config.connectionStatus, rules]);
-  const { value, error } = useAnswer(list, version);
-  return { rows: value?.rows, refusal: error ?? value?.refusal };
+  const { value, error, reload } = useAnswer(list, version);
+  return { rows: value?.rows, refusal: error ?? value?.refusal, reload };
 }
 
 function Facts({ workspaceId, source }: SourceSectionProps) {
@@ -48,9 +49,15 @@ function Facts({ workspaceId, source }: SourceSectionProps) {
     return isMcp ? buildMcpPermissionsData(file) : buildApiPermissionsData(file);
   };
   const { value: rules = NO_ROWS, error, isLoading } = useAnswer(read, source);
-  const { rows, refusal } = useTools({ workspaceId, source }, !isLoading && rules);
+  const { rows, refusal, reload } = useTools({ workspaceId, source }, !isLoading && rules);
   const edit = folderPath && (
     <EditPopover trigger={<EditButton />} {...getEditConfig('source-permissions', folderPath)} />
+  );
+  // Of a recorded state the server answers only that.
+  const retry = refusal && [undefined, 'connected'].includes(config.connectionStatus) && (
+    <Button variant="ghost" size="sm" onClick={reload}>
+      {t('common.retry')}
+    </Button>
   );
   return (
     <>
@@ -67,7 +74,7 @@ function Facts({ workspaceId, source }: SourceSectionProps) {
         )}
       </Info_Section>
       {isMcp && (
-        <Info_Section title={t('sourceInfo.tools')}>
+        <Info_Section title={t('sourceInfo.tools')} actions={retry}>
           <ToolsDataTable data={rows ?? NO_ROWS} loading={!rows && !refusal} error={refusal} />
         </Info_Section>
       )}

@@ -1,5 +1,6 @@
 import { useCallback, useEffect, useLayoutEffect, useRef, type RefObject } from 'react';
 import { getClassicModeEnabled } from '../../../lib/air/classic-mode.ts';
+import { addressedWorkspaceId } from '../../../lib/navigation/window-address.ts';
 import { KEYS, keepFew, remove, set } from '../../../lib/storage.ts';
 import { useLatest } from '../../../lib/use-latest.ts';
 import { createPlainField } from '../editor/create-stand-in.ts';
@@ -21,7 +22,7 @@ export const findFirstField = () => document.querySelector<FirstField>('#first-f
 
 interface Composer extends Pick<
   FreeFormInputProps,
-  'sessionId' | 'autoFocus' | 'isFocusedPanel' | 'isZoomedChat' | 'compactMode' | 'sendMessageKey'
+  'workspaceId' | 'sessionId' | 'autoFocus' | 'isFocusedPanel' | 'isZoomedChat' | 'compactMode' | 'sendMessageKey'
 > {
   field: RefObject<RichTextInputHandle | null>;
   hasExtras: boolean;
@@ -58,6 +59,9 @@ export function useFirstField(composer: Composer) {
     const leavePicture = () => {
       // It keeps itself, with what is written in it.
       if (findFirstField()) return;
+      // On a switch of workspace the address is already that of the next one, whose start it would cover.
+      const { workspaceId } = latest();
+      if (workspaceId && addressedWorkspaceId(location.search) !== workspaceId) return;
       const box = root.current?.closest<HTMLElement>('[data-composer]');
       const isEmpty = field.current?.value === '' && !latest().hasExtras;
       // A window starts on the canvas, but for classic mode.

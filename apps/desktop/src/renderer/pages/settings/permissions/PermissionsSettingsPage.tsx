@@ -84,7 +84,7 @@ export function PermissionsSettingsPage() {
         title={title}
         description={t(isOwn ? 'settings.permissions.ownDesc' : 'settings.permissions.defaultsDesc')}
         action={
-          <div className="flex flex-col items-end gap-2">
+          <div className="flex items-center gap-2 max-md:flex-col max-md:items-end">
             <EditAction kind="edit-permissions" path={path} />
             {!config && !problem && create}
           </div>

@@ -85,7 +85,7 @@ export function AirBlockCode({ code, onRun, onChange }: AirBlockCodeProps) {
         rows={Math.min(Math.max(source.split('\n').length, MIN_ROWS), MAX_ROWS)}
         spellCheck={false}
         wrap="off"
-        className="block w-full resize-none overflow-x-auto px-3 py-2 font-mono text-sm leading-5 [font-variant-ligatures:none] outline-none"
+        className="block w-full resize-none overflow-x-auto px-3 py-2 font-mono text-sm leading-5 outline-none"
         onChange={({ target }) => {
           setTyped({ ...typed, source: target.value });
           onChange(target.value);
