@@ -8,7 +8,7 @@ import { createHeadlessPlatform } from '../platform/headless.ts';
 import type { Logger } from '../platform/types.ts';
 import type { EventSink, PushTarget } from '../transport/types.ts';
 import type { SessionAgent } from './agent.ts';
-import type { CreateAgent } from './agents/agent-runtime.ts';
+import type { CreateAgent } from './agents/create-agent.ts';
 import { setSessionPlatform } from './runtime-hooks.ts';
 import { SessionManager } from './session-manager.ts';
 

@@ -1,25 +1,20 @@
 import { setTimeout as wait } from 'node:timers/promises';
 import type { AgentAttachment } from '@velto/shared/agent/backend/types';
-import {
-  resolveBackendContext,
-  type BackendContext,
-  type BackendHostRuntimeContext,
-  type CoreBackendConfig,
-} from '@velto/shared/agent/backend/factory';
+import { resolveBackendContext, type BackendContext } from '@velto/shared/agent/backend/factory';
 import { unregisterSessionScopedToolCallbacks } from '@velto/shared/agent/session-callback-registry';
 import { resetManagedAnthropicAuthEnvVars } from '@velto/shared/config/llm/auth-env';
-import { getMiniModel } from '@velto/shared/config/llm/llm-connections';
 import { getCredentialManager } from '@velto/shared/credentials/manager';
 import { loadWorkspaceConfig } from '@velto/shared/workspaces/config';
 import { resetSummarizationClient } from '@velto/shared/utils/summarize';
 import type { SessionAgent } from '../agent.ts';
 import { connectAgent } from './agent-callbacks.ts';
-import { agentEnvironment, coreConfigOf, filterAttachmentsForModelInput } from './agent-config.ts';
+import { coreConfigOf, filterAttachmentsForModelInput } from './agent-config.ts';
+import { createRealAgent, createTemporaryAgent, hostRuntime, loadBackends, type CreateAgent } from './create-agent.ts';
 import { hasLiveBackgroundTasks } from '../background/background-tasks.ts';
 import type { SessionEngine } from '../engine.ts';
 import { IdleAgents } from './idle-agents.ts';
 import { ConnectionRemovedError, hasRemovedConnection } from './removed-connection.ts';
-import { sessionLogger, sessionPlatform } from '../runtime-hooks.ts';
+import { sessionLogger } from '../runtime-hooks.ts';
 import {
   buildBackendRuntimeSignature,
   buildRestartRequiredSignature,
@@ -50,25 +45,6 @@ type Engine = Pick<
   | 'runs'
   | 'lifecycle'
 >;
-
-/** How an agent comes into being; tests put their own here. */
-export type CreateAgent = (
-  context: BackendContext,
-  coreConfig: CoreBackendConfig,
-  hostRuntime: BackendHostRuntimeContext,
-) => SessionAgent | Promise<SessionAgent>;
-
-const loadBackends = () => import('@velto/shared/agent/backend/create-backend');
-
-const createRealAgent: CreateAgent = async (context, coreConfig, hostRuntime) => {
-  const { createBackendFromResolvedContext } = await loadBackends();
-  return createBackendFromResolvedContext({
-    context,
-    coreConfig,
-    hostRuntime,
-    providerOptions: { piAuthProvider: context.connection?.piAuthProvider },
-  });
-};
 
 /** A script makes its next chat sooner than this; a program started for each of hundreds would hold everybody up. */
 const HASTE_MS = 200;
@@ -159,7 +135,7 @@ export class AgentRuntime {
     const context = this.#contextForAgent(session);
     const signatures = this.#signaturesOf(context);
     session.sourceLink = new SourceLink(session);
-    const agent = await this.#createAgent(context, coreConfigOf(this.#engine, session, context), this.#hostRuntime());
+    const agent = await this.#createAgent(context, coreConfigOf(this.#engine, session, context), hostRuntime());
     try {
       connectAgent(this.#engine, session, agent);
       const init = await agent.postInit?.();
@@ -194,44 +170,11 @@ export class AgentRuntime {
     };
   }
 
-  #hostRuntime(): BackendHostRuntimeContext {
-    const { appRootPath = process.cwd(), resourcesPath, isPackaged = false } = sessionPlatform() ?? {};
-    return { appRootPath, resourcesPath, isPackaged };
-  }
-
-  /** An agent for one short job beside a session's own; the caller disposes it. */
+  /** An agent for one short job beside the session's own; the caller disposes it. */
   async createTemporary(session: ManagedSession, idPrefix: string): Promise<SessionAgent> {
     const { connection } = this.#contextForAgent(session);
     if (!connection) throw new Error('No LLM connection');
-    const miniModel = getMiniModel(connection) ?? connection.defaultModel;
-    const now = Date.now();
-    const { id, workspace } = session;
-    const { createBackendFromConnection } = await loadBackends();
-    const agent: SessionAgent = createBackendFromConnection(
-      connection.slug,
-      {
-        workspace,
-        miniModel,
-        isHeadless: true,
-        envOverrides: agentEnvironment(workspace.rootPath, miniModel),
-        session: {
-          id: `${idPrefix}-${id}`,
-          workspaceRootPath: workspace.rootPath,
-          llmConnection: connection.slug,
-          createdAt: now,
-          lastUsedAt: now,
-        },
-      },
-      this.#hostRuntime(),
-      { piAuthProvider: connection.piAuthProvider },
-    );
-    try {
-      await agent.postInit?.();
-    } catch (error) {
-      agent.dispose();
-      throw error;
-    }
-    return agent;
+    return createTemporaryAgent(session, connection, idPrefix);
   }
 
   /** Applies a changed connection or model to an idle agent: in place where it can, else by building it anew. */
