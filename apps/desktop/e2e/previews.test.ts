@@ -185,7 +185,7 @@ test.skipIf(process.platform === 'win32')('a terminal keeps its shell and its ou
   await page.evaluate(`localStorage.setItem('velto-experience-level', '500')`);
   await page.reload();
   await page.getByText('Terminals', { exact: true }).click();
-  await button(page, 'New terminal').click();
+  await button(page, 'New terminal').first().click();
   await page.locator('.xterm-rows').waitFor();
   await expect.poll(screen, PATIENCE).toMatch(/[$#]/);
   await page.keyboard.type('kept=7; echo "sum $((6 * kept))" slip');
