@@ -19,6 +19,7 @@ export * from './chat/UserMessageBubble.tsx';
 export * from './cn.ts';
 export * from './foreign/ClickToLoad.tsx';
 export * from './foreign/CountedScroll.tsx';
+export * from './foreign/draw-apart.ts';
 export * from './foreign/DrawGuard.tsx';
 export * from './foreign/ForeignImage.tsx';
 export * from './foreign/ForeignText.tsx';

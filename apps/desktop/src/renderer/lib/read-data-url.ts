@@ -1,9 +1,11 @@
 import { i18n } from '@velto/shared/i18n/instance';
+import { drawApart } from '@velto/ui';
 import { desktopApi } from './desktop-api.ts';
-import { svgToDataUrl } from './icons/svg.ts';
-import { toQuickSvg } from './icons/svg-cost.ts';
+import { countShapes } from './icons/svg-cost.ts';
 
 const SVG = 'data:image/svg+xml;base64,';
+/** A larger number would fill the machine's memory before the time for it is over. */
+const MOST_SHAPES = 500_000;
 
 function decode(base64: string): string {
   const bytes = Uint8Array.from(atob(base64), (character) => character.codePointAt(0)!);
@@ -16,7 +18,8 @@ export async function readDataUrl(path: string): Promise<string> {
   if (!address.startsWith(SVG)) return address;
   const svg = decode(address.slice(SVG.length));
   // In another encoding nobody has looked at what would be drawn.
-  const drawn = svg.includes('\0') ? undefined : toQuickSvg(svg);
+  const isTooLarge = svg.includes('\0') || countShapes(svg) > MOST_SHAPES;
+  const drawn = isTooLarge ? undefined : await drawApart(address);
   if (drawn === undefined) throw new Error(i18n.t('foreign.imageFailed'));
-  return drawn === svg ? address : svgToDataUrl(drawn);
+  return drawn;
 }

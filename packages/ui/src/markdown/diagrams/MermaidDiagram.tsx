@@ -15,7 +15,7 @@ const LONGEST_DRAWING = 1_000_000;
 async function draw(id: string, source: string, isDark: boolean, signal: AbortSignal): Promise<string | undefined> {
   const safeSource = toSafeDiagram(source);
   if (!safeSource) return undefined;
-  const { drawDiagram } = await import('./drawing-queue.ts');
+  const { drawDiagram } = await import('./draw-diagram.ts');
   const config: MermaidConfig = {
     startOnLoad: false,
     securityLevel: 'strict',

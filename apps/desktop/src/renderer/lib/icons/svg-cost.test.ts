@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { toQuickSvg } from './svg-cost.ts';
+import { isQuickIcon } from './svg-cost.ts';
 
 const repeated = (levels: number, repeat: (id: string) => string) => {
   const groups = Array.from(
@@ -29,13 +29,5 @@ it.each([
   ['names of an editor', '<!DOCTYPE svg [<!ENTITY ns "http://ns.example/">]><svg/>', true],
   ['entities that multiply', '<!DOCTYPE svg [<!ENTITY a "<path/>"><!ENTITY b "&a;&a;">]><svg>&b;</svg>', false],
 ])('knows whether %s is drawn quickly', (_, svg, isQuick) => {
-  expect(toQuickSvg(svg) === svg).toBe(isQuick);
-});
-
-it('draws a diagram without its shadows when these are too many', () => {
-  const diagram = blurred(300, '<rect filter="url(#f)"/>');
-  expect(toQuickSvg(diagram)).toBe(
-    diagram.replace(/<filter.*<\/filter>/, '<no-filter id="f"><no-feGaussianBlur/></no-filter>'),
-  );
-  expect(toQuickSvg(blurred(300, '<g style="filter:blur(9px)"/>'))).toBeUndefined();
+  expect(isQuickIcon(svg)).toBe(isQuick);
 });

@@ -1,11 +1,10 @@
-/** An hour of a designer's work has tens of thousands; a browser needs seconds for a hundred thousand. */
+/** What an icon may have. A browser needs seconds for a hundred thousand. */
 const MOST_SHAPES = 30_000;
 const REPEATS = /<(?:[\w-]+:)?use\b|url\(\s*["']?#|\b(?:blur|drop-shadow)\(/i;
 /** A blur works on every point of the picture, and takes as long as so many ordinary shapes. */
 const SHAPES_PER_BLUR = 1000;
 const BLURS = /^fe(?:GaussianBlur|DropShadow|Turbulence|Morphology|ConvolveMatrix|\w+Lighting)$/;
 const BLURS_IN_STYLE = /\b(?:blur|drop-shadow)\(/g;
-const FILTER_TAG = /(<\/?(?:[\w-]+:)?)(?=filter\b|fe[A-Z])/g;
 /** So often a rule of a style sheet may be held against a shape. */
 const MOST_LOOKS = 3_000_000;
 /** An entity with markup or other entities in it, which multiplies them before anybody can count. */
@@ -37,12 +36,12 @@ function readStyleSheets(document: Document): Map<Element, string[]> {
 }
 
 /**
- * Whether a browser can draw this picture in a moment. In a few lines one can repeat a group ten times in another, and
+ * How many shapes a browser would draw for this picture. In a few lines one can repeat a group ten times in another, and
  * that one ten times in the next; the window that shows it stands still for good.
  */
-function isQuicklyDrawn(svg: string): boolean {
-  if (MULTIPLYING_ENTITY.test(svg) || ENDLESS_NOISE.test(svg)) return false;
-  if (!REPEATS.test(svg)) return (svg.match(/<\w/g)?.length ?? 0) <= MOST_SHAPES;
+export function countShapes(svg: string): number {
+  if (MULTIPLYING_ENTITY.test(svg) || ENDLESS_NOISE.test(svg)) return Infinity;
+  if (!REPEATS.test(svg)) return svg.match(/<\w/g)?.length ?? 0;
   const document = new DOMParser().parseFromString(svg, 'image/svg+xml');
   const byId = new Map([...document.querySelectorAll('[id]')].map((element) => [element.getAttribute('id'), element]));
   let styles: Map<Element, string[]>;
@@ -52,11 +51,14 @@ function isQuicklyDrawn(svg: string): boolean {
     if (counted !== undefined) return counted;
     // What refers to itself is not drawn.
     known.set(element, 0);
-    const values = [...Array.from(element.attributes, ({ value }) => value), ...(styles.get(element) ?? [])];
+    // Most attributes are numbers and names, and looking into each for what they never hold would take seconds.
+    const values = Array.from(element.attributes, ({ value }) => value).filter((value) => /[#(]/.test(value));
+    values.push(...(styles.get(element) ?? []));
     const references = values.flatMap((value) =>
       [...value.matchAll(REFERENCE)].flatMap(([, whole, part]) => byId.get(whole ?? part ?? '') ?? []),
     );
-    const blurs = Number(BLURS.test(element.localName)) + (values.join('\n').match(BLURS_IN_STYLE)?.length ?? 0);
+    const blurs =
+      Number(BLURS.test(element.localName)) + values.flatMap((value) => value.match(BLURS_IN_STYLE) ?? []).length;
     const own = 1 + blurs * SHAPES_PER_BLUR;
     const shapes = [...element.children, ...references].reduce((sum, part) => sum + count(part), own);
     known.set(element, shapes);
@@ -64,13 +66,11 @@ function isQuicklyDrawn(svg: string): boolean {
   };
   try {
     styles = readStyleSheets(document);
-    return !document.documentElement || count(document.documentElement) <= MOST_SHAPES;
+    return document.documentElement ? count(document.documentElement) : 0;
   } catch {
     // Too much even to be counted.
-    return false;
+    return Infinity;
   }
 }
 
-/** The picture, without its shadows if these are too many. Nothing if it would still take too long to draw. */
-export const toQuickSvg = (svg: string): string | undefined =>
-  [svg, svg.replaceAll(FILTER_TAG, '$1no-')].find(isQuicklyDrawn);
+export const isQuickIcon = (svg: string): boolean => countShapes(svg) <= MOST_SHAPES;

@@ -1,4 +1,4 @@
-import { toQuickSvg } from './svg-cost.ts';
+import { isQuickIcon } from './svg-cost.ts';
 
 const FALLBACK_FOREGROUND = '#e3e2e5';
 const LOADS_SOMETHING = /\\|url\(\s*(?!["']?#)/i;
@@ -19,7 +19,7 @@ export function themeSvgContent(svg: string, color = getForegroundColor()): stri
 }
 
 export function svgToDataUrl(svg: string): string {
-  const drawn = toQuickSvg(svg) ?? '<svg xmlns="http://www.w3.org/2000/svg"/>';
+  const drawn = isQuickIcon(svg) ? svg : '<svg xmlns="http://www.w3.org/2000/svg"/>';
   const bytes = Array.from(new TextEncoder().encode(drawn), (byte) => String.fromCharCode(byte));
   return `data:image/svg+xml;base64,${btoa(bytes.join(''))}`;
 }
@@ -35,10 +35,9 @@ function fitToContainer(root: Element): void {
 
 /** Markup that may stand in the page itself. Icons come from other people, and the page holds the whole client API. */
 export async function sanitizeSvgForInline(svg: string): Promise<string | undefined> {
-  const drawn = toQuickSvg(svg);
-  if (drawn === undefined) return undefined;
+  if (!isQuickIcon(svg)) return undefined;
   const { default: purifier } = await import('dompurify');
-  const fragment = purifier.sanitize(drawn, {
+  const fragment = purifier.sanitize(svg, {
     USE_PROFILES: { svg: true },
     FORBID_TAGS: ['style', 'a', 'image'],
     // The page's own classes could spread an icon over the whole window.
