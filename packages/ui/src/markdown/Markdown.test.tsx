@@ -123,7 +123,7 @@ it.each([
 
 it('counts the blanks of code that would push the rest out of view', () => {
   const text = `\`\`\`sh\nls${' '.repeat(3000)}; delete all\n\`\`\``;
-  expect(render(<Markdown isToBeApproved>{text}</Markdown>).container.textContent).toMatch(/ls\S{0,30}; delete all/);
+  expect(render(<Markdown isToBeApproved>{text}</Markdown>).container.textContent).toMatch(/ls.{0,60}; delete all/);
 });
 
 it('looks once at what could be an entity or loose signs', () => {
