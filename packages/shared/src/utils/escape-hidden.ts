@@ -40,8 +40,12 @@ export const onlyVisible = (text: string): string =>
     .replaceAll(/[ \t\u3000]{24,}/g, ' ')
     .replaceAll(/\n(?:[ \t\u3000\r]*\n){3,}/g, '\n\n');
 
+/** No path is longer, and no line shows more: a browser lays out all of it to find where to cut it off. */
+const LONGEST_LINE = 5000;
+
 /** For a name or a path, in which a line break is as odd as any other control character. */
-export const escapeToLine = (text: string): string => escapeHidden(text).replaceAll('\n', '\\n');
+export const escapeToLine = (text: string): string =>
+  escapeHidden(text.length > LONGEST_LINE ? `${text.slice(0, LONGEST_LINE)}…` : text).replaceAll('\n', '\\n');
 
 /** Markdown can also write a character as its number. */
 export const escapeHiddenInMarkdown = (text: string): string =>

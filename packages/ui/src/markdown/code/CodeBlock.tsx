@@ -8,7 +8,7 @@ import { HighlightThemeContext, useMarkdownActions } from '../MarkdownContext.ts
 
 /** Without any part that must be scrolled to, and with each letter where a program reads it. */
 const WHOLE =
-  '[&_pre]:max-h-none [&_pre]:[overflow-wrap:anywhere] [&_pre]:whitespace-break-spaces [&_pre]:[unicode-bidi:isolate-override] [&_code>span]:w-auto';
+  '[--part-height:200px] [&_pre]:max-h-none [&_pre]:[overflow-wrap:anywhere] [&_pre]:whitespace-break-spaces [&_pre]:[unicode-bidi:isolate-override] [&_code>span]:w-auto';
 
 interface CodeBlockProps {
   code: string;

@@ -30,14 +30,20 @@ const PART = /[^]{1,1000}/gu;
 const isEndless = (line: string): boolean =>
   line.length > LONGEST_LINE || (line.length > LONGEST_SLOW_LINE && isSlowToLayOut(line));
 
-/** Compressed files and data have endless lines. Their parts take their place unread, and are laid out near the view. */
+/**
+ * Compressed files and data have endless lines. Their parts take their place unread, and are laid out near the view.
+ * Where lines wrap, `--part-height` has to say so, or thousands of parts would seem to be near.
+ */
 function drawText(text: string): ReactNode {
   if (!isEndless(text)) return text;
   return text.match(PART)!.map((part, index) => (
     <span
       key={index}
       className="inline-block max-w-full align-top"
-      style={{ contentVisibility: 'auto', containIntrinsicSize: `auto ${part.length}ch auto ${LINE_HEIGHT}px` }}
+      style={{
+        contentVisibility: 'auto',
+        containIntrinsicSize: `auto ${part.length}ch auto var(--part-height, ${LINE_HEIGHT}px)`,
+      }}
     >
       {part}
     </span>

@@ -35,7 +35,9 @@ function Input({ toolName, toolInput = {} }: ActivityItem) {
   if (typeof command === 'string' && toVisiblePieces(command).some(({ type }) => type !== 'text'))
     return <ForeignBlock isCode>{command}</ForeignBlock>;
   if (typeof command === 'string')
-    return <CodeBlock code={command} language="bash" className="[&_pre]:whitespace-break-spaces" />;
+    return (
+      <CodeBlock code={command} language="bash" className="[--part-height:200px] [&_pre]:whitespace-break-spaces" />
+    );
   if (toolName === 'Write' && typeof content === 'string')
     return (
       <div className={CARD}>

@@ -96,7 +96,12 @@ function NumberedLines({ code, filePath = '', language, startLine = 1, line, cla
             >
               {startLine + index}
             </span>
-            <code className={cn('pr-4', !isLong && 'min-w-0 [overflow-wrap:anywhere] whitespace-break-spaces')}>
+            <code
+              className={cn(
+                'pr-4',
+                !isLong && 'min-w-0 [--part-height:200px] [overflow-wrap:anywhere] whitespace-break-spaces',
+              )}
+            >
               <CodeLine text={revealCode(lines[index]!)} tokens={tokens?.[index]} />
             </code>
           </div>

@@ -41,7 +41,11 @@ const reveal = (text: string): string => text.split('\r\n').map(escapeHidden).jo
 
 /** Suspends until it can draw at once. */
 export function DiffViewer({ change, isExcerpt = false }: DiffViewerProps) {
-  const { unifiedDiff, filePath, original, modified } = change;
+  const { filePath } = change;
+  const [patch, original, modified] = useMemo(
+    () => [reveal(change.unifiedDiff ?? ''), reveal(change.original), reveal(change.modified)] as const,
+    [change],
+  );
   const theme = useIsDark() ? ('dark' as const) : ('light' as const);
   const [light, dark] = useContext(HighlightThemeContext);
   const options = useMemo(
@@ -56,27 +60,27 @@ export function DiffViewer({ change, isExcerpt = false }: DiffViewerProps) {
       disableLineNumbers: isExcerpt,
       expandUnchanged: isExcerpt,
       unsafeCSS: OWN_RULES,
-      ...diffEffort(reveal(unifiedDiff || `${original}\n${modified}`)),
+      ...diffEffort(patch || `${original}\n${modified}`),
     }),
-    [light, dark, theme, isExcerpt, unifiedDiff, original, modified],
+    [light, dark, theme, isExcerpt, patch, original, modified],
   );
   const coarse = useMemo(
-    () => (unifiedDiff ? coarsePatch(unifiedDiff) : coarseDiff(original, modified, isExcerpt)),
-    [unifiedDiff, original, modified, isExcerpt],
+    () => (patch ? coarsePatch(patch) : coarseDiff(original, modified, isExcerpt)),
+    [patch, original, modified, isExcerpt],
   );
   if (coarse !== undefined) {
     return (
       <pre dir="ltr" className="px-3 py-2 font-mono text-[12px] leading-[19px] wrap-anywhere whitespace-break-spaces">
-        <LongText>{reveal(coarse)}</LongText>
+        <LongText>{coarse}</LongText>
       </pre>
     );
   }
   use(loadedHighlighter(options.theme));
-  if (unifiedDiff) return <PatchDiff patch={reveal(unifiedDiff)} options={options} style={STYLE} />;
+  if (patch) return <PatchDiff patch={patch} options={options} style={STYLE} />;
   return (
     <MultiFileDiff
-      oldFile={{ name: filePath, contents: closeLastLine(reveal(original)) }}
-      newFile={{ name: filePath, contents: closeLastLine(reveal(modified)) }}
+      oldFile={{ name: filePath, contents: closeLastLine(original) }}
+      newFile={{ name: filePath, contents: closeLastLine(modified) }}
       options={options}
       style={STYLE}
     />
