@@ -2,6 +2,7 @@ import { randomBytes } from 'node:crypto';
 import { readFileSync } from 'node:fs';
 import { ensureFirstWorkspace } from '@velto/shared/config/first-run';
 import { getAppVersion } from '@velto/shared/version';
+import { endProcess } from '@velto/shared/utils/end-process';
 import { messageOf } from '@velto/shared/utils/message-of';
 import { applyPlatformToServer } from './bootstrap/apply-platform.ts';
 import { bootstrapServer } from './bootstrap/index.ts';
@@ -90,7 +91,7 @@ server.sessionManager
 function shutDown(): void {
   setTimeout(() => {
     logger.error('The shutdown took too long and is cut short');
-    process.exit(1);
+    void endProcess(1);
   }, SHUTDOWN_LIMIT_MS);
-  void server.stop().finally(() => process.exit(0));
+  void server.stop().finally(() => endProcess(0));
 }

@@ -1,4 +1,5 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
+import { endProcess } from '@velto/shared/utils/end-process';
 import { ChromiumShell, type ChromiumShellOptions } from './chromium/chromium-shell.ts';
 import type { Claim } from './claim.ts';
 import type { Shell } from './types.ts';
@@ -11,11 +12,11 @@ export async function startShell(
   options: Pick<ChromiumShellOptions, 'launcher' | 'log'>,
 ): Promise<Shell> {
   if (!claim.visible) console.log('No display found: the windows run in an invisible browser.');
-  const endProcess = () => {
+  const exit = () => {
     claim.forgetDebugPort();
-    process.exit();
+    void endProcess();
   };
-  const shell = new ChromiumShell({ ...claim, ...options, exit: endProcess });
+  const shell = new ChromiumShell({ ...claim, ...options, exit });
   claim.onSecondInstance((argv) => shell.secondInstance(argv));
   shell.takeOver(claim.earlyBrowser);
   // The caller goes on to load the application, and until that is done this thread could tell the browser nothing.
