@@ -3,12 +3,16 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it } from 'vitest';
 import { namesIn } from '../../utils/disk/names-in.ts';
+import { fileWorkFinished } from '../../utils/disk/unfinished-work.ts';
 import { emptyCanvas, searchCanvas, type AirBlock, type AirCanvas } from '../spec.ts';
 import * as storage from './index.ts';
 
 let root: string;
 beforeEach(() => void (root = mkdtempSync(join(tmpdir(), 'canvases-'))));
-afterEach(() => rmSync(root, { recursive: true }));
+afterEach(async () => {
+  await fileWorkFinished();
+  rmSync(root, { recursive: true });
+});
 
 const card = (id: string): AirBlock => ({ id, x: 0, y: 0, prompt: id, enabled: true, status: 'idle', createdAt: 0 });
 const holder = (id: string, ...blockIds: string[]) => ({ id, x: 0, y: 0, createdAt: 0, blockIds });
