@@ -25,11 +25,11 @@ export const isOpenRequest = (message?: Pick<Message, 'questionStatus' | 'authSt
 /** What the user answers in words. */
 export const asksTheUser = ({ role }: Pick<Message, 'role'>): boolean => role === 'plan' || role === 'question-request';
 
-/** Some servers give a later call the id of one that is over; its start then begins a record of its own. */
 /** Errors that only the words of the model's server explain, which are else a detail. */
 export const isUnexplained = ({ errorTitle = '' }: Pick<Message, 'errorTitle'>): boolean =>
   errorTitle === 'Invalid Request' || errorTitle === 'Unknown Error';
 
+/** Some servers give a later call the id of one that is over; its start then begins a record of its own. */
 export const isOpenTool = ({ role, toolStatus }: Message) =>
   role === 'tool' && toolStatus !== 'completed' && toolStatus !== 'error';
 

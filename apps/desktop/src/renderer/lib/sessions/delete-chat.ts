@@ -5,7 +5,13 @@ const deletedHere = new Set<string>();
 /** Deletes a chat that the user has agreed to lose, with what is written in its composer. */
 export async function deleteChat(sessionId: string): Promise<void> {
   deletedHere.add(sessionId);
-  await desktopApi().deleteSession(sessionId);
+  try {
+    await desktopApi().deleteSession(sessionId);
+  } catch (error) {
+    // It stays, and may still be deleted elsewhere.
+    deletedHere.delete(sessionId);
+    throw error;
+  }
 }
 
 /** Whether this window's user knows that the chat goes. */
