@@ -46,7 +46,7 @@ test('keys that come after a permission card go to the draft and answer nothing'
   await draft().toBe('And then a third');
 });
 
-test('a form for a key that comes in mid-sentence takes none of it, and Ctrl+U undoes nothing', async () => {
+test('a form for a key takes nothing that is written for the chat, and Ctrl+U undoes nothing', async () => {
   const { page } = desktop;
   const folder = join(workspaceFolder(), 'sources/billing');
   const names = { id: 'billing', slug: 'billing', name: 'Billing', provider: 'billing' };
@@ -56,12 +56,9 @@ test('a form for a key that comes in mid-sentence takes none of it, and Ctrl+U u
   const input = { sourceSlug: 'billing', mode: 'bearer' };
   desktop.answer({ tools: [{ name: 'mcp__session__source_credential_prompt', input }] });
   await send(page, 'Read the invoices');
-  await button(page, 'Allow').waitFor();
-  await page.keyboard.type('and then');
-  // By script, so that the focus stays where a sentence is being written.
-  await button(page, 'Allow').dispatchEvent('click');
+  await answerPermission(page, 'Allow');
   await page.getByLabel('Bearer Token').waitFor();
-  await page.keyboard.type(' a third');
+  await page.keyboard.type('and then a third');
   await page.keyboard.press('Control+u');
   await draft().toBe('And then a third');
   expect(await page.getByLabel('Bearer Token').inputValue()).toBe('');

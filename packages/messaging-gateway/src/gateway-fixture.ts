@@ -105,6 +105,11 @@ export class TestMessaging {
     await vi.advanceTimersByTimeAsync(0);
   }
 
+  /** Lets people read what has just appeared: a press that comes too soon was meant for something else. */
+  passMoment(): void {
+    vi.setSystemTime(Date.now() + 5000);
+  }
+
   async restart(whileClosed?: () => void): Promise<FakeChatAdapter> {
     await this.#messaging.dispose();
     whileClosed?.();

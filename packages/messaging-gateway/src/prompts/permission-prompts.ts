@@ -4,13 +4,14 @@ import type { AdapterCapabilities, ButtonPress } from '../adapters/contract.ts';
 import { isSameChat } from '../chat.ts';
 import type { GatewayContext } from '../context.ts';
 import type { Outbox } from '../outbound/outbox.ts';
-import { formatPermissionText } from './permission-text.ts';
+import { isJustShown, JUST_SHOWN, type Shown } from './just-shown.ts';
+import { formatAnswer, formatPermissionText } from './permission-text.ts';
 
 const MAX_NOTICE_DESCRIPTION = 500;
 const NO_BUTTONS_NOTE = "(Open the desktop app to respond — the in-chat buttons couldn't be sent.)";
 
 /** One request in one chat. */
-interface Prompt {
+interface Prompt extends Shown {
   requestId: string;
   outbox: Outbox;
   /** Of the message with its buttons, once that is posted. */
@@ -38,7 +39,7 @@ export class PermissionPrompts {
   /** Takes the buttons off what was answered elsewhere or is no longer asked. */
   sweep(sessionId: string): void {
     for (const prompt of this.#live) {
-      if (prompt.outbox.binding.sessionId === sessionId && !this.#isOpen(prompt)) this.#close(prompt);
+      if (prompt.outbox.binding.sessionId === sessionId && !this.#findOpen(prompt)) this.#close(prompt);
     }
   }
 
@@ -47,19 +48,20 @@ export class PermissionPrompts {
     const { sessions, log } = this.#context;
     const prompts = this.#of(requestId);
     const pressed = prompts.find(({ outbox }) => isSameChat(outbox.binding, press));
-    if (!pressed || !this.#isOpen(pressed)) {
+    const request = pressed && this.#findOpen(pressed);
+    if (!request) {
       const fields = { requestId, channelId: press.channelId, senderId: press.senderId };
       log.info('perm press dropped: no live prompt for requestId', { event: 'perm_press_stale', ...fields });
       return undefined;
     }
+    if (isJustShown(pressed)) return JUST_SHOWN;
     const { sessionId } = pressed.outbox.binding;
     // Another session may wait under the same id.
     for (const prompt of prompts) if (prompt.outbox.binding.sessionId === sessionId) this.#close(prompt);
     const delivered = sessions.respondToPermission(sessionId, requestId, allowed, false);
     const fields = { requestId, sessionId, allowed, delivered };
     log.info('perm response routed to session manager', { event: 'perm_response_routed', ...fields });
-    if (!delivered) return undefined;
-    return allowed ? '✅ Allowed' : '❌ Denied';
+    return delivered ? formatAnswer(request, allowed) : undefined;
   }
 
   async #show(prompt: Prompt, request: PermissionRequest, capabilities: AdapterCapabilities): Promise<void> {
@@ -74,10 +76,12 @@ export class PermissionPrompts {
       return outbox.send(`⏸ Permission required: ${description}\n${approve} in the desktop app to continue.`);
     }
     try {
-      const sent = await outbox.sendButtons(text, [
-        { id: `perm:allow:${requestId}`, label: '✅ Allow' },
-        { id: `perm:deny:${requestId}`, label: '❌ Deny' },
-      ]);
+      const sent = await outbox
+        .sendButtons(text, [
+          { id: `perm:allow:${requestId}`, label: '✅ Allow' },
+          { id: `perm:deny:${requestId}`, label: '❌ Deny' },
+        ])
+        .finally(() => (prompt.shownAt = Date.now()));
       prompt.messageId = sent.messageId;
     } catch (error) {
       this.#context.log.warn('buttons were refused', {
@@ -95,9 +99,9 @@ export class PermissionPrompts {
     return [...this.#live].filter((prompt) => prompt.requestId === requestId);
   }
 
-  #isOpen({ outbox, requestId }: Prompt): boolean {
+  #findOpen({ outbox, requestId }: Prompt): PermissionRequest | undefined {
     const open = this.#context.sessions.getOpenPermissionRequests(outbox.binding.sessionId);
-    return open.some((request) => request.requestId === requestId);
+    return open.find((request) => request.requestId === requestId);
   }
 
   #close(prompt: Prompt): void {

@@ -51,3 +51,11 @@ export function formatPermissionText(request: PermissionRequest, maxLength: numb
   const asked = `⏸ Permission required: ${escapeToLine(toolName)}\n\n${fenced(reveal(details.join('\n\n')))}`;
   return [asked, ...formatChanges(request, maxLength - asked.length)].join('\n');
 }
+
+const LONGEST_ANSWERED = 200;
+
+/** Names the call: in a chat with several requests a press can hit another one than was meant. */
+export function formatAnswer({ description }: PermissionRequest, allowed: boolean): string {
+  const shown = description.length > LONGEST_ANSWERED ? `${description.slice(0, LONGEST_ANSWERED)}…` : description;
+  return `${allowed ? '✅ Allowed' : '❌ Denied'}\n${fenced(reveal(shown.toWellFormed()))}`;
+}

@@ -7,6 +7,7 @@ import type { GatewayContext } from '../context.ts';
 import type { Outbox } from '../outbound/outbox.ts';
 import { deliver } from '../sessions.ts';
 import { inFullView } from './full-view.ts';
+import { isJustShown, JUST_SHOWN, type Shown } from './just-shown.ts';
 
 export const PLAN_TTL_MS = 24 * 60 * 60_000;
 export const COMPACT_ACCEPT_TTL_MS = 15 * 60_000;
@@ -16,7 +17,7 @@ const PREVIEW_LINES = 15;
 const EXPIRED = '⚠️ This plan has expired. Retry from the desktop app.';
 
 /** One plan in one chat. */
-interface Prompt {
+interface Prompt extends Shown {
   sessionId: string;
   planPath: string;
   outbox: Outbox;
@@ -53,7 +54,7 @@ export class PlanPrompts {
   /** Gives the reply. */
   async accept(press: ButtonPress, token: string): Promise<string> {
     const prompt = this.#claim(press, token);
-    if (!prompt) return EXPIRED;
+    if (typeof prompt === 'string') return prompt;
     try {
       await this.#context.sessions.acceptPlan(prompt.sessionId, prompt.planPath);
       return '✅ Plan accepted. Agent resuming.';
@@ -67,7 +68,7 @@ export class PlanPrompts {
   async compactThenAccept(press: ButtonPress, token: string): Promise<string | undefined> {
     const { sessions, bindings } = this.#context;
     const prompt = this.#claim(press, token);
-    if (!prompt) return EXPIRED;
+    if (typeof prompt === 'string') return prompt;
     if (!bindings.findByChannel(press)) return undefined;
     const { sessionId, planPath } = prompt;
     const fail = (error: unknown) => {
@@ -118,10 +119,12 @@ export class PlanPrompts {
       return outbox.send('📝 A plan is ready for review. Open the desktop app to inspect and approve it.');
     }
     try {
-      const sent = await outbox.sendButtons(`📝 *Plan ready for review*\n\n${planBody(content)}`, [
-        { id: `plan:accept:${token}`, label: '✅ Accept plan' },
-        { id: `plan:compact:${token}`, label: '♻️ Accept & compact' },
-      ]);
+      const sent = await outbox
+        .sendButtons(`📝 *Plan ready for review*\n\n${planBody(content)}`, [
+          { id: `plan:accept:${token}`, label: '✅ Accept plan' },
+          { id: `plan:compact:${token}`, label: '♻️ Accept & compact' },
+        ])
+        .finally(() => (prompt.shownAt = Date.now()));
       prompt.messageId = sent.messageId;
       if (content.length > PLAN_INLINE_LIMIT) await outbox.sendFile(Buffer.from(content), 'plan.md', 'Full plan');
     } catch (error) {
@@ -130,12 +133,16 @@ export class PlanPrompts {
     }
   }
 
-  /** For all chats of the session at once, so that neither a second press nor a second chat accepts it again. */
-  #claim(press: ButtonPress, token: string): Prompt | undefined {
+  /**
+   * For all chats of the session at once, so that neither a second press nor a second chat accepts it again. Where the
+   * press doesn't count, gives the reply that says why.
+   */
+  #claim(press: ButtonPress, token: string): Prompt | string {
     const prompt = this.#byToken.get(token);
-    if (!prompt || !isSameChat(prompt.outbox.binding, press)) return undefined;
+    if (!prompt || !isSameChat(prompt.outbox.binding, press)) return EXPIRED;
+    if (isJustShown(prompt)) return JUST_SHOWN;
     this.withdraw(prompt.sessionId);
-    return Date.now() - prompt.createdAt > PLAN_TTL_MS ? undefined : prompt;
+    return Date.now() - prompt.createdAt > PLAN_TTL_MS ? EXPIRED : prompt;
   }
 
   #revoke(matches: (prompt: Prompt) => boolean): void {

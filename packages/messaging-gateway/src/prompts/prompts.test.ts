@@ -14,6 +14,7 @@ const request = (requestId: string, command = 'ls') => ({
 async function ask(test: TestMessaging, ...requests: ReturnType<typeof request>[]): Promise<void> {
   test.sessions.getOpenPermissionRequests.mockReturnValue(requests);
   for (const open of requests) await test.emit('permission_request', { request: open });
+  test.passMoment();
 }
 
 it('keeps the buttons of every open request, and takes one answer to each', async () => {
@@ -31,8 +32,28 @@ it('keeps the buttons of every open request, and takes one answer to each', asyn
   await chat.press('perm:allow:r1');
   await test.emit('tool_result');
   expect(test.sessions.respondToPermission.mock.calls).toEqual([['s1', 'r:2', false, false]]);
-  expect([chat.buttonIds(), chat.texts().slice(2)]).toEqual([[], ['❌ Denied']]);
+  expect([chat.buttonIds(), chat.texts().slice(2)]).toEqual([[], ['❌ Denied\n```\nRun a command\n```']]);
 });
+
+it.each([
+  ['permission_request', { request: request('r1') }, 'respondToPermission'],
+  ['plan_submitted', { message: { content: 'A plan' } as Message }, 'acceptPlan'],
+] as const)(
+  'takes no press for an answer to a %s that has just moved under the finger',
+  async (type, fields, answer) => {
+    const test = new TestMessaging();
+    const chat = await test.paired();
+    test.sessions.getOpenPermissionRequests.mockReturnValue([request('r1')]);
+    await test.emit(type, fields);
+    const [yes] = chat.buttonIds();
+    await chat.press(yes!);
+    expect(test.sessions[answer]).not.toHaveBeenCalled();
+    expect(chat.texts().at(-1)).toContain('nothing was decided');
+    test.passMoment();
+    await chat.press(yes!);
+    expect(test.sessions[answer]).toHaveBeenCalledOnce();
+  },
+);
 
 it('leaves the buttons of another session alone that waits under the same id', async () => {
   const test = new TestMessaging();
@@ -40,6 +61,7 @@ it('leaves the buttons of another session alone that waits under the same id', a
   await chat.write('/bind s2', { channelId: 'phone' });
   test.sessions.getOpenPermissionRequests.mockReturnValue([request('r1')]);
   for (const sessionId of ['s1', 's2']) await test.emit('permission_request', { request: request('r1') }, sessionId);
+  test.passMoment();
   await chat.press('perm:allow:r1');
   await chat.press('perm:deny:r1', { channelId: 'phone' });
   expect(test.sessions.respondToPermission.mock.calls).toEqual([
@@ -60,6 +82,7 @@ it('shows a chat that joins a session what its agent waits for already', async (
   }
   const beginnings = chat.texts('phone').map((text) => text.slice(0, 8));
   expect(beginnings).toEqual(['Bound to', '⏸ Permis', '❓ Which?', 'Bound to']);
+  test.passMoment();
   await chat.press('perm:allow:r1', { channelId: 'phone' });
   expect(test.sessions.respondToPermission).toHaveBeenCalledOnce();
 });
@@ -119,6 +142,7 @@ it('accepts the latest plan only, and once for all chats', async () => {
   const chats = [await test.paired('slack'), await test.paired('telegram')] as const;
   const submit = async (content: string) => {
     await test.emit('plan_submitted', { message: { content, planPath: '/plan.md' } as Message });
+    test.passMoment();
     return chats.map((chat) => chat.buttonIds()[0]!);
   };
   const [old] = await submit('Old');

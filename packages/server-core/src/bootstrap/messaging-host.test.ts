@@ -7,7 +7,7 @@ import { getSessionScopedToolCallbacks } from '@velto/shared/agent/session-callb
 import { freshConfigFolder } from '@velto/test-kit/config-folder';
 import { fakePlatforms, type FakeChatAdapter } from '@velto/test-kit/chat-platforms/fake-chat-adapter';
 import { expect, it, onTestFinished, vi } from 'vitest';
-import { until } from '@velto/test-kit/waiting';
+import { insist, until } from '@velto/test-kit/waiting';
 import { createHeadlessPlatform } from '../platform/headless.ts';
 import { startEngine, type Asked, type Script } from '../sessions/engine-fixture.ts';
 import { createMessagingHost } from './messaging-host.ts';
@@ -42,8 +42,8 @@ it('is done with a message while its turn waits for "Allow"', async () => {
   });
   await chat.write('Build it');
   await until(() => expect(chat.buttonIds()).toContain('perm:allow:r1'));
-  await chat.press('perm:allow:r1');
-  await until(() => expect(chat.texts()).toContain('Allowed: true'));
+  const allow = () => chat.press('perm:allow:r1');
+  await insist(allow, () => expect(chat.texts()).toContain('Allowed: true'));
 });
 
 it('keeps a file with its session, byte for byte', async () => {
@@ -85,8 +85,9 @@ it('runs a plan once after its compaction, and leaves nothing for a window to re
   });
   await chat.write('Plan it');
   await until(() => expect(chat.buttonIds()).toHaveLength(2));
-  await chat.press(chat.buttonIds()[1]!);
-  await until(() => expect(chat.texts()).toContain('Carried out'));
+  const [, compact] = chat.buttonIds();
+  const compactAndAccept = () => chat.press(compact!);
+  await insist(compactAndAccept, () => expect(chat.texts()).toContain('Carried out'));
   await until(() => expect(manager.getPendingPlanExecution(id)).toBeNull());
   expect(await windowMayResume).toBe(false);
 });

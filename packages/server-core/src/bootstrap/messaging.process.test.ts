@@ -15,7 +15,7 @@ import type { RecordedRequest, ScriptedTurn } from '@velto/test-kit/models/scrip
 import { seedConnection, startTestServer, type TestServer } from '@velto/test-kit/server-process';
 import { makeTestHome, type TestHome } from '@velto/test-kit/test-home';
 import { afterAll, beforeAll, describe, expect, it } from 'vitest';
-import { until } from '@velto/test-kit/waiting';
+import { insist, until } from '@velto/test-kit/waiting';
 import type { WsRpcClient } from '../transport/ws-rpc-client.ts';
 
 const OWNER = 1;
@@ -189,7 +189,8 @@ describe.concurrent.each(ROWS)('$platform', ({ platform, connect, ignoresStrange
     if (fake.press) {
       const [allow, deny] = prompt.buttons;
       fake.press(STRANGER, prompt, deny!.id);
-      fake.press(OWNER, prompt, allow!.id);
+      const press = () => fake.press!(OWNER, prompt, allow!.id);
+      await insist(press, () => expect(existsSync(path)).toBe(true));
     } else {
       expect(prompt.text).toContain('in the desktop app');
       const asked = await until(() => {

@@ -19,7 +19,7 @@ export function MarkdownSection({ title, kind, folderPath, children }: MarkdownS
   const edit = folderPath && <EditPopover trigger={<EditButton />} {...config} onManualEdit={() => setEditing(true)} />;
   return (
     <Info_Section title={title} actions={edit}>
-      <Info_Markdown maxHeight={540} fullscreen fullscreenTitle={title}>
+      <Info_Markdown maxHeight={540} fullscreen fullscreenTitle={title} folderPath={folderPath}>
         {children}
       </Info_Markdown>
       <MarkdownFileEditorDialog

@@ -1,7 +1,7 @@
 import type { CredentialResponse } from '@velto/shared/protocol/sessions';
 import { escapeToLine } from '@velto/ui';
 import { KeyRound, Lock, User } from 'lucide-react';
-import { useEffect, useId, useRef, useState, type KeyboardEvent, type ReactNode } from 'react';
+import { useEffect, useId, useState, type KeyboardEvent, type ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
 import { Input, Label } from '../ui/input.tsx';
 import { SecretInput } from '../ui/secret-input.tsx';
@@ -27,24 +27,15 @@ interface CredentialFormProps {
   children: (fields: ReactNode, isComplete: boolean, cancel: () => void) => ReactNode;
 }
 
-/** The form comes unasked: the rest of a sentence would go into it unseen, and Enter would save that as the key. */
-function mayTakeFocus(form: HTMLFormElement): boolean {
-  const field = document.activeElement?.closest('input, textarea, [contenteditable="true"]');
-  if (!field || field.closest('[hidden]')) return true;
-  const text = 'value' in field ? field.value : field.textContent;
-  return !text && Boolean(form.closest('[data-focus-zone="chat"]')?.contains(field));
-}
-
-/** The fields of a key or a password. Where they and the buttons stand is the caller's affair. */
+/**
+ * The fields of a key or a password. Where they and the buttons stand is the caller's affair. They come unasked and take
+ * no focus: what somebody is about to write would go into them unseen, and Enter would save that as the key.
+ */
 export function CredentialForm({ spec, disabled = false, className, onResponse, children }: CredentialFormProps) {
   const { t } = useTranslation();
   const id = useId();
   const [values, setValues] = useState(unsent.get(spec.requestId) ?? {});
   const reveal = useState(false);
-  const form = useRef<HTMLFormElement>(null);
-  useEffect(() => {
-    if (form.current && mayTakeFocus(form.current)) form.current.querySelector('input')?.focus();
-  }, []);
   const fields = getCredentialFields(spec, t);
   const isComplete = isCredentialComplete(spec, fields, values);
   useEffect(() => {
@@ -87,7 +78,6 @@ export function CredentialForm({ spec, disabled = false, className, onResponse, 
   });
   return (
     <form
-      ref={form}
       className={className}
       // Lets a password manager offer what it keeps for the service; the form itself is never sent.
       action={spec.sourceUrl}

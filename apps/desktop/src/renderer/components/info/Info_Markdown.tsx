@@ -1,5 +1,5 @@
-import { cn, Markdown, PreviewOverlay } from '@velto/ui';
-import { useState } from 'react';
+import { cn, Markdown, PreviewOverlay, resolveInFolder, usePlatform } from '@velto/ui';
+import { useCallback, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { FullscreenButton } from './FullscreenButton.tsx';
 
@@ -9,6 +9,8 @@ export interface Info_MarkdownProps {
   mode?: 'minimal' | 'full';
   fullscreen?: boolean;
   fullscreenTitle?: string;
+  /** Links to files start from it. */
+  folderPath?: string;
   className?: string;
 }
 
@@ -20,26 +22,34 @@ export function Info_Markdown({
   mode = 'minimal',
   fullscreen,
   fullscreenTitle,
+  folderPath,
   className,
 }: Info_MarkdownProps) {
   const { t } = useTranslation();
+  const { onOpenUrl, onOpenFile } = usePlatform();
+  const openFile = useCallback(
+    (path: string, line?: number) => onOpenFile?.(resolveInFolder(path, folderPath), line),
+    [onOpenFile, folderPath],
+  );
   const [isOpen, setOpen] = useState(false);
   // A heading brings its own margin.
   const hasHeading = STARTS_WITH_HEADING.test(children);
+  const draw = (look: typeof mode, looks: string) => (
+    // Agents do what such a text says. Whoever looks it over before has to see all that they read.
+    <Markdown isToBeApproved mode={look} className={looks} onUrlClick={onOpenUrl} onFileClick={openFile}>
+      {children}
+    </Markdown>
+  );
   return (
     <div className={cn('group/block relative', className)}>
       {fullscreen && (
         <FullscreenButton className="bg-paper absolute top-2 right-2 z-10" onClick={() => setOpen(true)} />
       )}
       <div className={cn('overflow-y-auto px-5 pb-4', !hasHeading && 'pt-4')} style={{ maxHeight }}>
-        <Markdown mode={mode} className={cn(hasHeading && '[&_:is(h1,h2,h3):first-child]:mt-4!')}>
-          {children}
-        </Markdown>
+        {draw(mode, cn(hasHeading && '[&_:is(h1,h2,h3):first-child]:mt-4!'))}
       </div>
       <PreviewOverlay isOpen={isOpen} onClose={() => setOpen(false)} title={fullscreenTitle ?? t('table.document')}>
-        <Markdown mode="full" className="px-6 py-5">
-          {children}
-        </Markdown>
+        {draw('full', 'px-6 py-5')}
       </PreviewOverlay>
     </div>
   );

@@ -1,7 +1,7 @@
 import type { PermissionRequest as Request } from '@velto/shared/protocol/sessions';
 import { Check, Repeat, X } from 'lucide-react';
 import { escapeToLine, ForeignBlock, ForeignText, type FileChange } from '@velto/ui';
-import { lazy, Suspense, useEffect, useEffectEvent, useRef, useState } from 'react';
+import { lazy, Suspense, useEffect, useEffectEvent, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { Button } from '../../ui/button.tsx';
 import { RequestCard } from './RequestCard.tsx';
@@ -14,7 +14,6 @@ interface PermissionRequestProps {
   request: Request;
   /** What the call would do to files; null while that is being read. */
   changes: FileChange[] | null;
-  takesFocus: boolean;
   onResponse: (response: PermissionResponse) => void;
 }
 
@@ -48,79 +47,70 @@ function Drawn({ onDrawn }: { onDrawn: () => void }) {
   return null;
 }
 
-export function PermissionRequest({ request, changes, takesFocus, onResponse }: PermissionRequestProps) {
+export function PermissionRequest({ request, changes, onResponse }: PermissionRequestProps) {
   const { t } = useTranslation();
-  const card = useRef<HTMLDivElement>(null);
   const answer = (allowed: boolean, alwaysAllow: boolean) => onResponse({ type: 'permission', allowed, alwaysAllow });
   // Until then nobody can know what the yes is for.
   const [drawnId, setDrawnId] = useState<string>();
   const isShown = changes !== null && (changes.length === 0 || drawnId === request.requestId);
   // What can't be taken back in a browser is asked about every time.
   const canRemember = request.toolName !== 'browser_tool';
-  useEffect(() => {
-    // The card and not a button: a key that was meant for the text must not answer.
-    const field = document.activeElement?.closest('input, textarea, [contenteditable="true"]');
-    const isTypingElsewhere = field && !field.closest('[hidden]');
-    if (takesFocus && !isTypingElsewhere) card.current?.focus();
-  }, [takesFocus]);
   return (
-    <div ref={card} tabIndex={-1} className="flex min-h-0 flex-col outline-none">
-      <RequestCard
-        title={t('chat.permissionRequired')}
-        tutorialAnchor="permission-banner"
-        command={shownCommand(request)}
-        preview={
-          Boolean(changes?.length) && (
-            <div className="bg-popover ring-line mt-2.5 overflow-clip rounded-md ring-1 ring-inset">
-              <Suspense fallback={<ForeignBlock isCode>{request.command}</ForeignBlock>}>
-                {changes && <ChangesView changes={changes} consolidated />}
-                <Drawn key={request.requestId} onDrawn={() => setDrawnId(request.requestId)} />
-              </Suspense>
-            </div>
-          )
-        }
-        actions={
-          <>
+    <RequestCard
+      title={t('chat.permissionRequired')}
+      tutorialAnchor="permission-banner"
+      command={shownCommand(request)}
+      preview={
+        Boolean(changes?.length) && (
+          <div className="bg-popover ring-line mt-2.5 overflow-clip rounded-md ring-1 ring-inset">
+            <Suspense fallback={<ForeignBlock isCode>{request.command}</ForeignBlock>}>
+              {changes && <ChangesView changes={changes} consolidated />}
+              <Drawn key={request.requestId} onDrawn={() => setDrawnId(request.requestId)} />
+            </Suspense>
+          </div>
+        )
+      }
+      actions={
+        <>
+          <Button
+            data-tutorial="permission-allow-button"
+            size="sm"
+            disabled={!isShown}
+            onClick={() => answer(true, false)}
+          >
+            <Check />
+            {t('permission.allow')}
+          </Button>
+          {canRemember && (
             <Button
-              data-tutorial="permission-allow-button"
+              variant="outline"
               size="sm"
+              className="bg-paper"
               disabled={!isShown}
-              onClick={() => answer(true, false)}
+              onClick={() => answer(true, true)}
             >
-              <Check />
-              {t('permission.allow')}
+              <Repeat />
+              {t('permission.alwaysAllow')}
             </Button>
-            {canRemember && (
-              <Button
-                variant="outline"
-                size="sm"
-                className="bg-paper"
-                disabled={!isShown}
-                onClick={() => answer(true, true)}
-              >
-                <Repeat />
-                {t('permission.alwaysAllow')}
-              </Button>
-            )}
-            <Button
-              variant="ghost"
-              size="sm"
-              className="text-destructive-ink hover:bg-destructive/10 hover:text-destructive-ink"
-              onClick={() => answer(false, false)}
-            >
-              <X />
-              {t('permission.deny')}
-            </Button>
-            {canRemember && <AlwaysAllowHint coverage={request.coverage} />}
-          </>
-        }
-      >
-        <span className="text-muted">{t('permission.tool')}</span>{' '}
-        <ForeignText className="font-semibold">{request.toolName}</ForeignText>
-        {!repeatsCommand(request) && request.description && (
-          <ForeignText className="text-muted block">{request.description}</ForeignText>
-        )}
-      </RequestCard>
-    </div>
+          )}
+          <Button
+            variant="ghost"
+            size="sm"
+            className="text-destructive-ink hover:bg-destructive/10 hover:text-destructive-ink"
+            onClick={() => answer(false, false)}
+          >
+            <X />
+            {t('permission.deny')}
+          </Button>
+          {canRemember && <AlwaysAllowHint coverage={request.coverage} />}
+        </>
+      }
+    >
+      <span className="text-muted">{t('permission.tool')}</span>{' '}
+      <ForeignText className="font-semibold">{request.toolName}</ForeignText>
+      {!repeatsCommand(request) && request.description && (
+        <ForeignText className="text-muted block">{request.description}</ForeignText>
+      )}
+    </RequestCard>
   );
 }

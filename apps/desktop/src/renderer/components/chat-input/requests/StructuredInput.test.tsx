@@ -50,6 +50,28 @@ it('names the machines that get a key, whatever its source is called', () => {
   );
 });
 
+const STATES: StructuredInputState[] = [
+  { type: 'permission', data: { requestId: 'r', toolName: 'Bash', command: 'ls', description: '' }, changes: [] },
+  { type: 'admin_approval', data: { command: 'brew install --cask a' } },
+  {
+    type: 'credential',
+    data: { type: 'credential', requestId: 'r', sessionId: 's', sourceSlug: 'a', sourceName: 'A' },
+  },
+];
+it.each(STATES.map((state) => [state.type, state] as const))(
+  'takes the focus with its card, so that no early key answers or becomes a secret: %s',
+  (_, state) => {
+    const draw = (takesFocus: boolean) =>
+      render(<StructuredInput state={state} takesFocus={takesFocus} onResponse={() => {}} />);
+    const { unmount } = draw(false);
+    expect(document.activeElement).toBe(document.body);
+    unmount();
+    draw(true);
+    expect(document.activeElement?.tagName).toBe('DIV');
+    expect(document.activeElement?.querySelector('button')).not.toBeNull();
+  },
+);
+
 it('keeps a half-typed key while another chat is looked at, and forgets it with the answer', () => {
   const data = { type: 'credential', requestId: 'half', sessionId: 's', sourceSlug: 'a', sourceName: 'A' } as const;
   const show = () =>

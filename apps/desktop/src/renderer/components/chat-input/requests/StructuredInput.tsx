@@ -1,3 +1,4 @@
+import { useEffect, useRef } from 'react';
 import { AdminApprovalRequest } from './AdminApprovalRequest.tsx';
 import { CredentialRequest } from './CredentialRequest.tsx';
 import { PermissionRequest } from './PermissionRequest.tsx';
@@ -9,20 +10,28 @@ interface StructuredInputProps {
   onResponse: (response: StructuredResponse) => void;
 }
 
-export function StructuredInput({ state, takesFocus, onResponse }: StructuredInputProps) {
+function Card({ state, onResponse }: Omit<StructuredInputProps, 'takesFocus'>) {
   switch (state.type) {
     case 'permission':
-      return (
-        <PermissionRequest
-          request={state.data}
-          changes={state.changes}
-          takesFocus={takesFocus}
-          onResponse={onResponse}
-        />
-      );
+      return <PermissionRequest request={state.data} changes={state.changes} onResponse={onResponse} />;
     case 'admin_approval':
       return <AdminApprovalRequest data={state.data} onResponse={onResponse} />;
     case 'credential':
       return <CredentialRequest request={state.data} onResponse={onResponse} />;
   }
+}
+
+export function StructuredInput({ takesFocus, ...props }: StructuredInputProps) {
+  const card = useRef<HTMLDivElement>(null);
+  useEffect(() => {
+    // The card and not a button or a field: a key that was meant for the text must neither answer nor become a secret.
+    const field = document.activeElement?.closest('input, textarea, [contenteditable="true"]');
+    const isTypingElsewhere = field && !field.closest('[hidden]');
+    if (takesFocus && !isTypingElsewhere) card.current?.focus();
+  }, [takesFocus]);
+  return (
+    <div ref={card} tabIndex={-1} className="flex min-h-0 flex-col outline-none">
+      <Card {...props} />
+    </div>
+  );
 }
