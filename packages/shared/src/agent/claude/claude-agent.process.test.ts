@@ -3,6 +3,7 @@ import { once } from 'node:events';
 import { existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
+import { isRefusal } from '@velto/core/refusal';
 import { onAgentProcess } from '@velto/session-tools-core/runtime/agent-processes';
 import { afterAll, beforeAll, describe, expect, it, onTestFinished } from 'vitest';
 import { updatePreferences } from '../../config/preferences/preferences.ts';
@@ -124,15 +125,18 @@ it('tells each turn with its own cost after a process that was killed', async ()
 });
 
 describe('a refused call', () => {
-  it('gives the model the reason and goes on with the turn', async () => {
+  it.each([
+    touch('denied.txt'),
+    // The SDK completes the path, and then words the refusal in its own way.
+    { name: 'Write', input: { file_path: 'denied.txt', content: 'x' } },
+  ])('gives the model the reason and goes on with the turn: $name', async (call) => {
     agent.onPermissionRequest = ({ requestId }) => agent.respondToPermission(requestId, false);
-    claude.fake.script({ tools: [touch('denied.txt')] }, { text: 'Then not.' });
+    claude.fake.script({ tools: [call] }, { text: 'Then not.' });
     const events = await runTurn(agent, 'Make another');
     expect(exists('denied.txt')).toBe(false);
-    expect(ofType(events, 'tool_result')[0]).toMatchObject({
-      isError: true,
-      result: expect.stringContaining('User denied permission'),
-    });
+    const { isError, result } = ofType(events, 'tool_result')[0]!;
+    expect([isError, isRefusal(result)]).toEqual([true, true]);
+    expect(result).toContain(': User denied permission');
     expect(ofType(events, 'text_complete')[0]?.text).toBe('Then not.');
   });
 

@@ -6,6 +6,7 @@ import type {
   SDKUserMessage,
   SyncHookJSONOutput,
 } from '@anthropic-ai/claude-agent-sdk';
+import { refusedWith } from '@velto/core/refusal';
 
 export type {
   HookCallback,
@@ -53,7 +54,11 @@ export function toSdkHookOutput(result: ToolHookResult, additionalContext?: stri
     hookSpecificOutput: {
       hookEventName: 'PreToolUse',
       ...(isBlocked
-        ? { permissionDecision: 'deny', permissionDecisionReason: result.reason ?? 'This call was blocked.' }
+        ? {
+            permissionDecision: 'deny',
+            // The SDK's own mark is missing where it has completed the call's path.
+            permissionDecisionReason: refusedWith(result.reason ?? 'This call was blocked.'),
+          }
         : { permissionDecision: 'allow', ...(updatedInput ? { updatedInput } : {}) }),
       ...(context ? { additionalContext: context } : {}),
     },
