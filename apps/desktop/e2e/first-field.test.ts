@@ -83,18 +83,21 @@ test('a word of an input method is not broken off', async () => {
   await draft().toBe('日本');
 });
 
-test('an early Enter sends once the chat is there', async () => {
+test('an early Enter sends once the chat is there, and only what could be seen', async () => {
   const { page } = desktop;
   await composer(page).fill('');
   desktop.answer({ text: 'Here is the second answer.' });
   const load = await loadSlowly(desktop.page);
   await page.keyboard.type('A second question');
+  const unseen = '\u{E0061}\u{E0062}';
+  await page.keyboard.insertText(unseen);
   await page.keyboard.press('Enter');
   await page.keyboard.type('and a third');
   await load();
   await said(page, 'Here is the second answer.').waitFor();
   await turnEnded(page);
   await draft().toBe('and a third');
+  expect(JSON.stringify(desktop.model.requests)).not.toContain(unseen);
 });
 
 test('a message is not sent to another chat, when its own is gone', async () => {

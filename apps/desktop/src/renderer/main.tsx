@@ -11,6 +11,7 @@ import { keepEarlyLinks } from './components/window/use-deep-links.ts';
 import { desktopApi } from './lib/desktop-api.ts';
 import { passErrorsToHost } from './lib/error-reporter.ts';
 import { followOtherWindows } from './lib/page-setup/language-detector.ts';
+import { keepOutUnseenWords } from './lib/page-setup/pasted-text.ts';
 import { restCaret } from './lib/page-setup/resting-caret.ts';
 import { setupTranslations } from './lib/page-setup/translations.ts';
 import './styles/index.css';
@@ -46,6 +47,7 @@ if (language)
     ?.catch(() => undefined);
 
 restCaret();
+keepOutUnseenWords();
 const root = document.getElementById('root');
 if (!root) throw new Error('The page has no root element');
 chooseStartingSurface();

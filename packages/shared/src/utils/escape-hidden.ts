@@ -31,6 +31,14 @@ export const escapeHidden = (text: string): string =>
     .join('')
     .replace(HIDDEN_OR_ORDINARY, (found, ordinary?: string) => ordinary ?? toEscape(found));
 
+/** Single ones are typed in many languages; a message needs many, and two turn around what follows. */
+const UNSEEN = String.raw`[\u202D\u202E]|[\p{Cf}\p{Default_Ignorable_Code_Point}]{2,}`;
+/** Its one group is what holds words that nobody sees. */
+export const UNSEEN_OR_ORDINARY = new RegExp(`(?:${ORDINARY})|(${UNSEEN})`, 'gu');
+
+export const withoutUnseen = (text: string): string =>
+  text.replace(UNSEEN_OR_ORDINARY, (found, unseen?: string) => (unseen ? '' : found));
+
 const INVISIBLE = new RegExp(String.raw`(${ORDINARY})|[\p{Cf}\p{Default_Ignorable_Code_Point}]`, 'gu');
 
 /** For a text that somebody is to send on as their own: only what they see of it, without stretches that part it. */

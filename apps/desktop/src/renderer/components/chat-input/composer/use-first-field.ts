@@ -1,3 +1,4 @@
+import { withoutUnseen } from '@velto/shared/utils/escape-hidden';
 import { useCallback, useEffect, useLayoutEffect, useRef, type RefObject } from 'react';
 import { getClassicModeEnabled } from '../../../lib/air/classic-mode.ts';
 import { addressedWorkspaceId } from '../../../lib/navigation/window-address.ts';
@@ -82,7 +83,7 @@ function goOn(first: FirstField, field: RichTextInputHandle, { sessionId, submit
   const unsent = first.sent.filter((message) => {
     // The window has opened another chat than the one that was written to.
     if (first.sessionId !== sessionId) return true;
-    field.setValue(message);
+    field.setValue(withoutUnseen(message));
     return !submit();
   });
   const before = draft + unsent.map((message) => `${message}\n`).join('');

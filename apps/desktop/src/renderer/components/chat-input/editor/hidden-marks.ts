@@ -1,8 +1,6 @@
 import { Decoration, EditorView, MatchDecorator, ViewPlugin, WidgetType, type DecorationSet } from '@codemirror/view';
-import { ORDINARY, toEscape } from '@velto/shared/utils/escape-hidden';
+import { toEscape, UNSEEN_OR_ORDINARY } from '@velto/shared/utils/escape-hidden';
 
-/** Single ones are typed in many languages; a message needs many, and two turn around what follows. */
-const UNSEEN = String.raw`[\u202D\u202E]|[\p{Cf}\p{Default_Ignorable_Code_Point}]{2,}`;
 const MOST_SPELLED = 8;
 
 class Mark extends WidgetType {
@@ -28,7 +26,7 @@ class Mark extends WidgetType {
 }
 
 const decorator = new MatchDecorator({
-  regexp: new RegExp(`(?:${ORDINARY})|(${UNSEEN})`, 'gu'),
+  regexp: UNSEEN_OR_ORDINARY,
   decorate(add, from, to, { 1: hidden }) {
     if (hidden) add(from, to, Decoration.replace({ widget: new Mark(hidden) }));
   },
