@@ -1,7 +1,11 @@
 import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
+import type { ClientApi } from '../src/transport/client-api.ts';
 import { answerPermission, button, composer, draftOf, said, send, setUpDesktop, turnEnded } from './support/index.ts';
+
+/** In the page, where the functions given to `evaluate` run. */
+declare const desktopAPI: ClientApi;
 
 const desktop = setUpDesktop();
 const draft = (window = desktop.page) => expect.poll(() => draftOf(window));
@@ -82,4 +86,39 @@ test('two windows hold one draft', async () => {
   await draft(second).toBe('And then a third');
   await composer(second).fill('Changed over there');
   await draft().toBe('Changed over there');
+});
+
+test('who writes in a chat that is deleted elsewhere goes on in a dialog, and no other chat gets the rest', async () => {
+  const { page, app } = desktop;
+  const other = await app.window(1);
+  const chats = await other.evaluate(async () => {
+    const workspaceId = (await desktopAPI.getWindowWorkspace())!;
+    const made = [];
+    for (const name of ['Next', 'Doomed']) made.push((await desktopAPI.createSession(workspaceId, { name })).id);
+    return made;
+  });
+  const row = (index: number) => page.locator(`[data-session-id="${chats[index]}"]`);
+  await row(1).click();
+  await page.getByRole('button', { name: 'Doomed' }).first().waitFor();
+  await composer(page).click();
+  await page.keyboard.type('Meant ');
+  const deletion = other.evaluate((id) => desktopAPI.deleteSession(id), chats[1]!);
+  await page.keyboard.type('for this chat alone', { delay: 20 });
+  await deletion;
+  const words = page.getByRole('dialog', { name: /“Doomed” was deleted/ }).getByRole('textbox');
+  await words.waitFor();
+  await page.keyboard.type(' and no other');
+  await page.keyboard.press('Enter');
+  expect(await words.inputValue()).toBe('Meant for this chat alone and no other\n');
+  await button(page, 'Discard').click();
+  await draft().toBe('');
+
+  // Nor does the next composer take the focus from another field.
+  await row(0).click();
+  await page.keyboard.press('Control+f');
+  await page.keyboard.type('My');
+  await other.evaluate((id) => desktopAPI.deleteSession(id), chats[0]!);
+  await row(0).waitFor({ state: 'detached' });
+  await page.keyboard.type(' search');
+  expect(await page.getByPlaceholder(/Search titles/).inputValue()).toBe('My search');
 });

@@ -7,6 +7,7 @@ import { lazyExport } from './components/app-shell/screens/lazy-export.ts';
 import { Button } from './components/ui/button.tsx';
 import { ConfirmDialogHost } from './components/ui/confirm-dialog.tsx';
 import { ShareDialogHost } from './components/ui/share-dialog.tsx';
+import { HeldDraftDialogHost } from './components/window/HeldDraftDialog.tsx';
 import { ReadyWindow } from './components/window/ReadyWindow.tsx';
 import { showFailure } from './components/window/show-failure.ts';
 import { useAppState } from './components/window/start/app-state.ts';
@@ -100,6 +101,7 @@ export function App() {
         <ResetConfirmationDialog open={asksForReset} onConfirm={reset} onCancel={() => setAsksForReset(false)} />
         <ConfirmDialogHost />
         <ShareDialogHost />
+        <HeldDraftDialogHost />
         <TextMenu />
       </TooltipProvider>
     </ActionRegistryProvider>

@@ -12,6 +12,7 @@ export {
 
 const files = new DraftFiles();
 const inTurn = createKeyedMutex();
+const closed = new Set<string>();
 let drafts = new Map<string, SessionDraft>();
 /** Both count changes; while they differ, the memory is ahead of the disk. */
 let changed = 0;
@@ -60,6 +61,18 @@ export async function deleteSessionDraft(sessionId: string): Promise<void> {
   if (currentDrafts().delete(sessionId)) changed++;
   await flushDrafts();
 }
+
+/** For a session that is deleted: what was written in it goes with it. */
+export function closeSessionDraft(sessionId: string): Promise<void> {
+  closed.add(sessionId);
+  return deleteSessionDraft(sessionId);
+}
+
+/** For a session that comes, or comes back. */
+export const openSessionDraft = (sessionId: string): void => void closed.delete(sessionId);
+
+/** A window may still be writing in a deleted session; its draft would come back, and stay for ever. */
+export const isSessionDraftClosed = (sessionId: string): boolean => closed.has(sessionId);
 
 /** Changes that come during a write share the next one. */
 export function flushDrafts(): Promise<void> {

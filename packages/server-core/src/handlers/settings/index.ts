@@ -1,12 +1,5 @@
 import { getRtkGain, getRtkStatus } from '@velto/shared/agent/pre-tool-use/rtk';
 import { invalidateAllSessionToolsCaches } from '@velto/shared/agent/session-callback-registry';
-import {
-  deleteSessionDraft,
-  getAllSessionDrafts,
-  getSessionDraft,
-  haveSameAttachments,
-  setSessionDraft,
-} from '@velto/shared/config/drafts';
 import { getNetworkProxySettings } from '@velto/shared/config/proxy';
 import * as settings from '@velto/shared/config/settings';
 import { isValidThinkingLevel, THINKING_LEVEL_IDS } from '@velto/shared/config/models/thinking';
@@ -16,6 +9,7 @@ import type { RequestChannel } from '@velto/shared/protocol/contract/index';
 import { requestClientOpenFileDialog } from '../../transport/capabilities.ts';
 import type { HandlerArgs, HandlerResult, RpcServer } from '../../transport/types.ts';
 import type { HandlerDeps } from '../deps.ts';
+import { registerDraftHandlers } from './drafts.ts';
 import { readPreferencesFile, writePreferencesFile } from './preferences-file.ts';
 import { readWorkspaceSettings, updateWorkspaceSetting } from './workspace-settings.ts';
 
@@ -106,17 +100,7 @@ export function registerSettingsHandlers(server: RpcServer, { sessionManager, pl
   server.handle(C.preferences.READ, () => readPreferencesFile());
   server.handle(C.preferences.WRITE, (_context, content) => writePreferencesFile(content));
 
-  server.handle(C.drafts.GET, (_context, sessionId) => getSessionDraft(sessionId));
-  server.handle(C.drafts.SET, ({ clientId }, sessionId, draft) => {
-    const before = getSessionDraft(sessionId);
-    const written = setSessionDraft(sessionId, draft);
-    const text = haveSameAttachments(before, getSessionDraft(sessionId)) ? [draft.text] : [];
-    server.push(C.drafts.CHANGED, { to: 'all', exclude: clientId }, sessionId, ...text);
-    if (draft.text) void sessionManager.expectMessage(sessionId);
-    return written;
-  });
-  server.handle(C.drafts.DELETE, (_context, sessionId) => deleteSessionDraft(sessionId));
-  server.handle(C.drafts.GET_ALL, () => getAllSessionDrafts());
+  registerDraftHandlers(server, sessionManager);
 
   for (const [channel, access] of SWITCHES) {
     server.handle(channel, (_context, value?: unknown) =>

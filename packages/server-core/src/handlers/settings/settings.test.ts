@@ -87,3 +87,24 @@ it('tells the other windows of a draft, with its text when only that has changed
   }
   await vi.waitFor(() => expect(told).toEqual([['one', 'x'], ['one'], ['one', 'x'], ['one']]));
 });
+
+it('keeps the words of two windows that write in one draft, and tells both', async () => {
+  const other = handlers.connect();
+  const told: unknown[] = [];
+  other.on(C.drafts.CHANGED, (...args) => told.push(args));
+  await other.invoke(C.drafts.SET, 'two', { text: 'Buy' }, '');
+  expect(await call(C.drafts.SET, 'two', { text: 'Buy bread' }, 'Buy')).toBeNull();
+  expect(await other.invoke(C.drafts.SET, 'two', { text: 'Buy milk' }, 'Buy')).toBe('Buy bread milk');
+  expect(await call(C.drafts.GET, 'two')).toEqual({ text: 'Buy bread milk' });
+  await vi.waitFor(() => expect(told).toEqual([['two', 'Buy bread']]));
+});
+
+it("drops a deleted chat's draft, also one that a window saves too late", async () => {
+  const { id } = await call<{ id: string }>(C.sessions.CREATE, handlers.engine.workspaceId);
+  await call(C.drafts.SET, id, { text: 'Private' });
+  await call(C.sessions.DELETE, id);
+  expect(await call(C.drafts.GET, id)).toBeNull();
+  // An empty answer would take the words away from the window, which still holds them.
+  expect(await call(C.drafts.SET, id, { text: 'Private words' }, 'Private')).toBeNull();
+  expect(await call(C.drafts.GET, id)).toBeNull();
+});

@@ -5,6 +5,7 @@ import type { PermissionMode } from '@velto/shared/permissions/mode-types';
 import { unregisterSessionScopedToolCallbacks } from '@velto/shared/agent/session-callback-registry';
 import type { SpawnSessionRequest, SpawnSessionResult } from '@velto/shared/agent/backend/types';
 import type { Workspace } from '@velto/shared/config/types';
+import { closeSessionDraft, openSessionDraft } from '@velto/shared/config/drafts';
 import { getWorkspaces } from '@velto/shared/config/workspaces';
 import { pickFirstSessions } from '@velto/shared/protocol/first-sessions';
 import type { CreateSessionOptions, Session } from '@velto/shared/protocol/sessions';
@@ -127,6 +128,7 @@ export class SessionLifecycle {
 
   register(session: ManagedSession): void {
     this.#engine.sessions.set(session.id, session);
+    openSessionDraft(session.id);
     this.#engine.modes.restore(session);
     this.#engine.automations.noteSession(session);
   }
@@ -279,6 +281,9 @@ export class SessionLifecycle {
       this.#takeBack(session);
       throw error;
     }
+    await closeSessionDraft(sessionId).catch((error: unknown) =>
+      sessionLogger().warn(`The draft of deleted session ${sessionId} is still on disk:`, error),
+    );
     events.emit(session, 'session_deleted', {});
     readState.announce();
     sessionLogger().info(`Deleted session ${sessionId}`);

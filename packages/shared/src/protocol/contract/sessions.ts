@@ -84,6 +84,7 @@ export interface SessionsContract {
   'file:readUserAttachment': (path: string) => FileAttachment | null;
   'drafts:getAll': () => Record<string, SessionDraft>;
   'drafts:get': (sessionId: string) => SessionDraft | null;
-  'drafts:set': (sessionId: string, draft: SessionDraft) => void;
+  /** With the text that the window has changed, for two windows may write; answers a text that came of both. */
+  'drafts:set': (sessionId: string, draft: SessionDraft, changedText?: string) => string | null;
   'drafts:delete': (sessionId: string) => void;
 }

@@ -23,7 +23,8 @@ export function useUnusedChats(): void {
       if (!session || !isUntouchedChat(session) || getDraft(id) || getDraftAttachmentRefs(id).length > 0) return;
       // Another window may show it as well, and hold what was typed there.
       const drafts = await desktopApi().getAllDrafts();
-      if (!drafts[id]) await onDeleteSession(id, true);
+      const isBack = store.get(visibleSessionIdsAtom).has(id);
+      if (!drafts[id] && !isBack) await onDeleteSession(id, true);
     };
     for (const id of left) tidy(id).catch(reportError);
   }, [visible, store, latest]);

@@ -6,6 +6,7 @@ import { afterEach, beforeAll, expect, it, vi } from 'vitest';
 import { saveBeforeClose } from '../../lib/before-close.ts';
 import { confirmSlot } from './confirm.ts';
 import { Dialog, DialogContent } from './dialog.tsx';
+import { mayLeaveScreen } from './leave-page.ts';
 
 beforeAll(() => void setupI18n([initReactI18next]));
 afterEach(cleanup);
@@ -89,11 +90,43 @@ it('asks before Escape takes several fields with it, and holds up the end of the
       </DialogContent>
     </Dialog>,
   );
+  const type = (field: string, value: string) => fireEvent.input(screen.getByLabelText(field), { target: { value } });
   expect(await saveBeforeClose()).toBe(true);
-  fireEvent.input(screen.getByLabelText('Notes'), { target: { value: 'Water the roses' } });
+  type('Notes', 'Water the roses');
   expect(await saveBeforeClose()).toBe(false);
+  type('Name', 'Ada');
+  type('Notes', '');
+  expect(await saveBeforeClose()).toBe(false);
+  type('Name', '');
+  expect(await saveBeforeClose()).toBe(true);
+  type('Notes', 'Water the roses');
   fireEvent.keyDown(document.activeElement!, { key: 'Escape' });
   expect(onOpenChange).not.toHaveBeenCalled();
   confirmSlot.settle(true);
   await waitFor(() => expect(onOpenChange).toHaveBeenCalledWith(false));
+});
+
+it('closes when the user leaves its form for another screen', async () => {
+  const onOpenChange = vi.fn();
+  const dialog = (field: string) => (
+    <Dialog open onOpenChange={(open) => onOpenChange(field, open)}>
+      <DialogContent>
+        <form>
+          <input aria-label={field} />
+        </form>
+      </DialogContent>
+    </Dialog>
+  );
+  render(
+    <>
+      {dialog('Name')}
+      {dialog('Search')}
+    </>,
+  );
+  fireEvent.input(screen.getByLabelText('Name'), { target: { value: 'Ada' } });
+  const answer = mayLeaveScreen();
+  expect(onOpenChange).not.toHaveBeenCalled();
+  confirmSlot.settle(true);
+  expect(await answer).toBe(true);
+  expect(onOpenChange.mock.calls).toEqual([['Name', false]]);
 });

@@ -4,6 +4,7 @@ import { X } from 'lucide-react';
 import {
   createContext,
   useContext,
+  useEffect,
   useRef,
   useState,
   type ComponentProps,
@@ -12,7 +13,8 @@ import {
 } from 'react';
 import { useTranslation } from 'react-i18next';
 import { reveal } from '../../lib/text/reveal.ts';
-import { noteTyping, TYPED_FORM } from '../../lib/typed-forms.ts';
+import { closeWhenGivenUp, noteTyping, TYPED_FORM } from '../../lib/typed-forms.ts';
+import { useLatest } from '../../lib/use-latest.ts';
 import { confirmDiscard } from './editor/confirm-discard.ts';
 
 interface DialogProps {
@@ -33,6 +35,8 @@ const isLong = (form: Element): boolean =>
 /** Loses no form with something typed by accident: a stray click beside it does nothing, and Escape asks first. */
 export function Dialog({ open, onOpenChange, keepsInput, children }: DialogProps) {
   const popup = useRef<HTMLDivElement>(null);
+  const latest = useLatest(onOpenChange);
+  useEffect(() => closeWhenGivenUp(() => popup.current?.querySelector(TYPED_FORM) && latest()(false)), [latest]);
   const change = async (next: boolean, reason: string) => {
     const form = popup.current?.querySelector(TYPED_FORM);
     if (form && reason === 'outside-press') return;

@@ -2,6 +2,7 @@ import { describeFailure } from '@velto/shared/i18n/engine-text';
 import { i18n } from '@velto/shared/i18n/instance';
 import { beforeClose } from '../../lib/before-close.ts';
 import { toast } from '../ui/toaster.tsx';
+import { heldDraftSlot } from './HeldDraftDialog.tsx';
 import { showFailure } from './show-failure.ts';
 
 /** A toast that keeps a text whose field is gone, until the user gives it up. */
@@ -24,6 +25,9 @@ export function holdUnsaved(text: string, save: (text: string) => Promise<unknow
   hold(i18n.t('toast.notSaved'), text, describeFailure(error), retry);
 }
 
-/** For what was being written in a chat that somebody else has deleted. */
-export const holdDraft = (text: string, chat: string): void =>
-  hold(i18n.t('toast.deletedElsewhere', { name: chat }), text, i18n.t('toast.draftOfDeleted'));
+/** For what was written in a chat that somebody else has deleted, perhaps this very moment. */
+export function holdDraft(text: string, chat: string, isBeingWritten: boolean): void {
+  const [title, reason] = [i18n.t('toast.deletedElsewhere', { name: chat }), i18n.t('toast.draftOfDeleted')];
+  if (isBeingWritten) void heldDraftSlot.ask({ title, reason, text });
+  else hold(title, text, reason);
+}

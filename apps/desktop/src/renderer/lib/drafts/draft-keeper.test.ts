@@ -4,11 +4,11 @@ import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { DRAFT_SAVE_DEBOUNCE_MS, DraftKeeper } from './draft-keeper.ts';
 import { CONTENT_PERSIST_CAP } from './drafts.ts';
 
-const setDraft = vi.fn<(id: string, draft: SessionDraft) => Promise<void>>();
+const setDraft = vi.fn<(id: string, draft: SessionDraft, changedText?: string) => Promise<string | null>>();
 const readUserAttachment = vi.fn<(path: string) => Promise<FileAttachment | null>>();
 beforeEach(() => {
   vi.useFakeTimers();
-  setDraft.mockReset().mockResolvedValue(undefined);
+  setDraft.mockReset().mockResolvedValue(null);
   vi.stubGlobal('desktopAPI', { setDraft, readUserAttachment });
 });
 afterEach(() => vi.useRealTimers());
@@ -27,12 +27,12 @@ describe('drafts', () => {
     expect(setDraft).not.toHaveBeenCalled();
     vi.advanceTimersByTime(1);
     expect(setDraft.mock.calls).toEqual([
-      ['b', { text: 'other' }],
-      ['a', { text: 'one more' }],
+      ['b', { text: 'other' }, ''],
+      ['a', { text: 'one more' }, ''],
     ]);
     drafts.setText('a', '');
     drafts.flush();
-    expect(setDraft).toHaveBeenLastCalledWith('a', { text: '' });
+    expect(setDraft).toHaveBeenLastCalledWith('a', { text: '' }, 'one more');
     vi.runAllTimers();
     expect(setDraft).toHaveBeenCalledTimes(3);
   });
@@ -48,14 +48,14 @@ describe('drafts', () => {
     drafts.setText('a', 'typed since');
     drafts.flush();
     const attachments = [{ path: '/x.png', name: '/x.png' }];
-    expect(setDraft).toHaveBeenLastCalledWith('a', { text: 'one\n\ntyped since', attachments });
+    expect(setDraft).toHaveBeenLastCalledWith('a', { text: 'one\n\ntyped since', attachments }, '');
     expect(drafts.getText('a')).toBe('typed since');
     first.sent.resolve(false);
     await first.kept;
     const second = send('one');
     second.sent.resolve(true);
     await second.kept;
-    expect(setDraft).toHaveBeenLastCalledWith('a', { text: '' });
+    expect(setDraft).toHaveBeenLastCalledWith('a', { text: '' }, 'one\n\ntyped since');
   });
 
   it('are saved now and then while the typing makes no pause', () => {
@@ -90,6 +90,43 @@ describe('drafts', () => {
     expect(drafts.getAttachmentRefs('other')).toHaveLength(1);
     drafts.flush();
     expect(setDraft.mock.calls.map(([id]) => id)).toEqual(['unsaved', 'late']);
+  });
+
+  it('are merged by the server when two windows write, also while one goes on typing', async () => {
+    const answer = Promise.withResolvers<string | null>();
+    setDraft.mockReturnValueOnce(answer.promise);
+    const drafts = new DraftKeeper();
+    drafts.load({ a: { text: 'Buy' } });
+    drafts.setText('a', 'Buy milk');
+    drafts.flush();
+    expect(setDraft).toHaveBeenLastCalledWith('a', { text: 'Buy milk' }, 'Buy');
+    drafts.setText('a', 'Buy milk today');
+    await drafts.refresh('a', 'Buy bread');
+    answer.resolve('Buy bread milk');
+    await answer.promise;
+    expect(drafts.getText('a')).toBe('Buy bread milk today');
+    drafts.flush();
+    expect(setDraft).toHaveBeenLastCalledWith('a', { text: 'Buy bread milk today' }, 'Buy bread milk');
+  });
+
+  it('replace the stored one when nobody knows whether the last save arrived', async () => {
+    vi.spyOn(console, 'error').mockReturnValue();
+    const drafts = new DraftKeeper();
+    drafts.setText('a', 'one');
+    setDraft.mockRejectedValueOnce(new Error('Connection lost'));
+    await drafts.saveAll().catch(() => {});
+    await drafts.refresh('a', '');
+    drafts.setText('a', 'one more');
+    drafts.flush();
+    expect(setDraft).toHaveBeenLastCalledWith('a', { text: 'one more' }, undefined);
+  });
+
+  it('give back what was written in a chat that is gone, with a message that could not leave', async () => {
+    const drafts = new DraftKeeper();
+    drafts.load({ a: { text: 'from another window' } });
+    await drafts.keepUntilSent('b', 'Never left', [], Promise.resolve(false));
+    drafts.setText('b', 'and more');
+    expect(['a', 'b', 'b'].map((id) => drafts.forget(id))).toEqual(['', 'Never left\n\nand more', '']);
   });
 
   it('hold files by their path, pasted ones with their content, and leave out what is too large or gone', async () => {

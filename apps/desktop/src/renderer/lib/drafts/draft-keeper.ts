@@ -1,5 +1,6 @@
 import type { StoredAttachment } from '@velto/core/index';
 import type { DraftAttachmentRef, FileAttachment, SessionDraft } from '@velto/shared/config/types';
+import { mergeTexts } from '@velto/shared/utils/merge-texts';
 import { desktopApi } from '../desktop-api.ts';
 import { reportError } from '../error-reporter.ts';
 import { attachmentFromContentRef, toDraftRef } from './drafts.ts';
@@ -43,7 +44,9 @@ export class DraftKeeper {
   #timers = new Map<string, ReturnType<typeof setTimeout>>();
   #unsavedSince = new Map<string, number>();
   /** The last save of each draft, while it is on its way or when it has failed. */
-  #unconfirmed = new Map<string, Promise<void>>();
+  #unconfirmed = new Map<string, Promise<unknown>>();
+  /** The server's text that each draft goes back to. Undefined after a failure, which leaves open what it has. */
+  #bases = new Map<string, string | undefined>();
   /** What the server has of each draft's files. Their contents, up to 20 MB each, don't go along with every few words. */
   #known = new Map<string, readonly DraftAttachmentRef[]>();
   /** By session. They are stored as the beginning of its draft, and so come back after a crash of the window. */
@@ -62,23 +65,30 @@ export class DraftKeeper {
     for (const [sessionId, draft] of Object.entries(drafts)) {
       if (this.#edits.has(sessionId)) continue;
       this.#known.set(sessionId, draft.attachments ?? []);
+      this.#bases.set(sessionId, draft.text);
       this.#replace(sessionId, draft);
     }
   }
 
-  /** Takes over what another window saved, unless this one has something newer. With `text`, nothing else has changed. */
+  /** Takes over what another window saved. With `text`, nothing else has changed. */
   async refresh(sessionId: string, text?: string): Promise<void> {
     if (text === undefined) this.#known.delete(sessionId);
+    // The server adds what is typed here, and answers with both.
     if (this.#timers.has(sessionId)) return;
-    if (text !== undefined) return this.#replace(sessionId, { ...this.#drafts.get(sessionId), text });
+    if (text !== undefined) {
+      if (!this.#unconfirmed.has(sessionId)) this.#takeOver(sessionId, text, this.#baseOf(sessionId) ?? '');
+      return;
+    }
     const edits = this.#edits.get(sessionId);
     const stored = await desktopApi().getDraft(sessionId);
-    if (edits === this.#edits.get(sessionId)) this.#replace(sessionId, stored);
+    if (edits !== this.#edits.get(sessionId)) return;
+    this.#bases.set(sessionId, stored?.text ?? '');
+    this.#replace(sessionId, stored);
   }
 
   getText = (sessionId: string): string => coerceInputText(this.#drafts.get(sessionId)?.text);
-  /** Words of this window's user, and not only what another one shares with it. */
-  isWrittenHere = (sessionId: string): boolean => this.#edits.has(sessionId) && this.getText(sessionId).trim() !== '';
+  /** Of drafts that this window's user has changed, and not only another one's. */
+  getEditedIds = (): Iterable<string> => this.#edits.keys();
   getAttachmentRefs = (sessionId: string): DraftAttachmentRef[] => this.#drafts.get(sessionId)?.attachments ?? [];
 
   setText = (sessionId: string, value: unknown): void =>
@@ -128,6 +138,15 @@ export class DraftKeeper {
     return true;
   };
 
+  /** For a session that is gone. Answers what was written in it here, with messages that had not left yet. */
+  forget(sessionId: string): string {
+    const written = this.#edits.has(sessionId) ? this.#toStored(sessionId).text : '';
+    clearTimeout(this.#timers.get(sessionId));
+    const maps = [this.#timers, this.#unsavedSince, this.#unconfirmed, this.#known, this.#leaving, this.#edits];
+    for (const map of [...maps, this.#bases, this.#drafts]) map.delete(sessionId);
+    return written.trim();
+  }
+
   #leavingOf = (sessionId: string): Leaving[] => this.#leaving.get(sessionId) ?? [];
 
   #unsaved(): Set<string> {
@@ -146,6 +165,16 @@ export class DraftKeeper {
       text: parts.flatMap(({ text }) => text || []).join('\n\n'),
       attachments: parts.flatMap(({ attachments = [] }) => attachments),
     };
+  }
+
+  #baseOf = (sessionId: string) => (this.#bases.has(sessionId) ? this.#bases.get(sessionId) : '');
+
+  /** Another window has changed `base` too, to the given text. What was typed here since stays. */
+  #takeOver(sessionId: string, text: string, base: string): void {
+    const own = this.getText(sessionId);
+    const merged = mergeTexts(base, text, own);
+    this.#bases.set(sessionId, text);
+    if (merged !== own) this.#replace(sessionId, { ...this.#drafts.get(sessionId), text: merged });
   }
 
   #replace(sessionId: string, draft: SessionDraft | null): void {
@@ -173,12 +202,19 @@ export class DraftKeeper {
     clearTimeout(this.#timers.get(sessionId));
     this.#timers.delete(sessionId);
     this.#unsavedSince.delete(sessionId);
-    const saved = desktopApi().setDraft(sessionId, this.#withoutKnown(sessionId, this.#toStored(sessionId)));
+    const draft = this.#toStored(sessionId);
+    const saved = desktopApi().setDraft(sessionId, this.#withoutKnown(sessionId, draft), this.#baseOf(sessionId));
+    this.#bases.set(sessionId, draft.text);
     this.#unconfirmed.set(sessionId, saved);
     saved.then(
-      () => this.#unconfirmed.get(sessionId) === saved && this.#unconfirmed.delete(sessionId),
+      (merged) => {
+        if (this.#unconfirmed.get(sessionId) !== saved) return;
+        this.#unconfirmed.delete(sessionId);
+        this.#takeOver(sessionId, merged ?? draft.text, draft.text);
+      },
       (error: unknown) => {
         this.#known.delete(sessionId);
+        this.#bases.set(sessionId, undefined);
         reportError(error);
       },
     );

@@ -15,3 +15,19 @@ document.addEventListener('keydown', (event) => (isByPointer &&= isLetter(event)
  * and not the row's own shortcuts. `:focus-visible` can't tell: it holds as soon as any key is pressed.
  */
 export const isAimedByPointer = (): boolean => isByPointer;
+
+let isWriting = false;
+document.addEventListener('pointerdown', () => (isWriting = false), true);
+document.addEventListener(
+  'keydown',
+  (event) => {
+    if (!isModifier(event)) isWriting = isLetter(event) || /^(?: |Backspace|Delete)$/.test(event.key);
+  },
+  true,
+);
+
+/** Whether somebody writes in a field that is no composer. A composer that appears meanwhile was not asked for. */
+export const isWritingElsewhere = (): boolean =>
+  isWriting &&
+  document.activeElement?.matches('input, textarea, [contenteditable=true]') === true &&
+  !document.activeElement.closest('[data-composer]');

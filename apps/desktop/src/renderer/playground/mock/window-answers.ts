@@ -26,7 +26,7 @@ export function windowAnswers(mock: MockClient, scene: string): Answers {
   const done = async () => undefined;
   const noCommands = async () => ({ slashCommands: [], skills: [] });
   return {
-    setDraft: done,
+    setDraft: async () => null,
     setColorTheme: done,
     getColorTheme: async () => loadStoredTheme()?.colorTheme ?? 'default',
     getAppTheme: async () => null,

@@ -1,7 +1,12 @@
+import { findEdit, type TextEdit } from '@velto/shared/utils/merge-texts';
 import { useEffect, useRef, useState, type RefObject } from 'react';
 import { coerceInputText } from '../../../lib/drafts/input-text.ts';
 import type { RichTextInputHandle } from '../editor/text-field.ts';
 import type { FreeFormInputProps } from './composer-props.ts';
+
+/** Who is writing goes on where they were. */
+const moveCaret = (caret: number, { from, to, text }: TextEdit): number =>
+  caret < to ? Math.min(caret, from) : caret + from + text.length - to;
 
 /** Keeps the field's text and the owner's draft in step, without either echoing the other. */
 export function useComposerText(field: RefObject<RichTextInputHandle | null>, props: FreeFormInputProps) {
@@ -14,7 +19,9 @@ export function useComposerText(field: RefObject<RichTextInputHandle | null>, pr
 
   const adopt = (value: unknown) => {
     known.current = coerceInputText(value);
-    field.current?.setValue(known.current);
+    if (!field.current) return;
+    const { value: before, selectionStart } = field.current;
+    field.current.setValue(known.current, moveCaret(selectionStart, findEdit(before, known.current)));
   };
   useEffect(() => {
     if (inputValue === undefined) return;

@@ -9,6 +9,7 @@ import {
 } from '@codemirror/commands';
 import { Compartment, Prec, Transaction } from '@codemirror/state';
 import { EditorView, keymap, type ViewUpdate } from '@codemirror/view';
+import { findEdit } from '@velto/shared/utils/merge-texts';
 import { hiddenMarks } from './hidden-marks.ts';
 import type { RichTextInputHandle, TextEdit, TextFieldListeners, TextFieldSettings } from './text-field.ts';
 import { tokenChips } from './token-chips.ts';
@@ -48,13 +49,9 @@ function setText(view: EditorView, value: string, caret?: number): void {
   const before = view.state.doc.toString();
   const text = value.replaceAll(/\r\n?/g, '\n');
   if (text === before && caret === undefined) return;
-  const shorter = Math.min(before.length, text.length);
-  let start = 0;
-  while (start < shorter && before[start] === text[start]) start++;
-  let end = 0;
-  while (end < shorter - start && before.at(-1 - end) === text.at(-1 - end)) end++;
+  const { from, to, text: insert } = findEdit(before, text);
   view.dispatch({
-    changes: { from: start, to: before.length - end, insert: text.slice(start, text.length - end) },
+    changes: { from, to, insert },
     selection: { anchor: Math.min(caret ?? text.length, text.length) },
     annotations: isolateHistory.of('full'),
     scrollIntoView: view.hasFocus,

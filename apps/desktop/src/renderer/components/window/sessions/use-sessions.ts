@@ -3,6 +3,8 @@ import { translateEngineText } from '@velto/shared/i18n/engine-text';
 import { i18n } from '@velto/shared/i18n/instance';
 import { useStore } from 'jotai';
 import { useCallback, useEffect, useState } from 'react';
+import { focusedSessionIdAtom } from '../../../atoms/panel-stack.ts';
+import { sessionMetaMapAtom, type SessionMeta } from '../../../atoms/sessions/sessions.ts';
 import { useEventProcessor } from '../../../event-processor/index.ts';
 import type { ShowSessionNotification } from '../../../hooks/use-notifications.ts';
 import {
@@ -16,6 +18,7 @@ import { appendRestoredInput } from '../../../lib/drafts/input-text.ts';
 import { showDraft } from '../../../lib/drafts/show-draft.ts';
 import { reportError } from '../../../lib/error-reporter.ts';
 import { getNotificationPreview, getPermissionNotificationText } from '../../../lib/text/notification-text.ts';
+import { isDeletedHere } from '../../../lib/sessions/delete-chat.ts';
 import { createSessionEventIntake } from '../../../lib/sessions/session-event-intake.ts';
 import { loadSessions, refreshSession, refreshSessionList } from '../../../lib/sessions/session-list.ts';
 import { createSessionRecovery } from '../../../lib/sessions/session-recovery.ts';
@@ -23,6 +26,9 @@ import { getSessionTitle } from '../../../lib/sessions/session-title.ts';
 import { toast } from '../../ui/toaster.tsx';
 import { holdDraft } from '../hold-unsaved.ts';
 import { useStaleSessionRecovery } from './use-stale-session-recovery.ts';
+
+const hasComposerFocus = () =>
+  document.hasFocus() && document.activeElement?.closest('#root [data-main-composer]') !== null;
 
 /** Answers what the user must be told; trouble of a remote connection has its own banner. */
 async function tryToLoadSessions(
@@ -56,6 +62,27 @@ export function useSessions(drafts: DraftKeeper, notify: ShowSessionNotification
     refreshSessionFromServer: (sessionId) => refreshSession(store, sessionId),
   });
 
+  const keepWords = useCallback(
+    (chat: Pick<SessionMeta, 'id' | 'name' | 'preview'>) => {
+      const text = drafts.forget(chat.id);
+      const isBeingWritten = store.get(focusedSessionIdAtom) === chat.id && hasComposerFocus();
+      if (text) holdDraft(text, getSessionTitle(chat, i18n.t('common.untitled')), isBeingWritten);
+    },
+    [drafts, store],
+  );
+  useEffect(() => {
+    let known = store.get(sessionMetaMapAtom);
+    // Also of chats that went while the line was down, of which no event tells.
+    return store.sub(sessionMetaMapAtom, () => {
+      const before = known;
+      known = store.get(sessionMetaMapAtom);
+      for (const id of drafts.getEditedIds()) {
+        const gone = known.has(id) ? undefined : before.get(id);
+        if (gone && !isDeletedHere(id)) keepWords(gone);
+      }
+    });
+  }, [store, drafts, keepWords]);
+
   useEffect(() => {
     const restoreInput = (sessionId: string, restored: string, attachments: StoredAttachment[]) => {
       const text = appendRestoredInput(drafts.getText(sessionId), restored);
@@ -74,13 +101,10 @@ export function useSessions(drafts: DraftKeeper, notify: ShowSessionNotification
       onLoss: recovery.noteLoss,
       onComplete: (session) => notify(session, getNotificationPreview(session.messages)),
       onPermissionRequest: (session, request) => notify(session, getPermissionNotificationText(request)),
-      onDeletedElsewhere: (session) => {
-        if (!drafts.isWrittenHere(session.id)) return;
-        holdDraft(drafts.getText(session.id), getSessionTitle(session, i18n.t('common.untitled')));
-      },
+      onDeletedElsewhere: keepWords,
     });
     return desktopApi().onSessionEvent(intake);
-  }, [store, processor, trackSessionActivity, drafts, notify, recovery]);
+  }, [store, processor, trackSessionActivity, drafts, keepWords, notify, recovery]);
 
   useEffect(() => {
     const catchUp = (isStale: boolean) => void recovery.onConnected(isStale).catch(reportError);
