@@ -51,6 +51,15 @@ test('a newcomer asks in a chat, connects a second step that uses the answer, an
   await chat().getByText('Lisbon, for its light.').waitFor();
   await button('Stop').waitFor({ state: 'detached' });
 
+  // A right click in a menu is not one on the canvas below it.
+  await chat()
+    .getByRole('button', { name: /^Permission mode/ })
+    .click();
+  const mode = desktop.page.getByRole('menuitemradio', { name: /^Execute/ });
+  await mode.click({ button: 'right' });
+  expect(await mode.count()).toBe(1);
+  await press('Escape');
+
   // Escape means what was opened last, and not the chat below it.
   await button('Connectors').click();
   await air().locator('[data-air-panel]').waitFor();

@@ -58,8 +58,9 @@ export function PlaneMenu({ children }: { children: TriggerElement }) {
   const [place, setPlace] = useState<{ point: Point; cardId?: string }>({ point: { x: 0, y: 0 } });
   const note = (event: MouseEvent) => {
     const target = event.target as Element;
-    // Text keeps the menu that copies and pastes.
-    if (isTextField(target) || String(getSelection() ?? '') !== '') {
+    // Text keeps the menu that copies and pastes. Dialogs and menus of the canvas lie elsewhere on the page.
+    const isElsewhere = !event.currentTarget.contains(target);
+    if (isElsewhere || isTextField(target) || String(getSelection() ?? '') !== '') {
       event.stopPropagation();
       return openTextMenu(event.nativeEvent);
     }
