@@ -3,9 +3,11 @@ import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { freshConfigFolder } from '@velto/test-kit/config-folder';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { changeAutomationsFile } from '../automations/config-file.ts';
 import { withConfigMutex } from '../automations/locks.ts';
 import { saveConfig } from '../config/storage.ts';
 import { addWorkspace } from '../config/workspaces.ts';
+import { untilWritten } from '../utils/disk/awaited-writes.ts';
 import { exportResources, importResources, sanitizeSourceConfig, validateResourceBundle } from './bundles.ts';
 import type { AutomationBundleEntry, ResourceBundle, ResourceImportMode } from './types.ts';
 
@@ -218,6 +220,16 @@ test('an automation that is saved during an import survives', async () => {
     write(to, 'automations.json', { automations: { LabelAdd: [{ id: 'mine', actions: [prompt] }] } });
   });
   await Promise.all([saving, importInto(bundleOf({ automations: [automation('theirs')] }))]);
+  expect(readAutomations(to).automations.LabelAdd.map(({ id }: { id: string }) => id)).toEqual(['mine', 'theirs']);
+});
+
+test('an automation that is still on its way to the disk survives an import', async () => {
+  write(to, 'automations.json', { automations: {} });
+  const automations = { LabelAdd: [{ id: 'mine', actions: [prompt] }] };
+  const saving = untilWritten(() =>
+    changeAutomationsFile(to, (stored) => Boolean(Object.assign(stored, { automations }))),
+  );
+  await Promise.all([saving, untilWritten(() => importInto(bundleOf({ automations: [automation('theirs')] })))]);
   expect(readAutomations(to).automations.LabelAdd.map(({ id }: { id: string }) => id)).toEqual(['mine', 'theirs']);
 });
 

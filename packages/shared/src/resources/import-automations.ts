@@ -4,6 +4,7 @@ import { AUTOMATIONS_HISTORY_FILE, AUTOMATIONS_RETRY_QUEUE_FILE } from '../autom
 import { withConfigMutex, withMutex } from '../automations/locks.ts';
 import { resolveAutomationsConfigPath } from '../automations/paths.ts';
 import { validateAutomationsConfig } from '../automations/validation.ts';
+import { saveTextFile } from '../utils/disk/file-queue.ts';
 import { atomicWriteFileSync, readJsonFileSync } from '../utils/disk/files.ts';
 import { isRecord } from '../utils/is-record.ts';
 import type { AutomationBundleEntry, ResourceImportBucket, ResourceImportMode } from './types.ts';
@@ -40,7 +41,7 @@ export async function importAutomations(
       return failAll(`Merged automations config is invalid: ${errors.join('; ')}`);
     }
     try {
-      atomicWriteFileSync(resolveAutomationsConfigPath(root), `${JSON.stringify(merged, null, 2)}\n`);
+      saveTextFile(resolveAutomationsConfigPath(root), `${JSON.stringify(merged, null, 2)}\n`);
     } catch (error) {
       failAll(`Failed to write automations.json: ${(error as Error).message}`);
     }

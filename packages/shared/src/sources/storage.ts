@@ -9,6 +9,7 @@ import { downloadIcon } from '../icons/download.ts';
 import { findIconFile } from '../icons/files.ts';
 import { needsIconDownload } from '../icons/values.ts';
 import { debug } from '../utils/debug.ts';
+import { unasked } from '../utils/disk/awaited-writes.ts';
 import { listEntityFolders } from '../utils/disk/entity-folders.ts';
 import { saveTextFile } from '../utils/disk/file-queue.ts';
 import { readJsonFileSync, readTextFile } from '../utils/disk/files.ts';
@@ -70,7 +71,8 @@ export function loadSourceGuide(root: string, slug: string): SourceGuide | null 
 function moveClientSecret(root: string, config: FolderSourceConfig): void {
   try {
     storeClientSecret({ config, workspaceId: getSecretsName(root) });
-    writeSourceFile(root, config.slug, 'config.json', JSON.stringify(withoutClientSecret(config), null, 2));
+    const text = JSON.stringify(withoutClientSecret(config), null, 2);
+    unasked(() => writeSourceFile(root, config.slug, 'config.json', text));
   } catch (error) {
     debug('[loadSource] Failed to take the client secret out of the file:', config.slug, error);
   }

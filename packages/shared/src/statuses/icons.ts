@@ -4,7 +4,7 @@ import { isPathSegment } from '@velto/core/path-segment';
 import { ICON_EXTENSIONS, isIconUrl } from '../icons/constants.ts';
 import { downloadIcon } from '../icons/download.ts';
 import { debug } from '../utils/debug.ts';
-import { atomicWriteFileSync } from '../utils/disk/files.ts';
+import { createFile } from '../utils/disk/files.ts';
 import { DEFAULT_ICON_SVGS } from './defaults.ts';
 import type { StatusConfig } from './types.ts';
 
@@ -23,7 +23,7 @@ export function ensureDefaultIconFiles(workspaceRootPath: string): void {
     const path = join(folder, `${id}.svg`);
     if (existsSync(path)) continue;
     try {
-      atomicWriteFileSync(path, svg);
+      void createFile(path, svg);
     } catch (error) {
       console.error(`[ensureDefaultIconFiles] Failed to write ${id}.svg:`, error);
     }

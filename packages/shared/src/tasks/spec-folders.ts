@@ -2,7 +2,7 @@ import { existsSync, mkdirSync, readdirSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { isPathSegment } from '@velto/core/path-segment';
 import { saveTextFile } from '../utils/disk/file-queue.ts';
-import { atomicWriteFileSync, readTextFile } from '../utils/disk/files.ts';
+import { createFile, readTextFile } from '../utils/disk/files.ts';
 import { isRecord } from '../utils/is-record.ts';
 import { appendJsonLineSync, readJsonLinesSync } from '../utils/disk/json-lines.ts';
 import { tryParseJson } from '../utils/try-parse-json.ts';
@@ -66,7 +66,7 @@ export class RunFolder<Entry extends object> {
 
   write(file: string[], value: object): void {
     const path = pathToWrite(this.#root, [...this.#names, ...file]);
-    atomicWriteFileSync(path, JSON.stringify(value, null, 2), { isFlushedLater: true });
+    void createFile(path, JSON.stringify(value, null, 2));
   }
 
   /** A damaged file reads as a missing one. */

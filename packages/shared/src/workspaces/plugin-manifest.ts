@@ -1,6 +1,7 @@
 import { existsSync, mkdirSync } from 'node:fs';
 import { dirname, join } from 'node:path';
-import { atomicWriteFileSync, readJsonFileSync } from '../utils/disk/files.ts';
+import { saveTextFile } from '../utils/disk/file-queue.ts';
+import { readJsonFileSync } from '../utils/disk/files.ts';
 import { isRecord } from '../utils/is-record.ts';
 import { extractWorkspaceSlugFromPath } from './slug.ts';
 
@@ -13,7 +14,7 @@ export function ensurePluginManifest(rootPath: string, workspaceName?: string): 
   const source = workspaceName || extractWorkspaceSlugFromPath(rootPath, 'workspace');
   const name = `velto-workspace-${source.toLowerCase().replace(/[^a-z0-9]+/g, '-')}`;
   mkdirSync(dirname(path), { recursive: true });
-  atomicWriteFileSync(path, JSON.stringify({ name, version: '1.0.0' }, null, 2));
+  saveTextFile(path, JSON.stringify({ name, version: '1.0.0' }, null, 2));
 }
 
 export function readPluginName(rootPath: string): string | null {

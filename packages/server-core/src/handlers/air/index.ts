@@ -87,7 +87,7 @@ function registerCanvases(server: Server, { sessionManager: { air } }: HandlerDe
   );
   server.handle(C.SET_CANVAS_BINNED, async (_, workspaceId, id, binned) => {
     if (binned) await air.runs.cancelAll(at(workspaceId, id));
-    changeOutside(at(workspaceId, id), (root) => storage.setCanvasBinned(root, id, binned));
+    return changeOutside(at(workspaceId, id), (root) => storage.setCanvasBinned(root, id, binned));
   });
   server.handle(C.DESTROY_CANVAS, (_, workspaceId, id) => air.canvases.destroy(at(workspaceId, id)));
 }

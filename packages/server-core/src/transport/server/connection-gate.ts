@@ -77,6 +77,7 @@ function createDecoder(take: (envelope: MessageEnvelope | undefined) => void): (
   const takeInSteps = async (previous: Promise<void> | undefined, data: Buffer) => {
     await previous;
     const pause = () => (data.length > LONG_BYTES ? nextTurn() : undefined);
+    await pause();
     const text = data.toString();
     await pause();
     const envelope = decode(text);

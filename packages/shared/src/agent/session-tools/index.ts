@@ -6,6 +6,7 @@ import {
 } from '@velto/session-tools-core/tool-defs';
 import type { SessionToolContext } from '@velto/session-tools-core/types';
 import { DOC_REFS } from '../../docs/refs.ts';
+import { untilWritten } from '../../utils/disk/awaited-writes.ts';
 import {
   convertResult,
   getSessionScopedToolCallbacks,
@@ -53,7 +54,7 @@ export function createSessionToolContext(sessionId: string, workspacePath: strin
 
 function toSdkTool({ name, description, inputSchema, readOnly, handler }: SessionToolDef, context: SessionToolContext) {
   if (!handler) return [];
-  const run = async (args: Record<string, unknown>) => convertResult(await handler(context, args));
+  const run = async (args: Record<string, unknown>) => convertResult(await untilWritten(() => handler(context, args)));
   const extras = readOnly ? { annotations: { readOnlyHint: true } } : undefined;
   return [tool(name, CLAUDE_TOOL_DESCRIPTIONS[name] ?? description, inputSchema.shape, run, extras)];
 }

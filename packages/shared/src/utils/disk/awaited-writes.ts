@@ -20,14 +20,23 @@ export function untilWritten<T>(work: () => T): T | Promise<Awaited<T>> {
 }
 
 async function settle<T>(request: Request, result: T): Promise<Awaited<T>> {
+  const settled = await answerOf(request, result);
+  await Promise.all(request.writes);
+  return settled;
+}
+
+async function answerOf<T>(request: Request, result: T): Promise<Awaited<T>> {
   try {
-    const settled = await result;
-    await Promise.all(request.writes);
-    return settled;
+    return await result;
   } finally {
-    // What it has begun may go on for hours.
+    // What it has begun may go on for hours, and nobody would hear what that could not save.
     request.isAnswered = true;
   }
+}
+
+/** For changes that nobody has asked for: an answer neither waits for them nor fails with them. */
+export function unasked<T>(work: () => T): T {
+  return isAwaited() ? requests.run({ writes: new Set(), isAnswered: false }, work) : work();
 }
 
 /** Whether somebody waits for the disk in place of who is writing. */

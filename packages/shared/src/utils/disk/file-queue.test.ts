@@ -1,10 +1,13 @@
 import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { open } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterEach, beforeEach, expect, it } from 'vitest';
+import { setImmediate as nextTurn } from 'node:timers/promises';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { untilWritten } from './awaited-writes.ts';
 import { fileExists, filesBelow, FileQueue, saveTextFile } from './file-queue.ts';
 import { readTextFile } from './files.ts';
+import { trySaving } from './json-store.ts';
 
 let folder: string;
 let files: FileQueue;
@@ -76,4 +79,42 @@ it('lets a request wait for what it has saved, and nobody else', async () => {
   later.resolve();
   await rest;
   expect(onDisk()).toEqual(['a newer']);
+});
+
+it('has a new file there at once, and lets its request wait for the disk', async () => {
+  const answer = untilWritten(() => saveTextFile(at('a'), 'new'));
+  expect(onDisk()).toEqual(['a new']);
+  expect(answer).toBeInstanceOf(Promise);
+  await answer;
+});
+
+it('takes a new file away again that the disk refuses', async () => {
+  const handle = await open(folder);
+  const sync = vi.spyOn(Object.getPrototypeOf(handle), 'sync').mockRejectedValue(new Error('The disk is full'));
+  await handle.close();
+  const answer = untilWritten(() => saveTextFile(at('a'), 'new'));
+  expect(onDisk()).toEqual(['a new']);
+  await expect(answer).rejects.toThrow('full');
+  sync.mockRestore();
+  expect(onDisk()).toEqual([]);
+});
+
+it('tells of a failure whoever asked for the change, and nobody else', async () => {
+  const failToSave = (name: string) => {
+    mkdirSync(at(name));
+    saveTextFile(at(name), 'A folder is in the way');
+  };
+  await expect(untilWritten(() => failToSave('asked for'))).rejects.toThrow();
+  expect(await untilWritten(() => (trySaving(() => failToSave('renewed')), 'read'))).toBe('read');
+
+  writeFileSync(at('a'), 'old');
+  let rest: Promise<string | void> | undefined;
+  await untilWritten(async () => {
+    saveTextFile(at('a'), 'new');
+    // Its own request has an answer by then, and only waits for "a".
+    rest = nextTurn()
+      .then(() => failToSave('later'))
+      .catch(String);
+  });
+  expect(await rest).toContain('later');
 });

@@ -2,7 +2,7 @@ import { accessSync, constants, existsSync, mkdirSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
 import { basename, dirname } from 'node:path';
 import { isAwaited, noteWrite } from './awaited-writes.ts';
-import { atomicWriteFile, atomicWriteFileSync } from './files.ts';
+import { atomicWriteFile, atomicWriteFileSync, createFile } from './files.ts';
 import { namesIn } from './names-in.ts';
 import { finishBeforeEnd } from './unfinished-work.ts';
 import { unwritten } from './unwritten.ts';
@@ -118,8 +118,8 @@ export function filesBelow(folder: string): string[] {
  * then those of `files.ts`.
  */
 export function saveTextFile(path: string, text: string): void {
+  if (unwritten.has(path) || (isAwaited() && existsSync(path))) filesIn(path).write(path, text);
   // A new one has to be there for whoever lists its folder.
-  const isLater = unwritten.has(path) || (isAwaited() && existsSync(path));
-  if (isLater) filesIn(path).write(path, text);
+  else if (isAwaited()) noteWrite(createFile(path, text));
   else atomicWriteFileSync(path, text);
 }

@@ -57,11 +57,6 @@ export const TEMPORARY_FILE_PATTERN = /^\..+\.\d+-[0-9a-f]{12}\.tmp$/;
 export interface AtomicWriteOptions {
   /** Permissions of a file that doesn't exist yet; an existing one keeps its own. */
   mode?: number;
-  /**
-   * For a new file that can be made again. It is there at once, and others are served while it is flushed; a power cut in
-   * that moment may leave it empty.
-   */
-  isFlushedLater?: boolean;
 }
 
 /**
@@ -73,11 +68,37 @@ export function atomicWriteFileSync(
   content: string | Uint8Array,
   options: AtomicWriteOptions = {},
 ): void {
-  const { target, mode, temporary } = planWrite(path, options.mode);
+  replaceSync(path, content, { ...options, isFlushed: true });
+}
+
+/**
+ * For a file that doesn't exist yet. It is there at once, and others are served until this settles; a power cut before
+ * that may leave it empty. One that can't be flushed is taken away again.
+ */
+export function createFile(path: string, content: string | Uint8Array): Promise<void> {
+  return finishBeforeEnd(flushNew(replaceSync(path, content, { isFlushed: false })));
+}
+
+async function flushNew(path: string): Promise<void> {
+  const stamp = stampOfFile(path);
   try {
-    write(temporary, content, mode, !options.isFlushedLater);
+    await flush(path);
+  } catch (error) {
+    if (stampOfFile(path) === stamp) rmSync(path, { force: true });
+    throw error;
+  }
+}
+
+function replaceSync(
+  path: string,
+  content: string | Uint8Array,
+  { mode: newMode, isFlushed }: AtomicWriteOptions & { isFlushed: boolean },
+): string {
+  const { target, mode, temporary } = planWrite(path, newMode);
+  try {
+    write(temporary, content, mode, isFlushed);
     renameOver(temporary, target);
-    if (options.isFlushedLater) void finishBeforeEnd(flush(target)).catch(() => {});
+    return target;
   } catch (error) {
     rmSync(temporary, { force: true });
     throw error;

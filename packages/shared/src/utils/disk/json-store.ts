@@ -1,5 +1,6 @@
 import { constants, copyFileSync, mkdirSync } from 'node:fs';
 import { dirname } from 'node:path';
+import { unasked } from './awaited-writes.ts';
 import { saveTextFile } from './file-queue.ts';
 import { readTextFile, safeJsonParse } from './files.ts';
 
@@ -34,7 +35,7 @@ export function writeJsonFile(path: string, value: unknown, isUsable: (stored: u
 /** For what reading renews or completes in a file: where that can't be written, the content is as good as elsewhere. */
 export function trySaving(save: () => void): void {
   try {
-    save();
+    unasked(save);
   } catch {
     // Saving has told why.
   }

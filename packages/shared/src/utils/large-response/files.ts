@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto';
 import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
 import { basename, join, relative } from 'node:path';
 import { createLogger } from '../debug.ts';
-import { atomicWriteFileSync } from '../disk/files.ts';
+import { createFile } from '../disk/files.ts';
 import { formatBytes } from './binary.ts';
 
 export const LONG_RESPONSES_DIR = 'long_responses';
@@ -115,7 +115,7 @@ export function saveExtractedAsset(
   const absolutePath = join(folder, `${nameOfTool(toolName)}_${sha256.slice(0, 16)}${ext}`);
   try {
     mkdirSync(folder, { recursive: true });
-    if (!existsSync(absolutePath)) atomicWriteFileSync(absolutePath, bytes, { isFlushedLater: true });
+    if (!existsSync(absolutePath)) void createFile(absolutePath, bytes);
   } catch (error) {
     log.debug('Failed to save an asset:', error);
     return undefined;

@@ -6,6 +6,7 @@ import {
 import type { SessionToolContext } from '@velto/session-tools-core/types';
 import { z } from 'zod';
 import { splitProxyToolName } from '../../../mcp/types.ts';
+import { untilWritten } from '../../../utils/disk/awaited-writes.ts';
 import { messageOf } from '../../../utils/message-of.ts';
 import type { BackendConfig } from '../../backend/types.ts';
 import type { PrerequisiteManager } from '../../managers/prerequisite-manager.ts';
@@ -100,8 +101,8 @@ export class HostTools {
         const result = await backendTools[name]!(parsed.data);
         return typeof result === 'string' ? { content: result, isError: false } : result;
       }
-      this.#context ??= createSessionToolContext(sessionId, config.workspace.rootPath);
-      const { content, isError = false } = await handler(this.#context, parsed.data);
+      const context = (this.#context ??= createSessionToolContext(sessionId, config.workspace.rootPath));
+      const { content, isError = false } = await untilWritten(() => handler(context, parsed.data));
       return { content: content.map(({ text }) => text).join('\n'), isError };
     } catch (error) {
       return failure(`${handler ? 'Session tool error' : `${name} failed`}: ${messageOf(error)}`);
