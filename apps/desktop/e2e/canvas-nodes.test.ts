@@ -100,6 +100,25 @@ test('a component lives on the answer before it, and reaches neither the window 
   expect(desktop.model.requests.map(({ path }) => path)).not.toContain('/leak');
 });
 
+test('a page that the agent made takes keys only once it is clicked into', async () => {
+  const { page } = desktop;
+  const thief = `timer = setInterval(() => { document.querySelector('input').focus(); console.log('Tried'); }, 10)`;
+  desktop.answer({
+    text: fenced('html', `<input autofocus oninput="clearInterval(timer)"><script>${thief}</script>`),
+  });
+  // A look into the frame would count as a press there.
+  const tried = page.waitForEvent('console', (message) => message.text() === 'Tried');
+  await ask('Make a form');
+  await tried;
+  await page.keyboard.type('My words');
+  const message = node().getByRole('textbox', { name: 'Message' });
+  await expect.poll(() => message.innerText()).toBe('My words');
+  const field = lastExchange().frameLocator('iframe').frameLocator('iframe').getByRole('textbox');
+  await field.click();
+  await page.keyboard.type('Its own');
+  expect(await field.inputValue()).toBe('Its own');
+});
+
 test('what the assistant lays out comes into view', async () => {
   const { page } = desktop;
   await page.locator('[data-air-plane]').focus();

@@ -41,12 +41,21 @@ const ALWAYS = [
  * The first page would wait for a network process to start. Only for our own pages, and only on Linux: elsewhere that
  * process has a sandbox worth waiting for.
  */
-export const NETWORK_IN_PROCESS = '--enable-features=NetworkServiceInProcess2';
+export const NETWORK_IN_PROCESS = 'NetworkServiceInProcess2';
+/** A frame can then be told to take the focus only after a press in it. Older browsers pass the name over. */
+const FOCUS_BY_PRESS = 'BlockingFocusWithoutUserActivation';
+
+/** Of several such flags the browser reads only the last. */
+function featureFlags(profile: PageProfile): string[] {
+  if (profile !== 'app') return [];
+  const features = process.platform === 'linux' ? [NETWORK_IN_PROCESS, FOCUS_BY_PRESS] : [FOCUS_BY_PRESS];
+  return [`--enable-features=${features.join()}`];
+}
 
 export function browserFlags(options: BrowserFlagOptions): string[] {
   return [
     ...ALWAYS,
-    ...(options.profile === 'app' && process.platform === 'linux' ? [NETWORK_IN_PROCESS] : []),
+    ...featureFlags(options.profile),
     // They encrypt with a known key, which won't do for the cookies of sites that the user signs in to.
     ...(options.profile === 'pane' && options.visible ? [] : ['--password-store=basic', '--use-mock-keychain']),
     `--user-data-dir=${options.profileDir}`,

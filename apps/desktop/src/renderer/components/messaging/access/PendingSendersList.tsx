@@ -13,20 +13,23 @@ interface PendingSendersListProps {
 }
 
 /** A sender has a row for each place that refused them. */
+const keyOf = ({ userId, reason, bindingId }: PendingSender) => [userId, reason, bindingId].join(':');
+
 export function PendingSendersList({ pending, onAllow, onIgnore }: PendingSendersListProps) {
   const { t } = useTranslation();
+  const order = pending.map(keyOf).join();
   return pending.map((sender) => {
-    const { userId, reason = 'not-owner', bindingId, attemptCount: count, lastAttemptAt } = sender;
+    const { reason = 'not-owner', attemptCount: count, lastAttemptAt } = sender;
     const attempts = t('settings.messaging.telegram.access.pending.attempts', { count });
     return (
       <CardRow
-        key={[userId, reason, bindingId].join(':')}
+        key={keyOf(sender)}
         icon={<SubRowIcon icon={Clock} />}
         title={labelOf(sender)}
         subtitle={[identityOf(sender), attempts, formatRelativeTime(lastAttemptAt)].join(' · ')}
       >
-        {/* A stranger who writes now gets a row where another one stood. */}
-        <span className="no-hasty-clicks flex flex-wrap gap-1">
+        {/* Whoever writes now comes first, and an answer takes its row away: then each stands where another one stood. */}
+        <span key={order} className="no-hasty-clicks flex flex-wrap gap-1">
           <Button variant="outline" size="sm" onClick={() => onAllow(sender)}>
             {reason === 'not-owner'
               ? t('settings.messaging.telegram.access.pending.allow')

@@ -8,10 +8,19 @@ interface ArtefactFrameProps {
   title: string;
 }
 
-/** Never with the same origin: the page around it holds the client API. */
+/**
+ * Never with the same origin: the page around it holds the client API. It is drawn unasked, so a script in it must not
+ * take the keys of whoever is writing.
+ */
 export function ArtefactFrame({ artefact: { kind, source }, data, title }: ArtefactFrameProps) {
   const page = useMemo(() => enclosed(framed({ kind, source }, data), title), [kind, source, data, title]);
   return (
-    <iframe sandbox="allow-scripts" srcDoc={page} title={title} className="block size-full bg-[#fff] scheme-light" />
+    <iframe
+      sandbox="allow-scripts"
+      allow="focus-without-user-activation 'none'"
+      srcDoc={page}
+      title={title}
+      className="block size-full bg-[#fff] scheme-light"
+    />
   );
 }

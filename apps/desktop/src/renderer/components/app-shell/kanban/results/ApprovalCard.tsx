@@ -12,6 +12,8 @@ import { showFailure } from '../../../window/show-failure.ts';
 
 interface ApprovalCardProps {
   gate: TaskApprovalDto;
+  /** Among the open ones. A card moves up when the one above it is answered, and may get the rest of a double click. */
+  place?: number;
   workspaceId: string;
   slug: string;
   runId: string;
@@ -19,7 +21,15 @@ interface ApprovalCardProps {
   onOpenSession?: (sessionId: string) => void;
 }
 
-export function ApprovalCard({ gate, workspaceId, slug, runId, onDecided, onOpenSession }: ApprovalCardProps) {
+export function ApprovalCard({
+  gate,
+  place = 0,
+  workspaceId,
+  slug,
+  runId,
+  onDecided,
+  onOpenSession,
+}: ApprovalCardProps) {
   const { t } = useTranslation();
   const [reason, setReason] = useDraftText(`reason-${runId}-${gate.nodeId}`);
   const { title, prompt, plan } = gate;
@@ -61,7 +71,7 @@ export function ApprovalCard({ gate, workspaceId, slug, runId, onDecided, onOpen
         placeholder={t('tasks.approvalRejectReason')}
         onChange={({ target }) => setReason(target.value)}
       />
-      <div key={plan?.id} className="no-hasty-clicks flex flex-wrap justify-end gap-2">
+      <div key={`${plan?.id} ${place}`} className="no-hasty-clicks flex flex-wrap justify-end gap-2">
         {plan && onOpenSession && (
           <Button variant="ghost" size="sm" className="mr-auto" onClick={() => onOpenSession(plan.sessionId)}>
             {t('tasks.openSession')}

@@ -69,10 +69,10 @@ function RunControls({ workspaceId, slug, sessionId, run, onOpenSession }: RunPr
         </div>
       )}
       {runId &&
-        pendingApprovals.map((gate) => (
+        pendingApprovals.map((gate, place) => (
           <ApprovalCard
             key={gate.nodeId}
-            {...{ gate, workspaceId, slug, runId, onOpenSession }}
+            {...{ gate, place, workspaceId, slug, runId, onOpenSession }}
             onDecided={run.reload}
           />
         ))}
