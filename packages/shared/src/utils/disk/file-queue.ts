@@ -1,8 +1,8 @@
-import { accessSync, constants, existsSync, mkdirSync } from 'node:fs';
+import { accessSync, constants, existsSync, mkdirSync, rmSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
 import { basename, dirname } from 'node:path';
 import { isAwaited, noteWrite } from './awaited-writes.ts';
-import { atomicWriteFile, atomicWriteFileSync, createFile } from './files.ts';
+import { atomicWriteFile, atomicWriteFileSync, createFile, stampOfFile } from './files.ts';
 import { namesIn } from './names-in.ts';
 import { finishBeforeEnd } from './unfinished-work.ts';
 import { unwritten } from './unwritten.ts';
@@ -120,6 +120,17 @@ export function filesBelow(folder: string): string[] {
 export function saveTextFile(path: string, text: string): void {
   if (unwritten.has(path) || (isAwaited() && existsSync(path))) filesIn(path).write(path, text);
   // A new one has to be there for whoever lists its folder.
-  else if (isAwaited()) noteWrite(createFile(path, text));
+  else if (isAwaited()) noteWrite(orTakeAway(path, createFile(path, text)));
   else atomicWriteFileSync(path, text);
+}
+
+/** Whoever is told that a thing could not be made must not find it there. */
+async function orTakeAway(path: string, created: Promise<void>): Promise<void> {
+  const stamp = stampOfFile(path);
+  try {
+    await created;
+  } catch (error) {
+    if (stampOfFile(path) === stamp) rmSync(path, { force: true });
+    throw error;
+  }
 }

@@ -73,20 +73,10 @@ export function atomicWriteFileSync(
 
 /**
  * For a file that doesn't exist yet. It is there at once, and others are served until this settles; a power cut before
- * that may leave it empty. One that can't be flushed is taken away again.
+ * that may leave it empty.
  */
 export function createFile(path: string, content: string | Uint8Array): Promise<void> {
-  return finishBeforeEnd(flushNew(replaceSync(path, content, { isFlushed: false })));
-}
-
-async function flushNew(path: string): Promise<void> {
-  const stamp = stampOfFile(path);
-  try {
-    await flush(path);
-  } catch (error) {
-    if (stampOfFile(path) === stamp) rmSync(path, { force: true });
-    throw error;
-  }
+  return finishBeforeEnd(flush(replaceSync(path, content, { isFlushed: false })));
 }
 
 function replaceSync(
