@@ -46,6 +46,7 @@ export * from './preview/overlays/DataTableOverlay.tsx';
 export * from './widgets/Drawer.tsx';
 export * from './widgets/DropdownMenu.tsx';
 export * from './widgets/IconButton.tsx';
+export * from './widgets/LongList.tsx';
 export * from './widgets/menu-shortcuts.ts';
 export * from './widgets/menu-style.ts';
 export * from './widgets/part-props.ts';

@@ -1,3 +1,4 @@
+import { cutText } from '../utils/cut-text.ts';
 import type { LabelConfig } from './types.ts';
 
 type Tree = readonly LabelConfig[];
@@ -21,6 +22,18 @@ export function flattenLabelsWithParentPath(tree: Tree, parentPath?: string): La
     parentPath === undefined ? { label } : { label, parentPath },
     ...flattenLabelsWithParentPath(label.children ?? [], `${parentPath ?? ''}${label.name} / `),
   ]);
+}
+
+const LONGEST_SHOWN_NAME = 100;
+
+/** Names also come from models and files, and laying out an endless one takes a browser a fiftieth of a second. */
+export function shortenLabelNames(tree: Tree): LabelConfig[] {
+  return tree.map((label) => ({
+    ...label,
+    name:
+      label.name.length > LONGEST_SHOWN_NAME ? `${cutText(label.name, LONGEST_SHOWN_NAME).next().value}…` : label.name,
+    ...(label.children && { children: shortenLabelNames(label.children) }),
+  }));
 }
 
 /** A copy in display order, which is the order that people gave the labels. */

@@ -8,6 +8,7 @@ import {
   getLabelDisplayName,
   matchesLabelFilter,
   removeNodeFromTree,
+  shortenLabelNames,
   toggleLabelInList,
 } from './tree.ts';
 import type { LabelConfig } from './tree.ts';
@@ -40,6 +41,11 @@ test('finding, naming and listing labels', () => {
   expect(getLabelDisplayName(tree(), 'needs-review')).toBe('Needs Review');
   expect(flattenLabelsWithParentPath(tree())[2]).toMatchObject({ label: { id: 'chat' }, parentPath: 'area / ui / ' });
   expect(buildLabelTree(tree())[0]).toMatchObject({ fullId: 'area', children: [{ fullId: 'ui' }, { fullId: 'api' }] });
+});
+
+test('an endless name is cut at every depth, never within a character', () => {
+  const [shown] = shortenLabelNames([label('a', [label('b', undefined, `${'x'.repeat(99)}😀${'y'.repeat(2000)}`)])]);
+  expect(shown).toEqual(label('a', [label('b', undefined, `${'x'.repeat(99)}…`)]));
 });
 
 test('a label is taken out with everything beneath it', () => {

@@ -1,4 +1,5 @@
 import type { EntityFolderKind, LoadedEntityFolder } from '@velto/shared/folders/types';
+import { shortenLabelNames } from '@velto/shared/labels/tree';
 import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
 import { atom } from 'jotai';
 import { desktopApi } from '../../lib/desktop-api.ts';
@@ -7,7 +8,8 @@ import { windowWorkspaceIdAtom } from '../sessions/sessions.ts';
 
 export const labelLists = entityListFamily({
   name: 'labels',
-  load: (id) => desktopApi().listLabels(id),
+  // For display alone: no window writes a label's name.
+  load: async (id) => shortenLabelNames(await desktopApi().listLabels(id)),
   listen: (onChange) => desktopApi().onLabelsChanged((id) => onChange(id)),
 });
 

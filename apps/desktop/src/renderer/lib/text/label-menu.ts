@@ -1,6 +1,6 @@
 import { flattenLabelsWithParentPath } from '@velto/shared/labels/display';
 import type { LabelConfig } from '@velto/shared/labels/types';
-import { scorePath, segmentScore, segmentsOf } from './rank-by-path.ts';
+import { compareNames, scorePath, segmentScore, segmentsOf } from './rank-by-path.ts';
 
 export interface LabelMenuItem {
   id: string;
@@ -9,8 +9,6 @@ export interface LabelMenuItem {
   /** The names of its ancestors, each followed by " / ". */
   parentPath?: string;
 }
-
-const compareNames = (a: string, b: string) => a.localeCompare(b, undefined, { sensitivity: 'base' });
 
 export const compareLabelMenuItems = (a: LabelMenuItem, b: LabelMenuItem): number =>
   compareNames(a.label, b.label) || compareNames(a.parentPath ?? '', b.parentPath ?? '') || a.id.localeCompare(b.id);

@@ -1,3 +1,6 @@
+/** Made once: `localeCompare` looks its rules up for each of the many thousand pairs. */
+export const { compare: compareNames } = new Intl.Collator(undefined, { sensitivity: 'base' });
+
 /** 3 at the start, 2 at the start of a later word, 1 anywhere. The segment is in lower case. */
 export function segmentScore(part: string, segment: string): number {
   const text = part.toLowerCase();
@@ -37,6 +40,6 @@ export function rankByPath<Item>(
   return items
     .map((item) => ({ item, score: scorePath(pathOf(item), segments), name: pathOf(item).toReversed().join(' ') }))
     .filter(({ score }) => score > 0)
-    .toSorted((a, b) => b.score - a.score || a.name.localeCompare(b.name, undefined, { sensitivity: 'base' }))
+    .toSorted((a, b) => b.score - a.score || compareNames(a.name, b.name))
     .map(({ item }) => item);
 }

@@ -1,4 +1,4 @@
-import { cn } from '@velto/ui';
+import { cn, LongList } from '@velto/ui';
 import { useContext } from 'react';
 import type { LinkItem, SidebarItem } from '../../../lib/sidebar/sidebar-items.ts';
 import { AnimatedCollapsibleContent } from '../../ui/display/collapsible.tsx';
@@ -10,7 +10,15 @@ const STAGGERED = cn(
   'in-data-starting-style:*:opacity-0',
 );
 
-const drawEntries = (links: LinkItem[]) => links.map((link) => <Entry key={link.id} link={link} isNested />);
+const COLUMN = 'flex flex-col gap-px';
+
+const drawEntries = (links: LinkItem[]) => (
+  <LongList rowHeight={29} className={COLUMN}>
+    {links.map((link) => (
+      <Entry key={link.id} link={link} isNested />
+    ))}
+  </LongList>
+);
 
 function SubEntries({ items }: { items: LinkItem[] }) {
   const { SortableStatuses } = useContext(SidebarContext);
@@ -39,11 +47,7 @@ function Entry({ link, isNested }: { link: LinkItem; isNested?: boolean }) {
           <div
             role="group"
             aria-label={link.title}
-            className={cn(
-              'border-line flex flex-col gap-px border-l pl-1',
-              isNested ? 'ml-[15px]' : 'ml-[17px]',
-              STAGGERED,
-            )}
+            className={cn(COLUMN, 'border-line border-l pl-1', isNested ? 'ml-[15px]' : 'ml-[17px]', STAGGERED)}
           >
             <SubEntries items={link.items} />
           </div>

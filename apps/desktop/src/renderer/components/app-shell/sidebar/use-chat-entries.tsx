@@ -50,7 +50,7 @@ export function useChatEntries(go: (route: Route) => void): LinkItem[] {
     return { type: 'link', id: `nav:${key}`, isActive: key === current, count: counts.get(key), onClick, ...rest };
   };
   const labelEntry = ({ fullId, label, children }: LabelTreeNode): LinkItem => {
-    const title = getLabelDisplayName(labels, fullId);
+    const title = label?.name ?? getLabelDisplayName(labels, fullId);
     const menu = <LabelsMenu label={{ id: fullId, name: title }} />;
     const icon = label ? <LabelIcon label={label} hasChildren={children.length > 0} /> : <Tag />;
     const afterTitle = label?.valueType && <ValueTypeMark valueType={label.valueType} />;

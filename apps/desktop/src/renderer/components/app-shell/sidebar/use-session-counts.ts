@@ -1,4 +1,4 @@
-import { extractLabelId, flattenLabels, getDescendantIds, type LabelConfig } from '@velto/shared/labels/tree';
+import { extractLabelId, type LabelConfig } from '@velto/shared/labels/tree';
 import { atom, useAtomValue } from 'jotai';
 import { selectAtom } from 'jotai/utils';
 import { sessionMetaMapAtom, type SessionMeta } from '../../../atoms/sessions/sessions.ts';
@@ -7,12 +7,14 @@ import { labelsAtom } from '../../../atoms/entities/workspace-entities.ts';
 /** By "state:<id>" and "label:<id>". */
 type SessionCounts = ReadonlyMap<string, number>;
 
+/** In one walk: it is done anew with each change of a chat, and each task has a label. */
+function ancestorsIn(labels: readonly LabelConfig[], above: string[] = []): [id: string, above: string[]][] {
+  return labels.flatMap(({ id, children = [] }) => [[id, above], ...ancestorsIn(children, [...above, id])]);
+}
+
 /** As many as the list would show: a chat counts once for a label, however many of its children it carries. */
 export function countSessions(sessions: Iterable<SessionMeta>, labels: readonly LabelConfig[]): SessionCounts {
-  const ancestors = new Map<string, string[]>();
-  for (const { id } of flattenLabels(labels)) {
-    for (const child of getDescendantIds(labels, id)) ancestors.set(child, [...(ancestors.get(child) ?? []), id]);
-  }
+  const ancestors = new Map(ancestorsIn(labels));
   const counts = new Map<string, number>();
   const add = (key: string) => counts.set(key, (counts.get(key) ?? 0) + 1);
   for (const session of sessions) {

@@ -1,4 +1,4 @@
-import { cn, FLOATING_SURFACE, MENU_LABEL, menuItemClass, POPUP_LAYER } from '@velto/ui';
+import { cn, FLOATING_SURFACE, LongList, MENU_LABEL, menuItemClass, POPUP_LAYER } from '@velto/ui';
 import { Check } from 'lucide-react';
 import { useEffect, useImperativeHandle, useRef, type ReactNode, type Ref } from 'react';
 import { createPortal } from 'react-dom';
@@ -153,7 +153,9 @@ export function InlineMenu({
           section.rows.length === 0 ? null : (
             <div key={section.id} role="group" aria-label={section.label}>
               {section.label && <div className={MENU_LABEL}>{section.label}</div>}
-              {section.rows.map(drawRow)}
+              <LongList rowHeight={28} selectedRow={section.rows.indexOf(rows[selected]!)}>
+                {section.rows.map(drawRow)}
+              </LongList>
             </div>
           ),
         )}

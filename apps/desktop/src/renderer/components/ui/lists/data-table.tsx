@@ -1,12 +1,12 @@
 import { FlexRender, useTable } from '@tanstack/react-table';
-import { cn } from '@velto/ui';
+import { cn, cutIntoListParts, useNearView } from '@velto/ui';
 import { ArrowDown, ArrowUp } from 'lucide-react';
-import { useEffect, useLayoutEffect, type CSSProperties, type ReactNode } from 'react';
+import { useEffect, useLayoutEffect, useRef, type CSSProperties, type ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useLatest } from '../../../lib/use-latest.ts';
 import { Button } from '../button.tsx';
 import { followDrag } from '../resize/follow-drag.ts';
-import { TABLE_FEATURES, type Column, type ColumnDef, type RowData, type TableModel } from './table-model.ts';
+import { TABLE_FEATURES, type Column, type ColumnDef, type Row, type RowData, type TableModel } from './table-model.ts';
 import { Table, TableBody, TableCell, TableHead, TableHeader, TableRow } from './table.tsx';
 
 export type { Column, ColumnDef, Row, TableModel } from './table-model.ts';
@@ -29,6 +29,7 @@ export interface DataTableProps<Data extends RowData> {
   defaultExpanded?: boolean;
 }
 
+const ROW_HEIGHT = 37;
 const ARIA_SORT = { asc: 'ascending', desc: 'descending' } as const;
 /** With Shift, on a header's button. */
 const KEY_STEPS: Record<string, number> = { ArrowLeft: -16, ArrowRight: 16 };
@@ -114,6 +115,32 @@ function Head<Data extends RowData>({ table, resized }: { table: TableModel<Data
   ));
 }
 
+interface BodyPartProps<Data extends RowData> {
+  rows: readonly Row<Data>[];
+  resized: Record<string, number>;
+  isFirst: boolean;
+}
+
+/** Of thousands of rows, those far from the view are drawn when it comes near them. */
+function BodyPart<Data extends RowData>({ rows, resized, isFirst }: BodyPartProps<Data>) {
+  const place = useRef<HTMLTableRowElement>(null);
+  const isNear = useNearView(place, isFirst);
+  if (!isNear) return <tr ref={place} style={{ height: rows.length * ROW_HEIGHT }} />;
+  return rows.map((row) => (
+    <TableRow key={row.id} data-state={row.getIsSelected() ? 'selected' : undefined}>
+      {row.getAllCells().map((cell) => (
+        <TableCell
+          key={cell.id}
+          style={widthOf(cell.column, resized)}
+          className={cn(cell.column.columnDef.meta?.truncate && 'truncate')}
+        >
+          <FlexRender cell={cell} />
+        </TableCell>
+      ))}
+    </TableRow>
+  ));
+}
+
 function PagingBar<Data extends RowData>({ table, page }: { table: TableModel<Data>; page: number }) {
   const { t } = useTranslation();
   return (
@@ -155,18 +182,8 @@ export function DataTable<Data extends RowData>(props: DataTableProps<Data>) {
           <Head<Data> table={table} resized={resized} />
         </TableHeader>
         <TableBody>
-          {rows.map((row) => (
-            <TableRow key={row.id} data-state={row.getIsSelected() ? 'selected' : undefined}>
-              {row.getAllCells().map((cell) => (
-                <TableCell
-                  key={cell.id}
-                  style={widthOf(cell.column, resized)}
-                  className={cn(cell.column.columnDef.meta?.truncate && 'truncate')}
-                >
-                  <FlexRender cell={cell} />
-                </TableCell>
-              ))}
-            </TableRow>
+          {cutIntoListParts(rows).map((part, index) => (
+            <BodyPart<Data> key={index} rows={part} resized={resized} isFirst={index === 0} />
           ))}
           {rows.length === 0 && (
             <tr>

@@ -4,6 +4,7 @@ import {
   DropdownMenuRadioGroup,
   DropdownMenuSub,
   DropdownMenuTrigger,
+  LongList,
   StyledDropdownMenuContent,
   StyledDropdownMenuItem,
   StyledDropdownMenuRadioItem,
@@ -66,7 +67,7 @@ function FilterMenuRow(props: { choice: FilterChoice; showsPath?: boolean }) {
 }
 
 function FilterTree({ choices }: { choices: FilterChoice[] }) {
-  return choices.map((choice) => {
+  const draw = (choice: FilterChoice) => {
     const { key, icon, name, children } = choice;
     if (children.length === 0) return <FilterMenuRow key={key} choice={choice} />;
     const isMarked = choice.isPinned || [choice, ...children].some(({ mode }) => mode);
@@ -77,7 +78,12 @@ function FilterTree({ choices }: { choices: FilterChoice[] }) {
         <FilterTree choices={children} />
       </Submenu>
     );
-  });
+  };
+  return (
+    <LongList rowHeight={28} className="w-72 max-md:w-full">
+      {choices.map(draw)}
+    </LongList>
+  );
 }
 
 function AllFilters({ filtering, grouping }: FilterControlProps) {
@@ -148,7 +154,11 @@ export function SessionFilterMenu(props: FilterControlProps) {
         />
         <StyledDropdownMenuSeparator />
         {text.trim() ? (
-          results.map((choice) => <FilterMenuRow key={choice.key} choice={choice} showsPath />)
+          <LongList rowHeight={28}>
+            {results.map((choice) => (
+              <FilterMenuRow key={choice.key} choice={choice} showsPath />
+            ))}
+          </LongList>
         ) : (
           <AllFilters {...props} />
         )}

@@ -1,6 +1,7 @@
 import { flattenLabels, type LabelConfig } from '@velto/shared/labels/tree';
 import {
   DropdownMenuRadioGroup,
+  LongList,
   StyledDropdownMenuCheckboxItem,
   StyledDropdownMenuItem,
   StyledDropdownMenuRadioItem,
@@ -62,7 +63,7 @@ interface LabelMenuItemsProps {
 
 /** The menu stays open, so that several labels can be set in one visit. */
 export function LabelMenuItems({ labels, appliedLabelIds, onToggle }: LabelMenuItemsProps) {
-  return labels.map((label) => {
+  const draw = (label: LabelConfig) => {
     const { id, name, children = [] } = label;
     const icon = <LabelIcon label={label} size="lg" hasChildren={children.length > 0} />;
     const toggle = (
@@ -82,7 +83,12 @@ export function LabelMenuItems({ labels, appliedLabelIds, onToggle }: LabelMenuI
         <LabelMenuItems labels={children} appliedLabelIds={appliedLabelIds} onToggle={onToggle} />
       </Submenu>
     );
-  });
+  };
+  return (
+    <LongList rowHeight={28} className="w-72 max-md:w-full">
+      {labels.map(draw)}
+    </LongList>
+  );
 }
 
 interface OrganiseItemsProps {

@@ -50,9 +50,13 @@ const StateMarks = memo(function StateMarks(props: StateMarksProps) {
   );
 });
 
+/** No row is so wide that it shows more. */
+const MOST_BADGES = 40;
+
 function SessionBadges({ sessionId, entries }: { sessionId: string; entries: string[] }) {
   const { labels, onSessionLabelsChange } = useAppShellContext();
-  return entries.map(parseLabelEntry).map(({ id, rawValue }, index) => {
+  const shown = entries.slice(0, MOST_BADGES).map(parseLabelEntry);
+  return shown.map(({ id, rawValue }, index) => {
     const label = findLabelById(labels, id);
     const change = (next: string[]) => onSessionLabelsChange(sessionId, next);
     return (

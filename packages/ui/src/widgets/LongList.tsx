@@ -1,0 +1,62 @@
+import { useEffect, useRef, useState, type ReactNode, type RefObject } from 'react';
+
+const ROWS_IN_PART = 50;
+
+/** All in one part, unless they are so many that the window would stand still while it draws them. */
+export function cutIntoListParts<Row>(rows: readonly Row[]): (readonly Row[])[] {
+  if (rows.length <= 2 * ROWS_IN_PART) return [rows];
+  const count = Math.ceil(rows.length / ROWS_IN_PART);
+  return Array.from({ length: count }, (_, part) => rows.slice(part * ROWS_IN_PART, (part + 1) * ROWS_IN_PART));
+}
+
+/** True from the first time on that the element comes near the view, however many boxes it scrolls in. */
+export function useNearView(place: RefObject<Element | null>, isNearAtFirst: boolean): boolean {
+  const [isNear, setNear] = useState(isNearAtFirst);
+  useEffect(() => {
+    if (isNear) return undefined;
+    const margins = { rootMargin: '600px', scrollMargin: '600px' };
+    const observer = new IntersectionObserver(
+      (entries) => entries.some(({ isIntersecting }) => isIntersecting) && setNear(true),
+      margins,
+    );
+    observer.observe(place.current!);
+    return () => observer.disconnect();
+  }, [place, isNear]);
+  return isNear;
+}
+
+interface LongListProps {
+  children: readonly ReactNode[];
+  rowHeight: number;
+  /** Is drawn wherever it is, for a list that scrolls to its selected row. */
+  selectedRow?: number;
+  /** Of each part. In a menu it must set a width: the menu would else widen as rows are drawn. */
+  className?: string;
+}
+
+interface PartProps extends LongListProps {
+  selectedRow: number;
+  isFirst: boolean;
+}
+
+function Part({ children, rowHeight, selectedRow, className, isFirst }: PartProps) {
+  const place = useRef<HTMLDivElement>(null);
+  const isNear = useNearView(place, isFirst);
+  const isDrawn = isNear || selectedRow in children;
+  return (
+    <div ref={place} className={className} style={isDrawn ? undefined : { height: children.length * rowHeight }}>
+      {isDrawn && children}
+    </div>
+  );
+}
+
+/** The rows of a menu or a sidebar. Of thousands, those far from the view are drawn when it comes near them. */
+export function LongList({ children, selectedRow = -1, ...look }: LongListProps) {
+  const parts = cutIntoListParts(children);
+  if (parts.length === 1) return children;
+  return parts.map((part, index) => (
+    <Part key={index} {...look} selectedRow={selectedRow - index * ROWS_IN_PART} isFirst={index === 0}>
+      {part}
+    </Part>
+  ));
+}
