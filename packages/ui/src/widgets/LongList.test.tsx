@@ -22,12 +22,10 @@ it('leaves a list of ordinary length as it is', () => {
 
 it('draws what begins the list, is selected, or comes near the view, and keeps the room of the rest', () => {
   const approaches = new Map<Element, () => void>();
-  class Observer {
-    constructor(readonly tell: (entries: { isIntersecting: boolean }[]) => void) {}
-    observe = (place: Element) => approaches.set(place, () => this.tell([{ isIntersecting: true }]));
-    disconnect = () => undefined;
-  }
-  vi.stubGlobal('IntersectionObserver', Observer);
+  vi.stubGlobal('IntersectionObserver', function observer(tell: (entries: object[]) => void) {
+    const observe = (place: Element) => approaches.set(place, () => tell([{ isIntersecting: true }]));
+    return { observe, disconnect: () => undefined };
+  });
   const { container, rerender } = render(list(220));
   const drawn = () => Array.from(container.children, (part) => part.childElementCount);
   expect(drawn()).toEqual([50, 0, 0, 0, 0]);
