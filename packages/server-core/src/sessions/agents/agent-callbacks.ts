@@ -68,7 +68,7 @@ function backgroundEvent(engine: Engine, session: ManagedSession, event: Backgro
       applyAgentEvent(session, 'step' in event ? event.step : event, createAgentEventHost(engine, session));
       return engine.history.persist(session);
     case 'unprompted_turn':
-      return engine.inbox.followAgent(session);
+      return void engine.inbox.followAgent(session);
     case 'steering_taken':
       return engine.inbox.markSteeringTaken(session);
     case 'model_changed':

@@ -22,7 +22,7 @@ import {
 } from './runtime-signature.ts';
 import { prepareToolIcons } from '../turns/tool-display.ts';
 import { SourceLink } from '../sources/source-link.ts';
-import type { ManagedSession } from '../types.ts';
+import type { ManagedSession, Turn } from '../types.ts';
 
 type Engine = Pick<
   SessionEngine,
@@ -99,11 +99,14 @@ export class AgentRuntime {
     return context;
   }
 
-  /** The user's next message after the refusal is their consent to the connection that it named. */
-  replaceRemovedConnection(session: ManagedSession): void {
+  /**
+   * The user's next message after the refusal is their consent to the connection that it named. One that waited was
+   * written before.
+   */
+  replaceRemovedConnection(session: ManagedSession, { isReplay }: Pick<Turn, 'isReplay'>): void {
     const { connection } = this.resolveContext(session);
     if (!connection || !hasRemovedConnection(session)) return;
-    if (session.offeredConnection === connection.slug) {
+    if (session.offeredConnection === connection.slug && !isReplay) {
       return this.#engine.properties.keepConnection(session, connection.slug);
     }
     session.offeredConnection = connection.slug;

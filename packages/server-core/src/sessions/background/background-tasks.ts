@@ -5,7 +5,7 @@ import { messageOf } from '@velto/shared/utils/message-of';
 import type { SessionEngine } from '../engine.ts';
 import { killDescendantsRunning } from './kill-shell.ts';
 import { sessionLogger } from '../runtime-hooks.ts';
-import { completeTask } from '../turns/message-records.ts';
+import { backgroundWorkLost, completeTask, endsWithAnswer } from '../turns/message-records.ts';
 import type { ManagedSession } from '../types.ts';
 
 type Engine = Pick<SessionEngine, 'sessions' | 'events' | 'history' | 'agents'>;
@@ -109,7 +109,13 @@ export class BackgroundTasks {
     const { shellCommands } = session.background;
     const shellIds = [...shellCommands.keys()];
     shellCommands.clear();
-    this.announceOrphaned(session, [...this.markOrphaned(session, cause), ...shellIds]);
+    const taskIds = this.markOrphaned(session, cause);
+    if (taskIds.length && !session.isProcessing && endsWithAnswer(session.messages)) {
+      const notice = backgroundWorkLost();
+      session.messages.push(notice);
+      this.#engine.events.emit(session, 'info', { message: notice.content, timestamp: notice.timestamp });
+    }
+    this.announceOrphaned(session, [...taskIds, ...shellIds]);
   }
 
   announceOrphaned(session: ManagedSession, taskIds: string[]): void {

@@ -9,8 +9,9 @@ import { pickSessionFields, type SessionFields, type StoredSession } from '@velt
 import { messageOf } from '@velto/shared/utils/message-of';
 import type { SessionEngine } from '../engine.ts';
 import { sessionLogger } from '../runtime-hooks.ts';
-import { createMessage, interruptedNotice, settleAfterRestart, withReply } from '../turns/message-records.ts';
+import { createMessage, settleAfterRestart, withReply } from '../turns/message-records.ts';
 import type { ManagedSession } from '../types.ts';
+import { noticeOfCutOff } from './cut-off.ts';
 
 type Engine = Pick<SessionEngine, 'sessions' | 'events' | 'inbox'>;
 
@@ -38,7 +39,7 @@ export class SessionHistory {
   /** By message id: whether its line reached the file ahead of the next whole write. */
   readonly #appended = new Map<string, Promise<boolean>>();
   readonly #writeMs = new WeakMap<ManagedSession, number>();
-  /** When the latest snapshot of a session was taken, and how its messages ended. */
+  /** When a session was last read or handed to the queue, and how its messages ended. */
   readonly #snapshots = new WeakMap<ManagedSession, { takenAt: number; count: number; lastId?: string }>();
   readonly #readings = new Map<ManagedSession, Promise<void>>();
 
@@ -119,9 +120,10 @@ export class SessionHistory {
   }
 
   #take(session: ManagedSession, stored: StoredSession): void {
+    this.#noteSnapshot(session, stored);
     session.messages = stored.messages.map(storedToMessage);
     settleAfterRestart(session.messages);
-    if (wasCutOff(stored)) session.messages.push(interruptedNotice());
+    session.messages.push(...noticeOfCutOff(stored));
     session.isTurnRunning = undefined;
     session.tokenUsage = stored.tokenUsage;
     // The only header field that lists leave out.
@@ -146,14 +148,17 @@ export class SessionHistory {
         else if (changes) this.#catchUp(session);
         const stored = snapshot(session);
         sessionPersistenceQueue.enqueue(stored);
-        const { lastUsedAt: takenAt, messages } = stored;
-        this.#snapshots.set(session, { takenAt, count: messages.length, lastId: messages.at(-1)?.id });
+        this.#noteSnapshot(session, stored);
       }
     } catch (error) {
       sessionLogger().error(`Failed to queue session ${session.id} for persistence:`, error);
       return;
     }
     if (!this.#unsaved.has(session.id)) this.#flushLater(session, this.#pauseOf(session, MAX_UNSAVED_MS));
+  }
+
+  #noteSnapshot(session: ManagedSession, { messages }: StoredSession): void {
+    this.#snapshots.set(session, { takenAt: Date.now(), count: messages.length, lastId: messages.at(-1)?.id });
   }
 
   #pauseOf = (session: ManagedSession, atLeast: number): number =>
@@ -183,7 +188,7 @@ export class SessionHistory {
     const [before, last] = messages.slice(-2);
     const known = this.#snapshots.get(session);
     // The file may hold the message already, one that has gone, or the first half of an answer.
-    const isNext = !streaming && (!known || (known.lastId === before?.id && known.count === messages.length - 1));
+    const isNext = !streaming && known?.lastId === before?.id && known?.count === messages.length - 1;
     if (last && isNext && messages.length > APPEND_FROM_MESSAGES) {
       this.#appended.set(last.id, sessionPersistenceQueue.append(workspace.rootPath, id, messageToStored(last)));
     }
@@ -294,12 +299,6 @@ export function withStreamingReply({ messages, streaming }: ManagedSession): Mes
   const { text, turnId, parentToolUseId } = streaming;
   const reply = createMessage('assistant', text, { turnId, parentToolUseId, isStreaming: true });
   return withReply(messages, reply, streaming);
-}
-
-/** A message that was only appended is newer than the header, which then knows nothing of its turn. */
-function wasCutOff({ isTurnRunning, lastUsedAt, messages }: StoredSession): boolean {
-  const last = messages.findLast(({ isQueued }) => !isQueued);
-  return last && (last.timestamp ?? 0) > lastUsedAt ? last.type === 'user' : isTurnRunning === true;
 }
 
 function snapshot(session: ManagedSession): StoredSession {

@@ -1,6 +1,6 @@
 import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import type { StoredAttachment } from '@velto/core/index';
+import type { StoredAttachment, StoredMessage } from '@velto/core/index';
 import { addLlmConnection } from '@velto/shared/config/llm/llm-connection-store';
 import { readSessionFile, writeSessionJsonl } from '@velto/shared/sessions/format/jsonl';
 import { ensureAttachmentsDir, getSessionFilePath } from '@velto/shared/sessions/paths';
@@ -44,6 +44,14 @@ async function crash(id: string): Promise<void> {
   engine = await startEngine(echo);
 }
 
+/** Starts anew with these messages in the session's file. */
+async function startWith(id: string, stored: StoredMessage[], script: Script): Promise<void> {
+  const file = sessionFile(id);
+  await engine.close();
+  await writeSessionJsonl(file, { ...readSessionFile(file)!.session, messages: stored });
+  engine = await startEngine(script);
+}
+
 /** A turn that is in mid-answer, with a second message handed into it. */
 async function beginSteered(): Promise<string> {
   const id = await begin(async function* ({ agent, stopped }) {
@@ -74,10 +82,7 @@ it.each(['quit', 'closed workspace'])('tells of a cut answer and answers an unre
 
 it.each([0, 400])('has an answer on the disk before anybody hears of it, after %i messages', async (length) => {
   const id = await begin(echo);
-  const file = sessionFile(id);
-  await engine.close();
-  await writeSessionJsonl(file, { ...readSessionFile(file)!.session, messages: sampleMessages(length, 1e12) });
-  engine = await startEngine(async function* ({ stopped }) {
+  await startWith(id, sampleMessages(length, 1e12), async function* ({ stopped }) {
     yield { type: 'text_delta', text: 'An ' };
     yield { type: 'text_complete', text: 'An answer' };
     await stopped;
@@ -88,21 +93,24 @@ it.each([0, 400])('has an answer on the disk before anybody hears of it, after %
   expect((await texts(id)).slice(length)).toEqual(['one', 'An answer']);
 });
 
-it('tells the agent once what was cut off before any answer, which it may never have heard', async () => {
-  const told: unknown[] = [];
-  const id = await begin(async function* (asked) {
-    told.push(asked.context);
-    if (asked.message === 'one') await asked.stopped;
-    else yield* echo(asked);
-  });
-  void engine.ask(id, 'one');
-  await vi.waitFor(() => expect(told).toHaveLength(1));
-  await engine.manager.cancelProcessing(id);
-  await engine.heard('complete', id);
-  await engine.ask(id, 'Go on');
-  await engine.ask(id, 'And now?');
-  expect(told).toEqual([undefined, expect.stringContaining('<earlier_message>\none\n</earlier_message>'), undefined]);
-});
+it.each(['with a word', 'silently'])(
+  'tells the agent once what was cut off %s before any answer, which it may never have heard',
+  async (manner) => {
+    const told: unknown[] = [];
+    const id = await begin(async function* (asked) {
+      told.push(asked.context);
+      if (asked.message === 'one') await asked.stopped;
+      else yield* echo(asked);
+    });
+    void engine.ask(id, 'one');
+    await vi.waitFor(() => expect(told).toHaveLength(1));
+    await engine.manager.cancelProcessing(id, manner === 'silently');
+    await engine.heard('complete', id);
+    await engine.ask(id, 'Go on');
+    await engine.ask(id, 'And now?');
+    expect(told).toEqual([undefined, expect.stringContaining('<earlier_message>\none\n</earlier_message>'), undefined]);
+  },
+);
 
 it('loses only the last seconds of a long text in a crash', async () => {
   vi.useFakeTimers({ toFake: ['Date'] });
@@ -157,12 +165,67 @@ it('has a question on the disk before anybody hears of it, so that its answer fi
 
 it('no longer has a message as waiting on the disk when its agent gets it, or a crash would carry it out twice', async () => {
   const waiting: boolean[] = [];
-  const id = await begin((asked) => {
+  const note: Script = (asked) => {
     waiting.push(readFileSync(sessionFile(id), 'utf8').includes('"isQueued":true'));
     return echo(asked);
-  });
+  };
+  const id = await begin(note);
   await Promise.all([engine.ask(id, 'one'), engine.ask(id, 'two')]);
-  await vi.waitFor(() => expect(waiting[1]).toBe(false));
+  await engine.heard('complete', id);
+  expect(waiting[1]).toBe(false);
+
+  // A long chat is not written whole for its last message, and this one has another line in the file already.
+  const three = { id: 'three', type: 'user', content: 'three', isQueued: true } as const;
+  await startWith(id, [...sampleMessages(400, 1e12), three], note);
+  await messages(id);
+  await engine.heard('complete', id);
+  expect(waiting[2]).toBe(false);
+});
+
+it('answers a message that comes as the application ends after its next start', async () => {
+  const id = await begin(echo);
+  await engine.ask(id, 'one');
+  const ending = engine.manager.stopAgents();
+  await engine.ask(id, 'two');
+  await ending;
+  await restart();
+  await messages(id);
+  await engine.heard('complete', id);
+  expect(await texts(id)).toEqual(['one', 'Re: one', 'two', 'Re: two']);
+});
+
+it.each(['crash', 'end of its process'])('tells of background work that a %s has cut off', async (end) => {
+  const id = await begin(() => [
+    { type: 'tool_start', toolName: 'Task', toolUseId: 't1', input: {} },
+    { type: 'task_backgrounded', toolUseId: 't1', taskId: 'task' },
+    { type: 'text_complete', text: 'I will report' },
+    { type: 'complete' },
+  ]);
+  await engine.ask(id, 'Go');
+  const [agent] = engine.agents;
+  agent!.onBackgroundEvent!({
+    type: 'subagent_step',
+    step: { type: 'tool_start', toolName: 'Read', toolUseId: 't2', input: {}, parentToolUseId: 't1' },
+  });
+  await engine.manager.flushSession(id);
+  if (end === 'crash') await crash(id);
+  else agent!.onBackgroundEvent!({ type: 'background_query_ended', reason: 'consumer-exit' });
+  expect((await texts(id)).at(-1)).toMatch(/^Background work was cut off/);
+});
+
+it('tells of a cut answer also where the agent had gone on by itself', async () => {
+  const id = await begin(echo);
+  await engine.ask(id, 'one');
+  const agent = engine.agents[0]!;
+  agent.hasUnpromptedTurn = () => true;
+  agent.followUnpromptedTurn = async function* () {
+    yield { type: 'text_delta', text: 'Half' };
+    await new Promise(() => {});
+  };
+  agent.onBackgroundEvent!({ type: 'unprompted_turn' });
+  await engine.heard('turn_started', id);
+  await crash(id);
+  expect((await texts(id)).slice(2)).toEqual(['Continuing after background work', 'Response interrupted']);
 });
 
 it('has taken a waiting message off the disk before it is back in the composer', async () => {

@@ -66,7 +66,8 @@ export class Inbox {
       this.#engine.requests.cancelOpenQuestions(session);
       this.#engine.auth.cancelOpen(session);
     }
-    if (session.isProcessing || session.messageQueue.length > 0) return this.#addToTurnOrQueue(session, send, onAck);
+    const hasToWait = session.isProcessing || session.messageQueue.length > 0 || this.#isEnding;
+    if (hasToWait) return this.#addToTurnOrQueue(session, send, onAck);
 
     // Stored together with the message, so that no crash can come between the two.
     session.isTurnRunning = true;
@@ -136,30 +137,35 @@ export class Inbox {
     });
   }
 
-  /** Messages that wait stay stored as waiting, for the next start of the application. */
+  /** Messages that wait stay stored as waiting, and those that still come too, for the next start of the application. */
   close(): void {
     this.#isClosed = true;
   }
 
+  get #isEnding(): boolean {
+    return this.#isClosed || isToldToEnd();
+  }
+
   processNextQueuedMessage(sessionId: string): void {
     const session = this.#engine.sessions.get(sessionId);
-    if (this.#isClosed || isToldToEnd() || !session || session.isProcessing || session.isDeleted) return;
+    if (this.#isEnding || !session || session.isProcessing || session.isDeleted) return;
     const next = session.messageQueue.shift();
     if (next) void this.#replay(session, next);
   }
 
   /** Opens a turn for an agent that went on by itself. Where a message is about to start one, that turn takes it in. */
-  followAgent(session: ManagedSession): void {
+  async followAgent(session: ManagedSession): Promise<void> {
     const isBusy = session.isProcessing || session.turn?.ended === false || session.messageQueue.length > 0;
     if (this.#isClosed || isBusy || session.isDeleted || !session.agent?.hasUnpromptedTurn?.()) return;
     const { turns, events, history } = this.#engine;
     const turn = turns.start(session, { message: '', options: { hidden: true } });
     turn.isUnprompted = true;
-    const message = createMessage('info', 'Continuing after background work', { statusType: 'unprompted_turn' });
-    session.messages.push(message);
-    events.emit(session, 'turn_started', { message });
-    history.persist(session);
-    void this.#runUnattended(session, turn);
+    await history.tellWhenSaved(session, () => {
+      const message = createMessage('info', 'Continuing after background work', { statusType: 'unprompted_turn' });
+      session.messages.push(message);
+      events.emit(session, 'turn_started', { message });
+    });
+    await this.#runUnattended(session, turn);
   }
 
   /** Starts a turn with a message that is already in the history. */

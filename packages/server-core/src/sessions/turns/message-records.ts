@@ -31,6 +31,13 @@ export function createMessage(role: MessageRole, content: string, fields: Partia
 
 export const interruptedNotice = (): Message => createMessage('info', 'Response interrupted');
 
+/** With the agent's own words, which may promise a report of what goes on in the background. */
+export const endsWithAnswer = (messages: Message[]): boolean =>
+  messages.findLast(({ parentToolUseId, isQueued }) => !parentToolUseId && !isQueued)?.role === 'assistant';
+
+export const backgroundWorkLost = (): Message =>
+  createMessage('info', 'Background work was cut off before it gave a result');
+
 export const findTool = (messages: Message[], toolUseId: string): Message | undefined =>
   messages.findLast((message) => message.role === 'tool' && message.toolUseId === toolUseId);
 

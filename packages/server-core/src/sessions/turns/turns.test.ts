@@ -318,6 +318,28 @@ it('tells of a removed connection before anything goes to another account', asyn
   expect((await engine.manager.getSession(session))!.llmConnection).toBe('school');
 });
 
+it('takes no message that waited for a yes to another account', async () => {
+  const gate = Promise.withResolvers<void>();
+  await begin(async function* (asked) {
+    if (asked.message === 'One') await gate.promise;
+    yield* echo(asked);
+  });
+  for (const slug of ['work', 'home']) {
+    addLlmConnection({ slug, name: slug, providerType: 'anthropic', authType: 'none', createdAt: 0 });
+  }
+  const { id } = await engine.manager.createSession(engine.workspaceId, { llmConnection: 'work' });
+  const texts = ['One', 'Two', 'Three'];
+  const sent = texts.map((text) => engine.manager.sendMessage(id, text));
+  await vi.waitFor(() => expect(engine.agents[0]?.calls).toContain('chat One'));
+  deleteLlmConnection('work');
+  gate.resolve();
+  await Promise.all(sent);
+  await engine.heard('complete', id);
+  const lines = await conversation(id);
+  expect(lines.filter((line) => line.startsWith('error: Connection removed'))).toHaveLength(2);
+  expect(lines.filter((line) => line.startsWith('assistant'))).toEqual(['assistant: You said One']);
+});
+
 it('says so when what started a chat names a connection that is gone', async () => {
   await begin(echo);
   addLlmConnection({ slug: 'home', name: 'HOME', providerType: 'anthropic', authType: 'none' });

@@ -160,7 +160,7 @@ export class Turns {
     const isStopped = () => turn.ended || session.stopRequested;
     if (!session.agent) await this.starts.next();
     if (isStopped()) return undefined;
-    if (!turn.send.options?.hidden) this.#engine.agents.replaceRemovedConnection(session);
+    if (!turn.send.options?.hidden) this.#engine.agents.replaceRemovedConnection(session, turn);
     const agent = await this.#engine.agents.getOrCreate(session);
     if (!session.llmConnection) this.#useDefaultConnection(session, turn);
     const { message, attachments, storedAttachments, options } = turn.send;
@@ -260,7 +260,7 @@ export class Turns {
     if (session.agent) this.#engine.agents.noteUse(session);
     if (!turn) return;
     turn.over.resolve();
-    setImmediate(() => this.#engine.inbox.followAgent(session));
+    setImmediate(() => void this.#engine.inbox.followAgent(session));
     // Its files may be large, and the session may rest for days.
     turn.send = { message: turn.send.message, messageId: turn.send.messageId };
   }

@@ -11,7 +11,8 @@ const textOf = ({ content, attachments = [] }: Message): string =>
  * What the user wrote right before a message, and was cut off before any answer. The agent may never have heard of it,
  * and would not know what to go on with.
  */
-export function unansweredBefore({ messages }: ManagedSession, send: QueuedSend): string | undefined {
+export function unansweredBefore(session: ManagedSession, send: QueuedSend): string | undefined {
+  const { messages, branchFromMessageId } = session;
   const index = messages.findIndex(({ id }) => id === send.messageId);
   if (index < 0 || isCommand(send.message)) return undefined;
   const earlier = messages.slice(0, index).filter(({ isQueued }) => !isQueued);
@@ -19,9 +20,8 @@ export function unansweredBefore({ messages }: ManagedSession, send: QueuedSend)
     role === 'user' ? isCommand(content) : role !== 'info' && role !== 'error' && role !== 'status',
   );
   const unanswered = earlier.slice(answered + 1).filter(({ role }) => role === 'user');
-  // A branch can end with a question; its agent is given the history, and nothing there says that it was cut off.
-  const wasCutOff = earlier.at(-1)?.role !== 'user';
-  if (!unanswered.length || !wasCutOff) return undefined;
+  // A branch can end with a question, and its agent is given the history.
+  if (!unanswered.length || earlier.at(-1)?.id === branchFromMessageId) return undefined;
   const text = unanswered.map(textOf).join('\n\n');
   return `The user wrote this before, and was cut off before you could answer; it may not have reached you. Where their message below says something else, that one holds:\n\n<earlier_message>\n${text}\n</earlier_message>`;
 }

@@ -24,7 +24,8 @@ export function createSessionHeader(session: StoredSession): SessionHeader {
   return {
     ...pickSessionFields(session),
     workspaceRootPath: toPortablePath(session.workspaceRootPath),
-    lastUsedAt: Date.now(),
+    // A message that is newer counts as added since, and the clock may have been set back.
+    lastUsedAt: Math.max(Date.now(), messages.at(-1)?.timestamp ?? 0),
     messageCount: messages.length,
     lastMessageRole: findLastMessageRole(messages),
     preview: extractPreview(messages),
