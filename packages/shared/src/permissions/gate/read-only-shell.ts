@@ -4,8 +4,8 @@ import { join } from 'node:path';
 import { findWrapper } from '@velto/session-tools-core/runtime/filesystem-isolation';
 import { isReadOnly, judgeCommandLine, preparePatterns, type SimpleCommand } from '../commands/index.ts';
 import type { CompiledBashPattern } from '../rules/permissions-merge.ts';
-import { isOldGit, NO_BARE_REPOSITORY } from './old-git.ts';
 import { PLAIN_COMMANDS } from './program-names.ts';
+import { guardGit } from './unconfined-git.ts';
 
 const FUNCTION = 'read_only';
 
@@ -19,13 +19,13 @@ const octal = (bytes: Uint8Array) => Array.from(bytes, (byte) => `\\${byte.toStr
 const HAS_NO_FILE = '[ /dev/stdin -ef /dev/null ] || [ -p /dev/stdin ] || [ -S /dev/stdin ]';
 
 /** A shell function that runs a program where it can change nothing, or undefined where this machine has no such place. */
-function defineFunction(): string | undefined {
+function defineWalls(): string | undefined {
   // The one place in there that takes files. Bubblewrap makes a /dev of its own, which is gone with the program.
   const isMac = process.platform === 'darwin';
   const scratch = isMac ? join(tmpdir(), 'velto-reading') : '/dev/shm';
   if (isMac) mkdirSync(scratch, { recursive: true });
   const walls = findWrapper('/', { writable: isMac ? [scratch] : [], includeNetworkDeny: true });
-  if (!walls) return isOldGit() ? `${FUNCTION}() { ${NO_BARE_REPOSITORY} command "$@"; }` : undefined;
+  if (!walls) return undefined;
   const { backend, args, descriptorInput } = walls;
   const filter = descriptorInput ? ` 3< <(printf '${octal(descriptorInput)}')` : '';
   const settings = [
@@ -48,8 +48,9 @@ export const isConfined = (line: unknown): boolean => String(line).startsWith(`$
  * to know whether its exit code is a failure or means that nothing was found.
  */
 export function confineReading(line: string, shipped: readonly CompiledBashPattern[]): string {
-  const definition = defineFunction();
-  if (!definition) return line;
+  const walls = defineWalls();
+  // Of the programs in the rules, only git can be made to start others by the files that it reads.
+  if (!walls && !line.includes('git')) return line;
   preparePatterns(shipped);
   const [reading, free] = [new Set<string>(), new Set(PLAIN_COMMANDS)];
   const note = (command: SimpleCommand) => {
@@ -63,7 +64,8 @@ export function confineReading(line: string, shipped: readonly CompiledBashPatte
   // Not "name() {", in which a shell would replace the user's alias of that name. A snap can't start in there: it takes
   // root's rights to set up walls of its own.
   const functions = [...reading]
-    .filter((name) => !free.has(name) && !existsSync(`/snap/bin/${name}`))
+    .filter((name) => !free.has(name) && (walls ? !existsSync(`/snap/bin/${name}`) : name === 'git'))
     .map((name) => `function ${name} { ${FUNCTION} ${name} "$@"; }`);
-  return functions.length > 0 ? `${[definition, ...functions].join('; ')}\n${line}` : line;
+  if (functions.length === 0) return line;
+  return `${[walls ?? `${FUNCTION}() ${guardGit()}`, ...functions].join('; ')}\n${line}`;
 }
