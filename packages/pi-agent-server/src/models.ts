@@ -4,6 +4,8 @@ import type { PiAuth, PiEndpoint, PiInit, PiRuntimeConfig } from '@velto/shared/
 
 /** A provider of its own, so that no vendor's key from the environment goes to the user's endpoint. */
 const OWN_ENDPOINT = 'custom-endpoint';
+/** Of a kind that no provider takes. Without any, the library looks for a key in the user's shell. */
+const SIGNED_OUT = { type: 'none' } as unknown as Credential;
 const UNKNOWN_CONTEXT_WINDOW = 131_072;
 const UNKNOWN_MAX_TOKENS = 8192;
 
@@ -38,12 +40,14 @@ export class Models {
   #config: PiRuntimeConfig;
   #credential: Credential | undefined;
   #provider = '';
+  readonly #usesEnvironment: boolean;
   readonly #authProvider: string | undefined;
   readonly #endpointIds = new Set<string>();
 
   private constructor(init: PiInit) {
     this.#config = init;
     this.#authProvider = init.piAuth?.provider ?? init.piAuthProvider;
+    this.#usesEnvironment = init.authType === 'environment' || init.piAuth?.credential.type === 'iam';
     if (init.piAuth) this.setAuth(init.piAuth);
     else if (init.apiKey) this.#credential = { type: 'api_key', key: init.apiKey };
   }
@@ -106,7 +110,11 @@ export class Models {
   }
 
   #store(): CredentialStore {
-    const read = async (provider: string) => (provider === this.#provider ? this.#credential : undefined);
+    const read = async (provider: string) => {
+      if (provider !== this.#provider) return undefined;
+      const needsNone = this.#usesEnvironment || provider === OWN_ENDPOINT;
+      return this.#credential ?? (needsNone ? undefined : SIGNED_OUT);
+    };
     return {
       read,
       list: async () =>

@@ -104,10 +104,14 @@ it('refuses a history that the service would refuse, and sends nothing', async (
   expect(received).toEqual([]);
 });
 
-it('takes no key along when the service leads on to another one', async () => {
+it.each([
+  ['rewritten', '/v1/chat/completions'],
+  ['plain', '/v1/models/one:generate'],
+])('takes no key of a %s request along when the service leads on to another one', async (_kind, path) => {
   const model = await startFakeOpenAi();
   answer = { status: 307, location: `${model.url}/chat/completions`, body: '' };
-  expect((await post(plain, { headers: { 'X-Api-Key': 'secret' } })).status).toBe(200);
+  const request = { method: 'POST', body: plain, headers: { 'X-Api-Key': 'secret' } };
+  expect((await interceptedFetch(new URL(path, url), request)).status).toBe(200);
   expect(received[0]!.headers).toMatchObject({ 'x-api-key': 'secret' });
   expect(model.requests.map(({ headers }) => headers['x-api-key'])).toEqual([undefined]);
   await model.close();

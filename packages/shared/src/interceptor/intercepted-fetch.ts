@@ -18,9 +18,10 @@ import { rememberLastOutgoingRequest } from './request-summary.ts';
 import { logResponse } from './response-log.ts';
 import { redactKnownSecrets, rememberSecrets } from '../utils/redact-secrets.ts';
 import { setStoredError } from './stored-error.ts';
-import { secretFetch } from '../utils/network/secret-fetch.ts';
+import { keepSecrets } from '../utils/network/secret-fetch.ts';
 
 export const originalFetch: typeof fetch = globalThis.fetch.bind(globalThis);
+const send = keepSecrets(originalFetch);
 
 /** Whatever goes wrong in here, the caller's request is sent as the caller made it. */
 export async function interceptedFetch(input: FetchInput, options?: RequestInit): Promise<Response> {
@@ -35,7 +36,7 @@ export async function interceptedFetch(input: FetchInput, options?: RequestInit)
   const adapter = methodOf(input, options) === 'POST' ? findAdapter(url) : undefined;
   const answer = adapter && (await sendRewritten(input, options, adapter));
   if (answer) return logResponse(answer, url, startedAt, adapter);
-  const response = await originalFetch(input, withProxy(options, await proxyOptions(url)));
+  const response = await send(input, withProxy(options, await proxyOptions(url)));
   return logResponse(response, url, startedAt);
 }
 
@@ -58,7 +59,7 @@ async function sendRewritten(
     const sent = { ...withProxy(uncounted, await proxyOptions(url)), body: JSON.stringify(changed.body) };
     rememberLastOutgoingRequest(url, changed.body, adapter);
     debugLog(`[${adapter.name}] Intercepted request to ${url}`);
-    return await cleanAnswer(await secretFetch(url, sent, originalFetch), adapter);
+    return await cleanAnswer(await send(url, sent), adapter);
   } catch (error) {
     if (error instanceof MalformedBodyError) return refuse(error, adapter);
     debugLog(`[${adapter.name}] FETCH modification failed:`, error);

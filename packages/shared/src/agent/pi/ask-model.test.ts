@@ -1,3 +1,6 @@
+import { once } from 'node:events';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
 import { startFakeAnthropic } from '@velto/test-kit/models/fake-anthropic-server';
 import { startFakeOpenAi } from '@velto/test-kit/models/fake-openai-server';
 import { expect, onTestFinished, test, vi } from 'vitest';
@@ -9,6 +12,23 @@ test('a model that the catalogue lacks is asked under its own name', { timeout: 
   const question = { piAuthProvider: 'anthropic', model: 'pi/mistyped', apiKey: 'key', timeoutMs: 50_000 };
   expect(await askPiModel({ ...question, baseUrl: fake.url })).toEqual({ success: true });
   expect(fake.requests.map(({ body }) => body.model)).toEqual(['mistyped']);
+});
+
+test('a test takes no key along when the server leads on to another one', { timeout: 60_000 }, async () => {
+  const fake = await startFakeAnthropic();
+  const gateway = createServer((_request, response) => {
+    response.writeHead(307, { location: `${fake.url}/v1/messages` }).end();
+  });
+  await once(gateway.listen(0, '127.0.0.1'), 'listening');
+  onTestFinished(async () => {
+    gateway.closeAllConnections();
+    gateway.close();
+    await fake.close();
+  });
+  const baseUrl = `http://127.0.0.1:${(gateway.address() as AddressInfo).port}`;
+  const question = { piAuthProvider: 'anthropic', model: '', apiKey: 'secret', timeoutMs: 50_000 };
+  expect(await askPiModel({ ...question, baseUrl })).toEqual({ success: true });
+  expect(fake.requests.map(({ headers }) => headers['x-api-key'])).toEqual([undefined]);
 });
 
 test.for([

@@ -7,6 +7,7 @@ import { normalizeContext } from '@earendil-works/pi-ai/utils/transcript';
 import type { CustomEndpointApi, CustomEndpointConfig } from '../../config/llm/llm-connections.ts';
 import { providerLibrary } from '../../config/models/provider-library.ts';
 import { messageOf } from '../../utils/message-of.ts';
+import { keepSecrets } from '../../utils/network/secret-fetch.ts';
 import type { ConnectionCheckResult } from '../backend/drivers/types.ts';
 import { undoShellHeaders } from './shell-headers.ts';
 
@@ -48,6 +49,8 @@ async function ask(question: ModelQuestion): Promise<AssistantMessage> {
   const apiKey = question.apiKey || 'not-needed';
   const optionsFor = ({ api }: Model<Api>) => ({
     apiKey,
+    // Amazon's client has one of its own, and signs in anew for each server.
+    ...(api !== 'bedrock-converse-stream' && { fetch: keepSecrets(fetch) }),
     headers: undoShellHeaders(api, apiKey),
     maxTokens: 64,
     maxRetries: 0,

@@ -42,6 +42,23 @@ test.each([
   for (const { headers } of fake.requests) expect(JSON.stringify(headers)).toContain(SECRET);
 });
 
+test("a connection without its own credential doesn't take the shell's", async () => {
+  const fake = await startFakeResponses();
+  vi.stubEnv('OPENAI_API_KEY', SECRET);
+  const runtime = { piAuthProvider: 'openai', baseUrl: fake.url, customEndpoint: undefined };
+  const agent = pi.createAgent(
+    { id: 'keyless' },
+    { connectionSlug: 'keyless', authType: 'api_key', model: '', runtime },
+  );
+  onTestFinished(async () => {
+    vi.unstubAllEnvs();
+    await Promise.all([agent.disposeForRestart(), fake.close()]);
+  });
+  const error = expect.objectContaining({ code: 'invalid_api_key' });
+  expect(await readEvents(agent.chat('Hello'))).toContainEqual(expect.objectContaining({ error }));
+  expect(fake.requests).toEqual([]);
+});
+
 test("a connection that signs in through the environment uses the shell's key", async () => {
   const fake = await startFakeAnthropic();
   vi.stubEnv('ANTHROPIC_API_KEY', SECRET);

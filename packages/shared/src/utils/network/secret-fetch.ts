@@ -4,7 +4,7 @@ import { mayReceive, serverOf } from './server-of.ts';
 const MAX_REDIRECTS = 10;
 const REDIRECTS = new Set([301, 302, 303, 307, 308]);
 /** They only say how a request and its answer are to be read. */
-const PUBLIC_HEADERS = ['accept', 'content-type'];
+const PUBLIC_HEADERS = ['accept', 'content-encoding', 'content-type'];
 
 export interface SecretRequest extends Omit<RequestInit, 'redirect'> {
   /** Else the body is data, which follows a redirect wherever it leads. */
@@ -49,3 +49,12 @@ export async function secretFetch(address: string, request: SecretRequest = {}, 
   }
   throw new Error('Too many redirects');
 }
+
+/** The same for a library's own client, which calls it like `fetch`. Whoever follows redirects themselves goes on to. */
+export const keepSecrets =
+  (send: typeof fetch): typeof fetch =>
+  (input, request) => {
+    const isPlain = typeof input === 'string' || input instanceof URL;
+    const follows = !request?.redirect || request.redirect === 'follow';
+    return isPlain && follows ? secretFetch(String(input), request ?? {}, send) : send(input, request);
+  };

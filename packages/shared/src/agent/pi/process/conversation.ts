@@ -45,6 +45,11 @@ export class PiConversation {
     return (this.#host.config.runtime ?? {}) as PiBackendRuntime;
   }
 
+  /** The configuration calls a connection without a credential of its own one with a key. */
+  get #authType(): BackendConfig['authType'] {
+    return this.#runtime.usesShellAccount ? 'environment' : this.#host.config.authType;
+  }
+
   /** A folder that is gone would keep the program from starting. */
   get #cwd(): string {
     const { workingDirectory } = this.#host.getSettings();
@@ -152,7 +157,8 @@ export class PiConversation {
   }
 
   #runtimeConfig(): PiRuntimeConfig {
-    const { providerType, authType } = this.#host.config;
+    const { providerType } = this.#host.config;
+    const authType = this.#authType;
     const { baseUrl, customEndpoint, customModels } = this.#runtime;
     return { model: this.#host.getSettings().model, providerType, authType, baseUrl, customEndpoint, customModels };
   }
@@ -166,12 +172,11 @@ export class PiConversation {
     const { thinkingLevel, workingDirectory } = this.#host.getSettings();
     const sessionPath = session && !isHeadless ? getSessionPath(workspace.rootPath, sessionId) : '';
     const { branchFromSdkSessionId, branchFromSessionPath, branchFromSdkTurnId } = session ?? {};
-    const authType = this.#runtime.usesShellAccount ? 'environment' : config.authType;
     return {
       command: node,
       args: interceptor ? ['--require', interceptor, piServer] : [piServer],
       env: {
-        ...withoutShellAccount(buildProgramEnv(envOverrides), authType),
+        ...withoutShellAccount(buildProgramEnv(envOverrides), this.#authType),
         ...buildAwsEnv(credentials.piAuth, this.#runtime),
         ...(sessionPath && { VELTO_SESSION_DIR: sessionPath }),
       },

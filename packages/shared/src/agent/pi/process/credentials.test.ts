@@ -36,6 +36,12 @@ test.each([
   expect((await signedIn().forStart()).piAuth?.credential).toMatchObject({ access });
 });
 
+test('a sign-in stays with the server that it was made for', async () => {
+  await store.setLlmOAuth(slug, { accessToken: 'token' });
+  vi.spyOn(store, 'isSignedInAtServer').mockResolvedValue(false);
+  expect(await signedIn().forStart()).toEqual({ piAuth: null, apiKey: '' });
+});
+
 test('without a refresh token the user is asked to sign in', async () => {
   await store.setLlmOAuth(slug, { accessToken: 'old' });
   await signedIn().refresh();

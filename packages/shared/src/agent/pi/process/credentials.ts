@@ -65,7 +65,7 @@ export class PiCredentials {
 
   async #legacyKey(): Promise<string | null> {
     const store = getCredentialManager();
-    const own = (await store.getLlmOAuth(this.#slug))?.accessToken;
+    const own = (await store.isSignedInAtServer(this.#slug)) && (await store.getLlmOAuth(this.#slug))?.accessToken;
     if (own) return own;
     // The application's Anthropic key goes to nobody else.
     const { piAuthProvider, baseUrl } = this.#runtime;

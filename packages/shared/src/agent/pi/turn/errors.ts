@@ -21,7 +21,7 @@ const INVALID_KEY: TypedError = {
 
 /** Whole words and numbers: "generate" is no rate limit, and "140100 tokens" no refused key. */
 const ROWS: [RegExp, TypedError][] = [
-  [/api key|unauthorized|\b401\b|authentication/i, INVALID_KEY],
+  [/api key|unauthorized|\b401\b|authentication|provider is not configured/i, INVALID_KEY],
   [
     /(?<![a-z])rate|\b429\b/i,
     retryable('rate_limited', 'Rate Limited', 'Too many requests. Please wait a moment before trying again.', 5000),
