@@ -1,12 +1,13 @@
 import { cn } from '@velto/ui';
 import { FitAddon } from '@xterm/addon-fit';
-import { Terminal } from '@xterm/xterm';
+import type { Terminal } from '@xterm/xterm';
 import '@xterm/xterm/css/xterm.css';
 import { useEffect, useRef } from 'react';
 import { useTheme } from '../../context/ThemeContext.tsx';
 import { useLatest } from '../../lib/use-latest.ts';
 import { attachTerminal } from './attach-terminal.ts';
 import { openLink } from './open-link.ts';
+import { SteadyTerminal } from './steady-terminal.ts';
 
 const DARK_THEME = { background: '#0a0a0a', foreground: '#e4e4e7', cursor: '#e4e4e7', selectionBackground: '#3f3f46' };
 const LIGHT_THEME = { background: '#ffffff', foreground: '#18181b', cursor: '#18181b', selectionBackground: '#d4d4d8' };
@@ -35,7 +36,7 @@ export function TerminalView({ id, cwd, className }: { id: string; cwd?: string;
   const container = useRef<HTMLDivElement>(null);
   const shown = useRef<Terminal>(null);
   useEffect(() => {
-    const screen = new Terminal({ ...SETTINGS, theme: latestTheme() });
+    const screen = new SteadyTerminal({ ...SETTINGS, theme: latestTheme() });
     const fitting = new FitAddon();
     shown.current = screen;
     screen.loadAddon(fitting);

@@ -34,3 +34,26 @@ it.each([
   detach();
   expect(shown).toBe(expected);
 });
+
+it('sends all that a program asked the screen for as one answer', async () => {
+  const writeTerminal = vi.fn(async () => {});
+  const ending = () => nothing;
+  vi.stubGlobal('desktopAPI', {
+    createTerminal: async () => ({ ok: true }),
+    resizeTerminal: async () => {},
+    writeTerminal,
+    onTerminalData: ending,
+    onTerminalExit: ending,
+    onReconnected: ending,
+  });
+  let type: (data: string) => void = nothing;
+  const onData = (listener: typeof type) => {
+    type = listener;
+    return { dispose: nothing };
+  };
+  const onResize = () => ({ dispose: nothing });
+  const detach = attachTerminal({ cols: 80, rows: 24, write: nothing, reset: nothing, onData, onResize }, 't');
+  for (const answer of ['1', '2', '3']) type(answer);
+  await vi.waitFor(() => expect(writeTerminal).toHaveBeenCalledWith('t', '123'));
+  detach();
+});

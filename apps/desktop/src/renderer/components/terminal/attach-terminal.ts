@@ -23,7 +23,19 @@ export function attachTerminal(screen: Screen, id: string, cwd?: string): () => 
   let attempt = 0;
   let hasEnded = false;
   let isReplaying = false;
+  let unsent = '';
   const show = (text: string) => (held ? void held.push(text) : screen.write(text));
+  const sendTyped = () => {
+    const data = unsent;
+    unsent = '';
+    void api.writeTerminal(id, data).catch(ignore);
+  };
+  /** Also what a program asks the screen for, which can be a hundred thousand answers at once. */
+  const type = (data: string) => {
+    if (isReplaying) return;
+    if (!unsent) queueMicrotask(sendTyped);
+    unsent += data;
+  };
   const sendSize = () => void api.resizeTerminal(id, screen.cols, screen.rows).catch(ignore);
 
   async function attach(): Promise<void> {
@@ -53,10 +65,7 @@ export function attachTerminal(screen: Screen, id: string, cwd?: string): () => 
     }),
     api.onReconnected(() => hasEnded || void attach()),
   ];
-  const listeners = [
-    screen.onData((data) => isReplaying || void api.writeTerminal(id, data).catch(ignore)),
-    screen.onResize(sendSize),
-  ];
+  const listeners = [screen.onData(type), screen.onResize(sendSize)];
   void attach();
   return () => {
     attempt++;
