@@ -1,4 +1,4 @@
-import { Terminal, type ITerminalOptions } from '@xterm/xterm';
+import { Terminal, type ITerminalInitOnlyOptions, type ITerminalOptions } from '@xterm/xterm';
 
 /** Between two pieces the screen lets the window draw and take keys. */
 const LONGEST_PIECE = 4096;
@@ -19,7 +19,7 @@ interface Core {
 
 /** A screen that no program can lock by what it prints, were it a file that someone only wanted to read. */
 export class SteadyTerminal extends Terminal {
-  constructor(options?: ITerminalOptions) {
+  constructor(options: ITerminalOptions & ITerminalInitOnlyOptions) {
     super(options);
     const core = (this as unknown as { _core: Core })._core;
     const limit = (final: string, most: () => number) =>
