@@ -55,9 +55,14 @@ it('takes back what cannot be written, with all that builds on it, and goes on f
 it('holds changes until others are safe', async () => {
   const other = Promise.withResolvers<void>();
   files.write(at('a'), '1');
+  const first = files.written();
   files.holdUntil(other.promise);
   files.remove(at('a'));
-  await new Promise((resolve) => setTimeout(resolve, 50));
+  await first;
+  // A removal that did not wait would be done before these.
+  const others = new FileQueue();
+  others.write(at('b'), '');
+  await others.written();
   expect([existsSync(at('a')), fileExists(at('a'))]).toEqual([true, false]);
   other.reject(new Error('The disk is full'));
   await expect(files.written()).rejects.toThrow('full');
