@@ -6,7 +6,7 @@ import { secretFetch } from '../../utils/network/secret-fetch.ts';
 import type { WebhookAction } from '../action-schema.ts';
 import { DEFAULT_WEBHOOK_METHOD } from '../constants.ts';
 import { redactUrl } from '../history/entries.ts';
-import { toEnvValue, type Variables } from '../matching/variables.ts';
+import { toEnvValue, webhookSecrets, type Variables } from '../matching/variables.ts';
 import { expandWebhookAction } from './expand.ts';
 
 const DEFAULT_TIMEOUT_MS = 30_000;
@@ -49,7 +49,7 @@ export async function executeWebhookRequest(
   const start = Date.now();
   const signal = AbortSignal.timeout(timeoutMs);
   try {
-    const response = await secretFetch(url, { ...buildRequest(action), signal });
+    const response = await secretFetch(url, { ...buildRequest(action), isBodySecret: holdsSecret(action), signal });
     const text = await readResponseText(response, MAX_RESPONSE_SIZE).catch(() => undefined);
     return {
       type: 'webhook',
@@ -87,6 +87,12 @@ function buildRequest(action: WebhookAction): RequestInit {
   if (contentType && !headers.has('Content-Type')) headers.set('Content-Type', contentType);
   const text = bodyFormat === 'form' && isRecord(body) ? encodeForm(body) : toEnvValue(body);
   return { method, headers, body: text };
+}
+
+/** Many services take their key as a field. */
+function holdsSecret({ body }: WebhookAction): boolean {
+  const text = JSON.stringify(body) ?? '';
+  return Object.values(webhookSecrets()).some((secret) => secret && text.includes(JSON.stringify(secret).slice(1, -1)));
 }
 
 function encodeForm(fields: Record<string, unknown>): string {

@@ -1,0 +1,28 @@
+import { once } from 'node:events';
+import { createServer, type RequestListener } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { text } from 'node:stream/consumers';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { executeWebhookRequest } from './request.ts';
+
+async function listen(listener: RequestListener): Promise<string> {
+  const server = createServer(listener).listen(0, '127.0.0.1');
+  onTestFinished(() => void server.close().closeAllConnections());
+  await once(server, 'listening');
+  return `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+}
+
+test.each([
+  ['$VELTO_WH_KEY', []],
+  ['$NAME', ['{"token":"a \\"name\\""}']],
+])('another server that the service leads on to gets a body with %s: %j', async (token, expected) => {
+  vi.stubEnv('VELTO_WH_KEY', 'a "key"');
+  const received: string[] = [];
+  const elsewhere = await listen((request, response) => {
+    void text(request).then((body) => response.end(String(received.push(body))));
+  });
+  const url = await listen((_request, response) => void response.writeHead(307, { location: elsewhere }).end());
+  const env = { NAME: 'a "name"', VELTO_WH_KEY: 'a "key"' };
+  const { success } = await executeWebhookRequest({ type: 'webhook', url, body: { token } }, { env });
+  expect([received, success]).toEqual([expected, expected.length > 0]);
+});
