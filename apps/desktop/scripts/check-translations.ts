@@ -51,7 +51,7 @@ interface Usage {
 
 function readSources(groups: ReadonlySet<string>): Usage {
   const usage: Usage = { mentioned: new Set(), required: new Map(), prefixes: new Set(), wording: '' };
-  const files = globSync('{apps,packages}/*/src/**/*.{ts,tsx}', { cwd: root, exclude: ['**/*.test.*', '**/i18n/**'] });
+  const files = globSync('{apps,packages}/*/src/**/*.{ts,tsx}', { cwd: root, exclude: ['**/*.test.*'] });
   for (const file of files) {
     const source = readFileSync(join(root, file), 'utf8');
     usage.wording += source.replace(/['`] \+\s*['`]/g, '').replaceAll("\\'", "'");

@@ -83,6 +83,14 @@ describe('what the engines say', () => {
       'Die Nachricht wurde nicht gesendet. Diesen Chat gibt es nicht mehr (260101-calm-fox)',
     ],
     ['Your credit balance is too low.', 'Your credit balance is too low.'],
+    [
+      "Failed to read file: ENOENT: no such file or directory, open '/a, b/c.md'",
+      'Diese Datei oder diesen Ordner gibt es nicht: /a, b/c.md',
+    ],
+    [
+      'Failed to send message: ENOSPC: no space left on device, write',
+      'Die Nachricht wurde nicht gesendet. Das Laufwerk ist voll',
+    ],
     ['Directory not found: /tmp/$t(common.save) {{path}}', 'Ordner nicht gefunden: /tmp/$t(common.save) {{path}}'],
   ])('keeps what only it knows: %s', async (text, expected) => {
     await setupI18n().changeLanguage('de');

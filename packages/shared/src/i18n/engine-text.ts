@@ -32,6 +32,22 @@ function readTable(): NonNullable<typeof known> {
   };
 }
 
+/** What Node says of a file, as in "ENOENT: no such file or directory, open '/x'", and what was tried with it. */
+const SYSTEM_ERROR = /^(?:Failed to [\w ]+: )?(?<code>E[A-Z]+): [^,]+, \w+(?: '(?<path>[^]+)')?$/;
+const SYSTEM_TEXTS: Record<string, string> = {
+  EACCES: 'systemError.denied',
+  ENOENT: 'systemError.missing',
+  ENOSPC: 'systemError.full',
+  EPERM: 'systemError.denied',
+  EROFS: 'systemError.readOnly',
+};
+
+function translateSystemError(text: string): string | undefined {
+  const { code = '', path } = SYSTEM_ERROR.exec(text)?.groups ?? {};
+  const key = SYSTEM_TEXTS[code];
+  return key && [i18n.t(key), path].filter(Boolean).join(': ');
+}
+
 /**
  * What the engines say is English, since files keep it and other programs read it; whoever shows it to the user
  * translates it here. It is found by its wording and not by an error's code: one code stands for many texts, notices
@@ -47,7 +63,7 @@ export function translateEngineText(text: string): string {
     // A value is often a reason that an engine gave itself.
     if (values) return i18n.t(found, Object.fromEntries(Object.entries(values).map(translateValue)));
   }
-  return text;
+  return translateSystemError(text) ?? text;
 }
 
 const translateValue = ([name, value]: [string, string]): [string, string] => [name, translateEngineText(value)];

@@ -1,12 +1,20 @@
 import { disguisedHost } from '@velto/shared/utils/network/disguised-host';
 import type { Element, ElementContent } from 'hast';
-import type { ComponentProps, MouseEvent } from 'react';
+import type { ComponentProps, KeyboardEvent, MouseEvent } from 'react';
 import { escapeToLine } from '../foreign/hidden-text.ts';
 import { isWebAddress, linkedFile, linkedLine, spellHost } from './links.ts';
 import { useMarkdownActions } from './MarkdownContext.tsx';
 
 const wordsOf = (node: ElementContent): string =>
   'value' in node ? node.value : 'children' in node ? node.children.map(wordsOf).join('') : '';
+
+/** With an address the browser would show that of our own page in a corner of the window, and copy it with the text. */
+const FILE_LINK = {
+  role: 'link',
+  tabIndex: 0,
+  className: 'cursor-pointer',
+  onKeyDown: (event: KeyboardEvent<HTMLElement>) => event.key === 'Enter' && event.currentTarget.click(),
+};
 
 /** Gets its target unchecked. Only a web address ever reaches the element; what is not a file either stays text. */
 export function Link({ href = '', children, node }: ComponentProps<'a'> & { node?: Element }) {
@@ -24,7 +32,7 @@ export function Link({ href = '', children, node }: ComponentProps<'a'> & { node
   };
   return (
     <a
-      href={isWeb ? href : '#file'}
+      {...(isWeb ? { href } : FILE_LINK)}
       title={escapeToLine(file ?? spellHost(href))}
       rel="noreferrer"
       onClick={open}

@@ -21,15 +21,19 @@ describe('what a model writes', () => {
   it('opens links through the window, files as files', () => {
     const onUrlClick = vi.fn<(url: string) => void>();
     const onFileClick = vi.fn<(path: string, line?: number) => void>();
-    const { getByText } = render(
+    const { getByText, getByRole } = render(
       <Markdown onUrlClick={onUrlClick} onFileClick={onFileClick}>
-        {'[site](https://velto.example/a) and `src/app.ts:12`'}
+        {'[site](https://velto.example/a), [notes](notes.md) and `src/app.ts:12`'}
       </Markdown>,
     );
     fireEvent.click(getByText('site'));
     fireEvent.click(getByText('src/app.ts:12'));
     expect(onUrlClick).toHaveBeenCalledWith('https://velto.example/a');
     expect(onFileClick).toHaveBeenCalledWith('src/app.ts', 12);
+    const file = getByRole('link', { name: 'notes' });
+    fireEvent.keyDown(file, { key: 'Enter' });
+    expect(onFileClick).toHaveBeenLastCalledWith('notes.md', undefined);
+    expect(file.getAttribute('href')).toBeNull();
   });
 });
 
