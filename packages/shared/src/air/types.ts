@@ -190,6 +190,8 @@ export interface AirGroupRunResult {
   ran: number;
   /** Block ids. */
   failed: string[];
+  /** One of its blocks was stopped, so no more were started. */
+  isStopped?: true;
 }
 
 export interface AirCodeResult {

@@ -22,17 +22,16 @@ export async function runGroup(
   const chat = canvas.groups?.find((group) => blockIds.every((id) => group.blockIds.includes(id)));
   const batch: RunBatch = { id: newBlockId(), groupId: chat?.id, triggeredBy };
   const result: AirGroupRunResult = { ran: 0, failed: [] };
-  let isStopped = false;
 
   const runOne = async (blockId: string) => {
-    if (isStopped) return;
+    if (result.isStopped) return;
     try {
       // It can have been binned or muted since the job began.
       const block = findBlock(canvases.load(place), blockId);
       if (block && !(isLive(block) && block.enabled)) return;
       const { status } = await runs.runInBatch(place, blockId, batch);
       if (status === 'error') result.failed.push(blockId);
-      else if (status !== 'done') isStopped = true;
+      else if (status !== 'done') result.isStopped = true;
     } catch {
       result.failed.push(blockId);
     }

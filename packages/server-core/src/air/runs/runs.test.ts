@@ -165,6 +165,21 @@ it('ends an automation at a failed block, marks its sessions, and refuses a binn
   await expect(runAirGroupById(air, place, 'f')).rejects.toThrow('in the bin');
 });
 
+it('tells an automation that its group was stopped, which is no success', async () => {
+  const frames = [{ id: 'f', blockIds: ['a'], createdAt: 0 }];
+  const { air, place, until } = await setUp(
+    async function* ({ stopped }) {
+      yield { type: 'text_delta', text: 'Half' };
+      await stopped;
+    },
+    { blocks: [card('a')], frames },
+  );
+  const run = runAirGroupById(air, place, 'f');
+  await until('a', 'running');
+  await air.runs.cancel(place, 'a');
+  expect(await run).toEqual({ ran: 1, failed: [], isStopped: true });
+});
+
 it('waits for a permission, and tells what the run used, made and cost', async () => {
   const allowed = Promise.withResolvers<void>();
   const { engine, air, place, root, block, until } = await setUp(

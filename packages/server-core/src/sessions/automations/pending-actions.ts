@@ -47,9 +47,11 @@ export async function runPrompt(place: ActionPlace, pending: PendingPrompt, maxD
   await recordHistory(root, createPromptHistoryEntry({ matcherId, ok: !error, sessionId, prompt, error }));
 }
 
-/** A turn that the model refused ends as quietly as one that it answered. */
+/** A turn that the model refused, or that a quit has cut off, ends as quietly as one that was answered. */
 function failureOfTurn({ sessions }: SessionEngine, sessionId: string): string | undefined {
-  const last = sessions.get(sessionId)?.messages.findLast(({ role }) => role === 'error' || role === 'assistant');
+  const { messages = [], isTurnRunning, isProcessing } = sessions.get(sessionId) ?? {};
+  if (isTurnRunning && !isProcessing) return INTERRUPTED;
+  const last = messages.findLast(({ role }) => role === 'error' || role === 'assistant');
   return last?.role === 'error' ? last.content : undefined;
 }
 
@@ -75,9 +77,10 @@ export async function runAirGroups(place: ActionPlace, runs: PendingAirGroupRun[
     const { matcherId, group } = run;
     let error: string | undefined;
     try {
-      const { ran, failed } = await runAutomationAirGroup(place.engine, place.workspaceId, run, maxDepth);
+      const { ran, failed, isStopped } = await runAutomationAirGroup(place.engine, place.workspaceId, run, maxDepth);
       sessionLogger().info(`[Automations] Air group ${group} ran ${ran} blocks`);
       if (failed.length > 0) error = `Air group ${group} failed at ${failed.join(', ')}`;
+      else if (isStopped) error = INTERRUPTED;
     } catch (failure) {
       if (failure instanceof AutomationDepthError) return sessionLogger().info(`[Automations] ${failure.message}`);
       error = `Air group ${group} could not run: ${messageOf(failure)}`;

@@ -243,3 +243,18 @@ it.each([{ hidden: true }, { taskSlug: 'survey' }])(
   },
   60_000,
 );
+
+it('records an automation that a quit has cut off as a failure', async () => {
+  const { automations } = RPC_CHANNELS;
+  const matcher = { id: 'one', actions: [{ type: 'prompt', prompt: 'Tell a story of a quit' }] };
+  await client.invoke(automations.CREATE, workspaceId, 'FlagChange', matcher);
+  await client.invoke(C.COMMAND, await create(), { type: 'flag' });
+  const isTold = () => model.requests.some(({ body }) => JSON.stringify(body.messages).includes('of a quit'));
+  await expect.poll(isTold).toBe(true);
+  client.destroy();
+  await server.stop();
+  server = await startTestServer(home);
+  client = await server.connect(workspaceId);
+  const history = await client.invoke(automations.GET_HISTORY, workspaceId, 'one');
+  expect(history).toMatchObject([{ ok: false, error: 'Interrupted before it had finished.' }]);
+}, 60_000);

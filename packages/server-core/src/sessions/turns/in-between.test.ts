@@ -182,18 +182,6 @@ it('no longer has a message as waiting on the disk when its agent gets it, or a 
   expect(waiting[2]).toBe(false);
 });
 
-it('answers a message that comes as the application ends after its next start', async () => {
-  const id = await begin(echo);
-  await engine.ask(id, 'one');
-  const ending = engine.manager.stopAgents();
-  await engine.ask(id, 'two');
-  await ending;
-  await restart();
-  await messages(id);
-  await engine.heard('complete', id);
-  expect(await texts(id)).toEqual(['one', 'Re: one', 'two', 'Re: two']);
-});
-
 it.each(['crash', 'end of its process'])('tells of background work that a %s has cut off', async (end) => {
   const id = await begin(() => [
     { type: 'tool_start', toolName: 'Task', toolUseId: 't1', input: {} },

@@ -66,8 +66,7 @@ export class Inbox {
       this.#engine.requests.cancelOpenQuestions(session);
       this.#engine.auth.cancelOpen(session);
     }
-    const hasToWait = session.isProcessing || session.messageQueue.length > 0 || this.#isEnding;
-    if (hasToWait) return this.#addToTurnOrQueue(session, send, onAck);
+    if (session.isProcessing || session.messageQueue.length > 0) return this.#addToTurnOrQueue(session, send, onAck);
 
     // Stored together with the message, so that no crash can come between the two.
     session.isTurnRunning = true;
@@ -137,18 +136,14 @@ export class Inbox {
     });
   }
 
-  /** Messages that wait stay stored as waiting, and those that still come too, for the next start of the application. */
+  /** Messages that wait stay stored as waiting, for the next start of the application. */
   close(): void {
     this.#isClosed = true;
   }
 
-  get #isEnding(): boolean {
-    return this.#isClosed || isToldToEnd();
-  }
-
   processNextQueuedMessage(sessionId: string): void {
     const session = this.#engine.sessions.get(sessionId);
-    if (this.#isEnding || !session || session.isProcessing || session.isDeleted) return;
+    if (this.#isClosed || isToldToEnd() || !session || session.isProcessing || session.isDeleted) return;
     const next = session.messageQueue.shift();
     if (next) void this.#replay(session, next);
   }
