@@ -4,6 +4,7 @@ import { FileText } from 'lucide-react';
 import { useState, type ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
 import { cn } from '../cn.ts';
+import { escapeToLine } from '../foreign/hidden-text.ts';
 import { LongText } from '../foreign/LongText.tsx';
 import { remoteHostOf } from '../foreign/remote-host.ts';
 import { SentFollowUps, splitFollowUps } from './SentFollowUps.tsx';
@@ -69,7 +70,9 @@ function withBadges(content: string, badges: ContentBadge[], onFileClick?: (path
 }
 
 function Attachment({ attachment, onOpen }: { attachment: StoredAttachment; onOpen?: (path: string) => void }) {
-  const { name, thumbnailBase64, storedPath } = attachment;
+  const { thumbnailBase64, storedPath } = attachment;
+  // Somebody in a chat platform may have sent it, and named it as they liked.
+  const name = escapeToLine(attachment.name);
   return (
     <button
       type="button"

@@ -1,3 +1,4 @@
+import { setTimeout as delay } from 'node:timers/promises';
 import { callPageOperation } from '@velto/server-core/sessions/browser/types';
 import { isAppAddress } from '@velto/server-core/transport/window-origin';
 import type { PageOperations } from '@velto/session-tools-core/browser-pane-fns';
@@ -18,6 +19,8 @@ export interface PaneSetting {
   pageOrigin: string;
   onChange(pane: Pane): void;
   onInteracted(pane: Pane): void;
+  /** In a window of the application. */
+  isUserElsewhere(): boolean;
   openLink(link: string): void;
 }
 
@@ -27,6 +30,8 @@ const OPERATION_LIMIT_MS = 15_000;
 const WINDOW_CHECK_MS = 1000;
 /** A link brings a window to the front, and a page must not keep it there. */
 const LINK_PAUSE_MS = 2000;
+/** In which somebody who writes notices that another window has come. */
+const REACTION_MS = 1000;
 const LEAVING: Operation[] = ['navigate', 'goBack', 'goForward'];
 const WAITING: Operation[] = ['waitFor', 'getDownloads'];
 /** The start page can begin chats, so an agent only looks at it. */
@@ -136,6 +141,21 @@ export class Pane {
     // An invisible browser takes seconds for each picture of a minimised window.
     else if (this.hasDisplay) this.window.minimise();
     this.update({ isVisible });
+  }
+
+  /** For an agent: what the user is just writing elsewhere must not go on in this page, which can send it anywhere. */
+  async comeForward({ isNew = false } = {}): Promise<void> {
+    const driver = this.info.isVisible && !isNew ? await this.#attached() : undefined;
+    const isInFront = (await driver?.world.call('hasFocus')) === true;
+    if (isInFront || !this.hasDisplay) return this.setShown(true);
+    await this.#opened;
+    const ignoreInput = (ignore: boolean) => this.window.cdp('Input.setIgnoreInputEvents', { ignore }).catch(() => {});
+    await ignoreInput(true);
+    await this.setShown(true);
+    await delay(REACTION_MS);
+    await ignoreInput(false);
+    // Together with the keys the page has missed that it has the focus.
+    if (!this.#setting.isUserElsewhere()) this.window.focus();
   }
 
   async run(name: Operation, args: unknown[], isRemote: boolean): Promise<unknown> {

@@ -1,4 +1,5 @@
 import { join } from 'node:path';
+import { setImmediate } from 'node:timers/promises';
 import { createBrowserPaneFns } from '@velto/server-core/sessions/browser/pane-fns';
 import { executeBrowserToolCommand } from '@velto/session-tools-core/browser/index';
 import { startTestSite, type TestSite } from '@velto/test-kit/web/test-site';
@@ -55,6 +56,26 @@ it('scrolls, resizes, presses at a point and walks the history', async () => {
 it('pastes from a clipboard of its own', async () => {
   await run(`fill ${await ref('Name')} A; paste da; key Tab`);
   await noted('name Ada');
+});
+
+it('gives a page that an agent brings forward no keys that were meant for another window', async () => {
+  const pane = panes.manager.open({ isForAgent: true });
+  // As where the user sees the windows.
+  Object.assign(pane, { hasDisplay: true });
+  await pane.run('navigate', [site.url], false);
+  await pane.run(
+    'evaluate',
+    ['document.body.innerHTML = "<input autofocus>"; document.querySelector("input").focus()'],
+    false,
+  );
+  const press = (text: string) => pane.window.cdp('Input.dispatchKeyEvent', { type: 'char', text });
+  const coming = pane.comeForward();
+  await setImmediate();
+  void press('x');
+  await coming;
+  await press('y');
+  expect(await pane.run('evaluate', ['document.querySelector("input").value'], false)).toBe('y');
+  panes.manager.destroyInstance(pane.info.id);
 });
 
 it('enters nothing into a password field, and buys nothing unasked', async () => {

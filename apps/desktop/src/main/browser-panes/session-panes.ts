@@ -46,11 +46,11 @@ export function createSessionPanes(
       const known = bound()[0] ?? findFree();
       const pane = known ?? manager.open({ show, workspaceId, isForAgent: true });
       bind(pane);
-      if (show) await pane.setShown(true);
+      if (show) await pane.comeForward({ isNew: !known });
       return pane.info.id;
     },
     bindSession: async (id) => bind(reach(id)),
-    focus: async (id) => reach(id).setShown(true),
+    focus: async (id) => reach(id).comeForward(),
     hide: async (id) => manager.hide(reach(id).info.id),
     destroyInstance: async (id) => manager.destroyInstance(reach(id).info.id),
     setAgentControl: async () => setControl(true),

@@ -69,9 +69,11 @@ function Content({ action }: { action: AutomationAction }) {
         <>
           <span className="font-mono">{action.flow}</span>
           <p className="text-muted">
-            {Object.entries(action.params ?? {})
-              .map(([name, value]) => `${name}: ${value}`)
-              .join(', ')}
+            {escapeHidden(
+              Object.entries(action.params ?? {})
+                .map(([name, value]) => `${name}: ${value}`)
+                .join(', '),
+            )}
           </p>
           {action.wait && <p className="text-muted">{t('automations.flowWaits')}</p>}
         </>
