@@ -59,6 +59,15 @@ test('who clicks on a row writes to its chat, and R renames only the row that ke
   await page.keyboard.type('read this');
   await poll(() => draftOf(page)).toMatch(/^read this$/i);
   await composer(page).fill('');
+  // A dialog between the click and the letters changes nothing.
+  await row(1).click({ button: 'right' });
+  await page.getByRole('menuitem', { name: 'Rename' }).click();
+  await page.getByRole('dialog', { name: 'Rename chat' }).getByRole('textbox').fill('Renamed');
+  await page.keyboard.press('Enter');
+  await row(1).getByText('Renamed').waitFor();
+  await page.keyboard.type('read on');
+  await poll(() => draftOf(page)).toMatch(/^read on$/i);
+  await composer(page).fill('');
   await row(1).press('ArrowUp');
   await page.keyboard.press('r');
   await page.getByRole('dialog', { name: 'Rename chat' }).waitFor();

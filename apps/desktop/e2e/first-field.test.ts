@@ -50,6 +50,14 @@ test('what is written while the application loads goes on in its composer', asyn
 test.each([
   ['key', () => desktop.page.keyboard.press('ControlOrMeta+n')],
   ['click', () => button(desktop.page, 'New chat').first().click()],
+  [
+    'key in the search',
+    async () => {
+      await desktop.page.keyboard.press('ControlOrMeta+f');
+      await desktop.page.locator('[type=search]:focus').waitFor();
+      await desktop.page.keyboard.press('ControlOrMeta+n');
+    },
+  ],
 ])('what is written while a %s makes a new chat goes there, and not to the chat that is left', async (_, begin) => {
   const { page } = desktop;
   await composer(page).fill('Old');

@@ -70,6 +70,7 @@ export function useEditSession(subject: string, options: CreateSessionOptions) {
     if (!session || isUnfinished) return;
     // Words that were not sent begin the next one.
     shell.onInputChange(subject, shell.getDraft(session.id));
+    shell.onInputChange(session.id, '');
     setSessionId('');
   };
   return { session, model, isUnfinished, send, forgetIfDone };

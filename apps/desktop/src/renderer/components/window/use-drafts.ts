@@ -15,10 +15,13 @@ export function useDrafts(): DraftKeeper {
     const api = desktopApi();
     api.getAllDrafts().then((stored) => drafts.load(stored), reportError);
     const stop = api.onDraftChanged((sessionId, text) => void drafts.refresh(sessionId, text).catch(reportError));
+    // What was typed while the line was down is nowhere else.
+    const stopRetrying = api.onReconnected(() => void drafts.saveAll().catch(reportError));
     for (const name of LEAVING) window.addEventListener(name, drafts.flush);
     const stopKeeping = beforeClose(drafts.saveAll);
     return () => {
       stopKeeping();
+      stopRetrying();
       stop();
       for (const name of LEAVING) window.removeEventListener(name, drafts.flush);
       drafts.flush();

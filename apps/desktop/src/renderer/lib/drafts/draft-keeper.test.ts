@@ -109,6 +109,19 @@ describe('drafts', () => {
     expect(setDraft).toHaveBeenLastCalledWith('a', { text: 'Buy bread milk today' }, 'Buy bread milk');
   });
 
+  it('are left alone while an input method composes', async () => {
+    const drafts = new DraftKeeper();
+    drafts.load({ a: { text: 'Buy' } });
+    const compose = (name: string) => document.body.dispatchEvent(new CompositionEvent(name, { bubbles: true }));
+    compose('compositionstart');
+    await drafts.refresh('a', 'Buy bread');
+    expect(drafts.getText('a')).toBe('Buy');
+    compose('compositionend');
+    drafts.setText('a', 'Buy パン');
+    drafts.flush();
+    expect(setDraft).toHaveBeenLastCalledWith('a', { text: 'Buy パン' }, 'Buy');
+  });
+
   it('replace the stored one when nobody knows whether the last save arrived', async () => {
     vi.spyOn(console, 'error').mockReturnValue();
     const drafts = new DraftKeeper();

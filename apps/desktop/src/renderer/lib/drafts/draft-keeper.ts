@@ -3,6 +3,7 @@ import type { DraftAttachmentRef, FileAttachment, SessionDraft } from '@velto/sh
 import { mergeTexts } from '@velto/shared/utils/merge-texts';
 import { desktopApi } from '../desktop-api.ts';
 import { reportError } from '../error-reporter.ts';
+import { isComposing } from '../focus/composing.ts';
 import { attachmentFromContentRef, toDraftRef } from './drafts.ts';
 import { coerceInputText } from './input-text.ts';
 
@@ -173,8 +174,10 @@ export class DraftKeeper {
   #takeOver(sessionId: string, text: string, base: string): void {
     const own = this.getText(sessionId);
     const merged = mergeTexts(base, text, own);
-    this.#bases.set(sessionId, text);
-    if (merged !== own) this.#replace(sessionId, { ...this.#drafts.get(sessionId), text: merged });
+    // The answer to the next save brings it again.
+    const isTooEarly = merged !== own && isComposing();
+    this.#bases.set(sessionId, isTooEarly ? base : text);
+    if (merged !== own && !isTooEarly) this.#replace(sessionId, { ...this.#drafts.get(sessionId), text: merged });
   }
 
   #replace(sessionId: string, draft: SessionDraft | null): void {

@@ -6,9 +6,17 @@ export const isLetter = ({ key, ctrlKey, metaKey, altKey }: KeyPress): boolean =
 
 const isModifier = ({ key }: KeyPress): boolean => /^(?:Shift|Control|Alt|AltGraph|Meta|CapsLock)$/.test(key);
 
+/** What is typed there leads the focus nowhere: it comes back to where it was. */
+const isInPopup = ({ target }: Event): boolean =>
+  target instanceof Element && target.closest('[role=dialog], [role=alertdialog], [role=menu]') !== null;
+
 let isByPointer = false;
 document.addEventListener('pointerdown', () => (isByPointer = true), true);
-document.addEventListener('keydown', (event) => (isByPointer &&= isLetter(event) || isModifier(event)), true);
+document.addEventListener(
+  'keydown',
+  (event) => (isByPointer &&= isLetter(event) || isModifier(event) || isInPopup(event)),
+  true,
+);
 
 /**
  * Whether the focus came by a press and not by keys. Who has just clicked on a row means its chat with the next letter,
@@ -16,18 +24,19 @@ document.addEventListener('keydown', (event) => (isByPointer &&= isLetter(event)
  */
 export const isAimedByPointer = (): boolean => isByPointer;
 
-let isWriting = false;
-document.addEventListener('pointerdown', () => (isWriting = false), true);
+let isUnasked = false;
+document.addEventListener('pointerdown', () => (isUnasked = false), true);
 document.addEventListener(
   'keydown',
-  (event) => {
-    if (!isModifier(event)) isWriting = isLetter(event) || /^(?: |Backspace|Delete)$/.test(event.key);
-  },
+  (event) => (isUnasked &&= isLetter(event) || isModifier(event) || /^(?: |Backspace|Delete)$/.test(event.key)),
   true,
 );
 
-/** Whether somebody writes in a field that is no composer. A composer that appears meanwhile was not asked for. */
-export const isWritingElsewhere = (): boolean =>
-  isWriting &&
+/** For a page that takes the place of another by itself. It holds until the user does more than write. */
+export const noteUnaskedPage = (): void => void (isUnasked = true);
+
+/** Whether somebody writes in another field than a composer, of which one has appeared unasked. */
+export const isInterrupted = (): boolean =>
+  isUnasked &&
   document.activeElement?.matches('input, textarea, [contenteditable=true]') === true &&
   !document.activeElement.closest('[data-composer]');

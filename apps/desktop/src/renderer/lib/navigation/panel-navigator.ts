@@ -19,6 +19,7 @@ import { viewFiltersAtomFamily } from '../../atoms/sessions/session-list.ts';
 import { sessionMetaMapAtom, type SessionMeta } from '../../atoms/sessions/sessions.ts';
 import { scopedProjectIdAtom } from '../../atoms/shell.ts';
 import { labelsAtom, skillsAtom, sourcesAtom, viewsAtom } from '../../atoms/entities/workspace-entities.ts';
+import { noteUnaskedPage } from '../focus/aim.ts';
 import type { NavigateOptions } from '../navigate.ts';
 import { findNeighbour, resolveAutoSelection, type ListedIn } from '../sessions/auto-selection.ts';
 import { createSessionMatcher, createViewEvaluator } from '../sessions/session-filter.ts';
@@ -125,6 +126,7 @@ export class PanelNavigator {
       if (state?.navigator !== 'sessions' || !state.details) continue;
       const goneId = state.details.sessionId;
       if (!before.has(goneId) || now.has(goneId)) continue;
+      noteUnaskedPage();
       this.history.amend(() => {
         if (store.get(panelCountAtom) > 1) return store.set(closePanelAtom, panelId);
         const sessionId = isCompact() ? undefined : findNeighbour(goneId, this.#listedIn(state.filter), before, now);

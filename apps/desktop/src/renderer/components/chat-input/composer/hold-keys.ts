@@ -6,7 +6,7 @@ import { findFirstField, type FirstField } from './use-first-field.ts';
 /**
  * A new chat takes a moment to be made. What is written in that moment is meant for it, and would go to the chat that
  * is being left, Enter included. An unseen first field takes it over to the new composer. If the chat can't be made,
- * the words go where the focus was. Without a field there, a notice keeps them, and `retry` makes a chat with them.
+ * the words go to the composer that had the focus. Without one a notice keeps them, and `retry` makes a chat with them.
  */
 export async function holdKeys<Chat extends { id: string }>(
   sendMessageKey: SendMessageKey,
@@ -14,8 +14,9 @@ export async function holdKeys<Chat extends { id: string }>(
   retry: (written: string) => Promise<unknown>,
 ): Promise<Chat | undefined> {
   const left = document.activeElement as HTMLElement | null;
-  // Elsewhere than there or on the clicked button keys have another meaning, and there may be no composer to come.
-  if (!left?.matches('body, #root [data-main-composer] *, #root button') || left.closest('#air')) return making;
+  // Elsewhere keys have another meaning, and there may be no composer to come.
+  if (!left?.matches('body, #root [data-main-composer] *, #root button, #root input') || left.closest('#air'))
+    return making;
   // The window's own waits for the same composer.
   if (findFirstField()) return making;
   const first: FirstField = Object.assign(document.createElement('div'), { id: 'first-field', sent: [] });
@@ -41,7 +42,8 @@ export async function holdKeys<Chat extends { id: string }>(
     first.remove();
     left.focus();
     const written = [...first.sent, field.value].join('\n');
-    const isPlaced = !written.trim() || document.execCommand('insertText', false, written);
+    const isPlaced =
+      !written.trim() || (left.tagName !== 'INPUT' && document.execCommand('insertText', false, written));
     if (isPlaced) throw error;
     return void holdUnsaved(written, retry, error);
   }

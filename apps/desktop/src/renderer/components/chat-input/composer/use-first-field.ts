@@ -1,7 +1,7 @@
 import { withoutUnseen } from '@velto/shared/utils/escape-hidden';
 import { useCallback, useEffect, useLayoutEffect, useRef, type RefObject } from 'react';
 import { getClassicModeEnabled } from '../../../lib/air/classic-mode.ts';
-import { isWritingElsewhere } from '../../../lib/focus/aim.ts';
+import { isInterrupted } from '../../../lib/focus/aim.ts';
 import { addressedWorkspaceId } from '../../../lib/navigation/window-address.ts';
 import { KEYS, keepFew, remove, set } from '../../../lib/storage.ts';
 import { useLatest } from '../../../lib/use-latest.ts';
@@ -49,7 +49,7 @@ export function useFirstField(composer: Composer) {
   }, [isMain, takeOver]);
   useEffect(() => {
     const first = isMain && findFirstField();
-    if (!first) return autoFocus && !isWritingElsewhere() ? field.current?.focus() : undefined;
+    if (!first) return autoFocus && !isInterrupted() ? field.current?.focus() : undefined;
     if (!first.isComposing) return takeOver(first);
     // In the middle of a word of an input method, which would be broken off.
     const finish = () => takeOver(first);
