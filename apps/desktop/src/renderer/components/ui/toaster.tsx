@@ -111,7 +111,7 @@ function ToastList({ onCanvas }: ToasterProps) {
         <Toast.Description className="text-muted mt-0.5 line-clamp-6 text-sm whitespace-pre-line" />
       </Toast.Content>
       {item.actionProps && (
-        <div className="mb-0.5 flex gap-1.5">
+        <div className="no-hasty-clicks mb-0.5 flex gap-1.5">
           <Toast.Action className={ACTION} />
           {item.data?.secondAction && (
             <button type="button" className={ACTION} onClick={item.data.secondAction.onClick}>
