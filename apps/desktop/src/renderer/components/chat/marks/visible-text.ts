@@ -22,9 +22,22 @@ export class VisibleText {
     }
   }
 
+  /** By halving: a long answer has thousands of pieces, and a search as many passages in it. */
+  #lastBefore(position: number): number {
+    let [from, to] = [0, this.#pieces.length];
+    while (from < to) {
+      const middle = (from + to) >> 1;
+      if (this.#pieces[middle]!.start < position) from = middle + 1;
+      else to = middle;
+    }
+    return from - 1;
+  }
+
   rangeOf({ start, end }: Passage): Range | undefined {
-    const first = this.#pieces.find((piece) => piece.start + piece.node.length > start);
-    const last = this.#pieces.findLast((piece) => piece.start < end);
+    const at = this.#lastBefore(start + 1);
+    // Between two pieces there may be a line break, which is part of neither.
+    const first = this.#pieces.slice(at, at + 2).find((piece) => piece.start + piece.node.length > start);
+    const last = this.#pieces[this.#lastBefore(end)];
     if (!first || !last) return undefined;
     const range = new Range();
     range.setStart(first.node, Math.max(0, start - first.start));

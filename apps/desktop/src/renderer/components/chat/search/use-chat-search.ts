@@ -12,17 +12,29 @@ import { findMatches, findOccurrences, type SearchMatch } from './matches.ts';
 
 const MAX_HIGHLIGHT_RANGES = 2000;
 
-function rangesIn(turn: Element | undefined, query: string): Range[] {
-  if (!turn) return [];
-  const visible = new VisibleText(turn.querySelector('[data-search-root]') ?? turn);
-  const passages = findOccurrences(visible.text, query).slice(0, MAX_HIGHLIGHT_RANGES);
-  return passages.flatMap((passage) => visible.rangeOf(passage) ?? []);
+const visibleTextOf = (turn: Element) => new VisibleText(turn.querySelector('[data-search-root]') ?? turn);
+
+/** From the newest turn up, until there are as many as a browser paints at once. */
+function rangesIn(turns: Element[], query: string): Range[] {
+  const ranges: Range[] = [];
+  for (const turn of turns.toReversed()) {
+    const visible = visibleTextOf(turn);
+    const passages = findOccurrences(visible.text, query).slice(0, MAX_HIGHLIGHT_RANGES - ranges.length);
+    ranges.push(...passages.flatMap((passage) => visible.rangeOf(passage) ?? []));
+    if (ranges.length >= MAX_HIGHLIGHT_RANGES) break;
+  }
+  return ranges;
 }
 
-const rangeOfMatch = (turn: Element | undefined, query: string, match: SearchMatch): Range | undefined =>
-  rangesIn(turn, query)
-    .slice(0, match.matchIndexInTurn + 1)
-    .at(-1);
+function rangeOfMatch(turn: Element | undefined, query: string, match: SearchMatch): Range | undefined {
+  const visible = turn && visibleTextOf(turn);
+  const passage =
+    visible &&
+    findOccurrences(visible.text, query)
+      .slice(0, match.matchIndexInTurn + 1)
+      .at(-1);
+  return passage && visible.rangeOf(passage);
+}
 
 /** Tells the chat's row in the list how many matches there are to step through. */
 export function useReportedMatches(sessionId: string, count: number): void {
@@ -58,7 +70,7 @@ export function useChatSearch(turns: Turn[], query: string, view: TurnWindow) {
       const found = drawn.filter(({ dataset }) => matchingTurns.has(dataset.turnKey!));
       const active = rangeOfMatch(findTurnElement(content, current.turnId), query, current);
       return {
-        'search-passive': found.flatMap((turn) => rangesIn(turn, query)).slice(-MAX_HIGHLIGHT_RANGES),
+        'search-passive': rangesIn(found, query),
         'search-active': active && [active],
       };
     });
