@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync } from 'node:fs';
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { EventSink } from '@velto/server-core/transport/types';
@@ -66,6 +66,17 @@ describe.skipIf(process.platform === 'win32')('a terminal', () => {
     await expect.poll(() => heard.at(-1)?.exitCode, PATIENCE).toBe(2);
     expect(textOf('a')).toContain('\r\n150000\r\n');
     expect(heard.length).toBeLessThan(10_000);
+  });
+
+  it('holds up nobody while its program reads nothing of a long text', async () => {
+    await open();
+    manager.write('t', 'stty -echo; while [ ! -e go ]; do sleep 0.1; done; wc -l\n');
+    const lines = 20_000;
+    manager.write('t', 'a pasted line\n'.repeat(lines));
+    // Unless the text waits elsewhere, nothing here is reached before the program reads, and it never would.
+    writeFileSync(join(home, 'go'), '');
+    manager.write('t', '\u0004');
+    await expect.poll(() => textOf('a'), PATIENCE).toContain(`${lines}\r\n`);
   });
 
   it('is not ended by the late end of the killed shell before it', async () => {

@@ -6,6 +6,7 @@ import type { EventSink } from '@velto/server-core/transport/types';
 import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
 import type { TerminalCreateResult, TerminalOptions } from '@velto/shared/protocol/host';
 import { messageOf } from '@velto/shared/utils/message-of';
+import { TerminalInput } from './terminal-input.ts';
 import { TerminalOutput } from './terminal-output.ts';
 
 /** With these, an agent program started in the terminal would take itself for a child of another. */
@@ -19,6 +20,7 @@ const TERM = 'xterm-256color';
 
 interface Terminal {
   pty: IPty;
+  input: TerminalInput;
   output: TerminalOutput;
   /** Output holds what people type, so it goes only to those who opened this terminal. */
   viewers: Set<string>;
@@ -92,7 +94,7 @@ export class PtyManager {
   }
 
   write(id: string, data: string): void {
-    this.#tell(id, (pty) => pty.write(data));
+    this.#terminals.get(id)?.input.write(data);
   }
 
   resize(id: string, cols: number, rows: number): void {
@@ -128,7 +130,7 @@ export class PtyManager {
       for (const clientId of viewers)
         this.#push?.(RPC_CHANNELS.terminal.DATA, { to: 'client', clientId }, { id, data });
     });
-    this.#terminals.set(id, { pty, output, viewers });
+    this.#terminals.set(id, { pty, input: new TerminalInput(pty), output, viewers });
     pty.onData((data) => output.add(data));
     pty.onExit(({ exitCode, signal }) => {
       output.finish();
