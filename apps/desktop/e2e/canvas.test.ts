@@ -188,7 +188,10 @@ test('the keyboard finds and enters a chat in a narrow window, and Escape leaves
   await air().locator('[data-air-plane]:focus').waitFor();
   await press('Escape');
   expect(await air().getAttribute('inert')).toBeNull();
+  await button('Chats on this canvas').click();
+  await air().locator('[data-air-panel]').waitFor();
   await press('Control+n');
+  await air().locator('[data-air-panel]').waitFor({ state: 'detached' });
   await expect.poll(async () => (await stored()).groups?.length).toBe(2);
   expect(await air().getAttribute('inert')).toBeNull();
   await page.evaluate(`dispatchEvent(new CustomEvent('velto-agent-navigate', { detail: { route: 'allSessions' } }))`);

@@ -45,6 +45,18 @@ function besidePanel(): Box {
   return left > right ? { x: 0, y: 0, width: left, height } : { x: panel.right, y: 0, width: right, height };
 }
 
+const hasRoomBesidePanel = (): boolean => besidePanel().width >= MIN_FREE_WIDTH;
+
+/** In a narrow window a panel would hide the chat or prompt that has just been opened, and what is typed there. */
+export function uncoverOpened({ store, zoomedId, editingId }: PlaneState, closePanel: () => void): () => void {
+  const stops = [zoomedId, editingId].map((opened) =>
+    store.sub(opened, () => {
+      if (store.get(opened) && !hasRoomBesidePanel()) closePanel();
+    }),
+  );
+  return () => stops.forEach((stop) => stop());
+}
+
 /** Moves the view, and with it the zoomed chat, the selection and the focus. */
 export function createPlaneView({ store, ...atoms }: PlaneState, camera: Camera) {
   const boxOf = (id: string) => store.get(atoms.boxes).get(id);
@@ -112,7 +124,7 @@ export function createPlaneView({ store, ...atoms }: PlaneState, camera: Camera)
       const boxes = blockIds.flatMap((id) => boxOf(holders.get(id)?.id ?? '') ?? []);
       const bounds = boundsOf(boxes);
       const area = besidePanel();
-      if (!bounds || area.width < MIN_FREE_WIDTH || store.get(atoms.zoomedId) || store.get(atoms.editingId)) return;
+      if (!bounds || !hasRoomBesidePanel() || store.get(atoms.zoomedId) || store.get(atoms.editingId)) return;
       const { x, y, zoom } = camera.getViewport();
       if (isInView(bounds, area, { x: x - area.x, y, zoom })) return;
       const target = fitting(grown(bounds, OVERVIEW_MARGIN), area);

@@ -1,6 +1,8 @@
 import { ReactFlowProvider, useReactFlow } from '@xyflow/react';
+import { useSetAtom } from 'jotai';
 import { useEffect, useImperativeHandle, useMemo, useState, type Ref } from 'react';
 import { isSameList } from '@velto/shared/utils/same';
+import { airPanelAtom } from '../../../atoms/air.ts';
 import { useAir, type PlaneHandle } from '../air-context.ts';
 import { AirFolderPill } from '../frames/AirFolderPill.tsx';
 import { NodeViewers } from '../node/viewers/NodeViewers.tsx';
@@ -8,6 +10,7 @@ import { AirPlane } from '../plane/AirPlane.tsx';
 import { cardsOf, FOLDERS_ENABLED } from '../plane/cards.ts';
 import { createPlaneCommands, PlaneCommandsContext, type PlaneCommands } from '../plane/plane-commands.ts';
 import { createPlaneState, PlaneStateContext, type PlaneState } from '../plane/plane-state.ts';
+import { uncoverOpened } from '../plane/plane-view.ts';
 import type { AirOperations } from '../use-air-canvas.ts';
 import { AirSelectionBar } from './AirSelectionBar.tsx';
 import { AirToolbar } from './AirToolbar.tsx';
@@ -62,6 +65,8 @@ function Canvas({ ref }: { ref: Ref<OpenCanvasHandle> }) {
       for (const stop of stops) stop();
     };
   }, [state, air, plane]);
+  const setPanel = useSetAtom(airPanelAtom);
+  useEffect(() => uncoverOpened(state, () => setPanel(null)), [state, setPanel]);
   useImperativeHandle(ref, () => ({ ...plane, stepBack: () => stepBack(state, plane) }), [state, plane]);
   return (
     <PlaneStateContext value={state}>
