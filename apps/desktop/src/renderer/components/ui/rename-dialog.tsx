@@ -44,7 +44,8 @@ export function RenameDialog(props: RenameDialogProps) {
             aria-label={title}
             value={value}
             placeholder={placeholder ?? t('common.enterName')}
-            onChange={(event) => onValueChange(event.target.value)}
+            // Who types on after Enter would open it again while it fades.
+            onChange={(event) => open && !busy && onValueChange(event.target.value)}
             onFocus={(event) => event.target.select()}
           />
           {props.children}
