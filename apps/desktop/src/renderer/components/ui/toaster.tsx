@@ -29,6 +29,10 @@ interface ToastOptions {
 
 const manager = Toast.createToastManager();
 
+/** No toast shows more, and laying out all that a server answers could stall the window. */
+const MOST_CHARACTERS = 1000;
+const drawable = (text: string): string => reveal(text.slice(0, MOST_CHARACTERS));
+
 /** The toast that a pointer has let go of this very moment; if it closes now, it was swiped away. */
 let releasedId: string | undefined;
 
@@ -46,8 +50,8 @@ function show(type: ToastType, title: string, options: ToastOptions = {}): strin
   };
   const id: string = manager.add({
     id: options.id,
-    title: reveal(title),
-    description: description && reveal(description),
+    title: drawable(title),
+    description: description && drawable(description),
     type,
     timeout: duration,
     data: { onDismiss, secondAction },
@@ -106,7 +110,9 @@ function ToastList({ onCanvas }: ToasterProps) {
       <Toast.Content className="w-full [overflow-wrap:anywhere]">
         <div className="flex items-center gap-2">
           {item.type === 'loading' && <Spinner className="text-faint shrink-0" />}
-          <Toast.Title className={cn('font-medium', onCanvas ? 'truncate text-sm' : TINTS[item.type ?? ''])} />
+          <Toast.Title
+            className={cn('font-medium', onCanvas ? 'truncate text-sm' : ['line-clamp-6', TINTS[item.type ?? '']])}
+          />
         </div>
         <Toast.Description className="text-muted mt-0.5 line-clamp-6 text-sm whitespace-pre-line" />
       </Toast.Content>
