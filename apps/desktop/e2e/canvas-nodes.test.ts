@@ -5,7 +5,7 @@ import { button, composer, setUpDesktop } from './support/index.ts';
 
 const PICTURE = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mP8z8BQDwAEhQGAhKmMIQAAAABJRU5ErkJggg==';
 
-const desktop = setUpDesktop();
+const desktop = setUpDesktop({ env: { CLAUDE_CODE_MAX_RETRIES: '9' } });
 const node = () => desktop.page.locator('[data-air-node="chat"]');
 const lastExchange = () => node().getByRole('article').last();
 const answered = () => button(lastExchange(), 'Read on its own').waitFor();
@@ -39,6 +39,20 @@ test('a block asks a question, waits for a permission and names what it made', a
   await node().getByRole('img', { name: 'Chart' }).waitFor();
   const drawer = page.getByRole('complementary', { name: 'From this chat' });
   await expect.poll(() => drawer.getByRole('button').count()).toBe(2);
+});
+
+test('a chat says why the model keeps it waiting', async () => {
+  let isLimited = true;
+  const limit = () => {
+    if (!isLimited) return { text: 'Back again.' };
+    desktop.answer(limit);
+    return { status: 429 };
+  };
+  desktop.answer(limit);
+  await ask('Are you there?');
+  await node().getByText('Rate limit reached, trying again...').waitFor();
+  isLimited = false;
+  await lastExchange().getByText('Back again.').waitFor();
 });
 
 test('what is sent while a question waits is its answer', async () => {

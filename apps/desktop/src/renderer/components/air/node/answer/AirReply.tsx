@@ -1,11 +1,12 @@
 import { isBusy, type AirBlock } from '@velto/shared/air/spec';
+import { translateEngineText } from '@velto/shared/i18n/engine-text';
 import { CopyButton, IconButton } from '@velto/ui';
 import { useAtomValue, useSetAtom } from 'jotai';
 import { selectAtom } from 'jotai/utils';
 import { BookOpen, ListTree } from 'lucide-react';
 import { useMemo, useState, type ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
-import { loadedSessionsAtom } from '../../../../atoms/sessions/sessions.ts';
+import { loadedSessionsAtom, sessionAtomFamily } from '../../../../atoms/sessions/sessions.ts';
 import { ProcessingIndicator } from '../../../chat/ProcessingIndicator.tsx';
 import { useAirActions, type NodeKind } from '../../air-context.ts';
 import { AirBlockArtefact } from '../artefact/AirBlockArtefact.tsx';
@@ -66,6 +67,14 @@ function useIsLoaded(sessionId: string): boolean {
   return useAtomValue(useMemo(() => selectAtom(loadedSessionsAtom, (loaded) => loaded.has(sessionId)), [sessionId]));
 }
 
+/** Why the model does not answer yet, or what else holds up the run. */
+function useHoldUp(sessionId: string): string | undefined {
+  const status = useAtomValue(
+    useMemo(() => selectAtom(sessionAtomFamily(sessionId), (session) => session?.currentStatus), [sessionId]),
+  );
+  return status && translateEngineText(status.message);
+}
+
 export interface AirReplyProps {
   block: AirBlock;
   /** The stored answer. */
@@ -81,6 +90,7 @@ export function AirReply({ block, output, kind, isActive }: AirReplyProps) {
   const { sessionId = '', status } = block;
   const [wantsSteps, setWantsSteps] = useState(false);
   const isLoaded = useIsLoaded(sessionId);
+  const holdUp = useHoldUp(sessionId);
   const turn = useBlockTurn(block, wantsSteps);
   const { activities, liveText } = turn;
   const running = status === 'running';
@@ -94,7 +104,9 @@ export function AirReply({ block, output, kind, isActive }: AirReplyProps) {
       {activities.length > 0 && <Steps sessionId={sessionId} activities={activities} running={running} />}
       <BlockRequests block={block} turn={turn} />
       {text && <AirAnswer text={text} isStreaming={running} />}
-      {running && activities.length === 0 && <ProcessingIndicator startTime={block.startedAt} />}
+      {running && (holdUp || activities.length === 0) && (
+        <ProcessingIndicator startTime={block.startedAt} statusMessage={holdUp} />
+      )}
       {stored !== undefined && <AnswerPart block={block} isActive={isActive} />}
       {prose?.after && <AirAnswer text={prose.after} />}
       {stored !== undefined && <ProducedFiles block={block} answer={stored} />}
