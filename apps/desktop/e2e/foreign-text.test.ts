@@ -261,12 +261,15 @@ test('a picture that multiplies its shapes is not drawn', async () => {
   await said(page, 'Image not available').waitFor();
 });
 
-test('a drawing of millions of dashes is never drawn by the window itself', async () => {
-  const line = '<path d="M0 0L800 600M0 600L800 0" stroke="red" stroke-dasharray="0.002"/>';
-  const src = join(project, 'dashes.svg');
+test.each([
+  ['of millions of dashes', 'dashes.svg', 'stroke-dasharray="0.002"/>'],
+  ['that gets them later', 'later.svg', '><set attributeName="stroke-dasharray" to="0.002" begin="9s"/></path>'],
+])('a drawing %s is never drawn by the window itself', async (_name, file, dashes) => {
+  const line = `<path d="M0 0L800 600M0 600L800 0" stroke="red" ${dashes}`;
+  const src = join(project, file);
   writeFileSync(src, `<svg xmlns="http://www.w3.org/2000/svg" width="800" height="600">${line.repeat(3)}</svg>`);
   await ask({ text: `\`\`\`image-preview\n${JSON.stringify({ src })}\n\`\`\`` });
-  const preview = page.locator('figure', { hasText: 'dashes.svg' });
+  const preview = page.locator('figure', { hasText: file });
   const picture = preview.getByRole('img');
   await picture.or(preview.getByText('Image not available')).waitFor();
   expect(await preview.locator('img[src^="data:image/svg"]').count()).toBe(0);

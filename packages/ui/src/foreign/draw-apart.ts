@@ -6,7 +6,7 @@ const QUICK_MS = 500;
 const LONGEST_EDGE = 2000;
 
 const SCRIPT = `
-async function answer(address) {
+async function answer({ address, isStill }) {
   const image = Object.assign(new Image(), { src: address });
   await image.decode();
   const [width, height] = [image.naturalWidth || 300, image.naturalHeight || 150];
@@ -18,16 +18,17 @@ async function answer(address) {
   const start = performance.now();
   context.drawImage(image, 0, 0, canvas.width, canvas.height);
   context.getImageData(0, 0, 1, 1);
-  return performance.now() - start < ${QUICK_MS} ? address : canvas.toDataURL();
+  return isStill && performance.now() - start < ${QUICK_MS} ? address : canvas.toDataURL();
 }`;
 
 const frame = new FrameApart({ script: SCRIPT, policy: '; img-src data:', patienceMs: 15_000 });
 
 /**
  * Tries a drawing out where it holds up nobody: a few lines of it can be millions of dashes. Answers the same address if
- * it is quick to draw, one of a picture of it if it is slow, and nothing if it takes too long.
+ * it is quick to draw, one of a picture of it if it is slow, and nothing if it takes too long. One that is not still is
+ * always a picture: what was quick to draw at first can stop the window a second later.
  */
-export async function drawApart(address: string): Promise<string | undefined> {
-  const shown = await frame.ask(address, { key: address });
+export async function drawApart(address: string, isStill: boolean): Promise<string | undefined> {
+  const shown = await frame.ask({ address, isStill }, { key: address });
   return typeof shown === 'string' ? shown : undefined;
 }

@@ -1,7 +1,7 @@
 import { i18n } from '@velto/shared/i18n/instance';
 import { drawApart } from '@velto/ui';
 import { desktopApi } from './desktop-api.ts';
-import { countShapes } from './icons/svg-cost.ts';
+import { countShapes, isStill } from './icons/svg-cost.ts';
 
 const SVG = 'data:image/svg+xml;base64,';
 /** A larger number would fill the machine's memory before the time for it is over. */
@@ -19,7 +19,7 @@ export async function readDataUrl(path: string): Promise<string> {
   const svg = decode(address.slice(SVG.length));
   // In another encoding nobody has looked at what would be drawn.
   const isTooLarge = svg.includes('\0') || countShapes(svg) > MOST_SHAPES;
-  const drawn = isTooLarge ? undefined : await drawApart(address);
+  const drawn = isTooLarge ? undefined : await drawApart(address, isStill(svg));
   if (drawn === undefined) throw new Error(i18n.t('foreign.imageFailed'));
   return drawn;
 }

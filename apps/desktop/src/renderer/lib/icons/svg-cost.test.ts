@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { isQuickIcon } from './svg-cost.ts';
+import { isQuickIcon, isStill } from './svg-cost.ts';
 
 const repeated = (levels: number, repeat: (id: string) => string) => {
   const groups = Array.from(
@@ -30,4 +30,19 @@ it.each([
   ['entities that multiply', '<!DOCTYPE svg [<!ENTITY a "<path/>"><!ENTITY b "&a;&a;">]><svg>&b;</svg>', false],
 ])('knows whether %s is drawn quickly', (_, svg, isQuick) => {
   expect(isQuickIcon(svg)).toBe(isQuick);
+});
+
+it.each([
+  [
+    'a plain picture',
+    '<?xml version="1.0" encoding="UTF-8"?><svg><style>.a{fill:red}</style><path class="a"/></svg>',
+    true,
+  ],
+  ['a moving shape', '<svg><path><animateTransform attributeName="transform"/></path></svg>', false],
+  ['a shape that is changed under another name', '<s:svg><s:path><s:set attributeName="d"/></s:path></s:svg>', false],
+  ['a style for later', '<svg><style>@keyframes a{}</style></svg>', false],
+  ['a style that is spelled by numbers', '<svg><style>&#64;media (width > 9px){}</style></svg>', false],
+  ['a drawing inside', '<svg><image href="data:image/svg+xml;base64,AAAA"/></svg>', false],
+])('knows whether %s stays as it is', (_, svg, isSame) => {
+  expect(isStill(svg)).toBe(isSame);
 });

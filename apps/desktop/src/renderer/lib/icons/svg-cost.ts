@@ -74,3 +74,10 @@ export function countShapes(svg: string): number {
 }
 
 export const isQuickIcon = (svg: string): boolean => countShapes(svg) <= MOST_SHAPES;
+
+/** Also what can't be read at a glance: other drawings inside it, and names that are spelled by numbers. */
+const MAY_CHANGE =
+  /<(?:[^\s<>/:]+:)?(?:animate\w*|set|image|foreignObject|script)\b|<\?xml-stylesheet|<!ENTITY|&#|[@\\]|encoding\s*=\s*["'](?!utf-8["'])/i;
+
+/** Whether it looks the same at every moment and in every size. */
+export const isStill = (svg: string): boolean => !MAY_CHANGE.test(svg);
