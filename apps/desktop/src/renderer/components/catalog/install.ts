@@ -51,8 +51,8 @@ function describeSource(entry: ToolCatalogEntry, name: string, plain: TypedValue
 async function authorize(sourceSlug: string, name: string): Promise<void> {
   const { success, error } = await desktopApi()
     .performOAuth({ sourceSlug })
-    .catch((failure: unknown) => ({ success: false, error: describeFailure(failure) }));
-  if (!success) toast.error(i18n.t('catalog.authIncomplete', { name }), { description: error });
+    .catch((failure: unknown) => ({ success: false, error: failure }));
+  if (!success) toast.error(i18n.t('catalog.authIncomplete', { name }), { description: describeFailure(error) });
 }
 
 /** Adds entries to one workspace. It remembers a connector whose secrets were not saved, so a next try makes no second. */

@@ -110,9 +110,7 @@ function ToastList({ onCanvas }: ToasterProps) {
       <Toast.Content className="w-full [overflow-wrap:anywhere]">
         <div className="flex items-center gap-2">
           {item.type === 'loading' && <Spinner className="text-faint shrink-0" />}
-          <Toast.Title
-            className={cn('font-medium', onCanvas ? 'truncate text-sm' : ['line-clamp-6', TINTS[item.type ?? '']])}
-          />
+          <Toast.Title className={cn('line-clamp-6 font-medium', onCanvas ? 'text-sm' : TINTS[item.type ?? ''])} />
         </div>
         <Toast.Description className="text-muted mt-0.5 line-clamp-6 text-sm whitespace-pre-line" />
       </Toast.Content>

@@ -65,7 +65,7 @@ export async function sendResources(
     if (warnings.length > 0) console.warn('Warnings of the export:', warnings);
     const bucket = (await importInto(target, bundle))[kind];
     const { type, text } = describeOutcome(resourceIds.length, bucket, names);
-    toast[type](text, { id, description: bucket?.failed?.[0]?.error });
+    toast[type](text, { id, description: describeFailure(bucket?.failed?.[0]?.error) });
     return true;
   } catch (error) {
     const description = isOlderServer(error) ? i18n.t('sendResource.olderServer', names) : describeFailure(error);

@@ -1,4 +1,5 @@
 import type { SessionCommand } from '@velto/shared/protocol/sessions';
+import { describeFailure } from '@velto/shared/i18n/engine-text';
 import { useTranslation } from 'react-i18next';
 import { useAppShellContext } from '../../../../context/AppShellContext.tsx';
 import { desktopApi } from '../../../../lib/desktop-api.ts';
@@ -38,7 +39,7 @@ export function useSessionActions() {
   const refreshTitle = async (id: string) => {
     const result = await ask(id, { type: 'refreshTitle' });
     if (result?.success) toast.success(t('toast.titleRefreshed'), { description: result.title });
-    else toast.error(t('toast.failedToRefreshTitle'), { description: result?.error });
+    else toast.error(t('toast.failedToRefreshTitle'), { description: describeFailure(result?.error) });
   };
   const copyPath = async (id: string) => {
     const path = (await ask(id, { type: 'copyPath' }))?.path;
