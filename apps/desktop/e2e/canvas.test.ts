@@ -44,7 +44,12 @@ test('a newcomer asks in a chat, connects a second step that uses the answer, an
   await openCanvas();
   await button('New chat').first().click();
   desktop.answer({ text: 'Lisbon, for its light.' });
+  const mode = chat().getByRole('button', { name: /^Permission mode/ });
+  const first = await mode.textContent();
   await write(chat(), 'Name a city');
+  await press('Shift+Tab');
+  await expect.poll(() => mode.textContent()).not.toBe(first);
+  await chat().locator('.cm-content:focus').waitFor();
   await chat().getByRole('textbox').click({ button: 'right' });
   await desktop.page.locator('[data-text-menu]').waitFor();
   await press('Enter');
@@ -52,12 +57,10 @@ test('a newcomer asks in a chat, connects a second step that uses the answer, an
   await button('Stop').waitFor({ state: 'detached' });
 
   // A right click in a menu is not one on the canvas below it.
-  await chat()
-    .getByRole('button', { name: /^Permission mode/ })
-    .click();
-  const mode = desktop.page.getByRole('menuitemradio', { name: /^Execute/ });
-  await mode.click({ button: 'right' });
-  expect(await mode.count()).toBe(1);
+  await mode.click();
+  const choice = desktop.page.getByRole('menuitemradio', { name: /^Execute/ });
+  await choice.click({ button: 'right' });
+  expect(await choice.count()).toBe(1);
   await press('Escape');
 
   // Escape means what was opened last, and not the chat below it.

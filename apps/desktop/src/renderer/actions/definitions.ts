@@ -72,7 +72,10 @@ const TABLE = {
   'panel.focusNext': define('Focus Next Panel', 'mod+shift+]', 'Navigation'),
   'panel.focusPrev': define('Focus Previous Panel', 'mod+shift+[', 'Navigation'),
   'chat.stopProcessing': define('Stop Processing', 'escape', 'Chat', { scope: 'chat', when: '!hasSelection' }),
-  'chat.cyclePermissionMode': define('Cycle Permission Mode', 'shift+tab', 'Chat', { when: '!menuOpen' }),
+  'chat.cyclePermissionMode': define('Cycle Permission Mode', 'shift+tab', 'Chat', {
+    when: '!menuOpen',
+    onCanvas: true,
+  }),
   'chat.nextSearchMatch': define('Next Search Match', 'mod+g', 'Chat', { scope: 'chat' }),
   'chat.prevSearchMatch': define('Previous Search Match', 'mod+shift+g', 'Chat', { scope: 'chat' }),
   'canvas.search': define('Search the Canvas', 'mod+f', 'Canvas', { onCanvas: true, when: 'airOpen && !menuOpen' }),

@@ -2,9 +2,10 @@ import type { ContentBadge } from '@velto/core/index';
 import type { FileAttachment } from '@velto/shared/config/types';
 import { describeFailure } from '@velto/shared/i18n/engine-text';
 import { CHAT_LAYOUT, cn, VeltoMark } from '@velto/ui';
-import { useSetAtom } from 'jotai';
+import { useSetAtom, useStore } from 'jotai';
 import { useTranslation } from 'react-i18next';
 import { useAction } from '../actions/registry.tsx';
+import { airOpenAtom } from '../atoms/air.ts';
 import { newLabelAtom } from '../atoms/shell.ts';
 import { PanelHeader } from '../components/app-shell/panels/PanelHeader.tsx';
 import { holdKeys, InputContainer, useWorkspaceComposer } from '../components/chat-input/index.ts';
@@ -30,6 +31,7 @@ export function StartPage() {
   const draftId = startDraftOf(activeWorkspaceId);
   const { navigateToSession } = useNavigation();
   const { isFocusedPanel } = usePanel();
+  const store = useStore();
   const { shown: options, requested, choose, reset } = useNewChatOptions(activeWorkspaceId);
   const { permissionMode = defaultSessionOptions.permissionMode, thinkingLevel = defaultSessionOptions.thinkingLevel } =
     options;
@@ -40,7 +42,7 @@ export function StartPage() {
   useAction(
     'chat.cyclePermissionMode',
     () => choose({ permissionMode: getNextPermissionMode(permissionMode, enabledModes) }),
-    { enabled: () => isFocusedPanel },
+    { enabled: () => isFocusedPanel && !store.get(airOpenAtom) },
   );
   const restore = (text: string) => {
     shell.onInputChange(draftId, text);

@@ -34,7 +34,7 @@ function useModeCycling() {
       onSessionOptionsChange(sessionId, { permissionMode: getNextPermissionMode(current, enabledModes) });
     },
     // Before the first message the composer itself holds the mode.
-    { enabled: () => store.get(focusedSessionIdAtom) !== null },
+    { enabled: () => store.get(focusedSessionIdAtom) !== null && !store.get(airOpenAtom) },
   );
 }
 

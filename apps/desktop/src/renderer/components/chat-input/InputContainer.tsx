@@ -78,7 +78,7 @@ export function InputContainer(props: InputContainerProps) {
   return (
     <div
       ref={box}
-      data-composer
+      data-composer={props.sessionId}
       className={cn(
         'bg-input relative flex flex-col overflow-hidden rounded-xl shadow-sm ring-1 transition-shadow duration-150',
         structuredInput ? 'ring-info/45' : FRAMES[permissionMode],

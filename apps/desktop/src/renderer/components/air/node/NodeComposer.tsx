@@ -4,10 +4,12 @@ import type { FileAttachment } from '@velto/shared/config/types';
 import { useStore } from 'jotai';
 import { memo, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import { useAction } from '../../../actions/registry.tsx';
 import { sessionAtomFamily } from '../../../atoms/sessions/sessions.ts';
 import { useAppShellContext } from '../../../context/AppShellContext.tsx';
 import { desktopApi } from '../../../lib/desktop-api.ts';
 import { showDraft } from '../../../lib/drafts/show-draft.ts';
+import { getNextPermissionMode } from '../../../lib/sessions/permission-modes.ts';
 import { useLastSave } from '../../../lib/use-last-save.ts';
 import {
   InputContainer,
@@ -32,13 +34,20 @@ export const isUnsent = ({ prompt, files, status }: AirBlock): boolean => !promp
 const isOpenQuestion = ({ questionStatus }: Message) => questionStatus === 'pending';
 
 function useNodeComposer(cardId: string, settings: BlockSettings, change: (settings: BlockSettings) => void) {
-  const { workspaceDefaultLlmConnection } = useAppShellContext();
+  const { workspaceDefaultLlmConnection, enabledModes } = useAppShellContext();
+  const { permissionMode = 'safe' } = settings;
+  const draftId = draftIdOf(cardId);
+  useAction(
+    'chat.cyclePermissionMode',
+    () => change({ permissionMode: getNextPermissionMode(permissionMode, enabledModes) }),
+    { enabled: () => document.activeElement?.closest<HTMLElement>('[data-composer]')?.dataset['composer'] === draftId },
+  );
   return {
-    ...useWorkspaceComposer(draftIdOf(cardId)),
+    ...useWorkspaceComposer(draftId),
     isFocusedPanel: false,
     labels: undefined,
     sessionStatuses: undefined,
-    permissionMode: settings.permissionMode ?? 'safe',
+    permissionMode,
     onPermissionModeChange: (permissionMode) => change({ permissionMode }),
     currentModel: settings.model,
     currentConnection: settings.llmConnection ?? workspaceDefaultLlmConnection,
