@@ -66,6 +66,11 @@ test('a form for a key takes nothing that is written for the chat, and Ctrl+U un
   await page.keyboard.press('Control+u');
   await draft().toBe('And then a third');
   expect(await page.getByLabel('Bearer Token').inputValue()).toBe('');
+  // By keys alone.
+  await page.keyboard.press('Control+3');
+  await page.keyboard.press('Tab');
+  await page.keyboard.type('key');
+  expect(await page.getByLabel('Bearer Token').inputValue()).toBe('key');
 });
 
 test("the zoom keys drive the window's own zoom", async () => {

@@ -14,7 +14,7 @@ import { Emitter } from './shell/emitter.ts';
 import type { Page, Shell } from './shell/types.ts';
 
 export interface BrowserPaneManagerOptions {
-  shell: Pick<Shell, 'open' | 'on' | 'hasDisplay' | 'focused'>;
+  shell: Pick<Shell, 'open' | 'on' | 'hasDisplay'>;
   pageOrigin: string;
   /** Leads a window of the application to a route. */
   openRoute(route: string, workspaceId: string | null): void;
@@ -180,7 +180,6 @@ export class BrowserPaneManager implements BrowserPaneHost {
         if (this.#panes.get(info.id) === changed) this.#events.emit('changed', changed.info);
       },
       onInteracted: () => this.#events.emit('interacted', info.id),
-      isUserElsewhere: () => this.#options.shell.focused() !== null,
     });
     this.#panes.set(info.id, pane);
     page.on('closed', () => this.#drop(pane));

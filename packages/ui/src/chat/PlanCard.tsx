@@ -32,6 +32,8 @@ export function PlanCard({ text, messageId, canAccept, onAccept, onAcceptWithCom
       {canAccept && onAccept && (
         <footer
           key={messageId}
+          tabIndex={-1}
+          data-asks
           className="no-hasty-clicks border-line flex flex-wrap items-center gap-2 border-t px-3 py-2.5"
         >
           <button

@@ -19,8 +19,6 @@ export interface PaneSetting {
   pageOrigin: string;
   onChange(pane: Pane): void;
   onInteracted(pane: Pane): void;
-  /** In a window of the application. */
-  isUserElsewhere(): boolean;
   openLink(link: string): void;
 }
 
@@ -30,6 +28,8 @@ const OPERATION_LIMIT_MS = 15_000;
 const WINDOW_CHECK_MS = 1000;
 /** A link brings a window to the front, and a page must not keep it there. */
 const LINK_PAUSE_MS = 2000;
+/** In which the system brings a window to the front; faster than anybody turns to another one. */
+const FRONT_MS = 200;
 /** In which somebody who writes notices that another window has come. */
 const REACTION_MS = 1000;
 const LEAVING: Operation[] = ['navigate', 'goBack', 'goForward'];
@@ -152,10 +152,14 @@ export class Pane {
     const ignoreInput = (ignore: boolean) => this.window.cdp('Input.setIgnoreInputEvents', { ignore }).catch(() => {});
     await ignoreInput(true);
     await this.setShown(true);
+    await delay(FRONT_MS);
+    // Together with the keys the page has missed that it has the focus. Told later, it would come back before a user who
+    // has turned away from it; and between these three no key gets in.
+    void ignoreInput(false);
+    this.window.focus();
+    await ignoreInput(true);
     await delay(REACTION_MS);
     await ignoreInput(false);
-    // Together with the keys the page has missed that it has the focus.
-    if (!this.#setting.isUserElsewhere()) this.window.focus();
   }
 
   async run(name: Operation, args: unknown[], isRemote: boolean): Promise<unknown> {

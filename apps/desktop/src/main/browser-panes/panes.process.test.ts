@@ -69,10 +69,13 @@ it('gives a page that an agent brings forward no keys that were meant for anothe
     false,
   );
   const press = (text: string) => pane.window.cdp('Input.dispatchKeyEvent', { type: 'char', text });
+  const [focus, tell] = [vi.spyOn(pane.window, 'focus'), vi.spyOn(pane.window, 'cdp')];
   const coming = pane.comeForward();
   await setImmediate();
   void press('x');
   await coming;
+  const [lastFocus, end] = [focus, tell].map(({ mock }) => mock.invocationCallOrder.at(-1)!);
+  expect(lastFocus, 'It comes back before a user who has turned away').toBeLessThan(end!);
   await press('y');
   expect(await pane.run('evaluate', ['document.querySelector("input").value'], false)).toBe('y');
   panes.manager.destroyInstance(pane.info.id);

@@ -1,7 +1,7 @@
 import { expect, it, onTestFinished, vi } from 'vitest';
 import { keepOutUnseenWords } from './pasted-text.ts';
 
-it('lets only words into a plain field by paste that can be seen', () => {
+it('lets only words into a plain field by paste or drop that can be seen', () => {
   const insert = vi.fn();
   const { execCommand } = document;
   document.execCommand = insert;
@@ -11,11 +11,12 @@ it('lets only words into a plain field by paste that can be seen', () => {
     document.execCommand = execCommand;
     field.remove();
   });
-  const paste = (data: string) =>
-    field.dispatchEvent(
-      new InputEvent('beforeinput', { data, inputType: 'insertFromPaste', bubbles: true, cancelable: true }),
-    );
-  expect(paste('Sum up \u{E0061}\u{E0062}this')).toBe(false);
-  expect(insert).toHaveBeenCalledExactlyOnceWith('insertText', false, 'Sum up this');
-  expect(paste('co\u00ADop, می\u200Cخواهم 👩‍💻')).toBe(true);
+  for (const inputType of ['insertFromPaste', 'insertFromDrop']) {
+    const bring = (data: string) =>
+      field.dispatchEvent(new InputEvent('beforeinput', { data, inputType, bubbles: true, cancelable: true }));
+    expect(bring('Sum up \u{E0061}\u{E0062}<this> &amp; that')).toBe(false);
+    expect(insert).toHaveBeenLastCalledWith('insertHTML', false, 'Sum up &lt;this> &amp;amp; that');
+    expect(bring('co\u00ADop, می\u200Cخواهم 👩‍💻')).toBe(true);
+  }
+  expect(insert).toHaveBeenCalledTimes(2);
 });

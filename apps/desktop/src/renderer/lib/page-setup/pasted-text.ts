@@ -9,12 +9,13 @@ export function keepOutUnseenWords(): void {
     'beforeinput',
     (event) => {
       const { data, inputType, target } = event;
-      if (inputType !== 'insertFromPaste' || !data || !(target as Element).matches('input, textarea')) return;
+      const isForeign = inputType === 'insertFromPaste' || inputType === 'insertFromDrop';
+      if (!isForeign || !data || !(target as Element).matches('input, textarea')) return;
       const seen = withoutUnseen(data);
       if (seen === data) return;
       event.preventDefault();
-      // As an edit of the user, which can be undone.
-      document.execCommand('insertText', false, seen);
+      // As an edit of the user, which can be undone. "insertText" takes seconds for a thousand lines.
+      document.execCommand('insertHTML', false, seen.replaceAll('&', '&amp;').replaceAll('<', '&lt;'));
     },
     { capture: true },
   );

@@ -3,7 +3,7 @@ import { describeFailure, translateEngineText } from '@velto/shared/i18n/engine-
 import type { CredentialResponse } from '@velto/shared/protocol/sessions';
 import { cn, escapeToLine, ForeignText, Spinner } from '@velto/ui';
 import { Check, KeyRound, X } from 'lucide-react';
-import { memo, useState, type ReactNode } from 'react';
+import { memo, useEffect, useRef, useState, type ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
 import { desktopApi } from '../../../lib/desktop-api.ts';
 import { specFromMessage } from '../../credential/credential-form.ts';
@@ -61,9 +61,29 @@ function Outcome({ message, isInteractive }: { message: Message; isInteractive: 
   );
 }
 
+/** Not from who has begun to write, here or elsewhere. */
+function mayTakeFocus(card: HTMLElement): boolean {
+  const field = document.activeElement?.closest('input, textarea, [contenteditable="true"]');
+  if (!field || field.closest('[hidden]')) return true;
+  const text = 'value' in field ? field.value : field.textContent;
+  return !text && Boolean(card.closest('[data-focus-zone="chat"]')?.contains(field));
+}
+
 function Frame({ title, description, children }: { title: string; description?: string; children: ReactNode }) {
+  const card = useRef<HTMLElement>(null);
+  useEffect(() => {
+    // The card and not its field: a sentence must not become a key. Nor stays the focus in the message: a key that is
+    // pasted blindly would be sent to the model.
+    if (card.current && mayTakeFocus(card.current)) card.current.focus({ preventScroll: true });
+  }, []);
   return (
-    <section aria-label={title} className="ring-line-strong my-4 rounded-lg p-4 ring-1 ring-inset">
+    <section
+      ref={card}
+      tabIndex={-1}
+      data-asks
+      aria-label={title}
+      className="ring-line-strong my-4 rounded-lg p-4 ring-1 ring-inset"
+    >
       <h3 className="flex items-center gap-2 font-semibold">
         <KeyRound className="text-faint size-4" strokeWidth={1.75} />
         {escapeToLine(title)}

@@ -38,6 +38,8 @@ export function QuestionCard({ message, sessionId }: { message: Message; session
       <ForeignText className="text-md block font-medium">{message.questionText || message.content}</ForeignText>
       {isOpen ? (
         <form
+          tabIndex={-1}
+          data-asks
           className="no-hasty-clicks mt-3 flex flex-col gap-2"
           onSubmit={(event) => {
             event.preventDefault();
