@@ -275,6 +275,26 @@ test.each([
   expect(await preview.locator('img[src^="data:image/svg"]').count()).toBe(0);
 });
 
+test('a PDF of millions of dashes leaves the window alone', async () => {
+  const lines = `[0.002] 0 d ${'0 0 m 600 800 l S '.repeat(200)}`;
+  const src = join(project, 'dashes.pdf');
+  writeFileSync(
+    src,
+    `%PDF-1.4
+1 0 obj<</Type/Catalog/Pages 2 0 R>>endobj
+2 0 obj<</Type/Pages/Kids[3 0 R]/Count 1>>endobj
+3 0 obj<</Type/Page/Parent 2 0 R/MediaBox[0 0 600 800]/Contents 4 0 R>>endobj
+4 0 obj<</Length ${lines.length}>>stream
+${lines}
+endstream endobj
+trailer<</Root 1 0 R>>`,
+  );
+  await ask({ text: `\`\`\`pdf-preview\n${JSON.stringify({ src })}\n\`\`\`` });
+  await page.locator('[data-index="0"] canvas').waitFor({ state: 'attached' });
+  await ask({ text: 'Still here.' });
+  await said(page, 'Still here.').waitFor();
+});
+
 test.skipIf(process.platform === 'win32')('the preview of a pipe does not wait for it', async () => {
   const src = join(project, 'pipe.html');
   execFileSync('mkfifo', [src]);

@@ -3,6 +3,7 @@ import { useImperativeHandle, useMemo, type MouseEvent, type Ref } from 'react';
 import { Page } from 'react-pdf';
 import { isWebAddress } from '../../markdown/links.ts';
 import { usePlatform } from '../../platform/PlatformContext.tsx';
+import { PageCanvas } from './PageCanvas.tsx';
 import { markQuery } from './pdf-search.ts';
 
 export const PAGE_GAP = 12;
@@ -67,6 +68,8 @@ export function PdfPages({ count, width, scroller, query, onText, ref }: PdfPage
             pageNumber={index + 1}
             width={width}
             loading={waiting}
+            renderMode="custom"
+            customRenderer={PageCanvas}
             customTextRenderer={drawText}
             onRenderTextLayerSuccess={onText}
           />

@@ -11,8 +11,11 @@ import { ZoomControls } from '../viewers/ZoomControls.tsx';
 import { PAGE_GAP, PdfPages, type PdfPagesHandle } from './PdfPages.tsx';
 import { PdfPassword, type PasswordRequest } from './PdfPassword.tsx';
 import { PdfSearch } from './PdfSearch.tsx';
+import rendererUrl from './renderer-worker.ts?worker&url';
 
 pdfjs.GlobalWorkerOptions.workerSrc = workerUrl;
+/** A plan or a plot can have a million lines, and a few dashed ones can be as many: the window would stand still. */
+pdfjs.GlobalWorkerOptions.rendererSrc = rendererUrl;
 
 /** Without these, East Asian text and most scans stay blank. The build puts them beside the page. */
 const OPTIONS = {
