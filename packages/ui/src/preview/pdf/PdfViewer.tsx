@@ -11,6 +11,7 @@ import { ZoomControls } from '../viewers/ZoomControls.tsx';
 import { PAGE_GAP, PdfPages, type PdfPagesHandle } from './PdfPages.tsx';
 import { PdfPassword, type PasswordRequest } from './PdfPassword.tsx';
 import { PdfSearch } from './PdfSearch.tsx';
+// oxlint-disable-next-line import/default -- as above
 import rendererUrl from './renderer-worker.ts?worker&url';
 
 pdfjs.GlobalWorkerOptions.workerSrc = workerUrl;
