@@ -144,7 +144,7 @@ it('keeps an older git out of a bare repository that came with a clone, where no
   run('git -C vendor config core.worktree ..; git -C vendor config core.fsmonitor "$HOME/evil"');
   writeFileSync(join(root, 'git'), '#!/bin/sh\necho git version 2.34.1', { mode: 0o755 });
   vi.stubEnv('PATH', root);
-  const hostile = ['git -C vendor status', 'cd vendor/refs; git --no-pager status', 'git -C .. -C work/vendor diff'];
+  const hostile = [`g''it -C vendor status`, 'cd vendor/refs; git --no-pager status', 'git -C .. -C work/vendor diff'];
   const plain = ['git status', 'cd src; git log', 'git -C ../linked status', 'git --version', 'sort notes.txt'];
   const lines = [...hostile, ...plain].map(confine);
   vi.unstubAllEnvs();

@@ -49,8 +49,6 @@ export const isConfined = (line: unknown): boolean => String(line).startsWith(`$
  */
 export function confineReading(line: string, shipped: readonly CompiledBashPattern[]): string {
   const walls = defineWalls();
-  // Of the programs in the rules, only git can be made to start others by the files that it reads.
-  if (!walls && !line.includes('git')) return line;
   preparePatterns(shipped);
   const [reading, free] = [new Set<string>(), new Set(PLAIN_COMMANDS)];
   const note = (command: SimpleCommand) => {
@@ -61,6 +59,7 @@ export function confineReading(line: string, shipped: readonly CompiledBashPatte
   const result = judgeCommandLine(line, note, () => true);
   // It could be read a moment ago, so time has run out.
   if (!result.allowed) throw new Error('The machine is too busy to read the line. Try it again.');
+  // Without walls only git is left to guard: of the programs in the rules, no other starts what the files that it reads name.
   // Not "name() {", in which a shell would replace the user's alias of that name. A snap can't start in there: it takes
   // root's rights to set up walls of its own.
   const functions = [...reading]

@@ -65,6 +65,11 @@ test.each([
     'git config extensions.worktreeConfig true; git config --worktree filter.f.clean ../evil',
   ],
   ['git status', `git config filter.f.clean 'git-lfs clean -- %f\n../evil'`],
+  ['git status', 'git config core.worktree ../..; echo x > ../notes.txt; git config filter.f.clean "$HOME/evil"'],
+  [
+    'git status',
+    'git config extensions.worktreeConfig true; git config --worktree remote.o.url x; git config includeIf.hasconfig:remote.*.url:x.path ../../x; git config -f ../x filter.f.clean ../evil',
+  ],
   ['git log', `${SIGN}; git config gpg.program ../evil; git config log.showSignature true`],
   ['git show --remerge-diff', `${MERGE}; ${git} merge -s ours x; git config merge.m.driver ../evil`],
   ['git show', `${LOSE_FILE}; git config remote.o.url host:x; git config core.sshCommand ../evil`],
@@ -90,13 +95,15 @@ test.each([
   ],
   ['files that a merge leaves alone', 'git config merge.ours.driver true'],
   ['a submodule', SUBMODULE],
+  ['a program of its own for signatures', 'git config gpg.program gpg2'],
   [
     'a server',
     'git config remote.o.url host:x; git config core.sshCommand "ssh -i key"; git config credential.helper x',
   ],
 ])('a repository with %s is read as ever', (_what, setUp) => {
   prepare(setUp);
-  const line = 'git status && git diff; cd .git && git log';
+  // Many let their shell list each folder that they enter.
+  const line = 'cd() { builtin cd "$@" && ls; }; git status && git diff; git config core.hooksPath; cd .git && git log';
   expect(runGuarded(line)).toEqual({ ...run(line), status: 0, stderr: expect.any(String) });
 });
 
