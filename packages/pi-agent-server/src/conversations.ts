@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readdirSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { SessionManager } from '@earendil-works/pi-coding-agent';
 import type { PiInit } from '@velto/shared/agent/pi/protocol';
@@ -13,7 +13,10 @@ function findFile(sessionPath: string, id: string): string {
   const folder = folderOf(sessionPath);
   const name = existsSync(folder) && readdirSync(folder).find((file) => file.endsWith(`_${id}.jsonl`));
   if (!name) throw new Error(`The conversation ${id} is not on this machine.`);
-  return join(folder, name);
+  const file = join(folder, name);
+  // A power cut can leave it so, and the library would begin another conversation there without a word.
+  if (statSync(file).size === 0) throw new Error(`The conversation ${id} is empty.`);
+  return file;
 }
 
 function fork(parentFile: string, folder: string, { cwd, branchFromSdkTurnId }: PiInit): SessionManager {

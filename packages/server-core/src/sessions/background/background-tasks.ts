@@ -109,13 +109,13 @@ export class BackgroundTasks {
     const { shellCommands } = session.background;
     const shellIds = [...shellCommands.keys()];
     shellCommands.clear();
-    const taskIds = this.markOrphaned(session, cause);
-    if (taskIds.length && !session.isProcessing && endsWithAnswer(session.messages)) {
+    const lostIds = [...this.markOrphaned(session, cause), ...shellIds];
+    if (lostIds.length && !session.isProcessing && endsWithAnswer(session.messages)) {
       const notice = backgroundWorkLost();
       session.messages.push(notice);
       this.#engine.events.emit(session, 'info', { message: notice.content, timestamp: notice.timestamp });
     }
-    this.announceOrphaned(session, [...taskIds, ...shellIds]);
+    this.announceOrphaned(session, lostIds);
   }
 
   announceOrphaned(session: ManagedSession, taskIds: string[]): void {

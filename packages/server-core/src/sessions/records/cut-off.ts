@@ -1,4 +1,5 @@
 import { storedToMessage, type Message } from '@velto/core/index';
+import type { PendingPlanExecution } from '@velto/shared/protocol/sessions';
 import type { StoredSession } from '@velto/shared/sessions/types';
 import { backgroundWorkLost, endsWithAnswer, interruptedNotice } from '../turns/message-records.ts';
 
@@ -10,4 +11,15 @@ export function noticeOfCutOff({ isTurnRunning, lastUsedAt, messages }: StoredSe
   if (wasAppended ? last.type === 'user' : isTurnRunning) return [interruptedNotice()];
   const isAtWork = messages.some(({ toolStatus }) => toolStatus === 'backgrounded');
   return isAtWork && endsWithAnswer(messages.map(storedToMessage)) ? [backgroundWorkLost()] : [];
+}
+
+/**
+ * An accepted plan whose compaction was cut off is carried out without it. Left to wait, it would be set off by any
+ * later compaction, when the user has long gone on to something else.
+ */
+export function planAfterRestart(stored: StoredSession): PendingPlanExecution | undefined {
+  const { pendingPlanExecution: plan, messages } = stored;
+  if (!plan?.awaitingCompaction) return plan;
+  const isLatest = messages.findLast(({ type, isQueued }) => type === 'user' && !isQueued)?.content === '/compact';
+  return isLatest ? { ...plan, awaitingCompaction: false } : undefined;
 }

@@ -127,6 +127,7 @@ it('keeps an accepted plan and an open question over a restart', async () => {
   const { id } = await engine.manager.createSession(engine.workspaceId);
   await engine.ask(id, 'Ask me');
   await engine.manager.setPendingPlanExecution(id, '/plans/a.md', 'a draft');
+  await engine.manager.markCompactionComplete(id);
   await engine.manager.setSessionLabels(id, ['later']);
   await restart();
   const awaitsUser = () => engine.manager.getSessions().map((session) => session.awaitsUser);

@@ -11,7 +11,7 @@ import type { SessionEngine } from '../engine.ts';
 import { sessionLogger } from '../runtime-hooks.ts';
 import { createMessage, settleAfterRestart, withReply } from '../turns/message-records.ts';
 import type { ManagedSession } from '../types.ts';
-import { noticeOfCutOff } from './cut-off.ts';
+import { noticeOfCutOff, planAfterRestart } from './cut-off.ts';
 
 type Engine = Pick<SessionEngine, 'sessions' | 'events' | 'inbox'>;
 
@@ -127,7 +127,7 @@ export class SessionHistory {
     session.isTurnRunning = undefined;
     session.tokenUsage = stored.tokenUsage;
     // The only header field that lists leave out.
-    session.pendingPlanExecution = stored.pendingPlanExecution;
+    session.pendingPlanExecution = planAfterRestart(stored);
     const waiting = session.messages.filter(({ role, isQueued }) => role === 'user' && isQueued);
     if (!waiting.length) return;
     sessionLogger().info(`Recovering ${waiting.length} queued message(s) for session ${session.id}`);

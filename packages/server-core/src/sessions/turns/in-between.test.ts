@@ -44,6 +44,12 @@ async function crash(id: string): Promise<void> {
   engine = await startEngine(echo);
 }
 
+async function quit(id: string): Promise<void> {
+  await stopSessions(engine.manager, { dispose: async () => {} } as never);
+  // What is still to be written now is lost with the process.
+  await crash(id);
+}
+
 /** Starts anew with these messages in the session's file. */
 async function startWith(id: string, stored: StoredMessage[], script: Script): Promise<void> {
   const file = sessionFile(id);
@@ -201,6 +207,23 @@ it.each(['crash', 'end of its process'])('tells of background work that a %s has
   expect((await texts(id)).at(-1)).toMatch(/^Background work was cut off/);
 });
 
+it.each([
+  ['goes on with an accepted plan after a crash in the middle of its compaction', '/compact', crash],
+  ['does so after a quit', '/compact', quit],
+  ['leaves it when the user had gone on to something else', 'Never mind', crash],
+])('%s', async (_name, message, end) => {
+  const id = await begin(async function* ({ agent }) {
+    const ended = new Promise<void>((resolve) => (agent.dispose = resolve));
+    yield { type: 'text_delta', text: 'Half' };
+    await ended;
+  });
+  await engine.manager.setPendingPlanExecution(id, '/plans/a.md', 'be quick');
+  void engine.ask(id, message);
+  await engine.heard('text_delta', id);
+  await end(id);
+  expect(await engine.manager.markPendingPlanExecutionDispatched(id)).toBe(message === '/compact');
+});
+
 it('tells of a cut answer also where the agent had gone on by itself', async () => {
   const id = await begin(echo);
   await engine.ask(id, 'one');
@@ -231,7 +254,7 @@ it('tells of the shells that end with the process of their agent', async () => {
     shellId,
     command: 'npm start',
   }));
-  const id = await begin(() => [...shells, { type: 'complete' }]);
+  const id = await begin(() => [...shells, { type: 'text_complete', text: 'It runs' }, { type: 'complete' }]);
   await engine.ask(id, 'one');
   const [agent] = engine.agents;
   agent!.onBackgroundEvent!({ type: 'task_completed', taskId: 'done', status: 'completed' });
@@ -241,6 +264,9 @@ it('tells of the shells that end with the process of their agent', async () => {
     { taskId: 'done', status: 'completed' },
     { taskId: 'server', status: 'orphaned' },
   ]);
+  // Nothing is left that a second end could cut off.
+  agent!.onBackgroundEvent!({ type: 'background_query_ended', reason: 'restart' });
+  expect(await texts(id)).toEqual(['one', 'It runs', 'Background work was cut off']);
 });
 
 it('answers a message that comes while a turn begins anew with fresh credentials', async () => {

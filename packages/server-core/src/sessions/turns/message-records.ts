@@ -35,8 +35,7 @@ export const interruptedNotice = (): Message => createMessage('info', 'Response 
 export const endsWithAnswer = (messages: Message[]): boolean =>
   messages.findLast(({ parentToolUseId, isQueued }) => !parentToolUseId && !isQueued)?.role === 'assistant';
 
-export const backgroundWorkLost = (): Message =>
-  createMessage('info', 'Background work was cut off before it gave a result');
+export const backgroundWorkLost = (): Message => createMessage('info', 'Background work was cut off');
 
 export const findTool = (messages: Message[], toolUseId: string): Message | undefined =>
   messages.findLast((message) => message.role === 'tool' && message.toolUseId === toolUseId);

@@ -234,8 +234,9 @@ export class Turns {
     this.#engine.inbox.settleSteering(session);
     if (turn) turn.ended = true;
     requests.settleNeedsUser(session);
-    if (turn?.send.message === '/compact') requests.dropUncompactedPlan(session);
     this.closeRecords(session, reason);
+    // After a quit, the next start goes on with it.
+    if (turn?.send.message === '/compact' && !session.isTurnRunning) requests.dropUncompactedPlan(session);
     this.setProcessing(session, false);
     session.stopRequested = false;
     if (!this.keepBackgroundTasksAlive) background.markOrphaned(session, 'turn ended');

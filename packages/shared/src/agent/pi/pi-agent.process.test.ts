@@ -279,9 +279,12 @@ test('a server that freezes is one error, or is replaced unnoticed after a stop'
   expect(told()).toContain('Remember the ice');
 });
 
-test('a lost conversation is told from the history', async () => {
+test.each(['gone', 'empty'])('a lost conversation is told from the history: %s', async (state) => {
+  const folder = join(pi.root, 'sessions/pi-lost/pi');
+  mkdirSync(folder, { recursive: true });
+  writeFileSync(join(folder, '1_empty.jsonl'), '');
   const getRecoveryMessages = () => [{ type: 'user' as const, content: 'The password is heron' }];
-  await say('Hello', pi.createAgent({ id: 'pi-lost', sdkSessionId: 'gone' }, { getRecoveryMessages }));
+  await say('Hello', pi.createAgent({ id: 'pi-lost', sdkSessionId: state }, { getRecoveryMessages }));
   expect(told()).toContain('heron');
 });
 
