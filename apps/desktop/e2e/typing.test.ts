@@ -44,7 +44,9 @@ test('keys that come after a permission card go to the draft and answer nothing'
   await page.getByRole('region', { name: 'Permission required' }).getByText('two.txt').first().waitFor();
   await composer(page).press('End');
   await page.keyboard.type('a third');
-  await answerPermission(page, 'Allow');
+  await button(page, 'Allow').click({ trial: true });
+  // By keys alone.
+  for (const key of ['Control+3', 'Tab', 'Enter']) await page.keyboard.press(key);
   await said(page, 'Both are there.').waitFor();
   await turnEnded(page);
   await draft().toBe('And then a third');
@@ -66,9 +68,7 @@ test('a form for a key takes nothing that is written for the chat, and Ctrl+U un
   await page.keyboard.press('Control+u');
   await draft().toBe('And then a third');
   expect(await page.getByLabel('Bearer Token').inputValue()).toBe('');
-  // By keys alone.
-  await page.keyboard.press('Control+3');
-  await page.keyboard.press('Tab');
+  for (const key of ['Control+3', 'Tab']) await page.keyboard.press(key);
   await page.keyboard.type('key');
   expect(await page.getByLabel('Bearer Token').inputValue()).toBe('key');
 });

@@ -9,7 +9,7 @@ export function usePageZone(isFocused: boolean): RefObject<HTMLElement | null> {
     // The actions on a selection lie over the page.
     const batchAction = panel?.querySelector<HTMLElement>('[data-focus-zone="navigator"] button');
     if (batchAction) return batchAction.focus();
-    // No other key leads to what stands among the messages. Its fields are a Tab away: who means to write still can.
+    // No other key leads to what stands before the composer. Its fields are a Tab away: who means to write still can.
     const question = [...(panel?.querySelectorAll<HTMLElement>('[data-asks]') ?? [])].at(-1);
     if (question && !question.contains(document.activeElement)) return question.focus();
     panel?.focus({ preventScroll: true });

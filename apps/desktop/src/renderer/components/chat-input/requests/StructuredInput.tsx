@@ -30,7 +30,7 @@ export function StructuredInput({ takesFocus, ...props }: StructuredInputProps) 
     if (takesFocus && !isTypingElsewhere) card.current?.focus();
   }, [takesFocus]);
   return (
-    <div ref={card} tabIndex={-1} className="flex min-h-0 flex-col outline-none">
+    <div ref={card} tabIndex={-1} data-asks className="flex min-h-0 flex-col outline-none">
       <Card {...props} />
     </div>
   );
