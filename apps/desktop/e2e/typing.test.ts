@@ -93,6 +93,21 @@ test('two windows hold one draft', async () => {
   await draft().toBe('Changed over there');
 });
 
+test('a chat that stands in two panels has one draft', async () => {
+  const { page } = desktop;
+  await page.locator('[data-session-id]').first().click({ button: 'right' });
+  await page.getByRole('menuitem', { name: 'Open beside' }).click();
+  const [left, right] = [composer(page).first(), composer(page).last()];
+  await expect.poll(() => composer(page).count()).toBe(2);
+  await left.fill('Written left');
+  await right.press('End');
+  await page.keyboard.type(' and right');
+  for (const field of [left, right]) await expect.poll(() => field.textContent()).toBe('Written left and right');
+  await left.fill('');
+  await button(page, 'Close').last().click();
+  await draft().toBe('');
+});
+
 test('who writes in a chat that is deleted elsewhere goes on in a dialog, and no other chat gets the rest', async () => {
   const { page, app } = desktop;
   const other = await app.window(1);

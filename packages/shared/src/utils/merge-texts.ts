@@ -14,9 +14,17 @@ export function findEdit(before: string, after: string): TextEdit {
   return { from, to: before.length - end, text: after.slice(from, after.length - end) };
 }
 
-/** Two people's words must not run into one. */
-const putSideBySide = (first: string, second: string): string =>
-  /\S$/.test(first) && /^\S/.test(second) ? `${first} ${second}` : first + second;
+/** Several windows may add the same by themselves, as a message that is given back to each of them. */
+const hasLines = (text: string, lines: string): boolean => `\n${text.trim()}\n`.includes(`\n${lines.trim()}\n`);
+
+function putSideBySide(before: string, theirs: string, ours: string): string {
+  if (hasLines(theirs, ours)) return theirs;
+  if (hasLines(ours, theirs)) return ours;
+  // Who is in the middle of a word goes on with it.
+  const isInWord = /\S$/.test(before) && /^\S/.test(ours);
+  const [first, second] = isInWord ? [ours, theirs] : [theirs, ours];
+  return /\S$/.test(first) && /^\S/.test(second) ? `${first} ${second}` : first + second;
+}
 
 /** Brings together what two sides made of one text. Where both wrote in the same place, both stay. */
 export function mergeTexts(base: string, theirs: string, ours: string): string {
@@ -34,5 +42,6 @@ export function mergeTexts(base: string, theirs: string, ours: string): string {
   if (!our.text) return theirs;
   const [from, to] = [Math.min(their.from, our.from), Math.max(their.to, our.to)];
   const stretchOf = (text: string) => text.slice(from, text.length - (base.length - to));
-  return base.slice(0, from) + putSideBySide(stretchOf(theirs), stretchOf(ours)) + base.slice(to);
+  const before = base.slice(0, from);
+  return before + putSideBySide(before, stretchOf(theirs), stretchOf(ours)) + base.slice(to);
 }

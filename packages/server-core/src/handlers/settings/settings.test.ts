@@ -92,11 +92,23 @@ it('keeps the words of two windows that write in one draft, and tells both', asy
   const other = handlers.connect();
   const told: unknown[] = [];
   other.on(C.drafts.CHANGED, (...args) => told.push(args));
-  await other.invoke(C.drafts.SET, 'two', { text: 'Buy' }, '');
-  expect(await call(C.drafts.SET, 'two', { text: 'Buy bread' }, 'Buy')).toBeNull();
-  expect(await other.invoke(C.drafts.SET, 'two', { text: 'Buy milk' }, 'Buy')).toBe('Buy bread milk');
+  await other.invoke(C.drafts.SET, 'two', { text: 'Buy' }, ['']);
+  expect(await call(C.drafts.SET, 'two', { text: 'Buy bread' }, ['Buy'])).toBeNull();
+  expect(await other.invoke(C.drafts.SET, 'two', { text: 'Buy milk' }, ['Buy'])).toBe('Buy bread milk');
   expect(await call(C.drafts.GET, 'two')).toEqual({ text: 'Buy bread milk' });
   await vi.waitFor(() => expect(told).toEqual([['two', 'Buy bread']]));
+});
+
+it.each([
+  ['Buy', 'Buy bread and'],
+  ['Buy bread', 'Buy bread and'],
+  // Gone on with elsewhere, after the save and without it.
+  ['Buy bread today', 'Buy bread today and'],
+  ['Buy milk', 'Buy milk bread and'],
+])('adds what was written during a broken line to %j, whether or not the last save has arrived', async (now, both) => {
+  await call(C.drafts.SET, 'cut', { text: now });
+  await call(C.drafts.SET, 'cut', { text: 'Buy bread and' }, ['Buy', 'Buy bread']);
+  expect(await call(C.drafts.GET, 'cut')).toEqual({ text: both });
 });
 
 it("drops a deleted chat's draft, also one that a window saves too late", async () => {
@@ -105,6 +117,6 @@ it("drops a deleted chat's draft, also one that a window saves too late", async 
   await call(C.sessions.DELETE, id);
   expect(await call(C.drafts.GET, id)).toBeNull();
   // An empty answer would take the words away from the window, which still holds them.
-  expect(await call(C.drafts.SET, id, { text: 'Private words' }, 'Private')).toBeNull();
+  expect(await call(C.drafts.SET, id, { text: 'Private words' }, ['Private'])).toBeNull();
   expect(await call(C.drafts.GET, id)).toBeNull();
 });

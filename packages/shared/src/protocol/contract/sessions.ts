@@ -84,7 +84,7 @@ export interface SessionsContract {
   'file:readUserAttachment': (path: string) => FileAttachment | null;
   'drafts:getAll': () => Record<string, SessionDraft>;
   'drafts:get': (sessionId: string) => SessionDraft | null;
-  /** With the text that the window has changed, for two windows may write; answers a text that came of both. */
-  'drafts:set': (sessionId: string, draft: SessionDraft, changedText?: string) => string | null;
+  /** With the stored text that the window has changed, for two may write; answers a text that came of both. */
+  'drafts:set': (sessionId: string, draft: SessionDraft, changedTexts?: readonly string[]) => string | null;
   'drafts:delete': (sessionId: string) => void;
 }

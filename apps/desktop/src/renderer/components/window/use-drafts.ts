@@ -16,7 +16,9 @@ export function useDrafts(): DraftKeeper {
     api.getAllDrafts().then((stored) => drafts.load(stored), reportError);
     const stop = api.onDraftChanged((sessionId, text) => void drafts.refresh(sessionId, text).catch(reportError));
     // What was typed while the line was down is nowhere else.
-    const stopRetrying = api.onReconnected(() => void drafts.saveAll().catch(reportError));
+    const stopRetrying = api.onReconnected(
+      (isStale) => void (isStale ? drafts.reload() : drafts.saveAll()).catch(reportError),
+    );
     for (const name of LEAVING) window.addEventListener(name, drafts.flush);
     const stopKeeping = beforeClose(drafts.saveAll);
     return () => {

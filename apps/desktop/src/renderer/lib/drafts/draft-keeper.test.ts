@@ -4,12 +4,13 @@ import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { DRAFT_SAVE_DEBOUNCE_MS, DraftKeeper } from './draft-keeper.ts';
 import { CONTENT_PERSIST_CAP } from './drafts.ts';
 
-const setDraft = vi.fn<(id: string, draft: SessionDraft, changedText?: string) => Promise<string | null>>();
+const setDraft = vi.fn<(id: string, draft: SessionDraft, changedTexts?: readonly string[]) => Promise<string | null>>();
+const getAllDrafts = vi.fn<() => Promise<Record<string, SessionDraft>>>();
 const readUserAttachment = vi.fn<(path: string) => Promise<FileAttachment | null>>();
 beforeEach(() => {
   vi.useFakeTimers();
   setDraft.mockReset().mockResolvedValue(null);
-  vi.stubGlobal('desktopAPI', { setDraft, readUserAttachment });
+  vi.stubGlobal('desktopAPI', { setDraft, getAllDrafts, readUserAttachment });
 });
 afterEach(() => vi.useRealTimers());
 
@@ -27,12 +28,12 @@ describe('drafts', () => {
     expect(setDraft).not.toHaveBeenCalled();
     vi.advanceTimersByTime(1);
     expect(setDraft.mock.calls).toEqual([
-      ['b', { text: 'other' }, ''],
-      ['a', { text: 'one more' }, ''],
+      ['b', { text: 'other' }, ['']],
+      ['a', { text: 'one more' }, ['']],
     ]);
     drafts.setText('a', '');
     drafts.flush();
-    expect(setDraft).toHaveBeenLastCalledWith('a', { text: '' }, 'one more');
+    expect(setDraft).toHaveBeenLastCalledWith('a', { text: '' }, ['one more']);
     vi.runAllTimers();
     expect(setDraft).toHaveBeenCalledTimes(3);
   });
@@ -48,14 +49,14 @@ describe('drafts', () => {
     drafts.setText('a', 'typed since');
     drafts.flush();
     const attachments = [{ path: '/x.png', name: '/x.png' }];
-    expect(setDraft).toHaveBeenLastCalledWith('a', { text: 'one\n\ntyped since', attachments }, '');
+    expect(setDraft).toHaveBeenLastCalledWith('a', { text: 'one\n\ntyped since', attachments }, ['']);
     expect(drafts.getText('a')).toBe('typed since');
     first.sent.resolve(false);
     await first.kept;
     const second = send('one');
     second.sent.resolve(true);
     await second.kept;
-    expect(setDraft).toHaveBeenLastCalledWith('a', { text: '' }, 'one\n\ntyped since');
+    expect(setDraft).toHaveBeenLastCalledWith('a', { text: '' }, ['one\n\ntyped since']);
   });
 
   it('are saved now and then while the typing makes no pause', () => {
@@ -83,7 +84,7 @@ describe('drafts', () => {
     drafts.setText('late', 'mine');
     await Promise.all(refreshed);
     expect(['idle', 'unsaved', 'late'].map(drafts.getText)).toEqual(['theirs', 'mine', 'mine']);
-    expect(onReplaced.mock.calls).toEqual([['idle', 'theirs']]);
+    expect(onReplaced.mock.calls).toEqual([['idle', 'theirs', false]]);
     drafts.load({ other: { text: 'x', attachments: [{ path: '/b.txt', name: 'b.txt' }] } });
     await Promise.all([drafts.refresh('other', 'y'), drafts.refresh('unsaved', 'y')]);
     expect(['other', 'unsaved'].map(drafts.getText)).toEqual(['y', 'mine']);
@@ -99,14 +100,14 @@ describe('drafts', () => {
     drafts.load({ a: { text: 'Buy' } });
     drafts.setText('a', 'Buy milk');
     drafts.flush();
-    expect(setDraft).toHaveBeenLastCalledWith('a', { text: 'Buy milk' }, 'Buy');
+    expect(setDraft).toHaveBeenLastCalledWith('a', { text: 'Buy milk' }, ['Buy']);
     drafts.setText('a', 'Buy milk today');
     await drafts.refresh('a', 'Buy bread');
     answer.resolve('Buy bread milk');
     await answer.promise;
     expect(drafts.getText('a')).toBe('Buy bread milk today');
     drafts.flush();
-    expect(setDraft).toHaveBeenLastCalledWith('a', { text: 'Buy bread milk today' }, 'Buy bread milk');
+    expect(setDraft).toHaveBeenLastCalledWith('a', { text: 'Buy bread milk today' }, ['Buy bread milk']);
   });
 
   it('are left alone while an input method composes', async () => {
@@ -119,19 +120,40 @@ describe('drafts', () => {
     compose('compositionend');
     drafts.setText('a', 'Buy パン');
     drafts.flush();
-    expect(setDraft).toHaveBeenLastCalledWith('a', { text: 'Buy パン' }, 'Buy');
+    expect(setDraft).toHaveBeenLastCalledWith('a', { text: 'Buy パン' }, ['Buy']);
   });
 
-  it('replace the stored one when nobody knows whether the last save arrived', async () => {
+  it('name every text that may be stored after the line broke, until one is known to be', async () => {
     vi.spyOn(console, 'error').mockReturnValue();
     const drafts = new DraftKeeper();
-    drafts.setText('a', 'one');
-    setDraft.mockRejectedValueOnce(new Error('Connection lost'));
-    await drafts.saveAll().catch(() => {});
-    await drafts.refresh('a', '');
-    drafts.setText('a', 'one more');
-    drafts.flush();
-    expect(setDraft).toHaveBeenLastCalledWith('a', { text: 'one more' }, undefined);
+    drafts.load({ a: { text: 'Buy' } });
+    const save = async (text: string, isLost: boolean) => {
+      if (isLost) setDraft.mockRejectedValueOnce(new Error('Connection lost'));
+      drafts.setText('a', text);
+      await drafts.saveAll().catch(() => {});
+      return setDraft.mock.lastCall![2];
+    };
+    expect(await save('Buy bread', true)).toEqual(['Buy']);
+    await drafts.refresh('a', 'Buy milk');
+    for (const text of ['Buy bread and', 'Buy bread and jam']) await save(text, true);
+    const named = await save('Buy bread and ham', false);
+    expect(new Set(named)).toEqual(new Set(['Buy', 'Buy bread', 'Buy bread and jam']));
+    expect(named![0]).toBe('Buy');
+    expect(await save('Buy ham', false)).toEqual(['Buy bread and ham']);
+  });
+
+  it('are read again when events were lost, apart from what is typed meanwhile', async () => {
+    const drafts = new DraftKeeper();
+    drafts.load({ changed: { text: 'Buy' }, sent: { text: 'Hello' }, typed: { text: 'x' } });
+    for (const id of ['changed', 'typed']) drafts.setText(id, `${drafts.getText(id)} bread`);
+    await drafts.keepUntilSent('leaving', 'Never left', [], Promise.resolve(false));
+    getAllDrafts.mockImplementation(async () => {
+      drafts.setText('typed', 'x bread and');
+      return { changed: { text: 'Buy bread today' }, typed: { text: 'x bread' }, leaving: { text: 'Never left' } };
+    });
+    await drafts.reload();
+    const texts = ['changed', 'sent', 'typed', 'leaving'].map(drafts.getText);
+    expect(texts).toEqual(['Buy bread today', '', 'x bread and', '']);
   });
 
   it('give back what was written in a chat that is gone, with a message that could not leave', async () => {

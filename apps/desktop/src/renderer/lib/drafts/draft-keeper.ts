@@ -6,10 +6,13 @@ import { reportError } from '../error-reporter.ts';
 import { isComposing } from '../focus/composing.ts';
 import { attachmentFromContentRef, toDraftRef } from './drafts.ts';
 import { coerceInputText } from './input-text.ts';
+import type { showDraft } from './show-draft.ts';
 
 export const DRAFT_SAVE_DEBOUNCE_MS = 500;
 /** Who types fluently makes no pause, and a crash would take the whole paragraph. */
 const MAX_UNSAVED_MS = 2000;
+/** How long after a key somebody may still be in mid-word. */
+const WRITING_MS = 3000;
 
 /** A sent message, until it has arrived. */
 interface Leaving extends SessionDraft {
@@ -46,29 +49,43 @@ export class DraftKeeper {
   #unsavedSince = new Map<string, number>();
   /** The last save of each draft, while it is on its way or when it has failed. */
   #unconfirmed = new Map<string, Promise<unknown>>();
-  /** The server's text that each draft goes back to. Undefined after a failure, which leaves open what it has. */
-  #bases = new Map<string, string | undefined>();
+  /** The server's text that each draft goes back to. Several after a broken line, which leaves open what has arrived. */
+  #bases = new Map<string, readonly string[]>();
   /** What the server has of each draft's files. Their contents, up to 20 MB each, don't go along with every few words. */
   #known = new Map<string, readonly DraftAttachmentRef[]>();
   /** By session. They are stored as the beginning of its draft, and so come back after a crash of the window. */
   #leaving = new Map<string, Leaving[]>();
   /** Counts this window's edits of each draft. */
   #edits = new Map<string, number>();
-  readonly #onReplaced: (sessionId: string, text: string) => void;
+  /** Where the user wrote last, until they look at another window. */
+  #last = { sessionId: '', at: 0 };
+  readonly #onReplaced: typeof showDraft;
 
   /** `onReplaced` hears of drafts that came from elsewhere, so that a composer can show them. */
-  constructor(onReplaced: (sessionId: string, text: string) => void = () => {}) {
+  constructor(onReplaced: typeof showDraft = () => {}) {
     this.#onReplaced = onReplaced;
   }
 
-  /** What was typed while the stored drafts were on their way stays. */
-  load(drafts: Record<string, SessionDraft>): void {
+  /** What was typed while the stored drafts were on their way stays. `edits` is their state when they were asked for. */
+  load(drafts: Record<string, SessionDraft>, edits?: ReadonlyMap<string, number>): void {
     for (const [sessionId, draft] of Object.entries(drafts)) {
-      if (this.#edits.has(sessionId)) continue;
+      // A message that is still leaving stands in the stored draft, but no longer in this one.
+      if (this.#leaving.has(sessionId) || this.#edits.get(sessionId) !== edits?.get(sessionId)) continue;
       this.#known.set(sessionId, draft.attachments ?? []);
-      this.#bases.set(sessionId, draft.text);
+      this.#bases.set(sessionId, [draft.text]);
       this.#replace(sessionId, draft);
     }
+  }
+
+  /** For a window that has missed what others saved. */
+  async reload(): Promise<void> {
+    await this.saveAll();
+    // Typed since then.
+    this.flush();
+    const edits = new Map(this.#edits);
+    const stored = await desktopApi().getAllDrafts();
+    const gone = [...this.#drafts.keys()].filter((sessionId) => !stored[sessionId]);
+    this.load({ ...stored, ...Object.fromEntries(gone.map((sessionId) => [sessionId, { text: '' }])) }, edits);
   }
 
   /** Takes over what another window saved. With `text`, nothing else has changed. */
@@ -77,13 +94,13 @@ export class DraftKeeper {
     // The server adds what is typed here, and answers with both.
     if (this.#timers.has(sessionId)) return;
     if (text !== undefined) {
-      if (!this.#unconfirmed.has(sessionId)) this.#takeOver(sessionId, text, this.#baseOf(sessionId) ?? '');
+      if (!this.#unconfirmed.has(sessionId)) this.#takeOver(sessionId, text);
       return;
     }
     const edits = this.#edits.get(sessionId);
     const stored = await desktopApi().getDraft(sessionId);
-    if (edits !== this.#edits.get(sessionId)) return;
-    this.#bases.set(sessionId, stored?.text ?? '');
+    if (this.#leaving.has(sessionId) || edits !== this.#edits.get(sessionId)) return;
+    this.#bases.set(sessionId, [stored?.text ?? '']);
     this.#replace(sessionId, stored);
   }
 
@@ -128,7 +145,9 @@ export class DraftKeeper {
     return restored.filter((attachment) => attachment !== null);
   };
 
+  /** For a window that is left. */
   flush = (): void => {
+    this.#last.sessionId = '';
     for (const sessionId of this.#unsaved()) this.#save(sessionId);
   };
 
@@ -168,26 +187,29 @@ export class DraftKeeper {
     };
   }
 
-  #baseOf = (sessionId: string) => (this.#bases.has(sessionId) ? this.#bases.get(sessionId) : '');
+  #basesOf = (sessionId: string): readonly string[] => this.#bases.get(sessionId) ?? [''];
 
-  /** Another window has changed `base` too, to the given text. What was typed here since stays. */
-  #takeOver(sessionId: string, text: string, base: string): void {
+  /** Another window has changed the stored text, too. What was typed here since stays. */
+  #takeOver(sessionId: string, text: string): void {
+    const base = this.#basesOf(sessionId).at(-1)!;
     const own = this.getText(sessionId);
     const merged = mergeTexts(base, text, own);
     // The answer to the next save brings it again.
     const isTooEarly = merged !== own && isComposing();
-    this.#bases.set(sessionId, isTooEarly ? base : text);
+    this.#bases.set(sessionId, [isTooEarly ? base : text]);
     if (merged !== own && !isTooEarly) this.#replace(sessionId, { ...this.#drafts.get(sessionId), text: merged });
   }
 
   #replace(sessionId: string, draft: SessionDraft | null): void {
     if (draft?.text || draft?.attachments) this.#drafts.set(sessionId, draft);
     else this.#drafts.delete(sessionId);
-    this.#onReplaced(sessionId, this.getText(sessionId));
+    const isWriting = this.#last.sessionId === sessionId && Date.now() - this.#last.at < WRITING_MS;
+    this.#onReplaced(sessionId, this.getText(sessionId), isWriting);
   }
 
   #set(sessionId: string, text: string, attachments: DraftAttachmentRef[]): void {
     this.#edits.set(sessionId, (this.#edits.get(sessionId) ?? 0) + 1);
+    this.#last = { sessionId, at: Date.now() };
     if (!text && attachments.length === 0) this.#drafts.delete(sessionId);
     else this.#drafts.set(sessionId, { text, ...(attachments.length > 0 && { attachments }) });
     clearTimeout(this.#timers.get(sessionId));
@@ -206,18 +228,21 @@ export class DraftKeeper {
     this.#timers.delete(sessionId);
     this.#unsavedSince.delete(sessionId);
     const draft = this.#toStored(sessionId);
-    const saved = desktopApi().setDraft(sessionId, this.#withoutKnown(sessionId, draft), this.#baseOf(sessionId));
-    this.#bases.set(sessionId, draft.text);
+    const bases = this.#basesOf(sessionId);
+    const saved = desktopApi().setDraft(sessionId, this.#withoutKnown(sessionId, draft), bases);
+    // While it is unknown what has arrived, the first ones stay, and this one takes the place of the last.
+    this.#bases.set(sessionId, [...(bases.length > 1 ? bases.slice(0, 3) : []), draft.text]);
     this.#unconfirmed.set(sessionId, saved);
     saved.then(
       (merged) => {
         if (this.#unconfirmed.get(sessionId) !== saved) return;
         this.#unconfirmed.delete(sessionId);
-        this.#takeOver(sessionId, merged ?? draft.text, draft.text);
+        this.#takeOver(sessionId, merged ?? draft.text);
       },
       (error: unknown) => {
         this.#known.delete(sessionId);
-        this.#bases.set(sessionId, undefined);
+        const later = this.#basesOf(sessionId);
+        if (later.length === 1) this.#bases.set(sessionId, [...bases, draft.text, ...later]);
         reportError(error);
       },
     );

@@ -1,6 +1,15 @@
+import type { FileAttachment } from '@velto/shared/config/types';
+
 export const DRAFT_REPLACED = 'velto:draft-replaced';
 
-/** Makes the composers of a draft show its new text and read its files again. */
-export function showDraft(sessionId: string, text: string): void {
-  window.dispatchEvent(new CustomEvent(DRAFT_REPLACED, { detail: { sessionId, text } }));
+/** Makes the composers of a draft show its new text and read its files again. `isWriting` for a text that comes in mid-word. */
+export function showDraft(sessionId: string, text: string, isWriting = false): void {
+  window.dispatchEvent(new CustomEvent(DRAFT_REPLACED, { detail: { sessionId, text, isWriting } }));
+}
+
+export const DRAFT_WRITTEN = 'velto:draft-written';
+
+/** The same chat may stand in two panels; what is written in one composer must not be lost by a word in the other. */
+export function shareDraft(sessionId: string, change: { text: string } | { attachments: FileAttachment[] }): void {
+  window.dispatchEvent(new CustomEvent(DRAFT_WRITTEN, { detail: { sessionId, ...change } }));
 }

@@ -33,9 +33,12 @@ function useAttachmentList(props: AttachmentProps) {
     loading.current = thisLoad;
   }, [owner]);
   useEffect(reload, [props.sessionId, reload]);
+  const show = (next: FileAttachment[]) => {
+    list.current = next;
+    setAttachments(next);
+  };
   const change = (update: (present: FileAttachment[]) => FileAttachment[]) => {
-    list.current = update(list.current);
-    setAttachments(list.current);
+    show(update(list.current));
     owner().onAttachmentsChange?.(list.current);
   };
   const isMounted = useRef(false);
@@ -53,13 +56,13 @@ function useAttachmentList(props: AttachmentProps) {
     change((present) => [...present, attachment]);
     void addThumbnail(attachment);
   };
-  return { attachments, reload, change, append, loaded: () => loading.current };
+  return { attachments, reload, show, change, append, loaded: () => loading.current };
 }
 
 /** The files of the next message: picked, pasted or dropped. */
 export function useComposerAttachments(props: AttachmentProps) {
   const { t } = useTranslation();
-  const { attachments, reload, change, append, loaded } = useAttachmentList(props);
+  const { attachments, reload, show, change, append, loaded } = useAttachmentList(props);
   const [inFlight, setInFlight] = useState<Reading[]>([]);
   const isAccepting = !props.disabled && !props.hideAttachments;
 
@@ -100,6 +103,7 @@ export function useComposerAttachments(props: AttachmentProps) {
     paste: (files: File[]) => add(files, namePastedFiles(files, takenNames)),
     attachByPath,
     reload,
+    show,
     clear: () => change(() => []),
     remove: (index: number) => change((present) => present.toSpliced(index, 1)),
     ...useFileDrop(isAccepting, add, attachByPath),

@@ -7,6 +7,7 @@ import { initReactI18next } from 'react-i18next';
 import { afterEach, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
 import { ActionRegistryProvider } from '../../../actions/registry.tsx';
 import { loadEditor } from '../editor/open-text-field.ts';
+import { showDraft } from '../../../lib/drafts/show-draft.ts';
 import { FreeFormInput, type FreeFormInputProps } from './FreeFormInput.tsx';
 
 const onSubmit = vi.fn<FreeFormInputProps['onSubmit']>();
@@ -121,6 +122,16 @@ describe('the composer', () => {
     expect(text()).toBe('typed');
     restore('s', 'stopped');
     expect(text()).toBe('stopped');
+  });
+
+  it.each([
+    ['goes on in mid-word', true, 'Buy breads milk'],
+    ['comes back to it goes on behind', false, 'Buy bread milks'],
+  ])('who %s when another window adds to the text', (_who, isWriting, written) => {
+    const { type, text } = open({ initialValue: 'Buy bread' });
+    act(() => showDraft('s', 'Buy bread milk', isWriting));
+    type('s');
+    expect(text()).toBe(written);
   });
 
   it("follows its owner's text, but not a late echo of its own", () => {

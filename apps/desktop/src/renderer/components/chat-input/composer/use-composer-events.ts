@@ -1,5 +1,6 @@
+import type { FileAttachment } from '@velto/shared/config/types';
 import { useEffect, type RefObject } from 'react';
-import { DRAFT_REPLACED } from '../../../lib/drafts/show-draft.ts';
+import { DRAFT_REPLACED, DRAFT_WRITTEN } from '../../../lib/drafts/show-draft.ts';
 import {
   clearPendingFocusForSession,
   consumePendingFocusForSession,
@@ -13,15 +14,18 @@ interface ComposerEventOptions {
   isFocusedPanel: boolean;
   disabled: boolean;
   field: RefObject<RichTextInputHandle | null>;
-  setText: (text: string) => void;
+  setText: (text: string, isWriting?: boolean) => void;
   addFiles: (files: File[]) => boolean;
   reloadFiles: () => void;
+  showFiles: (attachments: FileAttachment[]) => void;
 }
 
 interface EventDetail {
   sessionId?: string;
   text?: string;
+  isWriting?: boolean;
   files?: File[];
+  attachments?: FileAttachment[];
 }
 
 /** What other parts of the window ask of a composer: focus, text that comes back, pasted files. */
@@ -30,10 +34,10 @@ export function useComposerEvents(options: ComposerEventOptions): void {
   const { sessionId, field } = options;
   useEffect(() => {
     if (consumePendingFocusForSession(sessionId)) field.current?.focus();
-    const listen = (name: string, handle: (detail: EventDetail) => void) => {
+    const listen = (name: string, handle: (detail: EventDetail, event: Event) => void) => {
       const listener = (event: Event) => {
         const detail = (event as CustomEvent<EventDetail>).detail ?? {};
-        if (shouldHandleScopedInputEvent(detail, latest())) handle(detail);
+        if (shouldHandleScopedInputEvent(detail, latest())) handle(detail, event);
       };
       window.addEventListener(name, listener);
       return () => window.removeEventListener(name, listener);
@@ -44,12 +48,19 @@ export function useComposerEvents(options: ComposerEventOptions): void {
         field.current?.focus();
       }),
       listen('velto:restore-input', ({ text }) => latest().setText(text ?? '')),
-      listen(DRAFT_REPLACED, ({ text }) => {
-        latest().setText(text ?? '');
+      listen(DRAFT_REPLACED, ({ text, isWriting }) => {
+        latest().setText(text ?? '', isWriting);
         latest().reloadFiles();
       }),
-      listen('velto:paste-files', ({ files }) => {
-        if (files && latest().addFiles(files)) field.current?.focus();
+      listen(DRAFT_WRITTEN, ({ text, attachments }) => {
+        if (text !== undefined) latest().setText(text);
+        if (attachments) latest().showFiles(attachments);
+      }),
+      listen('velto:paste-files', ({ files }, event) => {
+        if (!files || !latest().addFiles(files)) return;
+        // Another panel with the same chat gets them through the draft.
+        event.stopImmediatePropagation();
+        field.current?.focus();
       }),
     ];
     return () => {

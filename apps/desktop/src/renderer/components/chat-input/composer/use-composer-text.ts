@@ -4,9 +4,9 @@ import { coerceInputText } from '../../../lib/drafts/input-text.ts';
 import type { RichTextInputHandle } from '../editor/text-field.ts';
 import type { FreeFormInputProps } from './composer-props.ts';
 
-/** Who is writing goes on where they were. */
-const moveCaret = (caret: number, { from, to, text }: TextEdit): number =>
-  caret < to ? Math.min(caret, from) : caret + from + text.length - to;
+/** Who is writing goes on in front of what is added there, and who comes back to a text goes on behind it. */
+const moveCaret = (caret: number, { from, to, text }: TextEdit, isWriting: boolean): number =>
+  caret < to || (isWriting && caret === from) ? Math.min(caret, from) : caret + from + text.length - to;
 
 /** Keeps the field's text and the owner's draft in step, without either echoing the other. */
 export function useComposerText(field: RefObject<RichTextInputHandle | null>, props: FreeFormInputProps) {
@@ -17,11 +17,14 @@ export function useComposerText(field: RefObject<RichTextInputHandle | null>, pr
   /** Reports that have not come back through `inputValue` yet; a late one must not undo newer keys. */
   const echoes = useRef<string[]>([]);
 
-  const adopt = (value: unknown) => {
-    known.current = coerceInputText(value);
+  const adopt = (value: unknown, isWriting = false) => {
+    const next = coerceInputText(value);
+    // Also what this field has just written itself.
+    if (next === known.current) return;
+    known.current = next;
     if (!field.current) return;
     const { value: before, selectionStart } = field.current;
-    field.current.setValue(known.current, moveCaret(selectionStart, findEdit(before, known.current)));
+    field.current.setValue(next, moveCaret(selectionStart, findEdit(before, next), isWriting));
   };
   useEffect(() => {
     if (inputValue === undefined) return;

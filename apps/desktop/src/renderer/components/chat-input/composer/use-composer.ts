@@ -41,6 +41,7 @@ export function useComposer(props: FreeFormInputProps) {
     setText: text.adopt,
     addFiles: files.paste,
     reloadFiles: files.reload,
+    showFiles: files.show,
   });
 
   useStrayLetters(field, isFocusedPanel || props.isZoomedChat === true);

@@ -45,8 +45,8 @@ interface SessionDetail {
   sessionId?: string;
 }
 
-function listen<Detail>(name: string, handle: (detail: Detail) => void): () => void {
-  const listener = (event: Event) => handle((event as CustomEvent<Detail>).detail);
+function listen<Detail>(name: string, handle: (detail: Detail, event: Event) => void): () => void {
+  const listener = (event: Event) => handle((event as CustomEvent<Detail>).detail, event);
   window.addEventListener(name, listener);
   return () => window.removeEventListener(name, listener);
 }
@@ -129,14 +129,19 @@ export function usePlanApproval(options: PlanApprovalOptions): void {
         if (!isExpectedReconnectError(error)) console.error('Failed to resume pending plan execution:', error);
       });
 
-    const isOwn = (detail: SessionDetail) => shouldHandleScopedInputEvent(detail, latest());
+    const take = (detail: SessionDetail, event: Event): boolean => {
+      const isOwn = shouldHandleScopedInputEvent(detail, latest());
+      // Its chat may stand in two panels, and would carry it out twice.
+      if (isOwn) event.stopImmediatePropagation();
+      return isOwn;
+    };
     let timer: ReturnType<typeof setTimeout>;
     const stops = [
-      listen<PlanApprovalEventDetail>(APPROVE, (detail) => {
-        if (isOwn(detail)) submit(detail.planPath, prepare(detail));
+      listen<PlanApprovalEventDetail>(APPROVE, (detail, event) => {
+        if (take(detail, event)) submit(detail.planPath, prepare(detail));
       }),
-      listen<PlanApprovalEventDetail>(APPROVE_WITH_COMPACT, (detail) => {
-        if (isOwn(detail)) approveWithCompact(detail).catch(reportError);
+      listen<PlanApprovalEventDetail>(APPROVE_WITH_COMPACT, (detail, event) => {
+        if (take(detail, event)) approveWithCompact(detail).catch(reportError);
       }),
       listen<SessionDetail>(COMPACTION_COMPLETE, (detail) => {
         if (detail.sessionId !== sessionId) return;
