@@ -38,13 +38,16 @@ describe('an accepted plan', () => {
     unmount();
   });
 
-  it.each([false, true])('is taken once by a chat that stands in two panels (compacted first: %s)', async (isCompacted) => {
-    const panels = [mount(), mount()];
-    approvePlan(isCompacted, { sessionId: 's', source: 'plan-card' });
-    await settle();
-    expect(log).toEqual(isCompacted ? ['setPendingPlanExecution', '/compact'] : ['plan']);
-    for (const { unmount } of panels) unmount();
-  });
+  it.each([false, true])(
+    'is taken once by a chat that stands in two panels (compacted first: %s)',
+    async (isCompacted) => {
+      const panels = [mount(), mount()];
+      approvePlan(isCompacted, { sessionId: 's', source: 'plan-card' });
+      await settle();
+      expect(log).toEqual(isCompacted ? ['setPendingPlanExecution', '/compact'] : ['plan']);
+      for (const { unmount } of panels) unmount();
+    },
+  );
 
   it('follows the compaction of its own session once, although the user looks at another chat by then', async () => {
     const { unmount } = mount();
