@@ -1,12 +1,12 @@
-import { watch, type FSWatcher } from 'node:fs';
 import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
 import type { RpcServer } from '../../transport/types.ts';
 import type { Logger } from '../../platform/types.ts';
+import { watchFolderTree } from './folder-tree-watch.ts';
 
 const DEBOUNCE_MS = 100;
 
 interface WatchEntry {
-  watcher: FSWatcher;
+  stop: () => void;
   debounceTimer?: NodeJS.Timeout;
 }
 
@@ -17,13 +17,12 @@ const clientSessionWatches = new Map<string, WatchEntry>();
 export function cleanupSessionFileWatchForClient(clientId: string): void {
   const entry = clientSessionWatches.get(clientId);
   clientSessionWatches.delete(clientId);
-  entry?.watcher.close();
+  entry?.stop();
   clearTimeout(entry?.debounceTimer);
 }
 
 /** The session's own file changes with every message, and hidden names are our temporary ones. */
-const isOfInterest = (path: string | null) =>
-  path === null || !(path.includes('session.jsonl') || path.startsWith('.'));
+const isOfInterest = (path: string) => !(path.includes('session.jsonl') || path.startsWith('.'));
 
 export function watchSessionFiles(
   server: Pick<RpcServer, 'push'>,
@@ -35,14 +34,14 @@ export function watchSessionFiles(
   cleanupSessionFileWatchForClient(clientId);
   const notify = () => server.push(RPC_CHANNELS.sessions.FILES_CHANGED, { to: 'client', clientId }, sessionId);
   try {
-    const watcher = watch(folder, { recursive: true }, (_event, path) => {
+    const changed = (path: string) => {
       if (clientSessionWatches.get(clientId) !== entry || !isOfInterest(path)) return;
       clearTimeout(entry.debounceTimer);
       entry.debounceTimer = setTimeout(notify, DEBOUNCE_MS);
-    });
-    const entry: WatchEntry = { watcher };
+    };
     // The folder of a deleted session ends its watch with an error, which must not end the server.
-    watcher.on('error', (error) => logger.warn('Session file watcher ended:', sessionId, error));
+    const onError = (error: Error) => logger.warn('Session file watcher ended:', sessionId, error);
+    const entry: WatchEntry = { stop: watchFolderTree(folder, changed, onError) };
     clientSessionWatches.set(clientId, entry);
   } catch (error) {
     logger.error('Failed to start session file watcher:', error);
