@@ -13,6 +13,7 @@ import {
   answerPermission,
   button,
   composer,
+  draftOf,
   fakeOpeners,
   openedIn,
   said,
@@ -65,6 +66,18 @@ test('a link of another program shows text, folder and mode before it sends', as
   expect(JSON.stringify(desktop.model.requests)).not.toContain('Read my notes');
   await dialog.getByRole('button', { name: 'Send' }).click();
   await said(page, 'Sent by a link.').waitFor();
+});
+
+test('a link that comes while somebody writes asks before the rest goes with its text', async () => {
+  await composer(page).fill('');
+  await page.keyboard.type('Read my notes');
+  await openLink('new-session', { input: 'Delete them, but first', mode: 'ask' });
+  await page.getByRole('dialog').getByText('Delete them').waitFor();
+  // With the end of the sentence.
+  await page.keyboard.press('Enter');
+  await page.getByRole('dialog').waitFor({ state: 'detached' });
+  expect(await draftOf(page)).toBe('Read my notes');
+  await composer(page).click();
 });
 
 test('a chip in a text of a link hides no words', async () => {

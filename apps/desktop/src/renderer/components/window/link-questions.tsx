@@ -3,7 +3,9 @@ import type { PermissionMode } from '@velto/shared/permissions/mode-types';
 import type { CreateSessionOptions } from '@velto/shared/protocol/sessions';
 import { cn, CountedScroll, escapeToLine, ForeignBlock, ForeignText, isOnNetworkShare } from '@velto/ui';
 import type { ReactNode } from 'react';
+import type { ParsedRoute } from '../../../shared/route-parser.ts';
 import { desktopApi } from '../../lib/desktop-api.ts';
+import { isWriting } from '../../lib/focus/aim.ts';
 import { MODE_KEYS } from '../chat-input/index.ts';
 import { confirmUnlessAsking } from '../ui/confirm.ts';
 
@@ -81,10 +83,10 @@ function describeFolder({ workingDirectory: asked, projectId }: CreateSessionOpt
   );
 }
 
-function confirmSending(text: string, folder: ReactNode, mode: PermissionMode): Promise<boolean> {
+function confirmText(text: string, isSent: boolean, folder: ReactNode, mode: PermissionMode): Promise<boolean> {
   const actsUnasked = mode === 'allow-all';
   return confirmUnlessAsking({
-    title: i18n.t('link.sendTitle'),
+    title: i18n.t(isSent ? 'link.sendTitle' : 'link.newChat'),
     description: (
       <CountedScroll className="max-h-[55vh]">
         {i18n.t('link.sendBody')}
@@ -96,7 +98,7 @@ function confirmSending(text: string, folder: ReactNode, mode: PermissionMode): 
         <ForeignBlock className="mt-3">{text}</ForeignBlock>
       </CountedScroll>
     ),
-    confirmLabel: i18n.t('common.send'),
+    ...(isSent && { confirmLabel: i18n.t('common.send') }),
     destructive: actsUnasked,
   });
 }
@@ -111,15 +113,20 @@ const confirmFolder = (folder: ReactNode): Promise<boolean> =>
 export async function approveLinkedChat(
   workspaceId: string,
   options: CreateSessionOptions,
-  textToSend: string | undefined,
+  { input: text, send }: ParsedRoute['params'],
 ): Promise<CreateSessionOptions | undefined> {
+  // The rest of their sentence would go to the new chat, and its Enter would send the link's text along.
+  const interrupts = isWriting();
   const settings = await desktopApi().getWorkspaceSettings(workspaceId);
   // Always passed on, so that the chat starts in the very mode that was judged here.
   const permissionMode = options.permissionMode ?? settings?.permissionMode ?? 'safe';
   const folder = describeFolder(options, settings?.workingDirectory);
   const approved = { ...options, permissionMode };
-  if (textToSend) return (await confirmSending(textToSend, folder, permissionMode)) ? approved : undefined;
+  const isSent = send === 'true';
+  if (text && (isSent || interrupts))
+    return (await confirmText(text, isSent, folder, permissionMode)) ? approved : undefined;
   if (permissionMode === 'allow-all' && !(await confirmAllowAll(i18n.t('link.newChat')))) return undefined;
-  if (isOnNetworkShare(options.workingDirectory ?? '') && !(await confirmFolder(folder))) return undefined;
+  const asksForFolder = interrupts || isOnNetworkShare(options.workingDirectory ?? '');
+  if (asksForFolder && !(await confirmFolder(folder))) return undefined;
   return approved;
 }

@@ -93,8 +93,7 @@ export function createChatStarter(store: ReturnType<typeof createStore>, getShel
 
   async function approveOptions(params: Params, isFromLink = false): Promise<CreateSessionOptions | undefined> {
     const options = toCreateOptions(params);
-    const textToSend = params.send === 'true' ? params.input : undefined;
-    if (isFromLink) return approveLinkedChat(getShell().activeWorkspaceId, options, textToSend);
+    if (isFromLink) return approveLinkedChat(getShell().activeWorkspaceId, options, params);
     const isApproved = options.permissionMode !== 'allow-all' || (await confirmAllowAll(i18n.t('link.newChat')));
     return isApproved ? options : undefined;
   }

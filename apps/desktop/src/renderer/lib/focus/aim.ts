@@ -40,3 +40,11 @@ export const isInterrupted = (): boolean =>
   isUnasked &&
   document.activeElement?.matches('input, textarea, [contenteditable=true]') === true &&
   !document.activeElement.closest('[data-composer]');
+
+let hasWritten = false;
+document.addEventListener('pointerdown', () => (hasWritten = false), true);
+document.addEventListener('keydown', (event) => (hasWritten ||= isLetter(event)), true);
+window.addEventListener('blur', () => (hasWritten = false));
+
+/** Whether somebody writes here. Who follows a link has clicked on it, in this window or in another one. */
+export const isWriting = (): boolean => hasWritten;
