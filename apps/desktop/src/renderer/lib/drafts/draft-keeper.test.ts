@@ -160,8 +160,8 @@ describe('drafts', () => {
     const drafts = new DraftKeeper();
     drafts.load({ a: { text: 'from another window' } });
     await drafts.keepUntilSent('b', 'Never left', [], Promise.resolve(false));
-    drafts.setText('b', 'and more');
-    expect(['a', 'b', 'b'].map((id) => drafts.forget(id))).toEqual(['', 'Never left\n\nand more', '']);
+    drafts.setText('b', 'and more ');
+    expect(['a', 'b', 'b'].map((id) => drafts.forget(id))).toEqual(['', 'Never left\n\nand more ', '']);
   });
 
   it('hold files by their path, pasted ones with their content, and leave out what is too large or gone', async () => {

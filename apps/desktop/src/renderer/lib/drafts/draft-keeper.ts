@@ -164,7 +164,8 @@ export class DraftKeeper {
     clearTimeout(this.#timers.get(sessionId));
     const maps = [this.#timers, this.#unsavedSince, this.#unconfirmed, this.#known, this.#leaving, this.#edits];
     for (const map of [...maps, this.#bases, this.#drafts]) map.delete(sessionId);
-    return written.trim();
+    // Its writer may go on after a space.
+    return written.trim() && written;
   }
 
   #leavingOf = (sessionId: string): Leaving[] => this.#leaving.get(sessionId) ?? [];
