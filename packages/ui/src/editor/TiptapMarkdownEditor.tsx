@@ -2,6 +2,7 @@ import { EditorContent, useEditor } from '@tiptap/react';
 import { useLayoutEffect, useState } from 'react';
 import { cn } from '../cn.ts';
 import { EXTENSIONS, MarkdownDocument } from './markdown-document.ts';
+import { PASTED_MARKUP } from './pasted-markup.ts';
 import { RichToolbar } from './RichToolbar.tsx';
 
 export interface TiptapMarkdownEditorProps {
@@ -25,7 +26,10 @@ export function TiptapMarkdownEditor({ initialMarkdown, onChange, label, classNa
     extensions: EXTENSIONS,
     content: document.content,
     autofocus: 'start',
-    editorProps: { attributes: { class: TEXT, role: 'textbox', 'aria-multiline': 'true', 'aria-label': label } },
+    editorProps: {
+      ...PASTED_MARKUP,
+      attributes: { class: TEXT, role: 'textbox', 'aria-multiline': 'true', 'aria-label': label },
+    },
     onUpdate: ({ transaction, editor: { state } }) => transaction.docChanged && onChange(document.write(state.doc)),
   });
   useLayoutEffect(() => document.adopt(editor.state.doc), [document, editor]);
