@@ -1,5 +1,5 @@
 import { compact, GROUP_SESSION_FIELDS, RUN_FIELDS } from './canvas.ts';
-import { pruneEdges, wouldCycle } from './order.ts';
+import { hasCycle, pruneEdges, wouldCycle } from './order.ts';
 import { applyRecordChanges, recordChanges, type RecordChanges } from './record-changes.ts';
 import type { AirBlock, AirCanvas, AirEdge, AirFolder, AirFrame, AirGroup } from './types.ts';
 
@@ -23,11 +23,13 @@ const NOT_EDITED = RUN_FIELDS.filter((field) => field !== 'ranAt');
 const edgeKey = ({ from, to }: AirEdge) => `${from}/${to}`;
 
 function edgesMissingIn(others: AirEdge[], edges: AirEdge[]): AirEdge[] {
+  if (others === edges) return [];
   const known = new Set(others.map(edgeKey));
   return edges.filter((edge) => !known.has(edgeKey(edge)));
 }
 
 export function canvasChanges(before: AirCanvas, after: AirCanvas): CanvasChanges {
+  if (before === after) return {};
   const added = edgesMissingIn(before.edges, after.edges);
   const removed = edgesMissingIn(after.edges, before.edges);
   const instructions = after.instructions ?? '';
@@ -61,7 +63,10 @@ export function applyCanvasChanges(canvas: AirCanvas, changes: CanvasChanges): A
 /** Two editors can each draw one half of a loop; the later half is left out. */
 function applyEdges(blocks: AirBlock[], current: AirEdge[], changes: CanvasChanges): AirEdge[] {
   const edges = edgesMissingIn(changes.edges?.removed ?? [], current);
-  for (const edge of edgesMissingIn(edges, changes.edges?.added ?? [])) {
+  const added = edgesMissingIn(edges, changes.edges?.added ?? []).filter(({ from, to }) => from !== to);
+  const all = [...edges, ...added];
+  if (!hasCycle({ blocks, edges: all })) return pruneEdges({ blocks, edges: all });
+  for (const edge of added) {
     if (!wouldCycle({ blocks, edges }, edge.from, edge.to)) edges.push(edge);
   }
   return pruneEdges({ blocks, edges });

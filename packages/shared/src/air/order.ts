@@ -50,9 +50,21 @@ export function orderForThread(blockIds: readonly string[], canvas: Graph): AirB
   return inDependencyOrder(related, canvas, inputs).filter(({ id }) => blockIds.includes(id));
 }
 
+/** In one pass over the connections: asking for each block what leads to it takes seconds on a large canvas. */
 export function hasCycle(canvas: Graph): boolean {
   const inputs = inputEdgeMap(canvas);
-  return canvas.blocks.some(({ id }) => ancestryOf(id, inputs).has(id));
+  const fed = new Map<string, string[]>(canvas.blocks.map(({ id }) => [id, []]));
+  for (const [id, feeders] of inputs) for (const feeder of feeders) fed.get(feeder)!.push(id);
+  const missing = new Map([...inputs].map(([id, feeders]) => [id, feeders.size]));
+  const free = [...inputs.keys()].filter((id) => missing.get(id) === 0);
+  for (const id of free) {
+    for (const next of fed.get(id)!) {
+      const left = missing.get(next)! - 1;
+      missing.set(next, left);
+      if (left === 0) free.push(next);
+    }
+  }
+  return free.length < inputs.size;
 }
 
 export function wouldCycle(canvas: Graph, from: string, to: string): boolean {

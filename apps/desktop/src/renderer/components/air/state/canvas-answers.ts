@@ -23,14 +23,15 @@ export class CanvasAnswers {
     this.#take(Object.fromEntries(all.map(({ blockId, text }) => [blockId, text])));
   }
 
-  async read(blockId: string): Promise<void> {
-    try {
+  /** Told of in one change, since each redraws the plane. */
+  async read(blockIds: readonly string[]): Promise<void> {
+    const readOne = async (blockId: string) => {
       const output = await desktopApi().readAirBlockOutput(...this.#place, blockId);
-      if (output) this.#take({ [blockId]: output.text });
-    } catch (error) {
-      // It is read with all others when the connection is back.
-      reportError(error);
-    }
+      return output ? [[blockId, output.text]] : [];
+    };
+    // What fails is read with all others when the connection is back.
+    const read = await Promise.all(blockIds.map((id) => readOne(id).catch((error) => (reportError(error), []))));
+    if (read.some(({ length }) => length > 0)) this.#take(Object.fromEntries(read.flat()));
   }
 
   follow(blocks: readonly AirBlock[]): void {
@@ -38,7 +39,7 @@ export class CanvasAnswers {
     const done = blocks.filter(({ status }) => status === 'done');
     this.#readFor = new Map(done.map(({ id, ranAt }) => [id, ranAt]));
     const isNew = ({ id, ranAt }: AirBlock) => (known ? !known.has(id) || known.get(id) !== ranAt : !this.#outputs[id]);
-    for (const { id } of done.filter(isNew)) void this.read(id);
+    void this.read(done.filter(isNew).map(({ id }) => id));
   }
 
   forget(blockId: string): void {

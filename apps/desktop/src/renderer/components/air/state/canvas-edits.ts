@@ -1,4 +1,4 @@
-import { findBlock, newBlockId, type AirBlock, type AirEdge, type AirGroup } from '@velto/shared/air/spec';
+import { newBlockId, type AirBlock, type AirEdge, type AirGroup } from '@velto/shared/air/spec';
 import { desktopApi } from '../../../lib/desktop-api.ts';
 import type { CanvasChange, CanvasStore } from './canvas-store.ts';
 import { duplicateBlock, duplicateBlocks, duplicateFrame, type Duplication } from './duplicates.ts';
@@ -50,10 +50,12 @@ function blockEdits(store: CanvasStore, getDefaults: () => BlockSettings) {
 }
 
 function duplicateEdits(store: CanvasStore) {
-  const copyAnswer = async (fromId: string, toId: string) => {
+  const { workspaceId, canvasId } = store;
+  const copyAnswers = async (copies: readonly [fromId: string, toId: string][]) => {
     await store.saver.flush();
-    const isCopied = await desktopApi().copyAirBlockOutput(store.workspaceId, store.canvasId, fromId, toId);
-    if (isCopied) await store.answers.read(toId);
+    const copy = (ids: (typeof copies)[number]) => desktopApi().copyAirBlockOutput(workspaceId, canvasId, ...ids);
+    await Promise.allSettled(copies.map(copy));
+    await store.answers.read(copies.map(([, toId]) => toId));
   };
   const duplicate = (make: (...input: Parameters<CanvasChange>) => Duplication): string[] => {
     let copies: Duplication['copies'] = new Map();
@@ -62,10 +64,9 @@ function duplicateEdits(store: CanvasStore) {
       copies = made.copies;
       return made.canvas;
     });
-    for (const [fromId, toId] of copies) {
-      // A copy without its answer can still be run.
-      if (findBlock(store.getState().canvas, toId)?.status === 'done') copyAnswer(fromId, toId).catch(() => undefined);
-    }
+    const answered = new Set(store.getState().canvas.blocks.flatMap(({ id, status }) => (status === 'done' ? id : [])));
+    // A copy without its answer can still be run.
+    copyAnswers([...copies].filter(([, toId]) => answered.has(toId))).catch(() => undefined);
     return [...copies.values()];
   };
   return {

@@ -67,7 +67,7 @@ async function restoreVersion(store: CanvasStore, id: string, version: AirBlockV
     );
     // No step of undo, which could not bring the answer's text back with it.
     store.edit((canvas) => updateBlocks(canvas, [id], { artefact, code, ranAt: version.completedAt }), null);
-    await store.answers.read(id);
+    await store.answers.read([id]);
   } catch (error) {
     showAirFailure(i18n.t('air.artefact.restoreFailed'), error);
   }
@@ -107,7 +107,7 @@ export function createCanvasRuns(store: CanvasStore) {
     runFrame: (ids: readonly string[]) => start(() => desktopApi().runAirGroup(...place, ids.filter(hasWork))),
     restoreVersion: (id: string, version: AirBlockVersion) => restoreVersion(store, id, version),
     runCode: (id: string, source: string) => runCode(store, id, source),
-    reloadOutput: (id: string) => void store.answers.read(id),
+    reloadOutput: (id: string) => void store.answers.read([id]),
     reload: () => store.reload(),
     /** Resolves when the engine has every edit. */
     flush: () => store.saver.flush(),

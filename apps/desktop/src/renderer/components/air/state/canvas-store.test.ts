@@ -21,6 +21,8 @@ const makeApi = () => ({
   getWindowWorkspaceIds: () => ['w'],
   getTransportConnectionState: async () => ({ status: 'connected' }),
   getAirCanvas: vi.fn(async () => structuredClone(stored)),
+  copyAirBlockOutput: async () => true,
+  readAirBlockOutput: async (_workspace: string, _canvas: string, id: string) => ({ blockId: id, text: 'A copy' }),
   readAirBlockOutputs: async () => [{ blockId: 'a', text: 'An answer' }],
   changeAirCanvas: vi.fn(save),
   runAirBlock: vi.fn(async (_workspace: string, _canvas: string, id: string) => ({
@@ -101,6 +103,18 @@ test('a run shows at once and starts from the saved prompt, without the answer b
   await run;
   expect(await api.runAirBlock.mock.results[0]?.value).toMatchObject({ prompt: 'Again' });
   expect([air.getState().outputs.a, air.getState().canUndo]).toEqual([undefined, false]);
+});
+
+test('the answers of many copies redraw the plane once, and not for each', async () => {
+  const ids = Array.from({ length: 50 }, (_, index) => `done-${index}`);
+  stored.blocks.push(...ids.map((id) => block(id, { status: 'done', ranAt: 5 })));
+  const air = await open();
+  const seen = new Set<unknown>();
+  air.subscribe(() => seen.add(air.getState().outputs));
+  const copies = air.duplicateBlocks(ids);
+  await vi.runAllTimersAsync();
+  expect(copies.map((id) => air.getState().outputs[id])).toEqual(ids.map(() => 'A copy'));
+  expect(seen.size).toBeLessThan(5);
 });
 
 test.each(['running', 'awaiting-answer'])(

@@ -27,8 +27,10 @@ interface CopyPlan {
   now: number;
 }
 
-const liveOf = (canvas: AirCanvas, ids: readonly string[]) =>
-  canvas.blocks.filter((block) => ids.includes(block.id) && isLive(block));
+function liveOf({ blocks }: AirCanvas, ids: readonly string[]): AirBlock[] {
+  const wanted = new Set(ids);
+  return blocks.filter((block) => wanted.has(block.id) && isLive(block));
+}
 
 function dropBelow(blocks: AirBlock[]): Point {
   const tops = blocks.map(({ y }) => y);
@@ -77,8 +79,10 @@ function offsetTo(point: Point, places: Point[]): Point {
 /** A chat node is copied as a chat node, without the session that it would continue. */
 export function duplicateBlocks(canvas: AirCanvas, ids: readonly string[], now: number, point?: Point): Duplication {
   const blocks = liveOf(canvas, ids);
-  const groupOf = ({ id }: AirBlock) => canvas.groups?.find(({ blockIds }) => blockIds.includes(id));
-  const groups = (canvas.groups ?? []).filter((group) => blocks.some((block) => groupOf(block) === group));
+  const holders = new Map((canvas.groups ?? []).flatMap((group) => group.blockIds.map((id) => [id, group] as const)));
+  const groupOf = ({ id }: AirBlock) => holders.get(id);
+  const copied = new Set(blocks.map(groupOf));
+  const groups = (canvas.groups ?? []).filter((group) => copied.has(group));
   const common = point && offsetTo(point, [...groups, ...blocks.filter((block) => !groupOf(block))]);
   const offsetIn = (group?: AirGroup): Point =>
     common ?? (group ? { x: 0, y: (group.height ?? DEFAULT_GROUP_H) + GROUP_GAP } : dropBelow(blocks));
