@@ -125,7 +125,7 @@ test('a command hides nothing from the one who allows it', async () => {
   await page.getByRole('button', { name: /git status.*\+80 lines/ }).waitFor();
 });
 
-test('a card takes no click that was meant for what stood in its place', async () => {
+test('a card takes no click and no key that was meant for what stood in its place', async () => {
   // Stops the time of whatever ignores the pointer when it appears.
   await page.evaluate(() => {
     const isHold = (animation: Animation) => (animation as CSSAnimation).animationName === 'ignore-pointer';
@@ -141,6 +141,9 @@ test('a card takes no click that was meant for what stood in its place', async (
   await ask({ tools: [{ name: 'Bash', input: { command: `touch ${made}` } }] }, { text: 'Not hasty.' });
   const { x, y, width, height } = (await button(page, 'Allow').boundingBox())!;
   await page.mouse.click(x + width / 2, y + height / 2);
+  // As whoever goes through the composer's buttons by keys.
+  await button(page, 'Allow').focus();
+  await page.keyboard.press('Enter');
   await page.evaluate(() => dispatchEvent(new Event('release')));
   await answerPermission(page, 'Deny');
   await said(page, 'Not hasty.').waitFor();

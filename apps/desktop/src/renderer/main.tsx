@@ -10,6 +10,7 @@ import { ThemeProvider } from './context/ThemeContext.tsx';
 import { keepEarlyLinks } from './components/window/use-deep-links.ts';
 import { desktopApi } from './lib/desktop-api.ts';
 import { passErrorsToHost } from './lib/error-reporter.ts';
+import { ignoreHastyKeys } from './lib/page-setup/hasty-keys.ts';
 import { followOtherWindows } from './lib/page-setup/language-detector.ts';
 import { keepOutUnseenWords } from './lib/page-setup/pasted-text.ts';
 import { restCaret } from './lib/page-setup/resting-caret.ts';
@@ -48,6 +49,7 @@ if (language)
 
 restCaret();
 keepOutUnseenWords();
+ignoreHastyKeys();
 const root = document.getElementById('root');
 if (!root) throw new Error('The page has no root element');
 chooseStartingSurface();
