@@ -6,11 +6,29 @@ import { FrameApart } from '../foreign/frame-apart.ts';
 const PAGE_LOOK =
   '<style>body{margin:0;background:#ececef}body .docx-wrapper{background:none;min-width:fit-content}body .docx-wrapper>section.docx{box-shadow:0 1px 4px #0003}</style>';
 
+/** What an archive says of its size can be untrue, so it is counted: a few megabytes can fill the machine's memory. */
+const MOST_UNPACKED = 500_000_000;
+
 const SCRIPT = `
 function prepare(scripts) {
   for (const text of scripts) document.head.append(Object.assign(document.createElement('script'), { text }));
 }
+async function checkSize(bytes) {
+  const { files } = await JSZip.loadAsync(bytes);
+  let size = 0;
+  for (const file of Object.values(files)) {
+    await new Promise((resolve, reject) => {
+      const stream = file.internalStream('uint8array').on('end', resolve).on('error', reject);
+      stream.on('data', ({ length }) => {
+        size += length;
+        if (size > ${MOST_UNPACKED}) reject(stream.pause());
+      });
+      stream.resume();
+    });
+  }
+}
 async function answer(bytes) {
+  await checkSize(bytes);
   const holder = document.createElement('div');
   await docx.renderAsync(bytes, holder, holder, { useBase64URL: true, renderAltChunks: false });
   return holder.innerHTML;

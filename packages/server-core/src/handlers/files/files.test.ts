@@ -95,6 +95,8 @@ it('reads, writes and finds files below the home folder', async () => {
   const path = join(project, 'notes', 'my-notes.md');
   await handlers.call(C.WRITE, path, 'new');
   expect(await handlers.call(C.READ, '~/project/notes/my-notes.md')).toBe('new');
+  const part = await handlers.call<Uint8Array>(C.READ_BINARY, path, { from: 1, length: 9 });
+  expect(Buffer.from(part).toString()).toBe('ew');
   const found = await handlers.call<{ relativePath: string }[]>(RPC_CHANNELS.fs.SEARCH, project, 'NOTES');
   expect(found.map(({ relativePath }) => relativePath)).toEqual(['notes', 'notes/my-notes.md']);
 });

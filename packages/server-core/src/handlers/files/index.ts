@@ -1,6 +1,8 @@
 import { createReadStream, existsSync } from 'node:fs';
 import { access, constants, readFile } from 'node:fs/promises';
+import { buffer } from 'node:stream/consumers';
 import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
+import type { FilePart } from '@velto/shared/protocol/contract/files';
 import { getExtension, imageTypesOf } from '@velto/shared/utils/content/file-types';
 import { atomicWriteFile, readFileAttachment } from '@velto/shared/utils/disk/files';
 import { messageOf } from '@velto/shared/utils/message-of';
@@ -60,6 +62,9 @@ async function readText(path: string, encoding: 'utf8' | 'base64'): Promise<stri
   return text;
 }
 
+const readPart = (path: string, { from, length }: FilePart) =>
+  buffer(createReadStream(path, { start: from, end: from + length - 1, highWaterMark: 2 ** 20 }));
+
 /** Between 16 and 4096 pixels; 64 for anything that is no number. */
 export const previewEdge = (maxSize: unknown): number =>
   typeof maxSize === 'number' && Number.isFinite(maxSize) ? Math.min(Math.max(Math.floor(maxSize), 16), 4096) : 64;
@@ -101,7 +106,9 @@ export function registerFilesHandlers(server: RpcServer, deps: HandlerDeps): voi
   );
   server.handle(
     C.READ_BINARY,
-    onPath('read file as binary', 'readFileBinary', (path) => readFile(path)),
+    onPath('read file as binary', 'readFileBinary', (path, part?: FilePart | null) =>
+      part ? readPart(path, part) : readFile(path),
+    ),
   );
   server.handle(
     C.READ_DATA_URL,

@@ -7,11 +7,17 @@ export interface FileStat {
   mtime: number;
 }
 
+/** In bytes. A file that ends earlier gives less. */
+export interface FilePart {
+  from: number;
+  length: number;
+}
+
 export interface FilesContract {
   'file:read': (path: string) => string;
   /** Null for what is no file that the caller may read. */
   'file:stat': (path: string) => FileStat | null;
-  'file:readBinary': (path: string) => Uint8Array<ArrayBuffer>;
+  'file:readBinary': (path: string, part?: FilePart) => Uint8Array<ArrayBuffer>;
   'file:readDataUrl': (path: string) => string;
   'file:readPreviewDataUrl': (path: string, maxSize?: number) => string;
   'file:write': (path: string, content: string) => void;

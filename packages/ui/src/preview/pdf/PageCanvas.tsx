@@ -2,6 +2,9 @@ import { useEffect, useRef, useState } from 'react';
 import { usePageContext } from 'react-pdf';
 import { FailureNotice } from '../viewers/Loaded.tsx';
 
+/** A file of a few lines can repeat its drawings endlessly, and every repetition takes memory. */
+const PATIENCE_MS = 30_000;
+
 /** The library's own canvas is always drawn by the window; without a context at hand, a worker draws it. */
 export function PageCanvas() {
   const { page, scale = 1, rotate } = usePageContext()!;
@@ -15,9 +18,11 @@ export function PageCanvas() {
     canvas.height = viewport.height;
     const task = page.render({ canvas, viewport });
     let isCurrent = true;
-    task.promise.catch(() => isCurrent && setFailed(true));
+    const timer = setTimeout(() => task.cancel(), PATIENCE_MS);
+    task.promise.catch(() => isCurrent && setFailed(true)).finally(() => clearTimeout(timer));
     return () => {
       isCurrent = false;
+      clearTimeout(timer);
       task.cancel();
     };
   }, [page, scale, rotate]);

@@ -9,11 +9,14 @@ export interface Sheet extends TableData {
 /** One stray cell in the last corner makes a sheet of billions. */
 const MAX_ROWS = 50_000;
 const MAX_CELLS = 1_000_000;
+/** Of all sheets together, which the window has to hold. */
+const MAX_CELLS_OF_BOOK = 3_000_000;
 
-function toSheet(label: string, sheet: WorkSheet): Sheet {
+function toSheet(label: string, sheet: WorkSheet, maxCells: number): Sheet {
   const { e: last } = utils.decode_range(sheet['!ref'] ?? 'A1');
   const c = Math.min(last.c, MAX_COLUMNS - 1);
-  const end = { r: Math.min(last.r, MAX_ROWS - 1, Math.floor(MAX_CELLS / (c + 1)) - 1), c };
+  const maxRows = Math.max(Math.floor(maxCells / (c + 1)), 1);
+  const end = { r: Math.min(last.r, MAX_ROWS - 1, maxRows - 1), c };
   const range = { s: { r: 0, c: 0 }, e: end };
   const rows = utils.sheet_to_json<Record<string, unknown>>(sheet, { header: 'A', raw: false, blankrows: true, range });
   const columns = Array.from({ length: end.c + 1 }, (_, index) => utils.encode_col(index)).map((key) => ({
@@ -29,7 +32,12 @@ export function readWorkbook(bytes: Uint8Array, isText: boolean): Sheet[] {
   const book = isText
     ? read(new TextDecoder().decode(bytes), { ...options, type: 'string', raw: true })
     : read(bytes, options);
-  return book.SheetNames.map((name) => toSheet(name, book.Sheets[name]!));
+  let cellsLeft = MAX_CELLS_OF_BOOK;
+  return book.SheetNames.map((name) => {
+    const sheet = toSheet(name, book.Sheets[name]!, Math.min(MAX_CELLS, cellsLeft));
+    cellsLeft = Math.max(cellsLeft - sheet.rows.length * sheet.columns.length, 0);
+    return sheet;
+  });
 }
 
 export function saveWorkbook({ columns, rows }: TableData, name: string): void {

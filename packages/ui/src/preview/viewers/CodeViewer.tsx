@@ -25,6 +25,17 @@ const MAX_DRAWN_LINES = 1500;
 const MAX_COLOURED_LENGTH = 400_000;
 const LINE_HEIGHT = 20;
 const USUAL_WIDTH = 100;
+/** The places of all lines are worked out before one is drawn, and no page is higher than a million and a half. */
+const MOST_LINES = 500_000;
+const LONGEST_LINE = 500_000;
+
+function toLines(code: string): { lines: string[]; isCut: boolean } {
+  const all = breakEndlessWords(code)
+    .replace(/^\uFEFF|\r?\n$/g, '')
+    .split(/\r?\n/, MOST_LINES + 1);
+  const isCut = all.length > MOST_LINES || all.some(({ length }) => length > LONGEST_LINE);
+  return { lines: isCut ? all.slice(0, MOST_LINES).map((line) => line.slice(0, LONGEST_LINE)) : all, isCut };
+}
 
 /** A long line is wrapped, and laid out only near the view. */
 const outOfSight = ({ length }: string) => ({
@@ -32,29 +43,29 @@ const outOfSight = ({ length }: string) => ({
   containIntrinsicHeight: `auto ${Math.ceil(length / USUAL_WIDTH) * LINE_HEIGHT}px`,
 });
 
-function NoText({ filePath }: { filePath?: string }) {
+function OpenElsewhere({ filePath }: { filePath?: string }) {
   const { t } = useTranslation();
   const { onOpenFileExternal } = usePlatform();
+  if (!filePath || !onOpenFileExternal) return null;
+  return (
+    <button type="button" className="text-accent-ink hover:underline" onClick={() => onOpenFileExternal(filePath)}>
+      {t('preview.openExternally')}
+    </button>
+  );
+}
+
+function NoText({ filePath }: { filePath?: string }) {
   return (
     <div className="text-muted flex h-full flex-col items-center justify-center gap-2 p-8">
-      {t('fileViewer.notText')}
-      {filePath && onOpenFileExternal && (
-        <button type="button" className="text-accent-ink hover:underline" onClick={() => onOpenFileExternal(filePath)}>
-          {t('preview.openExternally')}
-        </button>
-      )}
+      {useTranslation().t('fileViewer.notText')}
+      <OpenElsewhere filePath={filePath} />
     </div>
   );
 }
 
 function NumberedLines({ code, filePath = '', language, startLine = 1, line, className }: CodeViewerProps) {
-  const lines = useMemo(
-    () =>
-      breakEndlessWords(code)
-        .replace(/^\uFEFF|\r?\n$/g, '')
-        .split(/\r?\n/),
-    [code],
-  );
+  const { t } = useTranslation();
+  const { lines, isCut } = useMemo(() => toLines(code), [code]);
   const grammar = code.length > MAX_COLOURED_LENGTH ? undefined : getLanguageFromPath(filePath, language);
   const tokens = useHighlightedCode(code, grammar, useContext(HighlightThemeContext), false);
   const scroller = useRef<HTMLDivElement>(null);
@@ -78,6 +89,12 @@ function NumberedLines({ code, filePath = '', language, startLine = 1, line, cla
   const gutterWidth = `${String(startLine + lines.length).length + 4}ch`;
   return (
     <div ref={scroller} dir="ltr" tabIndex={0} className={cn('h-full overflow-auto py-3 outline-none', className)}>
+      {isCut && (
+        <p className="text-info-ink sticky left-0 flex gap-3 px-4 pb-3 text-sm">
+          {t('preview.textCut')}
+          <OpenElsewhere filePath={filePath} />
+        </p>
+      )}
       <pre
         className="font-mono text-[12.5px] leading-5"
         style={isLong ? { height: lines.length * LINE_HEIGHT, paddingTop: (drawn[0] ?? 0) * LINE_HEIGHT } : undefined}

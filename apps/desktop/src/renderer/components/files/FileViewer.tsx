@@ -11,7 +11,7 @@ import {
 import { FileText, Maximize2 } from 'lucide-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import { desktopApi } from '../../lib/desktop-api.ts';
+import { readText } from '../../lib/read-file.ts';
 import { extOf } from '../../lib/workspace-files.ts';
 import { Button } from '../ui/button.tsx';
 import { EntityListEmptyScreen } from '../ui/entity/entity-list-empty.tsx';
@@ -21,7 +21,6 @@ import { readPicture } from './read-picture.ts';
 
 const MAX_PICTURE_EDGE = 2048;
 
-const readText = (path: string) => desktopApi().readFile(path);
 const readLargePicture = (path: string) => readPicture(path, MAX_PICTURE_EDGE);
 
 function Picture({ src, path }: { src: string; path: string }) {

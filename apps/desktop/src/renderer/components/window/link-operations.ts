@@ -4,6 +4,7 @@ import type { PlatformActions } from '@velto/ui';
 import type { LinkInterceptorOptions } from '../../hooks/use-link-interceptor.ts';
 import { desktopApi } from '../../lib/desktop-api.ts';
 import { readDataUrl } from '../../lib/read-data-url.ts';
+import { readBytes, readText } from '../../lib/read-file.ts';
 import { toast } from '../ui/toaster.tsx';
 
 function tellFailure(title: string, failure: unknown, description = describeFailure(failure)): void {
@@ -33,9 +34,9 @@ export const LINK_OPERATIONS = {
     showing.catch((failure: unknown) => tellFailure(i18n.t('toast.failedToReveal'), failure));
   },
   openUrl: (url: string) => void desktopApi().openUrl(url).catch(tellLinkFailure),
-  readFile: (path: string) => desktopApi().readFile(path),
+  readFile: readText,
   readFileDataUrl: readDataUrl,
-  readFileBinary: (path: string) => desktopApi().readFileBinary(path),
+  readFileBinary: readBytes,
 } satisfies LinkInterceptorOptions;
 
 /** Without `onOpenFile`, which belongs to the window's link interceptor, and what follows the language. */

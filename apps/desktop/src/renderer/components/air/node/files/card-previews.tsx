@@ -3,7 +3,7 @@ import { classifyFile, cn, DrawGuard, extensionOf } from '@velto/ui';
 import { PdfViewer } from '@velto/ui/preview/lazy-viewers';
 import { openWorkbook } from '@velto/ui/preview/tables/open-workbook';
 import { Suspense, type ReactNode } from 'react';
-import { desktopApi } from '../../../../lib/desktop-api.ts';
+import { readBytes, readStart, readText } from '../../../../lib/read-file.ts';
 import { ArtefactFrame } from '../artefact/ArtefactFrame.tsx';
 import { isPage } from './node-files.ts';
 
@@ -18,15 +18,15 @@ const shrunkPage = (source: string, title: string) => (
   </div>
 );
 
-const readPage = async (path: string) => shrunkPage(await desktopApi().readFile(path), path);
+const readPage = async (path: string) => shrunkPage(await readText(path), path);
 
 async function readDocument(path: string) {
   const { docxToHtml } = await import('@velto/ui/preview/docx-to-html');
-  return shrunkPage(await docxToHtml(await desktopApi().readFileBinary(path)), path);
+  return shrunkPage(await docxToHtml(await readBytes(path)), path);
 }
 
 async function readPdf(path: string) {
-  const bytes = await desktopApi().readFileBinary(path);
+  const bytes = await readBytes(path);
   // Higher than the card, so that the viewer's own buttons fall outside it.
   return (
     <div className="h-[480px]">
@@ -40,10 +40,8 @@ async function readPdf(path: string) {
 }
 
 async function readSheet(path: string) {
-  const [sheet] = await openWorkbook(
-    await desktopApi().readFileBinary(path),
-    ['csv', 'tsv'].includes(extensionOf(path)),
-  );
+  const isText = ['csv', 'tsv'].includes(extensionOf(path));
+  const [sheet] = await openWorkbook(await (isText ? readStart : readBytes)(path), isText);
   const columns = sheet?.columns.slice(0, SHEET_COLUMNS) ?? [];
   const rows = sheet?.rows.filter((row) => Object.keys(row).length > 0).slice(0, SHEET_ROWS) ?? [];
   return (
@@ -63,8 +61,11 @@ async function readSheet(path: string) {
   );
 }
 
-async function readText(path: string) {
-  const lines = (await desktopApi().readFile(path)).slice(0, TEXT_CHARACTERS).split('\n', TEXT_LINES);
+async function readLines(path: string) {
+  const lines = new TextDecoder()
+    .decode(await readStart(path))
+    .slice(0, TEXT_CHARACTERS)
+    .split('\n', TEXT_LINES);
   return (
     <pre className="text-muted p-3 pb-6 font-mono text-xs wrap-anywhere whitespace-break-spaces">
       {lines.join('\n')}
@@ -76,10 +77,10 @@ const READERS = {
   document: readDocument,
   pdf: readPdf,
   spreadsheet: readSheet,
-  markdown: readText,
-  json: readText,
-  code: readText,
-  text: readText,
+  markdown: readLines,
+  json: readLines,
+  code: readLines,
+  text: readLines,
   image: undefined,
 };
 
