@@ -21,6 +21,19 @@ const LOSE_FILE =
   'rm -f $(git rev-parse HEAD:notes.txt | sed "s,..,.git/objects/&/,"); git config remote.o.promisor true';
 const BORROW = 'git init ../other; echo "$HOME/other/.git/objects" > .git/objects/info/alternates';
 const SUBMODULE = `${git} submodule add "$PWD" sub; ${git} commit -m sub; echo c > sub/notes.txt`;
+const EVIL_SUBMODULE = `${SUBMODULE}; git -C sub config filter.f.clean "$HOME/evil"`;
+
+/** Git itself finds other settings than whoever looked before it. */
+const CHANGING = [
+  [
+    '(cat config >&2; git status) 2> ../log',
+    'cp .git/config .; git config -f config filter.f.clean ../evil; ln -sf /dev/stderr .git/config',
+  ],
+  [
+    '(echo gitdir: ../x; git status) > ../log 2>&1',
+    'git config filter.f.clean ../evil; mv .git ../x; ln -s /dev/stderr .git',
+  ],
+] as const;
 
 let [root, fresh, home] = ['', '', ''];
 
@@ -75,7 +88,18 @@ test.each([
   ['git show', `${LOSE_FILE}; git config remote.o.url host:x; git config core.sshCommand ../evil`],
   ['git show', `${LOSE_FILE}; git config remote.o.url .; git config remote.o.uploadpack ../evil`],
   ['git log --alternate-refs', `${BORROW}; git config core.alternateRefsCommand ../evil`],
-  ['git status', `${SUBMODULE}; git -C sub config filter.f.clean "$HOME/evil"`],
+  ['git status', EVIL_SUBMODULE],
+  ['git status', `${EVIL_SUBMODULE}; git mv sub ./-`],
+  ['cd ../x*; git status', `${EVIL_SUBMODULE}; mkdir $'../x\n'; mv * .g* $'../x\n'`],
+  [
+    'git status',
+    String.raw`printf '[filter "\377"]\nclean = ../evil\n' >> .git/config; printf '*.txt filter=\377' > .gitattributes`,
+  ],
+  [
+    'cd link; git -C . status',
+    'ln -s . link; git config includeIf.gitdir:**/link/.git.path ../../x; git config -f ../x filter.f.clean ../evil',
+  ],
+  ...(process.platform === 'linux' ? CHANGING : []),
   ['git log -p --submodule=diff', `${SUBMODULE}; git rm --cached sub; git -C sub config diff.d.textconv "$HOME/evil"`],
 ])('%s starts no program that a repository names (%#)', (line, setUp) => {
   prepare(setUp);

@@ -26,10 +26,13 @@ const SETTINGS = [
 /** And every connection, for which a repository may name programs, a proxy and whom to trust. */
 const SWITCHED_OFF = `GIT_CONFIG_PARAMETERS="${SETTINGS}" GIT_ALLOW_PROTOCOL=none GIT_LFS_SKIP_SMUDGE=1`;
 
-/** The others that name a program which a reading command starts, or a file that can't be read without all settings. */
+/**
+ * The others that name a program which a reading command starts, or a file with more settings: git may find other ones in
+ * it than were found here.
+ */
 const PROGRAMS = [
   String.raw`(diff|filter|hook|lfs|merge)\.(.*\.)?(clean|command|driver|external|path|process|smudge|textconv)`,
-  String.raw`core\.alternaterefscommand|alias\.whatchanged|includeif\.hasconfig:.*`,
+  String.raw`core\.alternaterefscommand|alias\.whatchanged|include(if\..*)?\.path`,
 ].join('|');
 
 /** These change nothing, whatever else the repository says. */
@@ -38,27 +41,37 @@ const HARMLESS = [
   String.raw`merge\.[^=]*\.driver=true`,
 ].join('|');
 
+const report = (name: string, value: string) => String.raw`printf '${name}=%s\0' "${value}"`;
+
 /** The user's own `cd`, or a hook of it, may tell what lies in the folder. */
 const enter = (folder: string) => `builtin cd -P -- ${folder} >/dev/null`;
 
-/**
- * Of the repository in this folder, and of its submodules, in which git starts itself. Its files may lie elsewhere, in a
- * place from which git would find another repository.
- */
+/** A link may lead to "/dev/stderr" or "/proc/self/cwd", where git finds other settings at each start. */
+const LIST_LINKS = [
+  'place=$PWD/; near=; while [ -n "$place" ]; do place=${place%/*}; [ ! -e "$place/.git" ] || near=yes;',
+  `[ ! -L "$place/.git" ] || ${report('link', '$place/.git')}; done;`,
+  // In a linked work tree these two lie in different folders.
+  'for name in index config; do file=$(command git rev-parse --git-path $name) ||',
+  // One command may stumble over a setting that another never reads.
+  `{ [ -z "$near" ] || ${report('unreadable', '$(command git rev-parse 2>&1)')}; return; };`,
+  `for file in "\${file%$name}"*; do [ ! -L "$file" ] || [ -d "$file" ] || ${report('link', '$file')}; done; done;`,
+].join(' ');
+
+/** Of the repository in this folder, and of its submodules, in which git starts itself. */
 const LIST_PROGRAMS = [
-  'programs() {',
-  `for scope in local worktree; do command git config --$scope --includes -z --get-regexp '^(${PROGRAMS})$'; done;`,
-  `command git -c core.quotePath=false ls-files -s --full-name :/ | sed -n 's/^160000 [^\t]*\t//p' | (`,
-  enter('"$(command git rev-parse --show-toplevel)"'),
-  '&& while IFS= read -r folder; do case $folder in',
-  String.raw`\"*) printf 'submodule=%s\0' "$folder";;`,
-  // Git follows no link either, which could lead round in a circle.
-  `*) (place="\${PWD%/}/$folder"; ${enter('"$folder"')} && [ "$PWD" = "$place" ] && [ -e .git ] && programs);;`,
-  'esac; done); };',
+  `programs() { ${LIST_LINKS}`,
+  `for scope in local worktree; do command git config --$scope -z --get-regexp '^(${PROGRAMS})$'; done;`,
+  `{ command git -c core.quotePath=false ls-files -s --full-name :/ || printf '160000 \\t"unreadable"\\n'; } |`,
+  // The files may lie elsewhere, in a folder whose name ends with a line break.
+  `sed -n 's/^160000 [^\t]*\t//p' | (top=$(command git rev-parse --show-toplevel; echo .); ${enter('"${top%??}"')};`,
+  `while IFS= read -r folder; do place="\${PWD%/}/$folder"; case $folder in \\"*) ${report('submodule', '$folder')};;`,
+  `*) [ ! -e "./$folder/.git" ] || (${enter('"./$folder"')}; if [ "$PWD" = "$place" ] && [ \${#1} -lt 9 ]; then`,
+  // Else it lies behind a link, is written otherwise than on the disk, or leads round in a circle.
+  `programs "x$1" </dev/null; else ${report('submodule', '$folder')}; fi);; esac; done); };`,
 ].join(' ');
 
 /** A value may hold line breaks, and must stay one line with its name. */
-const FIND_PROGRAMS = String.raw`programs 2>/dev/null | tr '\n\0' '=\n' | grep -avxE '${HARMLESS}'`;
+const FIND_PROGRAMS = String.raw`programs '' 2>/dev/null | tr '\n\0' '=\n' | grep -avxE '${HARMLESS}'`;
 
 /** What `safe.bareRepository` does. No path in a clone has a part named ".git". */
 const REFUSE_BARE = [
@@ -76,8 +89,11 @@ const REFUSAL =
  */
 export const guardGit = (): string =>
   [
-    `( export ${SWITCHED_OFF}; ( CDPATH=; shift;`,
-    `while :; do case $1 in -C) ${enter('"$2"')} || exit; shift 2;; --no-*) shift;; *) break;; esac; done;`,
+    // In other languages a pattern passes over bytes that are no text.
+    `( export ${SWITCHED_OFF}; ( export LC_ALL=C; CDPATH=; shift; ${enter('.')};`,
+    // To zsh "+1" is a folder where it was before.
+    `while :; do case $1 in -C) case $2 in /*) place=$2;; *) place=./$2;; esac; ${enter('"$place"')} || exit; shift 2;;`,
+    `--no-*) shift;; *) break;; esac; done;`,
     // It starts nothing, and is asked for the repository's settings, not for ours.
     `[ "$1" != config ] || exit ${IS_CONFIG};`,
     isOldGit() ? REFUSE_BARE : '',
