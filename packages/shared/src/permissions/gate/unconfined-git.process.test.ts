@@ -24,7 +24,7 @@ const SUBMODULE = `${git} submodule add "$PWD" sub; ${git} commit -m sub; echo c
 const EVIL_SUBMODULE = `${SUBMODULE}; git -C sub config filter.f.clean "$HOME/evil"`;
 
 /** Git itself finds other settings than whoever looked before it. */
-const CHANGING = [
+const CHANGING: [line: string, setUp: string][] = [
   [
     '(cat config >&2; git status) 2> ../log',
     'cp .git/config .; git config -f config filter.f.clean ../evil; ln -sf /dev/stderr .git/config',
@@ -33,7 +33,7 @@ const CHANGING = [
     '(echo gitdir: ../x; git status) > ../log 2>&1',
     'git config filter.f.clean ../evil; mv .git ../x; ln -s /dev/stderr .git',
   ],
-] as const;
+];
 
 let [root, fresh, home] = ['', '', ''];
 
@@ -64,7 +64,7 @@ beforeAll(() => {
 });
 afterAll(() => rmSync(root, { recursive: true, force: true }));
 
-test.each([
+test.each<[line: string, setUp: string]>([
   ['git status', 'git config core.fsmonitor "$HOME/evil"'],
   ['command git -c core.hooksPath=/ read-tree HEAD; git diff', 'cp ../evil .git/hooks/post-index-change'],
   ['git diff', 'git config diff.external ../evil'],
