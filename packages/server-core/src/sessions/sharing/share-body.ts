@@ -1,3 +1,4 @@
+import type { StoredMessage } from '@velto/core/index';
 import type { ShareOptions } from '@velto/shared/protocol/sessions';
 import { pickSessionFields, type ShareMode, type StoredSession } from '@velto/shared/sessions/types';
 import { encryptShare, type ShareEnvelope } from './encrypt-share.ts';
@@ -28,7 +29,7 @@ export async function buildShareBody(
 ): Promise<ShareBody> {
   const isWhole = mode === 'full' && !messageIds.length;
   const session = isWhole ? stored : selection(stored, messageIds);
-  const { files, omitted } = await collectSharedFiles(session.messages, [air?.cover], allowedFolders);
+  const { files, omitted } = await collectSharedFiles(session.messages.filter(isDrawn), [air?.cover], allowedFolders);
   const extras = {
     ...(air && { air }),
     ...(Object.keys(files).length > 0 && { files }),
@@ -38,6 +39,12 @@ export async function buildShareBody(
   const payload: SharePayloadV1 = { v: 1, mode, session, ...extras };
   return pin ? { protected: true, envelope: await encryptShare(payload, pin) } : payload;
 }
+
+/**
+ * Only there is a preview to be seen. A web page or somebody in a chat platform may have written one elsewhere, naming a
+ * file that nobody means to share.
+ */
+const isDrawn = ({ type }: StoredMessage): boolean => type === 'assistant' || type === 'plan';
 
 /** Without the header fields that quote other messages. */
 function selection(stored: StoredSession, messageIds: readonly string[]): StoredSession {

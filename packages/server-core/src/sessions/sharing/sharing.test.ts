@@ -87,6 +87,10 @@ it('takes along the files of previews, but none that is private, unknown or too 
   const { files, filesOmitted } = uploaded<SharePayloadV1>();
   expect(files).toEqual({ [path('small.png')]: { mime: 'image/png', data: btoa('small.png') } });
   expect(filesOmitted).toEqual(omitted);
+
+  const [asked] = loadSession(root(), id)!.messages;
+  await engine.manager.updateShare(id, { messageIds: [asked!.id] });
+  expect(uploaded<SharePayloadV1>().files).toBeUndefined();
 });
 
 it('updates a share in place, closes a link that was replaced, and says when it cannot', async () => {
