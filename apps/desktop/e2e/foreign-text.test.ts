@@ -246,7 +246,8 @@ test('a page with scripts calls no host, not from a frame of its own or another 
     `document.body.insertAdjacentHTML('beforeend', ${quoted(inner)})`,
     `document.body.appendChild(document.createElement('iframe'))['src' + 'doc'] = trustedTypes.createPolicy('own', { createHTML: String }).createHTML(${quoted(call(host))})`,
     `document.write(${quoted(inner.slice(0, 11))}); document.write(${quoted(inner.slice(11))})`,
-    `document.body.insertAdjacentHTML('beforeend', '<p>Scripts' + ' work</p>')`,
+    `let kinds = ['2d', 'webgl', 'webgl2'].filter((kind) => new OffscreenCanvas(9, 9).getContext(kind))`,
+    `document.body.insertAdjacentHTML('beforeend', '<p>Scripts' + ' work, and draw: ' + kinds + '</p>')`,
   ];
   const source = `<p></p>${call(host)}${inner}${scripts.map((text) => `<script>${text}</script>`).join('')}`;
   const show = (html: string) =>
@@ -256,7 +257,14 @@ test('a page with scripts calls no host, not from a frame of its own or another 
     }, html);
   const showArtefact = (html: string) => show(enclosed(framed({ kind: 'page', source: html }), 'Artefact'));
   await showArtefact(source);
-  await page.frameLocator('#probe').frameLocator('iframe').getByText('Scripts work').waitFor({ state: 'attached' });
+  const written = page.frameLocator('#probe').frameLocator('iframe').getByText('Scripts work');
+  // A heavy shader would hold up the window, where no graphics card draws it.
+  const renderer = await page.evaluate<string>(`(() => {
+    const context = document.createElement('canvas').getContext('webgl');
+    return context?.getParameter(context.getExtension('WEBGL_debug_renderer_info').UNMASKED_RENDERER_WEBGL) ?? '';
+  })()`);
+  const hasCard = !/^$|swiftshader|llvmpipe|basic render/i.test(renderer);
+  expect(await written.textContent()).toBe(`Scripts work, and draw: 2d${hasCard ? ',webgl,webgl2' : ''}`);
   await showArtefact(`<meta http-equiv=refresh content="0;url=data:text/html;base64,${btoa(call(host))}">`);
   await showArtefact(
     `<script>location = URL.createObjectURL(new Blob([${quoted(call(host))}], { type: 'text/html' }))</script>`,

@@ -16,4 +16,25 @@
     createScriptURL: (address) => address,
   });
   delete globalThis.XSLTProcessor;
+
+  // One process draws WebGL and the whole window: without a graphics card a heavy shader would hold up both for minutes.
+  const { apply } = Reflect;
+  const { getExtension, getParameter } = WebGLRenderingContext.prototype;
+  const makeContext = OffscreenCanvas.prototype.getContext;
+  const probe = new OffscreenCanvas(1, 1);
+  const drawsInSoftware = () => {
+    const context = apply(makeContext, probe, ['webgl']);
+    const names = context && apply(getExtension, context, ['WEBGL_debug_renderer_info']);
+    const renderer = names ? lower(apply(getParameter, context, [names.UNMASKED_RENDERER_WEBGL])) : '';
+    return includes(renderer, 'swiftshader') || includes(renderer, 'llvmpipe') || includes(renderer, 'basic render');
+  };
+  let isSlow;
+  for (const { prototype } of [HTMLCanvasElement, OffscreenCanvas]) {
+    const { getContext } = prototype;
+    prototype.getContext = function (kind, options) {
+      const name = `${kind}`;
+      if (includes(name, 'webgl') && (isSlow ??= drawsInSoftware())) return null;
+      return apply(getContext, this, [name, options]);
+    };
+  }
 }
