@@ -1,9 +1,25 @@
+import type { RenderTask } from 'pdfjs-dist';
 import { useEffect, useRef, useState } from 'react';
 import { usePageContext } from 'react-pdf';
 import { FailureNotice } from '../viewers/Loaded.tsx';
 
 /** A file of a few lines can repeat its drawings endlessly, and every repetition takes memory. */
+const MOST_DRAWINGS = 3_000_000;
 const PATIENCE_MS = 30_000;
+
+interface InnerTask {
+  operatorList: { fnArray: unknown[] };
+}
+
+/** The library tells nobody how far it is, so its own list is looked at. */
+function endLate(task: RenderTask): () => void {
+  const start = performance.now();
+  const watch = setInterval(() => {
+    const { _internalRenderTask: inner } = task as unknown as { _internalRenderTask: InnerTask };
+    if (inner.operatorList.fnArray.length > MOST_DRAWINGS || performance.now() - start > PATIENCE_MS) task.cancel();
+  }, 200);
+  return () => clearInterval(watch);
+}
 
 /** The library's own canvas is always drawn by the window; without a context at hand, a worker draws it. */
 export function PageCanvas() {
@@ -18,11 +34,11 @@ export function PageCanvas() {
     canvas.height = viewport.height;
     const task = page.render({ canvas, viewport });
     let isCurrent = true;
-    const timer = setTimeout(() => task.cancel(), PATIENCE_MS);
-    task.promise.catch(() => isCurrent && setFailed(true)).finally(() => clearTimeout(timer));
+    const endWatch = endLate(task);
+    task.promise.catch(() => isCurrent && setFailed(true)).finally(endWatch);
     return () => {
       isCurrent = false;
-      clearTimeout(timer);
+      endWatch();
       task.cancel();
     };
   }, [page, scale, rotate]);
