@@ -35,6 +35,19 @@ it('edits what it can not draw as source', () => {
   expect(write()).toBe('Dear <name> & co\n');
 });
 
+it.each([
+  ['[a](<my notes.md>) b', '[a](my%20notes.md) b'],
+  ['[a](<x) Now (y>) b', '[a](x%29%20Now%20%28y) b'],
+  ['[a](wiki/Foo_(bar)) b', '[a](wiki/Foo_(bar)) b'],
+  ['````md\n```js\nlet a;\n```\n````', '````md\n```js\nlet a;\n```\n````'],
+  ['- a\n\n  ~~~md\n  ```\n  x\n  ```\n  ~~~', '- a\n  ````md\n  ```\n  x\n  ```\n  ````'],
+])('ends no address and no code before its end: %j', (text, written) => {
+  const editor = new Editor({ extensions: EXTENSIONS, content: new MarkdownDocument(text).content });
+  onTestFinished(() => editor.destroy());
+  // It adopted nothing, and so writes everything anew.
+  expect(new MarkdownDocument('').write(editor.state.doc)).toBe(`${written}\n`);
+});
+
 it('begins with an empty text', () => {
   const { type, write } = open('');
   expect(write()).toBe('');

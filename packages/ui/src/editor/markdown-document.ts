@@ -28,6 +28,32 @@ function canDraw(token: MarkdownToken): boolean {
   return [...(token.tokens ?? []), ...(token.items ?? [])].every(canDraw);
 }
 
+/** In Markdown a blank or a stray bracket ends an address, and its rest would be read as text that the editor never showed. */
+function toAddress(href: string): string {
+  if (/^(?:[^\s()<>\\]|\([^\s()<>\\]*\))*$/.test(href)) return href;
+  const encode = (character: string) => `%${character.charCodeAt(0).toString(16).toUpperCase().padStart(2, '0')}`;
+  return href.replaceAll(/\s/g, encodeURIComponent).replaceAll(/[()<>\\]/g, encode);
+}
+
+/** A fence within the code would end it. */
+function toLongFence(node: JSONContent): JSONContent {
+  const code = node.content?.map(({ text }) => text).join('') ?? '';
+  const fences = code.match(/`{3,}/g);
+  if (!fences) return node;
+  const fence = '`'.repeat(Math.max(...fences.map(({ length }) => length)) + 1);
+  const text = `${fence}${node.attrs?.['language'] ?? ''}\n${code}\n${fence}`;
+  return { type: SOURCE_BLOCK, content: [{ type: 'text', text }] };
+}
+
+/** For the library's writer, which escapes neither addresses nor code. */
+const toContent = (node: Node): JSONContent =>
+  JSON.parse(
+    JSON.stringify(node, (key, value) => {
+      if (key === 'href' && typeof value === 'string') return toAddress(value);
+      return value?.type === 'codeBlock' ? toLongFence(value) : value;
+    }),
+  );
+
 interface Block {
   source: string;
   /** The white space between the block before and this one. */
@@ -86,7 +112,7 @@ export class MarkdownDocument {
     for (const node of doc.children) {
       const index = this.#indexOf.get(node);
       const kept = index === undefined ? undefined : this.#blocks[index];
-      const source = kept?.source ?? this.#manager.serialize({ type: 'doc', content: [node.toJSON()] }).trimEnd();
+      const source = kept?.source ?? this.#manager.serialize({ type: 'doc', content: [toContent(node)] }).trimEnd();
       if (!source) continue;
       if (!text) text = this.#blocks[0]?.gap ?? '';
       else text += kept && previous !== undefined && index === previous + 1 ? kept.gap : '\n\n';

@@ -15,6 +15,9 @@ export const PASTED_MARKUP = {
       element.removeAttribute('title');
       if (element.className.length > LONGEST_CLASS) element.removeAttribute('class');
     }
+    // The editor's own note of what a piece was cut from: a page can write one with a language or a number of its choice.
+    for (const element of body.querySelectorAll<HTMLElement>('[data-pm-slice]'))
+      element.dataset.pmSlice = element.dataset.pmSlice!.replace(/\{[^]*\}/, 'null');
     // Written out again, it holds no character by its number.
     return withoutUnseen(body.innerHTML);
   },
