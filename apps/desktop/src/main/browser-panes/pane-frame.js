@@ -1,5 +1,8 @@
 // Runs in an isolated world of every page of a pane, where the page's scripts can neither see nor change it.
 export default function (binding, frameStyle, linkScheme) {
+  for (const type of ['pointerdown', 'keydown', 'click']) {
+    addEventListener(type, ({ isTrusted }) => isTrusted && globalThis[binding]?.(type), true);
+  }
   if (window !== window.top) return;
   const layers = new Map();
 
@@ -69,9 +72,6 @@ export default function (binding, frameStyle, linkScheme) {
     tellLook();
   });
   addEventListener('focus', ({ isTrusted }) => isTrusted && globalThis[binding]?.('focus'));
-  for (const type of ['pointerdown', 'keydown', 'click']) {
-    addEventListener(type, ({ isTrusted }) => isTrusted && globalThis[binding]?.('input'), true);
-  }
 
   /** The browser would ask about a foreign program. A page that nobody touched opens nothing. */
   function takeLink(event, address) {

@@ -14,11 +14,14 @@ export interface PageLook {
   themeColor: string | null;
 }
 
+const INPUTS = ['pointerdown', 'keydown', 'click'] as const;
+export type InputType = (typeof INPUTS)[number];
+
 export interface WorldListener {
   onLook(look: PageLook): void;
   onFocus(): void;
-  /** A key or a button was pressed, by the user or by an agent's command; never by a script. */
-  onInput(): void;
+  /** A key or a button was pressed, by the user or by an agent's command; never by a script. Frames of other sites are silent. */
+  onInput(type: InputType): void;
   /** The page opened a link that leads into the application. */
   onLink(link: string): void;
 }
@@ -51,8 +54,9 @@ export class PaneWorld {
     });
     session.on('Runtime.bindingCalled', ({ name, payload }) => {
       if (name !== BINDING) return;
+      const input = INPUTS.find((type) => type === payload);
       if (payload === 'focus') onFocus();
-      else if (payload === 'input') onInput();
+      else if (input) onInput(input);
       else if (payload.startsWith(`${DEEPLINK_SCHEME}:`)) onLink(payload);
       else onLook(JSON.parse(payload) as PageLook);
     });

@@ -10,7 +10,7 @@ import { assertMayOpen, assertMayRead, resolveAddress } from './addresses.ts';
 import { freePage } from './free-page.ts';
 import type { PaneDriver } from './pane-driver.ts';
 import { PaneLogs } from './pane-logs.ts';
-import type { PageLook } from './pane-world.ts';
+import type { InputType, PageLook } from './pane-world.ts';
 import { NAVIGATION_LIMIT_MS, waitLimit } from './time-limit.ts';
 
 export interface PaneSetting {
@@ -61,6 +61,8 @@ export class Pane {
   #lastLinkAt = 0;
   /** A script that an agent has left in the page goes on when the agent has let go. */
   #wasAgentLast = false;
+  /** A key that follows a link or presses a button ends in a click. */
+  #isWriting = false;
   #isMenuOpen = false;
 
   constructor(window: Page, opened: Promise<unknown>, info: BrowserInstanceInfo, setting: PaneSetting) {
@@ -114,8 +116,9 @@ export class Pane {
     if (this.info.isVisible) this.#setting.onInteracted(this);
   };
 
-  readonly onInput = (): void => {
+  readonly onInput = (type: InputType): void => {
     this.#wasAgentLast = this.#isDriven;
+    this.#isWriting = type === 'keydown';
   };
 
   /** Only for the user: through a link an agent could act in the application past its permissions. */
@@ -123,6 +126,8 @@ export class Pane {
     if (this.#isDriven || this.#wasAgentLast) {
       return this.logs.addConsole('warn', `Only the user opens links of the application: ${link}`);
     }
+    // The rest of the sentence would go on in the application, and its Enter would send what the link has written there.
+    if (this.#isWriting) return this.logs.addConsole('warn', `Only a click opens links of the application: ${link}`);
     if (Date.now() - this.#lastLinkAt < LINK_PAUSE_MS) return;
     this.#lastLinkAt = Date.now();
     this.#setting.openLink(link);

@@ -129,7 +129,12 @@ it('opens a link of the application for the user, and not for an agent', async (
   await window.cdp('Runtime.evaluate', { ...press, expression: `location = 'velto://action/late'` });
   await vi.waitFor(() => expect([...warn.mock.calls.flat(), ...panes.links].join()).toContain('action/late'));
   expect(panes.links).toEqual([]);
+  // As a page that waits for somebody to write in it.
   await window.cdp('Input.dispatchKeyEvent', { type: 'keyDown', key: 'a' });
+  await window.cdp('Runtime.evaluate', press);
+  await vi.waitFor(() => expect([...warn.mock.calls.flat(), ...panes.links].join()).toContain('Only a click'));
+  expect(panes.links).toEqual([]);
+  await window.cdp('Input.dispatchMouseEvent', { type: 'mousePressed', button: 'left', x: 1, y: 1 });
   await window.cdp('Runtime.evaluate', press);
   await vi.waitFor(() => expect(panes.links).toEqual(['velto://allSessions']));
   expect(panes.manager.listInstances()).toHaveLength(1);
