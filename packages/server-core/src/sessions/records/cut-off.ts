@@ -20,6 +20,9 @@ export function noticeOfCutOff({ isTurnRunning, lastUsedAt, messages }: StoredSe
 export function planAfterRestart(stored: StoredSession): PendingPlanExecution | undefined {
   const { pendingPlanExecution: plan, messages } = stored;
   if (!plan?.awaitingCompaction) return plan;
-  const isLatest = messages.findLast(({ type, isQueued }) => type === 'user' && !isQueued)?.content === '/compact';
-  return isLatest ? { ...plan, awaitingCompaction: false } : undefined;
+  const isCompaction = ({ content }: { content: string }) => content === '/compact';
+  const latest = messages.findLast((message) => message.type === 'user' && (!message.isQueued || isCompaction(message)));
+  if (!latest || !isCompaction(latest)) return undefined;
+  // One that still waits for its turn gets it now.
+  return latest.isQueued ? plan : { ...plan, awaitingCompaction: false };
 }

@@ -224,6 +224,15 @@ it.each([
   expect(await engine.manager.markPendingPlanExecutionDispatched(id)).toBe(message === '/compact');
 });
 
+it('keeps an accepted plan whose compaction had to wait, and comes after the restart', async () => {
+  const id = await beginSteered();
+  await engine.manager.setPendingPlanExecution(id, '/plans/a.md', 'be quick');
+  await engine.ask(id, '/compact');
+  await crash(id);
+  await messages(id);
+  expect(engine.manager.getPendingPlanExecution(id)).toMatchObject({ awaitingCompaction: true });
+});
+
 it('tells of a cut answer also where the agent had gone on by itself', async () => {
   const id = await begin(echo);
   await engine.ask(id, 'one');

@@ -93,6 +93,8 @@ export class Inbox {
     if (attachments?.length || storedAttachments?.length || session.messageQueue.length > 0) return false;
     // Skills and files that a message names are looked up when a turn starts with it.
     if (options?.skillSlugs?.length || options?.badges?.length || options?.context) return false;
+    // The model would read it as words, and drop its work for them.
+    if (isCommand(message)) return false;
     // One that is about to run again, with fresh credentials, has ended.
     if (!turn?.hasOutput || turn.ended || turn.steered || turn.handedOff || session.stopRequested) return false;
     const connection = this.#engine.agents.resolveContext(session).connection;

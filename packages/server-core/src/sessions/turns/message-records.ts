@@ -22,8 +22,11 @@ import type { RecoveryMessage } from '@velto/shared/agent/backend/types';
 import { monotonic } from '../clock.ts';
 import type { StreamingReply } from '../types.ts';
 
-/** A command is for the agent's program, which knows it only at the very start, and says nothing to a plan. */
-export const isCommand = (text: string): boolean => /^\s*\//.test(text);
+/**
+ * A command is for the agent's program, which knows it only at the very start, and says nothing to a plan. A message
+ * may also begin with a path.
+ */
+export const isCommand = (text: string): boolean => /^\s*\/[^\s/]+(\s|$)/.test(text);
 
 export function createMessage(role: MessageRole, content: string, fields: Partial<Message> = {}): Message {
   return { id: generateMessageId(), role, content, timestamp: monotonic(), ...fields };

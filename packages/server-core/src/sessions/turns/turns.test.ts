@@ -266,6 +266,26 @@ it('hands one message into the running turn where the backend takes it, and queu
   );
 });
 
+it.each([
+  ['/compact', false],
+  ['/src/a.ts is wrong', true],
+])('hands %j into the running turn: %s', async (message, isHandedOver) => {
+  const redirect = vi.fn(() => true);
+  const id = await begin(async function* ({ agent, stopped }) {
+    agent.redirect = redirect;
+    yield { type: 'text_complete', text: 'Working', isIntermediate: true };
+    await stopped;
+  });
+  const connection = { slug: 'steering', name: 'Steering', providerType: 'anthropic', authType: 'api_key' } as const;
+  addLlmConnection({ ...connection, midStreamBehavior: 'steer', createdAt: 0 } as never);
+  const turn = engine.ask(id, 'one');
+  await engine.heard('text_complete', id);
+  await engine.ask(id, message);
+  expect(redirect).toHaveBeenCalledTimes(Number(isHandedOver));
+  await engine.manager.cancelProcessing(id);
+  await turn;
+});
+
 it('gives a message back that the stopped agent had not read yet', async () => {
   const id = await begin(async function* ({ agent, stopped }) {
     let unread: string | undefined;
