@@ -21,7 +21,9 @@ export function planAfterRestart(stored: StoredSession): PendingPlanExecution | 
   const { pendingPlanExecution: plan, messages } = stored;
   if (!plan?.awaitingCompaction) return plan;
   const isCompaction = ({ content }: { content: string }) => content === '/compact';
-  const latest = messages.findLast((message) => message.type === 'user' && (!message.isQueued || isCompaction(message)));
+  const latest = messages.findLast(
+    (message) => message.type === 'user' && (!message.isQueued || isCompaction(message)),
+  );
   if (!latest || !isCompaction(latest)) return undefined;
   // One that still waits for its turn gets it now.
   return latest.isQueued ? plan : { ...plan, awaitingCompaction: false };
