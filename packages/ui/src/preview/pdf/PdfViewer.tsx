@@ -8,6 +8,7 @@ import 'react-pdf/dist/Page/AnnotationLayer.css';
 import 'react-pdf/dist/Page/TextLayer.css';
 import { FailureNotice, LoadingNotice } from '../viewers/Loaded.tsx';
 import { ZoomControls } from '../viewers/ZoomControls.tsx';
+import { limitText } from './limit-text.ts';
 import { PAGE_GAP, PdfPages, type PdfPagesHandle } from './PdfPages.tsx';
 import { PdfPassword, type PasswordRequest } from './PdfPassword.tsx';
 import { PdfSearch } from './PdfSearch.tsx';
@@ -73,6 +74,7 @@ export default function PdfViewer({ bytes }: { bytes: Uint8Array }) {
           onLoadError={() => setRequest(undefined)}
           onLoadSuccess={(loaded) => {
             setRequest(undefined);
+            limitText(loaded);
             setPdf(loaded);
           }}
         >
