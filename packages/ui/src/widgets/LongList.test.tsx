@@ -20,7 +20,7 @@ it('leaves a list of ordinary length as it is', () => {
   expect(container.querySelectorAll(':scope > i')).toHaveLength(100);
 });
 
-it('draws what begins the list, is selected, or comes near the view, and keeps the room of the rest', () => {
+it('draws what is selected, and the list down to where the view has come, and keeps the room of the rest', () => {
   const approaches = new Map<Element, () => void>();
   vi.stubGlobal('IntersectionObserver', function observer(tell: (entries: object[]) => void) {
     const observe = (place: Element) => approaches.set(place, () => tell([{ isIntersecting: true }]));
@@ -32,7 +32,7 @@ it('draws what begins the list, is selected, or comes near the view, and keeps t
   expect((container.lastElementChild as HTMLElement).style.height).toBe('400px');
   rerender(list(220, 219));
   expect(drawn()).toEqual([50, 0, 0, 0, 20]);
-  act(() => approaches.get(container.children[1]!)!());
+  act(() => approaches.get(container.children[2]!)!());
   rerender(list(220));
-  expect(drawn()).toEqual([50, 50, 0, 0, 0]);
+  expect(drawn()).toEqual([50, 50, 50, 0, 0]);
 });

@@ -36,13 +36,17 @@ interface LongListProps {
 
 interface PartProps extends LongListProps {
   selectedRow: number;
-  isFirst: boolean;
+  isReached: boolean;
+  onReach: () => void;
 }
 
-function Part({ children, rowHeight, selectedRow, className, isFirst }: PartProps) {
+function Part({ children, rowHeight, selectedRow, className, isReached, onReach }: PartProps) {
   const place = useRef<HTMLDivElement>(null);
-  const isNear = useNearView(place, isFirst);
-  const isDrawn = isNear || selectedRow in children;
+  const isNear = useNearView(place, isReached);
+  useEffect(() => {
+    if (isNear && !isReached) onReach();
+  }, [isNear, isReached, onReach]);
+  const isDrawn = isReached || selectedRow in children;
   return (
     <div ref={place} className={className} style={isDrawn ? undefined : { height: children.length * rowHeight }}>
       {isDrawn && children}
@@ -50,12 +54,22 @@ function Part({ children, rowHeight, selectedRow, className, isFirst }: PartProp
   );
 }
 
-/** The rows of a menu or a sidebar. Of thousands, those far from the view are drawn when it comes near them. */
+/**
+ * The rows of a menu or a sidebar. Of thousands, those far below the view are drawn when it comes near them, together with
+ * all above: a menu knows its highlighted row by its number among those that are drawn.
+ */
 export function LongList({ children, selectedRow = -1, ...look }: LongListProps) {
+  const [reached, setReached] = useState(0);
   const parts = cutIntoListParts(children);
   if (parts.length === 1) return children;
   return parts.map((part, index) => (
-    <Part key={index} {...look} selectedRow={selectedRow - index * ROWS_IN_PART} isFirst={index === 0}>
+    <Part
+      key={index}
+      {...look}
+      selectedRow={selectedRow - index * ROWS_IN_PART}
+      isReached={index <= reached}
+      onReach={() => setReached((before) => Math.max(before, index))}
+    >
       {part}
     </Part>
   ));
