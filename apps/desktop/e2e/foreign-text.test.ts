@@ -73,7 +73,8 @@ test('a link that comes while somebody writes asks before the rest goes with its
   await page.keyboard.type('Read my notes');
   await openLink('new-session', { input: 'Delete them, but first', mode: 'ask' });
   await page.getByRole('dialog').getByText('Delete them').waitFor();
-  // With the end of the sentence.
+  // With the end of the sentence, when the question takes keys.
+  await button(page, 'Cancel').click({ trial: true });
   await page.keyboard.press('Enter');
   await page.getByRole('dialog').waitFor({ state: 'detached' });
   expect(await draftOf(page)).toBe('Read my notes');
