@@ -233,6 +233,16 @@ it('keeps an accepted plan whose compaction had to wait, and comes after the res
   expect(engine.manager.getPendingPlanExecution(id)).toMatchObject({ awaitingCompaction: true });
 });
 
+it('forgets an accepted plan whose compaction was stopped before its turn', async () => {
+  const id = await beginSteered();
+  await engine.manager.setPendingPlanExecution(id, '/plans/a.md', 'be quick');
+  await engine.ask(id, '/compact');
+  const stopped = engine.heard('interrupted', id);
+  await engine.manager.cancelProcessing(id);
+  expect(await stopped).toMatchObject({ queuedMessages: ['two'] });
+  expect(engine.manager.getPendingPlanExecution(id)).toBeNull();
+});
+
 it('tells of a cut answer also where the agent had gone on by itself', async () => {
   const id = await begin(echo);
   await engine.ask(id, 'one');

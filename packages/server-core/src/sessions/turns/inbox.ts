@@ -233,7 +233,11 @@ export class Inbox {
     const queued = session.messageQueue.splice(0);
     const ids = new Set(queued.map(({ messageId }) => messageId));
     if (queued.length) session.messages = session.messages.filter(({ id }) => !ids.has(id));
-    return queued.filter(({ options }) => !options?.hidden).map(({ message }) => message);
+    const texts = queued.filter(({ options }) => !options?.hidden).map(({ message }) => message);
+    if (!session.pendingPlanExecution?.awaitingCompaction || !texts.includes('/compact')) return texts;
+    // Any later compaction would set the plan off. The user pressed its button, and never typed the command.
+    this.#engine.requests.dropUncompactedPlan(session);
+    return texts.filter((text) => text !== '/compact');
   }
 }
 
