@@ -14,6 +14,7 @@ import type { NavigateOptions } from '../../context/NavigationContext.tsx';
 import { desktopApi } from '../../lib/desktop-api.ts';
 import { startDraftOf } from '../../lib/drafts/drafts.ts';
 import { dispatchFocusInputEvent } from '../../lib/focus/focus-input.ts';
+import { ignoreKeysForAMoment } from '../../lib/page-setup/hasty-keys.ts';
 import { parseBadges } from '../../lib/sessions/message-badges.ts';
 import { noteCreatedChat } from '../../lib/sessions/unused-chats.ts';
 import { holdKeys } from '../chat-input/index.ts';
@@ -103,6 +104,7 @@ export function createChatStarter(store: ReturnType<typeof createStore>, getShel
     if (Object.keys(params).length === 0 && !newPanel && focusUnusedChat()) return;
     const options = await approveOptions(params, isFromLink);
     if (!options) return;
+    if (isFromLink && params.input) ignoreKeysForAMoment();
     const shell = getShell();
     const making = shell.onCreateSession(shell.activeWorkspaceId, options);
     const retry = (written: string) => {
@@ -126,6 +128,7 @@ export function createChatStarter(store: ReturnType<typeof createStore>, getShel
       const route = buildRouteFromNavigationState({ navigator: 'sessions', filter: filterFor(params), details });
       store.set(updateFocusedPanelRouteAtom, route);
     }
+    if (isFromLink && params.input) ignoreKeysForAMoment();
     fillInput(sessionId, params);
   }
 
