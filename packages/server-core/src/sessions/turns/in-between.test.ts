@@ -233,13 +233,19 @@ it('keeps an accepted plan whose compaction had to wait, and comes after the res
   expect(engine.manager.getPendingPlanExecution(id)).toMatchObject({ awaitingCompaction: true });
 });
 
-it('forgets an accepted plan whose compaction was stopped before its turn', async () => {
-  const id = await beginSteered();
+it('forgets an accepted plan whose compaction was stopped before its turn, also after a crash', async () => {
+  const id = await begin(async function* ({ stopped }) {
+    yield { type: 'text_delta', text: 'Half' };
+    await stopped;
+  });
+  void engine.ask(id, 'one');
+  await engine.heard('text_delta', id);
   await engine.manager.setPendingPlanExecution(id, '/plans/a.md', 'be quick');
   await engine.ask(id, '/compact');
-  const stopped = engine.heard('interrupted', id);
-  await engine.manager.cancelProcessing(id);
-  expect(await stopped).toMatchObject({ queuedMessages: ['two'] });
+  void engine.manager.cancelProcessing(id);
+  expect((await engine.heard('interrupted', id)).queuedMessages).toEqual([]);
+  await crash(id);
+  expect(await texts(id)).not.toContain('/compact');
   expect(engine.manager.getPendingPlanExecution(id)).toBeNull();
 });
 

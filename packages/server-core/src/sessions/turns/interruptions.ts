@@ -36,6 +36,7 @@ export class Interruptions {
     this.#engine.inbox.settleSteering(session);
     // Before that: the reply that is arriving may have its place after a message that waits.
     this.#engine.turns.closeRecords(session, 'interrupted');
+    const hasWaiting = session.messageQueue.length > 0;
     const queuedMessages = this.#engine.inbox.dropQueue(session);
     const isFirstStop = !session.stopRequested;
     session.stopRequested = true;
@@ -47,11 +48,11 @@ export class Interruptions {
     const message = silent || !isFirstStop ? undefined : interruptedNotice();
     if (message) session.messages.push(message);
     if (isFirstStop && session.turn) this.#forceEnd(session, session.turn, 'timeout');
-    if (!queuedMessages.length) {
+    if (!hasWaiting) {
       events.emit(session, 'interrupted', { message });
       return history.persist(session);
     }
-    // After a crash, what is back in the composer would be sent as well.
+    // After a crash, what was taken back would be sent all the same.
     await history.tellWhenSaved(session, () => events.emit(session, 'interrupted', { message, queuedMessages }));
   }
 
