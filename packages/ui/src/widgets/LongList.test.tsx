@@ -7,8 +7,8 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
-const list = (length: number, selectedRow?: number) => (
-  <LongList rowHeight={20} selectedRow={selectedRow}>
+const list = (length: number, selectedRow?: number, isGapless?: boolean) => (
+  <LongList rowHeight={20} selectedRow={selectedRow} isGapless={isGapless}>
     {Array.from({ length }, (_, row) => (
       <i key={row}>{row}</i>
     ))}
@@ -20,19 +20,22 @@ it('leaves a list of ordinary length as it is', () => {
   expect(container.querySelectorAll(':scope > i')).toHaveLength(100);
 });
 
-it('draws what is selected, and the list down to where the view has come, and keeps the room of the rest', () => {
+it.each([
+  ['what the view has come to', false, [50, 0, 50, 0, 0]],
+  ['a menu down to where the view has come', true, [50, 50, 50, 0, 0]],
+])('draws what is selected and %s, and keeps the room of the rest', (_name, isGapless, reached) => {
   const approaches = new Map<Element, () => void>();
   vi.stubGlobal('IntersectionObserver', function observer(tell: (entries: object[]) => void) {
     const observe = (place: Element) => approaches.set(place, () => tell([{ isIntersecting: true }]));
     return { observe, disconnect: () => undefined };
   });
-  const { container, rerender } = render(list(220));
+  const { container, rerender } = render(list(220, -1, isGapless));
   const drawn = () => Array.from(container.children, (part) => part.childElementCount);
   expect(drawn()).toEqual([50, 0, 0, 0, 0]);
   expect((container.lastElementChild as HTMLElement).style.height).toBe('400px');
-  rerender(list(220, 219));
+  rerender(list(220, 219, isGapless));
   expect(drawn()).toEqual([50, 0, 0, 0, 20]);
   act(() => approaches.get(container.children[2]!)!());
-  rerender(list(220));
-  expect(drawn()).toEqual([50, 50, 50, 0, 0]);
+  rerender(list(220, -1, isGapless));
+  expect(drawn()).toEqual(reached);
 });

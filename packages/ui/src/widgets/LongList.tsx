@@ -32,9 +32,11 @@ interface LongListProps {
   selectedRow?: number;
   /** Of each part. In a menu it must set a width: the menu would else widen as rows are drawn. */
   className?: string;
+  /** For a menu that knows its highlighted row by its number among those that are drawn. Reaching the end draws all. */
+  isGapless?: boolean;
 }
 
-interface PartProps extends LongListProps {
+interface PartProps extends Omit<LongListProps, 'isGapless'> {
   selectedRow: number;
   isReached: boolean;
   onReach: () => void;
@@ -54,12 +56,9 @@ function Part({ children, rowHeight, selectedRow, className, isReached, onReach 
   );
 }
 
-/**
- * The rows of a menu or a sidebar. Of thousands, those far below the view are drawn when it comes near them, together with
- * all above: a menu knows its highlighted row by its number among those that are drawn.
- */
-export function LongList({ children, selectedRow = -1, ...look }: LongListProps) {
-  const [reached, setReached] = useState(0);
+/** The rows of a menu or a sidebar. Of thousands, those far from the view are drawn when it comes near them. */
+export function LongList({ children, selectedRow = -1, isGapless, ...look }: LongListProps) {
+  const [reached, setReached] = useState([0]);
   const parts = cutIntoListParts(children);
   if (parts.length === 1) return children;
   return parts.map((part, index) => (
@@ -67,8 +66,8 @@ export function LongList({ children, selectedRow = -1, ...look }: LongListProps)
       key={index}
       {...look}
       selectedRow={selectedRow - index * ROWS_IN_PART}
-      isReached={index <= reached}
-      onReach={() => setReached((before) => Math.max(before, index))}
+      isReached={isGapless ? index <= Math.max(...reached) : reached.includes(index)}
+      onReach={() => setReached((before) => [...before, index])}
     >
       {part}
     </Part>

@@ -80,7 +80,7 @@ function FilterTree({ choices }: { choices: FilterChoice[] }) {
     );
   };
   return (
-    <LongList rowHeight={28} className="w-72 max-md:w-full">
+    <LongList isGapless rowHeight={28} className="w-72 max-md:w-full">
       {choices.map(draw)}
     </LongList>
   );
@@ -154,7 +154,7 @@ export function SessionFilterMenu(props: FilterControlProps) {
         />
         <StyledDropdownMenuSeparator />
         {text.trim() ? (
-          <LongList rowHeight={28}>
+          <LongList isGapless rowHeight={28}>
             {results.map((choice) => (
               <FilterMenuRow key={choice.key} choice={choice} showsPath />
             ))}

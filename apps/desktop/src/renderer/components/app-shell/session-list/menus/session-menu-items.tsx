@@ -85,7 +85,7 @@ export function LabelMenuItems({ labels, appliedLabelIds, onToggle }: LabelMenuI
     );
   };
   return (
-    <LongList rowHeight={28} className="w-72 max-md:w-full">
+    <LongList isGapless rowHeight={28} className="w-72 max-md:w-full">
       {labels.map(draw)}
     </LongList>
   );
