@@ -34,7 +34,7 @@ export interface MessagingSessions {
     options?: Pick<SendMessageOptions, 'seenRequestId'>,
     onAck?: () => void,
   ): Promise<void>;
-  cancelProcessing(sessionId: string): Promise<void>;
+  cancelProcessing(sessionId: string, silent: boolean, options: { isFromChat: true }): Promise<void>;
 
   getOpenPermissionRequests(sessionId: string): PermissionRequest[];
   respondToPermission(sessionId: string, requestId: string, allowed: boolean, alwaysAllow: boolean): boolean;

@@ -136,7 +136,7 @@ export class Commands {
     const binding = this.#context.bindings.findByChannel(message);
     if (!binding) return 'No session bound.';
     try {
-      await this.#context.sessions.cancelProcessing(binding.sessionId);
+      await this.#context.sessions.cancelProcessing(binding.sessionId, false, { isFromChat: true });
       return 'Stopped.';
     } catch {
       return 'Nothing to stop.';

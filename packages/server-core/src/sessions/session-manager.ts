@@ -36,6 +36,7 @@ import type { PaneServer } from './browser/remote-panes.ts';
 import type { BrowserPaneHost } from './browser/types.ts';
 import type { SessionEngine } from './engine.ts';
 import { InitGate } from './init-gate.ts';
+import type { StopOptions } from './turns/interruptions.ts';
 import { lastFailure, lastFinalReply } from './turns/message-records.ts';
 import { activeSessionsInfo } from './records/session-queries.ts';
 import { discoverDiskSlashCommands, slashCommandsOf } from './records/slash-commands.ts';
@@ -258,7 +259,7 @@ export class SessionManager extends SessionCommands implements SessionHost {
     });
   }
 
-  cancelProcessing = (sessionId: string, silent = false, options?: { userStop?: boolean }) =>
+  cancelProcessing = (sessionId: string, silent = false, options?: StopOptions) =>
     this.engine.interruptions.cancelProcessing(sessionId, silent, options);
   onSessionComplete = (listener: (event: SessionCompleteEvent) => void) => this.engine.completion.add(listener);
   isAwaitingAuth = (sessionId: string) => this.engine.sessions.get(sessionId)?.pendingAuthRequest !== undefined;

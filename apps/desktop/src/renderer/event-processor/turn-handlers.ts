@@ -117,7 +117,7 @@ export function handleInterrupted({ session }: SessionState, event: AgentEventOf
   const messages = mapMessages(settleOpenTools(kept, 'interrupted'), (message) =>
     message.role === 'assistant' && message.isPending ? { isPending: false, isStreaming: false } : null,
   );
-  const queued = event.queuedMessages?.map(withoutEditRequests) ?? [];
+  const queued = event.areInDraft ? [] : (event.queuedMessages?.map(withoutEditRequests) ?? []);
   // One that is still on its way to the engine keeps its files, and arrives with them.
   const attachments = session.messages.flatMap(({ isQueued, isPending, attachments: files }) =>
     isQueued && !isPending && files ? files : [],

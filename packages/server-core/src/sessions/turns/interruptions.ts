@@ -1,4 +1,6 @@
+import type { StoredAttachment } from '@velto/core/index';
 import type { AbortReason } from '@velto/shared/agent/backend/types';
+import { getSessionDraft, setSessionDraft } from '@velto/shared/config/drafts';
 import type { SessionStopReason } from '@velto/shared/protocol/sessions';
 import { hangUpShellJobs } from '../background/shell-jobs.ts';
 import type { SessionEngine } from '../engine.ts';
@@ -12,6 +14,20 @@ type Engine = Pick<
   'sessions' | 'events' | 'history' | 'agents' | 'inbox' | 'turns' | 'background' | 'browser'
 >;
 
+export interface StopOptions {
+  userStop?: boolean;
+  /** No window may be there to take back what waits. */
+  isFromChat?: boolean;
+}
+
+async function addToDraft(sessionId: string, texts: string[], files: StoredAttachment[]): Promise<void> {
+  const { text = '', attachments = [] } = getSessionDraft(sessionId) ?? {};
+  await setSessionDraft(sessionId, {
+    text: [text, ...texts].filter(Boolean).join('\n\n'),
+    attachments: [...attachments, ...files.map(({ name, storedPath: path }) => ({ name, path }))],
+  });
+}
+
 /** Ends turns before their agents are done. */
 export class Interruptions {
   readonly #engine: Engine;
@@ -20,7 +36,11 @@ export class Interruptions {
     this.#engine = engine;
   }
 
-  async cancelProcessing(sessionId: string, silent = false, { userStop = !silent } = {}): Promise<void> {
+  async cancelProcessing(
+    sessionId: string,
+    silent = false,
+    { userStop = !silent, isFromChat = false }: StopOptions = {},
+  ): Promise<void> {
     const session = this.#engine.sessions.get(sessionId);
     if (!session) return;
     const { background, events, history } = this.#engine;
@@ -37,6 +57,7 @@ export class Interruptions {
     // Before that: the reply that is arriving may have its place after a message that waits.
     this.#engine.turns.closeRecords(session, 'interrupted');
     const hasWaiting = session.messageQueue.length > 0;
+    const files = session.messages.flatMap(({ isQueued, attachments }) => (isQueued && attachments) || []);
     const queuedMessages = this.#engine.inbox.dropQueue(session);
     const isFirstStop = !session.stopRequested;
     session.stopRequested = true;
@@ -52,8 +73,14 @@ export class Interruptions {
       events.emit(session, 'interrupted', { message });
       return history.persist(session);
     }
+    // Not before the rest: what ends the turn must not be told first.
+    const inDraft = isFromChat && addToDraft(sessionId, queuedMessages, files);
+    if (inDraft) events.push('drafts:changed', null, sessionId);
     // After a crash, what was taken back would be sent all the same.
-    await history.tellWhenSaved(session, () => events.emit(session, 'interrupted', { message, queuedMessages }));
+    await history.tellWhenSaved(session, () =>
+      events.emit(session, 'interrupted', { message, queuedMessages, ...(inDraft && { areInDraft: true }) }),
+    );
+    await inDraft;
   }
 
   #forceEnd(session: ManagedSession, turn: Turn, reason: SessionStopReason): void {

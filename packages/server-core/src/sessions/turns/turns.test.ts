@@ -1,4 +1,5 @@
 import type { AgentEvent } from '@velto/shared/agent/backend/types';
+import { getSessionDraft, setSessionDraft } from '@velto/shared/config/drafts';
 import {
   addLlmConnection,
   deleteLlmConnection,
@@ -133,6 +134,18 @@ const talkUntilStopped = async function* ({ stopped }: Asked): AsyncGenerator<Ag
   yield { type: 'tool_result', toolUseId: 't1', result: 'The user rejected this', isError: true };
   yield { type: 'text_delta', text: 'never heard' };
 };
+
+it('leaves waiting messages in the draft when a chat platform stops, where no window may hear of it', async () => {
+  const id = await begin(talkUntilStopped);
+  await setSessionDraft(id, { text: 'Half a thought' });
+  const turn = engine.ask(id, 'Talk');
+  await engine.heard('tool_start', id);
+  await engine.ask(id, 'And then?');
+  await engine.manager.cancelProcessing(id, false, { isFromChat: true });
+  await turn;
+  expect(await engine.heard('interrupted', id)).toMatchObject({ queuedMessages: ['And then?'], areInDraft: true });
+  expect(getSessionDraft(id)).toEqual({ text: 'Half a thought\n\nAnd then?' });
+});
 
 it('gives waiting messages back when the user stops, and keeps what was said', async () => {
   const id = await begin(talkUntilStopped);
