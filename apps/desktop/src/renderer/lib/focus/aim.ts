@@ -48,3 +48,9 @@ window.addEventListener('blur', () => (hasWritten = false));
 
 /** Whether somebody writes here. Who follows a link has clicked on it, in this window or in another one. */
 export const isWriting = (): boolean => hasWritten;
+
+/** The field that has the focus. A hidden one keeps it only until something else takes it. */
+export function findFocusedField(): Element | undefined {
+  const field = document.activeElement?.closest('input, textarea, [contenteditable="true"]');
+  return field && !field.closest('[hidden]') ? field : undefined;
+}

@@ -1,4 +1,5 @@
 import { useEffect, useRef } from 'react';
+import { findFocusedField } from '../../../lib/focus/aim.ts';
 import { AdminApprovalRequest } from './AdminApprovalRequest.tsx';
 import { CredentialRequest } from './CredentialRequest.tsx';
 import { PermissionRequest } from './PermissionRequest.tsx';
@@ -25,9 +26,7 @@ export function StructuredInput({ takesFocus, ...props }: StructuredInputProps) 
   const card = useRef<HTMLDivElement>(null);
   useEffect(() => {
     // The card and not a button or a field: a key that was meant for the text must neither answer nor become a secret.
-    const field = document.activeElement?.closest('input, textarea, [contenteditable="true"]');
-    const isTypingElsewhere = field && !field.closest('[hidden]');
-    if (takesFocus && !isTypingElsewhere) card.current?.focus();
+    if (takesFocus && !findFocusedField()) card.current?.focus();
   }, [takesFocus]);
   return (
     <div ref={card} tabIndex={-1} data-asks className="flex min-h-0 flex-col outline-none">

@@ -6,6 +6,7 @@ import { Check, KeyRound, X } from 'lucide-react';
 import { memo, useEffect, useRef, useState, type ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
 import { desktopApi } from '../../../lib/desktop-api.ts';
+import { findFocusedField } from '../../../lib/focus/aim.ts';
 import { specFromMessage } from '../../credential/credential-form.ts';
 import { CredentialForm } from '../../credential/CredentialForm.tsx';
 import { CredentialReceivers } from '../../credential/CredentialReceivers.tsx';
@@ -63,8 +64,8 @@ function Outcome({ message, isInteractive }: { message: Message; isInteractive: 
 
 /** Not from who has begun to write, here or elsewhere. */
 function mayTakeFocus(card: HTMLElement): boolean {
-  const field = document.activeElement?.closest('input, textarea, [contenteditable="true"]');
-  if (!field || field.closest('[hidden]')) return true;
+  const field = findFocusedField();
+  if (!field) return true;
   const text = 'value' in field ? field.value : field.textContent;
   return !text && Boolean(card.closest('[data-focus-zone="chat"]')?.contains(field));
 }
