@@ -258,8 +258,7 @@ it('hands one message into the running turn where the backend takes it, and queu
     }
     yield* say(`Done with ${message}`);
   });
-  const connection = { slug: 'steering', name: 'Steering', providerType: 'anthropic', authType: 'api_key' } as const;
-  addLlmConnection({ ...connection, midStreamBehavior: 'steer', createdAt: 0 } as never);
+  letMessagesJoin();
   const turn = engine.ask(id, 'one');
   await engine.heard('text_complete', id);
   await engine.ask(id, 'two');
@@ -279,6 +278,11 @@ it('hands one message into the running turn where the backend takes it, and queu
   );
 });
 
+function letMessagesJoin(): void {
+  const connection = { slug: 'steering', name: 'Steering', providerType: 'anthropic', authType: 'api_key' } as const;
+  addLlmConnection({ ...connection, midStreamBehavior: 'steer', createdAt: 0 } as never);
+}
+
 it.each([
   ['/compact', false],
   ['/src/a.ts is wrong', true],
@@ -289,8 +293,7 @@ it.each([
     yield { type: 'text_complete', text: 'Working', isIntermediate: true };
     await stopped;
   });
-  const connection = { slug: 'steering', name: 'Steering', providerType: 'anthropic', authType: 'api_key' } as const;
-  addLlmConnection({ ...connection, midStreamBehavior: 'steer', createdAt: 0 } as never);
+  letMessagesJoin();
   const turn = engine.ask(id, 'one');
   await engine.heard('text_complete', id);
   await engine.ask(id, message);
@@ -307,8 +310,7 @@ it('gives a message back that the stopped agent had not read yet', async () => {
     yield { type: 'text_complete', text: 'Working', isIntermediate: true };
     await stopped;
   });
-  const connection = { slug: 'steering', name: 'Steering', providerType: 'anthropic', authType: 'api_key' } as const;
-  addLlmConnection({ ...connection, midStreamBehavior: 'steer', createdAt: 0 } as never);
+  letMessagesJoin();
   const turn = engine.ask(id, 'one');
   await engine.heard('text_complete', id);
   await engine.ask(id, 'two');
