@@ -11,12 +11,30 @@ const isInPopup = ({ target }: Event): boolean =>
   target instanceof Element && target.closest('[role=dialog], [role=alertdialog], [role=menu]') !== null;
 
 let isByPointer = false;
-document.addEventListener('pointerdown', () => (isByPointer = true), true);
+let isUnasked = false;
+let hasWritten = false;
+
 document.addEventListener(
-  'keydown',
-  (event) => (isByPointer &&= isLetter(event) || isModifier(event) || isInPopup(event)),
+  'pointerdown',
+  () => {
+    isByPointer = true;
+    isUnasked = false;
+    hasWritten = false;
+  },
   true,
 );
+document.addEventListener(
+  'keydown',
+  (event) => {
+    const writes = isLetter(event);
+    const isPartOfText = writes || isModifier(event);
+    isByPointer &&= isPartOfText || isInPopup(event);
+    isUnasked &&= isPartOfText || /^(?: |Backspace|Delete)$/.test(event.key);
+    hasWritten ||= writes;
+  },
+  true,
+);
+window.addEventListener('blur', () => (hasWritten = false));
 
 /**
  * Whether the focus came by a press and not by keys. Who has just clicked on a row means its chat with the next letter,
@@ -24,33 +42,20 @@ document.addEventListener(
  */
 export const isAimedByPointer = (): boolean => isByPointer;
 
-let isUnasked = false;
-document.addEventListener('pointerdown', () => (isUnasked = false), true);
-document.addEventListener(
-  'keydown',
-  (event) => (isUnasked &&= isLetter(event) || isModifier(event) || /^(?: |Backspace|Delete)$/.test(event.key)),
-  true,
-);
-
 /** For a page that takes the place of another by itself. It holds until the user does more than write. */
 export const noteUnaskedPage = (): void => void (isUnasked = true);
 
+const FIELDS = 'input, textarea, [contenteditable="true"]';
+
 /** Whether somebody writes in another field than a composer, of which one has appeared unasked. */
 export const isInterrupted = (): boolean =>
-  isUnasked &&
-  document.activeElement?.matches('input, textarea, [contenteditable=true]') === true &&
-  !document.activeElement.closest('[data-composer]');
-
-let hasWritten = false;
-document.addEventListener('pointerdown', () => (hasWritten = false), true);
-document.addEventListener('keydown', (event) => (hasWritten ||= isLetter(event)), true);
-window.addEventListener('blur', () => (hasWritten = false));
+  isUnasked && document.activeElement?.matches(FIELDS) === true && !document.activeElement.closest('[data-composer]');
 
 /** Whether somebody writes here. Who follows a link has clicked on it, in this window or in another one. */
 export const isWriting = (): boolean => hasWritten;
 
 /** The field that has the focus. A hidden one keeps it only until something else takes it. */
 export function findFocusedField(): Element | undefined {
-  const field = document.activeElement?.closest('input, textarea, [contenteditable="true"]');
+  const field = document.activeElement?.closest(FIELDS);
   return field && !field.closest('[hidden]') ? field : undefined;
 }
