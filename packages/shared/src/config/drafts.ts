@@ -9,6 +9,7 @@ export {
   isSessionDraft,
   normalizeDraftAttachment,
 } from './drafts/checks.ts';
+export { mergeAttachments, pathsOf } from './drafts/merge-attachments.ts';
 
 const files = new DraftFiles();
 const inTurn = createKeyedMutex();
@@ -41,7 +42,7 @@ export async function setSessionDraft(
   { text, attachments: given = [] }: SessionDraft,
 ): Promise<void> {
   const stored = getSessionDraft(sessionId)?.attachments ?? [];
-  const attachments = given.flatMap((ref, index) => completeAttachment(ref, stored[index]) ?? []);
+  const attachments = given.flatMap((ref) => completeAttachment(ref, stored) ?? []);
   if (!text && attachments.length === 0) return deleteSessionDraft(sessionId);
   currentDrafts().set(sessionId, { text, ...(attachments.length > 0 && { attachments }) });
   changed++;
@@ -50,9 +51,10 @@ export async function setSessionDraft(
 
 function completeAttachment(
   given: DraftAttachmentRef,
-  stored: DraftAttachmentRef | undefined,
+  stored: readonly DraftAttachmentRef[],
 ): DraftAttachmentRef | undefined {
-  if (!given.content && stored?.path === given.path && stored.name === given.name) return stored;
+  const known = !given.content && stored.find(({ path, name }) => path === given.path && name === given.name);
+  if (known) return known;
   const ref: unknown = normalizeDraftAttachment(given);
   return isDraftAttachmentRef(ref) ? ref : undefined;
 }

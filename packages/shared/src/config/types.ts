@@ -161,3 +161,12 @@ export interface SessionDraft {
   text: string;
   attachments?: DraftAttachmentRef[];
 }
+
+/** The state of a draft that a window has last heard of, and changes since. */
+export interface DraftOrigin {
+  window: string;
+  /** Grows with each state that the window hears of. */
+  step: number;
+  /** The paths of its files. */
+  files: string[];
+}

@@ -4,30 +4,46 @@ import {
   getSessionDraft,
   haveSameAttachments,
   isSessionDraftClosed,
+  mergeAttachments,
+  pathsOf,
   setSessionDraft,
 } from '@velto/shared/config/drafts';
+import type { DraftOrigin } from '@velto/shared/config/types';
 import { RPC_CHANNELS as C } from '@velto/shared/protocol/channels';
 import { mergeTexts } from '@velto/shared/utils/merge-texts';
+import { isSameList } from '@velto/shared/utils/same';
 import type { RpcServer } from '../../transport/types.ts';
 import type { HandlerDeps } from '../deps.ts';
 
-/** After a broken line a window can't know which of its texts is stored, and names them all, the safest one first. */
-const findBase = (texts: readonly string[], current: string): string | undefined =>
-  texts.includes(current) ? current : (texts.findLast((text) => current.startsWith(text)) ?? texts[0]);
+/** What a window changed, where its last write isn't known. After a broken line it names all that may be stored. */
+const findBase = (texts: readonly string[], current: string): string =>
+  texts.includes(current) ? current : (texts.findLast((text) => current.startsWith(text)) ?? texts[0] ?? current);
 
 export function registerDraftHandlers(server: RpcServer, sessionManager: HandlerDeps['sessionManager']): void {
+  /** By window and draft. A window whose answer was lost goes on from here, and its words must not come twice. */
+  const lastWrites = new Map<string, { text: string } & DraftOrigin>();
   server.handle(C.drafts.GET, (_context, sessionId) => getSessionDraft(sessionId));
   server.handle(C.drafts.GET_ALL, () => getAllSessionDrafts());
   server.handle(C.drafts.DELETE, (_context, sessionId) => deleteSessionDraft(sessionId));
-  server.handle(C.drafts.SET, async ({ clientId }, sessionId, draft, changedTexts) => {
+  server.handle(C.drafts.SET, async ({ clientId }, sessionId, draft, changedTexts, origin) => {
     if (isSessionDraftClosed(sessionId)) return null;
     const before = getSessionDraft(sessionId);
-    const current = before?.text ?? '';
+    const { text: current, attachments: stored = [] } = before ?? { text: '' };
+    const files = pathsOf(draft.attachments);
+    const writer = `${origin?.window} ${sessionId}`;
+    const last = lastWrites.get(writer);
+    const isKnown = last && last.step === origin?.step;
+    const base = isKnown
+      ? last
+      : { text: findBase(changedTexts ?? [], current), files: origin?.files ?? pathsOf(stored) };
+    if (origin) lastWrites.set(writer, { ...origin, text: draft.text, files });
     // Another window may have written since this one last heard of the draft.
-    const text = mergeTexts(findBase(changedTexts ?? [], current) ?? current, current, draft.text);
-    const written = setSessionDraft(sessionId, { ...draft, text });
+    const text = mergeTexts(base.text, current, draft.text);
+    const attachments = [...mergeAttachments(base.files, stored, draft.attachments ?? [])];
+    const written = setSessionDraft(sessionId, { text, attachments });
     const told = haveSameAttachments(before, getSessionDraft(sessionId)) ? [text] : [];
     server.push(C.drafts.CHANGED, { to: 'all', exclude: clientId }, sessionId, ...told);
+    if (!isSameList(pathsOf(attachments), files)) server.push(C.drafts.CHANGED, { to: 'client', clientId }, sessionId);
     if (text) void sessionManager.expectMessage(sessionId);
     await written;
     // With what came during the write, of which the window takes no notice while it waits.

@@ -111,6 +111,34 @@ it.each([
   expect(await call(C.drafts.GET, 'cut')).toEqual({ text: both });
 });
 
+it('knows what it has from a window whose answers were lost, whoever wrote since', async () => {
+  const since = { window: 'mine', step: 1, files: [] };
+  const [list, photo] = ['/list.txt', '/photo.png'].map((path) => ({ path, name: path }));
+  const save = (text: string, attachments: unknown[], texts: string[]) =>
+    call(C.drafts.SET, 'lost', { text, attachments }, texts, since);
+  await call(C.drafts.SET, 'lost', { text: 'Buy' });
+  await save('Buy bread', [list], ['Buy']);
+  await call(C.drafts.SET, 'lost', { text: 'Buy red bread', attachments: [list, photo] }, ['Buy bread']);
+  for (const text of ['Buy bread and', 'Buy bread and jam']) await save(text, [], ['Buy', 'Buy bread']);
+  expect(await call(C.drafts.GET, 'lost')).toEqual({ text: 'Buy red bread and jam', attachments: [photo] });
+});
+
+it('keeps what two windows attach, and tells the one that did not know', async () => {
+  const [mine, other] = [handlers.connect(), handlers.connect()];
+  const told: unknown[] = [];
+  mine.on(C.drafts.CHANGED, (...args) => told.push(args));
+  const pasted = (base64: string) => {
+    const content = { type: 'image', mimeType: 'image/png', size: 3, base64 };
+    return { path: 'pasted-image-1.png', name: 'pasted-image-1.png', content };
+  };
+  await other.invoke(C.drafts.SET, 'both', { text: '', attachments: [pasted('AAAA')] });
+  const since = { window: 'mine', step: 1, files: [] };
+  await mine.invoke(C.drafts.SET, 'both', { text: 'Look', attachments: [pasted('BBBB')] }, [''], since);
+  const second = { ...pasted('BBBB'), path: 'pasted-image-1 (2).png', name: 'pasted-image-1 (2).png' };
+  expect(await call(C.drafts.GET, 'both')).toEqual({ text: 'Look', attachments: [pasted('AAAA'), second] });
+  await vi.waitFor(() => expect(told).toEqual([['both']]));
+});
+
 it("drops a deleted chat's draft, also one that a window saves too late", async () => {
   const { id } = await call<{ id: string }>(C.sessions.CREATE, handlers.engine.workspaceId);
   await call(C.drafts.SET, id, { text: 'Private' });

@@ -1,5 +1,5 @@
 import type { StoredAttachment } from '@velto/core/index';
-import type { FileAttachment, SessionDraft } from '../../config/types.ts';
+import type { DraftOrigin, FileAttachment, SessionDraft } from '../../config/types.ts';
 import type { SessionBundle } from '../../sessions/bundles/bundle-types.ts';
 import type {
   CreateSessionOptions,
@@ -84,7 +84,12 @@ export interface SessionsContract {
   'file:readUserAttachment': (path: string) => FileAttachment | null;
   'drafts:getAll': () => Record<string, SessionDraft>;
   'drafts:get': (sessionId: string) => SessionDraft | null;
-  /** With the stored text that the window has changed, for two may write; answers a text that came of both. */
-  'drafts:set': (sessionId: string, draft: SessionDraft, changedTexts?: readonly string[]) => string | null;
+  /** With the stored state that the window has changed, for two may write; answers a text that came of both. */
+  'drafts:set': (
+    sessionId: string,
+    draft: SessionDraft,
+    changedTexts?: readonly string[],
+    origin?: DraftOrigin,
+  ) => string | null;
   'drafts:delete': (sessionId: string) => void;
 }

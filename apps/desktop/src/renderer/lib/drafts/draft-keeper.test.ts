@@ -1,16 +1,22 @@
 import type { StoredAttachment } from '@velto/core/index';
-import type { FileAttachment, SessionDraft } from '@velto/shared/config/types';
+import type { DraftOrigin, FileAttachment, SessionDraft } from '@velto/shared/config/types';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { DRAFT_SAVE_DEBOUNCE_MS, DraftKeeper } from './draft-keeper.ts';
 import { CONTENT_PERSIST_CAP } from './drafts.ts';
 
 const setDraft = vi.fn<(id: string, draft: SessionDraft, changedTexts?: readonly string[]) => Promise<string | null>>();
+const origins: DraftOrigin[] = [];
+const noteAndSet = (id: string, draft: SessionDraft, changedTexts: readonly string[], origin: DraftOrigin) => {
+  origins.push(origin);
+  return setDraft(id, draft, changedTexts);
+};
 const getAllDrafts = vi.fn<() => Promise<Record<string, SessionDraft>>>();
 const readUserAttachment = vi.fn<(path: string) => Promise<FileAttachment | null>>();
 beforeEach(() => {
   vi.useFakeTimers();
+  origins.length = 0;
   setDraft.mockReset().mockResolvedValue(null);
-  vi.stubGlobal('desktopAPI', { setDraft, getAllDrafts, readUserAttachment });
+  vi.stubGlobal('desktopAPI', { setDraft: noteAndSet, getAllDrafts, readUserAttachment });
 });
 afterEach(() => vi.useRealTimers());
 
@@ -76,7 +82,7 @@ describe('drafts', () => {
   });
 
   it('follow another window, but never over what is typed here meanwhile', async () => {
-    vi.stubGlobal('desktopAPI', { setDraft, getDraft: async () => ({ text: 'theirs' }) });
+    vi.stubGlobal('desktopAPI', { setDraft: noteAndSet, getDraft: async () => ({ text: 'theirs' }) });
     const onReplaced = vi.fn();
     const drafts = new DraftKeeper(onReplaced);
     drafts.setText('unsaved', 'mine');
@@ -140,6 +146,9 @@ describe('drafts', () => {
     expect(new Set(named)).toEqual(new Set(['Buy', 'Buy bread', 'Buy bread and jam']));
     expect(named![0]).toBe('Buy');
     expect(await save('Buy ham', false)).toEqual(['Buy bread and ham']);
+    // By which the server knows the one that has arrived.
+    const [lost, ...later] = origins.map(({ step }) => step);
+    expect(later).toEqual([lost, lost, lost, lost! + 1]);
   });
 
   it('are read again when events were lost, apart from what is typed meanwhile', async () => {
@@ -190,7 +199,10 @@ describe('drafts', () => {
       { path: 'note.txt', name: 'note.txt', content },
       { path: 'note.txt', name: 'note.txt' },
     ];
-    vi.stubGlobal('desktopAPI', { setDraft, getDraft: async () => ({ text: 'theirs', attachments: [whole] }) });
+    vi.stubGlobal('desktopAPI', {
+      setDraft: noteAndSet,
+      getDraft: async () => ({ text: 'theirs', attachments: [whole] }),
+    });
     vi.spyOn(console, 'error').mockReturnValue();
     const drafts = new DraftKeeper();
     drafts.load({ a: { text: 'x', attachments: [whole] } });
@@ -209,7 +221,7 @@ describe('drafts', () => {
     const sent = [];
     for (const change of [nothing, add, nothing, () => drafts.refresh('a'), nothing])
       sent.push(await sentAfter(change));
-    expect(sent).toEqual([[named], [whole], [named], [whole], [named]]);
+    expect(sent).toEqual([[named], [whole], [named], [named], [named]]);
     drafts.setText('a', 'once more');
     await fail();
     expect(await sentAfter(nothing)).toEqual([whole]);

@@ -1,5 +1,6 @@
 import type { StoredAttachment } from '@velto/core/index';
-import type { DraftAttachmentRef, FileAttachment, SessionDraft } from '@velto/shared/config/types';
+import { pathsOf } from '@velto/shared/config/drafts/merge-attachments';
+import type { DraftAttachmentRef, DraftOrigin, FileAttachment, SessionDraft } from '@velto/shared/config/types';
 import { mergeTexts } from '@velto/shared/utils/merge-texts';
 import { desktopApi } from '../desktop-api.ts';
 import { reportError } from '../error-reporter.ts';
@@ -17,6 +18,11 @@ const WRITING_MS = 3000;
 /** A sent message, until it has arrived. */
 interface Leaving extends SessionDraft {
   isStored?: boolean;
+}
+
+/** What the server has of a draft. Several texts after a broken line, which leaves open what has arrived. */
+interface Base extends DraftOrigin {
+  texts: readonly string[];
 }
 
 function toRefs(attachments: readonly FileAttachment[]): DraftAttachmentRef[] {
@@ -49,8 +55,9 @@ export class DraftKeeper {
   #unsavedSince = new Map<string, number>();
   /** The last save of each draft, while it is on its way or when it has failed. */
   #unconfirmed = new Map<string, Promise<unknown>>();
-  /** The server's text that each draft goes back to. Several after a broken line, which leaves open what has arrived. */
-  #bases = new Map<string, readonly string[]>();
+  #bases = new Map<string, Base>();
+  readonly #window = crypto.randomUUID();
+  #steps = 0;
   /** What the server has of each draft's files. Their contents, up to 20 MB each, don't go along with every few words. */
   #known = new Map<string, readonly DraftAttachmentRef[]>();
   /** By session. They are stored as the beginning of its draft, and so come back after a crash of the window. */
@@ -71,9 +78,7 @@ export class DraftKeeper {
     for (const [sessionId, draft] of Object.entries(drafts)) {
       // A message that is still leaving stands in the stored draft, but no longer in this one.
       if (this.#leaving.has(sessionId) || this.#edits.get(sessionId) !== edits?.get(sessionId)) continue;
-      this.#known.set(sessionId, draft.attachments ?? []);
-      this.#bases.set(sessionId, [draft.text]);
-      this.#replace(sessionId, draft);
+      this.#adopt(sessionId, draft);
     }
   }
 
@@ -90,7 +95,6 @@ export class DraftKeeper {
 
   /** Takes over what another window saved. With `text`, nothing else has changed. */
   async refresh(sessionId: string, text?: string): Promise<void> {
-    if (text === undefined) this.#known.delete(sessionId);
     // The server adds what is typed here, and answers with both.
     if (this.#timers.has(sessionId)) return;
     if (text !== undefined) {
@@ -100,8 +104,7 @@ export class DraftKeeper {
     const edits = this.#edits.get(sessionId);
     const stored = await desktopApi().getDraft(sessionId);
     if (this.#leaving.has(sessionId) || edits !== this.#edits.get(sessionId)) return;
-    this.#bases.set(sessionId, [stored?.text ?? '']);
-    this.#replace(sessionId, stored);
+    this.#adopt(sessionId, stored ?? { text: '' });
   }
 
   getText = (sessionId: string): string => coerceInputText(this.#drafts.get(sessionId)?.text);
@@ -188,21 +191,35 @@ export class DraftKeeper {
     };
   }
 
-  #basesOf = (sessionId: string): readonly string[] => this.#bases.get(sessionId) ?? [''];
+  #startFrom(sessionId: string, text: string, files: string[]): Base {
+    const base = { window: this.#window, step: ++this.#steps, files, texts: [text] };
+    this.#bases.set(sessionId, base);
+    return base;
+  }
+
+  #baseOf = (sessionId: string): Base => this.#bases.get(sessionId) ?? this.#startFrom(sessionId, '', []);
 
   /** Another window has changed the stored text, too. What was typed here since stays. */
-  #takeOver(sessionId: string, text: string): void {
-    const base = this.#basesOf(sessionId).at(-1)!;
+  #takeOver(sessionId: string, text: string, files = this.#baseOf(sessionId).files): void {
+    const base = this.#baseOf(sessionId).texts.at(-1)!;
     const own = this.getText(sessionId);
     const merged = mergeTexts(base, text, own);
     // The answer to the next save brings it again.
     const isTooEarly = merged !== own && isComposing();
-    this.#bases.set(sessionId, [isTooEarly ? base : text]);
+    this.#startFrom(sessionId, isTooEarly ? base : text, files);
     if (merged !== own && !isTooEarly) this.#replace(sessionId, { ...this.#drafts.get(sessionId), text: merged });
   }
 
-  #replace(sessionId: string, draft: SessionDraft | null): void {
-    if (draft?.text || draft?.attachments) this.#drafts.set(sessionId, draft);
+  /** What the server has told of. */
+  #adopt(sessionId: string, draft: SessionDraft): void {
+    const { text, attachments = [] } = draft;
+    this.#startFrom(sessionId, text, pathsOf(attachments));
+    this.#known.set(sessionId, attachments);
+    this.#replace(sessionId, draft);
+  }
+
+  #replace(sessionId: string, draft: SessionDraft): void {
+    if (draft.text || draft.attachments) this.#drafts.set(sessionId, draft);
     else this.#drafts.delete(sessionId);
     const isWriting = this.#last.sessionId === sessionId && Date.now() - this.#last.at < WRITING_MS;
     this.#onReplaced(sessionId, this.getText(sessionId), isWriting);
@@ -229,21 +246,23 @@ export class DraftKeeper {
     this.#timers.delete(sessionId);
     this.#unsavedSince.delete(sessionId);
     const draft = this.#toStored(sessionId);
-    const bases = this.#basesOf(sessionId);
-    const saved = desktopApi().setDraft(sessionId, this.#withoutKnown(sessionId, draft), bases);
+    const { texts, ...origin } = this.#baseOf(sessionId);
+    const saved = desktopApi().setDraft(sessionId, this.#withoutKnown(sessionId, draft), texts, origin);
     // While it is unknown what has arrived, the first ones stay, and this one takes the place of the last.
-    this.#bases.set(sessionId, [...(bases.length > 1 ? bases.slice(0, 3) : []), draft.text]);
+    this.#bases.set(sessionId, { ...origin, texts: [...(texts.length > 1 ? texts.slice(0, 3) : []), draft.text] });
     this.#unconfirmed.set(sessionId, saved);
     saved.then(
       (merged) => {
         if (this.#unconfirmed.get(sessionId) !== saved) return;
         this.#unconfirmed.delete(sessionId);
-        this.#takeOver(sessionId, merged ?? draft.text);
+        const isNewest = this.#baseOf(sessionId).step === origin.step;
+        this.#takeOver(sessionId, merged ?? draft.text, isNewest ? pathsOf(draft.attachments) : undefined);
       },
       (error: unknown) => {
         this.#known.delete(sessionId);
-        const later = this.#basesOf(sessionId);
-        if (later.length === 1) this.#bases.set(sessionId, [...bases, draft.text, ...later]);
+        const later = this.#baseOf(sessionId);
+        if (later.texts.length === 1)
+          this.#bases.set(sessionId, { ...later, texts: [...texts, draft.text, ...later.texts] });
         reportError(error);
       },
     );
