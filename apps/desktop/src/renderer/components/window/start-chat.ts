@@ -13,11 +13,11 @@ import type { AppShellContextType } from '../../context/AppShellContext.tsx';
 import type { NavigateOptions } from '../../context/NavigationContext.tsx';
 import { desktopApi } from '../../lib/desktop-api.ts';
 import { startDraftOf } from '../../lib/drafts/drafts.ts';
+import { isWriting } from '../../lib/focus/aim.ts';
 import { dispatchFocusInputEvent } from '../../lib/focus/focus-input.ts';
-import { ignoreKeysForAMoment } from '../../lib/page-setup/hasty-keys.ts';
 import { parseBadges } from '../../lib/sessions/message-badges.ts';
 import { noteCreatedChat } from '../../lib/sessions/unused-chats.ts';
-import { holdKeys } from '../chat-input/index.ts';
+import { holdKeys, noteLinkedText } from '../chat-input/index.ts';
 import { approveLinkedChat, confirmAllowAll } from './link-questions.tsx';
 
 type Params = ParsedRoute['params'];
@@ -102,9 +102,10 @@ export function createChatStarter(store: ReturnType<typeof createStore>, getShel
   async function startSession(asked: Params, { newPanel, isFromLink }: NavigateOptions): Promise<void> {
     const params = isFromLink && asked.input ? { ...asked, input: onlyVisible(asked.input) } : asked;
     if (Object.keys(params).length === 0 && !newPanel && focusUnusedChat()) return;
+    // In the other cases a question shows it.
+    const isUnread = isFromLink && params.input && params.send !== 'true' && !isWriting();
     const options = await approveOptions(params, isFromLink);
     if (!options) return;
-    if (isFromLink && params.input) ignoreKeysForAMoment();
     const shell = getShell();
     const making = shell.onCreateSession(shell.activeWorkspaceId, options);
     const retry = (written: string) => {
@@ -115,6 +116,7 @@ export function createChatStarter(store: ReturnType<typeof createStore>, getShel
     const session = await (shell.isCompactMode ? making : holdKeys(shell.sendMessageKey, making, retry));
     if (!session) return;
     const { id: sessionId } = session;
+    if (isUnread) noteLinkedText(sessionId);
     if (Object.keys(params).length === 0) noteCreatedChat(session);
     if (params.name) await desktopApi().sessionCommand(sessionId, { type: 'rename', name: params.name });
     const { sessionStatus, labels, projectId } = options;
@@ -128,7 +130,6 @@ export function createChatStarter(store: ReturnType<typeof createStore>, getShel
       const route = buildRouteFromNavigationState({ navigator: 'sessions', filter: filterFor(params), details });
       store.set(updateFocusedPanelRouteAtom, route);
     }
-    if (isFromLink && params.input) ignoreKeysForAMoment();
     fillInput(sessionId, params);
   }
 

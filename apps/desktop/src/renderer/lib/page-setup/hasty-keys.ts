@@ -14,15 +14,3 @@ export function ignoreHastyKeys(): void {
     { capture: true },
   );
 }
-
-const REACTION_MS = 1000;
-
-/** For a text that another program brings here: whoever was writing there goes on for a moment, and would send it. */
-export function ignoreKeysForAMoment(): void {
-  const ignore = (event: KeyboardEvent) => {
-    event.preventDefault();
-    event.stopImmediatePropagation();
-  };
-  addEventListener('keydown', ignore, { capture: true });
-  setTimeout(() => removeEventListener('keydown', ignore, { capture: true }), REACTION_MS);
-}

@@ -8,6 +8,7 @@ import { takeFocusBack, useStrayLetters } from '../editor/take-focus-back.ts';
 import type { RichTextInputHandle, TextEdit } from '../editor/text-field.ts';
 import { useInlineMenus } from '../menus/use-inline-menus.tsx';
 import type { FreeFormInputProps } from './composer-props.ts';
+import { confirmLinkedText, isLinkedTextUnread } from './linked-text.tsx';
 import { colleagueBadges, findMentioned } from './mention-tokens.ts';
 import { correctTyping, useTypingSettings } from './typing-aids.ts';
 import { useComposerEvents } from './use-composer-events.ts';
@@ -62,7 +63,17 @@ export function useComposer(props: FreeFormInputProps) {
     return true;
   };
 
-  const root = useFirstField({ ...props, field, hasExtras, submit: submitMessage });
+  const submitByKey = async (): Promise<void> => {
+    if (isLinkedTextUnread(sessionId)) {
+      const text = field.current?.value ?? '';
+      // It can change behind the question.
+      if (!(await confirmLinkedText(text)) || field.current?.value !== text) return;
+    }
+    submitMessage();
+  };
+
+  const submitEarly = () => !isLinkedTextUnread(sessionId) && submitMessage();
+  const root = useFirstField({ ...props, field, hasExtras, submit: submitEarly });
 
   const handleEdit = (edit: TextEdit) => {
     text.report(edit.text);
@@ -80,7 +91,7 @@ export function useComposer(props: FreeFormInputProps) {
     if (event.key === 'Escape' && !hasOpenOverlay()) field.current?.blur();
     if (props.hideSend || !isSendKey(event, props.sendMessageKey)) return false;
     if (dictation.state === 'recording') dictation.stop();
-    else submitMessage();
+    else void submitByKey();
     return true;
   };
   /** Whoever has just used one of the composer's buttons writes on, and means the text. */
