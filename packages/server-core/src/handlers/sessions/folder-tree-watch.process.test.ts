@@ -38,6 +38,14 @@ it('hears of files at any depth, also in folders that came later or were moved',
   await hears('data/moved/inner/third');
 });
 
+it('hears of a folder also after an entry of the same name is gone', async () => {
+  mkdirSync(join(folder, 'data/data'));
+  await hears('data/data/first');
+  rmSync(join(folder, 'data/data'), { recursive: true });
+  await expect.poll(() => changes.at(-1), PATIENCE).toBe('data');
+  await hears('data/second');
+});
+
 const countWatches = () =>
   readdirSync('/proc/self/fdinfo').reduce((count, name) => {
     try {

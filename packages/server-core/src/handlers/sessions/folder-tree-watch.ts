@@ -1,5 +1,6 @@
-import { existsSync, lstatSync, readdirSync, watch, type FSWatcher } from 'node:fs';
+import { lstatSync, readdirSync, watch, type WatchEventType } from 'node:fs';
 import { basename, join } from 'node:path';
+import { watchEntries } from '@velto/shared/utils/disk/watch-entries';
 import { createPauses } from '@velto/shared/utils/pauses';
 
 type OnChange = (name: string) => void;
@@ -18,7 +19,7 @@ export function watchFolderTree(folder: string, onChange: OnChange, onError: (er
  */
 class FolderTreeWatch {
   readonly #onChange: OnChange;
-  readonly #watchers = new Map<string, FSWatcher>();
+  readonly #closers = new Map<string, () => void>();
   readonly #pause = createPauses();
   #isClosed = false;
 
@@ -30,27 +31,27 @@ class FolderTreeWatch {
 
   readonly close = (): void => {
     this.#isClosed = true;
-    for (const watcher of this.#watchers.values()) watcher.close();
-    this.#watchers.clear();
+    for (const close of this.#closers.values()) close();
+    this.#closers.clear();
   };
 
   #watch(folder: string): void {
-    const watcher = watch(folder, (event, name) => {
-      if (this.#watchers.get(folder) !== watcher || !name) return;
+    const changed = (name: string, event: WatchEventType) => {
       this.#onChange(name);
-      if (event !== 'rename') return;
-      // The folder's own end is reported under its own name.
-      if (name === basename(folder) && !existsSync(folder)) this.#forget(folder);
-      else void this.#added(join(folder, name));
+      if (event === 'rename') void this.#added(join(folder, name));
+    };
+    const close = watchEntries(folder, changed, () => {
+      this.#forget(folder);
+      this.#onChange(basename(folder));
+      void this.#added(folder);
     });
-    watcher.on('error', () => this.#forget(folder));
     this.#forget(folder);
-    this.#watchers.set(folder, watcher);
+    this.#closers.set(folder, close);
   }
 
   #forget(folder: string): void {
-    this.#watchers.get(folder)?.close();
-    this.#watchers.delete(folder);
+    this.#closers.get(folder)?.();
+    this.#closers.delete(folder);
   }
 
   async #added(path: string): Promise<void> {

@@ -1,5 +1,4 @@
-import { existsSync, watch } from 'node:fs';
-import { basename, join } from 'node:path';
+import { watchEntries } from '../../utils/disk/watch-entries.ts';
 import { ReopeningWatch } from './reopening-watch.ts';
 
 export interface FolderWatch {
@@ -11,15 +10,6 @@ export interface FolderWatch {
  * Throws when the folder can't be watched.
  */
 export function watchFolder(path: string, onChange: (name: string | undefined) => void): FolderWatch {
-  const open = (onLost: () => void) => {
-    const watcher = watch(path, { persistent: false }, (event, name) => {
-      if (!name) return;
-      // The folder's own end is reported under its own name.
-      if (event === 'rename' && name === basename(path) && !existsSync(join(path, name))) onLost();
-      else onChange(name);
-    });
-    watcher.on('error', onLost);
-    return () => watcher.close();
-  };
+  const open = (onLost: () => void) => watchEntries(path, onChange, onLost);
   return new ReopeningWatch(path, open, () => onChange(undefined));
 }

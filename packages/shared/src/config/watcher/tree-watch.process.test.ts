@@ -24,3 +24,19 @@ test.each(['linux', 'darwin'] as const)(
   },
   30_000,
 );
+
+test('hears of a folder also after an entry of the same name is gone', async () => {
+  const root = mkdtempSync(join(tmpdir(), 'tree-watch-'));
+  mkdirSync(join(root, 'skills/skills'), { recursive: true });
+  const heard: string[] = [];
+  const watch = watchTree(root, (path) => heard.push(path));
+  onTestFinished(() => {
+    watch.dispose();
+    rmSync(root, { recursive: true });
+  });
+  rmSync(join(root, 'skills/skills'), { recursive: true });
+  await vi.waitFor(() => {
+    writeFileSync(join(root, 'skills/later'), '');
+    expect(heard).toContain('skills/later');
+  }, 20_000);
+});

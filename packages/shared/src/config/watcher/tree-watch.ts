@@ -1,6 +1,7 @@
-import { type Dirent, existsSync, type FSWatcher, readdirSync, statSync, watch } from 'node:fs';
-import { basename, join } from 'node:path';
+import { type Dirent, existsSync, readdirSync, statSync, watch } from 'node:fs';
+import { join } from 'node:path';
 import { debug } from '../../utils/debug.ts';
+import { watchEntries } from '../../utils/disk/watch-entries.ts';
 import { normalizePath } from '../../utils/paths.ts';
 import type { FolderWatch } from './folder-watch.ts';
 import { ReopeningWatch } from './reopening-watch.ts';
@@ -47,7 +48,7 @@ class FolderTree {
   readonly #root: string;
   readonly #onChange: OnChange;
   readonly #onLost: () => void;
-  readonly #watchers = new Map<string, FSWatcher>();
+  readonly #closers = new Map<string, () => void>();
   #waiting: string[] = [];
   #next: NodeJS.Timeout | undefined;
 
@@ -62,8 +63,8 @@ class FolderTree {
   dispose(): void {
     clearTimeout(this.#next);
     this.#waiting = [];
-    for (const watcher of this.#watchers.values()) watcher.close();
-    this.#watchers.clear();
+    for (const close of this.#closers.values()) close();
+    this.#closers.clear();
   }
 
   #add(folder: string): void {
@@ -77,15 +78,13 @@ class FolderTree {
   }
 
   #watch(folder: string): void {
-    const path = join(this.#root, folder);
-    const watcher = watch(path, { persistent: false }, (event, name) => {
-      if (!name || this.#watchers.get(folder) !== watcher) return;
-      // The folder's own end is reported under its own name.
-      if (event === 'rename' && name === basename(path) && !existsSync(join(path, name))) this.#end(folder);
-      else this.#changed(folder ? `${folder}/${name}` : name, event);
-    });
-    watcher.on('error', () => this.#end(folder));
-    this.#watchers.set(folder, watcher);
+    const prefix = folder && `${folder}/`;
+    const close = watchEntries(
+      join(this.#root, folder),
+      (name, event) => this.#changed(prefix + name, event),
+      () => (folder ? this.#changed(folder, 'rename') : this.#onLost()),
+    );
+    this.#closers.set(folder, close);
   }
 
   #addBelow(folder: string): void {
@@ -111,17 +110,12 @@ class FolderTree {
     this.#onChange(path);
   }
 
-  #end(folder: string): void {
-    if (folder) this.#remove(folder);
-    else this.#onLost();
-  }
-
   #remove(folder: string): void {
-    if (!this.#watchers.has(folder)) return;
-    for (const [path, watcher] of this.#watchers) {
+    if (!this.#closers.has(folder)) return;
+    for (const [path, close] of this.#closers) {
       if (path !== folder && !path.startsWith(`${folder}/`)) continue;
-      watcher.close();
-      this.#watchers.delete(path);
+      close();
+      this.#closers.delete(path);
     }
   }
 }
