@@ -71,6 +71,10 @@ export const afterBackgrounding = (work: { taskId: string } | { shellId: string 
   isBackground: true,
 });
 
+/** A shell's call is only open until the turn's end. */
+export const isCallOfTask = (message: Message, taskId: string): boolean =>
+  message.taskId === taskId || (message.shellId === taskId && isOpenTool(message));
+
 export const afterTaskEnd = (status: BackgroundTaskEndStatus, summary?: string): MessageChanges => ({
   toolStatus: status === 'failed' ? 'error' : 'completed',
   toolResult: summary || `Background task ${status}`,

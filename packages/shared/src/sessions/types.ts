@@ -61,6 +61,8 @@ export interface SessionFields {
   pendingPlanExecution?: PendingPlanExecution;
   /** Found set in a stored session, its last turn was cut off by a crash or a quit. */
   isTurnRunning?: boolean;
+  /** Found set in a stored session, shells that ran in the background ended with their process. */
+  hasRunningShells?: boolean;
   isArchived?: boolean;
   archivedAt?: number;
   branchFromMessageId?: string;
@@ -115,6 +117,7 @@ export const SESSION_PERSISTENT_FIELDS = [
   'sharedMessageIds',
   'pendingPlanExecution',
   'isTurnRunning',
+  'hasRunningShells',
   'isArchived',
   'archivedAt',
   'branchFromMessageId',

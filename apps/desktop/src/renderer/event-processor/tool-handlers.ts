@@ -5,6 +5,7 @@ import {
   afterTaskEnd,
   afterToolResult,
   closesChildren,
+  isCallOfTask,
   isOpenTool,
 } from '@velto/core/message-rules';
 import { appendMessage, findToolMessage, generateMessageId, mapMessages, updateMessageAt } from './helpers.ts';
@@ -70,7 +71,7 @@ export const handleTaskProgress = (state: SessionState, event: AgentEventOf<'tas
   updateTool(state, event.toolUseId, { elapsedSeconds: event.elapsedSeconds });
 
 export function handleTaskCompleted(state: SessionState, event: AgentEventOf<'task_completed'>): SessionState {
-  const index = state.session.messages.findIndex((message) => message.taskId === event.taskId);
+  const index = state.session.messages.findIndex((message) => isCallOfTask(message, event.taskId));
   if (index < 0) return state;
   return { ...state, session: updateMessageAt(state.session, index, afterTaskEnd(event.status, event.summary)) };
 }

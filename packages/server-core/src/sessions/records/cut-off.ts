@@ -4,12 +4,12 @@ import type { StoredSession } from '@velto/shared/sessions/types';
 import { backgroundWorkLost, endsWithAnswer, interruptedNotice } from '../turns/message-records.ts';
 
 /** What a conversation says on its next start of work that ended with its process. */
-export function noticeOfCutOff({ isTurnRunning, lastUsedAt, messages }: StoredSession): Message[] {
+export function noticeOfCutOff({ isTurnRunning, hasRunningShells, lastUsedAt, messages }: StoredSession): Message[] {
   const last = messages.findLast(({ isQueued }) => !isQueued);
   // A message that was only appended is newer than the header, which then knows nothing of its turn.
   const wasAppended = last !== undefined && (last.timestamp ?? 0) > lastUsedAt;
   if (wasAppended ? last.type === 'user' : isTurnRunning) return [interruptedNotice()];
-  const isAtWork = messages.some(({ toolStatus }) => toolStatus === 'backgrounded');
+  const isAtWork = hasRunningShells || messages.some(({ toolStatus }) => toolStatus === 'backgrounded');
   return isAtWork && endsWithAnswer(messages.map(storedToMessage)) ? [backgroundWorkLost()] : [];
 }
 

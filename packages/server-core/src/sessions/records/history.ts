@@ -305,6 +305,7 @@ function snapshot(session: ManagedSession): StoredSession {
   const now = Date.now();
   return {
     ...pickSessionFields(session),
+    hasRunningShells: session.background.shellCommands.size > 0 || undefined,
     id: session.id,
     workspaceRootPath: session.workspace.rootPath,
     createdAt: session.createdAt ?? now,

@@ -6,7 +6,7 @@ import type { FakeModelServer } from '@velto/test-kit/models/fake-model-server';
 import type { RecordedRequest, ScriptedTurn } from '@velto/test-kit/models/scripted-turn';
 import { seedConnection, startTestServer, type TestServer } from '@velto/test-kit/server-process';
 import { makeTestHome, type TestHome } from '@velto/test-kit/test-home';
-import { existsSync, writeFileSync } from 'node:fs';
+import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest';
 import type { WsRpcClient } from '../../transport/ws-rpc-client.ts';
@@ -32,17 +32,20 @@ function answer({ body }: RecordedRequest): ScriptedTurn {
     const command = `until [ -e ${release} ]; do sleep 0.05; done`;
     return last.includes('tool_result') ? { text: 'Found it' } : { tools: [{ name: 'Bash', input: { command } }] };
   }
+  if (last.includes('Hello')) return { text: 'Done.' };
   if (last.includes('answered your question')) return { text: 'Thanks.' };
-  if (last.includes('tool_result')) return { text: 'It runs.' };
+  if (last.includes('tool_result')) {
+    return { text: 'It runs.', ...(all.includes('and tell') && { stallAfter: 1 }) };
+  }
   if (last.includes('Start a server')) {
-    const command = `until [ -e ${release} ]; do sleep 0.05; done; touch ${release}-done`;
+    const command = `echo $$ > ${release}-pid; until [ -e ${release} ]; do sleep 0.05; done; touch ${release}-done`;
     return { tools: [{ name: 'Bash', input: { command, run_in_background: true } }] };
   }
   if (last.includes('Start a job')) {
     const command = `(until [ -e ${release} ]; do sleep 0.05; done; touch ${release}-done) >/dev/null 2>&1 &`;
     return { tools: [{ name: 'Bash', input: { command } }] };
   }
-  if (/Tell a story(?!.*Hello)/.test(last)) return { text: 'word '.repeat(50), stallAfter: 2 };
+  if (last.includes('Tell a story')) return { text: 'word '.repeat(50), stallAfter: 2 };
   if (/Start research|Ask a helper/.test(last)) {
     const input = { description: 'Research', prompt: 'SUBTASK', subagent_type: 'general-purpose' };
     return { tools: [{ name: 'Agent', input: { ...input, run_in_background: last.includes('Start') } }] };
@@ -147,19 +150,21 @@ it('keeps a shell in the background when another model is chosen', async () => {
 });
 
 it.each(['Start a server', 'Start a job'])(
-  'keeps what an earlier answer left running when another is stopped: %s',
+  'ends what a stopped answer has started, and keeps what an earlier one left running: %s',
   async (request) => {
     const id = await create();
-    release = join(home.path, `release-${id}`);
+    const earlier = join(home.path, `release-${id}`);
+    release = earlier;
     await ask(id, request);
-    await client.invoke(C.SEND_MESSAGE, id, 'Tell a story');
-    const isTold = () => model.requests.some(({ body }) => JSON.stringify(body.messages).includes('Tell a story'));
-    await expect.poll(isTold).toBe(true);
+    release = `${earlier}-not`;
+    await client.invoke(C.SEND_MESSAGE, id, 'Start a server and tell');
+    await vi.waitFor(() => expect(readFileSync(`${release}-pid`, 'utf8')).toMatch(/\d\n/));
+    const pid = Number(readFileSync(`${release}-pid`, 'utf8'));
     await client.invoke(C.CANCEL, id, false);
-    await heard(id, 'complete', 2);
+    await vi.waitFor(() => expect(() => process.kill(pid, 0)).toThrow('ESRCH'));
     await ask(id, 'Hello');
-    writeFileSync(release, '');
-    await vi.waitFor(() => expect(existsSync(`${release}-done`)).toBe(true));
+    writeFileSync(earlier, '');
+    await vi.waitFor(() => expect(existsSync(`${earlier}-done`)).toBe(true));
   },
   60_000,
 );

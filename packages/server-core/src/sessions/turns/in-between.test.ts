@@ -272,7 +272,8 @@ it('has taken a waiting message off the disk before it is back in the composer',
   expect(readFileSync(sessionFile(id), 'utf8')).not.toContain('"two"');
 });
 
-it('tells of the shells that end with the process of their agent', async () => {
+/** One that ends while the session rests, and one that goes on. */
+async function leaveShells(): Promise<string> {
   const shells = ['done', 'server'].map((shellId) => ({
     type: 'shell_backgrounded' as const,
     toolUseId: shellId,
@@ -281,6 +282,20 @@ it('tells of the shells that end with the process of their agent', async () => {
   }));
   const id = await begin(() => [...shells, { type: 'text_complete', text: 'It runs' }, { type: 'complete' }]);
   await engine.ask(id, 'one');
+  return id;
+}
+
+it('tells once of the shells that a crash has ended', async () => {
+  const id = await leaveShells();
+  await crash(id);
+  expect(await texts(id)).toEqual(['one', 'It runs', 'Background work was cut off']);
+  await engine.ask(id, 'two');
+  await crash(id);
+  expect((await texts(id)).slice(3)).toEqual(['two', 'Re: two']);
+});
+
+it('tells of the shells that end with the process of their agent', async () => {
+  const id = await leaveShells();
   const [agent] = engine.agents;
   agent!.onBackgroundEvent!({ type: 'task_completed', taskId: 'done', status: 'completed' });
   agent!.onBackgroundEvent!({ type: 'background_query_ended', reason: 'restart' });

@@ -12,6 +12,7 @@ import {
   afterToolResult,
   afterTurnEnd,
   closesChildren,
+  isCallOfTask,
   isUnexplained,
   type BackgroundTaskEndStatus,
   type ToolOutput,
@@ -78,7 +79,7 @@ export function settleOpenTools(messages: Message[], outcome: TurnOutcome): void
 }
 
 export function completeTask(messages: Message[], taskId: string, status: BackgroundTaskEndStatus, summary?: string) {
-  const tool = messages.find((message) => message.taskId === taskId);
+  const tool = messages.find((message) => isCallOfTask(message, taskId));
   if (tool) Object.assign(tool, afterTaskEnd(status, summary));
 }
 

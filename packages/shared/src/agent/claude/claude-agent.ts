@@ -365,7 +365,8 @@ export class ClaudeAgent extends BaseAgent {
     this.#abortReason = reason;
     // Stopped for another reason, the turn gives the user's message back when it ends.
     if (reason === 'user_stop') this.#pendingSteerMessage = null;
-    this.#conversation.stop();
+    // A message that runs again with another source finds what it has started.
+    this.#conversation.stop(reason === 'source_activated');
   }
 
   /** The process lives on, and the turn ends at the result that it sends. */

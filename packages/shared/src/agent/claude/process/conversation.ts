@@ -157,8 +157,8 @@ export class ClaudeConversation {
   }
 
   /** Ends the turn's stream at once; the next turn continues the conversation, mostly in a new process. */
-  stop(): void {
-    if (this.#query) this.#stopped = this.#query.stop();
+  stop(keepsShells = false): void {
+    if (this.#query) this.#stopped = this.#query.stop(keepsShells);
   }
 
   interrupt(): void {

@@ -22,6 +22,8 @@ export interface PersistentQueryHost {
   onEnded(reason: string, exited: Promise<void>): void;
 }
 
+type LiveTask = Extract<SDKMessage, { subtype: 'background_tasks_changed' }>['tasks'][number];
+
 interface Turn {
   /** Names the user message; results say which messages they answer. A turn of the SDK's own has none. */
   uuid?: string;
@@ -46,7 +48,9 @@ export class PersistentQuery {
   #unheard: SDKMessage[] = [];
   #isEnded = false;
   #failure: Error | undefined;
-  #liveTasks: string[] = [];
+  #liveTasks: LiveTask[] = [];
+  /** Of earlier answers, which a stop leaves running. */
+  #shellsBefore: string[] = [];
 
   constructor(options: SdkQueryOptions, host: PersistentQueryHost) {
     this.#host = host;
@@ -75,8 +79,8 @@ export class PersistentQuery {
     return this.#liveTasks.length > 0 || this.hasUnpromptedTurn;
   }
 
-  get #hasOnlyShells() {
-    return this.#liveTasks.length > 0 && this.#liveTasks.every((type) => type === 'local_bash');
+  get #shells() {
+    return this.#liveTasks.filter((task) => task.task_type === 'local_bash').map((task) => task.task_id);
   }
 
   get hasUnpromptedTurn() {
@@ -120,11 +124,11 @@ export class PersistentQuery {
   }
 
   /**
-   * Ends the turn's stream at once and the process soon after, unless shells still run there in the background. Resolves
-   * when the conversation on disk is whole, so that the next process can continue it: ended outright, this one would go
-   * on for two seconds, with tools and all.
+   * Ends the turn's stream at once and the process soon after, unless shells still run there that earlier turns have
+   * left in the background; with `keepsShells`, also those of this one. Resolves when the conversation on disk is whole,
+   * so that the next process can continue it: ended outright, this one would go on for two seconds, with tools and all.
    */
-  async stop(): Promise<void> {
+  async stop(keepsShells = false): Promise<void> {
     if (this.#stopping) return this.#stopping.over;
     if (this.hasUnpromptedTurn) this.#open();
     const turn = this.#endTurn();
@@ -140,7 +144,11 @@ export class PersistentQuery {
       this.interrupt();
       await over;
     }
-    if (!this.#hasOnlyShells) this.teardown('consumer-exit');
+    const kept = this.#shells.filter((id) => !turn || keepsShells || this.#shellsBefore.includes(id));
+    if (kept.length === 0) return this.teardown('consumer-exit');
+    for (const { task_id: id } of this.#liveTasks) {
+      if (!kept.includes(id)) this.stopTask(id).catch((error: unknown) => debug('[ClaudeAgent] A task goes on:', error));
+    }
   }
 
   /** Every step is guarded: one that fails must not keep the process alive. */
@@ -158,6 +166,7 @@ export class PersistentQuery {
   #open(uuid?: string): AsyncIterable<SDKMessage> {
     const channel = createPushableInputStream<SDKMessage>();
     this.#turn = { uuid, channel };
+    this.#shellsBefore = this.#shells;
     for (const message of this.#unheard.splice(0)) this.#route(message);
     if (this.#isEnded) this.#endTurn();
     return channel.stream;
@@ -185,8 +194,8 @@ export class PersistentQuery {
 
   #route(message: SDKMessage): void {
     if (this.#stopping) {
-      // What a stopped command has done to the agent's memory stays done.
-      if (memoryNotice(message)) this.#host.onBetweenTurns(message);
+      // What a stopped command has done to the agent's memory stays done, and a task that ended meanwhile has ended.
+      if (memoryNotice(message) || endsTask(message)) this.#host.onBetweenTurns(message);
       if (message.type === 'result' && answers(message, this.#stopping.uuid)) this.#stopping.settle();
       return;
     }
@@ -206,7 +215,7 @@ export class PersistentQuery {
 
   #noteSystem(message: Extract<SDKMessage, { type: 'system' }>): void {
     if (message.subtype === 'background_tasks_changed') {
-      this.#liveTasks = message.tasks.filter((task) => !task.ambient).map((task) => task.task_type);
+      this.#liveTasks = message.tasks.filter((task) => !task.ambient);
     }
     if (message.subtype !== 'init') return;
     this.#host.onSessionId(message.session_id);
@@ -214,6 +223,8 @@ export class PersistentQuery {
     if (this.#stopping) this.interrupt();
   }
 }
+
+const endsTask = (message: SDKMessage) => message.type === 'system' && message.subtype === 'task_notification';
 
 const beginsTurn = (message: SDKMessage) => message.type === 'system' && message.subtype === 'init';
 
