@@ -147,7 +147,8 @@ export class PersistentQuery {
     const kept = this.#shells.filter((id) => !turn || keepsShells || this.#shellsBefore.includes(id));
     if (kept.length === 0) return this.teardown('consumer-exit');
     for (const { task_id: id } of this.#liveTasks) {
-      if (!kept.includes(id)) this.stopTask(id).catch((error: unknown) => debug('[ClaudeAgent] A task goes on:', error));
+      if (!kept.includes(id))
+        this.stopTask(id).catch((error: unknown) => debug('[ClaudeAgent] A task goes on:', error));
     }
   }
 
