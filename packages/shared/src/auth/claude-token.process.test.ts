@@ -3,6 +3,7 @@ import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { startFakeAuthServer, type FakeAuthServer } from '@velto/test-kit/web/fake-auth-server';
 import { makeTestHome, type TestHome } from '@velto/test-kit/test-home';
+import { eventually } from '@velto/test-kit/waiting';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { migrateLegacyCredentials } from '../config/llm/migrations.ts';
 import { CredentialManager, getCredentialManager } from '../credentials/manager.ts';
@@ -155,9 +156,8 @@ test('a refresh that ends after its connection was deleted stores nothing', asyn
 test('a refreshed sign-in that the disk refuses serves on, and is saved when the disk takes it', async () => {
   await storeSignIn('claude-max', expired());
   const told = vi.spyOn(console, 'error').mockImplementation(() => {});
-  const writing = vi.spyOn(SecureStorageBackend.prototype, 'setSync').mockImplementation(() => {
-    throw new Error('No space left on device');
-  });
+  const full = new Error('No space left on device');
+  const writing = vi.spyOn(SecureStorageBackend.prototype, 'set').mockRejectedValue(full);
   const first = await getValidClaudeOAuthToken('claude-max');
   expect(first.accessToken).toMatch(/^access-/);
   expect(await getValidClaudeOAuthToken('claude-max')).toEqual(first);
@@ -168,7 +168,7 @@ test('a refreshed sign-in that the disk refuses serves on, and is saved when the
   const later = vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 2 * 60_000);
   expect(await getValidClaudeOAuthToken('claude-max')).toEqual(first);
   later.mockRestore();
-  expect(manager.getUnsavedReason('claude-max')).toBeUndefined();
+  await eventually(() => expect(manager.getUnsavedReason('claude-max')).toBeUndefined());
   expect(await new CredentialManager().getLlmOAuth('claude-max')).toMatchObject(first);
   expect(auth.requests).toHaveLength(1);
 });

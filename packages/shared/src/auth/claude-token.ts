@@ -118,8 +118,11 @@ async function storeRefreshed(
   tokens: SignIn,
 ): Promise<void> {
   const { shared, own } = await findHolders(manager, usedToken, connectionSlug);
-  if (own) await manager.renewLlmOAuth(connectionSlug, tokens);
-  if (shared) await manager.renewClaudeOAuthCredentials({ ...tokens, source: 'native', connectionSlug });
+  // Both at once: a sign-out while the disk takes the first must find the second.
+  await Promise.all([
+    own && manager.renewLlmOAuth(connectionSlug, tokens),
+    shared && manager.renewClaudeOAuthCredentials({ ...tokens, source: 'native', connectionSlug }),
+  ]);
 }
 
 async function forgetRefused(manager: CredentialManager, refusedToken: string, connectionSlug: string): Promise<void> {

@@ -101,6 +101,7 @@ export async function removeConfigFile(): Promise<void> {
 /** Deletes the configuration with its secrets and everything under its `workspaces` folder. Nothing asks again. */
 export async function clearAllConfig(): Promise<void> {
   await removeConfigFile();
+  await getCredentialManager().written();
   rmSync(credentialsFile(), { force: true });
   // Their secrets would come back at a later start.
   for (const copy of listUntriedCopies(credentialsFile())) rmSync(copy, { force: true });

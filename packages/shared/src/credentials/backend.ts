@@ -7,13 +7,18 @@ export interface CredentialBackend {
   readonly priority: number;
   isAvailable(): Promise<boolean>;
   get(id: CredentialId): Promise<StoredCredential | null>;
-  set(id: CredentialId, credential: StoredCredential): Promise<void>;
+  /**
+   * Settles when it is kept, while others are served. With `replaced`, only where that still stands: another process may
+   * have renewed it meanwhile.
+   */
+  set(id: CredentialId, credential: StoredCredential, replaced?: StoredCredential): Promise<void>;
   delete(id: CredentialId): Promise<boolean>;
   list(filter?: CredentialListFilter): Promise<CredentialId[]>;
   getSync?(id: CredentialId): StoredCredential | null;
-  /** With `replaced`, only where that still stands: another process may have renewed it meanwhile. */
-  setSync?(id: CredentialId, credential: StoredCredential, replaced?: StoredCredential): void;
+  setSync?(id: CredentialId, credential: StoredCredential): void;
   deleteSync?(id: CredentialId): boolean;
+  /** Settles when nothing is on its way any more. */
+  written?(): Promise<void>;
   /** Forgets what was read, so that the next call looks again. */
   clearCache?(): void;
 }

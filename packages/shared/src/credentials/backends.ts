@@ -1,4 +1,5 @@
 import { debug } from '../utils/debug.ts';
+import { isAwaited, noteWrite } from '../utils/disk/awaited-writes.ts';
 import { mayReceive } from '../utils/network/server-of.ts';
 import type { CredentialBackend } from './backend.ts';
 import { SecureStorageBackend } from './secure-storage.ts';
@@ -11,7 +12,7 @@ export class CredentialBackends {
   #initialized = false;
   #pending: Promise<void> | undefined;
   readonly #candidates: () => CredentialBackend[];
-  readonly #unsaved = new UnsavedCredentials((id, credential) => this.setSync(id, credential));
+  readonly #unsaved = new UnsavedCredentials((id, credential) => this.set(id, credential));
 
   constructor(candidates: () => CredentialBackend[] = () => [new SecureStorageBackend()]) {
     this.#candidates = candidates;
@@ -45,13 +46,9 @@ export class CredentialBackends {
    * it is kept here and read from here.
    */
   async renew(id: CredentialId, credential: StoredCredential): Promise<void> {
-    await this.#ensureInitialized();
-    this.renewSync(id, credential);
-  }
-
-  renewSync(id: CredentialId, credential: StoredCredential): void {
+    if (!this.#initialized) await this.#ensureInitialized();
     const stored = this.#read(id);
-    this.#unsaved.save(id, { ...(stored?.servers && { servers: stored.servers }), ...credential }, stored);
+    await this.#unsaved.save(id, { ...(stored?.servers && { servers: stored.servers }), ...credential }, stored);
   }
 
   /** Why the latest sign-in of a connection would be lost at the end of this run. */
@@ -59,15 +56,16 @@ export class CredentialBackends {
     return this.#unsaved.reasonFor(connectionSlug);
   }
 
+  /** Is read at once, and settles when it is on the disk. */
   async set(id: CredentialId, credential: StoredCredential): Promise<void> {
-    await this.#ensureInitialized();
+    if (!this.#initialized) await this.#ensureInitialized();
     if (!this.#writeBackend) throw new Error('No writable credential backend available');
     await this.#writeBackend.set(id, credential);
     debug(`[CredentialManager] Saved ${id.type} to ${this.#writeBackend.name}`);
   }
 
   async delete(id: CredentialId): Promise<boolean> {
-    await this.#ensureInitialized();
+    if (!this.#initialized) await this.#ensureInitialized();
     this.#unsaved.forget(id);
     let deleted = false;
     for (const backend of this.#backends) {
@@ -102,11 +100,9 @@ export class CredentialBackends {
     const stored = this.getSync(id);
     if (!stored?.value || servers.length === 0) return stored;
     if (stored.servers) return mayReceive(servers, stored.servers) ? stored : 'foreign';
-    try {
-      this.setSync(id, { ...stored, servers }, stored);
-    } catch (error) {
+    this.#writeBackend?.set(id, { ...stored, servers }, stored).catch((error: unknown) => {
       debug(`[CredentialManager] The servers of ${id.type} were not noted:`, error);
-    }
+    });
     return stored;
   }
 
@@ -119,15 +115,21 @@ export class CredentialBackends {
     return null;
   }
 
-  setSync(id: CredentialId, credential: StoredCredential, replaced?: StoredCredential): void {
+  /** Holds everybody up until the disk has it: for what must be there before a file that builds on it is written. */
+  setSync(id: CredentialId, credential: StoredCredential): void {
     this.#ensureInitializedSync();
     if (!this.#writeBackend?.setSync) throw new Error('No writable credential backend available');
-    this.#writeBackend.setSync(id, credential, replaced);
+    this.#writeBackend.setSync(id, credential);
     debug(`[CredentialManager] Saved ${id.type} to ${this.#writeBackend.name}`);
   }
 
   deleteSync(id: CredentialId): boolean {
     this.#ensureInitializedSync();
+    if (isAwaited()) {
+      const isHeld = this.#read(id) !== null;
+      noteWrite(this.delete(id).then(() => {}));
+      return isHeld;
+    }
     this.#unsaved.forget(id);
     let deleted = false;
     for (const backend of this.#backends) {
@@ -140,6 +142,11 @@ export class CredentialBackends {
       debug(`[CredentialManager] Deleted ${id.type} from ${backend.name}`);
     }
     return deleted;
+  }
+
+  /** Settles when nothing is on its way to the disk any more. */
+  async written(): Promise<void> {
+    for (const backend of this.#backends) await backend.written?.();
   }
 
   /** For whoever removes the file itself: no copy kept in memory may come back with the next write. */

@@ -103,20 +103,18 @@ test('the health check names the default connection that lost its key', async ()
 test('what could not be saved gives way to a later sign-in and to a deletion', async () => {
   const id = { type: 'llm_oauth', connectionSlug: 'a' } as const;
   vi.spyOn(console, 'error').mockImplementation(() => {});
-  const unwritable = () => {
-    const writing = vi.spyOn(SecureStorageBackend.prototype, 'setSync').mockImplementation(() => {
-      throw new Error('full');
-    });
-    manager.renewSync(id, { value: 'renewed' });
+  const unwritable = async () => {
+    const writing = vi.spyOn(SecureStorageBackend.prototype, 'set').mockRejectedValue(new Error('full'));
+    await manager.renew(id, { value: 'renewed' });
     writing.mockRestore();
   };
   manager.setSync(id, { value: 'old' });
-  unwritable();
+  await unwritable();
   expect(await manager.get(id)).toEqual({ value: 'renewed' });
   // By another process.
   new CredentialManager().setSync(id, { value: 'new' });
   expect(manager.getSync(id)).toEqual({ value: 'new' });
-  unwritable();
+  await unwritable();
   await manager.delete(id);
   expect(manager.getSync(id)).toBeNull();
   vi.restoreAllMocks();

@@ -1,10 +1,11 @@
 import { fork } from 'node:child_process';
 import { once } from 'node:events';
 import { mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { open } from 'node:fs/promises';
 import { join } from 'node:path';
 import { randomBytes } from 'node:crypto';
 import { makeTestHome, type TestHome } from '@velto/test-kit/test-home';
-import { afterEach, beforeEach, describe, expect, test } from 'vitest';
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { getSetAsideFiles } from '../utils/disk/json-store.ts';
 import { deriveLegacyKey, deriveMachineKey, userMachineId } from './machine-key.ts';
 import { credentialsDir, credentialsFile, SecureStorageBackend } from './secure-storage.ts';
@@ -127,6 +128,35 @@ test('two processes that write at the same time lose none of their secrets', asy
   const codes = await Promise.all(writers.map((writer) => once(writer, 'exit').then(([code]) => code as number)));
   expect(codes).toEqual([0, 0]);
   expect(await backend.list()).toHaveLength(30);
+});
+
+test('while the disk is busy, a secret is read at once and undoes nothing that others save', async () => {
+  await backend.set(id, { value: 'old' });
+  const handle = await open(credentialsFile());
+  const disk = Promise.withResolvers<void>();
+  const flush = vi.spyOn(Object.getPrototypeOf(handle), 'sync').mockReturnValueOnce(disk.promise);
+  await handle.close();
+  const values = async (from: SecureStorageBackend) =>
+    [await from.get(id), await from.get(other), await from.get(third)].map((stored) => stored?.value);
+  const third = { type: 'llm_oauth', connectionSlug: 'main' } as const;
+
+  const saved = [backend.set(id, { value: 'new' }), backend.set(other, { value: 'later deleted' })];
+  expect(await values(backend)).toEqual(['new', 'later deleted', undefined]);
+  await vi.waitFor(() => expect(flush).toHaveBeenCalled());
+  // As another process would.
+  new SecureStorageBackend().setSync(third, { value: 'of another process' });
+  expect(backend.deleteSync(other)).toBe(true);
+  expect(await values(new SecureStorageBackend())).toEqual(['old', undefined, 'of another process']);
+  disk.resolve();
+  await Promise.all(saved);
+  const all = ['new', undefined, 'of another process'];
+  expect([await values(backend), await values(new SecureStorageBackend())]).toEqual([all, all]);
+
+  flush.mockRejectedValueOnce(new Error('The disk is full'));
+  await expect(backend.set(id, { value: 'lost' })).rejects.toThrow('full');
+  expect(await values(backend)).toEqual(all);
+  flush.mockRestore();
+  expect(readdirSync(credentialsDir())).toEqual(['credentials.enc']);
 });
 
 test('secrets that were set aside come back at a start that can read them, but never over newer ones', async () => {

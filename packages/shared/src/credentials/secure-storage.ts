@@ -1,9 +1,10 @@
 import { randomBytes } from 'node:crypto';
-import { readFileSync, rmSync, statSync } from 'node:fs';
+import { mkdirSync, readFileSync, rmSync, statSync } from 'node:fs';
 import { homedir } from 'node:os';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
-import { atomicWriteFileSync } from '../utils/disk/files.ts';
+import { atomicWriteFile, atomicWriteFileSync } from '../utils/disk/files.ts';
+import { finishBeforeEnd } from '../utils/disk/unfinished-work.ts';
 import type { CredentialBackend } from './backend.ts';
 import { deriveLegacyKey, deriveMachineKey, getStableMachineId, userMachineId } from './machine-key.ts';
 import { withProcessLockSync } from '../utils/disk/process-lock.ts';
@@ -31,6 +32,14 @@ interface Snapshot {
   store: CredentialStore | null;
 }
 
+interface Change {
+  account: string;
+  /** Null for a deletion. */
+  credential: StoredCredential | null;
+  /** Only where this still stands: another process may have renewed it meanwhile. */
+  replaced?: StoredCredential;
+}
+
 /** Keeps every secret in one encrypted file, which only this machine can read. */
 export class SecureStorageBackend implements CredentialBackend {
   readonly name = 'secure-storage';
@@ -42,6 +51,9 @@ export class SecureStorageBackend implements CredentialBackend {
   /** The file whose copies this start has looked for. */
   #recoveredPath: string | undefined;
   #key: { salt: Buffer; key: Buffer } | undefined;
+  /** On their way to the file, and already read from here. */
+  readonly #coming = new Set<Change>();
+  #written: Promise<unknown> = Promise.resolve();
 
   async isAvailable(): Promise<boolean> {
     return true;
@@ -51,54 +63,103 @@ export class SecureStorageBackend implements CredentialBackend {
     return this.getSync(id);
   }
 
-  async set(id: CredentialId, credential: StoredCredential): Promise<void> {
-    this.setSync(id, credential);
+  set(id: CredentialId, credential: StoredCredential, replaced?: StoredCredential): Promise<void> {
+    return this.#changeLater({ account: credentialIdToAccount(id), credential: { ...credential }, replaced });
   }
 
   async delete(id: CredentialId): Promise<boolean> {
-    return this.deleteSync(id);
+    const account = credentialIdToAccount(id);
+    if (!Object.hasOwn(this.#credentials(), account)) return false;
+    await this.#changeLater({ account, credential: null });
+    return true;
   }
 
   async list(filter: CredentialListFilter = {}): Promise<CredentialId[]> {
     const wanted = Object.entries(filter).filter(
       ([field, value]) => value && ['type', 'workspaceId', 'name'].includes(field),
     );
-    return Object.keys(this.#readable()?.credentials ?? {})
+    return Object.keys(this.#credentials())
       .map(accountToCredentialId)
       .filter((id) => id !== null)
       .filter((id) => wanted.every(([field, value]) => id[field as keyof CredentialId] === value));
   }
 
   getSync(id: CredentialId): StoredCredential | null {
-    const store = this.#readable();
+    const credentials = this.#credentials();
     const account = credentialIdToAccount(id);
-    return store && Object.hasOwn(store.credentials, account) ? { ...store.credentials[account]! } : null;
+    return Object.hasOwn(credentials, account) ? { ...credentials[account]! } : null;
   }
 
-  setSync(id: CredentialId, credential: StoredCredential, replaced?: StoredCredential): void {
-    const account = credentialIdToAccount(id);
-    this.#change((store) => {
-      if (replaced && !isDeepStrictEqual(store.credentials[account], replaced)) return false;
-      store.credentials[account] = { ...credential };
-      return true;
-    });
+  setSync(id: CredentialId, credential: StoredCredential): void {
+    this.#changeNow({ account: credentialIdToAccount(id), credential: { ...credential } });
   }
 
   deleteSync(id: CredentialId): boolean {
     const account = credentialIdToAccount(id);
     // Deleting what is not there must neither create a file nor wait for a lock.
-    const current = this.#load();
-    if (!current || !Object.hasOwn(current.credentials, account)) return false;
-    return this.#change((store) => {
-      const held = Object.hasOwn(store.credentials, account);
-      delete store.credentials[account];
-      return held;
-    });
+    if (!Object.hasOwn(this.#credentials(), account)) return false;
+    this.#changeNow({ account, credential: null });
+    return true;
+  }
+
+  /** Settles when nothing is on its way to the file any more. */
+  async written(): Promise<void> {
+    await this.#written;
   }
 
   clearCache(): void {
     this.#snapshot = undefined;
     this.#key = undefined;
+  }
+
+  #credentials(): CredentialStore['credentials'] {
+    const credentials = this.#readable()?.credentials ?? {};
+    if (this.#coming.size === 0) return credentials;
+    const next = { ...credentials };
+    for (const change of this.#coming) apply(next, change);
+    return next;
+  }
+
+  #changeNow(change: Change): void {
+    this.#change((store) => apply(store.credentials, change));
+    // What is still on its way is older.
+    for (const coming of this.#coming) if (coming.account === change.account) this.#coming.delete(coming);
+  }
+
+  /** On a busy disk the flush can take seconds, in which others are served. */
+  #changeLater(change: Change): Promise<void> {
+    const previous = this.#written;
+    const write = async () => {
+      await previous;
+      try {
+        while (this.#coming.has(change) && !(await this.#tryChange(change)));
+      } finally {
+        this.#coming.delete(change);
+      }
+    };
+    this.#coming.add(change);
+    const written = finishBeforeEnd(write());
+    this.#written = written.catch(() => {});
+    return written;
+  }
+
+  /** False when somebody else has written meanwhile. Nobody has to wait for a lock while the disk is busy. */
+  async #tryChange(change: Change): Promise<boolean> {
+    const path = credentialsFile();
+    mkdirSync(dirname(path), { recursive: true, mode: 0o700 });
+    const version = fileVersion(path);
+    const store = this.#edit(path, ({ credentials }) => apply(credentials, change));
+    if (!store) return true;
+    let isWritten = false;
+    const onFlushed = (replace: () => void) =>
+      this.#locked(() => {
+        if (fileVersion(path) !== version || !this.#coming.has(change)) return;
+        replace();
+        this.#noteSaved(path, store);
+        isWritten = true;
+      });
+    await atomicWriteFile(path, this.#encrypt(store), { mode: 0o600, onFlushed });
+    return isWritten;
   }
 
   /** For reads, a file that cannot be read right now holds nothing; the next call tries again. */
@@ -138,21 +199,29 @@ export class SecureStorageBackend implements CredentialBackend {
 
   #change(edit: (store: CredentialStore) => boolean): boolean {
     return this.#locked((path) => {
-      const now = Date.now();
-      const current = this.#load();
-      const store = current
-        ? structuredClone(current)
-        : { version: 1, credentials: {}, metadata: { createdAt: now, updatedAt: now } };
-      if (!edit(store)) return false;
-      store.metadata = { ...store.metadata, updatedAt: now };
-      if (!current) {
-        setAside(path);
-        // Another try makes sense only at another start.
-        this.#recoveredPath = path;
-      }
-      this.#save(path, store);
+      const store = this.#edit(path, edit);
+      if (!store) return false;
+      atomicWriteFileSync(path, this.#encrypt(store), { mode: 0o600 });
+      this.#noteSaved(path, store);
       return true;
     });
+  }
+
+  /** The store as it has to be written; nothing where `edit` changes nothing. */
+  #edit(path: string, edit: (store: CredentialStore) => boolean): CredentialStore | undefined {
+    const now = Date.now();
+    const current = this.#load();
+    const store = current
+      ? structuredClone(current)
+      : { version: 1, credentials: {}, metadata: { createdAt: now, updatedAt: now } };
+    if (!edit(store)) return undefined;
+    store.metadata = { ...store.metadata, updatedAt: now };
+    if (!current) {
+      setAside(path);
+      // Another try makes sense only at another start.
+      this.#recoveredPath = path;
+    }
+    return store;
   }
 
   #locked<T>(work: (path: string) => T): T {
@@ -182,9 +251,12 @@ export class SecureStorageBackend implements CredentialBackend {
     return older;
   }
 
-  #save(path: string, store: CredentialStore): void {
+  #encrypt(store: CredentialStore): Buffer {
     const salt = this.#key?.salt ?? randomBytes(SALT_SIZE);
-    atomicWriteFileSync(path, encryptStore(store, this.#keyFor(salt), salt), { mode: 0o600 });
+    return encryptStore(store, this.#keyFor(salt), salt);
+  }
+
+  #noteSaved(path: string, store: CredentialStore): void {
     this.#outdated = false;
     this.#snapshot = { path, version: fileVersion(path) ?? '', store };
   }
@@ -193,6 +265,15 @@ export class SecureStorageBackend implements CredentialBackend {
     if (!this.#key?.salt.equals(salt)) this.#key = { salt, key: deriveMachineKey(getStableMachineId(), salt) };
     return this.#key.key;
   }
+}
+
+/** False when it changes nothing. */
+function apply(credentials: CredentialStore['credentials'], { account, credential, replaced }: Change): boolean {
+  if (replaced && !isDeepStrictEqual(credentials[account], replaced)) return false;
+  if (!credential && !Object.hasOwn(credentials, account)) return false;
+  if (credential) credentials[account] = credential;
+  else delete credentials[account];
+  return true;
 }
 
 /** A start on which the system did not tell the machine's id wrote with the substitute. */

@@ -7,11 +7,13 @@ interface Unsaved {
   credential: StoredCredential;
   /** What the store still holds in its place. */
   replaced: string;
+  /** What the store shows while it is on its way to the disk, which may still refuse it. */
+  coming: string;
   reason: string;
   triedAt: number;
 }
 
-type Write = (id: CredentialId, credential: StoredCredential) => void;
+type Write = (id: CredentialId, credential: StoredCredential) => Promise<void>;
 
 /** Credentials that nobody gives out twice, until the store takes them. */
 export class UnsavedCredentials {
@@ -22,11 +24,11 @@ export class UnsavedCredentials {
     this.#write = write;
   }
 
-  save(id: CredentialId, credential: StoredCredential, stored: StoredCredential | null): void {
+  save(id: CredentialId, credential: StoredCredential, stored: StoredCredential | null): Promise<void> {
     const account = credentialIdToAccount(id);
     const replaced = this.#held.get(account)?.replaced ?? JSON.stringify(stored);
-    this.#held.set(account, { credential, replaced, reason: '', triedAt: 0 });
-    this.#try(id, account);
+    this.#held.set(account, { credential, replaced, coming: JSON.stringify(credential), reason: '', triedAt: 0 });
+    return this.#try(id, account);
   }
 
   /** What counts for the one that the store has: a later sign-in or a deletion goes before what is held here. */
@@ -35,11 +37,13 @@ export class UnsavedCredentials {
     const held = this.#held.get(account);
     // A store that can't be read right now looks empty, too.
     if (!held || (!stored && held.replaced !== 'null')) return stored;
-    if (JSON.stringify(stored) !== held.replaced) {
+    const found = JSON.stringify(stored);
+    if (found === held.coming) return stored;
+    if (found !== held.replaced) {
       this.#held.delete(account);
       return stored;
     }
-    if (Date.now() - held.triedAt > RETRY_AFTER_MS) this.#try(id, account);
+    if (Date.now() - held.triedAt > RETRY_AFTER_MS) void this.#try(id, account);
     return { ...held.credential };
   }
 
@@ -52,12 +56,12 @@ export class UnsavedCredentials {
     return this.#held.get(credentialIdToAccount({ type: 'llm_oauth', connectionSlug }))?.reason;
   }
 
-  #try(id: CredentialId, account: string): void {
+  async #try(id: CredentialId, account: string): Promise<void> {
     const held = this.#held.get(account)!;
     held.triedAt = Date.now();
     try {
-      this.#write(id, held.credential);
-      this.#held.delete(account);
+      await this.#write(id, held.credential);
+      if (this.#held.get(account) === held) this.#held.delete(account);
     } catch (error) {
       held.reason = messageOf(error);
       console.error(`[credentials] A renewed sign-in could not be saved and is kept in memory (${id.type}):`, error);

@@ -16,7 +16,7 @@ import { configWithClientSecret } from './credentials/client-secret.ts';
 import { IncompleteSignInError, requestFreshTokens } from './credentials/refresh.ts';
 import { EXCHANGES, prepareSignIn, providerOf, runSignIn, type SignInGrant } from './credentials/sign-in.ts';
 import { credentialIdOf, slotOf } from './credentials/slots.ts';
-import { readSecret, writeSecret } from './credentials/source-secrets.ts';
+import { readSecret, saveSecret, writeSecret } from './credentials/source-secrets.ts';
 import {
   loadSourceConfig,
   loadSourceOrThrow,
@@ -53,10 +53,10 @@ export class SourceCredentialManager {
 
   async save(source: LoadedSource, credential: StoredCredential): Promise<void> {
     const id = credentialIdOf(source);
-    writeSecret(source, id, credential);
+    await saveSecret(source, id, credential);
     // The token of an earlier sign-in would be found before this one.
     const isMcpBearer = source.config.type === 'mcp' && id.type === 'source_bearer';
-    if (isMcpBearer) getCredentialManager().deleteSync(slotOf(source, 'source_oauth'));
+    if (isMcpBearer) await getCredentialManager().delete(slotOf(source, 'source_oauth'));
   }
 
   async load(source: LoadedSource): Promise<StoredCredential | null> {
@@ -67,8 +67,8 @@ export class SourceCredentialManager {
     return findForMcp(source)?.stored ?? null;
   }
 
-  async delete(source: LoadedSource): Promise<boolean> {
-    return this.deleteSync(source);
+  delete(source: LoadedSource): Promise<boolean> {
+    return getCredentialManager().delete(credentialIdOf(source));
   }
 
   deleteSync(source: LoadedSource): boolean {
@@ -77,9 +77,9 @@ export class SourceCredentialManager {
 
   /** Leaves no token that `load` would find, and fails when one can't be removed. */
   async signOut(source: LoadedSource): Promise<void> {
-    this.deleteSync(source);
+    await this.delete(source);
     const other = find(source);
-    if (other) getCredentialManager().deleteSync(other.id);
+    if (other) await getCredentialManager().delete(other.id);
     if (find(source)) throw new Error(`The stored sign-in of ${source.config.slug} could not be removed`);
     this.markSourceNeedsReauth(source, 'Signed out by user');
   }
@@ -111,7 +111,7 @@ export class SourceCredentialManager {
   }
 
   async saveEnvSecrets(source: LoadedSource, values: Record<string, string>): Promise<void> {
-    mergeEnvSecrets(source, values);
+    await saveSecret(source, slotOf(source, 'source_env'), withEnvSecrets(source, values));
   }
 
   /** Moves secrets from a local server's `env` into the store, and gives their names. */
@@ -121,7 +121,7 @@ export class SourceCredentialManager {
     if (config?.type !== 'mcp' || config.mcp?.transport !== 'stdio') return [];
     const secrets = Object.entries(config.mcp.env ?? {}).filter(([name, value]) => value && SECRET_ENV_NAME.test(name));
     if (secrets.length === 0) return [];
-    mergeEnvSecrets(source, Object.fromEntries(secrets));
+    writeSecret(source, slotOf(source, 'source_env'), withEnvSecrets(source, Object.fromEntries(secrets)));
     const names = secrets.map(([name]) => name);
     const mcp = { ...config.mcp, env: { ...config.mcp.env, ...Object.fromEntries(names.map((name) => [name, ''])) } };
     saveSourceConfig(source.workspaceRootPath, { ...config, mcp });
@@ -205,7 +205,7 @@ export class SourceCredentialManager {
       if (isOvertaken()) return await this.getToken(source);
       if (!tokens) return null;
       const { accessToken: value, refreshToken = stored.refreshToken, expiresAt } = tokens;
-      getCredentialManager().renewSync(id, { ...stored, value, refreshToken, expiresAt });
+      await getCredentialManager().renew(id, { ...stored, value, refreshToken, expiresAt });
       return value;
     } catch (error) {
       if (isOvertaken()) return this.getToken(source);
@@ -247,10 +247,9 @@ function readEnvSecrets(source: LoadedSource): Record<string, string> {
   return json ? parseTextRecord(json, () => debug(`Unreadable env secrets for ${source.config.slug}`)) : {};
 }
 
-function mergeEnvSecrets(source: LoadedSource, values: Record<string, string>): void {
-  const value = JSON.stringify({ ...readEnvSecrets(source), ...values });
-  writeSecret(source, slotOf(source, 'source_env'), { value });
-}
+const withEnvSecrets = (source: LoadedSource, values: Record<string, string>): StoredCredential => ({
+  value: JSON.stringify({ ...readEnvSecrets(source), ...values }),
+});
 
 let manager: SourceCredentialManager | undefined;
 

@@ -8,6 +8,10 @@ type Source = Pick<LoadedSource, 'config'>;
 
 const serversOf = (config: FolderSourceConfig): string[] => receiversOf(config).map(serverOf);
 
+export const saveSecret = ({ config }: Source, id: CredentialId, credential: StoredCredential): Promise<void> =>
+  getCredentialManager().set(id, { ...credential, servers: serversOf(config) });
+
+/** For one that moves out of a file, which may be written without it only then. */
 export const writeSecret = ({ config }: Source, id: CredentialId, credential: StoredCredential): void =>
   getCredentialManager().setSync(id, { ...credential, servers: serversOf(config) });
 

@@ -97,10 +97,19 @@ function replaceSync(
 
 const inTurn = createKeyedMutex();
 
+interface LaterWriteOptions extends AtomicWriteOptions {
+  /** Called once the content is on the disk; without a call of `replace` the file stays as it is. */
+  onFlushed?: (replace: () => void) => void;
+}
+
 /** The same for what a person writes: on a busy disk the flush can take seconds, in which others are served. */
-export function atomicWriteFile(path: string, content: string): Promise<void> {
+export function atomicWriteFile(
+  path: string,
+  content: string | Uint8Array,
+  { mode: newMode, onFlushed = (replace) => replace() }: LaterWriteOptions = {},
+): Promise<void> {
   const write = async () => {
-    const { target, mode, temporary } = planWrite(path);
+    const { target, mode, temporary } = planWrite(path, newMode);
     try {
       const file = await open(temporary, 'wx', mode);
       try {
@@ -110,10 +119,9 @@ export function atomicWriteFile(path: string, content: string): Promise<void> {
       } finally {
         await file.close();
       }
-      renameOver(temporary, target);
-    } catch (error) {
+      onFlushed(() => renameOver(temporary, target));
+    } finally {
       rmSync(temporary, { force: true });
-      throw error;
     }
   };
   return finishBeforeEnd(inTurn(path, write));
