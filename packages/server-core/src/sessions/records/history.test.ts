@@ -1,6 +1,7 @@
 import { appendFileSync, existsSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { AgentEvent } from '@velto/shared/agent/backend/types';
+import { getSessionDraft, setSessionDraft } from '@velto/shared/config/drafts';
 import { getSessionFilePath, getSessionPath } from '@velto/shared/sessions/paths';
 import { createSession, loadSession, saveSession, updateSessionMetadata } from '@velto/shared/sessions/storage';
 import type { StoredMessage } from '@velto/shared/sessions/types';
@@ -146,10 +147,13 @@ it('gives a plan to one caller after its compaction, and forgets one whose compa
   });
   const { manager } = engine;
   const { id } = await manager.createSession(engine.workspaceId);
-  await manager.setPendingPlanExecution(id, '/plans/a.md', '');
+  await manager.setPendingPlanExecution(id, '/plans/a.md', 'be quick');
   expect(await manager.markPendingPlanExecutionDispatched(id)).toBe(false);
+  await setSessionDraft(id, { text: 'typed since' });
   await engine.ask(id, '/compact');
   expect(manager.getPendingPlanExecution(id)).toBeNull();
+  // Whichever window accepted it may have gone.
+  expect(getSessionDraft(id)?.text).toBe('typed since\n\nbe quick');
 
   await manager.setPendingPlanExecution(id, '/plans/a.md', '');
   await manager.markCompactionComplete(id);

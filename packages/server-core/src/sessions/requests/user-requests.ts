@@ -5,6 +5,7 @@ import type { AgentAttachment, QuestionRequest } from '@velto/shared/agent/backe
 import type { NeedsUser, PendingPlanExecution } from '@velto/shared/protocol/sessions';
 import type { SessionEngine } from '../engine.ts';
 import { monotonic } from '../clock.ts';
+import { addToDraft } from '../records/add-to-draft.ts';
 import { createMessage, isCommand } from '../turns/message-records.ts';
 import { sessionLogger } from '../runtime-hooks.ts';
 import type { ManagedSession, QueuedSend } from '../types.ts';
@@ -204,9 +205,18 @@ export class UserRequests {
     if (plan?.awaitingCompaction) await this.#savePlan(session, { ...plan, awaitingCompaction: false });
   }
 
-  /** Its compaction failed or was stopped, and a later one must not set it off. The turn's end saves the session. */
+  /**
+   * Its compaction failed or was stopped, and a later one must not set it off. What the user wrote to it goes back to
+   * the composer. The turn's end saves the session.
+   */
   dropUncompactedPlan(session: ManagedSession): void {
-    if (session.pendingPlanExecution?.awaitingCompaction) session.pendingPlanExecution = undefined;
+    const { pendingPlanExecution: plan, id, isDeleted } = session;
+    if (!plan?.awaitingCompaction) return;
+    session.pendingPlanExecution = undefined;
+    if (isDeleted || !plan.draftInputSnapshot) return;
+    addToDraft(this.#engine, id, [plan.draftInputSnapshot]).catch((error: unknown) =>
+      sessionLogger().error("An accepted plan's note was not saved:", error),
+    );
   }
 
   /** True for the one caller that may send the plan. */

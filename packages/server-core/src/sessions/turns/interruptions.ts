@@ -1,9 +1,8 @@
-import type { StoredAttachment } from '@velto/core/index';
 import type { AbortReason } from '@velto/shared/agent/backend/types';
-import { getSessionDraft, setSessionDraft } from '@velto/shared/config/drafts';
 import type { SessionStopReason } from '@velto/shared/protocol/sessions';
 import { hangUpShellJobs } from '../background/shell-jobs.ts';
 import type { SessionEngine } from '../engine.ts';
+import { addToDraft } from '../records/add-to-draft.ts';
 import { interruptedNotice } from './message-records.ts';
 import { sessionLogger } from '../runtime-hooks.ts';
 import { STOP_PATIENCE_MS } from './turns.ts';
@@ -18,14 +17,6 @@ export interface StopOptions {
   userStop?: boolean;
   /** No window may be there to take back what waits. */
   isFromChat?: boolean;
-}
-
-async function addToDraft(sessionId: string, texts: string[], files: StoredAttachment[]): Promise<void> {
-  const { text = '', attachments = [] } = getSessionDraft(sessionId) ?? {};
-  await setSessionDraft(sessionId, {
-    text: [text, ...texts].filter(Boolean).join('\n\n'),
-    attachments: [...attachments, ...files.map(({ name, storedPath: path }) => ({ name, path }))],
-  });
 }
 
 /** Ends turns before their agents are done. */
@@ -74,8 +65,7 @@ export class Interruptions {
       return history.persist(session);
     }
     // Not before the rest: what ends the turn must not be told first.
-    const inDraft = isFromChat && addToDraft(sessionId, queuedMessages, files);
-    if (inDraft) events.push('drafts:changed', null, sessionId);
+    const inDraft = isFromChat && addToDraft(this.#engine, sessionId, queuedMessages, files);
     // After a crash, what was taken back would be sent all the same.
     await history.tellWhenSaved(session, () =>
       events.emit(session, 'interrupted', { message, queuedMessages, ...(inDraft && { areInDraft: true }) }),

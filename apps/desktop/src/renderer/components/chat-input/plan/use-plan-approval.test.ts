@@ -2,6 +2,7 @@ import { renderHook } from '@testing-library/react';
 import { beforeEach, describe, expect, it, vi } from 'vitest';
 import { approvePlan, usePlanApproval } from './use-plan-approval.ts';
 
+const COMPACTED = { planPath: '', draftInputSnapshot: '', awaitingCompaction: false, executionDispatched: false };
 const log: string[] = [];
 const sessionCommand = vi.fn();
 const getPendingPlanExecution = vi.fn();
@@ -54,6 +55,7 @@ describe('an accepted plan', () => {
     approvePlan(true, { sessionId: 's', source: 'plan-card' });
     await vi.waitFor(() => expect(log).toEqual(['setPendingPlanExecution', '/compact']));
     unmount();
+    getPendingPlanExecution.mockResolvedValue(COMPACTED);
     compacted('other');
     compacted('s');
     compacted('s');
@@ -65,6 +67,7 @@ describe('an accepted plan', () => {
     const { unmount } = mount();
     approvePlan(true, { sessionId: 's', source: 'plan-card' });
     await vi.waitFor(() => expect(log).toContain('/compact'));
+    getPendingPlanExecution.mockResolvedValue(COMPACTED);
     sessionCommand.mockResolvedValue(false);
     compacted('s');
     await settle();
@@ -81,24 +84,12 @@ describe('an accepted plan', () => {
     unmount();
   });
 
-  it('gives the draft back when its compaction came to nothing, also in a chat that is opened later', async () => {
-    const first = mount('ask', 'be quick');
-    approvePlan(true, { source: 'plan-card' });
-    await vi.waitFor(() => expect(log).toContain('/compact'));
-    first.unmount();
-    const { unmount } = mount('ask', 'typed since');
-    await vi.waitFor(() => expect(log).toContain('draft back: be quick\n\ntyped since'));
-    compacted('s');
-    expect(log).not.toContain('markPendingPlanExecutionDispatched');
-    unmount();
-  });
-
   it.each([
-    ['is sent after a reload of the window', { awaitingCompaction: false, executionDispatched: false }, true],
+    ['is sent after a reload of the window', COMPACTED, true],
     ['waits for a compaction that still runs', { awaitingCompaction: true, executionDispatched: false }, false],
     ['is not sent twice', { awaitingCompaction: false, executionDispatched: true }, false],
   ])('%s', async (_name, state, isSent) => {
-    getPendingPlanExecution.mockResolvedValue({ planPath: '', draftInputSnapshot: '', ...state });
+    getPendingPlanExecution.mockResolvedValue({ ...COMPACTED, ...state });
     const { unmount } = mount();
     await settle();
     expect(log.includes('plan')).toBe(isSent);

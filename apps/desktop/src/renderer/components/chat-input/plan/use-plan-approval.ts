@@ -32,7 +32,6 @@ const isExpectedReconnectError = (error: unknown): boolean =>
 interface PlanApprovalOptions {
   sessionId: string;
   isFocusedPanel: boolean;
-  isProcessing?: boolean;
   permissionMode: PermissionMode;
   onPermissionModeChange: (mode: PermissionMode) => void;
   onSubmit: (message: string) => void;
@@ -51,36 +50,26 @@ function listen<Detail>(name: string, handle: (detail: Detail, event: Event) => 
   return () => window.removeEventListener(name, listener);
 }
 
-/** The server lets one caller go ahead, and only for a plan whose compaction went through. */
-async function sendOnce(sessionId: string, send: () => void): Promise<void> {
+/**
+ * Sends the accepted plan that waits at the server, if its compaction went through. The server lets one caller go ahead.
+ * It forgets a plan whose compaction came to nothing, and puts what was written to it back into the draft.
+ */
+async function sendCompacted(sessionId: string, submit: (planPath: string, draft: string) => void): Promise<void> {
+  const pending = await desktopApi().getPendingPlanExecution(sessionId);
+  if (!pending || pending.awaitingCompaction || pending.executionDispatched) return;
   const isOurs = await desktopApi().sessionCommand(sessionId, { type: 'markPendingPlanExecutionDispatched' });
   if (isOurs !== true) return;
-  send();
+  submit(pending.planPath, pending.draftInputSnapshot);
   await desktopApi().sessionCommand(sessionId, { type: 'clearPendingPlanExecution' });
 }
 
-/** By session: the approval that waits for a compaction. Its draft must not go out with a later one. */
-const waiting = new Map<string, { draft: string; stop: () => void }>();
-
-/** The server forgets a plan whose compaction failed or was stopped; what the user wrote to it comes back. */
-async function reclaimDraft(sessionId: string, composer: () => PlanApprovalOptions): Promise<void> {
-  const approval = waiting.get(sessionId);
-  if (!approval || (await desktopApi().getPendingPlanExecution(sessionId))) return;
-  if (waiting.get(sessionId) !== approval) return;
-  approval.stop();
-  waiting.delete(sessionId);
-  const { takeDraft, putBackDraft } = composer();
-  if (approval.draft) putBackDraft([approval.draft, takeDraft()].filter(Boolean).join('\n\n'));
-}
+/** By session: ends the wait of an approval for its compaction. */
+const waiting = new Map<string, () => void>();
 
 /** Sends an accepted plan on its way; after a compaction even when the window was loaded anew in between. */
 export function usePlanApproval(options: PlanApprovalOptions): void {
   const latest = useLatest(options);
-  const { sessionId, isProcessing } = options;
-  useEffect(() => {
-    if (!isProcessing) reclaimDraft(sessionId, latest).catch(reportError);
-  }, [sessionId, isProcessing, latest]);
-
+  const { sessionId } = options;
   useEffect(() => {
     const submit = (planPath: string | undefined, draftInput: string) =>
       latest().onSubmit(buildPlanApprovalMessage({ planPath, draftInput }));
@@ -108,24 +97,19 @@ export function usePlanApproval(options: PlanApprovalOptions): void {
       }
       latest().onSubmit('/compact');
       // Outlives the composer: the user may look at another chat until the compaction is over.
-      waiting.get(sessionId)?.stop();
+      waiting.get(sessionId)?.();
       const stop = listen<SessionDetail>(COMPACTION_COMPLETE, (done) => {
         if (done.sessionId !== sessionId) return;
         stop();
         waiting.delete(sessionId);
-        sendOnce(sessionId, () => submit(planPath, draft)).catch(reportError);
+        sendCompacted(sessionId, submit).catch(reportError);
       });
-      waiting.set(sessionId, { draft, stop });
+      waiting.set(sessionId, stop);
     };
 
     /** For a plan whose window was loaded anew, and so lost the listener above. */
-    const resume = async () => {
-      const pending = await desktopApi().getPendingPlanExecution(sessionId);
-      if (!pending || pending.awaitingCompaction || pending.executionDispatched) return;
-      await sendOnce(sessionId, () => submit(pending.planPath, pending.draftInputSnapshot));
-    };
     const tryToResume = () =>
-      void resume().catch((error) => {
+      void sendCompacted(sessionId, submit).catch((error) => {
         if (!isExpectedReconnectError(error)) console.error('Failed to resume pending plan execution:', error);
       });
 

@@ -1,0 +1,19 @@
+import type { StoredAttachment } from '@velto/core/index';
+import { getSessionDraft, setSessionDraft } from '@velto/shared/config/drafts';
+import type { SessionEngine } from '../engine.ts';
+
+/** Gives back what the user wrote and no agent took, whether or not a window is there. Settles when it is on disk. */
+export function addToDraft(
+  { events }: Pick<SessionEngine, 'events'>,
+  sessionId: string,
+  texts: string[],
+  files: StoredAttachment[] = [],
+): Promise<void> {
+  const { text = '', attachments = [] } = getSessionDraft(sessionId) ?? {};
+  const saved = setSessionDraft(sessionId, {
+    text: [text, ...texts].filter(Boolean).join('\n\n'),
+    attachments: [...attachments, ...files.map(({ name, storedPath: path }) => ({ name, path }))],
+  });
+  events.push('drafts:changed', null, sessionId);
+  return saved;
+}
