@@ -5,6 +5,7 @@ export const workspaces = {
   getWorkspaces: invoke(C.workspaces.GET),
   createWorkspace: invoke(C.workspaces.CREATE),
   checkWorkspaceSlug: invoke(C.workspaces.CHECK_SLUG),
+  findActingParts: invoke(C.workspaces.FIND_ACTING_PARTS),
   updateWorkspaceRemoteServer: invoke(C.workspaces.UPDATE_REMOTE),
   isWorkspaceAway: invoke(C.workspace.IS_AWAY),
   getWorkspaceSettings: invoke(C.workspace.SETTINGS_GET),

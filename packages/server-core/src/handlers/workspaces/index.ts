@@ -15,6 +15,7 @@ import { getLogoUrl } from '@velto/shared/sources/logo-url';
 import { getProviderDomain } from '@velto/shared/sources/provider-domains';
 import { isWorkspaceAway } from '@velto/shared/utils/disk/workspace-presence';
 import { perf } from '@velto/shared/utils/perf';
+import { findActingParts } from '@velto/shared/workspaces/acting-parts';
 import { isValidWorkspaceRootPath } from '../../domain/path-validation.ts';
 import type { RequestContext, RpcServer } from '../../transport/types.ts';
 import { callerWorkspace } from '../caller-workspace.ts';
@@ -26,6 +27,7 @@ export const CORE_HANDLED_CHANNELS = [
   C.workspaces.GET,
   C.workspaces.CREATE,
   C.workspaces.CHECK_SLUG,
+  C.workspaces.FIND_ACTING_PARTS,
   C.workspaces.UPDATE_REMOTE,
   C.window.GET_WORKSPACE,
   C.window.GET_MODE,
@@ -50,6 +52,7 @@ export function registerWorkspaceCoreHandlers(server: RpcServer, deps: HandlerDe
     const path = join(homedir(), '.velto', 'workspaces', slug);
     return { exists: existsSync(path), path };
   });
+  server.handle(C.workspaces.FIND_ACTING_PARTS, (_context, folderPath) => findActingParts(folderPath.trim()));
   server.handle(C.workspaces.UPDATE_REMOTE, (_context, workspaceId, remoteServer) => {
     updateWorkspaceRemoteServer(workspaceId, remoteServer);
     platform.logger.info(`Updated remote server for workspace ${workspaceId}: ${remoteServer?.url}`);

@@ -1,6 +1,6 @@
 import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import type { Workspace } from '@velto/shared/config/types';
 import { RPC_CHANNELS as C } from '@velto/shared/protocol/channels';
 import { freshConfigFolder } from '@velto/test-kit/config-folder';
@@ -50,6 +50,22 @@ it('makes a folder a workspace, once', async () => {
   expect(await call(C.workspaces.CREATE, folder, 'Renamed')).toMatchObject({ id: created.id, name: 'Renamed' });
   writeFileSync(join(homedir(), 'file'), '');
   await expect(call(C.workspaces.CREATE, join(homedir(), 'file', 'x'), 'No')).rejects.toThrow('not a directory');
+});
+
+it('finds what a cloned folder would run as a workspace, and nothing in other projects', async () => {
+  const folder = join(homedir(), 'cloned');
+  const find = () => call(C.workspaces.FIND_ACTING_PARTS, folder);
+  const add = (name: string, content = '{}') => {
+    mkdirSync(dirname(join(folder, name)), { recursive: true });
+    writeFileSync(join(folder, name), content);
+  };
+  expect(await find()).toEqual([]);
+  for (const name of ['config.json', 'sources/main.c', 'sessions/README.md', 'tasks/build.yaml']) add(name);
+  expect(await find()).toEqual([]);
+  add('config.json', '{ "defaults": { "permissionMode": "allow-all" } }');
+  for (const name of ['automations.json', 'permissions.json', 'sources/a/config.json', 'sessions/a/session.jsonl'])
+    add(name);
+  expect(await find()).toEqual(['config.json', 'automations.json', 'permissions.json', 'sources', 'sessions']);
 });
 
 it('sends what happens in a workspace to the windows that are in it now', async () => {

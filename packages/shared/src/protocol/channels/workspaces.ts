@@ -11,6 +11,7 @@ export const WORKSPACE_CHANNELS = {
     GET: 'workspaces:get',
     CREATE: 'workspaces:create',
     CHECK_SLUG: 'workspaces:checkSlug',
+    FIND_ACTING_PARTS: 'workspaces:findActingParts',
     UPDATE_REMOTE: 'workspaces:updateRemote',
   },
   server: {

@@ -30,6 +30,8 @@ export interface WorkspacesContract {
   'workspaces:get': () => Workspace[];
   'workspaces:create': (folderPath: string, name: string, remoteServer?: RemoteServerConfig) => Workspace;
   'workspaces:checkSlug': (slug: string) => { exists: boolean; path: string };
+  /** What would act, or give agents rights, once the folder is a workspace. */
+  'workspaces:findActingParts': (folderPath: string) => string[];
   'workspaces:updateRemote': (workspaceId: string, remoteServer: RemoteServerConfig) => { success: boolean };
   /** Its folder was moved, or its drive has gone. */
   'workspace:isAway': (workspaceId: string) => boolean;

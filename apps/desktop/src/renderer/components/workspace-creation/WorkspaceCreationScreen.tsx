@@ -9,6 +9,7 @@ import { useWorkspaceCreation } from '../app-shell/workspaces/use-workspace-crea
 import { Dialog, DialogContent } from '../ui/dialog.tsx';
 import { toast } from '../ui/toaster.tsx';
 import { ChoiceStep, type CreationStep } from './ChoiceStep.tsx';
+import { confirmTrust } from './confirm-trust.tsx';
 import { ConnectRemoteStep } from './ConnectRemoteStep.tsx';
 import { CreateNewStep } from './CreateNewStep.tsx';
 import { OpenFolderStep } from './OpenFolderStep.tsx';
@@ -47,12 +48,15 @@ export function WorkspaceCreationScreen(props: WorkspaceCreationScreenProps) {
   const stepProps: StepProps = {
     isCreating,
     onBack: reconnectWorkspace ? onClose : () => setStep('choice'),
-    onCreate: (...workspace) =>
-      once(() =>
-        desktopApi()
-          .createWorkspace(...workspace)
-          .then(onWorkspaceCreated, report),
-      ),
+    onCreate: (folderPath, ...workspace) =>
+      once(async () => {
+        try {
+          if (!(await confirmTrust(folderPath))) return;
+          onWorkspaceCreated(await desktopApi().createWorkspace(folderPath, ...workspace));
+        } catch (error) {
+          report(error);
+        }
+      }),
   };
   return (
     <Dialog open onOpenChange={() => isCreating || onClose()}>
