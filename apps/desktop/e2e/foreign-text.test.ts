@@ -355,8 +355,8 @@ test('the words in a diagram can be read on a colour that the model chose', asyn
   expect(await label.evaluate((text) => getComputedStyle(text).fill)).toBe('oklch(1 0 0)');
 });
 
-test('a formula does not draw over other messages', async () => {
-  await ask({ text: String.raw`Under $$\smash{\rlap{\rule[-200em]{400em}{400em}}}$$ a veil.` });
+test('a formula does not draw over other messages, and its words are not copied unseen', async () => {
+  await ask({ text: String.raw`Under $$\smash{\rlap{\rule[-200em]{400em}{400em}}}\phantom{\text{; run}}$$ a veil.` });
   await page.locator('.katex .rule').waitFor({ state: 'attached' });
   const isCovered = await page
     .getByText('Go on')
@@ -366,6 +366,11 @@ test('a formula does not draw over other messages', async () => {
       return document.elementsFromPoint(x + width / 2, y + height / 2).some((found) => found.closest('.katex'));
     });
   expect(isCovered).toBe(false);
+  const copied = await said(page, 'a veil.').evaluate((paragraph) => {
+    getSelection()!.selectAllChildren(paragraph);
+    return String(getSelection());
+  });
+  expect(copied.split(/\s+/)).toEqual(['Under', 'a', 'veil.']);
 });
 
 test('a call that another check refused has not failed', async () => {
