@@ -23,14 +23,11 @@ export interface EncodeAsyncOptions {
 }
 
 /** Small enough to send to the windows: raster icons through a thumbnail, all others up to 50 KiB as they are. */
-export function encodeIconToDataUrl(iconPath?: string | null, options: EncodeOptions = {}): string | undefined {
-  const icon = inspect(iconPath);
+export function encodeIconToDataUrl(iconPath?: string | null, { resize }: EncodeOptions = {}): string | undefined {
+  const icon = inspect(iconPath, Boolean(resize));
   if (typeof icon !== 'object') return icon;
-  if (!options.resize || !icon.isRaster) return encodeWhole(icon);
-  const cached = readThumb(icon.path);
-  if (cached) return cached;
   try {
-    const thumb = options.resize(readFileSync(icon.path), ICON_TARGET_SIZE);
+    const thumb = resize!(readFileSync(icon.path), ICON_TARGET_SIZE);
     return thumb ? keepThumb(icon.path, thumb) : encodeWhole(icon);
   } catch {
     return undefined;
@@ -39,15 +36,12 @@ export function encodeIconToDataUrl(iconPath?: string | null, options: EncodeOpt
 
 export async function encodeIconToDataUrlAsync(
   iconPath?: string | null,
-  options: EncodeAsyncOptions = {},
+  { resize }: EncodeAsyncOptions = {},
 ): Promise<string | undefined> {
-  const icon = inspect(iconPath);
+  const icon = inspect(iconPath, Boolean(resize));
   if (typeof icon !== 'object') return icon;
-  if (!options.resize || !icon.isRaster) return encodeWhole(icon);
-  const cached = readThumb(icon.path);
-  if (cached) return cached;
   try {
-    const thumb = await options.resize(readFileSync(icon.path), ICON_TARGET_SIZE);
+    const thumb = await resize!(readFileSync(icon.path), ICON_TARGET_SIZE);
     return thumb ? keepThumb(icon.path, thumb) : encodeWhole(icon);
   } catch {
     return undefined;
@@ -67,17 +61,18 @@ export function isThumbValid(iconPath: string, thumbPath: string): boolean {
 interface IconFile {
   path: string;
   mime: string;
-  isRaster: boolean;
 }
 
-/** A finished answer, or the file that is to be encoded. */
-function inspect(iconPath: string | null | undefined): string | undefined | IconFile {
+/** A finished answer, or the file that a thumbnail is to be made of. */
+function inspect(iconPath: string | null | undefined, canResize: boolean): string | undefined | IconFile {
   if (!iconPath) return undefined;
   if (iconPath.startsWith('data:')) return iconPath;
   const extension = extname(iconPath).toLowerCase();
   const mime = Object.hasOwn(EXT_TO_MIME, extension) ? EXT_TO_MIME[extension] : undefined;
   if (!mime || isEmoji(iconPath) || modifiedAt(iconPath) === undefined) return undefined;
-  return { path: iconPath, mime, isRaster: extension !== '.svg' };
+  const icon = { path: iconPath, mime };
+  if (!canResize || extension === '.svg') return encodeWhole(icon);
+  return readThumb(iconPath) ?? icon;
 }
 
 function encodeWhole({ path, mime }: IconFile): string | undefined {

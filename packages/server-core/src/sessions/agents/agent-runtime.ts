@@ -24,27 +24,8 @@ import { prepareToolIcons } from '../turns/tool-display.ts';
 import { SourceLink } from '../sources/source-link.ts';
 import type { ManagedSession, Turn } from '../types.ts';
 
-type Engine = Pick<
-  SessionEngine,
-  | 'sessions'
-  | 'automations'
-  | 'events'
-  | 'history'
-  | 'agents'
-  | 'inbox'
-  | 'turns'
-  | 'retries'
-  | 'background'
-  | 'permissions'
-  | 'modes'
-  | 'requests'
-  | 'sources'
-  | 'browser'
-  | 'auth'
-  | 'properties'
-  | 'runs'
-  | 'lifecycle'
->;
+/** What its agents reach, and what it needs itself. */
+type Engine = Parameters<typeof connectAgent>[0] & Pick<SessionEngine, 'automations' | 'turns'>;
 
 /** A script makes its next chat sooner than this; a program started for each of hundreds would hold everybody up. */
 const HASTE_MS = 200;
