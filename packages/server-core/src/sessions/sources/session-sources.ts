@@ -67,6 +67,11 @@ export class SessionSources {
     session.sourcesOfTurn = link.pool.getConnectedSlugs();
   }
 
+  /** The message names one that was switched on, or came, too late for the running turn. */
+  comesTooLateFor({ enabledSourceSlugs = [], sourcesOfTurn = [] }: ManagedSession, message: string): boolean {
+    return enabledSourceSlugs.some((slug) => !sourcesOfTurn.includes(slug) && namesSource(message, { slug }));
+  }
+
   async set(session: ManagedSession, slugs: string[]): Promise<void> {
     const removed = (session.enabledSourceSlugs ?? []).filter((slug) => !slugs.includes(slug));
     await this.#engine.properties.setSources(session, slugs);

@@ -264,6 +264,17 @@ it('tells of a cut answer also where the agent had gone on by itself', async () 
   expect((await texts(id)).slice(2)).toEqual(['Continuing after background work', 'Response interrupted']);
 });
 
+it('gives a message its own turn that names a source which the running one lacks', async () => {
+  const id = await beginSteered();
+  const redirect = vi.fn(() => true);
+  engine.agents[0]!.redirect = redirect;
+  engine.agents[0]!.onBackgroundEvent!({ type: 'steering_taken' });
+  await engine.manager.setSessionSources(id, ['bug-tracker']);
+  await engine.ask(id, 'Look into the bug tracker');
+  expect(redirect).not.toHaveBeenCalled();
+  expect((await messages(id)).at(-1)).toMatchObject({ isQueued: true });
+});
+
 it('has taken a waiting message off the disk before it is back in the composer', async () => {
   const id = await beginSteered();
   expect(readFileSync(sessionFile(id), 'utf8')).toContain('"two"');

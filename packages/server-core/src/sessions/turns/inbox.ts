@@ -11,7 +11,10 @@ import { sessionLogger, sessionRuntimeHooks } from '../runtime-hooks.ts';
 import { claimAutoRetryPending } from './turn-retries.ts';
 import type { ManagedSession, QueuedSend, Turn } from '../types.ts';
 
-type Engine = Pick<SessionEngine, 'sessions' | 'events' | 'history' | 'agents' | 'turns' | 'requests' | 'auth'>;
+type Engine = Pick<
+  SessionEngine,
+  'sessions' | 'events' | 'history' | 'agents' | 'turns' | 'requests' | 'auth' | 'sources'
+>;
 
 export interface SendRequest {
   message: string;
@@ -93,6 +96,7 @@ export class Inbox {
     if (attachments?.length || storedAttachments?.length || session.messageQueue.length > 0) return false;
     // Skills and files that a message names are looked up when a turn starts with it.
     if (options?.skillSlugs?.length || options?.badges?.length || options?.context) return false;
+    if (this.#engine.sources.comesTooLateFor(session, message)) return false;
     // The model would read it as words, and drop its work for them.
     if (isCommand(message)) return false;
     // One that is about to run again, with fresh credentials, has ended.

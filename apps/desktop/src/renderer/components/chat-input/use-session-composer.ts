@@ -111,7 +111,11 @@ export function useSessionComposer(session: Session) {
     onWorkingDirectoryChange: (dir) =>
       void desktopApi().sessionCommand(id, { type: 'updateWorkingDirectory', dir }).catch(fail),
     enabledSourceSlugs: session.enabledSourceSlugs,
-    onSourcesChange: (slugs) => shell.onSessionSourcesChange(id, slugs),
+    onSourcesChange(slugs) {
+      shell.onSessionSourcesChange(id, slugs);
+      const isAdded = slugs.some((slug) => !session.enabledSourceSlugs?.includes(slug));
+      if (isAdded && session.isProcessing) toast.info(t('composer.sourceNextAnswer'), { id: 'source-next-answer' });
+    },
     sessionLabels: labels,
     onLabelAdd: addLabel,
     onAddLabel: (name) => askForLabel({ name, onCreated: addLabel }),
