@@ -1,20 +1,27 @@
-import { existsSync } from 'node:fs';
+import { existsSync, readdirSync, statSync } from 'node:fs';
 import { join } from 'node:path';
-import { namesIn } from '../utils/disk/names-in.ts';
 import { loadWorkspaceConfig } from './config.ts';
 
+/** Folders of a workspace, with the file that each thing in them has. Many projects have folders of these names. */
+const FOLDERS = {
+  sources: 'config.json',
+  sessions: 'session.jsonl',
+  flows: 'flow.yaml',
+  tasks: 'task.yaml',
+  canvases: 'canvas.json',
+};
+
 /**
- * The parts of a folder that act, or say what agents may do, as soon as it is a workspace. A cloned or unpacked one can
- * bring them along, and so run programs before its user has asked for anything.
+ * The parts of a folder that act, or say what agents may do, once it is a workspace. A cloned or unpacked one can bring
+ * them along, and so run programs before its user has asked for anything.
  */
 export function findActingParts(rootPath: string): string[] {
-  const inEach = (folder: string, file: string) =>
-    namesIn(join(rootPath, folder)).some((name) => existsSync(join(rootPath, folder, name, file)));
-  return [
-    loadWorkspaceConfig(rootPath)?.defaults && 'config.json',
-    ...['automations.json', 'permissions.json'].filter((name) => existsSync(join(rootPath, name))),
-    // Many projects have folders of these names.
-    inEach('sources', 'config.json') && 'sources',
-    inEach('sessions', 'session.jsonl') && 'sessions',
-  ].filter((name) => typeof name === 'string');
+  const files = ['automations.json', 'permissions.json'].filter((name) => existsSync(join(rootPath, name)));
+  const folders = Object.entries(FOLDERS).filter(([folder, file]) => {
+    const path = join(rootPath, folder);
+    const isFolder = statSync(path, { throwIfNoEntry: false })?.isDirectory();
+    return isFolder && readdirSync(path).some((name) => existsSync(join(path, name, file)));
+  });
+  const hasDefaults = loadWorkspaceConfig(rootPath)?.defaults !== undefined;
+  return [...(hasDefaults ? ['config.json'] : []), ...files, ...folders.map(([folder]) => folder)];
 }

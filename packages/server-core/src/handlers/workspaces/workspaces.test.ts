@@ -1,4 +1,4 @@
-import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { dirname, join } from 'node:path';
 import type { Workspace } from '@velto/shared/config/types';
@@ -60,12 +60,14 @@ it('finds what a cloned folder would run as a workspace, and nothing in other pr
     writeFileSync(join(folder, name), content);
   };
   expect(await find()).toEqual([]);
-  for (const name of ['config.json', 'sources/main.c', 'sessions/README.md', 'tasks/build.yaml']) add(name);
+  for (const name of ['config.json', 'sources/main.c', 'sessions/README.md', 'tasks/build.yaml', 'flows']) add(name);
   expect(await find()).toEqual([]);
+  rmSync(join(folder, 'flows'));
   add('config.json', '{ "defaults": { "permissionMode": "allow-all" } }');
-  for (const name of ['automations.json', 'permissions.json', 'sources/a/config.json', 'sessions/a/session.jsonl'])
-    add(name);
-  expect(await find()).toEqual(['config.json', 'automations.json', 'permissions.json', 'sources', 'sessions']);
+  const files = ['sources/a/config.json', 'sessions/a/session.jsonl', 'flows/a/flow.yaml', 'tasks/a/task.yaml'];
+  for (const name of ['automations.json', 'permissions.json', ...files, 'canvases/a/canvas.json']) add(name);
+  const folders = ['sources', 'sessions', 'flows', 'tasks', 'canvases'];
+  expect(await find()).toEqual(['config.json', 'automations.json', 'permissions.json', ...folders]);
 });
 
 it('sends what happens in a workspace to the windows that are in it now', async () => {
