@@ -1,6 +1,6 @@
 import type { Message } from '@velto/core/index';
 import type { Session } from '../../shared/types.ts';
-import { withoutEditRequests } from '../lib/sessions/message-badges.ts';
+import { getOwnWords } from '../lib/sessions/message-badges.ts';
 import { appendMessage, generateMessageId, mapMessages, quiet, settleOpenTools } from './helpers.ts';
 import type { AgentEvent, AgentEventOf, ProcessResult, SessionState } from './types.ts';
 
@@ -117,7 +117,7 @@ export function handleInterrupted({ session }: SessionState, event: AgentEventOf
   const messages = mapMessages(settleOpenTools(kept, 'interrupted'), (message) =>
     message.role === 'assistant' && message.isPending ? { isPending: false, isStreaming: false } : null,
   );
-  const queued = event.areInDraft ? [] : (event.queuedMessages?.map(withoutEditRequests) ?? []);
+  const queued = event.areInDraft ? [] : (event.queuedMessages?.map(getOwnWords) ?? []);
   // One that is still on its way to the engine keeps its files, and arrives with them.
   const attachments = session.messages.flatMap(({ isQueued, isPending, attachments: files }) =>
     isQueued && !isPending && files ? files : [],

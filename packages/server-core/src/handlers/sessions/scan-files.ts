@@ -6,6 +6,9 @@ import { createPauses } from '@velto/shared/utils/pauses';
 
 const isShown = ({ name }: Dirent): boolean => name !== 'session.jsonl' && !name.startsWith('.');
 
+/** The engine's own records, two for every chat, would crowd out what the user looks for. */
+const isOwnRecords = (name: string): boolean => name === 'meta';
+
 /** Nothing for what an agent removed since it was listed, and for links that lead nowhere. */
 function statOf(path: string): Stats | undefined {
   try {
@@ -18,7 +21,12 @@ function statOf(path: string): Stats | undefined {
 const byName = (a: SessionFile, b: SessionFile) => a.name.localeCompare(b.name);
 
 /** The files of a session as its file browser shows them: folders first, empty and hidden ones left out. */
-export async function scanSessionDirectory(folder: string, pause = createPauses()): Promise<SessionFile[]> {
+export async function scanSessionDirectory(folder: string): Promise<SessionFile[]> {
+  const files = await scanFolder(folder, createPauses());
+  return files.filter(({ name, type }) => type === 'file' || !isOwnRecords(name));
+}
+
+async function scanFolder(folder: string, pause: ReturnType<typeof createPauses>): Promise<SessionFile[]> {
   const folders: SessionFile[] = [];
   const files: SessionFile[] = [];
   for (const entry of readdirSync(folder, { withFileTypes: true }).filter(isShown)) {
@@ -26,7 +34,7 @@ export async function scanSessionDirectory(folder: string, pause = createPauses(
     const path = join(folder, name);
     await pause();
     if (entry.isDirectory()) {
-      const children = await scanSessionDirectory(path, pause).catch(() => []);
+      const children = await scanFolder(path, pause).catch(() => []);
       if (children.length) folders.push({ name, path, type: 'directory', children });
     } else {
       const size = statOf(path)?.size;
@@ -69,8 +77,7 @@ export async function listWorkspaceFiles(
       const { name } = entry;
       const path = prefix + name;
       if (entry.isDirectory()) {
-        // The engine's own records, two for every chat, would crowd out what the user looks for.
-        if (place.category || name !== 'meta')
+        if (place.category || !isOwnRecords(name))
           folders.push({ ...place, folder: path, category: place.category ?? name });
         continue;
       }

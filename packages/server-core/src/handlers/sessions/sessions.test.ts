@@ -82,8 +82,15 @@ it('gives a chat the labels whose rules fit a message of the user', async () => 
 it('lists the files of a session as a tree, and those of the workspace by what they are', async () => {
   const { id } = await create();
   const folder = folderOf(id);
-  for (const name of ['attachments', 'plans', 'empty']) mkdirSync(join(folder, name), { recursive: true });
-  for (const name of ['attachments/a.pdf', 'attachments/a_thumb.png', 'plans/p.md', 'out.txt', '.secret']) {
+  for (const name of ['attachments', 'plans', 'empty', 'meta']) mkdirSync(join(folder, name), { recursive: true });
+  for (const name of [
+    'attachments/a.pdf',
+    'attachments/a_thumb.png',
+    'plans/p.md',
+    'out.txt',
+    '.secret',
+    'meta/a.json',
+  ]) {
     writeFileSync(join(folder, name), 'x');
   }
   symlinkSync(join(folder, 'gone'), join(folder, 'link'));

@@ -5,7 +5,7 @@ import { sessionAtomFamily } from '../../atoms/sessions/sessions.ts';
 import { useAppShellContext, type AppShellContextType } from '../../context/AppShellContext.tsx';
 import { desktopApi } from '../../lib/desktop-api.ts';
 import { reportError } from '../../lib/error-reporter.ts';
-import { withoutEditRequests } from '../../lib/sessions/message-badges.ts';
+import { getOwnWords } from '../../lib/sessions/message-badges.ts';
 import { markSent } from './follow-ups/annotation-commands.ts';
 import { collectPendingFollowUps, takesFollowUps, withFollowUps } from './follow-ups/follow-ups.ts';
 import { useSteadyCallback } from './use-steady.ts';
@@ -36,8 +36,9 @@ export function useChatSending(
   const stop = () => {
     if (!isProcessing) return;
     const last = messages.findLast((message) => message.role === 'user' && !message.isQueued);
-    if (last?.content && !isAnswerNotice(last)) {
-      const text = [shell.getDraft(id), withoutEditRequests(last.content)].filter(Boolean).join('\n\n');
+    const words = last && !isAnswerNotice(last) && getOwnWords(last.content);
+    if (words) {
+      const text = [shell.getDraft(id), words].filter(Boolean).join('\n\n');
       shell.onInputChange(id, text);
       window.dispatchEvent(new CustomEvent('velto:restore-input', { detail: { sessionId: id, text } }));
     }

@@ -1,5 +1,6 @@
 import { expect, it } from 'vitest';
-import { parseBadges } from './message-badges.ts';
+import { getOwnWords, parseBadges } from './message-badges.ts';
+import { buildPlanApprovalMessage } from './plan-approval.ts';
 
 const SOUND = { type: 'context', label: 'Labels', rawText: 'Hello', start: 0, end: 5 };
 
@@ -11,4 +12,12 @@ it.each([
   ['an icon', [{ ...SOUND, iconDataUrl: 'https://example.com/seen.png' }], [SOUND]],
 ])('the badges of a link: %s', (_what, given, kept) => {
   expect(parseBadges(JSON.stringify(given), 'Hello there')).toEqual(kept);
+});
+
+it.each([
+  ['an accepted plan', buildPlanApprovalMessage(), ''],
+  ['an accepted plan with a remark', buildPlanApprovalMessage({ draftInput: 'Keep it small' }), 'Keep it small'],
+  ['an edit', 'Rename it\n<edit_request>\nin config.json\n</edit_request>', 'Rename it'],
+])('a stop gives back what the user wrote: %s', (_what, message, words) => {
+  expect(getOwnWords(message)).toBe(words);
 });

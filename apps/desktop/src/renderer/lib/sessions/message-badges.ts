@@ -1,6 +1,7 @@
 import type { ContentBadge } from '@velto/core/index';
 import { isRecord } from '@velto/shared/utils/is-record';
 import { isOnNetworkShare } from '@velto/ui/markdown/links';
+import { readPlanApproval } from './plan-approval.ts';
 
 const COMPACT_COMMAND = /^\/([A-Za-z]+)(?=\s|$)/;
 const PLAN_EXECUTION = /^Read the plan at (.+?) and execute it\.?$/i;
@@ -27,9 +28,9 @@ export const withWordingBadges = (message: string, badges: ContentBadge[]): Cont
   ...planBadge(message),
 ];
 
-/** What the user wrote: the block that an edit adds for the agent must not come back into the draft. */
-export const withoutEditRequests = (message: string): string =>
-  message.replaceAll(/\n<edit_request>\n[^]*?\n<\/edit_request>/g, '');
+/** What comes back into the draft: neither the block that an edit adds for the agent, nor the words that accept a plan. */
+export const getOwnWords = (message: string): string =>
+  readPlanApproval(message)?.remark ?? message.replaceAll(/\n<edit_request>\n[^]*?\n<\/edit_request>/g, '');
 
 function readBadge(value: unknown, message: string): ContentBadge[] {
   if (!isRecord(value)) return [];

@@ -4,7 +4,7 @@ import { desktopApi } from '../../../lib/desktop-api.ts';
 import { reportError } from '../../../lib/error-reporter.ts';
 import { shouldHandleScopedInputEvent } from '../../../lib/focus/focus-input.ts';
 import { useLatest } from '../../../lib/use-latest.ts';
-import { buildPlanApprovalMessage } from './plan-approval.ts';
+import { buildPlanApprovalMessage } from '../../../lib/sessions/plan-approval.ts';
 
 export interface PlanApprovalEventDetail {
   sessionId?: string;

@@ -4,6 +4,7 @@ import { cn, Spinner, UserMessageBubble } from '@velto/ui';
 import { CircleAlert, CircleCheck, Info, TriangleAlert } from 'lucide-react';
 import { memo } from 'react';
 import { useTranslation } from 'react-i18next';
+import { readPlanApproval } from '../../../lib/sessions/plan-approval.ts';
 import { ErrorMessage } from './ErrorMessage.tsx';
 import { useNoticeText } from './use-notice-text.ts';
 
@@ -54,7 +55,7 @@ export const MessageBubble = memo(function MessageBubble(props: MessageBubblePro
         <UserMessageBubble
           content={message.content}
           attachments={message.attachments}
-          badges={message.badges}
+          badges={[...(readPlanApproval(message.content)?.badges ?? []), ...(message.badges ?? [])]}
           isPending={message.isPending}
           isRevealed={props.isRevealed}
           isQueued={message.isQueued}
