@@ -3,6 +3,7 @@ import { useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useAppShellContext, useSession } from '../../context/AppShellContext.tsx';
 import { dispatchFocusInputEvent } from '../../lib/focus/focus-input.ts';
+import { isLeft } from '../../lib/focus/field-focus.ts';
 import { useLastSave } from '../../lib/use-last-save.ts';
 import { useLatest } from '../../lib/use-latest.ts';
 import { SessionFilesSection } from '../files/SessionFilesSection.tsx';
@@ -39,7 +40,7 @@ function TitleField({ sessionId }: { sessionId: string }) {
         value={typed ?? name}
         placeholder={t('session.enterSessionName')}
         onChange={({ target }) => setTyped(target.value)}
-        onBlur={leave}
+        onBlur={(event) => isLeft(event) && leave()}
       />
     </label>
   );

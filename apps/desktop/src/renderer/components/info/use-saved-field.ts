@@ -13,7 +13,7 @@ type Field = HTMLInputElement | HTMLTextAreaElement;
  * that it passes over snaps back. Key the field by what it edits, so that a last text goes to its own owner.
  */
 export function useSavedField(saved: string, save: (text: string) => Promise<unknown>) {
-  const [draft, setDraft] = useState<string>();
+  const [draft, setDraft] = useState<{ text: string; isStored?: boolean }>();
   const unsent = useRef<string>(undefined);
   const lastSent = useRef<string>(undefined);
   const saving = useRef<Promise<void>>(undefined);
@@ -27,7 +27,7 @@ export function useSavedField(saved: string, save: (text: string) => Promise<unk
     lastSent.current = text;
     try {
       await latestSave()(text);
-      setDraft((shown) => (shown === text && unsent.current === undefined ? undefined : shown));
+      setDraft((shown) => (shown?.text === text && unsent.current === undefined ? { text, isStored: true } : shown));
     } catch (error) {
       // A later text is on its way, and takes this one's place.
       if (lastSent.current !== text) return;
@@ -57,11 +57,13 @@ export function useSavedField(saved: string, save: (text: string) => Promise<unk
     };
   }, [commit]);
 
+  // Who comes back from another program goes on behind the space that was typed last, which is not stored.
+  const isOutdated = !draft || (draft.isStored && draft.text.trim() !== saved.trim());
   return {
-    value: draft ?? saved,
+    value: isOutdated ? saved : draft.text,
     onChange({ target }: ChangeEvent<Field>) {
       unsent.current = target.value;
-      setDraft(target.value);
+      setDraft({ text: target.value });
     },
     onBlur: () => void commit(),
     onKeyDown({ key, currentTarget, nativeEvent }: KeyboardEvent<Field>) {

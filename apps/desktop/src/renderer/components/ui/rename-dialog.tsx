@@ -1,6 +1,6 @@
 import { Spinner } from '@velto/ui';
-import { useRef } from 'react';
 import { useTranslation } from 'react-i18next';
+import { selectText } from '../../lib/focus/field-focus.ts';
 import { Button } from './button.tsx';
 import { Dialog, DialogContent, DialogFooter, DialogHeader, DialogTitle } from './dialog.tsx';
 import { Input } from './input.tsx';
@@ -26,7 +26,6 @@ export function RenameDialog(props: RenameDialogProps) {
   const { open, onOpenChange, title, value, onValueChange, onSubmit, placeholder, confirmLabel, isOptional, busy } =
     props;
   const { t } = useTranslation();
-  const field = useRef<HTMLInputElement>(null);
   const canSubmit = (isOptional || value.trim() !== '') && !busy;
   const submit = (event: React.FormEvent) => {
     event.preventDefault();
@@ -34,19 +33,19 @@ export function RenameDialog(props: RenameDialogProps) {
   };
   return (
     <Dialog open={open} onOpenChange={onOpenChange}>
-      <DialogContent initialFocus={field} className="max-w-[400px]">
+      <DialogContent initialFocus={false} className="max-w-[400px]">
         <form onSubmit={submit} className="contents">
           <DialogHeader>
             <DialogTitle>{title}</DialogTitle>
           </DialogHeader>
           <Input
-            ref={field}
+            autoFocus
+            ref={selectText}
             aria-label={title}
             value={value}
             placeholder={placeholder ?? t('common.enterName')}
             // Who types on after Enter would open it again while it fades.
             onChange={(event) => open && !busy && onValueChange(event.target.value)}
-            onFocus={(event) => event.target.select()}
           />
           {props.children}
           <DialogFooter>

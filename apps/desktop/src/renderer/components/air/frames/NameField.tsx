@@ -1,5 +1,6 @@
 import { cn } from '@velto/ui';
 import { useRef, type KeyboardEvent } from 'react';
+import { isLeft, selectText } from '../../../lib/focus/field-focus.ts';
 import { CONTROL_MARKS } from '../node/control-marks.ts';
 
 interface NameFieldProps {
@@ -22,14 +23,15 @@ export function NameField({ name, placeholder, className, onRename, onDone }: Na
     <input
       {...CONTROL_MARKS}
       autoFocus
+      ref={selectText}
       aria-label={placeholder}
       placeholder={placeholder}
       defaultValue={name}
       className={cn('bg-input text-foreground ring-line-focus h-6 rounded-sm px-1.5 ring-1 outline-none', className)}
-      onFocus={({ target }) => target.select()}
       onKeyDown={handleKey}
-      onBlur={({ target }) => {
-        if (!isCancelled.current) onRename(target.value.trim());
+      onBlur={(event) => {
+        if (!isLeft(event)) return;
+        if (!isCancelled.current) onRename(event.target.value.trim());
         onDone();
       }}
     />

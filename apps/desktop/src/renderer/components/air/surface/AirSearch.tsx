@@ -3,6 +3,7 @@ import { cn, FLOATING_SURFACE, IconButton } from '@velto/ui';
 import { MessageSquare, Search, Sparkle, SquareDashed, X } from 'lucide-react';
 import { useEffect, useId, useMemo, useState, type KeyboardEvent } from 'react';
 import { useTranslation } from 'react-i18next';
+import { selectText } from '../../../lib/focus/field-focus.ts';
 import { useAir } from '../air-context.ts';
 import { usePlaneCommands } from '../plane/plane-commands.ts';
 import { NO_IDS, usePlaneState } from '../plane/plane-state.ts';
@@ -103,6 +104,7 @@ function SearchPanel({
         <Search className="text-faint size-4 shrink-0" />
         <input
           autoFocus
+          ref={selectText}
           role="combobox"
           aria-label={t('air.search.placeholder')}
           aria-expanded={entries.length > 0}
@@ -111,7 +113,6 @@ function SearchPanel({
           placeholder={t('air.search.placeholder')}
           value={query}
           className="placeholder:text-faint min-w-0 flex-1 outline-none"
-          onFocus={({ target }) => target.select()}
           onKeyDown={handleKey}
           onChange={({ target }) => {
             onQuery(target.value);

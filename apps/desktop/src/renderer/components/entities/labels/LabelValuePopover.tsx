@@ -3,6 +3,7 @@ import { menuItemClass, type TriggerElement } from '@velto/ui';
 import { ExternalLink, Trash2 } from 'lucide-react';
 import { lazy, Suspense, useRef, useState, type KeyboardEvent } from 'react';
 import { useTranslation } from 'react-i18next';
+import { isLeft } from '../../../lib/focus/field-focus.ts';
 import { dispatchFocusInputEvent } from '../../../lib/focus/focus-input.ts';
 import { openLabelLink } from '../../../lib/links/label-link.ts';
 import { Input } from '../../ui/input.tsx';
@@ -67,7 +68,7 @@ function ValueEditor({ name, type, value = '', onValueChange, close }: EditorPro
         placeholder={t(type === 'date' ? 'labelValue.datePlaceholder' : 'labelValue.placeholder')}
         onChange={({ target }) => setText(target.value)}
         onKeyDown={(event) => void handleKey(event)}
-        onBlur={() => void commit()}
+        onBlur={(event) => isLeft(event) && void commit()}
       />
       {isInvalid && (
         <p role="alert" className="text-destructive-ink text-sm">

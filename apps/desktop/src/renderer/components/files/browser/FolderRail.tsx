@@ -4,6 +4,7 @@ import { cn, DropdownMenu, StyledDropdownMenuContent } from '@velto/ui';
 import { Folder, FolderPlus, Pencil, Trash2 } from 'lucide-react';
 import { useCallback, useRef, useState, type ComponentProps, type KeyboardEvent } from 'react';
 import { useTranslation } from 'react-i18next';
+import { isLeft } from '../../../lib/focus/field-focus.ts';
 import type { FileFolder } from '../../../hooks/use-file-folders.ts';
 import { confirmDeletion } from '../../app-shell/dialogs/confirm-deletion.ts';
 import { MenuEntry } from '../../app-shell/entity-lists/ResourceMenus.tsx';
@@ -53,7 +54,7 @@ function NameField({ name, onEnd }: { name?: string; onEnd: (name: string) => vo
       placeholder={t('files.folderName')}
       className="h-6.5 w-36 shrink-0 rounded-full"
       onKeyDown={onKeyDown}
-      onBlur={({ target }) => onEnd(isCancelled.current ? '' : target.value.trim())}
+      onBlur={(event) => isLeft(event) && onEnd(isCancelled.current ? '' : event.target.value.trim())}
     />
   );
 }

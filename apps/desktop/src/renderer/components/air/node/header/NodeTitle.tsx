@@ -1,6 +1,7 @@
 import { cn, escapeToLine } from '@velto/ui';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import { isLeft, selectText } from '../../../../lib/focus/field-focus.ts';
 import { CONTROL_MARKS } from '../control-marks.ts';
 
 interface NodeTitleProps {
@@ -39,13 +40,13 @@ export function NodeTitle({ title, className, onRename }: NodeTitleProps) {
     <input
       {...CONTROL_MARKS}
       autoFocus
+      ref={selectText}
       aria-label={t('common.rename')}
       placeholder={placeholder}
       value={draft}
       className={cn(TITLE, 'bg-paper text-foreground ring-line-focus w-full max-w-md ring-1 outline-none')}
-      onFocus={({ target }) => target.select()}
       onChange={({ target }) => setDraft(target.value)}
-      onBlur={commit}
+      onBlur={(event) => isLeft(event) && commit()}
       onKeyDown={(event) => {
         if (event.nativeEvent.isComposing || !['Enter', 'Escape'].includes(event.key)) return;
         event.preventDefault();

@@ -2,6 +2,7 @@ import { Check, ChevronDown } from 'lucide-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { KanbanColumnColor } from '../../../../hooks/use-kanban-column-colors.ts';
+import { isLeft } from '../../../../lib/focus/field-focus.ts';
 import { PROJECT_COLOR_PALETTE } from '../../../../lib/theme/project-colors.ts';
 import type { SessionStatus } from '../../../entities/statuses/session-status.tsx';
 import { SessionStatusMenu } from '../../../entities/statuses/SessionStatusMenu.tsx';
@@ -48,9 +49,9 @@ function NameField({ label, onRename, close }: { label: string; onRename: (name:
     <Input
       aria-label={t('kanban.column.name')}
       defaultValue={label}
-      onBlur={({ target }) => {
-        const name = target.value.trim();
-        if (name && name !== label) onRename(name);
+      onBlur={(event) => {
+        const name = event.target.value.trim();
+        if (isLeft(event) && name && name !== label) onRename(name);
       }}
       onKeyDown={({ key, currentTarget, nativeEvent }) => {
         if (key === 'Escape') currentTarget.value = label;

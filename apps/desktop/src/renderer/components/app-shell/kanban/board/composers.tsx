@@ -1,9 +1,10 @@
 import { DEFAULT_MODEL } from '@velto/shared/config/models';
 import { Plus } from 'lucide-react';
-import { useState, type KeyboardEvent } from 'react';
+import { useState, type FocusEventHandler, type KeyboardEvent } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useAppShellContext } from '../../../../context/AppShellContext.tsx';
 import { useDraftText } from '../../../../hooks/use-draft-text.ts';
+import { isLeft } from '../../../../lib/focus/field-focus.ts';
 import type { ModelProviderGroup } from '../../../../lib/providers/model-catalog.ts';
 import { Button } from '../../../ui/button.tsx';
 import { ModelSelect } from '../../../ui/pickers/model-select.tsx';
@@ -26,7 +27,7 @@ interface TitleFieldProps {
   /** Null closes the composer. */
   onChange: (value: string | null) => void;
   onEnter: () => void;
-  onBlur?: () => void;
+  onBlur?: FocusEventHandler;
 }
 
 function writeOn(field: HTMLTextAreaElement | null): void {
@@ -77,7 +78,7 @@ export function NewTaskComposer({ onCreate }: { onCreate: (title: string) => voi
       value={draft}
       onChange={change}
       onEnter={() => commit(true)}
-      onBlur={() => commit(false)}
+      onBlur={(event) => isLeft(event) && commit(false)}
     />
   );
 }

@@ -1,0 +1,33 @@
+import { cleanup, fireEvent, render, screen } from '@testing-library/react';
+import { setupI18n } from '@velto/shared/i18n/setup';
+import { initReactI18next } from 'react-i18next';
+import { afterEach, beforeAll, expect, it, vi } from 'vitest';
+import { NameField } from '../../components/air/frames/NameField.tsx';
+import { NodeTitle } from '../../components/air/node/header/NodeTitle.tsx';
+import { RenameDialog } from '../../components/ui/rename-dialog.tsx';
+
+beforeAll(() => void setupI18n([initReactI18next]));
+afterEach(cleanup);
+
+const rename = vi.fn();
+const done = vi.fn();
+
+it.each([
+  ['a node', <NodeTitle title="Old" onRename={rename} />],
+  ['a frame', <NameField name="Old" placeholder="" onRename={rename} onDone={done} />],
+  [
+    'a chat',
+    <RenameDialog open title="Rename" value="Old" onValueChange={rename} onSubmit={done} onOpenChange={done} />,
+  ],
+])('goes on with the name of %s after a look at another program', (_, fields) => {
+  render(fields);
+  const title = screen.queryByRole('button', { name: 'Old' });
+  if (title) fireEvent.click(title);
+  const field = screen.getByRole<HTMLInputElement>('textbox');
+  expect([document.activeElement, field.selectionStart, field.selectionEnd]).toEqual([field, 0, 3]);
+  field.setSelectionRange(2, 2);
+  // The window has lost the focus, and its field still is the active one.
+  for (const name of ['focusout', 'focusin']) field.dispatchEvent(new FocusEvent(name, { bubbles: true }));
+  expect([field.isConnected, field.selectionStart, field.selectionEnd]).toEqual([true, 2, 2]);
+  for (const told of [rename, done]) expect(told).not.toHaveBeenCalled();
+});
