@@ -12,14 +12,13 @@ afterEach(cleanup);
 const rename = vi.fn();
 const done = vi.fn();
 
-it.each([
-  ['a node', <NodeTitle title="Old" onRename={rename} />],
-  ['a frame', <NameField name="Old" placeholder="" onRename={rename} onDone={done} />],
-  [
-    'a chat',
-    <RenameDialog open title="Rename" value="Old" onValueChange={rename} onSubmit={done} onOpenChange={done} />,
-  ],
-])('goes on with the name of %s after a look at another program', (_, fields) => {
+const FIELDS = {
+  node: <NodeTitle title="Old" onRename={rename} />,
+  frame: <NameField name="Old" placeholder="" onRename={rename} onDone={done} />,
+  chat: <RenameDialog open title="Rename" value="Old" onValueChange={rename} onSubmit={done} onOpenChange={done} />,
+};
+
+it.each(Object.entries(FIELDS))('goes on with the name of a %s after a look at another program', (_, fields) => {
   render(fields);
   const title = screen.queryByRole('button', { name: 'Old' });
   if (title) fireEvent.click(title);
