@@ -21,7 +21,7 @@ describe('channel table', () => {
   });
 
   it('keeps on this machine what concerns this machine', () => {
-    expect(LOCAL_ONLY_CHANNELS.size).toBe(150);
+    expect(LOCAL_ONLY_CHANNELS.size).toBe(151);
     expect(isLocalOnly(RPC_CHANNELS.window.GET_WORKSPACE)).toBe(true);
     expect(isLocalOnly(RPC_CHANNELS.sessions.GET)).toBe(false);
   });

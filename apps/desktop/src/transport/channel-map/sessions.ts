@@ -36,6 +36,7 @@ export const sessions = {
 
   storeAttachment: invoke(C.file.STORE_ATTACHMENT),
   readUserAttachment: invoke(C.file.READ_USER_ATTACHMENT),
+  readStoredAttachment: invoke(C.file.READ_ATTACHMENT),
   getAllDrafts: invoke(C.drafts.GET_ALL),
   getDraft: invoke(C.drafts.GET),
   setDraft: invoke(C.drafts.SET),

@@ -12,11 +12,13 @@ const noteAndSet = (id: string, draft: SessionDraft, changedTexts: readonly stri
 };
 const getAllDrafts = vi.fn<() => Promise<Record<string, SessionDraft>>>();
 const readUserAttachment = vi.fn<(path: string) => Promise<FileAttachment | null>>();
+const readStoredAttachment = vi.fn<typeof readUserAttachment>();
 beforeEach(() => {
   vi.useFakeTimers();
   origins.length = 0;
   setDraft.mockReset().mockResolvedValue(null);
-  vi.stubGlobal('desktopAPI', { setDraft: noteAndSet, getAllDrafts, readUserAttachment });
+  for (const read of [readUserAttachment, readStoredAttachment]) read.mockReset().mockResolvedValue(null);
+  vi.stubGlobal('desktopAPI', { setDraft: noteAndSet, getAllDrafts, readUserAttachment, readStoredAttachment });
 });
 afterEach(() => vi.useRealTimers());
 
@@ -227,11 +229,11 @@ describe('drafts', () => {
     expect(await sentAfter(nothing)).toEqual([whole]);
   });
 
-  it('take back the files of a message that waited, under their own names', async () => {
+  it('take back the files of a message that waited, under their own names and from whichever machine', async () => {
     const drafts = new DraftKeeper();
     drafts.setAttachments('a', [file('note.txt', { text: 'hello' })]);
     drafts.giveBack('a', 'Look', [{ storedPath: '/s/1_b.txt', name: 'b.txt' } as StoredAttachment]);
-    readUserAttachment.mockImplementation(async (path) => file(path));
+    readStoredAttachment.mockImplementation(async (path) => file(path));
     expect(drafts.getText('a')).toBe('Look');
     expect((await drafts.hydrateAttachments('a')).map(({ name }) => name)).toEqual(['note.txt', 'b.txt']);
   });

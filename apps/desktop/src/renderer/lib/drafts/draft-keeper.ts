@@ -37,9 +37,10 @@ function toRefs(attachments: readonly FileAttachment[]): DraftAttachmentRef[] {
 async function restoreAttachment(ref: DraftAttachmentRef): Promise<FileAttachment | null> {
   const inline = attachmentFromContentRef(ref);
   if (inline) return inline;
-  const file = await desktopApi()
-    .readUserAttachment(ref.path)
-    .catch(() => null);
+  const { readUserAttachment, readStoredAttachment } = desktopApi();
+  const read = (from: typeof readUserAttachment) => from(ref.path).catch(() => null);
+  // A message that comes back left its files at the workspace's server, which may be another machine.
+  const file = (await read(readUserAttachment)) ?? (await read(readStoredAttachment));
   if (!file) console.warn('A file attached to a draft is gone:', ref.path);
   // The copy that a session keeps of a file has a longer name.
   return file && { ...file, name: ref.name };
