@@ -24,6 +24,7 @@ export * from './foreign/DrawGuard.tsx';
 export * from './foreign/ForeignImage.tsx';
 export * from './foreign/ForeignText.tsx';
 export * from './foreign/hidden-text.ts';
+export * from './foreign/InTurn.tsx';
 export * from './foreign/LongText.tsx';
 export * from './foreign/remote-host.ts';
 export * from './language.ts';

@@ -1,6 +1,12 @@
 import { startTransition, useEffect, useLayoutEffect, useRef, useState, type ReactNode } from 'react';
 
-const waiting = new Map<HTMLElement, () => void>();
+interface Waiting {
+  draw: () => void;
+  /** How near to the view it has to come, in pixels. */
+  within: number;
+}
+
+const waiting = new Map<HTMLElement, Waiting>();
 let frame: number | undefined;
 /** React would join what starts before it is done, and draw it all without a pause once that has taken some seconds. */
 let drawing: HTMLElement | undefined;
@@ -16,30 +22,49 @@ function distanceFromView(element: HTMLElement): number {
 function drawNext(): void {
   frame = undefined;
   if (drawing || waiting.size === 0) return;
-  const distances = Array.from(waiting.keys(), (element) => [distanceFromView(element), element] as const);
-  const [, nearest] = distances.reduce((best, other) => (other[0] < best[0] ? other : best));
-  drawing = nearest;
-  startTransition(waiting.get(nearest)!);
+  let least = Infinity;
+  for (const [element, { within }] of waiting) {
+    const distance = distanceFromView(element);
+    if (distance >= least || distance > within) continue;
+    least = distance;
+    drawing = element;
+  }
+  if (drawing) startTransition(waiting.get(drawing)!.draw);
 }
 
-function wait(element: HTMLElement, draw: () => void): () => void {
-  waiting.set(element, draw);
-  frame ??= requestAnimationFrame(drawNext);
+const lookAgain = (): void => void (frame ??= requestAnimationFrame(drawNext));
+
+function wait(element: HTMLElement, waits: Waiting): () => void {
+  if (waiting.size === 0) window.addEventListener('scroll', lookAgain, { capture: true, passive: true });
+  waiting.set(element, waits);
+  lookAgain();
   return () => {
     waiting.delete(element);
+    if (waiting.size === 0) window.removeEventListener('scroll', lookAgain, { capture: true });
     if (drawing !== element) return;
     drawing = undefined;
-    frame ??= requestAnimationFrame(drawNext);
+    lookAgain();
   };
+}
+
+interface InTurnProps {
+  name: string;
+  height: number;
+  /** For what may never be read: the distance from the view, in pixels, from which on it is left out. */
+  within?: number;
+  /** Draws it at once. */
+  isWanted?: boolean;
+  children: ReactNode;
 }
 
 /**
  * A part of something so long that all of it at once would stall the window: one is drawn in each frame, that nearest
  * to the view first, and from then on the browser lays it out only near the view.
  */
-export function InTurn({ name, height: usual, children }: { name: string; height: number; children: ReactNode }) {
+export function InTurn({ name, height: usual, within = Infinity, isWanted = false, children }: InTurnProps) {
   const place = useRef<HTMLDivElement>(null);
-  const [isDrawn, setDrawn] = useState(false);
+  const [isDrawn, setDrawn] = useState(isWanted);
+  if (isWanted && !isDrawn) setDrawn(true);
   const height = heights.get(name) ?? usual;
   useLayoutEffect(() => {
     const element = place.current!;
@@ -48,7 +73,10 @@ export function InTurn({ name, height: usual, children }: { name: string; height
       heights.set(name, element.offsetHeight);
     };
   }, [name]);
-  useEffect(() => (isDrawn ? undefined : wait(place.current!, () => setDrawn(true))), [isDrawn]);
+  useEffect(
+    () => (isDrawn ? undefined : wait(place.current!, { draw: () => setDrawn(true), within })),
+    [isDrawn, within],
+  );
   return (
     <div
       ref={place}

@@ -150,7 +150,7 @@ export function ChatDisplay(props: ChatDisplayProps) {
   const { isCompactMode } = useAppShellContext();
   const chat = useChat(props);
   const { session, view, followUps } = chat;
-  const { viewport, setContent, visibleCount } = view;
+  const { viewport, setContent } = view;
   const { actions, overlay, closeOverlay } = useTurnActions(session);
   const steadySession = useSteadySession(session, isSameForInput);
   const chips = useFollowUpChips(followUps);
@@ -183,12 +183,7 @@ export function ChatDisplay(props: ChatDisplayProps) {
             {isEmpty || !Transcript ? (
               <EmptyChat label={emptyStateLabel} />
             ) : (
-              <Transcript
-                {...chat}
-                visibleCount={visibleCount}
-                actions={actions}
-                compactMode={compactMode ?? isCompactMode}
-              />
+              <Transcript {...chat} actions={actions} compactMode={compactMode ?? isCompactMode} />
             )}
           </div>
         )}

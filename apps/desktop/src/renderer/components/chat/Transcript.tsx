@@ -1,5 +1,5 @@
 import { translateEngineText } from '@velto/shared/i18n/engine-text';
-import type { Turn } from '@velto/ui';
+import { InTurn, type Turn } from '@velto/ui';
 import { useMemo } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { Session } from '../../../shared/types.ts';
@@ -11,11 +11,16 @@ import { getTurnKey, getTurnMessageIds } from './turn-key.ts';
 import { TurnFrame } from './TurnFrame.tsx';
 import { TurnView, type TurnActions } from './TurnView.tsx';
 import { useTurnCardExpansion } from './use-turn-card-expansion.ts';
+import type { TurnWindow } from './use-turn-window.ts';
+
+const USUAL_HEIGHT = 200;
+/** In pixels. A reader who is further away from a turn that was only passed may never come there. */
+const READING_DISTANCE = 50_000;
 
 interface TranscriptProps {
   session: Session;
   turns: Turn[];
-  visibleCount: number;
+  view: Pick<TurnWindow, 'visibleCount' | 'passed'>;
   actions: TurnActions;
   search: { currentTurn?: string; matchingTurns: ReadonlySet<string> };
   selection: TurnSelection;
@@ -48,7 +53,8 @@ function selectionOf(turn: Turn, selected?: ReadonlySet<string>) {
 }
 
 /** The newest turns of a chat; what waits for the agent stands below the sign that it works. */
-export function Transcript({ session, turns, visibleCount, actions, search, selection, compactMode }: TranscriptProps) {
+export function Transcript({ session, turns, view, actions, search, selection, compactMode }: TranscriptProps) {
+  const { visibleCount, passed } = view;
   const { id, isProcessing, sharedUrl, sharedMessageIds } = session;
   const expansion = useTurnCardExpansion(id);
   const sharedIds = useMemo(() => new Set(sharedUrl ? sharedMessageIds : []), [sharedUrl, sharedMessageIds]);
@@ -61,6 +67,21 @@ export function Transcript({ session, turns, visibleCount, actions, search, sele
     if (isProcessing && turn.type === 'system' && turn.message.role === 'status') return null;
     const key = getTurnKey(turn);
     const isCurrentMatch = search.currentTurn === key;
+    const drawn = (
+      <TurnView
+        turn={turn}
+        index={first + offset}
+        sessionId={id}
+        isLastResponse={first + offset > lastUserTurn}
+        isRevealed={isCurrentMatch}
+        canBranch={session.supportsBranching === true && !session.hidden}
+        expandedTurns={expansion.expandedTurns}
+        expandedActivityGroups={expansion.expandedActivityGroups}
+        onExpandedActivityGroupsChange={expansion.setExpandedActivityGroups}
+        actions={actions}
+        compactMode={compactMode}
+      />
+    );
     const otherMatch = search.matchingTurns.has(key) ? 'other' : undefined;
     return (
       <TurnFrame
@@ -71,19 +92,13 @@ export function Transcript({ session, turns, visibleCount, actions, search, sele
         isShared={sharedIds.size > 0 && getTurnMessageIds(turn).some((one) => sharedIds.has(sharedIdOf(one)))}
         onToggle={selection.toggle}
       >
-        <TurnView
-          turn={turn}
-          index={first + offset}
-          sessionId={id}
-          isLastResponse={first + offset > lastUserTurn}
-          isRevealed={isCurrentMatch}
-          canBranch={session.supportsBranching === true && !session.hidden}
-          expandedTurns={expansion.expandedTurns}
-          expandedActivityGroups={expansion.expandedActivityGroups}
-          onExpandedActivityGroupsChange={expansion.setExpandedActivityGroups}
-          actions={actions}
-          compactMode={compactMode}
-        />
+        {passed.inTurn.has(key) ? (
+          <InTurn name={key} height={USUAL_HEIGHT} within={READING_DISTANCE} isWanted={passed.wanted.has(key)}>
+            {drawn}
+          </InTurn>
+        ) : (
+          drawn
+        )}
       </TurnFrame>
     );
   });

@@ -12,6 +12,18 @@ const IDLE_MS = 150;
 /** Drawn above a turn that is looked for, so that it doesn't stand at the very top. */
 const TURNS_ABOVE = 5;
 const EDGE = 128;
+/** More of them at once would stall the window. */
+const MOST_PASSED = 40;
+
+/** The keys of turns that were passed on the way to an old one. */
+interface Passed {
+  /** They are drawn one by one. */
+  inTurn: ReadonlySet<string>;
+  /** But for these around the old one, which are drawn at once. */
+  wanted: ReadonlySet<string>;
+}
+
+const NONE_PASSED: Passed = { inTurn: new Set(), wanted: new Set() };
 
 interface TurnWindowOptions {
   sessionId: string;
@@ -52,11 +64,22 @@ export function countFromSameStart(before: Turn[], after: Turn[], count: number)
   return index < 0 ? count : Math.max(count, after.length - index);
 }
 
+/** On the way from the first turn that is drawn to an older one. */
+export function passTurns({ inTurn }: Passed, turns: Turn[], firstDrawn: number, index: number): Passed {
+  const first = Math.max(0, index - TURNS_ABOVE);
+  const passed = turns.slice(first, Math.max(first, firstDrawn)).map(getTurnKey);
+  return {
+    inTurn: passed.length > MOST_PASSED ? new Set([...inTurn, ...passed]) : inTurn,
+    wanted: new Set(turns.slice(first, index + TURNS_ABOVE).map(getTurnKey)),
+  };
+}
+
 export type TurnWindow = ReturnType<typeof useTurnWindow>;
 
 /** Which of a chat's turns are drawn: one screenful at once, a page when idle, more as the reader goes back. */
 export function useTurnWindow({ sessionId, turns, isFocusedPanel, isHeld }: TurnWindowOptions) {
   const [visibleCount, setVisibleCount] = useState(SCREENFUL);
+  const [passed, setPassed] = useState(NONE_PASSED);
   const [wanted, setWanted] = useState<Wanted>();
   const [counted, setCounted] = useState(turns);
   if (counted.length !== turns.length) {
@@ -87,14 +110,16 @@ export function useTurnWindow({ sessionId, turns, isFocusedPanel, isHeld }: Turn
   }, [content, viewport, visibleCount, hasOlder]);
 
   const turnsNow = useLatest(turns);
+  const firstDrawn = useLatest(turns.length - visibleCount);
   const show = useCallback(
     (next: Wanted) => {
       const index = turnsNow().findLastIndex((turn) => getTurnKey(turn) === next.key);
       if (index < 0) return;
+      setPassed((before) => passTurns(before, turnsNow(), firstDrawn(), index));
       setVisibleCount((count) => Math.max(count, turnsNow().length - index + TURNS_ABOVE));
       setWanted(next);
     },
-    [turnsNow],
+    [turnsNow, firstDrawn],
   );
   const reveal = useCallback((key: string, findPlace?: FindPlace) => show({ key, findPlace }), [show]);
   useTurnPlace(sessionId, content, show);
@@ -106,5 +131,5 @@ export function useTurnWindow({ sessionId, turns, isFocusedPanel, isHeld }: Turn
     release();
   }, [wanted, content, viewport, release]);
 
-  return { viewport, content, setContent, visibleCount, scrollToEnd, reveal };
+  return { viewport, content, setContent, visibleCount, passed, scrollToEnd, reveal };
 }
