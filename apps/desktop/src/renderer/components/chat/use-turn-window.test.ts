@@ -22,5 +22,8 @@ test.each([
   const chat = turns(Array.from({ length: 1000 }, (_, id) => `${id}`));
   const none = { inTurn: new Set<string>(), wanted: new Set<string>() };
   const passed = passTurns(none, chat, firstDrawn, index);
-  expect([passed.inTurn.size, passed.inTurn.intersection(passed.wanted).size]).toEqual([inTurn, atOnce]);
+  expect([passed.inTurn.size, [...passed.wanted].filter((key) => passed.inTurn.has(key)).length]).toEqual([
+    inTurn,
+    atOnce,
+  ]);
 });
