@@ -1,10 +1,6 @@
-import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { FileFolder, UseFileFolders } from '../../../hooks/use-file-folders.ts';
-import { Button } from '../../ui/button.tsx';
-import { Dialog, DialogContent, DialogDescription, DialogFooter, DialogHeader, DialogTitle } from '../../ui/dialog.tsx';
-import { Select } from '../../ui/select.tsx';
-import { UNFILED } from './use-file-browser.ts';
+import { DeleteHolderDialog } from '../../ui/delete-holder-dialog.tsx';
 
 /** Also those that the open browser doesn't show: files and media share their folders. */
 export const pathsIn = ({ assignments }: UseFileFolders, folderId: string): string[] =>
@@ -20,38 +16,21 @@ export function DeleteFileFolderDialog({
   onClose: () => void;
 }) {
   const { t } = useTranslation();
-  const [destination, setDestination] = useState(UNFILED);
   const paths = pathsIn(store, folder.id);
   const others = store.folders.filter(({ id }) => id !== folder.id).map(({ id, name }) => ({ value: id, label: name }));
-  const remove = () => {
-    store.assign(paths, destination === UNFILED ? null : destination);
+  const remove = async (destinationId?: string) => {
+    store.assign(paths, destinationId ?? null);
     store.deleteFolder(folder.id);
     onClose();
   };
   return (
-    <Dialog open onOpenChange={onClose}>
-      <DialogContent showCloseButton={false}>
-        <DialogHeader>
-          <DialogTitle>{t('list.deleteFolder', { name: folder.name })}</DialogTitle>
-          <DialogDescription>
-            {t('files.deleteFolderMoveDesc', { name: folder.name, total: paths.length })}
-          </DialogDescription>
-        </DialogHeader>
-        <Select
-          aria-label={t('files.moveItemsTo')}
-          items={[{ value: UNFILED, label: t('sessionMenu.noFolder') }, ...others]}
-          value={destination}
-          onValueChange={setDestination}
-        />
-        <DialogFooter>
-          <Button variant="outline" onClick={onClose}>
-            {t('common.cancel')}
-          </Button>
-          <Button variant="destructive" onClick={remove}>
-            {t('files.moveAndDelete')}
-          </Button>
-        </DialogFooter>
-      </DialogContent>
-    </Dialog>
+    <DeleteHolderDialog
+      title={t('list.deleteFolder', { name: folder.name })}
+      description={t('files.deleteFolderMoveDesc', { name: folder.name, total: paths.length })}
+      destinations={{ label: t('files.moveItemsTo'), nowhere: t('sessionMenu.noFolder'), others }}
+      deleteLabel={t('files.moveAndDelete')}
+      onDelete={remove}
+      onClose={onClose}
+    />
   );
 }
