@@ -46,7 +46,7 @@ describe('drafts', () => {
     expect(setDraft).toHaveBeenCalledTimes(3);
   });
 
-  it('hold a sent message until it has arrived, also when that takes a second try', async () => {
+  it('hold a sent message until it has arrived, also when that takes a second try or is told late', async () => {
     const drafts = new DraftKeeper();
     const send = (text: string) => {
       const sent = Promise.withResolvers<boolean>();
@@ -65,6 +65,16 @@ describe('drafts', () => {
     second.sent.resolve(true);
     await second.kept;
     expect(setDraft).toHaveBeenLastCalledWith('a', { text: '' }, ['one\n\ntyped since']);
+    const third = send('two');
+    drafts.flush();
+    const isHeld = () => setDraft.mock.lastCall![1].text === 'two';
+    // The server tells of it before it is on the disk.
+    drafts.noteArrived('a', 'two');
+    expect(isHeld()).toBe(true);
+    third.sent.resolve(false);
+    await third.kept;
+    drafts.noteArrived('a', 'two');
+    expect(isHeld()).toBe(false);
   });
 
   it('are saved now and then while the typing makes no pause', () => {

@@ -18,6 +18,7 @@ const WRITING_MS = 3000;
 /** A sent message, until it has arrived. */
 interface Leaving extends SessionDraft {
   isStored?: boolean;
+  hasFailed?: boolean;
 }
 
 /** What the server has of a draft. Several texts after a broken line, which leaves open what has arrived. */
@@ -129,10 +130,21 @@ export class DraftKeeper {
     const leaving: Leaving = { text, attachments: toRefs(attachments) };
     this.#leaving.set(sessionId, [...this.#leavingOf(sessionId), leaving]);
     const timer = setTimeout(() => this.#save(sessionId), DRAFT_SAVE_DEBOUNCE_MS);
-    if (!(await sent)) return;
+    leaving.hasFailed = !(await sent);
+    if (leaving.hasFailed) return;
     clearTimeout(timer);
+    this.#letGo(sessionId, text);
+  }
+
+  /** A line can break between the server taking a message and saying so; the chat then tells of it after all. */
+  noteArrived(sessionId: string, text: string): void {
+    const hasFailed = this.#leavingOf(sessionId).some((message) => message.hasFailed && message.text === text);
+    if (hasFailed) this.#letGo(sessionId, text);
+  }
+
+  #letGo(sessionId: string, text: string): void {
     const all = this.#leavingOf(sessionId);
-    const staying = all.filter((other) => other !== leaving && other.text !== text);
+    const staying = all.filter((other) => other.text !== text);
     if (staying.length > 0) this.#leaving.set(sessionId, staying);
     else this.#leaving.delete(sessionId);
     if (all.some((other) => other.isStored && !staying.includes(other))) this.#save(sessionId);

@@ -103,7 +103,10 @@ export function useSessions(drafts: DraftKeeper, notify: ShowSessionNotification
       onPermissionRequest: (session, request) => notify(session, getPermissionNotificationText(request)),
       onDeletedElsewhere: keepWords,
     });
-    return desktopApi().onSessionEvent(intake);
+    return desktopApi().onSessionEvent((event) => {
+      if (event.type === 'user_message') drafts.noteArrived(event.sessionId, event.message.content);
+      intake(event);
+    });
   }, [store, processor, trackSessionActivity, drafts, keepWords, notify, recovery]);
 
   useEffect(() => {
