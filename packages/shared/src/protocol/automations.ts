@@ -74,6 +74,9 @@ export interface TriggerAuth {
   prefix?: string;
 }
 
+/** The engine raises a shorter interval to this one. */
+export const MIN_POLL_INTERVAL_SECONDS = 10;
+
 /** A way by which the outside world gets into a workspace. */
 export interface TriggerInput {
   id: string;

@@ -17,6 +17,10 @@ export function generateMessageId(): string {
 /** Names the error of a message that could not be sent after that message, since it may arrive all the same. */
 export const sendFailureId = (messageId: string): string => `${messageId}-failed`;
 
+/** Whether two records stand for one message, where window and server have each named it themselves. */
+export const saysTheSame = (one: Message, other: Message): boolean =>
+  one.role === other.role && one.content === other.content && Math.abs(one.timestamp - other.timestamp) < 5000;
+
 export function findMessageByTurnId(messages: Message[], turnId?: string, role?: 'assistant' | 'tool'): number {
   if (!turnId) return -1;
   return messages.findIndex((message) => message.turnId === turnId && (!role || message.role === role));

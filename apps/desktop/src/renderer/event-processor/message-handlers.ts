@@ -1,9 +1,15 @@
 import type { Message } from '@velto/core/index';
 import type { Session } from '../../shared/types.ts';
-import { appendMessage, mapMessages, quiet, sendFailureId, settleOpenTools, updateMessageAt } from './helpers.ts';
+import {
+  appendMessage,
+  mapMessages,
+  quiet,
+  saysTheSame,
+  sendFailureId,
+  settleOpenTools,
+  updateMessageAt,
+} from './helpers.ts';
 import type { AgentEventOf, ProcessResult, SessionState } from './types.ts';
-
-const SAME_MESSAGE_WITHIN_MS = 5000;
 
 /**
  * Ids first and over the whole list: of two equal messages sent in quick succession the second one's
@@ -15,12 +21,7 @@ function findConfirmedMessage(messages: Message[], event: AgentEventOf<'user_mes
     ({ role, id }) => role === 'user' && (id === message.id || (optimisticMessageId && id === optimisticMessageId)),
   );
   if (byId >= 0) return byId;
-  return messages.findIndex(
-    ({ role, content, timestamp }) =>
-      role === 'user' &&
-      content === message.content &&
-      Math.abs(timestamp - message.timestamp) < SAME_MESSAGE_WITHIN_MS,
-  );
+  return messages.findIndex((known) => known.role === 'user' && saysTheSame(known, message));
 }
 
 /** The message keeps the window's id: its bubble is keyed by it, and later events name it as well. */

@@ -3,6 +3,7 @@ import type { AgentAttachment } from '@velto/shared/agent/backend/types';
 import { resolveBackendContext, type BackendContext } from '@velto/shared/agent/backend/factory';
 import { unregisterSessionScopedToolCallbacks } from '@velto/shared/agent/session-callback-registry';
 import { resetManagedAnthropicAuthEnvVars } from '@velto/shared/config/llm/auth-env';
+import { toCustomModel } from '@velto/shared/config/llm/llm-connections';
 import { getCredentialManager } from '@velto/shared/credentials/manager';
 import { loadWorkspaceConfig } from '@velto/shared/workspaces/config';
 import { resetSummarizationClient } from '@velto/shared/utils/summarize';
@@ -15,11 +16,7 @@ import type { SessionEngine } from '../engine.ts';
 import { IdleAgents } from './idle-agents.ts';
 import { ConnectionRemovedError, hasRemovedConnection } from './removed-connection.ts';
 import { sessionLogger } from '../runtime-hooks.ts';
-import {
-  buildBackendRuntimeSignature,
-  buildRestartRequiredSignature,
-  customModelsForUpdate,
-} from './runtime-signature.ts';
+import { buildBackendRuntimeSignature, buildRestartRequiredSignature } from './runtime-signature.ts';
 import { prepareToolIcons } from '../turns/tool-display.ts';
 import { SourceLink } from '../sources/source-link.ts';
 import type { ManagedSession, Turn } from '../types.ts';
@@ -211,7 +208,7 @@ export class AgentRuntime {
       baseUrl: connection.baseUrl,
       piAuthProvider: connection.piAuthProvider,
       customEndpoint: connection.customEndpoint,
-      customModels: customModelsForUpdate(connection),
+      customModels: connection.models?.map(toCustomModel),
     };
     try {
       const update = { model, providerType: connection?.providerType, authType, ...(runtime ? { runtime } : {}) };

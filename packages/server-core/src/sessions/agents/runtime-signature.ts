@@ -14,7 +14,7 @@ interface CustomModel {
   supportsImages?: boolean;
 }
 
-function toCustomModel(model: ConnectionModel): CustomModel {
+function describeModel(model: ConnectionModel): CustomModel {
   if (typeof model === 'string') return { id: model };
   const { id, contextWindow, supportsImages } = model;
   return { id, contextWindow, supportsImages: typeof supportsImages === 'boolean' ? supportsImages : undefined };
@@ -22,7 +22,7 @@ function toCustomModel(model: ConnectionModel): CustomModel {
 
 /** Sorted, so that another order in the settings is no change. */
 export const normalizeCustomModels = ({ models = [] }: Pick<LlmConnection, 'models'>): CustomModel[] =>
-  models.map(toCustomModel).toSorted((a, b) => a.id.localeCompare(b.id));
+  models.map(describeModel).toSorted((a, b) => a.id.localeCompare(b.id));
 
 function endpointOf(connection: LlmConnection) {
   const { baseUrl, piAuthProvider, customEndpoint } = connection;
@@ -63,12 +63,3 @@ export const buildRestartRequiredSignature = ({ connection, provider, authType }
     connection?.piAuthProvider,
     connection && serverOfConnection(connection),
   ]);
-
-/** What a live coding agent is told when its connection changed. */
-export function customModelsForUpdate({ models }: LlmConnection): (string | CustomModel)[] | undefined {
-  return models?.map((model) => {
-    const { id, ...details } = toCustomModel(model);
-    const set = Object.entries(details).filter(([, value]) => value !== undefined && value !== 0);
-    return set.length ? { id, ...Object.fromEntries(set) } : id;
-  });
-}

@@ -1,4 +1,5 @@
 import { hash } from 'node:crypto';
+import { MIN_POLL_INTERVAL_SECONDS } from '@velto/shared/protocol/automations';
 import { parseJsonLine } from '@velto/shared/utils/disk/json-lines';
 import { readResponseText } from '@velto/shared/utils/network/response-text';
 import { secretFetch } from '@velto/shared/utils/network/secret-fetch';
@@ -6,7 +7,6 @@ import { MAX_EXTERNAL_BODY_BYTES } from '../delivery.ts';
 import { requireSuccess, Subscriber } from './subscriber.ts';
 
 const DEFAULT_INTERVAL_SECONDS = 60;
-const MIN_INTERVAL_SECONDS = 10;
 const REQUEST_TIMEOUT_MS = 30_000;
 
 /** Asks at a fixed interval, and hands on each answer that differs from the one before. */
@@ -33,7 +33,7 @@ export class PollSubscriber extends Subscriber {
   }
 
   protected nextDelay(): number {
-    return Math.max(this.trigger.intervalSeconds ?? DEFAULT_INTERVAL_SECONDS, MIN_INTERVAL_SECONDS) * 1000;
+    return Math.max(this.trigger.intervalSeconds ?? DEFAULT_INTERVAL_SECONDS, MIN_POLL_INTERVAL_SECONDS) * 1000;
   }
 
   #withCursor(url: string): string {

@@ -178,6 +178,17 @@ export const getDefaultModelForConnection = (providerType: string, piAuthProvide
 
 export const connectionModelId = (model: ConnectionModel): string => (typeof model === 'string' ? model : model.id);
 
+/** What the coding-agent server needs to know of a model on an endpoint of the user's own. */
+export function toCustomModel(model: ConnectionModel) {
+  if (typeof model === 'string') return model;
+  const { id, contextWindow, supportsImages } = model;
+  const known = {
+    ...(contextWindow && { contextWindow }),
+    ...(typeof supportsImages === 'boolean' && { supportsImages }),
+  };
+  return Object.keys(known).length > 0 ? { id, ...known } : id;
+}
+
 /** Whether two lists hold the same ids, order and repetition aside. */
 export function modelSetEquals(a: readonly string[], b: readonly string[]): boolean {
   const [setA, setB] = [new Set(a), new Set(b)];

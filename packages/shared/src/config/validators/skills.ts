@@ -1,8 +1,8 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
+import { SkillMetadataSchema } from '@velto/session-tools-core/validation';
 import { splitFrontMatter } from '../../skills/front-matter.ts';
 import { getWorkspaceSkillsPath } from '../../workspaces/paths.ts';
-import { SkillMetadataSchema } from '../schemas/skill.ts';
 import type { ValidationResult } from '../validation-result.ts';
 import { Findings, oneError } from '../checks/findings.ts';
 import { validateEach } from './folders.ts';

@@ -7,6 +7,9 @@ export const DANGEROUS_COMMANDS: readonly string[] = [
   'git push', 'git reset', 'git rebase', 'git checkout',
 ]; // prettier-ignore
 
+/** For these the address is remembered: the command itself can reach anything. */
+export const NETWORK_COMMANDS: ReadonlySet<string> = new Set(['curl', 'wget']);
+
 const firstWords = (command: string) => /^(?:sudo\s+)?(\S*)\s*(\S*)/.exec(command.trim()) ?? [];
 
 /** The first word, after "sudo"; no other shell syntax is read. */

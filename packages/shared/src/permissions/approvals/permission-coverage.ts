@@ -6,7 +6,7 @@ import {
   type CommandValidationResult,
   type SimpleCommand,
 } from '../commands/index.ts';
-import { needsConsentEachTime } from './permission-commands.ts';
+import { needsConsentEachTime, NETWORK_COMMANDS } from './permission-commands.ts';
 import { reachesOnly } from './permission-hosts.ts';
 import type { MergedPermissionsConfig } from '../rules/permissions-config.ts';
 
@@ -15,8 +15,6 @@ export interface SessionApprovals {
   isCommandWhitelisted(key: string): boolean;
   isDomainWhitelisted(domain: string): boolean;
 }
-
-const NETWORK_COMMANDS: ReadonlySet<string> = new Set(['curl', 'wget']);
 
 /**
  * Allows a line whose every command only reads or was allowed for good. An approval is for one program, so it must not

@@ -1,9 +1,11 @@
 import type { ApprovalCoverage, PermissionRequest } from '../permission-request.ts';
 import type { PermissionManager } from '../permission-manager.ts';
-import { canBeRemembered, extractDomainFromNetworkCommand, getBaseCommand } from './permission-commands.ts';
-
-/** For these the address is remembered: the command itself can reach anything. */
-const NETWORK_COMMANDS: ReadonlySet<string> = new Set(['curl', 'wget']);
+import {
+  canBeRemembered,
+  extractDomainFromNetworkCommand,
+  getBaseCommand,
+  NETWORK_COMMANDS,
+} from './permission-commands.ts';
 
 /** Kept apart from programs, or allowing the tool "Edit" would allow a program "edit", and the other way round. */
 export const toolApprovalKey = (toolName: string, apiCall = ''): string => `tool: ${toolName} ${apiCall}`.trim();

@@ -2,11 +2,10 @@ import { closeSync, fsync, openSync, read, renameSync, rmSync, writeFile } from 
 import { setTimeout as delay } from 'node:timers/promises';
 import { promisify } from 'node:util';
 import { cutText } from '../../utils/cut-text.ts';
+import { canRenameLater } from '../../utils/disk/files.ts';
 
 /** A long session is written in pieces, so that other work gets its turn between them. */
 const CHUNK_LENGTH = 1 << 19;
-const BUSY_CODES = new Set(['EPERM', 'EACCES', 'EBUSY']);
-const MAX_ATTEMPTS = 10;
 
 const append = promisify(writeFile);
 const flushToDisk = promisify(fsync);
@@ -85,14 +84,12 @@ function removeQuietly(path: string): void {
   }
 }
 
-/** Windows refuses to replace a file while a virus scanner or another reader has it open. */
 async function renameOver(from: string, to: string): Promise<void> {
   for (let attempt = 1; ; attempt++) {
     try {
       return renameSync(from, to);
     } catch (error) {
-      const busy = process.platform === 'win32' && BUSY_CODES.has((error as NodeJS.ErrnoException).code ?? '');
-      if (!busy || attempt === MAX_ATTEMPTS) throw error;
+      if (!canRenameLater(error, attempt)) throw error;
       await delay(attempt * 5);
     }
   }

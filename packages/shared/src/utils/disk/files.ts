@@ -177,13 +177,15 @@ function restoreMode(file: number, mode: number): void {
 const BUSY = new Set(['EPERM', 'EACCES', 'EBUSY']);
 
 /** Windows refuses to replace a file while a virus scanner or another reader has it open. */
+export const canRenameLater = (error: unknown, attempt: number): boolean =>
+  process.platform === 'win32' && attempt < 10 && BUSY.has((error as NodeJS.ErrnoException).code ?? '');
+
 function renameOver(from: string, to: string): void {
   for (let attempt = 1; ; attempt++) {
     try {
       return renameSync(from, to);
     } catch (error) {
-      const busy = process.platform === 'win32' && BUSY.has((error as NodeJS.ErrnoException).code ?? '');
-      if (!busy || attempt === 10) throw error;
+      if (!canRenameLater(error, attempt)) throw error;
       Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, attempt * 5);
     }
   }

@@ -1,16 +1,11 @@
 import type { Message } from '@velto/core/index';
-
-const SAME_MESSAGE_WITHIN_MS = 5000;
+import { saysTheSame } from '../../event-processor/helpers.ts';
 
 /** Whether two records stand for one message; windows name some records themselves until the next reload. */
 export function isSameMessage(local: Message, stored: Message): boolean {
   if (local.id === stored.id) return true;
   if (local.toolUseId) return local.toolUseId === stored.toolUseId;
-  return (
-    local.role === stored.role &&
-    local.content === stored.content &&
-    Math.abs(local.timestamp - stored.timestamp) < SAME_MESSAGE_WITHIN_MS
-  );
+  return saysTheSame(local, stored);
 }
 
 const isSameStream = (local: Message, stored: Message) =>

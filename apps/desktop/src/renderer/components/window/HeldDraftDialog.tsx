@@ -3,7 +3,7 @@ import { useTranslation } from 'react-i18next';
 import { Button } from '../ui/button.tsx';
 import { Dialog, DialogContent, DialogDescription, DialogFooter, DialogHeader, DialogTitle } from '../ui/dialog.tsx';
 import { createPromptSlot } from '../ui/prompt-slot.ts';
-import { Textarea } from '../ui/textarea.tsx';
+import { Textarea, writeOn } from '../ui/textarea.tsx';
 import { showFailure } from './show-failure.ts';
 
 interface HeldDraft {
@@ -15,11 +15,6 @@ interface HeldDraft {
 export const heldDraftSlot = createPromptSlot<HeldDraft, void>(undefined);
 
 const close = () => heldDraftSlot.settle();
-
-function writeOn(field: HTMLTextAreaElement | null): void {
-  field?.focus();
-  field?.setSelectionRange(field.value.length, field.value.length);
-}
 
 function HeldDraftForm({ title, reason, text }: HeldDraft) {
   const { t } = useTranslation();

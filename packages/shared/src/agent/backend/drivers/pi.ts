@@ -1,4 +1,4 @@
-import type { ConnectionModel } from '../../../config/llm/llm-connections.ts';
+import { toCustomModel } from '../../../config/llm/llm-connections.ts';
 import { parseValidationError, withoutSecret } from '../../../config/llm/error-texts.ts';
 import { getAllPiModels, getPiModelsForAuthProvider, getPiProviderBaseUrl } from '../../../config/models/models-pi.ts';
 import { resolveRipgrepPath } from '../runtime-paths.ts';
@@ -12,17 +12,6 @@ import type {
 } from './types.ts';
 
 const VALIDATION_TIMEOUT_MS = 45_000;
-
-/** What the coding-agent server needs to know of a model on an endpoint of the user's own. */
-function toCustomModel(model: ConnectionModel) {
-  if (typeof model === 'string') return model;
-  const { id, contextWindow, supportsImages } = model;
-  const known = {
-    ...(contextWindow && { contextWindow }),
-    ...(typeof supportsImages === 'boolean' && { supportsImages }),
-  };
-  return Object.keys(known).length > 0 ? { id, ...known } : id;
-}
 
 async function fetchModels({ connection, credentials, timeoutMs }: FetchModelsArgs): Promise<ModelFetchResult> {
   const { piAuthProvider } = connection;

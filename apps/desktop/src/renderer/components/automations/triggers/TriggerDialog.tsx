@@ -1,4 +1,9 @@
-import { TRIGGER_ID_PATTERN, TRIGGER_TRANSPORTS, type TriggerInput } from '@velto/shared/protocol/automations';
+import {
+  MIN_POLL_INTERVAL_SECONDS,
+  TRIGGER_ID_PATTERN,
+  TRIGGER_TRANSPORTS,
+  type TriggerInput,
+} from '@velto/shared/protocol/automations';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { SettingsSegmentedControl } from '../../settings/SettingsSegmentedControl.tsx';
@@ -6,8 +11,6 @@ import { Field } from '../../ui/field.tsx';
 import { FormDialog } from '../../ui/form-dialog.tsx';
 import { Input } from '../../ui/input.tsx';
 import { failWith } from '../../window/show-failure.ts';
-
-const MIN_INTERVAL_SECONDS = 10;
 
 const toForm = (trigger?: TriggerInput) => ({
   transport: trigger?.transport ?? 'webhook',
@@ -51,7 +54,7 @@ function findProblems({ id, transport, url = '', intervalSeconds }: TriggerInput
   else if (takenIds.includes(id)) problems.id = 'triggers.takenId';
   const schemes = transport === 'poll' ? /^https?:$/ : /^(?:http|ws)s?:$/;
   if (transport !== 'webhook' && !schemes.test(URL.parse(url)?.protocol ?? '')) problems.url = 'triggers.invalidUrl';
-  if (transport === 'poll' && !(Number(intervalSeconds) >= MIN_INTERVAL_SECONDS))
+  if (transport === 'poll' && !(Number(intervalSeconds) >= MIN_POLL_INTERVAL_SECONDS))
     problems.interval = 'triggers.invalidInterval';
   return problems;
 }

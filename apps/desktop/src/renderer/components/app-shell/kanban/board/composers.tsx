@@ -8,7 +8,7 @@ import { isLeft } from '../../../../lib/focus/field-focus.ts';
 import type { ModelProviderGroup } from '../../../../lib/providers/model-catalog.ts';
 import { Button } from '../../../ui/button.tsx';
 import { ModelSelect } from '../../../ui/pickers/model-select.tsx';
-import { Textarea } from '../../../ui/textarea.tsx';
+import { Textarea, writeOn } from '../../../ui/textarea.tsx';
 
 /** Null while the composer is closed. A tile that an agent moves to another column takes what is being typed along. */
 function useTitleDraft(draftId: string) {
@@ -28,11 +28,6 @@ interface TitleFieldProps {
   onChange: (value: string | null) => void;
   onEnter: () => void;
   onBlur?: FocusEventHandler;
-}
-
-function writeOn(field: HTMLTextAreaElement | null): void {
-  field?.focus();
-  field?.setSelectionRange(field.value.length, field.value.length);
 }
 
 function TitleField({ onChange, onEnter, ...field }: TitleFieldProps) {
