@@ -1,14 +1,4 @@
-/** Undefined for a text that is no JSON. */
-export function tryParseJson(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return undefined;
-  }
-}
-
-export const isRecord = (value: unknown): value is Record<string, unknown> =>
-  typeof value === 'object' && value !== null && !Array.isArray(value);
+import { tryParseJson } from '@velto/shared/utils/try-parse-json';
 
 /** The record or list that a text holds, if it holds one. */
 export function parseJsonContainer(text: string): object | undefined {

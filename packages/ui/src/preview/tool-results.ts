@@ -1,6 +1,7 @@
+import { isRecord } from '@velto/shared/utils/is-record';
 import { setbackOf } from '../chat/call-outcome.ts';
 import type { ActivityItem } from '../chat/turns.ts';
-import { isRecord, parseJsonContainer, parseJsonTree } from './json.ts';
+import { parseJsonContainer, parseJsonTree } from './json.ts';
 
 export interface ReadResult {
   content: string;

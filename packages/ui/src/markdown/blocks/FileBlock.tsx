@@ -1,7 +1,8 @@
+import { isRecord } from '@velto/shared/utils/is-record';
+import { tryParseJson } from '@velto/shared/utils/try-parse-json';
 import { useMemo, useState, type ComponentType } from 'react';
 import { usePlatform } from '../../platform/PlatformContext.tsx';
 import { ItemSwitch } from '../../preview/ItemSwitch.tsx';
-import { isRecord, tryParseJson } from '../../preview/json.ts';
 import { PdfViewer } from '../../preview/lazy-viewers.ts';
 import { OverlayFrame } from '../../preview/overlays/OverlayFrame.tsx';
 import { HtmlFrame } from '../../preview/viewers/HtmlFrame.tsx';

@@ -1,8 +1,9 @@
+import { isRecord } from '@velto/shared/utils/is-record';
+import { tryParseJson } from '@velto/shared/utils/try-parse-json';
 import { Download } from 'lucide-react';
 import { useDeferredValue, useMemo, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { usePlatform } from '../../platform/PlatformContext.tsx';
-import { isRecord, tryParseJson } from '../../preview/json.ts';
 import { OverlayFrame } from '../../preview/overlays/OverlayFrame.tsx';
 import { cellText, filterRows, tableToMarkdown, toTableData, type TableData } from '../../preview/tables/table-data.ts';
 import { TableView } from '../../preview/tables/TableView.tsx';

@@ -1,5 +1,5 @@
+import { isRecord } from '@velto/shared/utils/is-record';
 import { fileNameOf } from '../../preview/classify-file.ts';
-import { isRecord } from '../../preview/json.ts';
 import { linkedFile } from '../links.ts';
 
 export interface BlockFile {

@@ -1,4 +1,4 @@
-import { isRecord } from '../json.ts';
+import { isRecord } from '@velto/shared/utils/is-record';
 
 export interface TableColumn {
   key: string;

@@ -1,9 +1,10 @@
+import { isRecord } from '@velto/shared/utils/is-record';
 import { useMemo } from 'react';
 import { useTranslation } from 'react-i18next';
 import { JsonView } from 'react-json-view-lite';
 import { cutIntoParts, LONGEST_PART } from '../../foreign/LongText.tsx';
 import { isSlowToLayOut } from '../../foreign/slow-scripts.ts';
-import { deepParseJson, isRecord } from '../json.ts';
+import { deepParseJson } from '../json.ts';
 
 const TOGGLE = 'text-faint hover:text-foreground -ml-4 inline-block w-4 cursor-pointer select-none';
 const LOOK = {

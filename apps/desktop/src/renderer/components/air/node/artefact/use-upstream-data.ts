@@ -1,5 +1,5 @@
 import { findBlock, isLive, type AirCanvas } from '@velto/shared/air/spec';
-import { tryParseJson } from '@velto/ui/preview/json';
+import { tryParseJson } from '@velto/shared/utils/try-parse-json';
 import { useMemo, useState } from 'react';
 import { useAir } from '../../air-context.ts';
 import type { AirOutputs } from '../../use-air-canvas.ts';
