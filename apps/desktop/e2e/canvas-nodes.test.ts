@@ -1,5 +1,5 @@
-import { writeFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { globSync, mkdirSync, rmSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
 import { expect, test } from 'vitest';
 import { button, composer, setUpDesktop } from './support/index.ts';
 
@@ -66,6 +66,30 @@ test('what is sent while a question waits is its answer', async () => {
   await answered();
   await lastExchange().getByText('The west', { exact: true }).waitFor();
   await lastExchange().getByText('West it is.').waitFor();
+});
+
+test('a message that cannot leave joins what was begun meanwhile', async () => {
+  const { page, home } = desktop;
+  const [canvas] = globSync('workspaces/*/canvases/*/', { cwd: home.configDir });
+  const folder = join(home.configDir, canvas!, 'assets', 'attachments');
+  mkdirSync(dirname(folder), { recursive: true });
+  writeFileSync(folder, 'No folder can be made here.');
+  const field = node().getByRole('textbox', { name: 'Message' });
+  await field.evaluate((element) => {
+    const clipboardData = new DataTransfer();
+    clipboardData.items.add(new File([new Uint8Array(8e6)], 'data.bin'));
+    element.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }));
+  });
+  await node().getByText('data.bin').waitFor();
+  await field.fill('Read this');
+  // Not one after the other's answer: the failure might be there first.
+  await Promise.all([page.keyboard.press('Enter'), page.keyboard.insertText('And then')]);
+  await node().getByText('data.bin').waitFor();
+  await expect.poll(() => field.innerText()).toMatch(/Read this/);
+  expect(await field.innerText()).toContain('And then');
+  rmSync(folder);
+  await button(node(), 'Remove data.bin').click();
+  await field.fill('');
 });
 
 test('a plan waits, and goes on when it is accepted', async () => {

@@ -8,6 +8,7 @@ import { useAction } from '../../../actions/registry.tsx';
 import { sessionAtomFamily } from '../../../atoms/sessions/sessions.ts';
 import { useAppShellContext } from '../../../context/AppShellContext.tsx';
 import { desktopApi } from '../../../lib/desktop-api.ts';
+import { appendRestoredInput } from '../../../lib/drafts/input-text.ts';
 import { showDraft } from '../../../lib/drafts/show-draft.ts';
 import { getNextPermissionMode } from '../../../lib/sessions/permission-modes.ts';
 import { useLastSave } from '../../../lib/use-last-save.ts';
@@ -118,12 +119,19 @@ export const ChatComposer = memo(function ChatComposer(props: { card: Card; last
     setChosen({});
     if (id) await air.runBlock(id, text);
   };
+  /** To what the user has begun meanwhile. */
+  const giveBack = async (text: string, attachments: FileAttachment[]) => {
+    const { sessionId } = composer;
+    shell.onAttachmentsChange(sessionId, [...(await shell.hydrateDraftAttachments(sessionId)), ...attachments]);
+    const written = shell.getDraft(sessionId);
+    const all = appendRestoredInput(written, text);
+    shell.onInputChange(sessionId, all);
+    showDraft(sessionId, all, written !== '');
+  };
   const submit = (text: string, attachments: FileAttachment[] = []) =>
     void send(text, attachments).catch((error: unknown) => {
-      shell.onInputChange(composer.sessionId, text);
-      shell.onAttachmentsChange(composer.sessionId, attachments);
-      showDraft(composer.sessionId, text);
       showFailure(error);
+      return giveBack(text, attachments);
     });
   return (
     <InputContainer
