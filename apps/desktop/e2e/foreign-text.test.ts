@@ -237,6 +237,15 @@ test('the preview of a page calls no host', async () => {
   expect([calls, await frame.locator('link, iframe').count()]).toEqual([0, 0]);
 });
 
+test('a page that would take minutes to draw is taken out of the window', async () => {
+  const style = 'i { position: fixed; inset: 0; backdrop-filter: blur(90px) }';
+  const src = join(project, 'heavy.html');
+  writeFileSync(src, `<style>${style}</style>${'<i></i>'.repeat(10_000)}`);
+  await ask({ text: `\`\`\`html-preview\n${JSON.stringify({ src })}\n\`\`\`` });
+  await said(page, 'This page is paused').waitFor();
+  await page.evaluate(() => new Promise(requestAnimationFrame));
+});
+
 test('a page with scripts calls no host, not from a frame of its own or another address either', async () => {
   const heard = new Set<number>();
   const [control, host] = [createSocket('udp4'), createSocket('udp4')];

@@ -22,6 +22,7 @@ export * from './foreign/CountedScroll.tsx';
 export * from './foreign/draw-apart.ts';
 export * from './foreign/DrawGuard.tsx';
 export * from './foreign/ForeignImage.tsx';
+export * from './foreign/ForeignPage.tsx';
 export * from './foreign/ForeignText.tsx';
 export * from './foreign/hidden-text.ts';
 export * from './foreign/InTurn.tsx';

@@ -11,6 +11,8 @@ export interface PlatformActions {
   onRevealInFinder?: (path: string) => void;
   fileManagerName?: string;
   onSetTrafficLightsVisible?: (visible: boolean) => void;
+  /** Ends the process that draws all windows, whatever it is busy with, and begins another. */
+  onDrawAnew?: () => void;
 }
 
 const PlatformContext = createContext<PlatformActions>({});

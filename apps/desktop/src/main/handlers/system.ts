@@ -19,7 +19,7 @@ const { badge: BADGE, menu: MENU, notification: NOTIFICATION, update: UPDATE, wi
 
 const edit = (command: EditCommand) => (page: Page) => page.edit(command);
 
-/** What the application menu of a window asks of the window itself. */
+/** What a window asks of itself, mostly by its application menu. */
 const WINDOW_COMMANDS = {
   [MENU.MINIMIZE]: (page) => page.minimise(),
   [MENU.MAXIMIZE]: (page) => page.maximise(page.state() !== 'maximised'),
@@ -34,6 +34,7 @@ const WINDOW_COMMANDS = {
   [MENU.COPY]: edit('copy'),
   [MENU.PASTE]: edit('paste'),
   [MENU.SELECT_ALL]: edit('selectAll'),
+  [WINDOW.DRAW_ANEW]: (page) => page.drawAnew(),
 } satisfies { [K in RequestChannel]?: (page: Page, windows: WindowManager) => RequestResult<K> };
 const WINDOW_CHANNELS = Object.keys(WINDOW_COMMANDS) as (keyof typeof WINDOW_COMMANDS)[];
 

@@ -142,6 +142,8 @@ export interface Page {
   zoom(factor?: number): number;
   edit(command: EditCommand): void;
   toggleDevTools(): void;
+  /** Ends the process that draws all windows, whatever it is busy with. The browser begins another at once. */
+  drawAnew(): void;
   /** Asks the window to close, as its close button does. */
   close(): void;
   /** Closes the window without asking the page. */

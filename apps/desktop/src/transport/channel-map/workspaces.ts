@@ -29,6 +29,7 @@ export const workspaces = {
   answerLeaving: invoke(C.window.ANSWER_LEAVING),
   setTrafficLightsVisible: invoke(C.window.SET_TRAFFIC_LIGHTS),
   getWindowFocusState: invoke(C.window.GET_FOCUS_STATE),
+  drawAnew: invoke(C.window.DRAW_ANEW),
   onWindowFocusChange: listener(C.window.FOCUS_STATE),
   onCloseRequested: listener(C.window.CLOSE_REQUESTED),
   onDeepLinkNavigate: listener(C.deeplink.NAVIGATE),

@@ -11,6 +11,7 @@ export const APPLICATION_CHANNELS = {
     ANSWER_LEAVING: 'window:answerLeaving',
     SET_TRAFFIC_LIGHTS: 'window:setTrafficLights',
     GET_FOCUS_STATE: 'window:getFocusState',
+    DRAW_ANEW: 'window:drawAnew',
     // pushed
     CLOSE_REQUESTED: 'window:closeRequested',
     FOCUS_STATE: 'window:focusState',

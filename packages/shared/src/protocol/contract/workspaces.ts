@@ -60,4 +60,5 @@ export interface WorkspacesContract {
   'window:answerLeaving': (agrees: boolean) => void;
   'window:setTrafficLights': (visible: boolean) => void;
   'window:getFocusState': () => boolean;
+  'window:drawAnew': () => void;
 }

@@ -1,3 +1,5 @@
+import { ForeignPage } from '../../foreign/ForeignPage.tsx';
+
 /** Being drawn loads nothing from elsewhere. Links ask for a new window, which the sandbox refuses. */
 const PREAMBLE = `<!doctype html><meta http-equiv="Content-Security-Policy" content="default-src 'none'; img-src data:; font-src data:; style-src 'unsafe-inline'"><base target="_blank">`;
 
@@ -10,12 +12,5 @@ const withoutConnections = (html: string): string =>
 
 /** Never with scripts or the same origin: the page around it holds the client API. */
 export function HtmlFrame({ html, title }: { html: string; title: string }) {
-  return (
-    <iframe
-      sandbox=""
-      srcDoc={PREAMBLE + withoutConnections(html)}
-      title={title}
-      className="block size-full bg-[#fff] scheme-light"
-    />
-  );
+  return <ForeignPage text={html} sandbox="" srcDoc={PREAMBLE + withoutConnections(html)} title={title} />;
 }

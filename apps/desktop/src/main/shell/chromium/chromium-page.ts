@@ -225,6 +225,10 @@ export class ChromiumPage implements Page {
     this.#context.openDevTools(this.#target.id).then((id) => (this.#devTools = id), this.#context.report);
   }
 
+  drawAnew(): void {
+    this.#target?.send('Browser.crashGpuProcess').catch(this.#context.report);
+  }
+
   close(): void {
     this.#requestClose('window-button');
   }

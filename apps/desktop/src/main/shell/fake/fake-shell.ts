@@ -139,6 +139,7 @@ export class FakePage implements Page {
 
   edit(): void {}
   toggleDevTools(): void {}
+  drawAnew(): void {}
 
   close(): void {
     if (this.#events.has('close-request')) this.emit('close-request', 'window-button');

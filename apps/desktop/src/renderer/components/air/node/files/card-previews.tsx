@@ -13,9 +13,11 @@ const TEXT_LINES = 22;
 const TEXT_CHARACTERS = 4000;
 
 const shrunkPage = (source: string, title: string) => (
-  <div className="h-[880px] w-[250%] origin-top-left scale-40">
-    <ArtefactFrame artefact={{ kind: PAGE_ARTEFACT, source }} title={title} />
-  </div>
+  <ArtefactFrame
+    artefact={{ kind: PAGE_ARTEFACT, source }}
+    title={title}
+    className="h-[880px] w-[250%] origin-top-left scale-40"
+  />
 );
 
 const readPage = async (path: string) => shrunkPage(await readText(path), path);
