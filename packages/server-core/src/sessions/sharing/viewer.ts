@@ -22,7 +22,8 @@ export class ShareViewer {
   }
 
   assertSetUp(): void {
-    if (this.#url === DEFAULT_VIEWER_URL) throw new Error('Sharing is not set up');
+    if (this.#url === DEFAULT_VIEWER_URL)
+      throw new Error('Public links need a viewer service. VELTO_VIEWER_URL gives its address.');
   }
 
   async create(body: ShareBody, tooLarge = TOO_LARGE): Promise<Required<Share>> {

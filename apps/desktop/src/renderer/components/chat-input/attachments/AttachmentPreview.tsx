@@ -1,6 +1,7 @@
 import type { FileAttachment } from '@velto/shared/config/types';
 import { FileTypeIcon, getFileTypeLabel, Spinner } from '@velto/ui';
 import { FileAudio, Image, X } from 'lucide-react';
+import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 
 interface AttachmentPreviewProps {
@@ -14,14 +15,15 @@ interface AttachmentPreviewProps {
 const BUBBLE = 'bg-fill-1 ring-line flex h-11 min-w-11 items-center justify-center overflow-hidden rounded-md ring-1';
 
 function Bubble({ attachment: { name, type, base64, mimeType, thumbnailBase64 } }: { attachment: FileAttachment }) {
+  // The server also reads kinds of picture that a page can't draw. They stand by their names.
+  const [isDrawn, setDrawn] = useState(true);
   const thumbnail = thumbnailBase64 && `data:image/png;base64,${thumbnailBase64}`;
-  if (type === 'image') {
-    // The server also reads kinds of picture that a page can't draw.
+  if (type === 'image' && isDrawn) {
     const picture = thumbnail || (base64 && `data:${mimeType};base64,${base64}`);
     return (
       <div className={BUBBLE} title={name}>
         {picture ? (
-          <img src={picture} alt={name} className="size-11 object-cover" />
+          <img src={picture} alt={name} className="size-11 object-cover" onError={() => setDrawn(false)} />
         ) : (
           <Image className="text-faint size-5" />
         )}
