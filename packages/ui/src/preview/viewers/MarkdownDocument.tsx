@@ -3,6 +3,7 @@ import { resolveInFolder } from '../../markdown/links.ts';
 import { Markdown } from '../../markdown/Markdown.tsx';
 import { usePlatform } from '../../platform/PlatformContext.tsx';
 import { fileNameOf } from '../classify-file.ts';
+import { CodeViewer } from './CodeViewer.tsx';
 
 export interface MarkdownDocumentProps {
   content: string;
@@ -12,7 +13,17 @@ export interface MarkdownDocumentProps {
   onOpenFile?: (path: string) => void;
 }
 
-export function MarkdownDocument({ content, filePath, ...handlers }: MarkdownDocumentProps) {
+/** Finding its paragraphs alone would hold up the window for seconds. Its lines are there at once. */
+export const isTooLongToFormat = (markdown: string): boolean => markdown.length > 2_000_000;
+
+export function MarkdownDocument(props: MarkdownDocumentProps) {
+  const { content, filePath } = props;
+  // Bounded also in a box that grows with it, or all lines would be in view.
+  if (isTooLongToFormat(content)) return <CodeViewer code={content} filePath={filePath} className="max-h-screen" />;
+  return <FormattedDocument {...props} />;
+}
+
+function FormattedDocument({ content, filePath, ...handlers }: MarkdownDocumentProps) {
   const platform = usePlatform();
   const openFile = handlers.onOpenFile ?? platform.onOpenFile;
   const folder = filePath?.slice(0, -fileNameOf(filePath).length);

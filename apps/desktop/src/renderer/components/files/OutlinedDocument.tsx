@@ -1,4 +1,4 @@
-import { MarkdownDocument } from '@velto/ui/previews';
+import { isTooLongToFormat, MarkdownDocument } from '@velto/ui/previews';
 import { useMemo, useRef, useState } from 'react';
 import { extractHeadings, TableOfContents } from './TableOfContents.tsx';
 
@@ -9,7 +9,7 @@ const READING_LINE = 48;
 /** A Markdown file, with its outline beside it where there is room. */
 export function OutlinedDocument({ content, filePath }: { content: string; filePath: string }) {
   const pane = useRef<HTMLDivElement>(null);
-  const headings = useMemo(() => extractHeadings(content), [content]);
+  const headings = useMemo(() => (isTooLongToFormat(content) ? [] : extractHeadings(content)), [content]);
   const [cursorLine, setCursorLine] = useState(1);
   /** By their words: the page also has headings that the outline doesn't list, such as underlined ones. */
   const findDrawn = () => {
