@@ -1,8 +1,10 @@
-import { mkdirSync, realpathSync, symlinkSync } from 'node:fs';
+import { mkdirSync, realpathSync, rmSync, symlinkSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { isAbsolute, join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { makeSessionFixture, type SessionFixture } from './pre-tool-use/fixture.ts';
+import { CONFIG_FILE } from '../config/paths.ts';
+import { saveConfig } from '../config/storage.ts';
 import { rememberApproval } from '../permissions/approvals/remember-approval.ts';
 import { cleanupModeState, setPermissionMode } from '../permissions/mode-manager.ts';
 import { getAppPermissionsDir } from '../permissions/rules/permissions-config.ts';
@@ -279,19 +281,28 @@ describe('ways round the question of Ask mode', () => {
   it.each([
     ['permissions.json', 'prompt'],
     ['notes/../Automations.json', 'prompt'],
+    ['triggers.json', 'prompt'],
+    ['messaging/config.json', 'prompt'],
     ['sources/new/config.json', 'prompt'],
     ['sessions/s/session.jsonl', 'prompt'],
+    ['../other/automations.json', 'prompt'],
     ['project/.git/config', 'prompt'],
     [join(homedir(), '.claude/skills/tidy/SKILL.md'), 'prompt'],
     [join(getAppPermissionsDir(), 'default.json'), 'prompt'],
+    [join(getAppPermissionsDir(), '../workspaces/ws/messaging/config.json'), 'prompt'],
+    [join(getAppPermissionsDir(), '../addons/node_modules/x/index.js'), 'prompt'],
     [join(homedir(), '.claude/settings.json'), 'prompt'],
     [join(homedir(), '.claude/shell-snapshots/snapshot-zsh-1.sh'), 'prompt'],
     [join(homedir(), '.zshrc'), 'prompt'],
     [join(homedir(), '.config/git/config'), 'prompt'],
     ['project/permissions.json', 'allow'],
+    ['messaging/send.ts', 'allow'],
     ['sessions/s/plans/plan.md', 'allow'],
     ['sources/new/guide.md', 'allow'],
   ])('after "always allow" for writing answers %s with %s', (path, answer) => {
+    const other = { id: 'other', name: 'Other', slug: 'other', rootPath: join(session.root, '../other'), createdAt: 1 };
+    saveConfig({ workspaces: [other], activeWorkspaceId: null });
+    onTestFinished(() => rmSync(CONFIG_FILE));
     allowAlways('Write', { file_path: join(session.root, 'a.txt') });
     const file_path = isAbsolute(path) ? path : `${session.root}/${path}`;
     expect(session.check('Write', { file_path }).type).toBe(answer);

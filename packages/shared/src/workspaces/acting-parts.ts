@@ -2,6 +2,18 @@ import { existsSync, readdirSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { loadWorkspaceConfig } from './config.ts';
 
+/**
+ * Files by which a workspace acts, or that say who may do what in it. Older builds kept there who may write to its agents
+ * from a chat platform, and that is still taken over.
+ */
+export const ACTING_FILES = [
+  'automations.json',
+  'permissions.json',
+  'triggers.json',
+  'messaging/config.json',
+  'messaging/bindings.json',
+];
+
 /** Folders of a workspace, with the file that each thing in them has. Many projects have folders of these names. */
 const FOLDERS = {
   sources: 'config.json',
@@ -16,7 +28,7 @@ const FOLDERS = {
  * them along, and so run programs before its user has asked for anything.
  */
 export function findActingParts(rootPath: string): string[] {
-  const files = ['automations.json', 'permissions.json'].filter((name) => existsSync(join(rootPath, name)));
+  const files = ACTING_FILES.filter((name) => existsSync(join(rootPath, name)));
   const folders = Object.entries(FOLDERS).filter(([folder, file]) => {
     const path = join(rootPath, folder);
     const isFolder = statSync(path, { throwIfNoEntry: false })?.isDirectory();

@@ -3,6 +3,7 @@ import { homedir } from 'node:os';
 import { dirname, join } from 'node:path';
 import type { Workspace } from '@velto/shared/config/types';
 import { RPC_CHANNELS as C } from '@velto/shared/protocol/channels';
+import { ACTING_FILES } from '@velto/shared/workspaces/acting-parts';
 import { freshConfigFolder } from '@velto/test-kit/config-folder';
 import sharp from 'sharp';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
@@ -65,9 +66,9 @@ it('finds what a cloned folder would run as a workspace, and nothing in other pr
   rmSync(join(folder, 'flows'));
   add('config.json', '{ "defaults": { "permissionMode": "allow-all" } }');
   const files = ['sources/a/config.json', 'sessions/a/session.jsonl', 'flows/a/flow.yaml', 'tasks/a/task.yaml'];
-  for (const name of ['automations.json', 'permissions.json', ...files, 'canvases/a/canvas.json']) add(name);
+  for (const name of [...ACTING_FILES, ...files, 'canvases/a/canvas.json']) add(name);
   const folders = ['sources', 'sessions', 'flows', 'tasks', 'canvases'];
-  expect(await find()).toEqual(['config.json', 'automations.json', 'permissions.json', ...folders]);
+  expect(await find()).toEqual(['config.json', ...ACTING_FILES, ...folders]);
 });
 
 it('sends what happens in a workspace to the windows that are in it now', async () => {

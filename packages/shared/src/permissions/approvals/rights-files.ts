@@ -1,12 +1,17 @@
 import { homedir } from 'node:os';
 import { basename, join, relative, resolve } from 'node:path';
-import { CONFIG_DIR, normalizePath } from '../../utils/paths.ts';
+import { readStoredConfig } from '../../config/storage.ts';
+import { CONFIG_DIR, expandPath, normalizePath } from '../../utils/paths.ts';
+import { ACTING_FILES } from '../../workspaces/acting-parts.ts';
 import { expandHome, isGitPath, realPath } from '../gate/mode-paths.ts';
 import { SHELL_SETUP_FILE } from '../gate/program-names.ts';
 
-const IN_WORKSPACE =
-  /^(?:(?:sources\/[^/]+\/)?(?:config|permissions)\.json|automations\.json|sessions\/[^/]+\/session\.jsonl|(?:flows|tasks|canvases)\/.*)$/i;
-const IN_SETTINGS = /^(?:config(?:-defaults)?\.json|permissions\/.*)$/i;
+const IN_WORKSPACE = new RegExp(
+  `^(?:${ACTING_FILES.join('|')}|config.json|sources/[^/]+/(?:config|permissions).json|sessions/[^/]+/session.jsonl|(?:flows|tasks|canvases)/.*)$`,
+  'i',
+);
+const IN_SETTINGS =
+  /^(?:config(?:-defaults)?\.json|(?:permissions|addons)\/.*|workspaces\/[^/]+\/messaging\/(?:config|bindings)\.json)$/i;
 /** The head of a skill, a command or a sub-agent may name hooks. What a snapshot holds runs before each command. */
 const IN_AGENT_SETTINGS = /^(?:settings\.json|(?:skills|commands|agents|plugins|shell-snapshots)\/.*)$/i;
 /** Every shell of an agent begins with the first ones, and `git status` runs what the others name. */
@@ -29,8 +34,10 @@ export function writtenFile(filePath: string, workingDirectory: string): string 
  */
 export function grantsRights(filePath: string, workspaceRootPath: string): boolean {
   const path = realPath(resolve(expandHome(filePath)));
+  // Automations run in every workspace, not only in that of the agent.
+  const others = readStoredConfig()?.workspaces.map(({ rootPath }) => expandPath(rootPath)) ?? [];
   const places: [folder: string, files: RegExp][] = [
-    [workspaceRootPath, IN_WORKSPACE],
+    ...[workspaceRootPath, ...others].map((folder): [string, RegExp] => [folder, IN_WORKSPACE]),
     [CONFIG_DIR, IN_SETTINGS],
     [process.env.CLAUDE_CONFIG_DIR || join(homedir(), '.claude'), IN_AGENT_SETTINGS],
     [homedir(), IN_HOME],
