@@ -1,9 +1,22 @@
 import { useId, type ReactNode } from 'react';
+import { Label } from './input.tsx';
+
+/** For addresses, keys and names of models, which no browser should correct or remember. */
+export const VERBATIM = { autoComplete: 'off', autoCapitalize: 'off', spellCheck: false } as const;
+
+export function ErrorText({ id, children }: { id?: string; children?: string | false }) {
+  if (!children) return null;
+  return (
+    <p id={id} role="alert" className="text-destructive-ink max-h-32 overflow-y-auto wrap-anywhere">
+      {children}
+    </p>
+  );
+}
 
 interface FieldProps {
   label: ReactNode;
   help?: string;
-  error?: string;
+  error?: string | false;
   /** Gets what ties the control to its label and its note. */
   children: (control: { id: string; 'aria-invalid': boolean; 'aria-describedby': string }) => ReactNode;
 }
@@ -11,16 +24,15 @@ interface FieldProps {
 /** A control of a form below its label. What is wrong with it takes the place of the help. */
 export function Field({ label, help, error, children }: FieldProps) {
   const id = useId();
-  const note = error ?? help;
+  const noteId = `${id}note`;
   return (
     <div className="flex min-w-0 flex-col gap-1.5">
-      <label htmlFor={id} className="font-medium">
-        {label}
-      </label>
-      {children({ id, 'aria-invalid': Boolean(error), 'aria-describedby': `${id}-note` })}
-      {note && (
-        <p id={`${id}-note`} className={error ? 'text-destructive-ink text-sm' : 'text-muted text-sm'}>
-          {note}
+      <Label htmlFor={id}>{label}</Label>
+      {children({ id, 'aria-invalid': Boolean(error), 'aria-describedby': noteId })}
+      <ErrorText id={noteId}>{error}</ErrorText>
+      {!error && help && (
+        <p id={noteId} className="text-muted text-sm">
+          {help}
         </p>
       )}
     </div>

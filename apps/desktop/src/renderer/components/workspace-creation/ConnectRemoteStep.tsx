@@ -1,6 +1,6 @@
 import { Check, Plus } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
-import { ErrorText, Field, VERBATIM } from '../onboarding/steps/Field.tsx';
+import { ErrorText, Field, VERBATIM } from '../ui/field.tsx';
 import { SettingsToggle } from '../settings/SettingsToggle.tsx';
 import { Input } from '../ui/input.tsx';
 import { SecretInput } from '../ui/secret-input.tsx';

@@ -5,7 +5,7 @@ import { Plus } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { desktopApi } from '../../lib/desktop-api.ts';
-import { ErrorText } from '../onboarding/steps/Field.tsx';
+import { ErrorText } from '../ui/field.tsx';
 import { ChoiceCard } from '../onboarding/steps/primitives.tsx';
 import { AddWorkspaceContainer, AddWorkspacePrimaryButton, NameField } from './primitives.tsx';
 

@@ -2,7 +2,7 @@ import { cn } from '@velto/ui';
 import { ArrowLeft } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
-import { Field } from '../onboarding/steps/Field.tsx';
+import { Field } from '../ui/field.tsx';
 import { ContinueButton, StepHeader, type ContinueButtonProps } from '../onboarding/steps/primitives.tsx';
 import { Button } from '../ui/button.tsx';
 import { Input } from '../ui/input.tsx';

@@ -6,7 +6,7 @@ import { Input } from '../../ui/input.tsx';
 import { SecretInput } from '../../ui/secret-input.tsx';
 import { Select, type SelectOption } from '../../ui/select.tsx';
 import type { ApiKeyInitialValues, ApiKeySubmitData, CredentialStatus } from '../records.ts';
-import { ErrorText, Field, VERBATIM } from '../steps/Field.tsx';
+import { ErrorText, Field, VERBATIM } from '../../ui/field.tsx';
 import { changeBaseUrl, createKeyForm, selectPreset, type KeyForm, type TextField } from './key-form.ts';
 import { BEDROCK, CUSTOM, findPreset, getPresetsForProvider, type KeyFormMode } from './presets.ts';
 import { asksForModels, resolvePiAuthProviderForSubmit, submitKeyForm, type FormProblem } from './submit-helpers.ts';
@@ -46,7 +46,7 @@ function Text({ editing: { form, isBusy, problem, change }, name, label, hint, i
   const Control = isSecret ? SecretInput : Input;
   const edit = (text: string) => change(name === 'baseUrl' ? changeBaseUrl(form, text) : { ...form, [name]: text });
   return (
-    <Field label={label} hint={hint} error={problem?.field === name && t(problem.messageKey)}>
+    <Field label={label} help={hint} error={problem?.field === name && t(problem.messageKey)}>
       {(control) => (
         <Control
           {...control}

@@ -7,7 +7,7 @@ import { desktopApi } from '../../../lib/desktop-api.ts';
 import { Button } from '../../ui/button.tsx';
 import { Input } from '../../ui/input.tsx';
 import { showFailure } from '../../window/show-failure.ts';
-import { ErrorText, VERBATIM } from './Field.tsx';
+import { ErrorText, VERBATIM } from '../../ui/field.tsx';
 import { BackButton, StepFormLayout } from './primitives.tsx';
 
 const DOWNLOAD_PAGE = 'https://git-scm.com/downloads/win';

@@ -3,7 +3,7 @@ import { useTranslation } from 'react-i18next';
 import { Input } from '../../ui/input.tsx';
 import { parseModelList } from '../api-key/submit-helpers.ts';
 import type { CredentialStatus, LocalModelSubmitData } from '../records.ts';
-import { Field, VERBATIM } from './Field.tsx';
+import { Field, VERBATIM } from '../../ui/field.tsx';
 import { BackButton, ContinueButton, StepFormLayout } from './primitives.tsx';
 
 interface LocalModelStepProps {
@@ -42,7 +42,7 @@ export function LocalModelStep({ status, errorMessage, onSubmit, onBack }: Local
       <form id="local-model-form" className="flex flex-col gap-4" onSubmit={submit}>
         <Field
           label={t('onboarding.localModel.endpoint')}
-          hint={t('onboarding.localModel.endpointHelper')}
+          help={t('onboarding.localModel.endpointHelper')}
           error={
             wasSubmitted && !baseUrl ? t('onboarding.localModel.endpointRequired') : status === 'error' && errorMessage
           }
@@ -53,7 +53,7 @@ export function LocalModelStep({ status, errorMessage, onSubmit, onBack }: Local
         </Field>
         <Field
           label={t('onboarding.model')}
-          hint={t('apiSetup.modelsHint')}
+          help={t('apiSetup.modelsHint')}
           error={wasSubmitted && models.length === 0 && t('onboarding.localModel.modelRequired')}
         >
           {(control) => (

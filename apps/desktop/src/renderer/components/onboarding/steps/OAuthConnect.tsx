@@ -2,7 +2,7 @@ import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { Input } from '../../ui/input.tsx';
 import type { CredentialStatus } from '../records.ts';
-import { ErrorText, Field, VERBATIM } from './Field.tsx';
+import { ErrorText, Field, VERBATIM } from '../../ui/field.tsx';
 
 export const AUTH_CODE_FORM = 'auth-code-form';
 
@@ -36,7 +36,7 @@ export function OAuthConnect(props: OAuthConnectProps) {
   };
   return (
     <form id={formId} onSubmit={submit}>
-      <Field label={t('apiSetup.authorizationCode')} hint={t('apiSetup.pasteAuthCode')} error={error}>
+      <Field label={t('apiSetup.authorizationCode')} help={t('apiSetup.pasteAuthCode')} error={error}>
         {(control) => (
           <Input
             {...control}
