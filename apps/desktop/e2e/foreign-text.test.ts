@@ -7,6 +7,7 @@ import { createServer, type AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import type { ScriptedTurn } from '@velto/test-kit/models/scripted-turn';
 import type { Page } from 'playwright-core';
+import sharp from 'sharp';
 import { beforeAll, expect, onTestFinished, test } from 'vitest';
 import { enclosed, framed } from '../src/renderer/components/air/node/artefact/artefact-runtime.ts';
 import {
@@ -300,6 +301,15 @@ test('a picture that multiplies its shapes is not drawn', async () => {
   writeFileSync(src, `<svg xmlns="http://www.w3.org/2000/svg"><circle id="a0" r="9"/>${groups}</svg>`);
   await ask({ text: `\`\`\`image-preview\n${JSON.stringify({ src })}\n\`\`\`` });
   await said(page, 'Image not available').waitFor();
+});
+
+test('a picture of a hundred million pixels is shown smaller', async () => {
+  const src = join(project, 'poster.png');
+  const paper = { width: 2000, height: 50_000, channels: 3, background: 'white' } as const;
+  await sharp({ create: paper }).png().toFile(src);
+  await ask({ text: `\`\`\`image-preview\n${JSON.stringify({ src })}\n\`\`\`` });
+  const picture = page.locator('figure', { hasText: 'poster.png' }).getByRole('img');
+  expect(await picture.evaluate((image: HTMLImageElement) => image.naturalHeight)).toBe(4096);
 });
 
 test.each([

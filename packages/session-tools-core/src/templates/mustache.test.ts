@@ -17,3 +17,8 @@ it.each([
 ])('renders %s', (template, data, expected) => {
   expect(renderMustache(template, data)).toBe(expected);
 });
+
+it('gives up a tree whose leaves lack a list', () => {
+  const template = '{{#list}}'.repeat(9) + '{{/list}}'.repeat(9);
+  expect(() => renderMustache(template, { list: Array(20).fill({}) })).toThrow('an empty list');
+});

@@ -46,15 +46,37 @@ export function findMatchingEnd(template: string, startPos: number, key: string)
   }
 }
 
-function renderSection(body: string, value: unknown, isInverted: boolean, stack: readonly unknown[]): string {
+/** More than anybody reads or a preview shows. */
+const MOST_TEXT = 10_000_000;
+
+/** An item without a list takes the one around it, so that a few levels of sections would repeat a short list for hours. */
+class Room {
+  #left = MOST_TEXT;
+
+  take(length: number): void {
+    this.#left -= length;
+    if (this.#left >= 0) return;
+    throw new Error(
+      'The result would be too long. A section whose name an item lacks repeats the list around it: give such items an empty list.',
+    );
+  }
+}
+
+interface Section {
+  body: string;
+  value: unknown;
+  isInverted: boolean;
+}
+
+function renderSection({ body, value, isInverted }: Section, stack: readonly unknown[], room: Room): string {
   if (isTruthy(value) === isInverted) return '';
-  if (isInverted || !hasMembers(value)) return renderWithStack(body, stack);
+  if (isInverted || !hasMembers(value)) return renderWithStack(body, stack, room);
   const contexts = Array.isArray(value) ? value : [value];
-  return contexts.map((context) => renderWithStack(body, [...stack, context])).join('');
+  return contexts.map((context) => renderWithStack(body, [...stack, context], room)).join('');
 }
 
 /** What the tag at `start` gives, and where the template goes on. */
-function renderTag(template: string, start: number, stack: readonly unknown[]): { text: string; next: number } {
+function renderTag(template: string, start: number, stack: readonly unknown[], room: Room) {
   const isRaw = template.startsWith('{{{', start);
   const [open, close] = isRaw ? ['{{{', '}}}'] : ['{{', '}}'];
   const inside = start + open.length;
@@ -71,15 +93,18 @@ function renderTag(template: string, start: number, stack: readonly unknown[]): 
   const key = tag.slice(1).trim();
   const bodyEnd = findMatchingEnd(template, next, key);
   if (bodyEnd < 0) return { text: '', next };
-  const text = renderSection(template.slice(next, bodyEnd), resolve(key, stack), sign === '^', stack);
+  const section = { body: template.slice(next, bodyEnd), value: resolve(key, stack), isInverted: sign === '^' };
+  const text = renderSection(section, stack, room);
   return { text, next: bodyEnd + closingTag(key).length };
 }
 
-export function renderWithStack(template: string, contextStack: readonly unknown[]): string {
+export function renderWithStack(template: string, contextStack: readonly unknown[], room = new Room()): string {
+  room.take(template.length + 1);
   let output = '';
   let position = 0;
   for (let start = template.indexOf('{{'); start >= 0; start = template.indexOf('{{', position)) {
-    const { text, next } = renderTag(template, start, contextStack);
+    const { text, next } = renderTag(template, start, contextStack, room);
+    room.take(text.length);
     output += template.slice(position, start) + text;
     position = next;
   }

@@ -7,15 +7,33 @@ const SVG = 'data:image/svg+xml;base64,';
 /** A larger number would fill the machine's memory before the time for it is over. */
 const MOST_SHAPES = 500_000;
 
+/** A photo or a screenshot, but no poster: the window shows nothing else until all of a picture is unpacked. */
+const MOST_PIXELS = 30_000_000;
+const LONGEST_EDGE = 4096;
+
 function decode(base64: string): string {
   const bytes = Uint8Array.from(atob(base64), (character) => character.codePointAt(0)!);
   return new TextDecoder().decode(bytes);
 }
 
+/** Unpacks none of them: the size of a picture stands at its beginning. */
+async function countPixels(address: string): Promise<number> {
+  const image = new Image();
+  const { promise, resolve } = Promise.withResolvers<unknown>();
+  image.addEventListener('load', resolve);
+  image.addEventListener('error', resolve);
+  image.src = address;
+  await promise;
+  return image.naturalWidth * image.naturalHeight;
+}
+
 /** Also for pictures that an agent made, one of which could stop the window that draws it. */
 export async function readDataUrl(path: string): Promise<string> {
   const address = await desktopApi().readFileDataUrl(path);
-  if (!address.startsWith(SVG)) return address;
+  if (!address.startsWith(SVG)) {
+    const isTooLarge = (await countPixels(address)) > MOST_PIXELS;
+    return isTooLarge ? desktopApi().readFilePreviewDataUrl(path, LONGEST_EDGE) : address;
+  }
   const svg = decode(address.slice(SVG.length));
   // In another encoding nobody has looked at what would be drawn.
   const isTooLarge = svg.includes('\0') || countShapes(svg) > MOST_SHAPES;
