@@ -12,7 +12,9 @@ describe('formulas between single dollar signs', () => {
     ['from $5_000 to $6_000', 'from $5_000 to $6_000'],
     ['run `echo $a_b$` now', 'run `echo $a_b$` now'],
     ['```sh\n$x=1$\n```', '```sh\n$x=1$\n```'],
-    ['$$x^2$$', '$$x^2$$'],
+    ['so $$x^2$$', 'so $$x^2$$'],
+    ['Thus:\n$$x^2$$\nSee `a`\n  $$y$$', 'Thus:\n$$\nx^2\n$$\nSee `a`\n  $$\n  y\n  $$'],
+    ['`a` $$x^2$$', '`a` $$x^2$$'],
   ])('%j', (text, expected) => expect(normaliseInlineMath(text)).toBe(expected));
 });
 

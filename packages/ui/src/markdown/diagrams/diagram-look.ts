@@ -16,7 +16,7 @@ const PALETTES = {
     tints: ['#cfc2f5', '#b5d8f5', '#b8e3c6', '#f7dca0', '#f5bdbd', '#aee2df', '#f2c4e4', '#d9dade'],
   },
   dark: {
-    ground: '#1b1c21',
+    ground: '#16171b',
     shape: '#2b2c33',
     border: '#4a4c55',
     text: '#e9eaee',
@@ -100,7 +100,9 @@ export function diagramLook(isDark: boolean): MermaidConfig {
     ...seriesColors(palette),
     ...taskColors(palette),
   };
-  return { theme: 'base', themeVariables, themeCSS: CORRECTIONS, fontFamily: 'inherit', gantt: GANTT };
+  // Words on a line would stand on a patch of another colour, with the line shining through.
+  const themeCSS = `${CORRECTIONS}\n.edgeLabel rect, .edgeLabel .label rect { fill: ${palette.ground}; opacity: 1 }`;
+  return { theme: 'base', themeVariables, themeCSS, fontFamily: 'inherit', gantt: GANTT };
 }
 
 /** A model fills shapes without knowing the theme: their words become black or white, unless it coloured those too. */
