@@ -4,6 +4,7 @@ import { memo } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { Session } from '../../../shared/types.ts';
 import { useAppShellContext } from '../../context/AppShellContext.tsx';
+import { appendRestoredInput } from '../../lib/drafts/input-text.ts';
 import {
   InputContainer,
   InputErrorBoundary,
@@ -65,7 +66,7 @@ export const ChatInputZone = memo(function ChatInputZone(props: ChatInputZonePro
       setDraft('');
       return draft;
     },
-    putBackDraft: setDraft,
+    putBackDraft: (text) => setDraft(appendRestoredInput(shell.getDraft(id), text)),
   });
   return (
     // The gutter of the conversation's scroll bar, so that both keep one axis.
