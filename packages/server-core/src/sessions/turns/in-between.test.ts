@@ -1,6 +1,7 @@
 import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { StoredAttachment, StoredMessage } from '@velto/core/index';
+import type { AgentEvent } from '@velto/shared/agent/backend/types';
 import { addLlmConnection } from '@velto/shared/config/llm/llm-connection-store';
 import { readSessionFile, writeSessionJsonl } from '@velto/shared/sessions/format/jsonl';
 import { ensureAttachmentsDir, getSessionFilePath } from '@velto/shared/sessions/paths';
@@ -332,6 +333,27 @@ it('answers a message that comes while a turn begins anew with fresh credentials
   await engine.heard('info', id);
   await engine.ask(id, 'two');
   await vi.waitFor(async () => expect(await texts(id)).toEqual(['one', 'Let me see', 'Re: one', 'two', 'Re: two']));
+});
+
+const CALL = { toolUseId: 't1', toolName: 'Bash' };
+it.each<[string, AgentEvent[], boolean]>([
+  ['a sign-in that ended in mid-work', [{ type: 'error', message: '401 token expired' }], true],
+  ['a source that came', [{ type: 'source_activated', sourceSlug: 'mail', originalMessage: 'Send it' }], true],
+  ['a sign-in that had ended before', [{ type: 'error', message: '401 token expired' }], false],
+])('tells an agent that begins a message anew what is done already: %s', async (_name, end, hasActed) => {
+  const told: unknown[] = [];
+  const id = await begin(function* ({ context }) {
+    if (told.push(context) > 1) return yield* [{ type: 'text_complete', text: 'Sent' }, { type: 'complete' }];
+    if (hasActed)
+      yield* [
+        { type: 'tool_start', input: {}, ...CALL },
+        { type: 'tool_result', result: 'ok', ...CALL },
+      ];
+    yield* end;
+  } as Script);
+  await engine.ask(id, 'Send it');
+  await vi.waitFor(async () => expect((await texts(id)).at(-1)).toBe('Sent'));
+  expect(told).toEqual([undefined, hasActed ? expect.stringContaining('do not do it again') : undefined]);
 });
 
 it('does not send again what the agent had read', async () => {

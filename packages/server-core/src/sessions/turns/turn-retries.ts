@@ -1,8 +1,8 @@
 import type { SessionStopReason } from '@velto/shared/protocol/sessions';
 import type { SessionEngine } from '../engine.ts';
-import { createMessage } from './message-records.ts';
+import { createMessage, isCommand } from './message-records.ts';
 import { sessionRuntimeHooks } from '../runtime-hooks.ts';
-import type { ManagedSession, Turn } from '../types.ts';
+import type { ManagedSession, QueuedSend, Turn } from '../types.ts';
 
 type Engine = Pick<SessionEngine, 'events' | 'agents' | 'inbox' | 'turns'>;
 
@@ -23,6 +23,17 @@ export function claimAutoRetryPending(holder: Holder, message: string, now = Dat
   if (pending.committed) return 'drop';
   pending.committed = true;
   return 'send';
+}
+
+const GO_ON =
+  'You have already worked on this message, and were interrupted by us and not by the user. What succeeded above is done: go on from there, and do not do it again.';
+
+/** The agent remembers what it has done, and would take the same words for a second request. */
+function toGoOn({ messages }: ManagedSession, { send, startedAt }: Turn): QueuedSend {
+  const hasActed = messages.some(({ role, timestamp }) => role === 'tool' && timestamp >= startedAt);
+  if (!hasActed || isCommand(send.message)) return send;
+  const context = [send.options?.context, GO_ON].filter(Boolean).join('\n\n');
+  return { ...send, options: { ...send.options, context } };
 }
 
 /** Turns that run again by themselves: with fresh credentials, or with a source that came online. */
@@ -53,7 +64,7 @@ export class TurnRetries {
       if (session.isDeleted) return;
       if (session.stopRequested) return turns.onProcessingStopped(session.id, 'interrupted');
       turns.setProcessing(session, false);
-      await turns.run(session, turns.start(session, failed.send));
+      await turns.run(session, turns.start(session, toGoOn(session, failed)));
     } catch (error) {
       sessionRuntimeHooks().captureException(error, { errorSource: 'auth-retry', sessionId: session.id });
       const text = 'Authentication failed. Please check your credentials.';
@@ -84,6 +95,8 @@ export class TurnRetries {
       return;
     }
     pending.deadlineMs = Date.now() + AUTO_RETRY_WINDOW_MS;
-    if (turn && claimAutoRetryPending(session, pending.content) === 'send') session.messageQueue.unshift(turn.send);
+    if (turn && claimAutoRetryPending(session, pending.content) === 'send') {
+      session.messageQueue.unshift(toGoOn(session, turn));
+    }
   }
 }
