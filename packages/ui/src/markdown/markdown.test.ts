@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest';
-import { toSafeDiagram } from './diagrams/diagram-safety.ts';
+import { toSafeDiagram, withoutLinksAndEffects } from './diagrams/diagram-safety.ts';
 import { normaliseInlineMath } from './math/inline-math.ts';
 import { linkedFile, linkedLine, looksLikeFilePath, resolveInFolder, toFilePath } from './links.ts';
 
@@ -70,4 +70,13 @@ describe('what is drawn of a diagram', () => {
     ['graph LR\nstyle A fill:u\\rl(https://a.example)', undefined],
     ['graph LR\nstyle A fill:\\75rl(https://a.example)', undefined],
   ])('%j', (source, expected) => expect(toSafeDiagram(source)).toBe(expected));
+
+  it('keeps the look, and neither links nor what is slow to draw', () => {
+    const rule = (style: string) => `<style>.x rect{${style}}.y{fill:red}</style><rect style="${style}"></rect>`;
+    const slow = 'filter/**/: blur(99px) !important;-webkit-mask-image:none;mix-blend-mode:difference;will-change:top';
+    const drawn = withoutLinksAndEffects(
+      `<p><a href="https://a.example">${rule(`fill:blue;${slow}`)}filter: all</a></p>`,
+    );
+    expect(drawn).toBe(`<p><a>${rule('fill:blue;;;;')}filter: all</a></p>`);
+  });
 });

@@ -3,7 +3,7 @@ import { lazy, Suspense, useEffect, useId, useState } from 'react';
 import { ExpandButton } from '../blocks/BlockFrame.tsx';
 import { CodeBlock } from '../code/CodeBlock.tsx';
 import { diagramLook, withReadableLabels } from './diagram-look.ts';
-import { FORBIDDEN_IN_LABELS, isSelfContained, toSafeDiagram, withoutLinks } from './diagram-safety.ts';
+import { FORBIDDEN_IN_LABELS, isSelfContained, toSafeDiagram, withoutLinksAndEffects } from './diagram-safety.ts';
 import { useMarkdownActions } from '../MarkdownContext.tsx';
 import { useIsDark } from '../use-is-dark.ts';
 
@@ -27,7 +27,7 @@ async function draw(id: string, source: string, isDark: boolean, signal: AbortSi
   };
   const svg = await drawDiagram({ id, source: safeSource, config }, signal);
   if (!svg || svg.length > LONGEST_DRAWING || !isSelfContained(svg)) return undefined;
-  return withoutLinks(withReadableLabels(svg));
+  return withoutLinksAndEffects(withReadableLabels(svg));
 }
 
 interface MermaidDiagramProps {

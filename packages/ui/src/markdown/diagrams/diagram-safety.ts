@@ -52,13 +52,25 @@ export function isSelfContained(svg: string): boolean {
   });
 }
 
-/** A shape shows no address, and a click on it would pass by the checks that a link in the text gets. */
-export function withoutLinks(svg: string): string {
+/** One that never ends reaches to the end; to look for its end from each beginning would take minutes. */
+const COMMENT = /\/\*[^]*?(?:\*\/|$)/g;
+const EFFECT = /(?<![\w-])(?:-webkit-)?(?:filter|backdrop-filter|mix-blend-mode|will-change|mask[\w-]*)\s*:[^;}]*/gi;
+const withoutEffects = (style: string) => style.replaceAll(COMMENT, '').replaceAll(EFFECT, '');
+
+/**
+ * A shape shows no address, and a click on it would pass by the checks that a link in the text gets. Its class can hold
+ * any style: a hundred shapes with a blur of their own take the browser a second for each frame of the window.
+ */
+export function withoutLinksAndEffects(svg: string): string {
   const inert = document.createElement('template');
   inert.innerHTML = svg;
   for (const link of inert.content.querySelectorAll('a')) {
     link.removeAttribute('href');
     link.removeAttribute('xlink:href');
   }
+  for (const element of inert.content.querySelectorAll('[style]')) {
+    element.setAttribute('style', withoutEffects(element.getAttribute('style')!));
+  }
+  for (const sheet of inert.content.querySelectorAll('style')) sheet.textContent = withoutEffects(sheet.textContent);
   return inert.innerHTML;
 }
