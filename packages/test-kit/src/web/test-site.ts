@@ -6,6 +6,7 @@ const NOTE = `<script>const note = (text) => fetch('/note?' + encodeURIComponent
 
 /** "127.0.0.1" and "localhost" count as two sites, so the frame lives in a process of its own. */
 const shop = (port: number) => `<title>Shop</title><meta name="theme-color" content="#123456">
+  <link rel="icon" href="data:image/svg+xml,<svg xmlns='http://www.w3.org/2000/svg' viewBox='0 0 9 9'/>">
   <input aria-label="Name" onchange="note('name ' + value)">
   <input aria-label="Entry code" type="password" oninput="note('password')">
   <select aria-label="Size" onchange="note('size ' + value)"><option>Small<option value="l">Large</select>

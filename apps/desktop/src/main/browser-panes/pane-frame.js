@@ -38,10 +38,26 @@ export default function (binding, frameStyle, linkScheme) {
     told = look;
   }
 
-  /** The application's window draws it, and there other kinds of address lead to the user's files. */
+  /**
+   * As a small picture, drawn here: in the application's window a few lines of a drawing could stop everything, and other
+   * kinds of address lead to the user's files.
+   */
+  let icon = { address: '', picture: null };
   function readIcon() {
     const address = document.querySelector('link[rel~="icon" i]')?.href ?? '';
-    return /^(https?:|data:image\/)/.test(address) && address.length <= 20_000 ? address : null;
+    if (address !== icon.address) {
+      icon = { address, picture: null };
+      if (/^(https?:|data:image\/)/.test(address)) drawIcon(icon).then(tellLookSoon, () => {});
+    }
+    return icon.picture;
+  }
+
+  async function drawIcon(wanted) {
+    const image = Object.assign(new Image(), { crossOrigin: 'anonymous', src: wanted.address });
+    await image.decode();
+    const canvas = Object.assign(document.createElement('canvas'), { width: 32, height: 32 });
+    canvas.getContext('2d').drawImage(image, 0, 0, 32, 32);
+    wanted.picture = canvas.toDataURL();
   }
 
   /** A page that changes its title without end must not keep every window of the application drawing. */

@@ -42,6 +42,11 @@ it('keeps refs over snapshots, and forgets them with their document', async () =
   expect(await run('snapshot')).toContain('500 more elements');
 });
 
+it("hands on a page's icon as a picture that no drawing can make slow", () =>
+  vi.waitFor(() =>
+    expect(panes.manager.listInstances()).toMatchObject([{ favicon: expect.stringMatching(/^data:image\/png/) }]),
+  ));
+
 it('scrolls, resizes, presses at a point and walks the history', async () => {
   await run(`navigate ${site.url}/links`);
   expect(await run('window-resize 400 300; scroll down 200')).toMatch(/resized to 400x300[^]*Position: \(0, 200\)/);
