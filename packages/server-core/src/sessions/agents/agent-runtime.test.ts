@@ -51,3 +51,11 @@ it('starts an agent ahead only for the last of many chats that are made at once'
   await Promise.all(chats.map(({ id }) => manager.warmSession(id)));
   expect(agents.map(({ config }) => config?.session?.id)).toEqual([chats.at(-1)!.id]);
 });
+
+it('asks for a connection where there is none', async () => {
+  const { manager, workspaceId } = engine;
+  engine.onAgent = (agent) => (agent.postInit = () => Promise.resolve({ authInjected: false }));
+  const { id } = await manager.createSession(workspaceId);
+  await engine.ask(id, 'Hello');
+  expect((await manager.getSession(id))?.messages.at(-1)?.content).toMatch(/^No model is connected yet/);
+});

@@ -121,6 +121,7 @@ export class AgentRuntime {
       connectAgent(this.#engine, session, agent);
       const init = await agent.postInit?.();
       if (init?.authInjected === false) {
+        if (!context.connection) throw new Error('No model is connected yet. Connect one, then try again.');
         throw new Error(init.authWarning ?? 'The model connection has no credentials.');
       }
       if (session.isDeleted) throw new Error(`Session ${session.id} was deleted`);
