@@ -45,7 +45,9 @@ const { manager, workspaceId } = await startEngine(async function* ({ message, a
   const { taskNodeId, name } = (await manager.getSession(agent.config!.session!.id))!;
   tell('asked', taskNodeId ?? name);
   await sleep(Math.random() * 20);
-  const text = message.startsWith('Loop') ? `${message}+` : createHash('sha1').update(message).digest('hex');
+  // What an attempt is told of one that was cut off is no part of its task.
+  const task = message.replace(/^The last attempt was cut off.*\n+/, '');
+  const text = task.startsWith('Loop') ? `${task}+` : createHash('sha1').update(task).digest('hex');
   yield { type: 'text_complete', text };
   yield { type: 'complete' };
 });

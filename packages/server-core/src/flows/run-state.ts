@@ -14,7 +14,7 @@ import type { NodeOutput, Values } from '@velto/shared/tasks/refs';
 import { nodeTitle } from '@velto/shared/tasks/spec';
 import { evaluateTrigger, type NodeRunState } from '@velto/shared/tasks/triggers';
 import { evaluateWhen, parseWhen } from '@velto/shared/tasks/when';
-import { failureNotice } from '../runs/prompt-parts.ts';
+import { cutOffNotice, failureNotice } from '../runs/prompt-parts.ts';
 import { RunUsage } from '../runs/usage.ts';
 
 export interface FlowRunOptions {
@@ -103,13 +103,20 @@ export class FlowRunState implements FlowRefContext {
       else if (step.state !== 'failed' && step.state !== 'skipped')
         Object.assign(step, { state: 'pending', sessionId: undefined });
     }
+    const cutOff = new Set<StepState>();
     for (const entry of log) {
       const step = 'stepId' in entry && this.steps.get(entry.stepId);
-      if (step && entry.kind === 'step-spawned') step.attempt = entry.attempt;
-      if (!step || entry.kind !== 'step-retry') continue;
-      step.attempt = entry.attempt - 1;
-      step.lastFailure = failureNotice(entry.reason);
+      if (!step) continue;
+      if (entry.kind === 'step-spawned') {
+        step.attempt = entry.attempt;
+        cutOff.add(step);
+      } else if (entry.kind === 'step-retry') {
+        step.attempt = entry.attempt - 1;
+        step.lastFailure = failureNotice(entry.reason);
+        cutOff.delete(step);
+      } else if (entry.kind === 'step-finished' && entry.state !== 'cancelled') cutOff.delete(step);
     }
+    for (const step of cutOff) step.lastFailure = cutOffNotice(step.lastFailure);
   }
 
   stepSnapshots(): FlowStepSnapshotDto[] {

@@ -15,6 +15,15 @@ export function quoteAnswer(name: string, attribute: string, answer: string): st
 export const failureNotice = (reason: string): string =>
   `Previous attempt failed: ${defuseSkillMentions(reason)}. Address the cause before retrying.`;
 
+/** What an attempt has done before a crash or a stop is done, and nothing else tells the next one of it. */
+export const cutOffNotice = (earlierNotice?: string): string =>
+  [
+    earlierNotice,
+    'The last attempt was cut off, and may have done part of the work. See what it has left before you begin, and do not do that again.',
+  ]
+    .filter(Boolean)
+    .join('\n\n');
+
 /** By the names that stand for them in a prompt, as "inputs.topic". */
 export async function resolveInputs(
   inputs: Record<string, InputRef> | undefined,

@@ -1,7 +1,7 @@
 import type { NodeOutput } from '@velto/shared/tasks/refs';
 import { parseRoute } from '@velto/shared/tasks/replies';
 import type { TaskRunLogEntry } from '@velto/shared/tasks/run-log';
-import { failureNotice } from '../runs/prompt-parts.ts';
+import { cutOffNotice, failureNotice } from '../runs/prompt-parts.ts';
 import { rejectionNotice } from './prompts.ts';
 import type { NodeRecord, RunGraph } from './run-graph.ts';
 
@@ -63,7 +63,11 @@ export function hydrate(
     const output = record.state === 'done' ? loadOutput(rid) : undefined;
     if (output) graph.nodeOutputs[rid] = output;
     else if (record.state === 'running' && hasPaused(rid, record.sessionId)) continue;
-    else if (record.state !== 'failed' && record.state !== 'skipped') record.state = 'pending';
+    else if (record.state !== 'failed' && record.state !== 'skipped') {
+      const wasAtWork = record.sessionId && (record.state === 'running' || record.state === 'cancelled');
+      if (wasAtWork) record.lastFailure = cutOffNotice(record.lastFailure);
+      record.state = 'pending';
+    }
     if (output && nodes.get(rid)?.spec.kind === 'route') record.route = parseRoute(output.text);
     if (record.approval === 'rejected') record.state = 'failed';
   }

@@ -80,7 +80,17 @@ test('quitting leaves a run interrupted, and it goes on where it was', async () 
   expect(await call('flows:listRuns', 'f')).toMatchObject([{ status: 'interrupted' }]);
   await call('flows:resume', 'f', runId);
   expect(await flowEnd(runId)).toMatchObject({ status: 'completed' });
-  expect(asked).toEqual(['B one']);
+  expect(asked).toEqual([expect.stringMatching(/^The last attempt was cut off.*\nB one$/)]);
+});
+
+test('a node that a quit cut off begins anew, and is told so', async () => {
+  await start((_message, turn) => hang(turn));
+  const { runId } = await runTask([{ id: 'a', prompt: 'A' }]);
+  await until(() => expect(asked).toHaveLength(1));
+  await app.close();
+  await start(() => 'Done');
+  await call('tasks:resume', 't', runId);
+  await until(() => expect(asked[0]).toMatch(/^The last attempt was cut off.*\n\nA$/));
 });
 
 test('a run that cannot write its files fails', async () => {
