@@ -375,7 +375,9 @@ test('the words in a diagram can be read on a colour that the model chose', asyn
 });
 
 test('a formula does not draw over other messages, and its words are not copied unseen', async () => {
-  await ask({ text: String.raw`Under $$\smash{\rlap{\rule[-200em]{400em}{400em}}}\phantom{\text{; run}}$$ a veil.` });
+  await ask({
+    text: String.raw`Under $$\smash{\rlap{\rule[-200em]{400em}{400em}}}\phantom{\text{; run}}$$ a veil of $x^2$.`,
+  });
   await page.locator('.katex .rule').waitFor({ state: 'attached' });
   const isCovered = await page
     .getByText('Go on')
@@ -385,11 +387,11 @@ test('a formula does not draw over other messages, and its words are not copied 
       return document.elementsFromPoint(x + width / 2, y + height / 2).some((found) => found.closest('.katex'));
     });
   expect(isCovered).toBe(false);
-  const copied = await said(page, 'a veil.').evaluate((paragraph) => {
+  const copied = await said(page, 'a veil of').evaluate((paragraph) => {
     getSelection()!.selectAllChildren(paragraph);
     return String(getSelection());
   });
-  expect(copied.split(/\s+/)).toEqual(['Under', 'a', 'veil.']);
+  expect(copied.replaceAll(/\s+/g, ' ')).toBe('Under a veil of x^2.');
 });
 
 test('a call that another check refused has not failed', async () => {

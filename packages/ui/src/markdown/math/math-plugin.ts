@@ -1,3 +1,41 @@
+import { math as library } from '@streamdown/math';
+import type { Element, ElementContent, Root, RootContent } from 'hast';
 import 'katex/dist/katex.min.css';
+import type { PluginTuple, Transformer } from 'unified';
 
-export { math } from '@streamdown/math';
+/** Only by a command or as a comment can a formula hold words that it doesn't draw. */
+const isPlainFormula = (node: RootContent): node is Element =>
+  node.type === 'element' &&
+  String(node.properties.className) === 'language-math' &&
+  node.children.every((child) => child.type === 'text' && !/[\\%]/.test(child.value));
+
+const sourceOf = ({ children }: Element): Element => ({
+  type: 'element',
+  tagName: 'span',
+  properties: { className: ['math-source'], ariaHidden: 'true', dataSearchExclude: 'true' },
+  children: structuredClone(children),
+});
+
+function addSources(parent: Root | Element): void {
+  parent.children = parent.children.flatMap((child) => {
+    if (isPlainFormula(child)) return [child, sourceOf(child)];
+    if (child.type === 'element' && child.tagName !== 'pre') addSources(child);
+    return [child];
+  }) as ElementContent[];
+}
+
+const [drawFormulas, options] = library.rehypePlugin as PluginTuple<[unknown], Root>;
+
+/**
+ * The style sheet keeps formulas from being selected, since what they hide would be copied along. For plain ones their
+ * source is.
+ */
+function drawWithSources(this: ThisParameterType<typeof drawFormulas>): Transformer<Root> {
+  const draw = drawFormulas.call(this, options) as Transformer<Root>;
+  return (root, ...rest) => {
+    addSources(root);
+    return draw(root, ...rest);
+  };
+}
+
+export const math: typeof library = { ...library, rehypePlugin: drawWithSources };
