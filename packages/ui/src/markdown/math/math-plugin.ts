@@ -1,10 +1,10 @@
 import { math as library } from '@streamdown/math';
-import type { Element, ElementContent, Root, RootContent } from 'hast';
+import type { Element, ElementContent, Root } from 'hast';
 import 'katex/dist/katex.min.css';
 import type { PluginTuple, Transformer } from 'unified';
 
 /** Only by a command or as a comment can a formula hold words that it doesn't draw. */
-const isPlainFormula = (node: RootContent): node is Element =>
+const isPlainFormula = (node: ElementContent): node is Element =>
   node.type === 'element' &&
   String(node.properties.className) === 'language-math' &&
   node.children.every((child) => child.type === 'text' && !/[\\%]/.test(child.value));
@@ -17,11 +17,12 @@ const sourceOf = ({ children }: Element): Element => ({
 });
 
 function addSources(parent: Root | Element): void {
-  parent.children = parent.children.flatMap((child) => {
+  const children = parent.children as ElementContent[];
+  parent.children = children.flatMap((child) => {
     if (isPlainFormula(child)) return [child, sourceOf(child)];
     if (child.type === 'element' && child.tagName !== 'pre') addSources(child);
     return [child];
-  }) as ElementContent[];
+  });
 }
 
 const [drawFormulas, options] = library.rehypePlugin as PluginTuple<[unknown], Root>;
