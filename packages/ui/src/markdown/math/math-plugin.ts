@@ -4,10 +4,9 @@ import 'katex/dist/katex.min.css';
 import type { PluginTuple, Transformer } from 'unified';
 
 /** Only by a command or as a comment can a formula hold words that it doesn't draw. */
-const isPlainFormula = (node: ElementContent): node is Element =>
-  node.type === 'element' &&
-  String(node.properties.className) === 'language-math' &&
-  node.children.every((child) => child.type === 'text' && !/[\\%]/.test(child.value));
+const isPlainFormula = ({ properties, children }: Element): boolean =>
+  String(properties.className) === 'language-math' &&
+  children.every((child) => child.type === 'text' && !/[\\%]/.test(child.value));
 
 const sourceOf = ({ children }: Element): Element => ({
   type: 'element',
@@ -19,9 +18,10 @@ const sourceOf = ({ children }: Element): Element => ({
 function addSources(parent: Root | Element): void {
   const children = parent.children as ElementContent[];
   parent.children = children.flatMap((child) => {
+    if (child.type !== 'element' || child.tagName === 'pre') return child;
     if (isPlainFormula(child)) return [child, sourceOf(child)];
-    if (child.type === 'element' && child.tagName !== 'pre') addSources(child);
-    return [child];
+    addSources(child);
+    return child;
   });
 }
 
