@@ -15,23 +15,43 @@ import { createMessagingHost } from './messaging-host.ts';
 const say = (text: string): AgentEvent[] => [{ type: 'text_complete', text }, { type: 'complete' }];
 vi.setConfig({ testTimeout: 30_000 });
 
-/** The real engine behind a fake platform, on which "ann" has paired the chat "home". */
-async function startPaired(script: Script) {
-  freshConfigFolder();
+async function startHost(script: Script) {
   const engine = await startEngine(script);
-  const { manager, workspaceId } = engine;
   let chat!: FakeChatAdapter;
   const host = createMessagingHost(
-    { sessionManager: manager, platform: createHeadlessPlatform({ appVersion: '1.0.0' }) },
+    { sessionManager: engine.manager, platform: createHeadlessPlatform({ appVersion: '1.0.0' }) },
     { logger: silentLogger, platforms: fakePlatforms((adapter) => (chat = adapter)) },
   );
   onTestFinished(() => host.dispose().then(engine.close));
   host.setSessionEventSink(() => {});
+  return { engine, host, getChat: () => chat };
+}
+
+/** The real engine behind a fake platform, on which "ann" has paired the chat "home". */
+async function startPaired(script: Script) {
+  freshConfigFolder();
+  const { engine, host, getChat } = await startHost(script);
+  const { manager, workspaceId } = engine;
   await host.registry.saveDiscordToken(workspaceId, 'bot.token');
   const { id } = await manager.createSession(workspaceId);
+  const chat = getChat();
   await chat.write(`/pair ${host.registry.generatePairingCode(workspaceId, id, 'discord').code}`);
   return { engine, manager, host, chat, id };
 }
+
+it('answers what a chat had waiting at a quit, though nobody opens a window', async () => {
+  const { chat, engine, host } = await startPaired(async function* ({ stopped }) {
+    yield { type: 'text_delta', text: 'Half' };
+    await stopped;
+  });
+  await chat.write('First');
+  await chat.write('Second');
+  await host.dispose();
+  await engine.close();
+  const next = await startHost(({ message }) => say(`Re: ${message}`));
+  next.host.start();
+  await until(() => expect(next.getChat().texts()).toContain('Re: Second'));
+});
 
 it('is done with a message while its turn waits for "Allow"', async () => {
   const { chat } = await startPaired(async function* ({ agent }) {

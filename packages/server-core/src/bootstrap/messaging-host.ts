@@ -51,6 +51,15 @@ export function createMessagingHost(
       sessionManager.setEventSink(messaging.wrapSink(push));
     },
     /** Once the sessions are read: messages that waited on a platform arrive at once and must find theirs. */
-    start: () => messaging.initializeWorkspaces(sessionManager.getWorkspaces().map(({ id }) => id)),
+    start(): void {
+      const ids = sessionManager.getWorkspaces().map(({ id }) => id);
+      messaging.initializeWorkspaces(ids);
+      const bindings = ids.flatMap((id) => messaging.registry.getBindings(id));
+      for (const sessionId of new Set(bindings.map((binding) => binding.sessionId))) {
+        sessionManager
+          .goOnUnseen(sessionId)
+          .catch((error: unknown) => platform.logger.error(`Session ${sessionId} does not go on:`, error));
+      }
+    },
   };
 }

@@ -208,6 +208,11 @@ export class SessionManager extends SessionCommands implements SessionHost {
   deleteSession = (sessionId: string) => this.engine.lifecycle.delete(sessionId);
   warmSession = (sessionId: string) => this.engine.agents.warm(sessionId);
   preloadAgents = () => this.engine.agents.preload();
+  /** What waited over a restart goes on once a window opens the chat; for one that none may ever open. */
+  async goOnUnseen(sessionId: string): Promise<void> {
+    if (this.engine.sessions.get(sessionId)?.isTurnRunning) await this.getSession(sessionId);
+  }
+
   expectMessage = (sessionId: string) => this.engine.agents.expectMessage(sessionId);
 
   /** Without messages; hidden and archived sessions are among them. */
