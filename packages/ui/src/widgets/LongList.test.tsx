@@ -39,3 +39,20 @@ it.each([
   rerender(list(220, -1, isGapless));
   expect(drawn()).toEqual(reached);
 });
+
+it.each([
+  ['End', 220, 220],
+  ['b', 220, 220],
+  ['ArrowDown', 220, 50],
+  ['End', 5000, 50],
+])('draws a menu whole for a key that looks through all of it: %s in %i rows', (key, length, drawn) => {
+  vi.stubGlobal('IntersectionObserver', function observer() {
+    return { observe: () => undefined, disconnect: () => undefined };
+  });
+  const { container } = render(<div role="menu">{list(length, -1, true)}</div>);
+  let found = 0;
+  // As the menu's own handler does, after ours.
+  container.addEventListener('keydown', () => (found = container.querySelectorAll('i').length));
+  act(() => void container.querySelector('i')!.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true })));
+  expect(found).toBe(drawn);
+});

@@ -1,6 +1,9 @@
 import { useEffect, useRef, useState, type ReactNode, type RefObject } from 'react';
+import { flushSync } from 'react-dom';
 
 const ROWS_IN_PART = 50;
+/** More of them at once would hold up the window. */
+const MOST_FOR_KEYS = 500;
 
 /** All in one part, unless they are so many that the window would stand still while it draws them. */
 export function cutIntoListParts<Row>(rows: readonly Row[]): (readonly Row[])[] {
@@ -25,6 +28,20 @@ export function useNearView(place: RefObject<Element | null>, isNearAtFirst: boo
   return isNear;
 }
 
+/** A menu looks for its last row, and for one that begins with a letter, among those that are drawn. */
+function useKeysForAll(place: RefObject<Element | null>, isWanted: boolean, drawAll: () => void): void {
+  useEffect(() => {
+    const menu = isWanted && place.current?.closest('[role=menu]');
+    if (!menu) return undefined;
+    const hear = (event: Event) => {
+      const { key } = event as KeyboardEvent;
+      if (key === 'End' || key === 'ArrowUp' || (key.length === 1 && key !== ' ')) flushSync(drawAll);
+    };
+    menu.addEventListener('keydown', hear, { capture: true });
+    return () => menu.removeEventListener('keydown', hear, { capture: true });
+  }, [place, isWanted, drawAll]);
+}
+
 interface LongListProps {
   children: readonly ReactNode[];
   rowHeight: number;
@@ -39,15 +56,18 @@ interface LongListProps {
 interface PartProps extends Omit<LongListProps, 'isGapless'> {
   selectedRow: number;
   isReached: boolean;
+  /** Reaching this part draws all. */
+  isEndOfMenu: boolean;
   onReach: () => void;
 }
 
-function Part({ children, rowHeight, selectedRow, className, isReached, onReach }: PartProps) {
+function Part({ children, rowHeight, selectedRow, className, isReached, isEndOfMenu, onReach }: PartProps) {
   const place = useRef<HTMLDivElement>(null);
   const isNear = useNearView(place, isReached);
   useEffect(() => {
     if (isNear && !isReached) onReach();
   }, [isNear, isReached, onReach]);
+  useKeysForAll(place, isEndOfMenu && !isReached, onReach);
   const isDrawn = isReached || selectedRow in children;
   return (
     <div ref={place} className={className} style={isDrawn ? undefined : { height: children.length * rowHeight }}>
@@ -67,6 +87,7 @@ export function LongList({ children, selectedRow = -1, isGapless, ...look }: Lon
       {...look}
       selectedRow={selectedRow - index * ROWS_IN_PART}
       isReached={isGapless ? index <= Math.max(...reached) : reached.includes(index)}
+      isEndOfMenu={Boolean(isGapless) && index === parts.length - 1 && children.length <= MOST_FOR_KEYS}
       onReach={() => setReached((before) => [...before, index])}
     >
       {part}
