@@ -4,6 +4,7 @@ import type { BindingStore } from './stores/binding-store.ts';
 import type { ConfigStore } from './stores/config-store.ts';
 import type { PendingSendersStore } from './stores/pending-senders-store.ts';
 import type { TopicRegistry } from './stores/topic-registry.ts';
+import type { WaitingChats } from './stores/waiting-chats.ts';
 
 /** What the parts of one workspace's gateway share. */
 export interface GatewayContext {
@@ -14,6 +15,10 @@ export interface GatewayContext {
   bindings: BindingStore;
   pending: PendingSendersStore;
   topics: TopicRegistry;
+  /** Until the whole answer has been sent. */
+  awaitingAnswer: WaitingChats;
+  /** Until a message that came with files is with its session. */
+  awaitingFiles: WaitingChats;
   log: MessagingLogger;
 }
 

@@ -10,6 +10,7 @@ import type {
   SessionEventFields,
   SessionEventType,
 } from '@velto/shared/protocol/sessions';
+import { fileWorkFinished } from '@velto/shared/utils/disk/unfinished-work';
 import { fakePlatforms, type FakeChatAdapter } from '@velto/test-kit/chat-platforms/fake-chat-adapter';
 import { onTestFinished, vi } from 'vitest';
 import { createMessagingBootstrap } from './bootstrap.ts';
@@ -64,6 +65,7 @@ export class TestMessaging {
     onTestFinished(async () => {
       await this.#messaging.dispose();
       vi.useRealTimers();
+      await fileWorkFinished();
       rmSync(this.folder, { recursive: true, force: true });
     });
   }
@@ -112,6 +114,16 @@ export class TestMessaging {
 
   async restart(whileClosed?: () => void): Promise<FakeChatAdapter> {
     await this.#messaging.dispose();
+    return this.#startAgain(whileClosed);
+  }
+
+  /** Nobody is told anything; what the old process still held is gone. */
+  async crash(): Promise<FakeChatAdapter> {
+    for (const adapter of this.adapters) adapter.setStatus({ state: 'error' });
+    return this.#startAgain();
+  }
+
+  async #startAgain(whileClosed?: () => void): Promise<FakeChatAdapter> {
     whileClosed?.();
     this.#messaging = this.#create();
     // As an open window does, before the start reaches the workspace.

@@ -8,14 +8,14 @@ import type { GatewayContext } from './context.ts';
 import { Buttons } from './inbound/buttons.ts';
 import { Commands } from './inbound/commands.ts';
 import type { PairingConsumer } from './inbound/pair-command.ts';
-import { Router } from './inbound/router.ts';
+import { LOST_MESSAGE, Router } from './inbound/router.ts';
 import { Outbox } from './outbound/outbox.ts';
 import { Renderer } from './outbound/renderer.ts';
 import { Prompts } from './prompts/index.ts';
 import type { ChannelBinding } from './stores/binding-store.ts';
 
 const GOODBYE_PATIENCE_MS = 3000;
-const CUT_OFF = '⏹ Velto was closed before the agent had finished.';
+const CUT_OFF = '⏹ Velto was closed before the agent had finished answering here.';
 
 /** Saying goodbye to a platform can hang when the machine is offline. */
 const inTime = (goodbye: Promise<unknown>) => withinLimit(GOODBYE_PATIENCE_MS, 'It did not stop in time', goodbye);
@@ -88,7 +88,7 @@ export class MessagingGateway {
   #catchUp(chat: Chat): void {
     const { bindings, sessions } = this.#context;
     const binding = bindings.findByChannel(chat);
-    if (!binding || this.#renderers.has(binding) || !this.#isServed(binding)) return;
+    if (!binding || this.#renderers.get(binding)?.isUpToDate || !this.#isServed(binding)) return;
     const { sessionId } = binding;
     const open = sessions.getOpenPermissionRequests(sessionId);
     this.#rendererOf(binding).showOpen(open, sessions.getOpenQuestion(sessionId));
@@ -100,6 +100,17 @@ export class MessagingGateway {
       if (this.#context.bindings.findById(binding.id) && this.#isServed(binding)) continue;
       renderer.dispose();
       this.#renderers.delete(binding);
+      this.#context.awaitingAnswer.set(binding.id, false);
+    }
+  }
+
+  /** Those whom the last end left waiting: after a crash, or where their platform was away. */
+  tellOfLastEnd(): void {
+    const { awaitingAnswer, awaitingFiles, bindings } = this.#context;
+    for (const binding of bindings.getAll().filter((it) => it.enabled && this.#isServed(it))) {
+      const { id } = binding;
+      if (awaitingAnswer.has(id)) void this.#rendererOf(binding).cutOff(CUT_OFF);
+      if (awaitingFiles.has(id)) this.#rendererOf(binding).tell(LOST_MESSAGE, () => awaitingFiles.set(id, false));
     }
   }
 
@@ -130,7 +141,7 @@ export class MessagingGateway {
     if (!renderer) {
       const onLost = (error: unknown) => this.#onLostOutput(binding, error);
       const outbox = new Outbox(binding, () => this.getAdapter(binding.platform), onLost);
-      renderer = new Renderer(outbox, this.#prompts);
+      renderer = new Renderer(outbox, this.#prompts, this.#context.awaitingAnswer);
       this.#renderers.set(binding, renderer);
     }
     return renderer;

@@ -14,7 +14,8 @@ import type { Commands } from './commands.ts';
 import { Rejections } from './rejections.ts';
 import { UnreadMessages } from './unread-messages.ts';
 
-const CUT_OFF = '⏹ Velto was closed before your message arrived. Send it again later, with what you wrote after it.';
+export const LOST_MESSAGE =
+  '⏹ Velto was closed before your message arrived. Once it is open, send it again, with what you wrote after it.';
 
 /** Takes each message of a chat to the commands or to the chat's session. */
 export class Router {
@@ -24,7 +25,8 @@ export class Router {
   readonly #rejections: Rejections;
   readonly #inOrder = createKeyedMutex();
   readonly #unread = new UnreadMessages();
-  readonly #downloads = new Map<IncomingMessage, ChatAdapter>();
+  /** By message, what tells its sender that it is lost. */
+  readonly #downloads = new Map<IncomingMessage, () => Promise<void>>();
   #isStopped = false;
 
   constructor(context: GatewayContext, commands: Commands, hasUnseenRequest: (binding: ChannelBinding) => boolean) {
@@ -46,7 +48,7 @@ export class Router {
   /** Lets no more through. What a platform has handed over it does not repeat, so its senders are told. */
   async stop(): Promise<void> {
     this.#isStopped = true;
-    await Promise.allSettled([...this.#downloads].map(([message, adapter]) => reply(adapter, message, CUT_OFF)));
+    await Promise.allSettled([...this.#downloads.values()].map((tellSender) => tellSender()));
   }
 
   onSessionEvent(event: SessionEvent): void {
@@ -60,8 +62,8 @@ export class Router {
     if (!binding) return this.#commands.handleUnbound(adapter, message);
     const verdict = evaluateBindingAccess(message, config.get(), binding.config);
     if (verdict) return this.#rejections.execute(adapter, message, verdict, binding);
-    if (this.#isStopped) return reply(adapter, message, CUT_OFF);
-    if (message.download) return this.#routeWithFiles(adapter, message, message.download);
+    if (this.#isStopped) return reply(adapter, message, LOST_MESSAGE);
+    if (message.download) return this.#routeWithFiles(adapter, binding, message, message.download);
 
     try {
       await this.#sendToSession(adapter, binding, message);
@@ -74,23 +76,30 @@ export class Router {
   /** The message is judged once more when its files are here: the chat may have been unbound or locked meanwhile. */
   async #routeWithFiles(
     adapter: ChatAdapter,
+    { id: bindingId }: ChannelBinding,
     message: IncomingMessage,
     download: () => Promise<IncomingAttachment[]>,
   ): Promise<void> {
+    const { awaitingFiles, log } = this.#context;
+    const settle = () => awaitingFiles.set(bindingId, false);
     let attachments: IncomingAttachment[];
-    this.#downloads.set(message, adapter);
+    awaitingFiles.set(bindingId, true);
+    this.#downloads.set(message, () => reply(adapter, message, LOST_MESSAGE).then(settle));
     try {
       attachments = await download();
       if (attachments.length === 0 && !message.text.trim()) throw new Error('none of the files arrived');
     } catch (error) {
       const fields = { event: 'attachment_download_failed', ...chatOf(message), error: messageOf(error) };
-      this.#context.log.warn('attachment download failed', fields);
+      log.warn('attachment download failed', fields);
+      settle();
       return reply(adapter, message, explainDrop(error));
     } finally {
       this.#downloads.delete(message);
     }
     try {
-      if (!this.#isStopped) await this.#route(adapter, { ...message, attachments, download: undefined });
+      if (this.#isStopped) return;
+      await this.#route(adapter, { ...message, attachments, download: undefined });
+      settle();
     } finally {
       await discardDownloads(attachments);
     }

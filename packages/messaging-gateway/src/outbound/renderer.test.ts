@@ -100,6 +100,31 @@ it('leaves no chat waiting for what is cut off when it closes', async () => {
   expect(test.sessions.sendMessage).not.toHaveBeenCalled();
 });
 
+it('tells at the next start who was left waiting by a crash, or by a quit while the platform was away', async () => {
+  const { test, chat } = await pairedIn('progress');
+  let next = chat;
+  const textsAfter = async (end: 'crash' | 'restart') => {
+    next = await test[end]();
+    await vi.advanceTimersByTimeAsync(1000);
+    return next.texts();
+  };
+  const cutOff = [expect.stringContaining('closed before the agent')];
+  await answer(test, 'Whole');
+  expect(await textsAfter('crash')).toEqual([]);
+  await test.emit('user_message', { status: 'accepted' });
+  expect(await textsAfter('crash')).toEqual(cutOff);
+
+  void next.write('', { download: () => new Promise(() => {}) });
+  await vi.advanceTimersByTimeAsync(0);
+  expect(await textsAfter('crash')).toEqual([expect.stringContaining('closed before your message arrived')]);
+
+  next.setStatus({ state: 'connecting' });
+  await test.emit('user_message', { status: 'accepted' });
+  await answer(test, 'Never arrives');
+  expect(await textsAfter('restart')).toEqual(cutOff);
+  expect(await textsAfter('restart')).toEqual([]);
+});
+
 it('keeps output for a platform that is away, but not for ever and not for a chat that was let go', async () => {
   const { test, chat } = await pairedIn('progress');
   const whileAway = async (text: string, meanwhile: () => unknown) => {

@@ -1,6 +1,7 @@
 import type { PermissionRequest, QuestionRequest, SessionError, SessionEvent } from '@velto/shared/protocol/sessions';
 import type { Prompts } from '../prompts/index.ts';
 import { formatQuestion } from '../prompts/questions.ts';
+import type { WaitingChats } from '../stores/waiting-chats.ts';
 import type { Outbox } from './outbox.ts';
 import { ProgressView } from './progress-view.ts';
 import type { RunEvent, RunView } from './run-view.ts';
@@ -21,15 +22,19 @@ export class Renderer {
   readonly #outbox: Outbox;
   readonly #prompts: Prompts;
   #run?: RunView;
+  readonly #awaitingAnswer: WaitingChats;
   /** Also before the agent has said or done anything. */
-  #isAwaited = false;
+  #isAtWork = false;
+  /** False for one that has only told of the last end of the application. */
+  isUpToDate = false;
   readonly #unseenRequests = new Set<object>();
   /** The request that the outbox has come to. */
   #arriving?: object;
 
-  constructor(outbox: Outbox, prompts: Prompts) {
+  constructor(outbox: Outbox, prompts: Prompts, awaitingAnswer: WaitingChats) {
     this.#outbox = outbox;
     this.#prompts = prompts;
+    this.#awaitingAnswer = awaitingAnswer;
   }
 
   /** A plan or question still waits to be sent: what people write now is no answer to it. */
@@ -39,8 +44,8 @@ export class Renderer {
   }
 
   handle(event: SessionEvent): void {
-    if (STARTS.has(event.type)) this.#isAwaited = true;
-    if (event.type === 'complete') this.#isAwaited = false;
+    this.isUpToDate = true;
+    if (STARTS.has(event.type)) this.#begin();
     switch (event.type) {
       case 'text_delta':
       case 'text_complete':
@@ -51,7 +56,8 @@ export class Renderer {
         // A message that waited starts its turn with no "complete" for the turn before.
         return event.status === 'processing' ? this.#endRun('finish') : undefined;
       case 'complete':
-        return this.#endRun('finish');
+        this.#endRun('finish');
+        return this.#end();
       case 'error':
       case 'typed_error':
         this.#endRun('abandon');
@@ -70,21 +76,48 @@ export class Renderer {
 
   /** What the agent waits for already, for a chat that joins in the middle. */
   showOpen(requests: PermissionRequest[], question?: QuestionRequest): void {
+    this.isUpToDate = true;
     for (const request of requests) this.#prompts.permissions.post(this.#outbox, request);
     if (question) this.#post(formatQuestion(question));
   }
 
-  /** Ends a run of which no more will be heard, and settles when the chat was told. */
+  /** Ends a run of which no more will be heard, also one of the last start. Settles when the chat was told. */
   async cutOff(notice: string): Promise<void> {
     if (!this.#isAwaited) return;
     this.#endRun('finish');
-    this.#post(notice);
+    this.#end(notice);
     await this.#outbox.settled;
+  }
+
+  /** `onTold` is not called where that was given up. */
+  tell(notice: string, onTold: () => void): void {
+    this.#outbox.enqueue(async () => {
+      await this.#outbox.send(notice);
+      onTold();
+    });
   }
 
   dispose(): void {
     this.#endRun('abandon');
     this.#outbox.close();
+  }
+
+  get #isAwaited(): boolean {
+    return this.#awaitingAnswer.has(this.#outbox.binding.id);
+  }
+
+  #begin(): void {
+    this.#isAtWork = true;
+    this.#awaitingAnswer.set(this.#outbox.binding.id, true);
+  }
+
+  /** The chat waits until all that was said before has reached it. */
+  #end(notice?: string): void {
+    this.#isAtWork = false;
+    this.#outbox.enqueue(async () => {
+      if (notice && this.#isAwaited) await this.#outbox.send(notice);
+      if (!this.#isAtWork) this.#awaitingAnswer.set(this.#outbox.binding.id, false);
+    });
   }
 
   #show(event: RunEvent): void {

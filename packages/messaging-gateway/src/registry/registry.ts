@@ -64,6 +64,7 @@ export class MessagingGatewayRegistry implements IMessagingGatewayRegistry {
     workspace.isInitialized = true;
     const { config, runtime, log } = workspace;
     if (!config.get().enabled) return;
+    workspace.gateway.tellOfLastEnd();
     log.info('gateway started for workspace', { event: 'gateway_started' });
     const isDue = (platform: PlatformId) => config.isConfigured(platform) && runtime[platform].state === 'disconnected';
     for (const platform of BOT_PLATFORMS.filter(isDue)) void connectBot(workspace, platform);

@@ -8,6 +8,7 @@ import { BindingStore } from '../stores/binding-store.ts';
 import { ConfigStore } from '../stores/config-store.ts';
 import { PendingSendersStore } from '../stores/pending-senders-store.ts';
 import { TopicRegistry } from '../stores/topic-registry.ts';
+import { WaitingChats } from '../stores/waiting-chats.ts';
 import type { MessagingRegistryOptions } from './options.ts';
 
 const C = RPC_CHANNELS.messaging;
@@ -47,8 +48,11 @@ export class WorkspaceMessagingState {
 
     const { config, bindings, pending, topics } = this;
     const { sessionManager: sessions, storeAttachment } = options;
+    const stores = { config, bindings, pending, topics };
+    const awaitingAnswer = new WaitingChats('awaiting-answer', store('waiting-chats'));
+    const awaitingFiles = new WaitingChats('awaiting-files', store('waiting-chats'));
     const log = this.log.child({ component: 'gateway' });
-    const context = { workspaceId: id, sessions, storeAttachment, config, bindings, pending, topics, log };
+    const context = { workspaceId: id, sessions, storeAttachment, ...stores, awaitingAnswer, awaitingFiles, log };
     this.gateway = new MessagingGateway(context, pairing);
 
     const fresh = { connected: false, state: 'disconnected', updatedAt: Date.now() };

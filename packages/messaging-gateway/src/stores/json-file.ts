@@ -1,6 +1,7 @@
 import { copyFileSync, existsSync, mkdirSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { readJsonFileSync } from '@velto/shared/utils/disk/files';
+import { untilWritten } from '@velto/shared/utils/disk/awaited-writes';
 import { writeJsonFile } from '@velto/shared/utils/disk/json-store';
 import type { ZodType } from 'zod';
 import { messageOf } from '@velto/shared/utils/message-of';
@@ -55,6 +56,13 @@ export class JsonFile<Content> {
       this.#logFailure('save', error);
       return new UnsavedChangeError(messageOf(error));
     }
+  }
+
+  /** For notes that change with every turn: others are served while the disk takes them. */
+  writeSoon(content: Content): void {
+    Promise.resolve(untilWritten(() => this.tryWrite(content))).catch((error: unknown) =>
+      this.#logFailure('save', error),
+    );
   }
 
   #migrate(legacyFile: string): void {
