@@ -11,6 +11,7 @@ import {
 import type { TaskSpec } from '@velto/shared/tasks/spec';
 import { readNodeOutput, taskFolders, writeRunSpecSnapshot, type TaskRunFolder } from '@velto/shared/tasks/storage';
 import { isPause } from '../runs/ask-session.ts';
+import { cutOffNotice } from '../runs/prompt-parts.ts';
 import { DEFAULT_MAX_PARALLEL, inBackground, now, type RunDeps } from '../runs/run-deps.ts';
 import { RunUsage } from '../runs/usage.ts';
 import { sessionLogger } from '../sessions/runtime-hooks.ts';
@@ -105,7 +106,10 @@ export class ActiveRun implements NodeOwner {
     if (this.#status !== 'paused') return;
     this.log({ kind: 'run-resumed' });
     this.#status = 'running';
-    for (const node of this.graph.inState('cancelled')) this.graph.returnToPending(node);
+    for (const node of this.graph.inState('cancelled')) {
+      if (node.sessionId) node.lastFailure = cutOffNotice(node.lastFailure);
+      this.graph.returnToPending(node);
+    }
     this.board.showRunning(this.orchestratorSessionId);
     this.advance();
   }

@@ -93,6 +93,17 @@ test('a node that a quit cut off begins anew, and is told so', async () => {
   await until(() => expect(asked[0]).toMatch(/^The last attempt was cut off.*\n\nA$/));
 });
 
+test('a node that was stopped in a paused run begins anew, and is told so', async () => {
+  await start((_message, turn) => hang(turn));
+  const run = await runTask([{ id: 'a', prompt: 'A' }]);
+  await until(() => expect(asked).toHaveLength(1));
+  await call('tasks:pause', 't', run.runId);
+  await app.engine.manager.cancelProcessing(run.snapshot().nodes[0]!.sessionId!);
+  await until(() => expect(run.snapshot().nodes).toMatchObject([{ state: 'cancelled' }]));
+  await call('tasks:resume', 't', run.runId);
+  await until(() => expect(asked[1]).toMatch(/^The last attempt was cut off.*\n\nA$/));
+});
+
 test('a run that cannot write its files fails', async () => {
   await start(() => {
     writeFileSync(join(root(), 'flows/f/runs/r/steps'), '');
