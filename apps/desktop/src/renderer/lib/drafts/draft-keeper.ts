@@ -5,7 +5,7 @@ import { mergeTexts } from '@velto/shared/utils/merge-texts';
 import { desktopApi } from '../desktop-api.ts';
 import { reportError } from '../error-reporter.ts';
 import { isComposing } from '../focus/composing.ts';
-import { attachmentFromContentRef, toDraftRef } from './drafts.ts';
+import { attachmentFromContentRef, toDraftRef, withoutSecondCopy } from './drafts.ts';
 import { coerceInputText } from './input-text.ts';
 import type { showDraft } from './show-draft.ts';
 
@@ -28,7 +28,7 @@ interface Base extends DraftOrigin {
 
 function toRefs(attachments: readonly FileAttachment[]): DraftAttachmentRef[] {
   const refs = attachments.map((attachment) => {
-    const ref = toDraftRef(attachment);
+    const ref = toDraftRef(withoutSecondCopy(attachment));
     if (!ref) console.warn('Too large to keep in the draft:', attachment.name, attachment.size);
     return ref;
   });

@@ -4,6 +4,10 @@ export const CONTENT_PERSIST_CAP = 20 * 1024 * 1024;
 
 export const isAbsolutePath = (path: string): boolean => path.startsWith('/') || /^[A-Za-z]:[\\/]/.test(path);
 
+/** For the way to the server: a text beside its bytes doubles the time that a large file holds up the window. */
+export const withoutSecondCopy = (attachment: FileAttachment): FileAttachment =>
+  attachment.base64 ? { ...attachment, text: undefined } : attachment;
+
 function estimateContentSize({ base64 = '', text = '' }: FileAttachment): number {
   return Math.max(Math.floor(base64.length * 0.75), text.length);
 }

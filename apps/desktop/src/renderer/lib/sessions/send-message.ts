@@ -14,6 +14,7 @@ import { loadedSessionsAtom, sessionAtomFamily, updateSessionAtom } from '../../
 import { sendFailureId } from '../../event-processor/helpers.ts';
 import { beforeClose } from '../before-close.ts';
 import { desktopApi } from '../desktop-api.ts';
+import { withoutSecondCopy } from '../drafts/drafts.ts';
 import { reportError } from '../error-reporter.ts';
 import { withWordingBadges } from './message-badges.ts';
 import { noteUsedChat } from './unused-chats.ts';
@@ -50,7 +51,7 @@ interface StoredPair {
 
 async function storeAttachments(sessionId: string, attachments: FileAttachment[]) {
   const results = await Promise.allSettled(
-    attachments.map((attachment) => desktopApi().storeAttachment(sessionId, attachment)),
+    attachments.map((attachment) => desktopApi().storeAttachment(sessionId, withoutSecondCopy(attachment))),
   );
   const pairs: StoredPair[] = [];
   const failedNames: string[] = [];

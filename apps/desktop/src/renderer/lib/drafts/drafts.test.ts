@@ -1,0 +1,10 @@
+import { expect, it } from 'vitest';
+import { withoutSecondCopy } from './drafts.ts';
+
+it.each([
+  ['its bytes, which other encodings need', { base64: 'aGk=', text: 'hi' }, { base64: 'aGk=' }],
+  ['its text where that is all', { text: 'hi' }, { text: 'hi' }],
+])('of an attached file goes out %s', (_, content, sent) => {
+  const file = { type: 'text', path: 'a.md', name: 'a.md', mimeType: 'text/markdown', size: 2 } as const;
+  expect(JSON.parse(JSON.stringify(withoutSecondCopy({ ...file, ...content })))).toEqual({ ...file, ...sent });
+});
