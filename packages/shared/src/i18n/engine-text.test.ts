@@ -74,6 +74,15 @@ describe('what the engines say', () => {
   });
 
   it.each([
+    ['Failed to send message: WebSocket error during connection setup', /: The server can’t be reached$/],
+    ['WebSocket error: getaddrinfo ENOTFOUND box', /^The server can’t be reached: getaddrinfo/],
+    ['Request timeout: labels:create (30000ms)', /^The server didn’t answer in time$/],
+  ])('tells an outage in plain English, too: %s', async (text, expected) => {
+    await setupI18n().changeLanguage('en');
+    expect(translateEngineText(text)).toMatch(expected);
+  });
+
+  it.each([
     [
       'This session could not be saved and is kept in memory for now (ENOSPC: no space left).',
       'Dieser Chat ließ sich nicht speichern und bleibt vorerst im Arbeitsspeicher (ENOSPC: no space left).',

@@ -32,6 +32,16 @@ function readTable(): NonNullable<typeof known> {
   };
 }
 
+/** Of these the English wording is for logs and programs: it names channels, sockets and milliseconds. */
+const PLAIN_KEYS: Record<string, string> = {
+  'engine.server.connectionTimeout': 'transport.noAnswer',
+  'engine.server.lostEarly': 'toast.serverUnreachable',
+  'engine.server.notConnected': 'toast.serverUnreachable',
+  'engine.server.requestTimeout': 'transport.noAnswer',
+  'engine.server.socketError': 'transport.unreachableFor',
+  'engine.server.unreachable': 'toast.serverUnreachable',
+};
+
 /** What Node says of a file, as in "ENOENT: no such file or directory, open '/x'", and what was tried with it. */
 const SYSTEM_ERROR = /^(?:Failed to [\w ]+: )?(?<code>E[A-Z]+): [^,]+, \w+(?: '(?<path>[^]+)')?$/;
 const SYSTEM_TEXTS: Record<string, string> = {
@@ -57,11 +67,12 @@ export function translateEngineText(text: string): string {
   if (!text || text.length > MAX_LENGTH || !i18n.isInitialized) return text;
   known ??= readTable();
   const key = known.keys.get(text);
-  if (key) return i18n.t(key);
+  if (key) return i18n.t(PLAIN_KEYS[key] ?? key);
   for (const { key: found, expression } of known.patterns) {
     const values = expression.exec(text)?.groups;
     // A value is often a reason that an engine gave itself.
-    if (values) return i18n.t(found, Object.fromEntries(Object.entries(values).map(translateValue)));
+    if (values)
+      return i18n.t(PLAIN_KEYS[found] ?? found, Object.fromEntries(Object.entries(values).map(translateValue)));
   }
   return translateSystemError(text) ?? text;
 }

@@ -1,12 +1,11 @@
 import { getMiniModel, resolveEffectiveConnectionSlug } from '@velto/shared/config/llm/llm-connections';
 import type { CreateSessionOptions } from '@velto/shared/protocol/sessions';
-import { useAtom, useSetAtom } from 'jotai';
+import { useAtom } from 'jotai';
 import { atomWithStorage, createJSONStorage } from 'jotai/utils';
-import { useEffect, useRef } from 'react';
+import { useRef } from 'react';
 import type { Session } from '../../../shared/types.ts';
-import { ensureSessionMessagesLoadedAtom } from '../../atoms/sessions/sessions.ts';
 import { useAppShellContext, useSession } from '../../context/AppShellContext.tsx';
-import { reportError } from '../../lib/error-reporter.ts';
+import { useLoadedMessages } from '../../hooks/use-loaded-messages.ts';
 import type { EditPrompt } from './edit-prompt.ts';
 
 /** These stand for the small model of whichever connection answers. */
@@ -38,10 +37,7 @@ export function useEditSession(subject: string, options: CreateSessionOptions) {
   const sessionId = sessionIds[key] ?? '';
   const setSessionId = (id: string) => setSessionIds((known) => ({ ...known, [key]: id }));
   const session = useSession(sessionId);
-  const load = useSetAtom(ensureSessionMessagesLoadedAtom);
-  useEffect(() => {
-    if (sessionId) load(sessionId).catch(reportError);
-  }, [sessionId, load]);
+  useLoadedMessages(sessionId);
   // Shared, so that two quick messages make one chat.
   const creation = useRef<Promise<string>>(undefined);
 

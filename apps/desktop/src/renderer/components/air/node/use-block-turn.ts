@@ -1,12 +1,12 @@
 import type { Message } from '@velto/core/index';
 import { isBusy, type AirBlock } from '@velto/shared/air/spec';
 import { groupMessagesByTurn, isAnswerNotice, type ActivityItem } from '@velto/ui';
-import { useAtomValue, useSetAtom } from 'jotai';
+import { useAtomValue } from 'jotai';
 import { selectAtom } from 'jotai/utils';
-import { useEffect, useMemo } from 'react';
+import { useMemo } from 'react';
 import { isSameList } from '@velto/shared/utils/same';
-import { ensureSessionMessagesLoadedAtom, sessionAtomFamily } from '../../../atoms/sessions/sessions.ts';
-import { reportError } from '../../../lib/error-reporter.ts';
+import { sessionAtomFamily } from '../../../atoms/sessions/sessions.ts';
+import { useLoadedMessages } from '../../../hooks/use-loaded-messages.ts';
 
 /** What a block's run did, is writing, or waits for. */
 export interface BlockTurn {
@@ -69,11 +69,8 @@ const hasNoAnswer = ({ status, ranAt }: AirBlock) => status !== 'done' && ranAt 
 export function useBlockTurn(block: AirBlock, wantsSteps = false): BlockTurn {
   const { sessionId = '', status, startedAt, ranAt } = block;
   const ms = block.usage?.ms;
-  const load = useSetAtom(ensureSessionMessagesLoadedAtom);
-  const isNeeded = sessionId !== '' && (wantsSteps || isBusy(status) || hasNoAnswer(block));
-  useEffect(() => {
-    if (isNeeded) load(sessionId).catch(reportError);
-  }, [isNeeded, sessionId, load]);
+  const isNeeded = wantsSteps || isBusy(status) || hasNoAnswer(block);
+  useLoadedMessages(isNeeded ? sessionId : undefined);
   const messagesAtom = useMemo(() => {
     const span = { status, startedAt, ranAt, ms };
     return selectAtom(

@@ -8,6 +8,7 @@ import { airEntityAtom } from '../../../../atoms/air.ts';
 import { ensureSessionMessagesLoadedAtom } from '../../../../atoms/sessions/sessions.ts';
 import { useAppShellContext, useSession } from '../../../../context/AppShellContext.tsx';
 import { useAnswer } from '../../../../hooks/use-answer.ts';
+import { useLoadedMessages } from '../../../../hooks/use-loaded-messages.ts';
 import { desktopApi } from '../../../../lib/desktop-api.ts';
 import { showDraft } from '../../../../lib/drafts/show-draft.ts';
 import { ChatDisplay } from '../../../chat/ChatDisplay.tsx';
@@ -33,6 +34,7 @@ function useAssistant() {
     read().then(setFound, (error: unknown) => setFound({ error: describeFailure(error) }));
   }, [workspaceId, canvasId, load]);
   useEffect(find, [find]);
+  useLoadedMessages(found?.sessionId);
 
   const ask = async (prompt: string) => {
     try {

@@ -6,7 +6,8 @@ import { selectAtom } from 'jotai/utils';
 import { BookOpen, ListTree } from 'lucide-react';
 import { useMemo, useState, type ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
-import { loadedSessionsAtom, sessionAtomFamily } from '../../../../atoms/sessions/sessions.ts';
+import { sessionAtomFamily } from '../../../../atoms/sessions/sessions.ts';
+import { useIsLoaded } from '../../../../hooks/use-loaded-messages.ts';
 import { ProcessingIndicator } from '../../../chat/ProcessingIndicator.tsx';
 import { useAirActions, type NodeKind } from '../../air-context.ts';
 import { AirBlockArtefact } from '../artefact/AirBlockArtefact.tsx';
@@ -61,10 +62,6 @@ function Footer({ block: { id, usage }, output, children }: { block: AirBlock; o
       </div>
     </footer>
   );
-}
-
-function useIsLoaded(sessionId: string): boolean {
-  return useAtomValue(useMemo(() => selectAtom(loadedSessionsAtom, (loaded) => loaded.has(sessionId)), [sessionId]));
 }
 
 /** Why the model does not answer yet, or what else holds up the run. */
