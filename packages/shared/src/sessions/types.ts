@@ -61,6 +61,8 @@ export interface SessionFields {
   pendingPlanExecution?: PendingPlanExecution;
   /** Found set in a stored session, its last turn was cut off by a crash or a quit. */
   isTurnRunning?: boolean;
+  /** While a turn runs: the workspace's id there. Another computer or process has another id for a folder they share. */
+  turnRunsIn?: string;
   /** Found set in a stored session, shells that ran in the background ended with their process. */
   hasRunningShells?: boolean;
   isArchived?: boolean;
@@ -117,6 +119,7 @@ export const SESSION_PERSISTENT_FIELDS = [
   'sharedMessageIds',
   'pendingPlanExecution',
   'isTurnRunning',
+  'turnRunsIn',
   'hasRunningShells',
   'isArchived',
   'archivedAt',

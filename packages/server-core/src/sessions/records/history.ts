@@ -11,7 +11,7 @@ import type { SessionEngine } from '../engine.ts';
 import { sessionLogger } from '../runtime-hooks.ts';
 import { createMessage, settleAfterRestart, withReply } from '../turns/message-records.ts';
 import type { ManagedSession } from '../types.ts';
-import { noticeOfCutOff, planAfterRestart } from './cut-off.ts';
+import { noticeOfCutOff, planAfterRestart, runsElsewhere } from './cut-off.ts';
 
 type Engine = Pick<SessionEngine, 'sessions' | 'events' | 'inbox'>;
 
@@ -123,9 +123,11 @@ export class SessionHistory {
     this.#noteSnapshot(session, stored);
     session.messages = stored.messages.map(storedToMessage);
     settleAfterRestart(session.messages);
-    session.messages.push(...noticeOfCutOff(stored));
     session.isTurnRunning = undefined;
     session.tokenUsage = stored.tokenUsage;
+    // Nothing was cut off, and what waits there would be carried out twice.
+    if (runsElsewhere(stored, session.workspace.id)) return;
+    session.messages.push(...noticeOfCutOff(stored));
     // The only header field that lists leave out.
     session.pendingPlanExecution = planAfterRestart(stored);
     const waiting = session.messages.filter(({ role, isQueued }) => role === 'user' && isQueued);
@@ -305,6 +307,7 @@ function snapshot(session: ManagedSession): StoredSession {
   const now = Date.now();
   return {
     ...pickSessionFields(session),
+    turnRunsIn: session.isProcessing ? session.workspace.id : undefined,
     hasRunningShells: session.background.shellCommands.size > 0 || undefined,
     id: session.id,
     workspaceRootPath: session.workspace.rootPath,

@@ -284,6 +284,26 @@ it('has taken a waiting message off the disk before it is back in the composer',
   expect(readFileSync(sessionFile(id), 'utf8')).not.toContain('"two"');
 });
 
+it.each(['this', 'another'])('answers what waits in a chat that ran in %s process before a crash', async (where) => {
+  const id = await begin(async function* ({ stopped }) {
+    yield { type: 'text_delta', text: 'Half' };
+    await stopped;
+  });
+  void engine.ask(id, 'one');
+  await engine.heard('text_delta', id);
+  await engine.ask(id, 'two');
+  await engine.manager.flushAllSessions();
+  const file = sessionFile(id);
+  const left = readFileSync(file, 'utf8');
+  await engine.close();
+  writeFileSync(file, where === 'this' ? left : left.replace(/"turnRunsIn":"\w+"/, '"turnRunsIn":"ws_other"'));
+  engine = await startEngine(echo);
+  const isOurs = where === 'this';
+  await messages(id);
+  if (isOurs) await engine.heard('complete', id);
+  expect(await texts(id)).toEqual(['one', 'Half', ...(isOurs ? ['Response interrupted', 'two', 'Re: two'] : ['two'])]);
+});
+
 /** One that ends while the session rests, and one that goes on. */
 async function leaveShells(): Promise<string> {
   const shells = ['done', 'server'].map((shellId) => ({
