@@ -1,10 +1,11 @@
 import { createHmac } from 'node:crypto';
 import { once } from 'node:events';
-import { existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { createServer, type RequestListener, type Server, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { text } from 'node:stream/consumers';
+import { createCanvas } from '@velto/shared/air/storage/index';
 import { readAutomationHistory } from '@velto/shared/automations/history/store';
 import { RetryScheduler } from '@velto/shared/automations/webhooks/retry-scheduler';
 import type { TestAutomationResult, TriggerView } from '@velto/shared/protocol/automations';
@@ -82,6 +83,33 @@ it.each(['stop', 'quit'])('records a turn that a %s cut off as a failure', async
   if (how === 'stop') await manager().cancelProcessing(handlers.engine.agents[0]!.config!.session!.id);
   else handlers = await handlers.close().then(start);
   await until(() => expect(history()).toMatchObject([{ ok: false, error: 'Interrupted before it had finished.' }]));
+});
+
+it.each(['flow', 'air'] as const)('records a run that a crash cut off as a failure: %s', async (type) => {
+  const { air } = manager();
+  const canvas = createCanvas(root(), '');
+  const card = { id: 'a', prompt: 'Hang', x: 0, y: 0, enabled: true, status: 'idle', createdAt: 0 } as const;
+  const frames = [{ id: 'g', blockIds: ['a'], createdAt: 0 }];
+  air.canvases.save(
+    { workspace: manager().getWorkspaces()[0]!, canvasId: canvas.id },
+    { ...canvas, blocks: [card], frames },
+  );
+  const yaml = JSON.stringify({ id: 'f', title: 'F', description: '', steps: [{ id: 'a', prompt: 'Hang' }] });
+  await call('flows:save', { yaml, isNew: true });
+  const target = { flow: { flow: 'f', wait: true }, air: { canvas: canvas.id, group: 'g' } }[type];
+  await automate('FlagChange', { actions: [{ type, ...target }] });
+  await manager().flagSession((await manager().createSession(handlers.engine.workspaceId)).id);
+  await until(() => expect(handlers.engine.agents[0]?.calls).toContain('chat Hang'));
+  const file = join(root(), 'automations-open-runs.jsonl');
+  const left = readFileSync(file);
+  await handlers.close();
+  // A quit writes it down at once.
+  await until(() => expect(history()).toHaveLength(1));
+  rmSync(join(root(), 'automations-history.jsonl'));
+  writeFileSync(file, left);
+  handlers = await start();
+  await until(() => expect(history()).toMatchObject([{ ok: false }]));
+  expect(JSON.stringify(history())).toMatch(/interrupted/i);
 });
 
 it('has a request on the disk while it is under way, and no longer once it is answered', async () => {

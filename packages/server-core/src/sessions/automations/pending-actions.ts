@@ -1,6 +1,6 @@
 import type { PendingAirGroupRun, PendingFlowInvocation, PendingPrompt } from '@velto/shared/automations/events';
 import { createFlowHistoryEntry, createPromptHistoryEntry } from '@velto/shared/automations/history/entries';
-import { closeRun, INTERRUPTED, openRun } from '@velto/shared/automations/history/open-runs';
+import { INTERRUPTED, openRun } from '@velto/shared/automations/history/open-runs';
 import { recordHistory } from '@velto/shared/automations/history/store';
 import { messageOf } from '@velto/shared/utils/message-of';
 import type { SessionEngine } from '../engine.ts';
@@ -22,10 +22,11 @@ export async function runPrompt(place: ActionPlace, pending: PendingPrompt, maxD
   const { matcherId, prompt, automationName } = pending;
   let sessionId: string | undefined;
   let error: string | undefined;
+  let close: (() => Promise<void>) | undefined;
   const onCreated = (id: string) => {
     sessionId = id;
     if (!matcherId) return;
-    void openRun(root, createPromptHistoryEntry({ matcherId, ok: false, sessionId, prompt, error: INTERRUPTED }));
+    close = openRun(root, createPromptHistoryEntry({ matcherId, ok: false, sessionId, prompt, error: INTERRUPTED }));
   };
   const stopListening = engine.completion.add((end) => {
     if (end.sessionId !== sessionId) return;
@@ -43,7 +44,7 @@ export async function runPrompt(place: ActionPlace, pending: PendingPrompt, maxD
   }
   if (error) sessionLogger().error(`[Automations] Failed to execute prompt action of "${automationName}":`, error);
   if (!matcherId) return;
-  if (sessionId) await closeRun(root, sessionId);
+  await close?.();
   await recordHistory(root, createPromptHistoryEntry({ matcherId, ok: !error, sessionId, prompt, error }));
 }
 
@@ -57,6 +58,9 @@ function failureOfTurn({ sessions }: SessionEngine, sessionId: string): string |
 
 export async function runFlow(place: ActionPlace, pending: PendingFlowInvocation): Promise<void> {
   const { matcherId, automationName, flow, params, wait = false, timeoutSeconds, sourceSessionId } = pending;
+  const { workspaceRootPath: root } = place;
+  const cutOff = { ok: false, flow, status: 'interrupted' };
+  const close = matcherId && wait ? openRun(root, createFlowHistoryEntry({ ...cutOff, matcherId })) : undefined;
   const outcome = await invokeAutomationFlow(place.engine, place.workspaceId, {
     slug: flow,
     params,
@@ -65,17 +69,21 @@ export async function runFlow(place: ActionPlace, pending: PendingFlowInvocation
     invokedBy: { kind: 'automation', id: matcherId, name: automationName },
     callerSessionId: sourceSessionId,
   }).catch((error: unknown): AutomationFlowOutcome => ({ ok: false, error: messageOf(error) }));
+  await close?.();
   // An automation on "Stop" hears the steps of its own flow stop, too.
   if (outcome.isNested) return sessionLogger().info(`[Automations] ${outcome.error}`);
   if (outcome.ok) sessionLogger().info(`[Automations] Started flow ${flow}: run ${outcome.runId}`);
   else sessionLogger().error(`[Automations] Flow ${flow} failed:`, outcome.error);
-  if (matcherId) await recordHistory(place.workspaceRootPath, createFlowHistoryEntry({ ...outcome, matcherId, flow }));
+  if (matcherId) await recordHistory(root, createFlowHistoryEntry({ ...outcome, matcherId, flow }));
 }
 
 export async function runAirGroups(place: ActionPlace, runs: PendingAirGroupRun[], maxDepth: number): Promise<void> {
+  const { workspaceRootPath: root } = place;
   for (const run of runs) {
     const { matcherId, group } = run;
     let error: string | undefined;
+    const cutOff = { ok: false, error: INTERRUPTED };
+    const close = matcherId ? openRun(root, createPromptHistoryEntry({ ...cutOff, matcherId })) : undefined;
     try {
       const { ran, failed, isStopped } = await runAutomationAirGroup(place.engine, place.workspaceId, run, maxDepth);
       sessionLogger().info(`[Automations] Air group ${group} ran ${ran} blocks`);
@@ -84,9 +92,11 @@ export async function runAirGroups(place: ActionPlace, runs: PendingAirGroupRun[
     } catch (failure) {
       if (failure instanceof AutomationDepthError) return sessionLogger().info(`[Automations] ${failure.message}`);
       error = `Air group ${group} could not run: ${messageOf(failure)}`;
+    } finally {
+      await close?.();
     }
     if (error) sessionLogger().error(`[Automations] ${error}`);
     if (!matcherId) continue;
-    await recordHistory(place.workspaceRootPath, createPromptHistoryEntry({ matcherId, ok: !error, error }));
+    await recordHistory(root, createPromptHistoryEntry({ matcherId, ok: !error, error }));
   }
 }

@@ -14,12 +14,11 @@ export const INTERRUPTED = 'Interrupted before it had finished.';
 const log = createLogger('history-store');
 const inTurn = createKeyedMutex();
 
-/** Never fails, like all here. */
-export const openRun = (root: string, entry: AutomationHistoryEntry): Promise<void> =>
-  changeFile(root, async (path) => appendJsonLineSync(path, entry));
-
-export async function closeRun(root: string, sessionId: string): Promise<void> {
-  await takeOpenRuns(root, (entry) => entry.sessionId === sessionId);
+/** Gives what notes the run's end. Never fails, like all here. */
+export function openRun(root: string, entry: AutomationHistoryEntry): () => Promise<void> {
+  const line = JSON.stringify(entry);
+  void changeFile(root, async (path) => appendJsonLineSync(path, entry));
+  return async () => void (await takeOpenRuns(root, (other) => JSON.stringify(other) === line));
 }
 
 /** Writes down the runs that a quit or a crash cut off before `startedAt`. */
