@@ -1,6 +1,9 @@
 import type { CredentialId, CredentialListFilter, StoredCredential } from './types.ts';
 
 /** A place that can keep secrets. */
+/** Asked about what is stored, at the moment in which it would be replaced. */
+export type IsCurrent = (stored: StoredCredential | null) => boolean;
+
 export interface CredentialBackend {
   readonly name: string;
   /** The available backend with the highest one receives all writes. */
@@ -8,10 +11,10 @@ export interface CredentialBackend {
   isAvailable(): Promise<boolean>;
   get(id: CredentialId): Promise<StoredCredential | null>;
   /**
-   * Settles when it is kept, while others are served. With `replaced`, only where that still stands: another process may
-   * have renewed it meanwhile.
+   * Settles when it is kept, while others are served. With `isCurrent`, only over what that accepts: another process may
+   * have written meanwhile.
    */
-  set(id: CredentialId, credential: StoredCredential, replaced?: StoredCredential): Promise<void>;
+  set(id: CredentialId, credential: StoredCredential, isCurrent?: IsCurrent): Promise<void>;
   delete(id: CredentialId): Promise<boolean>;
   list(filter?: CredentialListFilter): Promise<CredentialId[]>;
   getSync?(id: CredentialId): StoredCredential | null;

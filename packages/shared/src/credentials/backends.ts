@@ -1,7 +1,8 @@
+import { isDeepStrictEqual } from 'node:util';
 import { debug } from '../utils/debug.ts';
 import { isAwaited, noteWrite } from '../utils/disk/awaited-writes.ts';
 import { mayReceive } from '../utils/network/server-of.ts';
-import type { CredentialBackend } from './backend.ts';
+import type { CredentialBackend, IsCurrent } from './backend.ts';
 import { SecureStorageBackend } from './secure-storage.ts';
 import type { CredentialId, CredentialListFilter, StoredCredential } from './types.ts';
 import { UnsavedCredentials } from './unsaved.ts';
@@ -12,7 +13,7 @@ export class CredentialBackends {
   #initialized = false;
   #pending: Promise<void> | undefined;
   readonly #candidates: () => CredentialBackend[];
-  readonly #unsaved = new UnsavedCredentials((id, credential) => this.set(id, credential));
+  readonly #unsaved = new UnsavedCredentials((...change) => this.set(...change));
 
   constructor(candidates: () => CredentialBackend[] = () => [new SecureStorageBackend()]) {
     this.#candidates = candidates;
@@ -57,10 +58,10 @@ export class CredentialBackends {
   }
 
   /** Is read at once, and settles when it is on the disk. */
-  async set(id: CredentialId, credential: StoredCredential): Promise<void> {
+  async set(id: CredentialId, credential: StoredCredential, isCurrent?: IsCurrent): Promise<void> {
     if (!this.#initialized) await this.#ensureInitialized();
     if (!this.#writeBackend) throw new Error('No writable credential backend available');
-    await this.#writeBackend.set(id, credential);
+    await this.#writeBackend.set(id, credential, isCurrent);
     debug(`[CredentialManager] Saved ${id.type} to ${this.#writeBackend.name}`);
   }
 
@@ -100,7 +101,8 @@ export class CredentialBackends {
     const stored = this.getSync(id);
     if (!stored?.value || servers.length === 0) return stored;
     if (stored.servers) return mayReceive(servers, stored.servers) ? stored : 'foreign';
-    this.#writeBackend?.set(id, { ...stored, servers }, stored).catch((error: unknown) => {
+    const isCurrent: IsCurrent = (current) => isDeepStrictEqual(current, stored);
+    this.#writeBackend?.set(id, { ...stored, servers }, isCurrent).catch((error: unknown) => {
       debug(`[CredentialManager] The servers of ${id.type} were not noted:`, error);
     });
     return stored;

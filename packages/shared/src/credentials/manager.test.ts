@@ -1,4 +1,5 @@
 import { writeFileSync } from 'node:fs';
+import { open } from 'node:fs/promises';
 import { freshConfigFolder } from '@velto/test-kit/config-folder';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { addLlmConnection, loadDefaultLlmConnection } from '../config/llm/llm-connection-store.ts';
@@ -8,6 +9,7 @@ import { CredentialManager } from './manager.ts';
 import { credentialsFile, SecureStorageBackend } from './secure-storage.ts';
 
 const MINUTE = 60_000;
+const signIn = { type: 'llm_oauth', connectionSlug: 'a' } as const;
 let manager: CredentialManager;
 beforeEach(() => {
   freshConfigFolder();
@@ -101,21 +103,60 @@ test('the health check names the default connection that lost its key', async ()
 });
 
 test('what could not be saved gives way to a later sign-in and to a deletion', async () => {
-  const id = { type: 'llm_oauth', connectionSlug: 'a' } as const;
   vi.spyOn(console, 'error').mockImplementation(() => {});
   const unwritable = async () => {
     const writing = vi.spyOn(SecureStorageBackend.prototype, 'set').mockRejectedValue(new Error('full'));
-    await manager.renew(id, { value: 'renewed' });
+    await manager.renew(signIn, { value: 'renewed' });
     writing.mockRestore();
   };
-  manager.setSync(id, { value: 'old' });
+  manager.setSync(signIn, { value: 'old' });
   await unwritable();
-  expect(await manager.get(id)).toEqual({ value: 'renewed' });
+  expect(await manager.get(signIn)).toEqual({ value: 'renewed' });
   // By another process.
-  new CredentialManager().setSync(id, { value: 'new' });
-  expect(manager.getSync(id)).toEqual({ value: 'new' });
+  new CredentialManager().setSync(signIn, { value: 'new' });
+  expect(manager.getSync(signIn)).toEqual({ value: 'new' });
   await unwritable();
-  await manager.delete(id);
-  expect(manager.getSync(id)).toBeNull();
+  await manager.delete(signIn);
+  expect(manager.getSync(signIn)).toBeNull();
+  vi.restoreAllMocks();
+});
+
+test.each([
+  ['a new sign-in', { value: 'new' }, 'new'],
+  ['a sign-out', null, undefined],
+  ['its note of the servers', { value: 'old', servers: ['https://a.test'] }, 'renewed'],
+])('a renewal that waits for the disk heeds what another process writes: %s', async (_kind, stored, expected) => {
+  const other = new CredentialManager();
+  manager.setSync(signIn, { value: 'old' });
+  const handle = await open(credentialsFile());
+  const disk = Promise.withResolvers<void>();
+  const flush = vi.spyOn(Object.getPrototypeOf(handle), 'sync').mockReturnValueOnce(disk.promise);
+  await handle.close();
+  const renewed = manager.renew(signIn, { value: 'renewed' });
+  await vi.waitFor(() => expect(flush).toHaveBeenCalled());
+  if (stored) other.setSync(signIn, stored);
+  else other.deleteSync(signIn);
+  disk.resolve();
+  await renewed;
+  expect([manager.getSync(signIn)?.value, new CredentialManager().getSync(signIn)?.value]).toEqual([
+    expected,
+    expected,
+  ]);
+  vi.restoreAllMocks();
+});
+
+test('a renewal that the disk refuses is kept, though its servers were noted meanwhile', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  manager.setSync(signIn, { value: 'old' });
+  const handle = await open(credentialsFile());
+  const flush = vi.spyOn(Object.getPrototypeOf(handle), 'sync').mockRejectedValue(new Error('full'));
+  await handle.close();
+  const renewed = manager.renew(signIn, { value: 'renewed' });
+  expect(manager.getFor(['https://a.test'], signIn)).toMatchObject({ value: 'renewed' });
+  expect(manager.getSync(signIn)?.value).toBe('renewed');
+  await renewed;
+  await manager.written();
+  expect(flush).toHaveBeenCalled();
+  expect(manager.getSync(signIn)?.value).toBe('renewed');
   vi.restoreAllMocks();
 });

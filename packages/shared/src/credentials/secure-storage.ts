@@ -2,10 +2,9 @@ import { randomBytes } from 'node:crypto';
 import { mkdirSync, readFileSync, rmSync, statSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { dirname, join } from 'node:path';
-import { isDeepStrictEqual } from 'node:util';
 import { atomicWriteFile, atomicWriteFileSync } from '../utils/disk/files.ts';
 import { finishBeforeEnd } from '../utils/disk/unfinished-work.ts';
-import type { CredentialBackend } from './backend.ts';
+import type { CredentialBackend, IsCurrent } from './backend.ts';
 import { deriveLegacyKey, deriveMachineKey, getStableMachineId, userMachineId } from './machine-key.ts';
 import { withProcessLockSync } from '../utils/disk/process-lock.ts';
 import { giveUpCopy, listUntriedCopies, setAside } from './set-aside.ts';
@@ -36,8 +35,7 @@ interface Change {
   account: string;
   /** Null for a deletion. */
   credential: StoredCredential | null;
-  /** Only where this still stands: another process may have renewed it meanwhile. */
-  replaced?: StoredCredential;
+  isCurrent?: IsCurrent;
 }
 
 /** Keeps every secret in one encrypted file, which only this machine can read. */
@@ -63,8 +61,8 @@ export class SecureStorageBackend implements CredentialBackend {
     return this.getSync(id);
   }
 
-  set(id: CredentialId, credential: StoredCredential, replaced?: StoredCredential): Promise<void> {
-    return this.#changeLater({ account: credentialIdToAccount(id), credential: { ...credential }, replaced });
+  set(id: CredentialId, credential: StoredCredential, isCurrent?: IsCurrent): Promise<void> {
+    return this.#changeLater({ account: credentialIdToAccount(id), credential: { ...credential }, isCurrent });
   }
 
   async delete(id: CredentialId): Promise<boolean> {
@@ -268,9 +266,10 @@ export class SecureStorageBackend implements CredentialBackend {
 }
 
 /** False when it changes nothing. */
-function apply(credentials: CredentialStore['credentials'], { account, credential, replaced }: Change): boolean {
-  if (replaced && !isDeepStrictEqual(credentials[account], replaced)) return false;
-  if (!credential && !Object.hasOwn(credentials, account)) return false;
+function apply(credentials: CredentialStore['credentials'], { account, credential, isCurrent }: Change): boolean {
+  const stored = Object.hasOwn(credentials, account) ? credentials[account]! : null;
+  if (isCurrent && !isCurrent(stored)) return false;
+  if (!credential && !stored) return false;
   if (credential) credentials[account] = credential;
   else delete credentials[account];
   return true;

@@ -1,19 +1,21 @@
 import { messageOf } from '../utils/message-of.ts';
+import type { IsCurrent } from './backend.ts';
 import { credentialIdToAccount, type CredentialId, type StoredCredential } from './types.ts';
 
 const RETRY_AFTER_MS = 60_000;
 
 interface Unsaved {
   credential: StoredCredential;
-  /** What the store still holds in its place. */
-  replaced: string;
-  /** What the store shows while it is on its way to the disk, which may still refuse it. */
-  coming: string;
+  /** What the store may hold in its place. Anything else is a later sign-in. */
+  outdated: ReadonlySet<string>;
   reason: string;
   triedAt: number;
 }
 
-type Write = (id: CredentialId, credential: StoredCredential) => Promise<void>;
+type Write = (id: CredentialId, credential: StoredCredential, isCurrent: IsCurrent) => Promise<void>;
+
+/** The servers are noted on the way, which makes no other sign-in of it. */
+const textOf = (stored: StoredCredential | null): string => JSON.stringify(stored && { ...stored, servers: undefined });
 
 /** Credentials that nobody gives out twice, until the store takes them. */
 export class UnsavedCredentials {
@@ -26,8 +28,8 @@ export class UnsavedCredentials {
 
   save(id: CredentialId, credential: StoredCredential, stored: StoredCredential | null): Promise<void> {
     const account = credentialIdToAccount(id);
-    const replaced = this.#held.get(account)?.replaced ?? JSON.stringify(stored);
-    this.#held.set(account, { credential, replaced, coming: JSON.stringify(credential), reason: '', triedAt: 0 });
+    const outdated = new Set(this.#held.get(account)?.outdated).add(textOf(stored));
+    this.#held.set(account, { credential, outdated, reason: '', triedAt: 0 });
     return this.#try(id, account);
   }
 
@@ -36,10 +38,11 @@ export class UnsavedCredentials {
     const account = credentialIdToAccount(id);
     const held = this.#held.get(account);
     // A store that can't be read right now looks empty, too.
-    if (!held || (!stored && held.replaced !== 'null')) return stored;
-    const found = JSON.stringify(stored);
-    if (found === held.coming) return stored;
-    if (found !== held.replaced) {
+    if (!held || (!stored && !held.outdated.has('null'))) return stored;
+    const found = textOf(stored);
+    // On its way to the disk, which may still refuse it.
+    if (found === textOf(held.credential)) return stored;
+    if (!held.outdated.has(found)) {
       this.#held.delete(account);
       return stored;
     }
@@ -60,7 +63,7 @@ export class UnsavedCredentials {
     const held = this.#held.get(account)!;
     held.triedAt = Date.now();
     try {
-      await this.#write(id, held.credential);
+      await this.#write(id, held.credential, (stored) => held.outdated.has(textOf(stored)));
       if (this.#held.get(account) === held) this.#held.delete(account);
     } catch (error) {
       held.reason = messageOf(error);
