@@ -103,6 +103,8 @@ export interface AppShellContextType extends FrameMembers {
   getDraftAttachmentRefs: (sessionId: string) => DraftAttachmentRef[];
   hydrateDraftAttachments: (sessionId: string) => Promise<FileAttachment[]>;
   onInputChange: (sessionId: string, text: string) => void;
+  /** For what was not sent after all. */
+  giveBackInput: (sessionId: string, text: string, attachments?: FileAttachment[]) => void;
   onAttachmentsChange: (sessionId: string, attachments: FileAttachment[]) => void;
 }
 

@@ -17,8 +17,6 @@ import { useNavigation } from '../context/NavigationContext.tsx';
 import { usePanel } from '../context/PanelContext.tsx';
 import { useNewChatOptions } from '../hooks/use-new-chat-options.ts';
 import { startDraftOf } from '../lib/drafts/drafts.ts';
-import { appendRestoredInput } from '../lib/drafts/input-text.ts';
-import { showDraft } from '../lib/drafts/show-draft.ts';
 import { reportError } from '../lib/error-reporter.ts';
 import { getNextPermissionMode } from '../lib/sessions/permission-modes.ts';
 import { defaultSessionOptions } from '../lib/sessions/session-options.ts';
@@ -44,14 +42,9 @@ export function StartPage() {
     () => choose({ permissionMode: getNextPermissionMode(permissionMode, enabledModes) }),
     { enabled: () => isFocusedPanel && !store.get(airOpenAtom) },
   );
-  const restore = (text: string) => {
-    shell.onInputChange(draftId, text);
-    showDraft(draftId, text);
-  };
   const createChat = async (text: string, attachments: FileAttachment[] = []): Promise<string> => {
     const making = onCreateSession(activeWorkspaceId, requested()).catch((error: unknown) => {
-      shell.onAttachmentsChange(draftId, attachments);
-      restore(text);
+      shell.giveBackInput(draftId, text, attachments);
       toast.error(t('toast.actionFailed'), { description: describeFailure(error) });
       throw error;
     });
@@ -59,9 +52,7 @@ export function StartPage() {
     await undefined;
     // In a narrow window the chat's composer waits for a tap, and takes nothing over.
     if (!shell.isCompactMode)
-      await holdKeys(shell.sendMessageKey, making, async (written) =>
-        restore(appendRestoredInput(shell.getDraft(draftId), written)),
-      );
+      await holdKeys(shell.sendMessageKey, making, async (written) => shell.giveBackInput(draftId, written));
     const { id } = await making;
     const writtenSince = shell.getDraft(draftId);
     if (writtenSince) {

@@ -19,6 +19,9 @@ import type { HandlerDeps } from '../deps.ts';
 const findBase = (texts: readonly string[], current: string): string =>
   texts.includes(current) ? current : (texts.findLast((text) => current.startsWith(text)) ?? texts[0] ?? current);
 
+/** Each load of a page counts as another window, and a text can be long. */
+const MOST_WRITERS = 100;
+
 export function registerDraftHandlers(server: RpcServer, sessionManager: HandlerDeps['sessionManager']): void {
   /** By window and draft. A window whose answer was lost goes on from here, and its words must not come twice. */
   const lastWrites = new Map<string, { text: string } & DraftOrigin>();
@@ -36,7 +39,9 @@ export function registerDraftHandlers(server: RpcServer, sessionManager: Handler
     const base = isKnown
       ? last
       : { text: findBase(changedTexts ?? [], current), files: origin?.files ?? pathsOf(stored) };
+    lastWrites.delete(writer);
     if (origin) lastWrites.set(writer, { ...origin, text: draft.text, files });
+    if (lastWrites.size > MOST_WRITERS) lastWrites.delete(lastWrites.keys().next().value!);
     // Another window may have written since this one last heard of the draft.
     const text = mergeTexts(base.text, current, draft.text);
     const attachments = [...mergeAttachments(base.files, stored, draft.attachments ?? [])];

@@ -4,7 +4,7 @@ import { memo } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { Session } from '../../../shared/types.ts';
 import { useAppShellContext } from '../../context/AppShellContext.tsx';
-import { appendRestoredInput } from '../../lib/drafts/input-text.ts';
+import { restoreInput } from '../../lib/drafts/show-draft.ts';
 import {
   InputContainer,
   InputErrorBoundary,
@@ -50,10 +50,6 @@ export const ChatInputZone = memo(function ChatInputZone(props: ChatInputZonePro
   const shell = useAppShellContext();
   const composer = useSessionComposer(session);
   const { state, respond, requestKey } = useStructuredInput(id);
-  const setDraft = (text: string) => {
-    shell.onInputChange(id, text);
-    window.dispatchEvent(new CustomEvent('velto:restore-input', { detail: { sessionId: id, text } }));
-  };
   const clearDraft = () => {
     shell.onInputChange(id, '');
     shell.onAttachmentsChange(id, []);
@@ -63,10 +59,11 @@ export const ChatInputZone = memo(function ChatInputZone(props: ChatInputZonePro
     onSubmit: host.onSubmit,
     takeDraft: () => {
       const draft = shell.getDraft(id);
-      setDraft('');
+      shell.onInputChange(id, '');
+      restoreInput(id, '');
       return draft;
     },
-    putBackDraft: (text) => setDraft(appendRestoredInput(shell.getDraft(id), text)),
+    putBackDraft: (text) => shell.giveBackInput(id, text),
   });
   return (
     // The gutter of the conversation's scroll bar, so that both keep one axis.

@@ -37,11 +37,7 @@ export function useChatSending(
     if (!isProcessing) return;
     const last = messages.findLast((message) => message.role === 'user' && !message.isQueued);
     const words = last && !isAnswerNotice(last) && getOwnWords(last.content);
-    if (words) {
-      const text = [shell.getDraft(id), words].filter(Boolean).join('\n\n');
-      shell.onInputChange(id, text);
-      window.dispatchEvent(new CustomEvent('velto:restore-input', { detail: { sessionId: id, text } }));
-    }
+    if (words) shell.giveBackInput(id, words);
     desktopApi().cancelProcessing(id, false).catch(reportError);
   };
   return { submit: useSteadyCallback(submit), stop: useSteadyCallback(stop) };

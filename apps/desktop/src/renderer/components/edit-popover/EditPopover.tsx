@@ -8,7 +8,6 @@ import { useTranslation } from 'react-i18next';
 import { pendingPermissionsAtom } from '../../atoms/sessions/session-requests.ts';
 import { useAppShellContext } from '../../context/AppShellContext.tsx';
 import { desktopApi } from '../../lib/desktop-api.ts';
-import { showDraft } from '../../lib/drafts/show-draft.ts';
 import { announceSettingsChange } from '../../lib/settings-changes.ts';
 import { ChatDisplay } from '../chat/ChatDisplay.tsx';
 import { Button } from '../ui/button.tsx';
@@ -82,8 +81,7 @@ function useEditPopover(props: EditPopoverProps) {
       await desktopApi().openUrl(buildEditLink(prompt, { ...options, model: props.model && edit.model }));
       close();
     } catch (error) {
-      shell.onInputChange(subject, message);
-      showDraft(subject, message);
+      shell.giveBackInput(subject, message);
       toast.error(t('toast.actionFailed'), { description: describeFailure(error) });
     }
   };

@@ -100,7 +100,7 @@ function ManualPicker({ onSelect, onCancel }: PickerProps) {
             setText(event.target.value);
             setRefused(false);
           }}
-          onKeyDown={(event) => event.key === 'Enter' && typed && choose()}
+          onKeyDown={({ key, nativeEvent }) => key === 'Enter' && !nativeEvent.isComposing && typed && choose()}
         />
       </label>
       {isRefused && (

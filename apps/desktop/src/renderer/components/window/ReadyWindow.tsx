@@ -116,6 +116,7 @@ export function WindowProvider({ children, ...props }: ReadyWindowProps & { chil
         return sent;
       },
       onInputChange: drafts.setText,
+      giveBackInput: drafts.giveBack,
       onAttachmentsChange: drafts.setAttachments,
     }),
     [

@@ -6,8 +6,8 @@ import { desktopApi } from '../desktop-api.ts';
 import { reportError } from '../error-reporter.ts';
 import { isComposing } from '../focus/composing.ts';
 import { attachmentFromContentRef, toDraftRef, withoutSecondCopy } from './drafts.ts';
-import { coerceInputText } from './input-text.ts';
-import type { showDraft } from './show-draft.ts';
+import { appendRestoredInput, coerceInputText } from './input-text.ts';
+import { restoreInput, type showDraft } from './show-draft.ts';
 
 export const DRAFT_SAVE_DEBOUNCE_MS = 500;
 /** Who types fluently makes no pause, and a crash would take the whole paragraph. */
@@ -150,11 +150,16 @@ export class DraftKeeper {
     if (all.some((other) => other.isStored && !staying.includes(other))) this.#save(sessionId);
   }
 
-  /** Files of a message that was not sent after all join those of the draft. */
-  giveBack(sessionId: string, text: string, attachments: readonly StoredAttachment[]): void {
-    const refs = attachments.map(({ storedPath, name }) => ({ path: storedPath, name }));
-    this.#set(sessionId, text, [...this.getAttachmentRefs(sessionId), ...refs]);
-  }
+  /** What was not sent after all comes below what has been written since. */
+  giveBack = (sessionId: string, text: string, files: readonly (StoredAttachment | FileAttachment)[] = []): void => {
+    const written = this.getText(sessionId);
+    const all = appendRestoredInput(written, text);
+    const refs = files.flatMap((file) =>
+      'storedPath' in file ? { path: file.storedPath, name: file.name } : toRefs([file]),
+    );
+    this.#set(sessionId, all, [...this.getAttachmentRefs(sessionId), ...refs]);
+    (refs.length > 0 ? this.#onReplaced : restoreInput)(sessionId, all, written !== '');
+  };
 
   hydrateAttachments = async (sessionId: string): Promise<FileAttachment[]> => {
     const restored = await Promise.all(this.getAttachmentRefs(sessionId).map(restoreAttachment));

@@ -7,6 +7,11 @@ export function showDraft(sessionId: string, text: string, isWriting = false): v
   window.dispatchEvent(new CustomEvent(DRAFT_REPLACED, { detail: { sessionId, text, isWriting } }));
 }
 
+/** For a text that comes back, while the composers keep their files. */
+export function restoreInput(sessionId: string, text: string, isWriting = false): void {
+  window.dispatchEvent(new CustomEvent('velto:restore-input', { detail: { sessionId, text, isWriting } }));
+}
+
 export const DRAFT_WRITTEN = 'velto:draft-written';
 
 /** The same chat may stand in two panels; what is written in one composer must not be lost by a word in the other. */

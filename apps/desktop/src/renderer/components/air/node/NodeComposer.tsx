@@ -8,8 +8,6 @@ import { useAction } from '../../../actions/registry.tsx';
 import { sessionAtomFamily } from '../../../atoms/sessions/sessions.ts';
 import { useAppShellContext } from '../../../context/AppShellContext.tsx';
 import { desktopApi } from '../../../lib/desktop-api.ts';
-import { appendRestoredInput } from '../../../lib/drafts/input-text.ts';
-import { showDraft } from '../../../lib/drafts/show-draft.ts';
 import { getNextPermissionMode } from '../../../lib/sessions/permission-modes.ts';
 import { useLastSave } from '../../../lib/use-last-save.ts';
 import {
@@ -90,7 +88,7 @@ export const ChatComposer = memo(function ChatComposer(props: { card: Card; last
   const { card, last, isZoomed } = props;
   const { t } = useTranslation();
   const air = useAirActions();
-  const shell = useAppShellContext();
+  const { giveBackInput } = useAppShellContext();
   const store = useStore();
   const [chosen, setChosen] = useState<BlockSettings>({});
   // A mentioned source is switched on in the very moment of sending.
@@ -119,19 +117,10 @@ export const ChatComposer = memo(function ChatComposer(props: { card: Card; last
     setChosen({});
     if (id) await air.runBlock(id, text);
   };
-  /** To what the user has begun meanwhile. */
-  const giveBack = async (text: string, attachments: FileAttachment[]) => {
-    const { sessionId } = composer;
-    shell.onAttachmentsChange(sessionId, [...(await shell.hydrateDraftAttachments(sessionId)), ...attachments]);
-    const written = shell.getDraft(sessionId);
-    const all = appendRestoredInput(written, text);
-    shell.onInputChange(sessionId, all);
-    showDraft(sessionId, all, written !== '');
-  };
   const submit = (text: string, attachments: FileAttachment[] = []) =>
     void send(text, attachments).catch((error: unknown) => {
       showFailure(error);
-      return giveBack(text, attachments);
+      giveBackInput(composer.sessionId, text, attachments);
     });
   return (
     <InputContainer
@@ -152,6 +141,7 @@ export function BlockComposer({ block, onDone }: { block: AirBlock; onDone: () =
   const { t } = useTranslation();
   const air = useAirActions();
   const { id } = block;
+  const { onAttachmentsChange } = useAppShellContext();
   const composer = useNodeComposer(id, block, (settings) => air.updateBlock(id, settings));
   const typed = useRef<{ text?: string; timer?: ReturnType<typeof setTimeout>; isSent?: boolean }>({});
   const [write] = useState(() => () => {
@@ -174,7 +164,11 @@ export function BlockComposer({ block, onDone }: { block: AirBlock; onDone: () =
     write();
     typed.current.isSent = true;
     onDone();
-    const added = attachments.length > 0 ? await storeFiles(air, attachments) : [];
+    const added = await storeFiles(air, attachments).catch((error: unknown) => {
+      // Its text is the block's already. They stand there when its composer is opened again.
+      onAttachmentsChange(composer.sessionId, attachments);
+      throw error;
+    });
     if (added.length > 0) air.updateBlock(id, { files: [...(block.files ?? []), ...added] });
     await air.runBlock(id, text);
   };

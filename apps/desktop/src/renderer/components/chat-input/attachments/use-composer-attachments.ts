@@ -1,6 +1,7 @@
 import type { FileAttachment } from '@velto/shared/config/types';
 import { useCallback, useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import { beforeClose } from '../../../lib/before-close.ts';
 import { desktopApi } from '../../../lib/desktop-api.ts';
 import { reportError } from '../../../lib/error-reporter.ts';
 import { getPathBasename } from '../../../lib/platform.ts';
@@ -20,24 +21,27 @@ function useAttachmentList(props: AttachmentProps) {
   const owner = useLatest(props);
   const [attachments, setAttachments] = useState(props.attachmentsValue ?? []);
   const list = useRef(attachments);
+  /** The draft's files, while they are on their way. */
   const loading = useRef<Promise<void>>(undefined);
-  const reload = useCallback(() => {
-    const { loadAttachments, attachmentsValue = [] } = owner();
-    const before = list.current;
-    const thisLoad: Promise<void> = Promise.resolve(loadAttachments?.() ?? attachmentsValue).then((stored) => {
-      // What the user changed meanwhile is newer.
-      if (thisLoad !== loading.current || list.current !== before || before.length + stored.length === 0) return;
-      list.current = stored;
-      setAttachments(stored);
-    }, reportError);
-    loading.current = thisLoad;
-  }, [owner]);
-  useEffect(reload, [props.sessionId, reload]);
-  const show = (next: FileAttachment[]) => {
+  const show = useCallback((next: FileAttachment[]) => {
+    // Older than this list.
+    loading.current = undefined;
+    if (list.current.length + next.length === 0) return;
     list.current = next;
     setAttachments(next);
-  };
-  const change = (update: (present: FileAttachment[]) => FileAttachment[]) => {
+  }, []);
+  const reload = useCallback(() => {
+    const stored = owner().loadAttachments?.().catch(reportError);
+    const thisLoad = stored?.then((files) => {
+      if (thisLoad === loading.current) show(files ?? list.current);
+    });
+    loading.current = thisLoad;
+  }, [owner, show]);
+  useEffect(reload, [props.sessionId, reload]);
+  const loaded = (): Promise<void> | undefined => loading.current?.then(loaded);
+  /** A list without the files that are on their way would take them out of the draft. */
+  const change = async (update: (present: FileAttachment[]) => FileAttachment[]) => {
+    if (loading.current) await loaded();
     show(update(list.current));
     owner().onAttachmentsChange?.(list.current);
   };
@@ -50,32 +54,37 @@ function useAttachmentList(props: AttachmentProps) {
   const addThumbnail = async (attachment: FileAttachment) => {
     const thumbnailBase64 = await fetchThumbnail(attachment);
     if (!thumbnailBase64 || !isMounted.current || !list.current.includes(attachment)) return;
-    change((present) => present.map((other) => (other === attachment ? { ...other, thumbnailBase64 } : other)));
+    void change((present) => present.map((other) => (other === attachment ? { ...other, thumbnailBase64 } : other)));
   };
-  const append = (attachment: FileAttachment) => {
-    change((present) => [...present, attachment]);
+  const append = async (attachment: FileAttachment) => {
+    await change((present) => [...present, attachment]);
     void addThumbnail(attachment);
   };
-  return { attachments, reload, show, change, append, loaded: () => loading.current };
+  const takeOff = (files: FileAttachment[]) => change((present) => present.filter((file) => !files.includes(file)));
+  return { attachments, getAll: () => list.current, reload, show, append, takeOff, loaded };
 }
 
 /** The files of the next message: picked, pasted or dropped. */
 export function useComposerAttachments(props: AttachmentProps) {
   const { t } = useTranslation();
-  const { attachments, reload, show, change, append, loaded } = useAttachmentList(props);
+  const { append, ...list } = useAttachmentList(props);
   const [inFlight, setInFlight] = useState<Reading[]>([]);
   const isAccepting = !props.disabled && !props.hideAttachments;
 
-  const attach = async (readings: Reading[]) => {
+  const read = async (readings: Reading[]) => {
     setInFlight((known) => [...known, ...readings]);
-    // Added before the draft's own files are there, a file would push them out of it.
-    await loaded();
     for (const reading of readings) {
       const attachment = await reading.read().catch(() => null);
-      if (attachment) append(attachment);
+      if (attachment) await append(attachment);
       else toast.error(t('chat.fileUnreadable', { name: reading.name }));
       setInFlight((known) => known.filter((other) => other !== reading));
     }
+  };
+  const attach = async (readings: Reading[]) => {
+    const attached = read(readings);
+    const stopKeeping = beforeClose(() => attached.then(() => true));
+    await attached;
+    stopKeeping();
   };
   const add = (files: File[], names = files.map(({ name }) => name)): boolean => {
     if (!isAccepting || files.length === 0) return false;
@@ -95,17 +104,13 @@ export function useComposerAttachments(props: AttachmentProps) {
         read: () => desktopApi().readUserAttachment(path),
       })),
     );
-  const takenNames = [...attachments, ...inFlight].map(({ name }) => name);
+  const takenNames = [...list.attachments, ...inFlight].map(({ name }) => name);
   return {
-    attachments,
+    ...list,
     loadingCount: inFlight.length,
     add,
     paste: (files: File[]) => add(files, namePastedFiles(files, takenNames)),
     attachByPath,
-    reload,
-    show,
-    clear: () => change(() => []),
-    remove: (index: number) => change((present) => present.toSpliced(index, 1)),
     ...useFileDrop(isAccepting, add, attachByPath),
   };
 }

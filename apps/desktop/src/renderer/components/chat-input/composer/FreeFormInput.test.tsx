@@ -1,11 +1,13 @@
 import { EditorView } from '@codemirror/view';
 import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
 import { setupI18n } from '@velto/shared/i18n/setup';
+import type { FileAttachment } from '@velto/shared/config/types';
 import type { LoadedSkill } from '@velto/shared/skills/types';
 import type { LoadedSource } from '@velto/shared/sources/types';
 import { initReactI18next } from 'react-i18next';
 import { afterEach, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
 import { ActionRegistryProvider } from '../../../actions/registry.tsx';
+import { PATH_DRAG_TYPE } from '../attachments/use-file-drop.ts';
 import { loadEditor } from '../editor/open-text-field.ts';
 import { showDraft } from '../../../lib/drafts/show-draft.ts';
 import { FreeFormInput, type FreeFormInputProps } from './FreeFormInput.tsx';
@@ -132,6 +134,30 @@ describe('the composer', () => {
     act(() => showDraft('s', 'Buy bread milk', isWriting));
     type('s');
     expect(text()).toBe(written);
+  });
+
+  it('sends no message without the files of its draft, and keeps those when one more comes', async () => {
+    const [stored, added] = ['stored.txt', 'added.txt'].map((name) => ({ name, path: name }) as FileAttachment);
+    const loads = [Promise.withResolvers<FileAttachment[]>(), Promise.withResolvers<FileAttachment[]>()];
+    const onAttachmentsChange = vi.fn();
+    let count = 0;
+    const { type, press } = open({ loadAttachments: () => loads[count++]!.promise, onAttachmentsChange });
+    type('Read');
+    press('Enter');
+    expect(onSubmit).not.toHaveBeenCalled();
+    loads[0]!.resolve([stored!]);
+    await vi.waitFor(() => expect(onSubmit).toHaveBeenCalledExactlyOnceWith('Read', [stored], undefined, undefined));
+    expect(onAttachmentsChange).toHaveBeenLastCalledWith([]);
+
+    const read = vi.fn(async () => added);
+    vi.stubGlobal('desktopAPI', { ...desktopAPI, readUserAttachment: read });
+    const data = { types: [PATH_DRAG_TYPE], files: [], getData: () => '/added.txt' };
+    fireEvent.drop(screen.getByRole('textbox'), { dataTransfer: data });
+    // Another window has attached something while the file was read.
+    act(() => showDraft('s', ''));
+    await vi.waitFor(() => expect(read).toHaveBeenCalled());
+    loads[1]!.resolve([stored!]);
+    await vi.waitFor(() => expect(onAttachmentsChange).toHaveBeenLastCalledWith([stored, added]));
   });
 
   it("follows its owner's text, but not a late echo of its own", () => {

@@ -60,7 +60,7 @@ export function FreeFormInput(props: FreeFormInputProps) {
         loadingCount={files.loadingCount}
         disabled={disabled}
         onRemove={(index) => {
-          files.remove(index);
+          void files.takeOff([files.attachments[index]!]);
           composer.takeFocusBack();
         }}
       />

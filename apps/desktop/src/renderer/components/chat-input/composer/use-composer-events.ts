@@ -47,7 +47,7 @@ export function useComposerEvents(options: ComposerEventOptions): void {
         clearPendingFocusForSession(sessionId);
         field.current?.focus();
       }),
-      listen('velto:restore-input', ({ text }) => latest().setText(text ?? '')),
+      listen('velto:restore-input', ({ text, isWriting }) => latest().setText(text ?? '', isWriting)),
       listen(DRAFT_REPLACED, ({ text, isWriting }) => {
         latest().setText(text ?? '', isWriting);
         latest().reloadFiles();

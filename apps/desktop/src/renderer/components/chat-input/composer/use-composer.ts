@@ -52,24 +52,26 @@ export function useComposer(props: FreeFormInputProps) {
   const hasExtras = files.attachments.length > 0 || Boolean(props.followUpItems?.length);
   const submitMessage = (): boolean => {
     const message = field.current?.value.trim() ?? '';
-    if (!maySend || (!message && !hasExtras)) return false;
+    const attachments = files.getAll();
+    if (!maySend || !(message || attachments.length > 0 || props.followUpItems?.length)) return false;
     const mentioned = findMentioned(message, props);
     sources.switchOn(mentioned.sources);
     const badges = colleagueBadges(message, props);
-    props.onSubmit(message, unlessEmpty(files.attachments), unlessEmpty(mentioned.skills), unlessEmpty(badges));
+    props.onSubmit(message, unlessEmpty(attachments), unlessEmpty(mentioned.skills), unlessEmpty(badges));
     field.current?.setValue('');
-    files.clear();
+    void files.takeOff(attachments);
     field.current?.focus();
     return true;
   };
 
-  const submitByKey = async (): Promise<void> => {
-    if (isLinkedTextUnread(sessionId)) {
-      const text = field.current?.value ?? '';
-      // It can change behind the question.
-      if (!(await confirmLinkedText(text)) || field.current?.value !== text) return;
-    }
-    submitMessage();
+  const submit = async (): Promise<void> => {
+    const text = field.current?.value;
+    // Without them the message would leave, and take them out of its draft.
+    const coming = files.loaded();
+    if (coming) await coming;
+    if (isLinkedTextUnread(sessionId) && !(await confirmLinkedText(text ?? ''))) return;
+    // It can change meanwhile.
+    if (field.current?.value === text) submitMessage();
   };
 
   const submitEarly = () => !isLinkedTextUnread(sessionId) && submitMessage();
@@ -91,7 +93,7 @@ export function useComposer(props: FreeFormInputProps) {
     if (event.key === 'Escape' && !hasOpenOverlay()) field.current?.blur();
     if (props.hideSend || !isSendKey(event, props.sendMessageKey)) return false;
     if (dictation.state === 'recording') dictation.stop();
-    else void submitByKey();
+    else void submit();
     return true;
   };
   /** Whoever has just used one of the composer's buttons writes on, and means the text. */
@@ -110,7 +112,7 @@ export function useComposer(props: FreeFormInputProps) {
     settings,
     dictation,
     canSend,
-    submitMessage,
+    submit,
     handleEdit,
     handleKeyDown,
     handleButtonKey,

@@ -103,7 +103,7 @@ function SendControls({ composer, isProcessing, isEscapeArmed, onStop, sendMessa
         hotkey={sendMessageKey === 'cmd-enter' ? `${modifier} ↵` : '↵'}
         disabled={!composer.canSend}
         className="bg-foreground text-background hover:bg-foreground hover:text-background rounded-md hover:opacity-88 disabled:opacity-25"
-        onClick={composer.submitMessage}
+        onClick={() => void composer.submit()}
       >
         <ArrowUp strokeWidth={2.25} />
       </IconButton>

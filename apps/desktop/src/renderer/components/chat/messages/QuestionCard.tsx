@@ -1,30 +1,45 @@
 import type { Message } from '@velto/core/index';
 import { ForeignText } from '@velto/ui';
-import { useEffect, useEffectEvent, useState } from 'react';
+import { useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import { useAppShellContext } from '../../../context/AppShellContext.tsx';
 import { useDraftText } from '../../../hooks/use-draft-text.ts';
 import { desktopApi } from '../../../lib/desktop-api.ts';
 import { Button } from '../../ui/button.tsx';
 import { Input } from '../../ui/input.tsx';
 import { showFailure } from '../../window/show-failure.ts';
 
+const answerDraftOf = ({ questionRequestId, id }: Message): string => `answer-${questionRequestId ?? id}`;
+
+/** Who is writing an answer when the question is withdrawn goes on in the composer. */
+export function useUnsentAnswer(message: Message, composerId: string, isOpen: boolean): void {
+  const { getDraft, onInputChange, giveBackInput } = useAppShellContext();
+  const { questionStatus } = message;
+  const draftId = answerDraftOf(message);
+  useEffect(() => {
+    const text = isOpen ? '' : getDraft(draftId);
+    if (!text) return;
+    onInputChange(draftId, '');
+    if (questionStatus !== 'answered') giveBackInput(composerId, text);
+  }, [isOpen, questionStatus, draftId, composerId, getDraft, onInputChange, giveBackInput]);
+}
+
 /** A question of the agent. It is answered here, in its own place in the conversation. */
 export function QuestionCard({ message, sessionId }: { message: Message; sessionId: string }) {
   const { t } = useTranslation();
   const { questionOptions = [], questionStatus, questionAnswer, questionAllowFreeText } = message;
-  const [text, setText] = useDraftText(`answer-${message.questionRequestId ?? message.id}`);
+  const [text, setText] = useDraftText(answerDraftOf(message));
   const [isSent, setSent] = useState(false);
-  const forget = useEffectEvent(() => text && setText(''));
-  useEffect(() => {
-    if (questionStatus !== 'pending') forget();
-  }, [questionStatus]);
+  useUnsentAnswer(message, sessionId, questionStatus === 'pending');
   const isOpen = questionStatus === 'pending' && !isSent;
   const answer = (value: string, isCancelled = false) => {
     setSent(true);
+    setText('');
     desktopApi()
       .answerQuestion(sessionId, value, isCancelled, message.questionRequestId)
       .catch((error: unknown) => {
         setSent(false);
+        setText(text);
         showFailure(error);
       });
   };

@@ -1,4 +1,3 @@
-import type { StoredAttachment } from '@velto/core/index';
 import { translateEngineText } from '@velto/shared/i18n/engine-text';
 import { i18n } from '@velto/shared/i18n/instance';
 import { useStore } from 'jotai';
@@ -14,8 +13,6 @@ import {
 import { onWorkspaceFolderBack } from '../../../lib/connection/workspace-folder.ts';
 import { desktopApi } from '../../../lib/desktop-api.ts';
 import type { DraftKeeper } from '../../../lib/drafts/draft-keeper.ts';
-import { appendRestoredInput } from '../../../lib/drafts/input-text.ts';
-import { showDraft } from '../../../lib/drafts/show-draft.ts';
 import { reportError } from '../../../lib/error-reporter.ts';
 import { getNotificationPreview, getPermissionNotificationText } from '../../../lib/text/notification-text.ts';
 import { isDeletedHere } from '../../../lib/sessions/delete-chat.ts';
@@ -84,19 +81,12 @@ export function useSessions(drafts: DraftKeeper, notify: ShowSessionNotification
   }, [store, drafts, keepWords]);
 
   useEffect(() => {
-    const restoreInput = (sessionId: string, restored: string, attachments: StoredAttachment[]) => {
-      const text = appendRestoredInput(drafts.getText(sessionId), restored);
-      drafts.giveBack(sessionId, text, attachments);
-      // The composer may hold files that are too large for the draft, so it reads them again only for new ones.
-      if (attachments.length > 0) showDraft(sessionId, text);
-      else window.dispatchEvent(new CustomEvent('velto:restore-input', { detail: { sessionId, text } }));
-    };
     const showError = (message: string) => toast.error(translateEngineText(message));
     const intake = createSessionEventIntake({
       store,
       processor,
       trackSessionActivity,
-      restoreInput,
+      restoreInput: drafts.giveBack,
       showError,
       onLoss: recovery.noteLoss,
       onComplete: (session) => notify(session, getNotificationPreview(session.messages)),

@@ -10,7 +10,6 @@ import { useAppShellContext, useSession } from '../../../../context/AppShellCont
 import { useAnswer } from '../../../../hooks/use-answer.ts';
 import { useLoadedMessages } from '../../../../hooks/use-loaded-messages.ts';
 import { desktopApi } from '../../../../lib/desktop-api.ts';
-import { showDraft } from '../../../../lib/drafts/show-draft.ts';
 import { ChatDisplay } from '../../../chat/ChatDisplay.tsx';
 import { Button } from '../../../ui/button.tsx';
 import { LoadingIndicator } from '../../../ui/display/loading-indicator.tsx';
@@ -21,7 +20,7 @@ import { AirFinderPanel } from '../AirFinderPanel.tsx';
 /** The engine names the session: the remembered one when the panel opens, and again with each question. */
 function useAssistant() {
   const { workspaceId, canvasId, flush } = useAirActions();
-  const { onInputChange } = useAppShellContext();
+  const { giveBackInput } = useAppShellContext();
   const load = useSetAtom(ensureSessionMessagesLoadedAtom);
   const [found, setFound] = useState<{ sessionId?: string; error?: string }>();
   const draftId = `unsaved-${workspaceId}-${canvasId}`;
@@ -44,9 +43,7 @@ function useAssistant() {
       await load(sessionId);
       setFound({ sessionId });
     } catch (error) {
-      const askedIn = found?.sessionId ?? draftId;
-      onInputChange(askedIn, prompt);
-      showDraft(askedIn, prompt);
+      giveBackInput(found?.sessionId ?? draftId, prompt);
       showFailure(error);
     }
   };

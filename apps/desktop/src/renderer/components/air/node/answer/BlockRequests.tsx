@@ -4,14 +4,19 @@ import { escapeToLine, ForeignText, PlanCard } from '@velto/ui';
 import { MessageCircleQuestion } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
 import { AuthRequestCard } from '../../../chat/messages/AuthRequestCard.tsx';
-import { QuestionCard } from '../../../chat/messages/QuestionCard.tsx';
+import { QuestionCard, useUnsentAnswer } from '../../../chat/messages/QuestionCard.tsx';
 import { useAirActions } from '../../air-context.ts';
 import { CONTROL_MARKS } from '../control-marks.ts';
+import { draftIdOf } from '../node-input.ts';
 import type { BlockTurn } from '../use-block-turn.ts';
 import { useAnswerLinks } from './AirAnswer.tsx';
 
-function PastQuestion({ message: { questionText, content, questionAnswer } }: { message: Message }) {
+function PastQuestion({ message, blockId }: { message: Message; blockId: string }) {
+  const { questionText, content, questionAnswer } = message;
   const { t } = useTranslation();
+  const { groups = [] } = useAirActions().getState().canvas;
+  const chat = groups.find(({ blockIds }) => blockIds.includes(blockId));
+  useUnsentAnswer(message, draftIdOf(chat?.id ?? blockId), false);
   const question = escapeToLine(questionText || content);
   return (
     <div className="bg-fill-1 grid grid-cols-[auto_minmax(0,1fr)] items-center gap-x-2 rounded-lg px-3 py-2">
@@ -38,7 +43,7 @@ export function BlockRequests({ block: { id, sessionId = '', status }, turn }: {
         isOpen(message) ? (
           <QuestionCard key={message.questionRequestId} message={message} sessionId={sessionId} />
         ) : (
-          <PastQuestion key={message.questionRequestId} message={message} />
+          <PastQuestion key={message.questionRequestId} message={message} blockId={id} />
         ),
       )}
       {auth && (
