@@ -37,6 +37,7 @@ const PLAIN_KEYS: Record<string, string> = {
   'engine.server.connectionTimeout': 'transport.noAnswer',
   'engine.server.lostEarly': 'toast.serverUnreachable',
   'engine.server.notConnected': 'toast.serverUnreachable',
+  'engine.server.otherVersion': 'transport.protocolMismatch',
   'engine.server.requestTimeout': 'transport.noAnswer',
   'engine.server.socketError': 'transport.unreachableFor',
   'engine.server.unreachable': 'toast.serverUnreachable',

@@ -148,6 +148,18 @@ it('tells a slow receiver of a label once, and never of those of hidden sessions
   expect(bodies.map((body) => JSON.parse(body).text)).toEqual(['A "B" bug', 'A "B" design']);
 });
 
+it('the hidden chat that edited an automation sets none off when it is done', async () => {
+  const { engine } = handlers;
+  await automate('SessionStatusChange', { matcher: 'done', actions: prompt('Look at $VELTO_SESSION_ID') });
+  const edit = await manager().createSession(engine.workspaceId, { hidden: true, systemPromptPreset: 'mini' });
+  await engine.ask(edit.id, 'Hello');
+  await until(() => expect(manager().getSessions().find(({ id }) => id === edit.id)?.sessionStatus).toBe('done'));
+  const { id } = await manager().createSession(engine.workspaceId);
+  await manager().setSessionStatus(id, 'done');
+  await until(() => expect(history()).not.toEqual([]));
+  expect(history()).toMatchObject([{ prompt: `Look at ${id}` }]);
+});
+
 it('raises nothing for what a session was before a restart', async () => {
   const { id } = await manager().createSession(handlers.engine.workspaceId, { labels: ['bug'] });
   await handlers.close();

@@ -104,7 +104,10 @@ export class WorkspaceAutomations {
   }
 
   sessionChanged(session: ManagedSession): void {
-    if (!session.isDeleted) void this.systemOf(session)?.updateSessionMetadata(session.id, snapshotOf(session));
+    if (session.isDeleted) return;
+    // The hidden chat that edits settings ends as "done", which is no news to whoever waits for a chat of theirs.
+    if (session.systemPromptPreset === 'mini') this.noteSession(session);
+    else void this.systemOf(session)?.updateSessionMetadata(session.id, snapshotOf(session));
   }
 
   // The outside.
