@@ -153,7 +153,13 @@ it('the hidden chat that edited an automation sets none off when it is done', as
   await automate('SessionStatusChange', { matcher: 'done', actions: prompt('Look at $VELTO_SESSION_ID') });
   const edit = await manager().createSession(engine.workspaceId, { hidden: true, systemPromptPreset: 'mini' });
   await engine.ask(edit.id, 'Hello');
-  await until(() => expect(manager().getSessions().find(({ id }) => id === edit.id)?.sessionStatus).toBe('done'));
+  await until(() =>
+    expect(
+      manager()
+        .getSessions()
+        .find(({ id }) => id === edit.id)?.sessionStatus,
+    ).toBe('done'),
+  );
   const { id } = await manager().createSession(engine.workspaceId);
   await manager().setSessionStatus(id, 'done');
   await until(() => expect(history()).not.toEqual([]));
