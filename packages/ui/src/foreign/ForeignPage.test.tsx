@@ -2,16 +2,17 @@ import { act, cleanup, render } from '@testing-library/react';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { PlatformProvider } from '../platform/PlatformContext.tsx';
 import { ForeignPage } from './ForeignPage.tsx';
-import { nameOfPage, PausedPages } from './paused-pages.ts';
+import { nameOfPage } from './paused-pages.ts';
 
-const onDrawAnew = vi.fn();
+const drawing = { isBusy: vi.fn<() => Promise<boolean>>(), beginAnew: vi.fn<() => Promise<boolean>>() };
 let views: Map<Element, (isIntersecting: boolean) => void>;
 /** How long the browser takes for each frame. */
 let frameMs: number;
 
 beforeEach(() => {
   vi.useFakeTimers();
-  onDrawAnew.mockReset();
+  drawing.isBusy.mockReset().mockResolvedValue(true);
+  drawing.beginAnew.mockReset().mockResolvedValue(true);
   views = new Map();
   frameMs = 16;
   vi.stubGlobal('requestAnimationFrame', (draw: () => void) => setTimeout(draw, frameMs));
@@ -21,36 +22,37 @@ beforeEach(() => {
   });
 });
 
-afterEach(() => {
+afterEach(async () => {
   cleanup();
-  vi.runOnlyPendingTimers();
+  frameMs = 16;
+  await vi.runAllTimersAsync();
   vi.useRealTimers();
   vi.unstubAllGlobals();
   localStorage.clear();
+  fromAnotherWindow();
 });
 
-const pass = (ms: number) => act(() => vi.advanceTimersByTime(ms));
+const fromAnotherWindow = () => dispatchEvent(new StorageEvent('storage', { key: 'velto-paused-pages' }));
+const pass = (ms: number) => act(() => vi.advanceTimersByTimeAsync(ms));
 
 function show(...texts: string[]) {
   const pages = texts.map((text) => <ForeignPage key={text} text={text} title={text} srcDoc="" />);
-  const shown = render(<PlatformProvider actions={{ onDrawAnew }}>{pages}</PlatformProvider>);
+  const shown = render(<PlatformProvider actions={{ drawing }}>{pages}</PlatformProvider>);
   const titles = () => Array.from(shown.container.querySelectorAll('iframe'), ({ title }) => title);
   const scroll = (text: string, isInView: boolean) => views.get(shown.getByTitle(text))!(isInView);
   return { ...shown, titles, scroll };
 }
 
-it('takes away the pages in view when no frame comes, also when they open again, until they are asked for', () => {
+it('takes away the pages in view when no frame comes, also when they open again, until they are asked for', async () => {
   const { titles, scroll, unmount } = show('heavy', 'beside it', 'below');
   scroll('heavy', true);
   scroll('beside it', true);
-  pass(60_000);
+  await pass(60_000);
   expect(titles()).toHaveLength(3);
-  frameMs = 60_000;
-  pass(2000);
+  frameMs = 5000;
+  await pass(2000);
   expect(titles()).toEqual(['below']);
-  expect(onDrawAnew).toHaveBeenCalledOnce();
-  // As after a restart.
-  expect(new PausedPages().has(nameOfPage('heavy'))).toBe(true);
+  expect(drawing.beginAnew).toHaveBeenCalledOnce();
   unmount();
   const again = show('heavy', 'beside it');
   expect(again.titles()).toEqual([]);
@@ -58,37 +60,61 @@ it('takes away the pages in view when no frame comes, also when they open again,
   expect(again.titles()).toEqual(['beside it']);
 });
 
+it('holds all pages back once the drawing can be freed no more, and frees nothing that freed itself', async () => {
+  const { titles, scroll, getAllByRole } = show('slow', 'endless', 'below');
+  frameMs = 1300;
+  scroll('slow', true);
+  await pass(4000);
+  expect([titles(), drawing.beginAnew.mock.calls]).toEqual([['endless', 'below'], []]);
+  drawing.beginAnew.mockResolvedValue(false);
+  frameMs = 5000;
+  scroll('endless', true);
+  await pass(2000);
+  expect(titles()).toEqual([]);
+  act(() => getAllByRole('button').at(-1)!.click());
+  expect(titles()).toEqual(['below']);
+});
+
+it('pauses a page that stopped another window', () => {
+  const { titles } = show('in both');
+  const stored = { names: [nameOfPage('in both')] };
+  localStorage.setItem('velto-paused-pages', JSON.stringify(stored));
+  act(() => void fromAnotherWindow());
+  expect(titles()).toEqual([]);
+});
+
 it.each([
   ['each frame takes a busy machine long', () => (frameMs = 350), true],
-  ['the window is hidden', () => vi.spyOn(document, 'hidden', 'get').mockReturnValue(true) && (frameMs = 1e9), true],
+  ['the window is hidden', () => vi.spyOn(document, 'hidden', 'get').mockReturnValue(true) && (frameMs = 1e5), true],
+  ['the screen is off', () => drawing.isBusy.mockResolvedValue(false) && (frameMs = 1e5), true],
   ['it stops the window for a second now and then', () => vi.stubGlobal('requestAnimationFrame', pulsing), false],
-])('when %s, the page stays: %s', (name, begin, stays) => {
+])('when %s, the page stays: %s', async (name, begin, stays) => {
   const { titles, scroll } = show(name);
   begin();
   scroll(name, true);
-  pass(20_000);
+  await pass(20_000);
   expect(titles()).toEqual(stays ? [name] : []);
 });
 
 let frames = 0;
 const pulsing = (draw: () => void) => setTimeout(draw, frames++ % 5 ? 16 : 1000);
 
-it('frees the window also when somebody has left the page by then', () => {
+it('frees the window also when somebody has left the page by then', async () => {
   const { scroll, unmount } = show('left');
-  frameMs = 60_000;
+  frameMs = 5000;
   scroll('left', true);
-  pass(500);
+  await pass(500);
   unmount();
-  pass(1500);
-  expect(onDrawAnew).toHaveBeenCalledOnce();
+  await pass(1500);
+  expect(drawing.beginAnew).toHaveBeenCalledOnce();
   expect(show('left').titles()).toEqual([]);
 });
 
-it('looks at nothing while no page is in view', () => {
+it('looks at nothing while no page is in view', async () => {
   const { scroll } = show('scrolled away');
   scroll('scrolled away', true);
-  pass(1000);
+  await pass(1000);
   scroll('scrolled away', false);
-  pass(1000);
+  await pass(1000);
   expect(vi.getTimerCount()).toBe(0);
 });

@@ -29,14 +29,13 @@ interface ForeignPageProps extends Pick<ComponentProps<'iframe'>, 'sandbox' | 'a
 
 /** A page of a model or a file in a frame. One that brings the window's drawing to a standstill is taken away. */
 export function ForeignPage({ text, className, ...frame }: ForeignPageProps) {
-  const { onDrawAnew } = usePlatform();
+  const { drawing } = usePlatform();
   const name = useMemo(() => nameOfPage(text), [text]);
   const isPaused = useSyncExternalStore(pausedPages.subscribe, () => pausedPages.has(name));
   const watch = useCallback(
-    (element: HTMLIFrameElement) =>
-      drawingWatch.watch(element, { onStandstill: () => pausedPages.set(name, true), onDrawAnew }),
-    [name, onDrawAnew],
+    (element: HTMLIFrameElement) => drawingWatch.watch(element, { name, drawing }),
+    [name, drawing],
   );
-  if (isPaused) return <PausedPage onShow={() => pausedPages.set(name, false)} />;
+  if (isPaused) return <PausedPage onShow={() => pausedPages.show(name)} />;
   return <iframe ref={watch} {...frame} className={cn('block size-full bg-[#fff] scheme-light', className)} />;
 }

@@ -1,18 +1,24 @@
+import type { PlatformActions } from '../platform/PlatformContext.tsx';
+import { pausedPages } from './paused-pages.ts';
+
 const LOOK_MS = 200;
 /** A busy machine needs as long for an ordinary page. */
 const USUAL_FRAME_MS = 400;
 /** Of looks that find a frame late. */
-const MOST_MISSED = 5;
+const MOST_MISSED = 4;
 /** Little, so that a page which stops the window again and again for a second is found out too. */
 const FORGIVEN_BY_FRAME = 0.25;
 
 /** A page in a frame, while it is in view. */
-export interface DrawnPage {
-  /** Must take the frame away. */
-  onStandstill(): void;
-  /** Frees the process that draws, if it is still busy then. */
-  onDrawAnew?(): void;
+interface DrawnPage {
+  name: string;
+  drawing: PlatformActions['drawing'];
 }
+
+const delay = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
+const nextFrame = () => new Promise((resolve) => requestAnimationFrame(resolve));
+const comesWithin = (frame: Promise<unknown>, ms: number): Promise<boolean> =>
+  Promise.race([frame.then(() => true), delay(ms).then(() => false)]);
 
 /**
  * The browser puts all windows and their frames together in one process, which nothing interrupts: a few lines of style
@@ -24,8 +30,6 @@ class DrawingWatch {
   /** What has left the view may still be drawn until the next frame: somebody went on to another chat. */
   readonly #left = new Set<DrawnPage>();
   #isWatching = false;
-  #missed = 0;
-  #timer: ReturnType<typeof setTimeout> | undefined;
 
   watch(frame: Element, page: DrawnPage): () => void {
     const observer = new IntersectionObserver((changes) => {
@@ -42,38 +46,37 @@ class DrawingWatch {
   #enter(page: DrawnPage): void {
     this.#pages.add(page);
     this.#left.delete(page);
-    if (!this.#isWatching) this.#askForFrame();
+    if (!this.#isWatching) void this.#look();
   }
 
-  #askForFrame = (): void => {
+  async #look(): Promise<void> {
     this.#isWatching = true;
-    this.#timer = setTimeout(this.#miss, USUAL_FRAME_MS);
-    requestAnimationFrame(this.#takeFrame);
-  };
+    for (let missed = 0; this.#pages.size > 0; await delay(LOOK_MS)) {
+      const frame = nextFrame();
+      for (let wait = USUAL_FRAME_MS; !(await comesWithin(frame, wait)); wait = LOOK_MS) {
+        // A hidden window gets no frames.
+        if (document.hidden) await frame;
+        else if (++missed >= MOST_MISSED) {
+          missed = 0;
+          await this.#stop(frame);
+        }
+      }
+      missed = Math.max(0, missed - FORGIVEN_BY_FRAME);
+      for (const page of this.#left) this.#pages.delete(page);
+      this.#left.clear();
+    }
+    this.#isWatching = false;
+  }
 
-  #takeFrame = (): void => {
-    clearTimeout(this.#timer);
-    this.#missed = Math.max(0, this.#missed - FORGIVEN_BY_FRAME);
-    for (const page of this.#left) this.#pages.delete(page);
-    this.#left.clear();
-    this.#isWatching = this.#pages.size > 0;
-    if (this.#isWatching) this.#timer = setTimeout(this.#askForFrame, LOOK_MS);
-  };
-
-  #miss = (): void => {
-    // A hidden window gets no frames.
-    if (document.hidden) return document.addEventListener('visibilitychange', this.#miss, { once: true });
-    this.#missed++;
-    if (this.#missed < MOST_MISSED) this.#timer = setTimeout(this.#miss, LOOK_MS);
-    else this.#stop();
-  };
-
-  /** Which page it was can't be told, so all go. */
-  #stop(): void {
+  async #stop(frame: Promise<unknown>): Promise<void> {
     const pages = [...this.#pages];
-    for (const page of pages) page.onStandstill();
-    this.#missed = 0;
-    this.#timer = setTimeout(() => pages[0]!.onDrawAnew?.(), LOOK_MS);
+    const { drawing } = pages[0]!;
+    // Frames also stay away while a screen is off.
+    if (drawing && !(await drawing.isBusy())) return;
+    // Which page it was can't be told, so all go.
+    pausedPages.pause(pages.map(({ name }) => name));
+    if (!drawing || (await comesWithin(frame, USUAL_FRAME_MS))) return;
+    if (!(await drawing.beginAnew())) pausedPages.pauseAll();
   }
 }
 

@@ -78,5 +78,6 @@ describe('what is drawn of a diagram', () => {
       `<p><a href="https://a.example">${rule(`fill:blue;${slow}`)}filter: all</a></p>`,
     );
     expect(drawn).toBe(`<p><a>${rule('fill:blue;;;;')}filter: all</a></p>`);
+    expect(withoutLinksAndEffects('<p style="f\\ilter:blur(99px)"></p>')).toBe('<p style=""></p>');
   });
 });

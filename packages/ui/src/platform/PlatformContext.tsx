@@ -11,8 +11,12 @@ export interface PlatformActions {
   onRevealInFinder?: (path: string) => void;
   fileManagerName?: string;
   onSetTrafficLightsVisible?: (visible: boolean) => void;
-  /** Ends the process that draws all windows, whatever it is busy with, and begins another. */
-  onDrawAnew?: () => void;
+  /** The process that draws all windows. */
+  drawing?: {
+    isBusy(): Promise<boolean>;
+    /** Frees it of whatever it is busy with. Answers whether that can be done once more. */
+    beginAnew(): Promise<boolean>;
+  };
 }
 
 const PlatformContext = createContext<PlatformActions>({});

@@ -1,5 +1,5 @@
 import type { HandlerDeps } from '@velto/server-core/handlers/deps';
-import type { RpcServer } from '@velto/server-core/transport/types';
+import type { RequestContext, RpcServer } from '@velto/server-core/transport/types';
 import {
   getDismissedUpdateVersion,
   getNotificationsEnabled,
@@ -19,7 +19,7 @@ const { badge: BADGE, menu: MENU, notification: NOTIFICATION, update: UPDATE, wi
 
 const edit = (command: EditCommand) => (page: Page) => page.edit(command);
 
-/** What a window asks of itself, mostly by its application menu. */
+/** What the application menu of a window asks of the window itself. */
 const WINDOW_COMMANDS = {
   [MENU.MINIMIZE]: (page) => page.minimise(),
   [MENU.MAXIMIZE]: (page) => page.maximise(page.state() !== 'maximised'),
@@ -34,7 +34,6 @@ const WINDOW_COMMANDS = {
   [MENU.COPY]: edit('copy'),
   [MENU.PASTE]: edit('paste'),
   [MENU.SELECT_ALL]: edit('selectAll'),
-  [WINDOW.DRAW_ANEW]: (page) => page.drawAnew(),
 } satisfies { [K in RequestChannel]?: (page: Page, windows: WindowManager) => RequestResult<K> };
 const WINDOW_CHANNELS = Object.keys(WINDOW_COMMANDS) as (keyof typeof WINDOW_COMMANDS)[];
 
@@ -47,6 +46,8 @@ export const GUI_HANDLED_CHANNELS: readonly string[] = [
   BADGE.REFRESH,
   BADGE.SET_ICON,
   WINDOW.GET_FOCUS_STATE,
+  WINDOW.IS_DRAWING,
+  WINDOW.DRAW_ANEW,
   NOTIFICATION.SHOW,
   NOTIFICATION.GET_ENABLED,
   NOTIFICATION.SET_ENABLED,
@@ -107,9 +108,13 @@ function registerMenu(server: RpcServer, { platform }: HandlerDeps, windows: Win
     const wanted = workspaceId || ofWindow;
     if (wanted) await windows.createWindow({ workspaceId: wanted });
   });
+  const pageOf = ({ webContentsId }: RequestContext) =>
+    webContentsId === undefined ? null : windows.getWindowByWebContentsId(webContentsId);
+  server.handle(WINDOW.IS_DRAWING, (context) => pageOf(context)?.isDrawing() ?? false);
+  server.handle(WINDOW.DRAW_ANEW, (context) => pageOf(context)?.drawAnew() ?? true);
   for (const channel of WINDOW_CHANNELS) {
-    server.handle(channel, ({ webContentsId }) => {
-      const page = webContentsId === undefined ? null : windows.getWindowByWebContentsId(webContentsId);
+    server.handle(channel, (context) => {
+      const page = pageOf(context);
       if (page) WINDOW_COMMANDS[channel](page, windows);
     });
   }

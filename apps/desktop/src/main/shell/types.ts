@@ -142,8 +142,10 @@ export interface Page {
   zoom(factor?: number): number;
   edit(command: EditCommand): void;
   toggleDevTools(): void;
-  /** Ends the process that draws all windows, whatever it is busy with. The browser begins another at once. */
-  drawAnew(): void;
+  /** Whether the process that draws all windows is at work. */
+  isDrawing(): Promise<boolean>;
+  /** Frees that process of whatever it is busy with. Can be done a few times only: answers whether it can once more. */
+  drawAnew(): boolean;
   /** Asks the window to close, as its close button does. */
   close(): void;
   /** Closes the window without asking the page. */

@@ -29,6 +29,7 @@ export const workspaces = {
   answerLeaving: invoke(C.window.ANSWER_LEAVING),
   setTrafficLightsVisible: invoke(C.window.SET_TRAFFIC_LIGHTS),
   getWindowFocusState: invoke(C.window.GET_FOCUS_STATE),
+  isDrawing: invoke(C.window.IS_DRAWING),
   drawAnew: invoke(C.window.DRAW_ANEW),
   onWindowFocusChange: listener(C.window.FOCUS_STATE),
   onCloseRequested: listener(C.window.CLOSE_REQUESTED),

@@ -11,6 +11,7 @@ export const APPLICATION_CHANNELS = {
     ANSWER_LEAVING: 'window:answerLeaving',
     SET_TRAFFIC_LIGHTS: 'window:setTrafficLights',
     GET_FOCUS_STATE: 'window:getFocusState',
+    IS_DRAWING: 'window:isDrawing',
     DRAW_ANEW: 'window:drawAnew',
     // pushed
     CLOSE_REQUESTED: 'window:closeRequested',

@@ -60,5 +60,6 @@ export interface WorkspacesContract {
   'window:answerLeaving': (agrees: boolean) => void;
   'window:setTrafficLights': (visible: boolean) => void;
   'window:getFocusState': () => boolean;
-  'window:drawAnew': () => void;
+  'window:isDrawing': () => boolean;
+  'window:drawAnew': () => boolean;
 }

@@ -69,7 +69,8 @@ export function withoutLinksAndEffects(svg: string): string {
     link.removeAttribute('xlink:href');
   }
   for (const element of inert.content.querySelectorAll('[style]')) {
-    element.setAttribute('style', withoutEffects(element.getAttribute('style')!));
+    // A browser passes a backslash over: "f\ilter" is a filter, too.
+    element.setAttribute('style', withoutEffects(element.getAttribute('style')!.replaceAll('\\', '')));
   }
   for (const sheet of inert.content.querySelectorAll('style')) sheet.textContent = withoutEffects(sheet.textContent);
   return inert.innerHTML;

@@ -1,4 +1,3 @@
-import { existsSync } from 'node:fs';
 import type { PageProfile, ProxyRules } from '../types.ts';
 import { withoutLogin } from './proxy-login.ts';
 
@@ -53,18 +52,10 @@ function featureFlags(profile: PageProfile): string[] {
   return [`--enable-features=${features.join()}`];
 }
 
-/**
- * After a few ends of the process that draws, the browser gives its graphics card up. Without one it would give itself up,
- * and `Page.drawAnew` ends that process on purpose.
- */
-const withoutCard = (): string[] =>
-  process.platform === 'linux' && !existsSync('/dev/dri') ? ['--disable-gpu-process-crash-limit'] : [];
-
 export function browserFlags(options: BrowserFlagOptions): string[] {
   return [
     ...ALWAYS,
     ...featureFlags(options.profile),
-    ...withoutCard(),
     // They encrypt with a known key, which won't do for the cookies of sites that the user signs in to.
     ...(options.profile === 'pane' && options.visible ? [] : ['--password-store=basic', '--use-mock-keychain']),
     `--user-data-dir=${options.profileDir}`,

@@ -12,6 +12,7 @@ import type {
 } from '../types.ts';
 import type { Target, TargetListener } from './browser.ts';
 import type { CdpEvent } from './cdp-connection.ts';
+import type { DrawingProcess } from './drawing-process.ts';
 import { PageLine, type PageNotice } from './page-line.ts';
 import { PageNavigation } from './page-navigation.ts';
 import { ProxyLogin } from './proxy-login.ts';
@@ -27,6 +28,7 @@ export interface PageContext {
   startUrl: string;
   /** Nobody sees the dialogs of an invisible browser, so they must be answered. */
   visible: boolean;
+  drawing: DrawingProcess;
   report(error: unknown): void;
   onDark(dark: boolean): void;
   onClosed(page: ChromiumPage): void;
@@ -225,9 +227,8 @@ export class ChromiumPage implements Page {
     this.#context.openDevTools(this.#target.id).then((id) => (this.#devTools = id), this.#context.report);
   }
 
-  drawAnew(): void {
-    this.#target?.send('Browser.crashGpuProcess').catch(this.#context.report);
-  }
+  isDrawing = (): Promise<boolean> => this.#context.drawing.isBusy();
+  drawAnew = (): boolean => this.#context.drawing.end();
 
   close(): void {
     this.#requestClose('window-button');

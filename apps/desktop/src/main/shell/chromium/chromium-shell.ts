@@ -25,6 +25,7 @@ import { BrowserHost } from './browser-host.ts';
 import type { EarlyBrowser } from './browser-process.ts';
 import { ChromiumPage, type PageContext } from './chromium-page.ts';
 import { askForPaths, askWithBox } from './dialogs.ts';
+import { DrawingProcess } from './drawing-process.ts';
 import { allowDictation, notifyFromPage, wakeFromPage } from './page-services.ts';
 import { preparePreferences } from './profile-preferences.ts';
 import type { ServeImage } from './request-guard.ts';
@@ -73,6 +74,7 @@ export class ChromiumShell implements Shell {
       proxy: () => this.#proxy,
       startUrl: options.startUrl,
       visible: options.visible,
+      drawing: new DrawingProcess((method) => this.#host('app').send(method)),
       report,
       onDark: (dark) => this.#setDark(dark),
       onClosed: (page) => this.#closed(page),

@@ -139,7 +139,8 @@ export class FakePage implements Page {
 
   edit(): void {}
   toggleDevTools(): void {}
-  drawAnew(): void {}
+  isDrawing = async (): Promise<boolean> => false;
+  drawAnew = (): boolean => true;
 
   close(): void {
     if (this.#events.has('close-request')) this.emit('close-request', 'window-button');

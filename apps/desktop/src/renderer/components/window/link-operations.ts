@@ -3,7 +3,6 @@ import { i18n } from '@velto/shared/i18n/instance';
 import type { PlatformActions } from '@velto/ui';
 import type { LinkInterceptorOptions } from '../../hooks/use-link-interceptor.ts';
 import { desktopApi } from '../../lib/desktop-api.ts';
-import { reportError } from '../../lib/error-reporter.ts';
 import { readDataUrl } from '../../lib/read-data-url.ts';
 import { readBytes, readText } from '../../lib/read-file.ts';
 import { toast } from '../ui/toaster.tsx';
@@ -48,5 +47,5 @@ export const PLATFORM_ACTIONS = {
   onReadFileDataUrl: LINK_OPERATIONS.readFileDataUrl,
   onReadFileBinary: LINK_OPERATIONS.readFileBinary,
   onRevealInFinder: LINK_OPERATIONS.showInFolder,
-  onDrawAnew: () => void desktopApi().drawAnew().catch(reportError),
+  drawing: { isBusy: () => desktopApi().isDrawing(), beginAnew: () => desktopApi().drawAnew() },
 } satisfies PlatformActions;
