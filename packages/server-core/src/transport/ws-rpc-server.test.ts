@@ -149,6 +149,22 @@ describe('admission', () => {
   });
 });
 
+it.each([
+  ['another machine, compressed', false, 'permessage-deflate'],
+  ["this machine's windows, as it is", true, ''],
+])('sends a long answer whole to %s', async (_name, localListener, extension) => {
+  const server = await startServer({ localListener });
+  const long = Array.from({ length: 50_000 }, (_, n) => `line ${n}`);
+  server.handle('test:long', () => long);
+  const { ws, received, handshake, send, next } = await openRaw(server);
+  expect(ws.extensions.split(';')[0]).toBe(extension);
+  handshake();
+  await next();
+  for (const channel of ['test:long', 'test:context']) send({ id: channel, type: 'request', channel });
+  await next(3);
+  expect(received.find(({ id }) => id === 'test:long')?.result).toEqual(long);
+});
+
 describe('replay', () => {
   async function loseClient(server: WsRpcServer) {
     const raw = await openRaw(server);

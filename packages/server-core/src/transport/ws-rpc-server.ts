@@ -92,7 +92,7 @@ export class WsRpcServer implements RpcServer {
   async listen(): Promise<void> {
     const { host = '127.0.0.1', port = 0, tls, httpHandler, localListener } = this.#options;
     const accept = (ws: WebSocket, request: IncomingMessage) => this.#accept(ws, request);
-    const address = { host, port, tls, httpHandler };
+    const address = { host, port, tls, httpHandler, isCompressed: true };
     if (localListener && (tls || host !== '127.0.0.1')) {
       // Other machines number their windows as this one does; theirs must not be taken for ours.
       const acceptForeign = (ws: WebSocket, request: IncomingMessage) => this.#accept(ws, request, true);
@@ -102,7 +102,7 @@ export class WsRpcServer implements RpcServer {
       if (shared) this.#listeners.push(shared);
       this.#listeners.push(await listenForSockets({ host: '127.0.0.1', port: 0 }, accept));
     } else {
-      this.#listeners.push(await listenForSockets(address, accept));
+      this.#listeners.push(await listenForSockets({ ...address, isCompressed: !localListener }, accept));
     }
     this.#heartbeat = setInterval(() => this.#beat(), HEARTBEAT_INTERVAL_MS);
   }

@@ -6,8 +6,8 @@ import { checkCredentials, checkOrigin, checkVersion, type AdmissionOptions, typ
 import { deserializeEnvelope } from '../codec.ts';
 import { sendEnvelope } from './sending.ts';
 
-/** Whoever has not introduced himself gets no room for a large message. */
-const HANDSHAKE_MAX_BYTES = 64 * 1024;
+/** Whoever has not introduced himself gets no room for a large message. Compressed, it may grow a thousandfold. */
+const HANDSHAKE_MAX_BYTES = 8 * 1024;
 
 /** A longer message is decoded step by step, and other clients are served in between. */
 const LONG_BYTES = 2 ** 20;
@@ -30,11 +30,14 @@ export function guardConnection(
   const timer = setTimeout(() => closeSocket(ws, CLOSE_CODES.handshakeTimeout), HANDSHAKE_TIMEOUT_MS);
   ws.on('close', () => clearTimeout(timer));
   const { socket } = request;
-  const limitSize = () => {
-    if (socket.bytesRead <= HANDSHAKE_MAX_BYTES) return;
+  const bytesOfUpgrade = socket.bytesRead;
+  const isTooLarge = (bytes: number) => {
+    if (stage === 'joined' || bytes <= HANDSHAKE_MAX_BYTES) return false;
     ws.close(1009, 'Message too big');
     ws.terminate();
+    return true;
   };
+  const limitSize = () => isTooLarge(socket.bytesRead - bytesOfUpgrade);
   socket.on('data', limitSize);
 
   const check = async (handshake: MessageEnvelope) => {
@@ -68,7 +71,8 @@ export function guardConnection(
     }
   };
 
-  ws.on('message', createDecoder(take));
+  const decodeAndTake = createDecoder(take);
+  ws.on('message', (data: Buffer) => isTooLarge(data.length) || decodeAndTake(data));
 }
 
 function createDecoder(take: (envelope: MessageEnvelope | undefined) => void): (data: Buffer) => void {

@@ -27,13 +27,16 @@ async function sendQueue(ws: WebSocket, queue: WireText[]): Promise<void> {
       if (ws.readyState === WebSocket.OPEN) ws.send(message);
       continue;
     }
-    for (const piece of message) {
-      if (ws.readyState !== WebSocket.OPEN) break;
+    const pieces = message[Symbol.iterator]();
+    // The last one says so itself: an empty one behind it can't be compressed.
+    for (let piece = pieces.next(), next; !piece.done && ws.readyState === WebSocket.OPEN; piece = next) {
+      const { value } = piece;
+      next = pieces.next();
+      const fin = Boolean(next.done);
       // As fast as the line takes them, or a slow one would gather the whole message in memory.
-      await new Promise<unknown>((sent) => ws.send(piece, { fin: false }, sent));
+      await new Promise<unknown>((sent) => ws.send(value, { fin }, sent));
       await nextTurn();
     }
-    if (ws.readyState === WebSocket.OPEN) ws.send('');
   }
   queues.delete(ws);
 }

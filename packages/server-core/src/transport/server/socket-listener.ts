@@ -16,6 +16,8 @@ export interface ListenOptions {
   host: string;
   port: number;
   tls?: TlsOptions;
+  /** For other machines, whose line may be slow: what they open shrinks to a third. */
+  isCompressed?: boolean;
   /** Serves the plain HTTP requests that reach the port. */
   httpHandler?: RequestListener;
 }
@@ -25,19 +27,23 @@ export interface SocketListener {
   close(): Promise<void>;
 }
 
+/** Each message for itself: what one of them holds must not show in the length of another. */
+const COMPRESSION = { serverNoContextTakeover: true, clientNoContextTakeover: true, zlibDeflateOptions: { level: 3 } };
+
 const notFound: RequestListener = (_request, response) => {
   response.writeHead(426, { 'Content-Type': 'text/plain' }).end('Upgrade Required');
 };
 
 /** Listens for WebSocket connections on any path; completes once the port is bound. */
 export async function listenForSockets(
-  { host, port, tls, httpHandler = notFound }: ListenOptions,
+  { host, port, tls, isCompressed = false, httpHandler = notFound }: ListenOptions,
   accept: (socket: WebSocket, request: IncomingMessage) => void,
 ): Promise<SocketListener> {
   const http = tls ? createHttpsServer(tls, httpHandler) : createHttpServer(httpHandler);
   const sockets = new WebSocketServer({
     server: http,
     maxPayload: MAX_MESSAGE_BYTES,
+    perMessageDeflate: isCompressed && COMPRESSION,
     // Of hundreds of requests in one read, each gets a turn of its own, and the other clients get theirs in between.
     allowSynchronousEvents: false,
   });
