@@ -1,5 +1,5 @@
 import { RPC_CHANNELS, RECONNECTED_CHANNEL } from '@velto/shared/protocol/channels';
-import { isLocalOnly, LOCAL_ONLY_CHANNELS } from '@velto/shared/protocol/routing';
+import { isLocalOnly } from '@velto/shared/protocol/routing';
 import { describe, expect, it, vi } from 'vitest';
 import { buildClientApi } from './build-client-api.ts';
 import { CHANNEL_MAP } from './channel-map/index.ts';
@@ -21,8 +21,9 @@ describe('channel table', () => {
   });
 
   it('keeps on this machine what concerns this machine', () => {
-    expect(LOCAL_ONLY_CHANNELS.size).toBe(151);
     expect(isLocalOnly(RPC_CHANNELS.window.GET_WORKSPACE)).toBe(true);
+    expect(isLocalOnly(RPC_CHANNELS.file.READ_USER_ATTACHMENT)).toBe(true);
+    expect(isLocalOnly(RPC_CHANNELS.file.READ_ATTACHMENT)).toBe(false);
     expect(isLocalOnly(RPC_CHANNELS.sessions.GET)).toBe(false);
   });
 
