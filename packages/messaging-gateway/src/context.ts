@@ -2,9 +2,9 @@ import type { MessagingLogger } from './logger.ts';
 import type { MessagingSessions, SessionSummary, StoreAttachment } from './sessions.ts';
 import type { BindingStore } from './stores/binding-store.ts';
 import type { ConfigStore } from './stores/config-store.ts';
+import type { NotedIds } from './stores/noted-ids.ts';
 import type { PendingSendersStore } from './stores/pending-senders-store.ts';
 import type { TopicRegistry } from './stores/topic-registry.ts';
-import type { WaitingChats } from './stores/waiting-chats.ts';
 
 /** What the parts of one workspace's gateway share. */
 export interface GatewayContext {
@@ -15,10 +15,13 @@ export interface GatewayContext {
   bindings: BindingStore;
   pending: PendingSendersStore;
   topics: TopicRegistry;
-  /** Until the whole answer has been sent. */
-  awaitingAnswer: WaitingChats;
-  /** Until a message that came with files is with its session. */
-  awaitingFiles: WaitingChats;
+  /**
+   * Bindings whose chats wait until the whole answer has been sent. A quit tells them that it won't come; of a crash they
+   * would never hear, unless the next start knew them.
+   */
+  awaitingAnswer: NotedIds;
+  /** Bindings whose chats wait until a message with files is with its session. */
+  awaitingFiles: NotedIds;
   log: MessagingLogger;
 }
 

@@ -100,7 +100,7 @@ export class MessagingGateway {
       if (this.#context.bindings.findById(binding.id) && this.#isServed(binding)) continue;
       renderer.dispose();
       this.#renderers.delete(binding);
-      this.#context.awaitingAnswer.set(binding.id, false);
+      this.#context.awaitingAnswer.delete(binding.id);
     }
   }
 
@@ -110,7 +110,7 @@ export class MessagingGateway {
     for (const binding of bindings.getAll().filter((it) => it.enabled && this.#isServed(it))) {
       const { id } = binding;
       if (awaitingAnswer.has(id)) void this.#rendererOf(binding).cutOff(CUT_OFF);
-      if (awaitingFiles.has(id)) this.#rendererOf(binding).tell(LOST_MESSAGE, () => awaitingFiles.set(id, false));
+      if (awaitingFiles.has(id)) this.#rendererOf(binding).tell(LOST_MESSAGE, () => awaitingFiles.delete(id));
     }
   }
 

@@ -21,6 +21,8 @@ export interface AutomationBindInput {
   topicName: string;
 }
 
+type DeliveryOptions = Pick<SendMessageOptions, 'seenRequestId' | 'messageId'>;
+
 /** What the gateway needs of the session engine. */
 export interface MessagingSessions {
   getSessions(workspaceId: string): SessionSummary[];
@@ -31,7 +33,7 @@ export interface MessagingSessions {
     text: string,
     attachments?: SentAttachment[],
     storedAttachments?: StoredAttachment[],
-    options?: Pick<SendMessageOptions, 'seenRequestId'>,
+    options?: DeliveryOptions,
     onAck?: () => void,
   ): Promise<void>;
   cancelProcessing(sessionId: string, silent: boolean, options: { isFromChat: true }): Promise<void>;
@@ -55,7 +57,7 @@ export interface Delivery {
   text: string;
   attachments?: SentAttachment[];
   storedAttachments?: StoredAttachment[];
-  seenRequestId?: string;
+  options?: DeliveryOptions;
 }
 
 /**
@@ -65,7 +67,7 @@ export interface Delivery {
 export function deliver(
   sessions: MessagingSessions,
   sessionId: string,
-  { text, attachments, storedAttachments, seenRequestId }: Delivery,
+  { text, attachments, storedAttachments, options }: Delivery,
   onLateFailure: (error: unknown) => void,
 ): Promise<void> {
   return new Promise((resolve, reject) => {
@@ -74,7 +76,6 @@ export function deliver(
       fail = onLateFailure;
       resolve();
     };
-    const options = { seenRequestId };
     sessions.sendMessage(sessionId, text, attachments, storedAttachments, options, onAck).then(resolve, (e) => fail(e));
   });
 }

@@ -1,3 +1,4 @@
+import { hash } from 'node:crypto';
 import type { SessionEvent } from '@velto/shared/protocol/sessions';
 import { createKeyedMutex } from '@velto/shared/utils/keyed-mutex';
 import { messageOf } from '@velto/shared/utils/message-of';
@@ -16,6 +17,10 @@ import { UnreadMessages } from './unread-messages.ts';
 
 export const LOST_MESSAGE =
   '⏹ Velto was closed before your message arrived. Once it is open, send it again, with what you wrote after it.';
+
+/** The same when a platform sends the message again, since a crash came before it heard that it had arrived. */
+const storedIdOf = ({ platform, channelId, messageId }: IncomingMessage): string | undefined =>
+  messageId ? `msg-${hash('sha256', `${platform}/${channelId}/${messageId}`).slice(0, 24)}` : undefined;
 
 /** Takes each message of a chat to the commands or to the chat's session. */
 export class Router {
@@ -81,9 +86,9 @@ export class Router {
     download: () => Promise<IncomingAttachment[]>,
   ): Promise<void> {
     const { awaitingFiles, log } = this.#context;
-    const settle = () => awaitingFiles.set(bindingId, false);
+    const settle = () => awaitingFiles.delete(bindingId);
     let attachments: IncomingAttachment[];
-    awaitingFiles.set(bindingId, true);
+    awaitingFiles.add(bindingId);
     this.#downloads.set(message, () => reply(adapter, message, LOST_MESSAGE).then(settle));
     try {
       attachments = await download();
@@ -119,7 +124,8 @@ export class Router {
     if (question) return sessions.answerQuestion(sessionId, readAnswer(text, question.options ?? []));
     const logFailure = (error: unknown) => this.#logFailure(binding, error);
     this.#unread.add(sessionId, { text, reply: (notice) => void reply(adapter, message, notice).catch(logFailure) });
-    await deliver(sessions, sessionId, { text, ...files, ...(isEarlier && { seenRequestId: '' }) }, logFailure);
+    const options = { messageId: storedIdOf(message), ...(isEarlier && { seenRequestId: '' }) };
+    await deliver(sessions, sessionId, { text, ...files, options }, logFailure);
   }
 
   #logFailure(binding: ChannelBinding, error: unknown): void {

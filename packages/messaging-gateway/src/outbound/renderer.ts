@@ -1,7 +1,7 @@
 import type { PermissionRequest, QuestionRequest, SessionError, SessionEvent } from '@velto/shared/protocol/sessions';
 import type { Prompts } from '../prompts/index.ts';
 import { formatQuestion } from '../prompts/questions.ts';
-import type { WaitingChats } from '../stores/waiting-chats.ts';
+import type { NotedIds } from '../stores/noted-ids.ts';
 import type { Outbox } from './outbox.ts';
 import { ProgressView } from './progress-view.ts';
 import type { RunEvent, RunView } from './run-view.ts';
@@ -22,7 +22,7 @@ export class Renderer {
   readonly #outbox: Outbox;
   readonly #prompts: Prompts;
   #run?: RunView;
-  readonly #awaitingAnswer: WaitingChats;
+  readonly #awaitingAnswer: NotedIds;
   /** Also before the agent has said or done anything. */
   #isAtWork = false;
   /** False for one that has only told of the last end of the application. */
@@ -31,7 +31,7 @@ export class Renderer {
   /** The request that the outbox has come to. */
   #arriving?: object;
 
-  constructor(outbox: Outbox, prompts: Prompts, awaitingAnswer: WaitingChats) {
+  constructor(outbox: Outbox, prompts: Prompts, awaitingAnswer: NotedIds) {
     this.#outbox = outbox;
     this.#prompts = prompts;
     this.#awaitingAnswer = awaitingAnswer;
@@ -108,7 +108,7 @@ export class Renderer {
 
   #begin(): void {
     this.#isAtWork = true;
-    this.#awaitingAnswer.set(this.#outbox.binding.id, true);
+    this.#awaitingAnswer.add(this.#outbox.binding.id);
   }
 
   /** The chat waits until all that was said before has reached it. */
@@ -116,7 +116,7 @@ export class Renderer {
     this.#isAtWork = false;
     this.#outbox.enqueue(async () => {
       if (notice && this.#isAwaited) await this.#outbox.send(notice);
-      if (!this.#isAtWork) this.#awaitingAnswer.set(this.#outbox.binding.id, false);
+      if (!this.#isAtWork) this.#awaitingAnswer.delete(this.#outbox.binding.id);
     });
   }
 

@@ -193,7 +193,7 @@ it('takes nothing for an answer that was written before the question was there t
   await test.emit('plan_submitted', { message: { id: 'p', role: 'plan', content: 'A plan', timestamp: 0 } });
   await test.emit('question_request', { request });
   void chat.write('yes');
-  await vi.waitFor(() => expect(test.sessions.sendMessage.mock.calls[0]?.[4]).toEqual({ seenRequestId: '' }));
+  await vi.waitFor(() => expect(test.sessions.sendMessage.mock.calls[0]?.[4]).toMatchObject({ seenRequestId: '' }));
   expect(answerQuestion).not.toHaveBeenCalled();
 
   line.resolve();

@@ -6,9 +6,9 @@ import type { PairingConsumer } from '../inbound/pair-command.ts';
 import type { MessagingLogger } from '../logger.ts';
 import { BindingStore } from '../stores/binding-store.ts';
 import { ConfigStore } from '../stores/config-store.ts';
+import { NotedIds } from '../stores/noted-ids.ts';
 import { PendingSendersStore } from '../stores/pending-senders-store.ts';
 import { TopicRegistry } from '../stores/topic-registry.ts';
-import { WaitingChats } from '../stores/waiting-chats.ts';
 import type { MessagingRegistryOptions } from './options.ts';
 
 const C = RPC_CHANNELS.messaging;
@@ -48,11 +48,16 @@ export class WorkspaceMessagingState {
 
     const { config, bindings, pending, topics } = this;
     const { sessionManager: sessions, storeAttachment } = options;
-    const stores = { config, bindings, pending, topics };
-    const awaitingAnswer = new WaitingChats('awaiting-answer', store('waiting-chats'));
-    const awaitingFiles = new WaitingChats('awaiting-files', store('waiting-chats'));
+    const stores = {
+      config,
+      bindings,
+      pending,
+      topics,
+      awaitingAnswer: new NotedIds('awaiting-answer', store('noted-ids')),
+      awaitingFiles: new NotedIds('awaiting-files', store('noted-ids')),
+    };
     const log = this.log.child({ component: 'gateway' });
-    const context = { workspaceId: id, sessions, storeAttachment, ...stores, awaitingAnswer, awaitingFiles, log };
+    const context = { workspaceId: id, sessions, storeAttachment, ...stores, log };
     this.gateway = new MessagingGateway(context, pairing);
 
     const fresh = { connected: false, state: 'disconnected', updatedAt: Date.now() };

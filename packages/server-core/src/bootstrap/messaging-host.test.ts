@@ -53,6 +53,14 @@ it('answers what a chat had waiting at a quit, though nobody opens a window', as
   await until(() => expect(next.getChat().texts()).toContain('Re: Second'));
 });
 
+it('takes a message once that a platform sends again after a crash', async () => {
+  const { chat, engine, id } = await startPaired(({ message }) => say(`Re: ${message}`));
+  for (const messageId of ['6', '6', '7']) await chat.write('Send it', { messageId });
+  await until(() => expect(chat.texts().filter((text) => text === 'Re: Send it')).toHaveLength(2));
+  const asked = (await engine.manager.getSession(id))!.messages.filter(({ role }) => role === 'user');
+  expect(asked).toHaveLength(2);
+});
+
 it('is done with a message while its turn waits for "Allow"', async () => {
   const { chat } = await startPaired(async function* ({ agent }) {
     const allowed = Promise.withResolvers<boolean>();

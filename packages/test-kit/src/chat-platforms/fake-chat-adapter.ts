@@ -34,6 +34,7 @@ export class FakeChatAdapter implements ForumAdapter {
   emitEvent?: (event: WhatsAppUiEvent) => void;
   #isConnected = false;
   #topics = 0;
+  #written = 0;
   #onMessage?: (message: IncomingMessage) => Promise<void>;
   #onPress?: (press: ButtonPress) => Promise<void>;
   #onStatus?: (status: AdapterStatus) => void;
@@ -54,7 +55,8 @@ export class FakeChatAdapter implements ForumAdapter {
   // The people's side.
 
   async write(text: string, fields: Partial<IncomingMessage> = {}): Promise<void> {
-    await this.#onMessage?.({ ...this.#origin, text, isGroup: false, timestamp: Date.now(), ...fields });
+    const messageId = `in-${++this.#written}`;
+    await this.#onMessage?.({ ...this.#origin, messageId, text, isGroup: false, timestamp: Date.now(), ...fields });
   }
 
   async press(buttonId: string, fields: Partial<ButtonPress> = {}): Promise<void> {

@@ -11,6 +11,7 @@ import type {
   InlineButton,
   SentMessageRef,
 } from '../contract.ts';
+import { handledSoon } from '../handled-soon.ts';
 import { RecentMap } from '../socket/recent-map.ts';
 import { CONNECT_TIMEOUT_MS, SocketAdapter } from '../socket/socket-adapter.ts';
 import { isLarkEditExpiredError, LarkApi, noLibraryLog, type LarkApp } from './api.ts';
@@ -180,12 +181,12 @@ export class LarkAdapter extends SocketAdapter implements BotAdapter {
     });
   }
 
-  /** The handlers return at once: Lark sends an event again that is not answered within three seconds. */
+  /** The handlers return soon: Lark sends an event again that is not answered within three seconds. */
   #createDispatcher(): EventDispatcher {
     return new EventDispatcher({ logger: noLibraryLog }).register({
-      'im.message.receive_v1': (event) => this.inBackground('message', this.#handleMessage(event)),
+      'im.message.receive_v1': (event) => handledSoon(this.inBackground('message', this.#handleMessage(event))),
       'card.action.trigger': (event: CardAction) => {
-        this.inBackground('interaction', this.#handleCardAction(event));
+        void this.inBackground('interaction', this.#handleCardAction(event));
         return {};
       },
     });

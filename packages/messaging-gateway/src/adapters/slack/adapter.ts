@@ -10,6 +10,7 @@ import type {
   InlineButton,
   SentMessageRef,
 } from '../contract.ts';
+import { handledSoon } from '../handled-soon.ts';
 import { downloadOf } from '../socket/linked-files.ts';
 import { RecentMap } from '../socket/recent-map.ts';
 import { SocketAdapter } from '../socket/socket-adapter.ts';
@@ -147,10 +148,15 @@ export class SlackAdapter extends SocketAdapter implements BotAdapter {
   }
 
   #receive({ type, body, ack }: Envelope): void {
-    ack().catch(() => {});
-    if (type === 'interactive') this.inBackground('interaction', this.#handlePress(body as Interaction));
-    if (type === 'slash_commands') this.inBackground('message', this.#handleCommand(body as SlashCommand));
-    if (type === 'events_api') this.inBackground('message', this.#handleEvent(body as { event?: MessageEvent }));
+    const acknowledge = () => void ack().catch(() => {});
+    if (type === 'events_api') {
+      const handling = this.inBackground('message', this.#handleEvent(body as { event?: MessageEvent }));
+      return void handledSoon(handling).then(acknowledge);
+    }
+    // Slack shows until then that it waits.
+    acknowledge();
+    if (type === 'interactive') void this.inBackground('interaction', this.#handlePress(body as Interaction));
+    if (type === 'slash_commands') void this.inBackground('message', this.#handleCommand(body as SlashCommand));
   }
 
   async #handleEvent({ event = {} }: { event?: MessageEvent }): Promise<void> {

@@ -62,8 +62,8 @@ export abstract class SocketAdapter {
   }
 
   /** For the libraries' event callbacks, where a failure would take the socket or the process down. */
-  protected inBackground(kind: 'message' | 'interaction', handling: Promise<void>): void {
-    handling.catch((error: unknown) => {
+  protected async inBackground(kind: 'message' | 'interaction', handling: Promise<void>): Promise<void> {
+    await handling.catch((error: unknown) => {
       const event = `${this.platform}_${kind}_handler_error`;
       this.log.error(`[${this.platform}] ${kind} handler failed`, { event, error: messageOf(error) });
     });

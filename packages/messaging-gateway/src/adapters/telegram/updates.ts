@@ -2,6 +2,7 @@ import type { Bot, Context, Filter } from 'grammy/web';
 import { messageOf } from '@velto/shared/utils/message-of';
 import type { MessagingLogger } from '../../logger.ts';
 import type { ButtonPress, ChatEvent, IncomingMessage } from '../contract.ts';
+import { handledSoon } from '../handled-soon.ts';
 import { downloadToTemp, MEDIA_TYPES, type MediaType } from './media.ts';
 
 /** It passes from any chat, or no group could ever be paired. */
@@ -24,16 +25,16 @@ export class Updates {
   listen(bot: Bot, fileRoot: string): void {
     // Telegram repeats what is left of a batch after a stop; handled now, it would be handled twice.
     const updates = bot.filter((context) => bot.isRunning() && !isForAnotherBot(context));
-    updates.on('message:text', (context) => this.#inBackground(this.#onText(context)));
+    updates.on('message:text', (context) => handledSoon(this.#inBackground(this.#onText(context))));
     for (const type of MEDIA_TYPES) {
-      updates.on(`message:${type}`, (context) => this.#inBackground(this.#onMedia(context, type, fileRoot)));
+      updates.on(`message:${type}`, (context) => void this.#inBackground(this.#onMedia(context, type, fileRoot)));
     }
-    updates.on('callback_query:data', (context) => this.#inBackground(this.#onPress(context)));
+    updates.on('callback_query:data', (context) => void this.#inBackground(this.#onPress(context)));
   }
 
   /** The library takes no update while a handler runs, and ends the polling when one fails. */
-  #inBackground(handling: Promise<void>): void {
-    handling.catch((error: unknown) =>
+  async #inBackground(handling: Promise<void>): Promise<void> {
+    await handling.catch((error: unknown) =>
       this.log.error('[telegram] update handler failed:', { error: messageOf(error) }),
     );
   }

@@ -59,6 +59,8 @@ export class Inbox {
     if (!session || session.isDeleted) throw new Error(`Session ${sessionId} not found`);
     this.#engine.history.ensureLoaded(session);
     const { onAck, ...given } = request;
+    const repeated = given.options?.messageId;
+    if (repeated && session.messages.some(({ id }) => id === repeated)) return onAck?.(repeated);
     const send = comesUnseen(session, given) ? asWrittenEarlier(given) : given;
     if (claimAutoRetryPending(session, send.message) === 'drop') {
       const running = session.turn?.send.messageId;
@@ -111,8 +113,9 @@ export class Inbox {
     { message: content, storedAttachments, options }: QueuedSend,
     status: 'accepted' | 'queued',
   ): string {
-    const { skillSlugs, context } = options ?? {};
+    const { skillSlugs, context, messageId } = options ?? {};
     const message = createMessage('user', content, {
+      ...(messageId && { id: messageId }),
       attachments: storedAttachments?.length ? storedAttachments.map(toKeptAttachment) : undefined,
       badges: options?.badges?.length ? options.badges : undefined,
       ...(status === 'queued' && { isQueued: true, queuedWith: { skillSlugs, context } }),

@@ -69,6 +69,8 @@ export interface SendMessageOptions {
   badges?: ContentBadge[];
   /** The id that the window gave its provisional message; the "user_message" event confirms it. */
   optimisticMessageId?: string;
+  /** The id to store it under, from who may send it again after a crash. It is taken once. */
+  messageId?: string;
   /** What the agent is told ahead of the message; it is neither stored nor shown. */
   context?: string;
   /** The message with the latest plan or question that the sender had seen; empty for none. No later one is answered. */
