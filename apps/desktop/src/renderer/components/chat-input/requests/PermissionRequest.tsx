@@ -81,7 +81,7 @@ export function PermissionRequest({ request, changes, onResponse }: PermissionRe
             <Check />
             {t('permission.allow')}
           </Button>
-          {canRemember && (
+          {canRemember && request.coverage !== null && (
             <Button
               variant="outline"
               size="sm"

@@ -38,6 +38,7 @@ it.each([
   const state: StructuredInputState = { type: 'permission', data, changes: [] };
   const { container } = render(<StructuredInput state={state} takesFocus={false} onResponse={() => {}} />);
   expect(container.textContent).toMatch(text);
+  expect(screen.queryAllByRole('button', { name: 'Always Allow' })).toHaveLength(coverage ? 1 : 0);
 });
 
 it('names the machines that get a key, whatever its source is called', () => {
