@@ -6,6 +6,7 @@
 import { execFile } from 'node:child_process';
 import { createHash } from 'node:crypto';
 import { readdir, readFile } from 'node:fs/promises';
+import { uptime } from 'node:os';
 import { promisify } from 'node:util';
 import { CONFIG_DIR } from '@velto/shared/utils/paths';
 
@@ -75,10 +76,14 @@ async function readProc(): Promise<RunningProcess[]> {
     return { state: fields[0], group: fields[2], ticks: Number(fields[19]) };
   };
   const ownTicks = (await readStat(process.pid)).ticks;
+  // Node counts from when it was loaded, which takes long on a busy disk: what an earlier answer left running would seem
+  // to come from the next one. In some containers the uptime is that of the container, and the ticks are not.
+  const bootedAt = Date.now() - uptime() * 1000;
+  const ownStart = Math.min(bootedAt + ownTicks * CLOCK_TICK_MS, performance.timeOrigin);
   const read = async (pid: string): Promise<RunningProcess[]> => {
     const { state, group, ticks } = await readStat(pid);
     if (!group || state === 'Z') return [];
-    const startedAt = performance.timeOrigin + (ticks - ownTicks) * CLOCK_TICK_MS;
+    const startedAt = ownStart + (ticks - ownTicks) * CLOCK_TICK_MS;
     const environment = () => readFile(`/proc/${pid}/environ`, 'latin1');
     return [{ pid: Number(pid), group: Number(group), startedAt, environment }];
   };
