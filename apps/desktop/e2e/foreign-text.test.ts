@@ -326,6 +326,17 @@ test.each([
   expect(await preview.locator('img[src^="data:image/svg"]').count()).toBe(0);
 });
 
+test('the icon of a status is never drawn by the window itself if that takes long', async () => {
+  const icon = globSync(join(desktop.home.configDir, 'workspaces/*/statuses/icons/todo.svg'))[0]!;
+  const line = '<path d="M0 0L800 600M0 600L800 0" stroke="red" stroke-dasharray="0.002"/>';
+  const before = readFileSync(icon);
+  writeFileSync(icon, `<svg xmlns="http://www.w3.org/2000/svg" width="800" height="600">${line.repeat(9)}</svg>`);
+  const entry = page.getByRole('navigation').getByRole('button', { name: 'To do' });
+  await entry.locator('img[src^="data:image/png"]').waitFor();
+  writeFileSync(icon, before);
+  await entry.locator('span > svg').first().waitFor();
+});
+
 test('a PDF of millions of dashes leaves the window alone', async () => {
   const lines = `[0.002] 0 d ${'0 0 m 600 800 l S '.repeat(200)}`;
   const src = join(project, 'dashes.pdf');

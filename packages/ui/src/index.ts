@@ -21,6 +21,7 @@ export * from './foreign/ClickToLoad.tsx';
 export * from './foreign/CountedScroll.tsx';
 export * from './foreign/draw-apart.ts';
 export * from './foreign/DrawGuard.tsx';
+export * from './foreign/ForeignIcon.tsx';
 export * from './foreign/ForeignImage.tsx';
 export * from './foreign/ForeignPage.tsx';
 export * from './foreign/ForeignText.tsx';

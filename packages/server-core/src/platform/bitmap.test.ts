@@ -64,3 +64,19 @@ it('makes previews of bitmaps, and of a PNG that is named as an icon', async () 
   writeFileSync(join(folder, 'b.ico'), await images.process(join(folder, 'a.BMP')));
   expect(await images.getMetadata(await images.process(join(folder, 'b.ico')))).toEqual({ width: 2, height: 2 });
 });
+
+it('unpacks no drawing, whatever its name, and leaves a thread for files', async () => {
+  const images = createImageProcessor();
+  const drawing = Buffer.from('<svg xmlns="http://www.w3.org/2000/svg" width="9" height="9"/>');
+  await expect(images.process(drawing)).rejects.toThrow('unsupported');
+  const { default: sharp } = await import('sharp');
+  const photo = await sharp({ create: { width: 2000, height: 2000, channels: 3, background: 'red' } })
+    .png()
+    .toBuffer();
+  const atOnce: number[] = [];
+  const note = () => atOnce.push(sharp.counters().queue + sharp.counters().process);
+  sharp.queue.on('change', note);
+  await Promise.all(Array.from({ length: 8 }, () => images.process(photo)));
+  sharp.queue.off('change', note);
+  expect(Math.max(...atOnce)).toBe(3);
+});

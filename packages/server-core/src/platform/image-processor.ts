@@ -3,12 +3,34 @@ import { unpackBitmap, type Unpacked } from './bitmap.ts';
 import type { ImageProcessOptions, ImageProcessor } from './types.ts';
 
 /** Loaded at the first picture: a server that never sees one saves the native library's memory and start time. */
-const library = async () => (await import('sharp')).default;
+async function library() {
+  const { default: sharp } = await import('sharp');
+  // A drawing under any name would be taken too, and a few lines of one can keep a thread busy for hours.
+  sharp.block({ operation: ['VipsForeignLoadSvg'] });
+  return sharp;
+}
+
+/** Of the process's four threads, which also read its files: some kinds of picture take minutes to unpack. */
+const MOST_AT_ONCE = 3;
+const waiting: (() => void)[] = [];
+let running = 0;
+
+async function inTurn<T>(work: () => Promise<T>): Promise<T> {
+  if (running === MOST_AT_ONCE) await new Promise<void>((resolve) => waiting.push(resolve));
+  else running++;
+  try {
+    return await work();
+  } finally {
+    const next = waiting.shift();
+    if (next) next();
+    else running--;
+  }
+}
 
 /** The library knows neither bitmaps nor icons. Many files of that name hold a PNG, and pass as they are. */
 async function readable(input: string | Uint8Array, maxPixels?: number): Promise<Unpacked<string | Uint8Array>> {
-  if (typeof input !== 'string' || !/\.(bmp|ico)$/i.test(input)) return { data: input };
-  return unpackBitmap(await readFile(input), maxPixels);
+  if (typeof input !== 'string') return unpackBitmap(Buffer.from(input), maxPixels);
+  return /\.(bmp|ico)$/i.test(input) ? unpackBitmap(await readFile(input), maxPixels) : { data: input };
 }
 
 async function process(input: string | Uint8Array, options: ImageProcessOptions = {}): Promise<Buffer> {
@@ -30,7 +52,7 @@ async function process(input: string | Uint8Array, options: ImageProcessOptions 
 
 export function createImageProcessor(): ImageProcessor {
   return {
-    process,
+    process: (input, options) => inTurn(() => process(input, options)),
     async getMetadata(bytes) {
       const sharp = await library();
       const metadata = await sharp(bytes)

@@ -15,13 +15,13 @@ const CONTENT_TYPE_TO_EXT: Readonly<Record<string, string>> = {
 const TIMEOUT_MS = 30_000;
 const MAX_ICON_BYTES = 10 * 1024 * 1024;
 
-/** Stores the image as `<filenameBase><extension>` in the folder; undefined when anything fails. */
-export async function downloadIcon(
-  targetDir: string,
-  iconUrl: string,
-  context = 'Icon',
-  filenameBase = 'icon',
-): Promise<string | undefined> {
+export interface FetchedIcon {
+  extension: string;
+  bytes: Buffer;
+}
+
+/** Undefined when anything fails. */
+export async function fetchIcon(iconUrl: string, context = 'Icon'): Promise<FetchedIcon | undefined> {
   debug(`[${context}] Downloading icon from:`, iconUrl);
   try {
     const response = await fetch(iconUrl, {
@@ -34,12 +34,29 @@ export async function downloadIcon(
       return undefined;
     }
     const extension = chooseExtension(response.headers.get('content-type'), iconUrl, context);
-    const path = join(targetDir, filenameBase + extension);
-    atomicWriteFileSync(path, await readBody(response));
+    return { extension, bytes: await readBody(response) };
+  } catch (error) {
+    debug(`[${context}] Icon download error:`, error);
+    return undefined;
+  }
+}
+
+/** Stores the image as `<filenameBase><extension>` in the folder; undefined when anything fails. */
+export async function downloadIcon(
+  targetDir: string,
+  iconUrl: string,
+  context = 'Icon',
+  filenameBase = 'icon',
+): Promise<string | undefined> {
+  const icon = await fetchIcon(iconUrl, context);
+  if (!icon) return undefined;
+  const path = join(targetDir, filenameBase + icon.extension);
+  try {
+    atomicWriteFileSync(path, icon.bytes);
     debug(`[${context}] Icon downloaded successfully:`, path);
     return path;
   } catch (error) {
-    debug(`[${context}] Icon download error:`, error);
+    debug(`[${context}] Icon could not be stored:`, error);
     return undefined;
   }
 }
@@ -54,7 +71,7 @@ function chooseExtension(contentType: string | null, iconUrl: string, context: s
 }
 
 /** A server that never stops sending must not fill the memory. */
-async function readBody(response: Response): Promise<Uint8Array> {
+async function readBody(response: Response): Promise<Buffer> {
   const chunks: Uint8Array[] = [];
   let size = 0;
   for await (const chunk of response.body ?? []) {

@@ -16,6 +16,7 @@ import { memo, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { cn } from '../cn.ts';
 import { DrawGuard } from '../foreign/DrawGuard.tsx';
+import { ForeignIcon } from '../foreign/ForeignIcon.tsx';
 import { escapeHidden, escapeToLine } from '../foreign/hidden-text.ts';
 import { remoteHostOf } from '../foreign/remote-host.ts';
 import { Spinner } from '../widgets/Spinner.tsx';
@@ -54,16 +55,16 @@ export function ActivityStatusIcon({ activity }: { activity: ActivityItem }) {
   const { kind } = describeTool(activity);
   if (activity.status === 'running' || activity.status === 'backgrounded')
     return <Spinner className="text-accent size-3.5" />;
-  const iconUrl = activity.toolDisplayMeta?.iconDataUrl;
-  if (iconUrl && kind === 'source' && !remoteHostOf(iconUrl))
-    return <img src={iconUrl} alt="" className="size-3.5 rounded-xs" />;
   const Icon = ICONS[kind];
-  return (
+  const glyph = (
     <Icon
       className={cn('size-3.5', setbackOf(activity) === 'failed' ? 'text-destructive' : 'text-ghost')}
       strokeWidth={1.75}
     />
   );
+  const iconUrl = activity.toolDisplayMeta?.iconDataUrl;
+  if (!iconUrl || kind !== 'source' || remoteHostOf(iconUrl)) return glyph;
+  return <ForeignIcon src={iconUrl} className="size-3.5 rounded-xs" fallback={glyph} />;
 }
 
 function SubSteps({ steps, onOpen }: { steps: ActivityItem[]; onOpen?: ActivityRowProps['onOpen'] }) {

@@ -4,6 +4,7 @@ import { FileText } from 'lucide-react';
 import { useState, type ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
 import { cn } from '../cn.ts';
+import { ForeignIcon } from '../foreign/ForeignIcon.tsx';
 import { escapeToLine } from '../foreign/hidden-text.ts';
 import { LongText } from '../foreign/LongText.tsx';
 import { remoteHostOf } from '../foreign/remote-host.ts';
@@ -27,7 +28,8 @@ const LONG_TEXT = 1800;
 function BadgeIcon({ icon }: { icon?: string }) {
   if (!icon || remoteHostOf(icon)) return null;
   const emoji = /^emoji:(.{1,16})$/u.exec(icon)?.[1];
-  return emoji ? <span aria-hidden>{emoji}</span> : <img src={icon} alt="" className="size-3" />;
+  if (emoji) return <span aria-hidden>{emoji}</span>;
+  return <ForeignIcon src={icon} className="size-3" fallback={<span className="size-3" />} />;
 }
 
 function Badge({ badge, onFileClick }: { badge: ContentBadge; onFileClick?: (path: string) => void }) {

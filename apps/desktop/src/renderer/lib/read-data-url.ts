@@ -1,20 +1,11 @@
 import { i18n } from '@velto/shared/i18n/instance';
 import { drawApart } from '@velto/ui';
 import { desktopApi } from './desktop-api.ts';
-import { countShapes, isStill } from './icons/svg-cost.ts';
 
 const SVG = 'data:image/svg+xml;base64,';
-/** A larger number would fill the machine's memory before the time for it is over. */
-const MOST_SHAPES = 500_000;
-
 /** A photo or a screenshot, but no poster: the window shows nothing else until all of a picture is unpacked. */
 const MOST_PIXELS = 30_000_000;
 const LONGEST_EDGE = 4096;
-
-function decode(base64: string): string {
-  const bytes = Uint8Array.from(atob(base64), (character) => character.codePointAt(0)!);
-  return new TextDecoder().decode(bytes);
-}
 
 /** Unpacks none of them: the size of a picture stands at its beginning. */
 async function countPixels(address: string): Promise<number> {
@@ -34,10 +25,7 @@ export async function readDataUrl(path: string): Promise<string> {
     const isTooLarge = (await countPixels(address)) > MOST_PIXELS;
     return isTooLarge ? desktopApi().readFilePreviewDataUrl(path, LONGEST_EDGE) : address;
   }
-  const svg = decode(address.slice(SVG.length));
-  // In another encoding nobody has looked at what would be drawn.
-  const isTooLarge = svg.includes('\0') || countShapes(svg) > MOST_SHAPES;
-  const drawn = isTooLarge ? undefined : await drawApart(address, isStill(svg));
+  const drawn = await drawApart(address);
   if (drawn === undefined) throw new Error(i18n.t('foreign.imageFailed'));
   return drawn;
 }

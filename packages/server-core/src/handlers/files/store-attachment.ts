@@ -73,13 +73,16 @@ async function store(
   const { type, name, mimeType, size } = attachment;
   const id = randomUUID();
   const original = contentOf(attachment);
-  const isImage = type === 'image' && Boolean(attachment.base64);
+  // A drawing is no picture to a model, which reads its text.
+  const isImage = type === 'image' && Boolean(attachment.base64) && mimeType !== 'image/svg+xml';
   const content = isImage ? await fitImageForModel(original, mimeType, imageProcessor, logger) : original;
   const wasResized = content !== original;
   const storedPath = await write(join(folder, `${id}_${sanitizeFilename(name)}`), content);
 
   const thumbnail = await makeThumbnail(imageProcessor, content).catch((error: unknown) => {
     logger.info('Thumbnail generation failed (using fallback):', messageOf(error));
+    // Drawings have one from the window, which can try them out where they hold up nobody.
+    return attachment.thumbnailBase64 ? Buffer.from(attachment.thumbnailBase64, 'base64') : undefined;
   });
   const thumbnailPath = thumbnail && (await write(join(folder, `${id}_thumb.png`), thumbnail));
   const markdownPath = type === 'office' ? await writeMarkdown(storedPath, name, write, logger) : undefined;

@@ -2,6 +2,7 @@ import { existsSync, readdirSync, rmSync } from 'node:fs';
 import { readFile, realpath } from 'node:fs/promises';
 import { basename, dirname, join, sep } from 'node:path';
 import { getWorkspaceByNameOrId } from '@velto/shared/config/workspaces';
+import { fetchIcon, type FetchedIcon } from '@velto/shared/icons/download';
 import { imageTypesOf } from '@velto/shared/utils/content/file-types';
 import { atomicWriteFileSync } from '@velto/shared/utils/disk/files';
 import type { ImageProcessor } from '../../platform/types.ts';
@@ -41,12 +42,26 @@ async function isInside(path: string, root: string): Promise<boolean> {
   return realPath.startsWith(realRoot + sep) || realPath.startsWith(root + sep);
 }
 
-/** The text of an SVG, a data URL of any other picture, or null for a missing file. */
-export async function readWorkspaceImage(workspaceId: string, relativePath: string): Promise<string | null> {
+/**
+ * The text of an SVG, a small data URL of any other picture, or null for a missing file. Web addresses are read here,
+ * too: a window that loaded them would draw whatever their server sends.
+ */
+export async function readWorkspaceImage(
+  processor: ImageProcessor,
+  workspaceId: string,
+  place: string,
+): Promise<string | null> {
+  const icon = place.startsWith('https://') ? await fetchIcon(place) : await readIconFile(workspaceId, place);
+  if (!icon) return null;
+  const { extension, bytes } = icon;
+  if (extension === '.svg') return bytes.toString('utf8');
+  const small = await shrink(processor, bytes);
+  return `data:${small === bytes ? MIME_TYPES[extension] : 'image/png'};base64,${small.toString('base64')}`;
+}
+
+async function readIconFile(workspaceId: string, relativePath: string): Promise<FetchedIcon | undefined> {
   const { path, extension } = await locate(workspaceId, relativePath, READABLE);
-  if (!existsSync(path)) return null;
-  if (extension === '.svg') return readFile(path, 'utf8');
-  return `data:${MIME_TYPES[extension]};base64,${await readFile(path, 'base64')}`;
+  return existsSync(path) ? { extension, bytes: await readFile(path) } : undefined;
 }
 
 export async function writeWorkspaceImage(
@@ -66,7 +81,7 @@ export async function writeWorkspaceImage(
 
 async function shrink(processor: ImageProcessor, bytes: Buffer): Promise<Buffer> {
   const size = await processor.getMetadata(bytes);
-  if (!size || Math.max(size.width, size.height) <= MAX_EDGE) return bytes;
+  if (size && Math.max(size.width, size.height) <= MAX_EDGE) return bytes;
   return processor.process(bytes, { resize: { width: MAX_EDGE, height: MAX_EDGE } });
 }
 

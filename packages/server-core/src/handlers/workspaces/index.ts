@@ -73,7 +73,9 @@ export function registerWorkspaceCoreHandlers(server: RpcServer, deps: HandlerDe
     const workspace = getWorkspaceByNameOrId(workspaceId);
     return workspace !== null && isWorkspaceAway(workspace.rootPath);
   });
-  server.handle(C.workspace.READ_IMAGE, (_context, workspaceId, path) => readWorkspaceImage(workspaceId, path));
+  server.handle(C.workspace.READ_IMAGE, (_context, workspaceId, path) =>
+    readWorkspaceImage(platform.imageProcessor, workspaceId, path),
+  );
   server.handle(C.workspace.WRITE_IMAGE, (_context, workspaceId, path, base64, mimeType) =>
     writeWorkspaceImage(platform.imageProcessor, workspaceId, path, base64, mimeType),
   );

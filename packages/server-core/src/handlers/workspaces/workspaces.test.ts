@@ -44,6 +44,13 @@ it('keeps one icon of a workspace, and the old one when the new one is no use', 
   expect(icons()).toContain('icon.png');
 });
 
+it('hands a window no icon with more pixels than it shows', async () => {
+  writeFileSync(join(root, 'poster.png'), await picture(3000, 30));
+  const address = await call<string>(C.workspace.READ_IMAGE, handlers.engine.workspaceId, 'poster.png');
+  const shown = Buffer.from(address.split(',')[1]!, 'base64');
+  expect(await sharp(shown).metadata()).toMatchObject({ width: 256, height: 3 });
+});
+
 it('makes a folder a workspace, once', async () => {
   const folder = join(homedir(), 'project');
   const created = await call<Workspace>(C.workspaces.CREATE, ` ${folder} `, 'Project');

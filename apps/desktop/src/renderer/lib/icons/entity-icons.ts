@@ -1,6 +1,7 @@
 import { isEmoji, isIconUrl, type ResolvedEntityIcon } from '@velto/shared/icons/constants';
 import { desktopApi } from '../desktop-api.ts';
-import { isSvgPath, sanitizeSvgForInline, svgToThemedDataUrl } from './svg.ts';
+import { isSvg, readIcon } from './read-icon.ts';
+import { sanitizeSvgForInline, svgToThemedDataUrl } from './svg.ts';
 
 export interface EntityIconRequest {
   workspaceId: string;
@@ -17,6 +18,7 @@ export interface EntityIconRequest {
 
 /** An SVG is kept plain and coloured when it is drawn, so that it follows the theme. */
 export interface IconFile {
+  /** Or its web address. */
   path: string;
   /** The text of an SVG, else a data URL. */
   content: string;
@@ -48,9 +50,7 @@ const keyOf = ({ entityType, workspaceId, identifier }: EntityIconRequest): stri
   `${entityType}:${workspaceId}:${identifier}`;
 
 export function iconOfSetting(value: unknown): ResolvedEntityIcon | undefined {
-  if (typeof value !== 'string') return undefined;
-  if (isEmoji(value)) return { kind: 'emoji', value, colorable: false };
-  return isIconUrl(value) ? { kind: 'file', value, colorable: false } : undefined;
+  return typeof value === 'string' && isEmoji(value) ? { kind: 'emoji', value, colorable: false } : undefined;
 }
 
 /** The rows of a list all draw the same few files. */
@@ -59,8 +59,8 @@ const lastDrawn = new WeakMap<IconFile, { color: string; icon: ResolvedEntityIco
 export function iconOfFile(file: IconFile, color?: string): ResolvedEntityIcon {
   const known = lastDrawn.get(file);
   if (known && known.color === color) return known.icon;
-  const { path, content, rawSvg } = file;
-  const value = isSvgPath(path) ? svgToThemedDataUrl(content, color) : content;
+  const { content, rawSvg } = file;
+  const value = isSvg(content) ? svgToThemedDataUrl(content, color) : content;
   const icon: ResolvedEntityIcon = { kind: 'file', value, colorable: rawSvg !== undefined, ...(rawSvg && { rawSvg }) };
   if (color) lastDrawn.set(file, { color, icon });
   return icon;
@@ -69,15 +69,16 @@ export function iconOfFile(file: IconFile, color?: string): ResolvedEntityIcon {
 /** The files that could be the icon, the best first. */
 function candidatesOf({ iconValue, iconPath, iconDir, iconFileName = 'icon' }: EntityIconRequest): string[] {
   if (iconOfSetting(iconValue)) return [];
+  if (iconValue && isIconUrl(iconValue)) return [iconValue];
   if (iconPath) return [ICON_PATH_PATTERN.exec(iconPath.replaceAll('\\', '/'))?.[1] ?? iconPath];
   return iconDir && !iconValue ? ICON_FILE_EXTENSIONS.map((extension) => `${iconDir}/${iconFileName}${extension}`) : [];
 }
 
 async function readIconFile(workspaceId: string, path: string): Promise<IconFile | undefined> {
   try {
-    const content = await desktopApi().readWorkspaceImage(workspaceId, path);
+    const content = await readIcon(workspaceId, path);
     if (!content) return undefined;
-    const isColorable = isSvgPath(path) && content.includes('currentColor');
+    const isColorable = isSvg(content) && content.includes('currentColor');
     return { path, content, rawSvg: isColorable ? await sanitizeSvgForInline(content) : undefined };
   } catch {
     // The entity is drawn with its glyph then.

@@ -1,9 +1,8 @@
-import { isQuickIcon } from './svg-cost.ts';
+import { drawApart } from '@velto/ui/foreign/draw-apart';
+import { isPlainSvg } from '@velto/ui/foreign/svg-cost';
 
 const FALLBACK_FOREGROUND = '#e3e2e5';
 const LOADS_SOMETHING = /\\|url\(\s*(?!["']?#)/i;
-
-export const isSvgPath = (path: string): boolean => /\.svg$/i.test(path);
 
 export function getForegroundColor(): string {
   return getComputedStyle(document.documentElement).getPropertyValue('--foreground').trim() || FALLBACK_FOREGROUND;
@@ -19,12 +18,23 @@ export function themeSvgContent(svg: string, color = getForegroundColor()): stri
 }
 
 export function svgToDataUrl(svg: string): string {
-  const drawn = isQuickIcon(svg) ? svg : '<svg xmlns="http://www.w3.org/2000/svg"/>';
-  const bytes = Array.from(new TextEncoder().encode(drawn), (byte) => String.fromCharCode(byte));
+  const bytes = Array.from(new TextEncoder().encode(svg), (byte) => String.fromCharCode(byte));
   return `data:image/svg+xml;base64,${btoa(bytes.join(''))}`;
 }
 
 export const svgToThemedDataUrl = (svg: string, color?: string): string => svgToDataUrl(themeSvgContent(svg, color));
+
+/** A list shows an icon dozens of times. */
+const QUICK_MS = 20;
+const LONGEST_EDGE = 256;
+
+/** The same text for an icon that is drawn in a moment, else the address of a picture of it, if there can be one. */
+export async function tameSvg(svg: string): Promise<string | undefined> {
+  if (isPlainSvg(svg)) return svg;
+  const address = svgToThemedDataUrl(svg);
+  const drawn = await drawApart(address, { longestEdge: LONGEST_EDGE, quickMs: QUICK_MS });
+  return drawn === address ? svg : drawn;
+}
 
 function fitToContainer(root: Element): void {
   const [width, height] = ['width', 'height'].map((name) => Number.parseFloat(root.getAttribute(name) ?? ''));
@@ -35,7 +45,6 @@ function fitToContainer(root: Element): void {
 
 /** Markup that may stand in the page itself. Icons come from other people, and the page holds the whole client API. */
 export async function sanitizeSvgForInline(svg: string): Promise<string | undefined> {
-  if (!isQuickIcon(svg)) return undefined;
   const { default: purifier } = await import('dompurify');
   const fragment = purifier.sanitize(svg, {
     USE_PROFILES: { svg: true },
@@ -53,5 +62,7 @@ export async function sanitizeSvgForInline(svg: string): Promise<string | undefi
   }
   fitToContainer(root);
   if (!root.hasAttribute('fill')) root.setAttribute('fill', 'currentColor');
-  return root.outerHTML;
+  const markup = root.outerHTML;
+  // A page also finds shapes where a picture of the file has none.
+  return (await tameSvg(markup)) === markup ? markup : undefined;
 }

@@ -1,7 +1,7 @@
 import { isIconUrl } from '@velto/shared/icons/constants';
 import { useEffect, useMemo, useState } from 'react';
-import { desktopApi } from '../desktop-api.ts';
-import { isSvgPath, svgToDataUrl } from './svg.ts';
+import { isSvg, readIcon } from './read-icon.ts';
+import { svgToDataUrl } from './svg.ts';
 
 interface WorkspaceWithIcon {
   id: string;
@@ -12,7 +12,6 @@ interface WorkspaceWithIcon {
 const pictures = new Map<string, { sourceUrl: string; dataUrl: string }>();
 
 function knownIcon({ id, iconUrl }: WorkspaceWithIcon): string | undefined {
-  if (isIconUrl(iconUrl)) return iconUrl;
   const picture = pictures.get(id);
   return picture && picture.sourceUrl === iconUrl ? picture.dataUrl : undefined;
 }
@@ -26,14 +25,18 @@ function knownIcons(workspaces: readonly WorkspaceWithIcon[]): ReadonlyMap<strin
   return icons;
 }
 
-/** A page may not load "file:" addresses itself. */
-async function readIcon(workspace: WorkspaceWithIcon): Promise<void> {
+function placeOf(iconUrl = ''): string | undefined {
+  if (isIconUrl(iconUrl)) return iconUrl;
+  return iconUrl.startsWith('file://') ? iconUrl.split('?')[0]?.split(/[\\/]/).at(-1) : undefined;
+}
+
+async function loadIcon(workspace: WorkspaceWithIcon): Promise<void> {
   const { id, iconUrl } = workspace;
-  if (!iconUrl?.startsWith('file://') || knownIcon(workspace)) return;
-  const name = iconUrl.split('?')[0]?.split(/[\\/]/).at(-1);
+  const place = placeOf(iconUrl);
+  if (!iconUrl || !place || knownIcon(workspace)) return;
   try {
-    const content = name && (await desktopApi().readWorkspaceImage(id, name));
-    if (content) pictures.set(id, { sourceUrl: iconUrl, dataUrl: isSvgPath(name) ? svgToDataUrl(content) : content });
+    const content = await readIcon(id, place);
+    if (content) pictures.set(id, { sourceUrl: iconUrl, dataUrl: isSvg(content) ? svgToDataUrl(content) : content });
   } catch (error) {
     console.error(`Failed to load icon for workspace ${id}:`, error);
   }
@@ -44,7 +47,7 @@ export function useWorkspaceIcons(workspaces: readonly WorkspaceWithIcon[]): Rea
   const [icons, setIcons] = useState(() => knownIcons(workspaces));
   useEffect(() => {
     let isCurrent = true;
-    void Promise.all(workspaces.map(readIcon)).then(() => isCurrent && setIcons(knownIcons(workspaces)));
+    void Promise.all(workspaces.map(loadIcon)).then(() => isCurrent && setIcons(knownIcons(workspaces)));
     return () => {
       isCurrent = false;
     };

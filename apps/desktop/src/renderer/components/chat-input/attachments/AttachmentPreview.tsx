@@ -1,7 +1,6 @@
 import type { FileAttachment } from '@velto/shared/config/types';
 import { FileTypeIcon, getFileTypeLabel, Spinner } from '@velto/ui';
-import { FileAudio, Image, X } from 'lucide-react';
-import { useState } from 'react';
+import { FileAudio, X } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
 
 interface AttachmentPreviewProps {
@@ -14,19 +13,13 @@ interface AttachmentPreviewProps {
 
 const BUBBLE = 'bg-fill-1 ring-line flex h-11 min-w-11 items-center justify-center overflow-hidden rounded-md ring-1';
 
-function Bubble({ attachment: { name, type, base64, mimeType, thumbnailBase64 } }: { attachment: FileAttachment }) {
-  // The server also reads kinds of picture that a page can't draw. They stand by their names.
-  const [isDrawn, setDrawn] = useState(true);
+function Bubble({ attachment: { name, type, mimeType, thumbnailBase64 } }: { attachment: FileAttachment }) {
+  // Never the file itself: anybody may have made it, and the largest and slowest ones stop the window.
   const thumbnail = thumbnailBase64 && `data:image/png;base64,${thumbnailBase64}`;
-  if (type === 'image' && isDrawn) {
-    const picture = thumbnail || (base64 && `data:${mimeType};base64,${base64}`);
+  if (type === 'image' && thumbnail) {
     return (
       <div className={BUBBLE} title={name}>
-        {picture ? (
-          <img src={picture} alt={name} className="size-11 object-cover" onError={() => setDrawn(false)} />
-        ) : (
-          <Image className="text-faint size-5" />
-        )}
+        <img src={thumbnail} alt={name} className="size-11 object-cover" />
       </div>
     );
   }

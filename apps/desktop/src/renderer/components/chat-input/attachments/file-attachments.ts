@@ -1,4 +1,5 @@
 import type { AttachmentType, FileAttachment } from '@velto/shared/config/types';
+import { drawApart } from '@velto/ui';
 import { desktopApi } from '../../../lib/desktop-api.ts';
 
 export const MAX_ATTACHMENT_SIZE = 20 * 1024 * 1024;
@@ -41,7 +42,10 @@ export async function readFileAsAttachment(file: File, name = file.name): Promis
   };
 }
 
-/** The server makes them of pictures only. A file does well without one, so a failure is not told. */
+const SVG = 'image/svg+xml';
+const THUMBNAIL_EDGE = 200;
+
+/** The server makes them of photos only. A file does well without one, so a failure is not told. */
 export async function fetchThumbnail({
   type,
   base64,
@@ -50,7 +54,9 @@ export async function fetchThumbnail({
 }: FileAttachment): Promise<string | null> {
   if (type !== 'image' || !base64 || thumbnailBase64) return null;
   try {
-    return await desktopApi().generateThumbnail(base64, mimeType);
+    if (mimeType !== SVG) return await desktopApi().generateThumbnail(base64, mimeType);
+    const picture = await drawApart(`data:${SVG};base64,${base64}`, { longestEdge: THUMBNAIL_EDGE, quickMs: 0 });
+    return picture?.split(',')[1] ?? null;
   } catch {
     return null;
   }

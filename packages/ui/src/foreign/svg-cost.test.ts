@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { isQuickIcon, isStill } from './svg-cost.ts';
+import { countShapes, isPlainSvg, isStill } from './svg-cost.ts';
 
 const repeated = (levels: number, repeat: (id: string) => string) => {
   const groups = Array.from(
@@ -28,8 +28,8 @@ it.each([
   ['a group within itself', '<svg><g id="a"><use href="#a"/></g></svg>', true],
   ['names of an editor', '<!DOCTYPE svg [<!ENTITY ns "http://ns.example/">]><svg/>', true],
   ['entities that multiply', '<!DOCTYPE svg [<!ENTITY a "<path/>"><!ENTITY b "&a;&a;">]><svg>&b;</svg>', false],
-])('knows whether %s is drawn quickly', (_, svg, isQuick) => {
-  expect(isQuickIcon(svg)).toBe(isQuick);
+])('knows whether %s has few shapes', (_, svg, hasFew) => {
+  expect(countShapes(svg) <= 30_000).toBe(hasFew);
 });
 
 it.each([
@@ -45,4 +45,17 @@ it.each([
   ['a drawing inside', '<svg><image href="data:image/svg+xml;base64,AAAA"/></svg>', false],
 ])('knows whether %s stays as it is', (_, svg, isSame) => {
   expect(isStill(svg)).toBe(isSame);
+});
+
+const LINE = '<path d="M3 6h18M12 1v22" stroke="currentColor" stroke-width="1.5"';
+
+it.each([
+  ['an ordinary icon', `<svg viewBox="0 0 24 24" fill="none">${LINE}/><circle cx="12.5" r=".5"/></svg>`, true],
+  ['a dashed circle', '<svg><circle cx="12" r="9" stroke-dasharray="6 5"/></svg>', true],
+  ['millions of dashes', `<svg>${LINE} stroke-dasharray=".002"/></svg>`, false],
+  ['shapes larger than a browser can take', '<svg><circle r="1e9" stroke="red"/></svg>', false],
+  ['a few shapes in a tiny view', '<svg viewBox="0 0 .00001 .00001"><path d="M0 0C1 9 9 1 5 5"/></svg>', false],
+  ['thousands of lines', `<svg>${`${LINE}/>`.repeat(1000)}</svg>`, false],
+])('draws %s without a trial: %#', (_, svg, isPlain) => {
+  expect(isPlainSvg(svg)).toBe(isPlain);
 });

@@ -1,5 +1,3 @@
-/** What an icon may have. A browser needs seconds for a hundred thousand. */
-const MOST_SHAPES = 30_000;
 const REPEATS = /<(?:[\w-]+:)?use\b|url\(\s*["']?#|\b(?:blur|drop-shadow)\(/i;
 /** A blur works on every point of the picture, and takes as long as so many ordinary shapes. */
 const SHAPES_PER_BLUR = 1000;
@@ -73,7 +71,20 @@ export function countShapes(svg: string): number {
   }
 }
 
-export const isQuickIcon = (svg: string): boolean => countShapes(svg) <= MOST_SHAPES;
+/** What repeats, blurs or moves, and numbers that make a few shapes larger than a browser can take. */
+const NEEDS_A_TRIAL =
+  /dash|filter|pattern|mask|marker|clip|blur|shadow|scale|matrix|<\?|<!|[&@\\]|<[\w:-]*(?:use|style|text|image|animate\w*|set|object|script)\b|<svg[^]*<svg|\d{5}|\.000|\de[\d+-]/i;
+const LONGEST_PLAIN = 6000;
+/** Each at least one unit long, as in a dashed circle. Many lines could still have millions of them. */
+const LONG_DASHES = /stroke-dasharray="(?:[1-9][\d.]*[ ,]+)*[1-9][\d.]*"/g;
+const LONGEST_DASHED = 1000;
+
+/** Whether an icon is one of the ordinary ones, which no window needs to fear. */
+export function isPlainSvg(svg: string): boolean {
+  const solid = svg.replaceAll(/\s+/g, ' ').replaceAll(LONG_DASHES, '');
+  const longest = svg.includes('dasharray') ? LONGEST_DASHED : LONGEST_PLAIN;
+  return solid.length <= longest && !NEEDS_A_TRIAL.test(solid);
+}
 
 /** Also what can't be read at a glance: other drawings inside it, and names that are spelled by numbers. */
 const MAY_CHANGE =
