@@ -122,6 +122,25 @@ it('pairs a forum and gives each name of an automation one topic in it', async (
   expect(await bind('News')).toMatchObject({ ok: true, reused: false });
 });
 
+it('brings what an automation writes before the network is up to its topic', async () => {
+  const test = new TestMessaging();
+  const chat = await test.connect();
+  const bind = () => test.registry.bindAutomationSession({ workspaceId: 'w', sessionId: 's1', topicName: 'News' });
+  const { code } = test.registry.generateSupergroupPairingCode('w', 'telegram');
+  await chat.write(`/pair ${code}`, { channelId: '-1' });
+  await bind();
+  test.onAdapter = (adapter) => (adapter.beforeConnect = () => Promise.reject(new TypeError('fetch failed')));
+  await test.restart();
+  expect(await bind()).toMatchObject({ ok: true, reused: true });
+  await test.emit('text_complete', { text: 'Good morning' });
+  await test.emit('complete');
+  test.onAdapter = undefined;
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(test.adapters.at(-1)!.texts('-1')).toEqual(['Good morning']);
+  await test.registry.disconnectPlatform('w', 'telegram');
+  expect(await bind()).toEqual({ ok: false, reason: 'no-adapter' });
+});
+
 it('follows WhatsApp’s link, and keeps it until it is forgotten', async () => {
   const test = new TestMessaging();
   const worker = await test.connect('whatsapp');

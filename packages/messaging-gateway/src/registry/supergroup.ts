@@ -60,12 +60,12 @@ export async function bindAutomationSession(
   if (!name || name.length > MAX_TOPIC_NAME_LENGTH) return { ok: false, reason: 'invalid-name' };
   const chatId = config.platform('telegram')?.supergroup?.chatId;
   if (!chatId) return { ok: false, reason: 'no-supergroup' };
-  const adapter = forumAdapter(workspace);
-  if (!adapter) return { ok: false, reason: 'no-adapter' };
-
   const reused = topics.get(name, chatId) !== undefined;
+  const adapter = forumAdapter(workspace);
+  // Where only the network is away, as right after a start, what is written to a known topic waits for it.
+  if (!config.isConfigured('telegram') || !(adapter || reused)) return { ok: false, reason: 'no-adapter' };
   try {
-    const { threadId } = await topics.findOrCreate(name, chatId, () => adapter.createForumTopic(chatId, name));
+    const { threadId } = await topics.findOrCreate(name, chatId, () => adapter!.createForumTopic(chatId, name));
     bindings.bind(workspace.id, sessionId, { platform: 'telegram', channelId: chatId, threadId }, name);
     return { ok: true, chatId, threadId, reused };
   } catch (error) {
