@@ -2,7 +2,7 @@ import { formatPreferencesForPrompt } from '../config/preferences/preferences-te
 import { getCoAuthorPreference } from '../config/preferences/preferences.ts';
 import { debug } from '../utils/debug.ts';
 import { getVeltoAssistantPrompt } from './assistant-prompt.ts';
-import { getProjectContextFilesPrompt } from './context-files.ts';
+import { getProjectContextFilesPrompt, prepareProjectContextFiles } from './context-files.ts';
 import { formatDebugModeContext, type DebugModeContext } from './debug-mode.ts';
 import { formatProjectContextForPrompt, type ProjectPromptContext } from './project-block.ts';
 import { getAirBlockSystemPrompt, getMiniAgentSystemPrompt } from './short-prompts.ts';
@@ -17,6 +17,11 @@ export {
 export { formatDebugModeContext, type DebugModeContext } from './debug-mode.ts';
 export { formatProjectContextForPrompt, type ProjectPromptContext } from './project-block.ts';
 export { getAirBlockSystemPrompt, getMiniAgentSystemPrompt } from './short-prompts.ts';
+
+/** To be awaited before the next function, which otherwise holds up everybody while it looks through the project. */
+export async function prepareSystemPrompt(workingDirectory: string, preset?: string): Promise<void> {
+  if (preset !== 'air-block' && preset !== 'mini') await prepareProjectContextFiles(workingDirectory);
+}
 
 /** Equal inputs give the same bytes: the provider's cache of a conversation hangs on them. */
 export function getSystemPrompt(

@@ -294,7 +294,7 @@ export class ClaudeAgent extends BaseAgent {
     return this.promptBuilder.buildContextParts({}, this.sourceManager.formatSourceState());
   }
 
-  #buildSystemPrompt(): string {
+  #buildSystemPrompt(): Promise<string> {
     return this.#prompt.build({
       workspaceRootPath: this.config.workspace.rootPath,
       workingDirectory: this.workingDirectory,

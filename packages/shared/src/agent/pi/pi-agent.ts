@@ -24,6 +24,7 @@ import { missingSignIn, type GateHost } from './tools/tool-gate.ts';
 import { isRefusedToken, toErrorEvent } from './turn/errors.ts';
 import { COMPACTED, PiEventAdapter } from './turn/event-adapter.ts';
 import { ServerMessages } from './turn/server-messages.ts';
+import { prepareSystemPrompt } from '../../prompts/system.ts';
 import { buildSystemPrompt } from './turn/system-prompt.ts';
 import { Turn } from './turn/turn.ts';
 import { buildUserMessage, joinParts, parseCompactCommand } from './turn/user-message.ts';
@@ -139,7 +140,9 @@ export class PiAgent extends BaseAgent {
   }
 
   async #begin(turn: Turn, message: string, attachments?: AgentAttachment[]): Promise<void> {
+    const prepared = prepareSystemPrompt(this.workingDirectory, this.config.systemPromptPreset);
     const recovery = await this.#startOrRecover(turn);
+    await prepared;
     const server = await this.#conversation.prepareTurn();
     if (turn.isOver) return;
     const compaction = parseCompactCommand(message);

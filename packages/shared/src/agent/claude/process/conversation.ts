@@ -22,7 +22,7 @@ export interface ConversationHost {
   auth: ClaudeAuth;
   /** As they are for the next turn. */
   getSettings(): { model: string; thinkingLevel: ThinkingLevel };
-  getSystemPrompt(): string;
+  getSystemPrompt(): Promise<string>;
   getToolGate(): Pick<SdkQueryOptions, 'hooks' | 'canUseTool'>;
   getSessionServers(): NonNullable<SdkQueryOptions['mcpServers']>;
   onNewProcess(): void;
@@ -106,7 +106,7 @@ export class ClaudeConversation {
   async #queryForNextTurn(isRetry: boolean): Promise<PersistentQuery> {
     await this.#stopped;
     await this.#host.auth.refresh();
-    const options = this.#buildOptions(isRetry);
+    const options = this.#buildOptions(isRetry, await this.#host.getSystemPrompt());
     const pool = this.#host.config.mcpPool;
     const sourceTools = pool?.getConnectedSlugs().map((slug) => [slug, pool.getTools(slug)]);
     const key = optionsKey(options, sourceTools);
@@ -215,8 +215,8 @@ export class ClaudeConversation {
     this.#host.onSessionId(id);
   }
 
-  #buildOptions(isRetry: boolean): SdkQueryOptions {
-    const { auth, config, getSettings, getSystemPrompt, getToolGate } = this.#host;
+  #buildOptions(isRetry: boolean, systemPrompt: string): SdkQueryOptions {
+    const { auth, config, getSettings, getToolGate } = this.#host;
     const { model, thinkingLevel } = getSettings();
     const { env: common, ...executable } = getDefaultOptions(config.envOverrides);
     const env = auth.apply(common, config.envOverrides);
@@ -229,7 +229,7 @@ export class ClaudeConversation {
       ...resolveClaudeThinkingOptions({ thinkingLevel, model }),
       cwd: this.resolveSpawnCwd({ isRetry, sessionId: config.session?.id }),
       ...this.#continuation(),
-      systemPrompt: getSystemPrompt(),
+      systemPrompt,
       ...getToolGate(),
       stderr: (chunk) => this.#stderr.add(chunk),
     };

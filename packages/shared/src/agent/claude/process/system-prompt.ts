@@ -1,6 +1,11 @@
 import { getCoAuthorPreference } from '../../../config/preferences/preferences.ts';
 import { formatPreferencesForPrompt } from '../../../config/preferences/preferences-text.ts';
-import { getSystemPrompt, type DebugModeContext, type ProjectPromptContext } from '../../../prompts/system.ts';
+import {
+  getSystemPrompt,
+  prepareSystemPrompt,
+  type DebugModeContext,
+  type ProjectPromptContext,
+} from '../../../prompts/system.ts';
 import { isSessionToolOffered } from '../../session-tools/offered.ts';
 
 interface Pinned {
@@ -24,8 +29,9 @@ export class PinnedSystemPrompt {
   /** A new instruction file in the project must not change the prompt of a running conversation. */
   #texts = new Map<string, string>();
 
-  build(inputs: PromptInputs): string {
+  async build(inputs: PromptInputs): Promise<string> {
     const key = JSON.stringify([inputs.workingDirectory, isSessionToolOffered('browser_tool')]);
+    if (!this.#texts.has(key)) await prepareSystemPrompt(inputs.workingDirectory, inputs.preset);
     const text = this.#texts.get(key) ?? this.#write(inputs);
     this.#texts.set(key, text);
     return text;
