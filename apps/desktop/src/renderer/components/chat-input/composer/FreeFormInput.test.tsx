@@ -8,6 +8,7 @@ import { initReactI18next } from 'react-i18next';
 import { afterEach, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
 import { ActionRegistryProvider } from '../../../actions/registry.tsx';
 import { PATH_DRAG_TYPE } from '../attachments/use-file-drop.ts';
+import { InputContainer } from '../InputContainer.tsx';
 import { loadEditor } from '../editor/open-text-field.ts';
 import { showDraft } from '../../../lib/drafts/show-draft.ts';
 import { FreeFormInput, type FreeFormInputProps } from './FreeFormInput.tsx';
@@ -106,6 +107,22 @@ describe('the composer', () => {
     fireEvent.keyDown(control ?? document.body, keys);
     expect(document.activeElement === screen.getAllByRole('textbox')[0]).toBe(goes);
     place.remove();
+  });
+
+  it.each([
+    [{ key: 'a' }, true],
+    // The first key of an input method.
+    [{ key: 'Process' }, true],
+    [{ key: 'Enter' }, false],
+    [{ key: 'a', ctrlKey: true }, false],
+  ])('behind a request, takes the key %j: %s', (keys, takes) => {
+    const data = { requestId: 'r', toolName: 'Bash', command: 'ls', description: '' };
+    const request = { type: 'permission' as const, data, changes: [] };
+    render(<InputContainer sessionId="s" isFocusedPanel onSubmit={onSubmit} structuredInput={request} />, {
+      wrapper: ActionRegistryProvider,
+    });
+    fireEvent.keyDown(document.activeElement!, keys);
+    expect(document.activeElement?.matches('[data-editor] *')).toBe(takes);
   });
 
   it('sends nothing when there is nothing to send', () => {

@@ -5,6 +5,7 @@ import { useTranslation } from 'react-i18next';
 import { useAppShellContext } from '../../../context/AppShellContext.tsx';
 import { useDraftText } from '../../../hooks/use-draft-text.ts';
 import { desktopApi } from '../../../lib/desktop-api.ts';
+import { dispatchFocusInputEvent } from '../../../lib/focus/focus-input.ts';
 import { Button } from '../../ui/button.tsx';
 import { Input } from '../../ui/input.tsx';
 import { showFailure } from '../../window/show-failure.ts';
@@ -20,7 +21,10 @@ export function useUnsentAnswer(message: Message, composerId: string, isOpen: bo
     const text = isOpen ? '' : getDraft(draftId);
     if (!text) return;
     onInputChange(draftId, '');
-    if (questionStatus !== 'answered') giveBackInput(composerId, text);
+    if (questionStatus === 'answered') return;
+    giveBackInput(composerId, text);
+    // Its field had the focus, and went with it.
+    if (document.activeElement === document.body) dispatchFocusInputEvent({ sessionId: composerId });
   }, [isOpen, questionStatus, draftId, composerId, getDraft, onInputChange, giveBackInput]);
 }
 
