@@ -210,6 +210,16 @@ it('works again after the page crashed', async () => {
   expect(await run('snapshot')).toContain('"Buy"');
 });
 
+it('tells an agent that the user has closed its window, and opens no empty one', async () => {
+  const fns = createBrowserPaneFns(panes.manager.panesOf(owner), owner.sessionId, () => {});
+  await fns.snapshot();
+  panes.manager.destroyInstance(panes.manager.listInstances()[0]!.id);
+  await expect(fns.click('@e1')).rejects.toThrow('The user has closed the browser window');
+  expect(panes.manager.listInstances()).toEqual([]);
+  await fns.navigate(site.url);
+  expect(panes.manager.listInstances()).toHaveLength(1);
+});
+
 it('keeps other sessions, workspaces and servers away from a window', async () => {
   const { id } = panes.manager.listInstances()[0]!;
   expect(await run(`close ${id}`, { ...owner, sessionId: 'two' })).toContain('is locked to session one');

@@ -3,6 +3,7 @@ import type {
   BrowserPaneFns,
   BrowserScreenshot,
 } from '@velto/session-tools-core/browser-pane-fns';
+import type { BrowserInstanceInfo } from '@velto/shared/protocol/host';
 import { sessionLogger } from '../runtime-hooks.ts';
 import { type BrowserPanes, callPageOperation, findOwnershipProblem, isCapture, routePageOperations } from './types.ts';
 
@@ -66,6 +67,10 @@ function lifecycleFns(panes: BrowserPanes, sessionId: string) {
   };
 }
 
+/** Else the next command would quietly open an empty window, which the user has just been rid of. */
+const CLOSED_BY_USER =
+  'The user has closed the browser window. "navigate" opens another one, but ask first unless they have wanted it since.';
+
 async function focusWindow(panes: BrowserPanes, sessionId: string, requested?: string) {
   const { target, isEmpty } = await findWindow(panes, sessionId, requested);
   if (isEmpty) throw new Error('No browser windows available to focus. Use "open" first.');
@@ -87,16 +92,32 @@ export function createBrowserPaneFns(
   sessionId: string,
   onScreenshot: (shot: BrowserScreenshot) => void,
 ): BrowserPaneFns {
+  let lastId: string | undefined;
+  const isClosed = async () => {
+    const isOurs = ({ id, boundSessionId, ownerSessionId }: BrowserInstanceInfo) =>
+      id === lastId || boundSessionId === sessionId || ownerSessionId === sessionId;
+    return lastId !== undefined && !(await panes.listInstances()).some(isOurs);
+  };
   const { getAccessibilitySnapshot, clickElement, detectSecurityChallenge, ...page } = routePageOperations(
     async (name, args) => {
-      const result = await callPageOperation(panes.page(await panes.createForSession()), name, args);
+      if (name !== 'navigate' && (await isClosed())) {
+        lastId = undefined;
+        throw new Error(CLOSED_BY_USER);
+      }
+      lastId = await panes.createForSession();
+      const result = await callPageOperation(panes.page(lastId), name, args);
       if (isCapture(name)) onScreenshot(result as BrowserScreenshot);
       return result;
     },
   );
+  const lifecycle = lifecycleFns(panes, sessionId);
   return {
     ...page,
-    ...lifecycleFns(panes, sessionId),
+    ...lifecycle,
+    closeWindow(id) {
+      lastId = undefined;
+      return lifecycle.closeWindow(id);
+    },
     snapshot: getAccessibilitySnapshot,
     click: clickElement,
     detectChallenge: detectSecurityChallenge,
