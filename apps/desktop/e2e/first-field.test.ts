@@ -37,9 +37,15 @@ test('what is written while the application loads goes on in its composer', asyn
   const load = await loadSlowly(desktop.page);
   await desktop.page.keyboard.type('Half  thought');
   for (const _letter of ' thought') await desktop.page.keyboard.press('ArrowLeft');
+  await firstField(desktop.page).evaluate((field) => {
+    const clipboardData = new DataTransfer();
+    clipboardData.items.add(new File(['A'], 'a.txt'));
+    field.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }));
+  });
   await load();
   await desktop.page.keyboard.type('a');
   await draft().toBe('Half a thought');
+  await button(desktop.page, 'Remove a.txt').click();
   // Once the real editor has come, what was written before it can be undone.
   await desktop.page.locator('#root [data-editor] [contenteditable]').waitFor();
   await desktop.page.keyboard.press('ControlOrMeta+z');

@@ -75,7 +75,7 @@ export function useComposer(props: FreeFormInputProps) {
   };
 
   const submitEarly = () => !isLinkedTextUnread(sessionId) && submitMessage();
-  const root = useFirstField({ ...props, field, hasExtras, submit: submitEarly });
+  const root = useFirstField({ ...props, field, hasExtras, submit: submitEarly, addFiles: files.paste });
 
   const handleEdit = (edit: TextEdit) => {
     text.report(edit.text);

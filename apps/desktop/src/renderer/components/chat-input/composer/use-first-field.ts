@@ -14,6 +14,8 @@ export interface FirstField extends HTMLElement {
   sessionId?: string;
   /** Messages for which Enter was pressed. */
   sent: string[];
+  /** Pasted or dropped. */
+  files?: File[];
   isComposing?: boolean;
 }
 
@@ -30,6 +32,7 @@ interface Composer extends Pick<
   hasExtras: boolean;
   /** Answers whether the message could be sent. */
   submit: () => boolean;
+  addFiles: (files: File[]) => void;
 }
 
 /**
@@ -78,12 +81,13 @@ export function useFirstField(composer: Composer) {
   return { ref: root, 'data-main-composer': isMain || undefined };
 }
 
-function goOn(first: FirstField, field: RichTextInputHandle, { sessionId, submit }: Composer): void {
+function goOn(first: FirstField, field: RichTextInputHandle, { sessionId, submit, addFiles }: Composer): void {
+  const { files = [] } = first;
   const written = first.querySelector('textarea')!;
   const draft = field.value;
   const unsent = first.sent.filter((message) => {
-    // The window has opened another chat than the one that was written to.
-    if (first.sessionId !== sessionId) return true;
+    // The window has opened another chat than the one that was written to, or the message has files to wait for.
+    if (first.sessionId !== sessionId || files.length > 0) return true;
     field.setValue(withoutUnseen(message));
     return !submit();
   });
@@ -93,6 +97,7 @@ function goOn(first: FirstField, field: RichTextInputHandle, { sessionId, submit
   field.setSelectionRange(before.length + written.selectionStart, before.length + written.selectionEnd);
   field.focus();
   first.remove();
+  addFiles(files);
 }
 
 function describe(box: HTMLElement, { sessionId, sendMessageKey = 'enter', isZoomedChat = false }: Composer) {
