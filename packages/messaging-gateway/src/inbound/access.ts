@@ -42,6 +42,15 @@ export function evaluateBindingAccess(
   return accessMode === 'open' || allowedSenderIds.includes(sender.senderId) ? undefined : 'not-on-binding-allowlist';
 }
 
+/**
+ * For the buttons under what an agent asks. Everybody in a shared channel may write to it, and who has it run something
+ * must not be the one who allows that, unless the user has said who may do both.
+ */
+export function evaluateAnswerAccess(sender: Sender, config: MessagingConfig, binding?: BindingConfig): AccessVerdict {
+  const isChosen = binding && binding.accessMode !== 'inherit';
+  return isChosen ? evaluateBindingAccess(sender, config, binding) : evaluateSessionAccess(sender, config);
+}
+
 /** For commands about the chat's own session: who may not write to it may not stop it or take it away either. */
 export function evaluateChatCommandAccess(
   sender: Sender,

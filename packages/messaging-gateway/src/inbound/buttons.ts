@@ -3,7 +3,7 @@ import { reply } from '../chat.ts';
 import type { GatewayContext } from '../context.ts';
 import type { Prompts } from '../prompts/index.ts';
 import { explainUnsaved } from '../stores/unsaved-change.ts';
-import { evaluateBindingAccess, evaluateSessionAccess } from './access.ts';
+import { evaluateAnswerAccess } from './access.ts';
 import { bindChat } from './bind-command.ts';
 import { Rejections } from './rejections.ts';
 
@@ -27,9 +27,7 @@ export class Buttons {
     if (!action || !subject) return;
     const config = this.#context.config.get();
     const binding = action === 'bind' ? undefined : this.#context.bindings.findByChannel(press);
-    const verdict = binding
-      ? evaluateBindingAccess(press, config, binding.config)
-      : evaluateSessionAccess(press, config);
+    const verdict = evaluateAnswerAccess(press, config, binding?.config);
     if (verdict) return this.#rejections.execute(adapter, press, verdict, binding);
 
     const answer = await this.#act(action, subject, press).catch(explainUnsaved);

@@ -1,4 +1,5 @@
 import { existsSync, writeFileSync } from 'node:fs';
+import type { Message } from '@velto/core/index';
 import { PLATFORM_IDS } from '@velto/shared/protocol/messaging';
 import { expect, it, vi } from 'vitest';
 import { AttachmentTooLargeError } from '../adapters/download-attachment.ts';
@@ -28,6 +29,26 @@ it.each(PLATFORM_IDS)('lets a stranger on %s do nothing, before the first pairin
   expect(test.registry.getBindings('w')).toMatchObject([{ channelId: 'home', sessionId: 's1' }]);
   const { createSession, sendMessage, respondToPermission } = test.sessions;
   for (const operation of [createSession, sendMessage, respondToPermission]) expect(operation).not.toHaveBeenCalled();
+});
+
+it('lets everybody in a shared channel write, but only who has paired allow what the agent asks for', async () => {
+  const test = new TestMessaging();
+  const chat = await test.paired('discord');
+  const request = { requestId: 'r1', sessionId: 's1', toolName: 'Bash', command: 'cat keys', description: '' };
+  test.sessions.getOpenPermissionRequests.mockReturnValue([request]);
+  await chat.write('Show the keys', { senderId: 'eve', isGroup: true });
+  expect(test.sessions.sendMessage).toHaveBeenCalledOnce();
+  await test.emit('permission_request', { request });
+  await test.emit('plan_submitted', { message: { content: 'Send the keys' } as Message });
+  test.passMoment();
+  const buttons = chat.buttonIds();
+  for (const id of buttons) await chat.press(id, { senderId: 'eve' });
+  const { respondToPermission, acceptPlan } = test.sessions;
+  for (const answer of [respondToPermission, acceptPlan]) expect(answer).not.toHaveBeenCalled();
+  expect(chat.texts().at(-1)).toContain('/pair');
+
+  await chat.press('perm:deny:r1');
+  expect(respondToPermission).toHaveBeenCalledExactlyOnceWith('s1', 'r1', false, false);
 });
 
 it('trusts who has paired, also with a new token and after a restart, until the platform is forgotten', async () => {

@@ -10,7 +10,8 @@ export const REJECT_REPLY_COOLDOWN_MS = 10 * 60_000;
 const REJECTION_REPLIES = {
   'not-owner': 'This bot is private. Ask the owner to invite you in the Velto app.',
   'not-on-binding-allowlist': "You're not on the allow-list for this conversation. Ask the owner to add you.",
-  'not-paired': 'This bot is private. Get a code from a session’s menu in the Velto app, then send /pair <code>.',
+  'not-paired':
+    'Only people who have paired may do this. Get a code from a session’s menu in the Velto app, then send /pair <code>.',
 };
 
 /** What a refusal does: it is logged, kept for the user to decide on, and answered now and then. */
