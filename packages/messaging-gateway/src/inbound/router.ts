@@ -18,9 +18,14 @@ import { UnreadMessages } from './unread-messages.ts';
 export const LOST_MESSAGE =
   '⏹ Velto was closed before your message arrived. Once it is open, send it again, with what you wrote after it.';
 
-/** The same when a platform sends the message again, since a crash came before it heard that it had arrived. */
-const storedIdOf = ({ platform, channelId, messageId }: IncomingMessage): string | undefined =>
-  messageId ? `msg-${hash('sha256', `${platform}/${channelId}/${messageId}`).slice(0, 24)}` : undefined;
+/**
+ * The same when a platform sends the message again, since a crash came before it heard that it had arrived. Another bot
+ * counts its messages from the beginning, also in a chat that an earlier one has served.
+ */
+const storedIdOf = ({ platform, channelId, messageId, timestamp }: IncomingMessage): string | undefined =>
+  messageId
+    ? `msg-${hash('sha256', `${platform}/${channelId}/${messageId}/${timestamp}`).slice(0, 24)}`
+    : undefined;
 
 /** Takes each message of a chat to the commands or to the chat's session. */
 export class Router {

@@ -53,12 +53,18 @@ it('answers what a chat had waiting at a quit, though nobody opens a window', as
   await until(() => expect(next.getChat().texts()).toContain('Re: Second'));
 });
 
-it('takes a message once that a platform sends again after a crash', async () => {
+it('takes a message once that a platform sends again after a crash, and what another bot has counted anew', async () => {
   const { chat, engine, id } = await startPaired(({ message }) => say(`Re: ${message}`));
-  for (const messageId of ['6', '6', '7']) await chat.write('Send it', { messageId });
-  await until(() => expect(chat.texts().filter((text) => text === 'Re: Send it')).toHaveLength(2));
+  const written = [
+    { messageId: '6', timestamp: 1000 },
+    { messageId: '6', timestamp: 1000 },
+    { messageId: '7', timestamp: 1000 },
+    { messageId: '6', timestamp: 9000 },
+  ];
+  for (const message of written) await chat.write('Send it', message);
+  await until(() => expect(chat.texts().filter((text) => text === 'Re: Send it')).toHaveLength(3));
   const asked = (await engine.manager.getSession(id))!.messages.filter(({ role }) => role === 'user');
-  expect(asked).toHaveLength(2);
+  expect(asked).toHaveLength(3);
 });
 
 it('is done with a message while its turn waits for "Allow"', async () => {
