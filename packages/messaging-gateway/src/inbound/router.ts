@@ -23,9 +23,7 @@ export const LOST_MESSAGE =
  * counts its messages from the beginning, also in a chat that an earlier one has served.
  */
 const storedIdOf = ({ platform, channelId, messageId, timestamp }: IncomingMessage): string | undefined =>
-  messageId
-    ? `msg-${hash('sha256', `${platform}/${channelId}/${messageId}/${timestamp}`).slice(0, 24)}`
-    : undefined;
+  messageId ? `msg-${hash('sha256', `${platform}/${channelId}/${messageId}/${timestamp}`).slice(0, 24)}` : undefined;
 
 /** Takes each message of a chat to the commands or to the chat's session. */
 export class Router {
