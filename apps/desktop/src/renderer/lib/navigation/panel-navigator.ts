@@ -9,6 +9,7 @@ import type { ViewRoute } from '../../../shared/routes.ts';
 import {
   closePanelAtom,
   focusedPanelRouteAtom,
+  focusedSessionIdAtom,
   panelCountAtom,
   panelStackAtom,
   pushPanelAtom,
@@ -46,7 +47,9 @@ export class PanelNavigator {
   start(onMove: () => void): () => void {
     const { store } = this.#options;
     let sessions = store.get(sessionMetaMapAtom);
+    this.#noteShownChat();
     const stops = [
+      store.sub(focusedSessionIdAtom, () => this.#noteShownChat()),
       this.history.start(onMove),
       store.sub(sourcesAtom, () => this.#fillBareList('sources')),
       store.sub(skillsAtom, () => this.#fillBareList('skills')),
@@ -83,6 +86,13 @@ export class PanelNavigator {
     store.set(reconcilePanelStackAtom, { entries, focusedIndex });
   }
 
+  /** However it came into focus: else a click on "All chats" would put another chat in its place. */
+  #noteShownChat(): void {
+    const { store, workspaceId } = this.#options;
+    const sessionId = store.get(focusedSessionIdAtom);
+    if (sessionId) set(KEYS.lastSelectedSessionId, sessionId, workspaceId);
+  }
+
   #resolve(state: NavigationState, staysBare: boolean): ViewRoute {
     const { store, workspaceId } = this.#options;
     const resolved = staysBare
@@ -94,9 +104,6 @@ export class PanelNavigator {
           sources: store.get(sourcesAtom),
           skills: store.get(skillsAtom),
         });
-    if (resolved.navigator === 'sessions' && resolved.details) {
-      set(KEYS.lastSelectedSessionId, resolved.details.sessionId, workspaceId);
-    }
     return buildRouteFromNavigationState(resolved);
   }
 
