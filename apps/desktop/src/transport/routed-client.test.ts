@@ -148,7 +148,7 @@ describe('a window between two servers', () => {
     restarted.handle('sessions:get', () => 'again');
     await restarted.listen();
     cleanups.push(() => restarted.close());
-    await eventually(() => expect(notices).toEqual([true]), 5000);
+    await eventually(() => expect(notices).toEqual([true]));
     expect(await routed.invoke('sessions:get')).toBe('again');
     expect(routed.isChannelAvailable('sessions:get')).toBe(true);
     expect(routed.isChannelAvailable('workspace:settingsGet')).toBe(false);

@@ -2,7 +2,7 @@ import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, 
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { readHeaderLine, readSessionJsonl } from './format/jsonl.ts';
 import { onSessionMetadataSaved } from './operations/metadata-events.ts';
 import { getSessionFilePath, getSessionPath } from './paths.ts';
@@ -50,11 +50,15 @@ function editOutside(fields: Partial<SessionFields>) {
 }
 
 test('only the latest snapshot is written, once there is a pause', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  onTestFinished(() => void vi.useRealTimers());
   queue.enqueue(snapshot({ name: 'one' }));
-  await delay(15);
+  vi.advanceTimersByTime(15);
   queue.enqueue(snapshot({ name: 'two' }));
-  await delay(20);
+  vi.advanceTimersByTime(20);
   expect([existsSync(file()), queue.hasPending(ID), queue.pendingCount]).toEqual([false, true, 1]);
+  vi.advanceTimersByTime(10);
+  vi.useRealTimers();
   await vi.waitFor(() => expect(onDisk().name).toBe('two'));
   expect([queue.hasPending(ID), queue.pendingCount]).toEqual([false, 0]);
 });

@@ -50,11 +50,11 @@ it('tells a window of changed files in the session that it watches, and nobody e
   await sleep(250);
   expect(heard).toEqual([[], []]);
   await handlers.call(C.SET_NOTES, one.id, 'Remember');
-  await vi.waitFor(() => expect(heard).toEqual([[one.id], []]), 3000);
+  await vi.waitFor(() => expect(heard).toEqual([[one.id], []]));
   await windows[0]!.invoke(C.UNWATCH_FILES);
   writeFileSync(join(folderOf(one.id), 'result.txt'), '');
   writeFileSync(join(folderOf(two.id), 'result.txt'), '');
-  await vi.waitFor(() => expect(heard[1]).toEqual([two.id]), 3000);
+  await vi.waitFor(() => expect(heard[1]).toEqual([two.id]));
   expect(heard[0]).toEqual([one.id]);
   expect(await handlers.call(C.GET_NOTES, one.id)).toBe('Remember');
 });

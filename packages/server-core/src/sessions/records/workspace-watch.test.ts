@@ -1,11 +1,11 @@
 import { cpSync, mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { setTimeout as sleep } from 'node:timers/promises';
 import { getSessionFilePath } from '@velto/shared/sessions/paths';
 import { addWorkspace, removeWorkspace } from '@velto/shared/config/workspaces';
 import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
 import { createSession, loadSession } from '@velto/shared/sessions/storage';
 import { freshConfigFolder } from '@velto/test-kit/config-folder';
+import { insist } from '@velto/test-kit/waiting';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { startEngine, type TestEngine } from '../engine-fixture.ts';
 
@@ -34,10 +34,12 @@ it('shows what another program changes in a session, opened or not, and keeps it
   await engine.close();
   engine = await start();
   await engine.manager.getSession(opened);
-  // The watcher takes up the folders of sessions one by one after its start.
-  await sleep(50);
+  const changes = { name: 'From outside', labels: ['urgent'], isArchived: true, permissionMode: 'allow-all' };
   for (const id of [unopened, opened]) {
-    editHeader(id, { name: 'From outside', labels: ['urgent'], isArchived: true, permissionMode: 'allow-all' });
+    const isTold = () => engine.events(id).some(({ type }) => type === 'name_changed');
+    // The watcher takes up the folders of sessions one by one after its start, and may miss the first time.
+    const edit = () => isTold() || editHeader(id, changes);
+    await insist(edit, () => expect(isTold()).toBe(true));
     expect((await engine.heard('name_changed', id)).name).toBe('From outside');
     expect((await engine.heard('labels_changed', id)).labels).toEqual(['urgent']);
     await engine.ask(id, 'Hello again');
@@ -51,7 +53,7 @@ it('tells the windows of a changed file once', async () => {
   const count = (channel: string) => engine.pushes.filter((push) => push.channel === channel).length;
   engine.manager.setupConfigWatcher(root(), engine.workspaceId);
   writeFileSync(join(root(), 'automations.json'), '{}');
-  await vi.waitFor(() => expect(count('automations:changed')).toBe(1), 3000);
+  await vi.waitFor(() => expect(count('automations:changed')).toBe(1));
 });
 
 it('sends the list of sources once for many new ones, with names that a window can show', async () => {
@@ -66,7 +68,7 @@ it('sends the list of sources once for many new ones, with names that a window c
   engine.manager.setupConfigWatcher(root(), engine.workspaceId);
   for (const slug of slugs) renameSync(join(prepared, slug), join(sources, slug));
   const pushes = () => engine.pushes.filter(({ channel }) => channel === 'sources:changed');
-  await vi.waitFor(() => expect(pushes().at(-1)?.args[1]).toHaveLength(slugs.length), 3000);
+  await vi.waitFor(() => expect(pushes().at(-1)?.args[1]).toHaveLength(slugs.length));
   expect(pushes().length).toBeLessThan(10);
   expect(JSON.stringify(pushes().at(-1)).length).toBeLessThan(200_000);
 });
@@ -82,7 +84,7 @@ it('shows the sessions of a workspace that was taken off the list and added agai
   expect(manager.getSessions(again.id).map((session) => session.id)).toEqual([id]);
   writeFileSync(join(folder, 'automations.json'), '{}');
   const told = () => engine.pushes.findLast(({ channel }) => channel === 'automations:changed')?.target;
-  await vi.waitFor(() => expect(told()).toEqual({ to: 'workspace', workspaceId: again.id }), 3000);
+  await vi.waitFor(() => expect(told()).toEqual({ to: 'workspace', workspaceId: again.id }));
 });
 
 it('shows the sessions of a copied workspace beside those of the original, now and after a restart', async () => {

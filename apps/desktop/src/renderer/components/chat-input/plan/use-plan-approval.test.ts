@@ -1,5 +1,5 @@
 import { renderHook } from '@testing-library/react';
-import { beforeEach, describe, expect, it, vi } from 'vitest';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { approvePlan, usePlanApproval } from './use-plan-approval.ts';
 
 const COMPACTED = { planPath: '', draftInputSnapshot: '', awaitingCompaction: false, executionDispatched: false };
@@ -7,11 +7,13 @@ const log: string[] = [];
 const sessionCommand = vi.fn();
 const getPendingPlanExecution = vi.fn();
 beforeEach(() => {
+  vi.useFakeTimers();
   log.length = 0;
   sessionCommand.mockReset().mockImplementation(async (_id, { type }) => log.push(type) > 0);
   getPendingPlanExecution.mockReset().mockResolvedValue(null);
   vi.stubGlobal('desktopAPI', { sessionCommand, getPendingPlanExecution });
 });
+afterEach(() => void vi.useRealTimers());
 
 const mount = (permissionMode: 'safe' | 'ask' = 'ask', draft = '') =>
   renderHook(() =>
@@ -27,7 +29,7 @@ const mount = (permissionMode: 'safe' | 'ask' = 'ask', draft = '') =>
   );
 const compacted = (sessionId: string) =>
   window.dispatchEvent(new CustomEvent('velto:compaction-complete', { detail: { sessionId } }));
-const settle = () => new Promise((resolve) => setTimeout(resolve, 150));
+const settle = () => vi.advanceTimersByTimeAsync(150);
 
 describe('an accepted plan', () => {
   it('is sent with the draft, in a mode that can carry it out', () => {
