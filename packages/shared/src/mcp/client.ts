@@ -1,4 +1,4 @@
-import { Client } from '@modelcontextprotocol/sdk/client/index.js';
+import type { Client } from '@modelcontextprotocol/sdk/client/index.js';
 import { StdioClientTransport } from '@modelcontextprotocol/sdk/client/stdio.js';
 import { StreamableHTTPClientTransport, StreamableHTTPError } from '@modelcontextprotocol/sdk/client/streamableHttp.js';
 import type { Transport } from '@modelcontextprotocol/sdk/shared/transport.js';
@@ -7,6 +7,7 @@ import { startAgentProcess } from '@velto/session-tools-core/runtime/agent-proce
 import { createSanitizedEnv } from '@velto/session-tools-core/runtime/sandbox-env';
 import { createLogger } from '../utils/debug.ts';
 import { LineBuffer } from './line-buffer.ts';
+import { createSdkClient } from './sdk-client.ts';
 import { hideSecrets, hideSecretsInError, secretsOf } from './quoted-secrets.ts';
 import { messageOf } from '../utils/message-of.ts';
 
@@ -147,7 +148,7 @@ export class VeltoMcpClient {
   }
 
   async #open(): Promise<Client> {
-    const client = new Client({ name: 'velto-agent', version: '1.0.0' });
+    const client = createSdkClient('velto-agent');
     this.#client = client;
     // A local server that has died is started again by the next request.
     client.onclose = () => this.#forget(client);

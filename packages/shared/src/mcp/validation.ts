@@ -1,4 +1,3 @@
-import { Client } from '@modelcontextprotocol/sdk/client/index.js';
 import { ErrorCode, McpError, type Tool } from '@modelcontextprotocol/sdk/types.js';
 import { mergeHeaders } from '../sources/api/request.ts';
 import { SIGN_IN_REFUSED } from '../sources/types.ts';
@@ -6,6 +5,7 @@ import { createStdioTransport, listAllTools, VeltoMcpClient, type StdioConfig } 
 import { createConnectWatchdog } from './connect-watchdog.ts';
 import { ANTHROPIC_PROPERTY_NAME_PATTERN, findInvalidProperties } from './property-names.ts';
 import { hideSecrets, secretsOf } from './quoted-secrets.ts';
+import { createSdkClient } from './sdk-client.ts';
 import { describeStdioFailure, type StdioAttempt } from './stdio-failure.ts';
 import { normalizeMcpUrl } from './url.ts';
 import type { McpValidationResult } from './validation-result.ts';
@@ -67,7 +67,7 @@ export async function validateStdioMcpConnection(
   const ceilingMs = Math.max(idleMs, timeout - MIN_LIST_MS);
   const attempt: StdioAttempt = { command, phase: 'connect', idleMs, ceilingMs, listMs: MIN_LIST_MS, stderr: '' };
   const transport = createStdioTransport(input);
-  const client = new Client({ name: 'velto-agent-validator', version: '1.0.0' }, { capabilities: {} });
+  const client = createSdkClient('velto-agent-validator');
   const watchdog = createConnectWatchdog(idleMs, ceilingMs);
   transport.stderr?.on('data', (chunk) => {
     attempt.stderr = (attempt.stderr + String(chunk)).slice(-MAX_STDERR_LENGTH);
