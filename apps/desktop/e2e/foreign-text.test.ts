@@ -444,6 +444,16 @@ test('a diagram that never ends leaves the window alone', async () => {
   await said(page, 'Still here.').waitFor();
 });
 
+test('a diagram of endless dashes is not drawn in the window', async () => {
+  const states = Array.from({ length: 99 }, (_, index) => `s${index}`);
+  const dashed = ['stateDiagram-v2', ...states, `style ${states.join()} stroke-width:9px,stroke-dasharray:0.0001`];
+  await ask({ text: `\`\`\`mermaid\n${dashed.join('\n')}\n\`\`\`\n\n\`\`\`mermaid\ngraph LR\nPlain\n\`\`\`` });
+  const drawn = page.locator('figure svg');
+  // They are laid out one after the other.
+  await drawn.getByText('Plain').waitFor();
+  expect(await drawn.getByText('s98').count()).toBe(0);
+});
+
 test('a second link does not swap the question that is open', async () => {
   await openLink('delete-session/the-first');
   await page.getByRole('dialog').getByText('the-first').waitFor();

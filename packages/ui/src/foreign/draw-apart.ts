@@ -32,6 +32,13 @@ interface DrawOptions {
   longestEdge?: number;
   /** Drawn by a single processor, as the window would draw it with several. With 0 the answer is always a picture. */
   quickMs?: number;
+  /** For a drawing whose movements are known to be harmless. */
+  mayMove?: boolean;
+}
+
+export function svgToDataUrl(svg: string): string {
+  const bytes = Array.from(new TextEncoder().encode(svg), (byte) => String.fromCharCode(byte));
+  return SVG + btoa(bytes.join(''));
 }
 
 function decode(base64: string): string {
@@ -46,13 +53,13 @@ function decode(base64: string): string {
  */
 export async function drawApart(
   address: string,
-  { longestEdge = 2000, quickMs = 500 }: DrawOptions = {},
+  { longestEdge = 2000, quickMs = 500, mayMove = false }: DrawOptions = {},
 ): Promise<string | undefined> {
   const isSvg = address.startsWith(SVG);
   const svg = isSvg ? decode(address.slice(SVG.length)) : '';
   // In another encoding nobody has looked at what would be drawn.
   if (svg.includes('\0') || countShapes(svg) > MOST_SHAPES) return undefined;
-  const question = { address, isSvg, mayStay: isSvg && isStill(svg), longestEdge, quickMs };
+  const question = { address, isSvg, mayStay: isSvg && (mayMove || isStill(svg)), longestEdge, quickMs };
   const shown = await frame.ask(question, { key: address });
   return typeof shown === 'string' ? shown : undefined;
 }

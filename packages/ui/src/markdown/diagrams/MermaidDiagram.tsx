@@ -1,5 +1,6 @@
 import type { MermaidConfig } from 'mermaid';
 import { lazy, Suspense, useEffect, useId, useState } from 'react';
+import { drawApart, svgToDataUrl } from '../../foreign/draw-apart.ts';
 import { ExpandButton } from '../blocks/BlockFrame.tsx';
 import { CodeBlock } from '../code/CodeBlock.tsx';
 import { diagramLook, withReadableLabels } from './diagram-look.ts';
@@ -11,6 +12,18 @@ const DiagramOverlay = lazy(() => import('../blocks/DiagramOverlay.tsx'));
 
 /** What was drawn elsewhere is still shown by the window. */
 const LONGEST_DRAWING = 1_000_000;
+
+/** Only then a diagram can hold what takes long to draw: the finest dashes make one line as slow as a million. */
+const HAS_OWN_STYLE = /\b(?:classDef|style|linkStyle)\b/;
+
+/** A slow one becomes a picture, and none is left of one that takes too long. */
+async function tryOut(svg: string): Promise<string | undefined> {
+  const { body } = new DOMParser().parseFromString(svg, 'text/html');
+  const address = svgToDataUrl(new XMLSerializer().serializeToString(body.firstElementChild!));
+  // All that moves are the library's own dashes.
+  const shown = await drawApart(address, { mayMove: true });
+  return shown === address ? svg : shown && `<img src="${shown}" alt="">`;
+}
 
 async function draw(id: string, source: string, isDark: boolean, signal: AbortSignal): Promise<string | undefined> {
   const safeSource = toSafeDiagram(source);
@@ -27,7 +40,8 @@ async function draw(id: string, source: string, isDark: boolean, signal: AbortSi
   };
   const svg = await drawDiagram({ id, source: safeSource, config }, signal);
   if (!svg || svg.length > LONGEST_DRAWING || !isSelfContained(svg)) return undefined;
-  return withoutLinksAndEffects(withReadableLabels(svg));
+  const drawn = withoutLinksAndEffects(withReadableLabels(svg));
+  return HAS_OWN_STYLE.test(safeSource) ? tryOut(drawn) : drawn;
 }
 
 interface MermaidDiagramProps {

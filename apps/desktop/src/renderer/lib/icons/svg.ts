@@ -1,4 +1,4 @@
-import { drawApart } from '@velto/ui/foreign/draw-apart';
+import { drawApart, svgToDataUrl } from '@velto/ui/foreign/draw-apart';
 import { isPlainSvg } from '@velto/ui/foreign/svg-cost';
 
 const FALLBACK_FOREGROUND = '#e3e2e5';
@@ -15,11 +15,6 @@ export function themeSvgContent(svg: string, color = getForegroundColor()): stri
     .replace(/<svg\b([^<>]*?)(\/?)>/i, (tag, attributes: string, slash: string) =>
       /\bfill\s*=/i.test(attributes) ? tag : `<svg${attributes} fill="${color}"${slash}>`,
     );
-}
-
-export function svgToDataUrl(svg: string): string {
-  const bytes = Array.from(new TextEncoder().encode(svg), (byte) => String.fromCharCode(byte));
-  return `data:image/svg+xml;base64,${btoa(bytes.join(''))}`;
 }
 
 export const svgToThemedDataUrl = (svg: string, color?: string): string => svgToDataUrl(themeSvgContent(svg, color));

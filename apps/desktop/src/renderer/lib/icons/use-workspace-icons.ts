@@ -1,7 +1,7 @@
 import { isIconUrl } from '@velto/shared/icons/constants';
+import { svgToDataUrl } from '@velto/ui/foreign/draw-apart';
 import { useEffect, useMemo, useState } from 'react';
 import { isSvg, readIcon } from './read-icon.ts';
-import { svgToDataUrl } from './svg.ts';
 
 interface WorkspaceWithIcon {
   id: string;
