@@ -19,7 +19,7 @@ it('is ended twice, so that the browser keeps its graphics card, and again after
     [2, false],
     [3, true],
   ]);
-  expect(endAt(170.1), 'another window asks for the same end').toEqual([3, true]);
+  expect(endAt(170.05), 'another window asks for the same end').toEqual([3, true]);
 });
 
 it.each([

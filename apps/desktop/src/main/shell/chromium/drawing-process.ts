@@ -10,7 +10,7 @@ const LEAST_WORK_S = 0.005;
 const MOST_ENDS = 2;
 const FORGIVEN_MS = 2 * 60 * 60 * 1000;
 /** Several windows can ask for the same end, and the next process needs a moment to begin. */
-const APART_MS = 10_000;
+const APART_MS = 4000;
 
 interface ProcessInfo {
   type: string;
