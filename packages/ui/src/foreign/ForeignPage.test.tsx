@@ -84,11 +84,11 @@ it('pauses a page that stopped another window', () => {
 });
 
 it.each([
-  ['each frame takes a busy machine long', () => (frameMs = 350), true],
-  ['the window is hidden', () => vi.spyOn(document, 'hidden', 'get').mockReturnValue(true) && (frameMs = 1e5), true],
-  ['the screen is off', () => drawing.isBusy.mockResolvedValue(false) && (frameMs = 1e5), true],
-  ['it stops the window for a second now and then', () => vi.stubGlobal('requestAnimationFrame', pulsing), false],
-])('when %s, the page stays: %s', async (name, begin, stays) => {
+  ['each frame takes a busy machine long', true, () => (frameMs = 350)],
+  ['the window is hidden', true, () => vi.spyOn(document, 'hidden', 'get').mockReturnValue(true) && (frameMs = 1e5)],
+  ['the screen is off', true, () => drawing.isBusy.mockResolvedValue(false) && (frameMs = 1e5)],
+  ['it stops the window for a second now and then', false, () => vi.stubGlobal('requestAnimationFrame', pulsing)],
+])('when %s, the page stays: %s', async (name, stays, begin) => {
   const { titles, scroll } = show(name);
   begin();
   scroll(name, true);
@@ -108,6 +108,15 @@ it('frees the window also when somebody has left the page by then', async () => 
   await pass(1500);
   expect(drawing.beginAnew).toHaveBeenCalledOnce();
   expect(show('left').titles()).toEqual([]);
+});
+
+it('goes on watching after an outage in which nobody could tell whether it draws', async () => {
+  const { titles, scroll } = show('heavy');
+  drawing.isBusy.mockRejectedValueOnce(new Error('Not connected'));
+  frameMs = 5000;
+  scroll('heavy', true);
+  await pass(5000);
+  expect(titles()).toEqual([]);
 });
 
 it('looks at nothing while no page is in view', async () => {

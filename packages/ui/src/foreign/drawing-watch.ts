@@ -58,7 +58,8 @@ class DrawingWatch {
         if (document.hidden) await frame;
         else if (++missed >= MOST_MISSED) {
           missed = 0;
-          await this.#stop(frame);
+          // Nobody answers while the line to the server is broken, and the watch has to outlast that.
+          await this.#stop(frame).catch(() => {});
         }
       }
       missed = Math.max(0, missed - FORGIVEN_BY_FRAME);
