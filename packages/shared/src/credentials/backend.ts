@@ -1,9 +1,9 @@
 import type { CredentialId, CredentialListFilter, StoredCredential } from './types.ts';
 
-/** A place that can keep secrets. */
 /** Asked about what is stored, at the moment in which it would be replaced. */
 export type IsCurrent = (stored: StoredCredential | null) => boolean;
 
+/** A place that can keep secrets. */
 export interface CredentialBackend {
   readonly name: string;
   /** The available backend with the highest one receives all writes. */

@@ -15,7 +15,7 @@ function PausedPage({ onShow }: { onShow: () => void }) {
         className="bg-fill-1 hover:bg-fill-2 ring-line no-hasty-clicks rounded-md px-2.5 py-1 ring-1 ring-inset"
         onClick={onShow}
       >
-        {t('foreign.showPage')}
+        {t('common.show')}
       </button>
     </div>
   );

@@ -24,7 +24,7 @@ export function nameOfPage(text: string): string {
 }
 
 /** Pages that are drawn only after a click, in every window. Kept over restarts, which open the same chat again. */
-export class PausedPages {
+class PausedPages {
   #names = new Set<string>();
   /** A chat can hold one heavy page after the other, and the drawing can't be freed of each. */
   #allUntil = 0;
