@@ -14,9 +14,18 @@ const IN_SETTINGS =
   /^(?:config(?:-defaults)?\.json|(?:permissions|addons)\/.*|workspaces\/[^/]+\/messaging\/(?:config|bindings)\.json)$/i;
 /** The head of a skill, a command or a sub-agent may name hooks. What a snapshot holds runs before each command. */
 const IN_AGENT_SETTINGS = /^(?:settings\.json|(?:skills|commands|agents|plugins|shell-snapshots)\/.*)$/i;
-/** Every shell of an agent begins with the first ones, and `git status` runs what the others name. */
-const IN_HOME =
-  /^\.(?:bashrc|bash_(?:profile|login)|profile|z(?:shrc|shenv|profile|login)|gitconfig|config\/git\/.*)$/i;
+/** By these, shells, `git status`, the next log-in and others on the network start programs without a question. */
+const IN_HOME = new RegExp(
+  `^(?:${[
+    String.raw`\.(?:bash\w*|profile|xprofile|z(?:shrc|shenv|profile|login|logout)|gitconfig)`,
+    String.raw`\.config/(?:git|fish|autostart|systemd|environment\.d)/.*`,
+    String.raw`\.ssh/.*`,
+    String.raw`Library/LaunchAgents/.*`,
+    String.raw`.*/Start Menu/Programs/Startup/.*`,
+    String.raw`(?:.*/)?(?:Windows)?PowerShell/.*profile\.ps1`,
+  ].join('|')})$`,
+  'i',
+);
 
 /**
  * The file that a call would write, for the user who is asked about it: a link in a cloned repository can lead anywhere.
