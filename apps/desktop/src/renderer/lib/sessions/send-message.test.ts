@@ -138,7 +138,7 @@ describe('sending a message', () => {
     open();
     const storing = Promise.withResolvers<object>();
     storeAttachment.mockReturnValue(storing.promise);
-    const attachments = [{ name: 'large.png', path: '/large.png' } as FileAttachment];
+    const attachments = ['large.png', 'large.png'].map((name) => ({ name, path: '/large.png' }) as FileAttachment);
     const sent = ['first', 'second'].map((text, index) =>
       sendSessionMessage(store, { sessionId: 's', text, ...(index === 0 && { attachments }) }),
     );
@@ -148,6 +148,8 @@ describe('sending a message', () => {
       ['first', '/large.png'],
       ['second', undefined],
     ]);
+    // Pictures with one id would stay on the page, beside those that take their place.
+    expect(new Set(read().messages[0]!.attachments!.map(({ id }) => id)).size).toBe(2);
     expect(sendMessage).not.toHaveBeenCalled();
     const sentBeforeClosing = saveBeforeClose().then(() => sendMessage.mock.calls.length);
     storing.resolve({ name: 'large.png', storedPath: '/stored/large.png' });

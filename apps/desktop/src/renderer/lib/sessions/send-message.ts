@@ -85,7 +85,8 @@ const forAgent = ({ attachment, stored }: StoredPair): SentAttachment => ({
 
 /** What the message shows while its files are on their way. */
 const asStored = ({ type, path, name, mimeType, size, thumbnailBase64 }: FileAttachment): StoredAttachment => ({
-  id: path,
+  // What was pasted has its name for a path, which others may share.
+  id: crypto.randomUUID(),
   type: type === 'unknown' ? 'text' : type,
   name,
   mimeType,

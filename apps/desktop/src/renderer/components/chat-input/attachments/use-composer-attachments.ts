@@ -69,6 +69,7 @@ export function useComposerAttachments(props: AttachmentProps) {
   const { t } = useTranslation();
   const { append, ...list } = useAttachmentList(props);
   const [inFlight, setInFlight] = useState<Reading[]>([]);
+  const reading = useRef<Promise<unknown>>(undefined);
   const isAccepting = !props.disabled && !props.hideAttachments;
 
   const read = async (readings: Reading[]) => {
@@ -81,11 +82,15 @@ export function useComposerAttachments(props: AttachmentProps) {
     }
   };
   const attach = async (readings: Reading[]) => {
-    const attached = read(readings);
+    const attached = Promise.all([reading.current, read(readings)]);
+    reading.current = attached;
     const stopKeeping = beforeClose(() => attached.then(() => true));
     await attached;
+    if (reading.current === attached) reading.current = undefined;
     stopKeeping();
   };
+  /** Settles when all files of the message are there; without a promise they are. */
+  const loaded = (): Promise<void> | undefined => reading.current?.then(loaded) ?? list.loaded();
   const add = (files: File[], names = files.map(({ name }) => name)): boolean => {
     if (!isAccepting || files.length === 0) return false;
     const readings = files.flatMap((file, index) => {
@@ -107,6 +112,7 @@ export function useComposerAttachments(props: AttachmentProps) {
   const takenNames = [...list.attachments, ...inFlight].map(({ name }) => name);
   return {
     ...list,
+    loaded,
     loadingCount: inFlight.length,
     add,
     paste: (files: File[]) => add(files, namePastedFiles(files, takenNames)),

@@ -177,6 +177,22 @@ describe('the composer', () => {
     await vi.waitFor(() => expect(onAttachmentsChange).toHaveBeenLastCalledWith([stored, added]));
   });
 
+  it('sends a message with the file that was still being read when Enter was pressed', async () => {
+    const reading = Promise.withResolvers<FileAttachment>();
+    vi.stubGlobal('desktopAPI', { ...desktopAPI, readUserAttachment: () => reading.promise });
+    const { type, press, text } = open();
+    type('Read');
+    const data = { types: [PATH_DRAG_TYPE], files: [], getData: () => '/late.txt' };
+    fireEvent.drop(screen.getByRole('textbox'), { dataTransfer: data });
+    press('Enter');
+    press('Enter');
+    expect(onSubmit).not.toHaveBeenCalled();
+    const file = { name: 'late.txt', path: '/late.txt' } as FileAttachment;
+    reading.resolve(file);
+    await vi.waitFor(() => expect(onSubmit).toHaveBeenCalledExactlyOnceWith('Read', [file], undefined, undefined));
+    await vi.waitFor(() => expect(text()).toBe(''));
+  });
+
   it("follows its owner's text, but not a late echo of its own", () => {
     const { type, text, update } = open({ inputValue: '' });
     type('123');

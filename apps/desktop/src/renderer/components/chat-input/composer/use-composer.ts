@@ -2,6 +2,7 @@ import type { SendMessageKey } from '@velto/shared/config/types';
 import { useImperativeHandle, useRef, type KeyboardEvent as ReactKeyboardEvent } from 'react';
 import { isLetter } from '../../../lib/focus/aim.ts';
 import { hasOpenOverlay } from '../../../lib/focus/overlays.ts';
+import { useLatest } from '../../../lib/use-latest.ts';
 import { useComposerAttachments } from '../attachments/use-composer-attachments.ts';
 import { useDictationInto } from '../dictation/use-dictation.ts';
 import { takeFocusBack, useStrayLetters } from '../editor/take-focus-back.ts';
@@ -47,8 +48,8 @@ export function useComposer(props: FreeFormInputProps) {
 
   useStrayLetters(field, isFocusedPanel || props.isZoomedChat === true);
 
-  // A file that is still being read, like words that are still being heard, belongs to this message and not to the next.
-  const maySend = !disabled && !props.disableSend && files.loadingCount === 0 && dictation.state === 'idle';
+  // Words that are still being heard belong to this message and not to the next.
+  const maySend = !disabled && !props.disableSend && dictation.state === 'idle';
   const hasExtras = files.attachments.length > 0 || Boolean(props.followUpItems?.length);
   const submitMessage = (): boolean => {
     const message = field.current?.value.trim() ?? '';
@@ -64,14 +65,15 @@ export function useComposer(props: FreeFormInputProps) {
     return true;
   };
 
+  const latestSubmit = useLatest(submitMessage);
   const submit = async (): Promise<void> => {
     const text = field.current?.value;
-    // Without them the message would leave, and take them out of its draft.
+    // Whoever pastes a file and presses Enter means both; without its files the message would take them out of its draft.
     const coming = files.loaded();
     if (coming) await coming;
     if (isLinkedTextUnread(sessionId) && !(await confirmLinkedText(text ?? ''))) return;
-    // It can change meanwhile.
-    if (field.current?.value === text) submitMessage();
+    // It can change meanwhile, as can what surrounds it.
+    if (field.current?.value === text) latestSubmit()();
   };
 
   const submitEarly = () => !isLinkedTextUnread(sessionId) && submitMessage();
