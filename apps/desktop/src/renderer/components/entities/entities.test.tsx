@@ -1,8 +1,12 @@
 import { act, cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react';
+import type { LoadedSource } from '@velto/shared/sources/types';
 import { setupI18n } from '@velto/shared/i18n/setup';
+import { createStore, Provider } from 'jotai';
 import { initReactI18next } from 'react-i18next';
 import { afterEach, beforeAll, expect, test, vi } from 'vitest';
+import { windowWorkspaceIdAtom } from '../../atoms/sessions/sessions.ts';
 import { rankByPath } from '../../lib/text/rank-by-path.ts';
+import { SourceAvatar } from './avatars/SourceAvatar.tsx';
 import { getWorkspaceHue } from './avatars/WorkspaceAvatar.tsx';
 import { readTypedValue } from './labels/label-values.ts';
 import { LabelValuePopover } from './labels/LabelValuePopover.tsx';
@@ -11,6 +15,21 @@ beforeAll(() => void setupI18n([initReactI18next]));
 afterEach(cleanup);
 
 test('a workspace keeps its hue', () => expect(getWorkspaceHue('ws_7705a54b')).toBe(300));
+
+test('a connector shows the icon in its folder', async () => {
+  const read = async (workspaceId: string, path: string) =>
+    workspaceId === 'ws_1' && path === 'sources/crm/icon.png' ? 'data:image/png;base64,AAAA' : null;
+  vi.stubGlobal('desktopAPI', { readWorkspaceImage: read });
+  const store = createStore();
+  store.set(windowWorkspaceIdAtom, 'ws_1');
+  const source = { config: { slug: 'crm', name: 'CRM', type: 'local' }, workspaceId: 'my-workspace' } as LoadedSource;
+  render(
+    <Provider store={store}>
+      <SourceAvatar source={source} />
+    </Provider>,
+  );
+  expect(await screen.findByAltText('CRM')).toHaveProperty('src', 'data:image/png;base64,AAAA');
+});
 
 test('a path finds a nested label only', () => {
   const paths = [['High'], ['Priority', 'High'], ['Thin']];

@@ -1,7 +1,9 @@
 import type { IconSize } from '@velto/shared/icons/constants';
 import type { LoadedSource } from '@velto/shared/sources/types';
+import { useAtomValue } from 'jotai';
 import { Compass, Globe, HardDrive, Mail, Plug } from 'lucide-react';
 import { useEffect, useReducer } from 'react';
+import { windowWorkspaceIdAtom } from '../../../atoms/sessions/sessions.ts';
 import { desktopApi } from '../../../lib/desktop-api.ts';
 import { logoUrlCache, useEntityIcon } from '../../../lib/icons/index.ts';
 import { EntityIcon, type IconComponent } from '../../ui/entity/entity-icon.tsx';
@@ -46,8 +48,10 @@ interface SourceAvatarProps {
 }
 
 export function SourceAvatar({ source, size = 'md', fluid, showStatus, className }: SourceAvatarProps) {
-  const { config, workspaceId } = source;
+  const { config } = source;
   const { slug } = config;
+  // The source's own field names the place of its secrets.
+  const workspaceId = useAtomValue(windowWorkspaceIdAtom) ?? '';
   const own = useEntityIcon({
     workspaceId,
     entityType: 'source',
