@@ -75,9 +75,10 @@ export const afterBackgrounding = (work: { taskId: string } | { shellId: string 
 export const isCallOfTask = (message: Message, taskId: string): boolean =>
   message.taskId === taskId || (message.shellId === taskId && isOpenTool(message));
 
+/** Of one that was stopped, agents sum up only what it was to do, which would read like its result. */
 export const afterTaskEnd = (status: BackgroundTaskEndStatus, summary?: string): MessageChanges => ({
   toolStatus: status === 'failed' ? 'error' : 'completed',
-  toolResult: summary || `Background task ${status}`,
+  toolResult: (status !== 'stopped' && summary) || `Background task ${status}`,
 });
 
 /** For every message: a call that is still open when its turn ends will never report back, unless it goes on. */

@@ -164,7 +164,9 @@ describe('tools', () => {
       { type: 'complete' },
     ]);
     expect(started.messages[0]).toMatchObject({ toolStatus: 'backgrounded', toolResult: 'done' });
-    const stopped = run(started.session, [{ type: 'task_completed', taskId: 'k1', status: 'stopped', summary: '' }]);
+    const stopped = run(started.session, [
+      { type: 'task_completed', taskId: 'k1', status: 'stopped', summary: 'Build' },
+    ]);
     expect(stopped.messages[0]).toMatchObject({ toolStatus: 'completed', toolResult: 'Background task stopped' });
   });
 
