@@ -444,6 +444,16 @@ test('a diagram that never ends leaves the window alone', async () => {
   await said(page, 'Still here.').waitFor();
 });
 
+test('a page whose script never ends leaves diagrams and other pages alone', async () => {
+  await page.evaluate(() => {
+    const srcdoc = '<script>for (;;);</script>';
+    document.body.append(Object.assign(document.createElement('iframe'), { sandbox: 'allow-scripts', srcdoc, id: 'endless' }));
+  });
+  await ask({ text: '```mermaid\ngraph LR\nBeside\nstyle Beside fill:#eee\n```' });
+  await page.locator('figure svg').getByText('Beside').waitFor();
+  await page.locator('#endless').evaluate((frame) => frame.remove());
+});
+
 test('a diagram of endless dashes is not drawn in the window', async () => {
   const states = Array.from({ length: 99 }, (_, index) => `s${index}`);
   const dashed = ['stateDiagram-v2', ...states, `style ${states.join()} stroke-width:9px,stroke-dasharray:0.0001`];

@@ -44,11 +44,14 @@ const ALWAYS = [
 export const NETWORK_IN_PROCESS = 'NetworkServiceInProcess2';
 /** A frame can then be told to take the focus only after a press in it. Older browsers pass the name over. */
 const FOCUS_BY_PRESS = 'BlockingFocusWithoutUserActivation';
+/** Otherwise all sandboxed frames share one process, and a script of a model that never ends stops each of them. */
+const EACH_FRAME_APART = 'IsolateSandboxedIframes:grouping/per-document';
 
 /** Of several such flags the browser reads only the last. */
 function featureFlags(profile: PageProfile): string[] {
   if (profile !== 'app') return [];
-  const features = process.platform === 'linux' ? [NETWORK_IN_PROCESS, FOCUS_BY_PRESS] : [FOCUS_BY_PRESS];
+  const features = [FOCUS_BY_PRESS, EACH_FRAME_APART];
+  if (process.platform === 'linux') features.push(NETWORK_IN_PROCESS);
   return [`--enable-features=${features.join()}`];
 }
 
