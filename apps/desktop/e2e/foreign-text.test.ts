@@ -447,7 +447,9 @@ test('a diagram that never ends leaves the window alone', async () => {
 test('a page whose script never ends leaves diagrams and other pages alone', async () => {
   await page.evaluate(() => {
     const srcdoc = '<script>for (;;);</script>';
-    document.body.append(Object.assign(document.createElement('iframe'), { sandbox: 'allow-scripts', srcdoc, id: 'endless' }));
+    document.body.append(
+      Object.assign(document.createElement('iframe'), { sandbox: 'allow-scripts', srcdoc, id: 'endless' }),
+    );
   });
   await ask({ text: '```mermaid\ngraph LR\nBeside\nstyle Beside fill:#eee\n```' });
   await page.locator('figure svg').getByText('Beside').waitFor();
