@@ -1,5 +1,6 @@
 /** Less than the main process waits for a window's answer. */
 const PATIENCE_MS = 2000;
+const ROUNDS = 3;
 
 /** Saves what it can. False or a failure says that something of the user's would go with the window. */
 type Keeper = () => boolean | Promise<boolean>;
@@ -17,13 +18,20 @@ async function saveAll(): Promise<boolean> {
   return (await Promise.all(saves)).every(Boolean);
 }
 
+/**
+ * What one of them has finished may be for another to store: a file that is read joins its message, that one leaves, and
+ * its draft would bring it again.
+ */
+async function saveInTurn(): Promise<boolean> {
+  for (let round = 0; round < ROUNDS; round++) if (!(await saveAll())) return false;
+  return true;
+}
+
 /** Whether all is known to be stored. */
 export async function saveBeforeClose(): Promise<boolean> {
   const late = Promise.withResolvers<boolean>();
   const timer = setTimeout(() => late.resolve(false), PATIENCE_MS);
-  // What one of them has finished, as a dictation its text, may be for another to store.
-  const saved = saveAll().then((isSaved) => isSaved && saveAll());
-  const isStored = await Promise.race([saved, late.promise]);
+  const isStored = await Promise.race([saveInTurn(), late.promise]);
   clearTimeout(timer);
   return isStored;
 }
