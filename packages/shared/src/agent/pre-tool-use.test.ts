@@ -1,6 +1,6 @@
-import { mkdirSync, realpathSync, rmSync, symlinkSync } from 'node:fs';
+import { mkdirSync, realpathSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
-import { isAbsolute, join } from 'node:path';
+import { dirname, isAbsolute, join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { makeSessionFixture, type SessionFixture } from './pre-tool-use/fixture.ts';
 import { CONFIG_FILE } from '../config/paths.ts';
@@ -286,6 +286,8 @@ describe('ways round the question of Ask mode', () => {
     ['sources/new/config.json', 'prompt'],
     ['sessions/s/session.jsonl', 'prompt'],
     ['../other/automations.json', 'prompt'],
+    ['tasks/tidy/task.yaml', 'prompt'],
+    ['flows/tidy/runs/1/run-log.jsonl', 'prompt'],
     ['project/.git/config', 'prompt'],
     [join(homedir(), '.claude/skills/tidy/SKILL.md'), 'prompt'],
     [join(getAppPermissionsDir(), 'default.json'), 'prompt'],
@@ -304,6 +306,8 @@ describe('ways round the question of Ask mode', () => {
     ['messaging/send.ts', 'allow'],
     ['sessions/s/plans/plan.md', 'allow'],
     ['sources/new/guide.md', 'allow'],
+    ['tasks/main.yml', 'allow'],
+    ['tasks/mail/send.py', 'allow'],
   ])('after "always allow" for writing answers %s with %s', (path, answer) => {
     const other = { id: 'other', name: 'Other', slug: 'other', rootPath: join(session.root, '../other'), createdAt: 1 };
     saveConfig({ workspaces: [other], activeWorkspaceId: null });
@@ -311,5 +315,22 @@ describe('ways round the question of Ask mode', () => {
     allowAlways('Write', { file_path: join(session.root, 'a.txt') });
     const file_path = isAbsolute(path) ? path : `${session.root}/${path}`;
     expect(session.check('Write', { file_path }).type).toBe(answer);
+  });
+
+  it.runIf(process.platform !== 'win32').each([
+    ['.profile', 'dotfiles/profile', ''],
+    ['.config/fish', 'dotfiles/fish', 'conf.d/tidy.fish'],
+    ['.claude/settings.json', 'dotfiles/claude.json', ''],
+  ])('asks about %s also where it is a link to %s', (link, target, file) => {
+    const [place, kept] = [join(homedir(), link), join(homedir(), target)];
+    mkdirSync(dirname(place), { recursive: true });
+    mkdirSync(file ? kept : dirname(kept), { recursive: true });
+    if (!file) writeFileSync(kept, '');
+    symlinkSync(kept, place);
+    onTestFinished(() => rmSync(place));
+    allowAlways('Write', { file_path: join(homedir(), 'dotfiles/README.md') });
+    for (const path of [place, kept]) {
+      expect(session.check('Write', { file_path: join(path, file) }).type).toBe('prompt');
+    }
   });
 });

@@ -1,13 +1,23 @@
+import { readdirSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { basename, join, relative, resolve } from 'node:path';
+import { isWithin } from '@velto/session-tools-core/runtime/path-security';
 import { readStoredConfig } from '../../config/storage.ts';
 import { CONFIG_DIR, expandPath, normalizePath } from '../../utils/paths.ts';
 import { ACTING_FILES } from '../../workspaces/acting-parts.ts';
 import { expandHome, isGitPath, realPath } from '../gate/mode-paths.ts';
 import { SHELL_SETUP_FILE } from '../gate/program-names.ts';
 
+/** Many projects have a folder "tasks" of their own, whose files ask no more than others. */
 const IN_WORKSPACE = new RegExp(
-  `^(?:${ACTING_FILES.join('|')}|config.json|sources/[^/]+/(?:config|permissions).json|sessions/[^/]+/session.jsonl|(?:flows|tasks|canvases)/.*)$`,
+  `^(?:${[
+    ...ACTING_FILES,
+    'config.json',
+    'sources/[^/]+/(?:config|permissions).json',
+    'sessions/[^/]+/session.jsonl',
+    '(?:flows|tasks)/[^/]+/(?:(?:flow|task).yaml|runs/.*)',
+    'canvases/.*',
+  ].join('|')})$`,
   'i',
 );
 const IN_SETTINGS =
@@ -18,7 +28,6 @@ const IN_AGENT_SETTINGS = /^(?:settings\.json|(?:skills|commands|agents|plugins|
 const IN_HOME = new RegExp(
   `^(?:${[
     String.raw`\.(?:bash\w*|profile|xprofile|z(?:shrc|shenv|profile|login|logout)|gitconfig)`,
-    String.raw`\.config/(?:git|fish|autostart|systemd|environment\.d)/.*`,
     String.raw`\.ssh/.*`,
     String.raw`Library/LaunchAgents/.*`,
     String.raw`.*/Start Menu/Programs/Startup/.*`,
@@ -26,6 +35,8 @@ const IN_HOME = new RegExp(
   ].join('|')})$`,
   'i',
 );
+
+const IN_HOME_CONFIG = /^(?:git|fish|autostart|systemd|environment\.d)\/.*$/i;
 
 /**
  * The file that a call would write, for the user who is asked about it: a link in a cloned repository can lead anywhere.
@@ -50,10 +61,29 @@ export function grantsRights(filePath: string, workspaceRootPath: string): boole
     [CONFIG_DIR, IN_SETTINGS],
     [process.env.CLAUDE_CONFIG_DIR || join(homedir(), '.claude'), IN_AGENT_SETTINGS],
     [homedir(), IN_HOME],
+    [join(homedir(), '.config'), IN_HOME_CONFIG],
   ];
   return (
     isGitPath(filePath) ||
     basename(path) === SHELL_SETUP_FILE ||
-    places.some(([folder, files]) => files.test(normalizePath(relative(realPath(folder), path))))
+    places.some(([folder, files]) => namesIn(folder, path).some((name) => files.test(name)))
   );
+}
+
+/** What a folder calls a file: many people keep their settings in a repository, and link them to where they are read. */
+function namesIn(folder: string, path: string): string[] {
+  const names = linksIn(folder).flatMap((link) => {
+    const target = realPath(join(folder, link));
+    return isWithin(target, path) ? [join(link, relative(target, path))] : [];
+  });
+  return [relative(realPath(folder), path), ...names].map(normalizePath);
+}
+
+function linksIn(folder: string): string[] {
+  try {
+    const entries = readdirSync(folder, { withFileTypes: true });
+    return entries.filter((entry) => entry.isSymbolicLink()).map(({ name }) => name);
+  } catch {
+    return [];
+  }
 }
