@@ -1,8 +1,9 @@
 import { constants, copyFile, mkdir, readdir } from 'node:fs/promises';
-import { dirname, join, relative } from 'node:path';
+import { dirname, join, sep } from 'node:path';
 import { mapTexts } from '@velto/shared/sessions/bundles/bundle-paths';
 import { SESSION_SUBFOLDERS } from '@velto/shared/sessions/paths';
 import type { StoredMessage } from '@velto/shared/sessions/types';
+import { createPauses } from '@velto/shared/utils/pauses';
 
 /**
  * Gives a branch its own copy of each file of the parent that its messages name, since the parent may be deleted.
@@ -13,21 +14,30 @@ export async function takeFilesAlong(
   parentFolder: string,
   branchFolder: string,
 ): Promise<StoredMessage[]> {
-  const mentions = new Set<string>();
-  mapTexts(messages, (text) => {
-    if (text.includes(parentFolder)) mentions.add(text);
-    return text;
-  });
-  const allMentions = [...mentions].join('\n');
-  const named = (await filesOf(parentFolder)).filter((path) => allMentions.includes(path));
-  const copies = named.map((path) => [path, join(branchFolder, relative(parentFolder, path))] as const);
-  for (const [path, copy] of copies) {
-    await mkdir(dirname(copy), { recursive: true });
-    await copyFile(path, copy, constants.COPYFILE_FICLONE);
-  }
+  const prefix = parentFolder + sep;
+  const files = new Set((await filesOf(parentFolder)).map((path) => path.slice(prefix.length)));
+  const lengths = [...new Set(Array.from(files, ({ length }) => length))];
+  const named = new Set<string>();
+  // Looks up what follows the folder's name. To look for each file in each text would hold up the server for seconds.
   const pointToCopies = (text: string) =>
-    mentions.has(text) ? copies.reduce((changed, [path, copy]) => changed.replaceAll(path, () => copy), text) : text;
-  return mapTexts(messages, pointToCopies) as StoredMessage[];
+    text.replaceAll(prefix, (_prefix, at: number) => {
+      const start = at + prefix.length;
+      const found = lengths.map((length) => text.slice(start, start + length)).filter((path) => files.has(path));
+      for (const path of found) named.add(path);
+      return found.length > 0 ? branchFolder + sep : prefix;
+    });
+  const pause = createPauses();
+  const changed: StoredMessage[] = [];
+  for (const message of messages) {
+    changed.push(mapTexts(message, pointToCopies) as StoredMessage);
+    await pause();
+  }
+  for (const path of named) {
+    const copy = join(branchFolder, path);
+    await mkdir(dirname(copy), { recursive: true });
+    await copyFile(prefix + path, copy, constants.COPYFILE_FICLONE);
+  }
+  return changed;
 }
 
 /** Without links, which could lead anywhere. */
