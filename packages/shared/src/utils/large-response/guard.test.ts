@@ -45,6 +45,10 @@ it('summarises a long text, and shows its beginning when that fails', async () =
   expect(readdirSync(join(sessionPath, 'long_responses'))).toHaveLength(2);
 });
 
+it('saves a JSON text that holds a large file of an unknown kind', async () => {
+  expect(await guard(JSON.stringify({ contentBytes: 'abcd'.repeat(3_000_000) }))).toMatch(/saved to.*Preview:/s);
+});
+
 it('never replaces a download', () => {
   for (const name of ['a.pdf', 'a.pdf', '.b', '.b']) saveBinaryResponse(sessionPath, name, png, null);
   expect(readdirSync(join(sessionPath, 'downloads')).sort()).toEqual(['.b', '.b-1', 'a-1.pdf', 'a.pdf']);
