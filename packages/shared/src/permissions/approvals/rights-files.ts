@@ -66,17 +66,20 @@ export function grantsRights(filePath: string, workspaceRootPath: string): boole
   return (
     isGitPath(filePath) ||
     basename(path) === SHELL_SETUP_FILE ||
-    places.some(([folder, files]) => namesIn(folder, path).some((name) => files.test(name)))
+    places.some(([folder, files]) => isAmong(files, folder, path))
   );
 }
 
-/** What a folder calls a file: many people keep their settings in a repository, and link them to where they are read. */
-function namesIn(folder: string, path: string): string[] {
-  const names = linksIn(folder).flatMap((link) => {
+/** Many people keep their settings in a repository, and link them to where they are read. */
+function isAmong(files: RegExp, folder: string, path: string): boolean {
+  const isNamed = (name: string) => files.test(normalizePath(name));
+  if (isNamed(relative(realPath(folder), path))) return true;
+  // Of the other links one may lead to a drive that is away, where a look takes long.
+  const links = linksIn(folder).filter((link) => isNamed(link) || isNamed(join(link, 'file')));
+  return links.some((link) => {
     const target = realPath(join(folder, link));
-    return isWithin(target, path) ? [join(link, relative(target, path))] : [];
+    return isWithin(target, path) && isNamed(join(link, relative(target, path)));
   });
-  return [relative(realPath(folder), path), ...names].map(normalizePath);
 }
 
 function linksIn(folder: string): string[] {
