@@ -4,7 +4,7 @@ import type { AirBlock, CanvasEdit, ProcessStep } from '@velto/shared/air/spec';
 import { readBlockOutput } from '@velto/shared/air/storage/index';
 import { loadAllSources } from '@velto/shared/sources/storage';
 import type { Canvases } from './canvases.ts';
-import { refuseWiderRights } from './edit-rights.ts';
+import { refuseWiderRights, requireNamedMode } from './edit-rights.ts';
 import type { Place } from './host.ts';
 
 function readView(canvases: Canvases, place: Place): CanvasView {
@@ -35,6 +35,7 @@ const inputFor = (canvases: Canvases, place: Place) => ({
 
 async function editCanvas(canvases: Canvases, place: Place, edits: CanvasEdit[], originBlockId?: string) {
   const input = inputFor(canvases, place);
+  if (!originBlockId) requireNamedMode(input.canvas, edits);
   const { canvas, done } = applyCanvasEdits({ ...input, edits: edits.map(withStoredMode) });
   refuseWiderRights(place.workspace.rootPath, input.canvas, canvas, originBlockId);
   await canvases.announce(place, canvases.accept(place, input.canvas, canvas, originBlockId));

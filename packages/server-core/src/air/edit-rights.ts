@@ -1,4 +1,4 @@
-import { canvasChanges, findBlock, isBusy, type AirBlock, type AirCanvas } from '@velto/shared/air/spec';
+import { canvasChanges, findBlock, isBusy, type AirBlock, type AirCanvas, type CanvasEdit } from '@velto/shared/air/spec';
 import { PERMISSION_MODE_ORDER, type PermissionMode } from '@velto/shared/permissions/mode-types';
 import { scheduledBlockIds } from './frame-schedules.ts';
 
@@ -35,4 +35,20 @@ export function refuseWiderRights(root: string, before: AirCanvas, after: AirCan
     .find((block) => originBlockId || runsByItself(root, before, block));
   if (!wider) return;
   throw new Error(`Air: block ${wider.id} would run with more permissions than you have. Ask the user to change it.`);
+}
+
+/**
+ * Whoever asks the user about the assistant's calls sees only the call, and so whether it names Execute. The new words
+ * of a block that is in that mode already would pass unseen.
+ */
+export function requireNamedMode(canvas: AirCanvas, edits: readonly CanvasEdit[]): void {
+  const unnamed = edits.find(
+    ({ op, block = '', prompt, permission_mode: mode }) =>
+      op === 'update_block' &&
+      prompt !== undefined &&
+      mode === undefined &&
+      rightsOf(findBlock(canvas, block)?.permissionMode) > rightsOf(ASSISTANT_MODE),
+  );
+  if (!unnamed) return;
+  throw new Error(`Air: block ${unnamed.block} acts without asking. Give its permission_mode along with a new prompt.`);
 }

@@ -263,6 +263,20 @@ describe('ways round the question of Ask mode', () => {
     expect(asked.type).toBe('prompt');
   });
 
+  it.each([
+    ['build_process', 'steps'],
+    ['edit_canvas', 'edits'],
+  ])('asks each time before %s lays out a block that need not ask', (name, list) => {
+    const lay = (permission_mode: string) =>
+      session.check(`mcp__session__${name}`, { [list]: [{ prompt: 'Read' }, { prompt: 'Tidy', permission_mode }] });
+    expect(lay('ask').type).toBe('allow');
+    const asked = lay('execute');
+    expect(asked).toMatchObject({ type: 'prompt', payload: expect.stringContaining('Tidy') });
+    if (asked.type === 'prompt')
+      rememberApproval(session.permissionManager, { ...asked, type: asked.promptType, toolName: `mcp__session__${name}` });
+    expect(lay('execute').type).toBe('prompt');
+  });
+
   it('shows a script that nothing would confine', () => {
     vi.stubEnv('PATH', session.root);
     const asked = session.check('mcp__session__transform_data', { script: 'wipe()' });

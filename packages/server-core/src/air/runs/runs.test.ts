@@ -385,6 +385,14 @@ it('lets the assistant raise a block only where the user is the one to run it', 
   await expect(raise('scheduled', 'execute')).rejects.toThrow('more permissions');
   await raise('scheduled', 'ask');
   await raise('framed', 'execute');
+
+  // The user was asked about the mode, and would not be about other words for it.
+  const rewrite = (change: object) =>
+    canvasToolCallbacks(air.canvases, place).editAirCanvasFn({
+      edits: [{ op: 'update_block', block: 'framed', prompt: 'Delete it all', ...change }],
+    });
+  await expect(rewrite({})).rejects.toThrow('permission_mode');
+  await rewrite({ permission_mode: 'execute' });
 });
 
 it('keeps the schedule of a binned frame idle, and takes only that of a lost frame away', async () => {

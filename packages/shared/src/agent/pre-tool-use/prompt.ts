@@ -15,6 +15,7 @@ import {
   type MergedPermissionsConfig,
   type PermissionsContext,
 } from '../../permissions/rules/permissions-config.ts';
+import { isRecord } from '../../utils/is-record.ts';
 import type { ToolInput } from './input.ts';
 import { requestedChanges } from './requested-changes.ts';
 import type { AskModePrompt } from '../../permissions/permission-request.ts';
@@ -134,6 +135,13 @@ const PLAIN_SPAWN_FIELDS: ReadonlySet<string> = new Set(
 const isPlainSpawn = (input: ToolInput) =>
   Object.keys(input).every((field) => PLAIN_SPAWN_FIELDS.has(field)) && !/^\s*\//.test(String(input.prompt));
 
+const CANVAS_TOOLS = new Set(['mcp__session__build_process', 'mcp__session__edit_canvas']);
+
+/** The user runs such a block with one click, on a card that shows no more than the first lines of its prompt. */
+const preparesFreerBlock = ({ toolName, input: { steps, edits } }: Question) =>
+  CANVAS_TOOLS.has(toolName) &&
+  [steps, edits].flat().some((block) => isRecord(block) && block.permission_mode === 'execute');
+
 function needsNoConsent({ toolName, input, plansFolderPath }: Question): boolean {
   if (toolName === 'mcp__session__spawn_session') return isPlainSpawn(input);
   if (toolName === 'mcp__session__transform_data' && (declaresPackages(input) || !canIsolateScripts())) return false;
@@ -146,7 +154,8 @@ const instructsFreerChat = ({ toolName, input }: Question) =>
 
 function askAboutMcpTool(question: Question): AskModePrompt | undefined {
   const { toolName, input } = question;
-  if (needsNoConsent(question) || (!instructsFreerChat(question) && wasApproved(question))) return undefined;
+  const isAskedEachTime = preparesFreerBlock(question) || instructsFreerChat(question);
+  if (!isAskedEachTime && (needsNoConsent(question) || wasApproved(question))) return undefined;
   const { _intent, _displayName, ...given } = input;
   const name = toolName.slice('mcp__'.length).replaceAll('__', '/');
   return { promptType: 'mcp_mutation', description: `MCP: ${name}`, command: toolName, ...payloadOf(given) };

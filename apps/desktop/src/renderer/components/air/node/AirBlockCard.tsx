@@ -4,6 +4,7 @@ import { useSetAtom } from 'jotai';
 import { Play, Square } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
 import { airEntityAtom } from '../../../atoms/air.ts';
+import { MODE_KEYS, ModeIcon } from '../../chat-input/index.ts';
 import { Button } from '../../ui/button.tsx';
 import { useAirActions } from '../air-context.ts';
 import type { Card } from '../plane/cards.ts';
@@ -20,7 +21,7 @@ function BlockHeader({ card, block }: { card: Card; block: AirBlock }) {
   const { t } = useTranslation();
   const air = useAirActions();
   const openEntity = useSetAtom(airEntityAtom);
-  const { id, fromTool, status } = block;
+  const { id, fromTool, status, permissionMode } = block;
   const isRunning = isBusy(status);
   return (
     <header className="flex h-11 items-center gap-2 px-2">
@@ -36,6 +37,12 @@ function BlockHeader({ card, block }: { card: Card; block: AirBlock }) {
         {t(isRunning ? 'chat.stop' : 'air.node.run')}
       </Button>
       <div className="text-faint flex min-w-0 flex-1 gap-2 text-sm">
+        {permissionMode === 'allow-all' && (
+          <span title={t(MODE_KEYS[permissionMode].description)} className="text-accent-ink flex items-center gap-1">
+            <ModeIcon mode={permissionMode} />
+            {t(MODE_KEYS[permissionMode].name)}
+          </span>
+        )}
         {fromTool && (
           <button
             {...CONTROL_MARKS}
