@@ -1,4 +1,11 @@
-import { canvasChanges, findBlock, isBusy, type AirBlock, type AirCanvas, type CanvasEdit } from '@velto/shared/air/spec';
+import {
+  canvasChanges,
+  findBlock,
+  isBusy,
+  type AirBlock,
+  type AirCanvas,
+  type CanvasEdit,
+} from '@velto/shared/air/spec';
 import { PERMISSION_MODE_ORDER, type PermissionMode } from '@velto/shared/permissions/mode-types';
 import { scheduledBlockIds } from './frame-schedules.ts';
 

@@ -273,7 +273,11 @@ describe('ways round the question of Ask mode', () => {
     const asked = lay('execute');
     expect(asked).toMatchObject({ type: 'prompt', payload: expect.stringContaining('Tidy') });
     if (asked.type === 'prompt')
-      rememberApproval(session.permissionManager, { ...asked, type: asked.promptType, toolName: `mcp__session__${name}` });
+      rememberApproval(session.permissionManager, {
+        ...asked,
+        type: asked.promptType,
+        toolName: `mcp__session__${name}`,
+      });
     expect(lay('execute').type).toBe('prompt');
   });
 
