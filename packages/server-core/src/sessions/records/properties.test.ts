@@ -49,6 +49,22 @@ it('counts answers that nobody has seen, and only those that the user could see'
   expect(loadSession(root(), seen)!.lastReadMessageId).toBeUndefined();
 });
 
+it('marks a chat that failed out of sight, after an answer that was read', async () => {
+  const { manager, workspaceId } = engine;
+  const [seen, unseen] = [await create(), await create()];
+  for (const id of [seen, unseen]) await engine.ask(id, 'Hello');
+  await manager.markAllSessionsRead(workspaceId);
+  await manager.setActiveViewingSession(seen, workspaceId, 'window');
+  for (const agent of engine.agents) {
+    agent.chat = async function* () {
+      yield { type: 'error', message: 'Overloaded' };
+      yield { type: 'complete' };
+    };
+  }
+  for (const id of [seen, unseen]) await engine.ask(id, 'Go on');
+  expect([seen, unseen].map((id) => listed(id).hasUnread)).toEqual([false, true]);
+});
+
 it('keeps a conversation on the connection that it began with', async () => {
   addConnections();
   const id = await create({ llmConnection: 'one' });

@@ -44,8 +44,8 @@ export class ReadState {
     return this.#viewed.values().some(({ sessionId, workspaceId }) => sessionId === id && workspaceId === workspace.id);
   }
 
-  /** A turn ended with a new answer. */
-  replied(session: ManagedSession): void {
+  /** A turn ended with a new answer, or failed. */
+  ended(session: ManagedSession): void {
     const isViewed = this.isViewed(session);
     this.#markedUnread.delete(session);
     if (isViewed) session.lastReadMessageId = lastFinalReply(session.messages)?.id;

@@ -244,7 +244,8 @@ export class Turns {
     const final = lastFinalReply(session.messages);
     const isNewReply = final !== undefined && final.id !== session.turnStartFinalMessageId;
     session.turnStartFinalMessageId = undefined;
-    if (reason === 'complete' && isNewReply) readState.replied(session);
+    // A failure that nobody saw would otherwise look like a chat that is done and read.
+    if (reason === 'error' || (reason === 'complete' && isNewReply)) readState.ended(session);
     if (isNewReply && turn?.defaultConnection) this.#engine.properties.keepConnection(session, turn.defaultConnection);
     if (reason === 'complete' && session.systemPromptPreset === 'mini' && session.sessionStatus !== 'done') {
       sessionLogger().info(`Auto-completing mini agent session ${sessionId}`);

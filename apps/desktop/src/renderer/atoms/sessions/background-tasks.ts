@@ -28,6 +28,8 @@ export interface BackgroundFinishedEntry {
   sessionId: string;
   title: string;
   finishedAt: number;
+  /** Without one it has simply finished. */
+  outcome?: 'failed' | 'asks';
 }
 
 /** Sessions that finished while no panel showed them, oldest first. */

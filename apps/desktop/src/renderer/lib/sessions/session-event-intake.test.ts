@@ -145,6 +145,21 @@ describe('events of the server', () => {
   });
 
   it.each([
+    [{ type: 'error', error: 'Rate limited' }, 'failed'],
+    [{ type: 'question_request', message: { id: 'q', role: 'question-request', questionStatus: 'pending' } }, 'asks'],
+    [{ type: 'text_complete', text: 'Done', turnId: 't' }, undefined],
+  ])('say of a chat out of sight what %j has made of it', (last, outcome) => {
+    store.set(
+      addSessionAtom,
+      session('s', { messages: [{ id: 'a', role: 'assistant', content: 'Earlier' } as Message] }),
+    );
+    send({ type: 'complete' });
+    send(last);
+    send({ type: 'complete' });
+    expect(store.get(backgroundFinishedAtom)).toMatchObject([{ sessionId: 's', outcome }]);
+  });
+
+  it.each([
     [{ type: 'task_backgrounded', taskId: 'again', toolUseId: 'u' }, ['running']],
     [{ type: 'tool_result', toolUseId: 'u', result: 'Started. agentId: a-1' }, ['running']],
     [{ type: 'tool_result', toolUseId: 'u', result: 'All done' }, []],

@@ -73,10 +73,13 @@ function dropAnsweredRequests(store: Store, sessionId: string, toolUseId: string
 }
 
 function noteFinishedInBackground(store: Store, session: Session): void {
-  const isUnseen = store.get(sessionMetaMapAtom).has(session.id) && !store.get(visibleSessionIdsAtom).has(session.id);
+  const meta = store.get(sessionMetaMapAtom).get(session.id);
+  const isUnseen = meta && !store.get(visibleSessionIdsAtom).has(session.id);
   if (!isUnseen || !store.get(showBackgroundFinishedChipAtom)) return;
   const title = getSessionTitle(session, i18n.t('session.defaultTitle'));
-  store.set(pushBackgroundFinishedAtom, { sessionId: session.id, title, finishedAt: Date.now() });
+  const asks = meta.awaitsUser || meta.lastMessageRole === 'plan';
+  const outcome = asks ? 'asks' : meta.lastMessageRole === 'error' ? 'failed' : undefined;
+  store.set(pushBackgroundFinishedAtom, { sessionId: session.id, title, finishedAt: Date.now(), outcome });
 }
 
 const isInList = (store: Store, sessionId: string): boolean => store.get(sessionMetaMapAtom).has(sessionId);

@@ -13,6 +13,15 @@ describe('notifications', () => {
   });
 
   it.each([
+    ['why it failed', message('error', 'Rate limited'), 'Rate limited'],
+    ['what the agent asks', message('question-request', 'Which database?'), 'Which database?'],
+    ['nothing of an earlier answer', message('tool', 'ls'), ''],
+  ])('tell %s', (_what, last, expected) => {
+    const earlier = [message('user', 'Test it'), message('assistant', 'All tests pass'), message('user', 'Ship it')];
+    expect(getNotificationPreview([...earlier, message('assistant', 'on my way', true), last])).toBe(expected);
+  });
+
+  it.each([
     [100, 100, false],
     [101, 100, true],
   ])('of %i characters have %i', (length, expected, isCut) => {

@@ -1,5 +1,7 @@
 import type { Message } from '@velto/core/index';
+import { ASKING_ROLES } from '@velto/core/message-rules';
 import type { PermissionRequest } from '@velto/shared/protocol/sessions';
+import { translateEngineText } from '@velto/shared/i18n/engine-text';
 import { i18n } from '@velto/shared/i18n/instance';
 
 export const BODY_LENGTH = 100;
@@ -14,10 +16,23 @@ const MARKS: ReadonlyArray<[RegExp, string]> = [
   [/\s+/g, ' '],
 ];
 
-/** The beginning of the last answer, as plain text. */
+const tellsOfTurn = ({ role, isIntermediate, isQueued }: Message): boolean =>
+  (/^(assistant|plan|error)$/.test(role) || ASKING_ROLES.has(role)) && !isIntermediate && !isQueued;
+
+function textOf({ role, content, errorTitle }: Message): string {
+  if (role === 'user') return '';
+  if (role !== 'error') return content;
+  const parts = errorTitle ? [errorTitle, content.replace(`${errorTitle}: `, '')] : [content];
+  return parts.map(translateEngineText).join(': ');
+}
+
+/**
+ * The beginning of what the last turn has left, as plain text: its answer, its question, or why it failed. The answer to
+ * an earlier message would read as if all had gone well.
+ */
 export function getNotificationPreview(messages: readonly Message[]): string {
-  const answer = messages.findLast(({ role, isIntermediate }) => /^(assistant|plan)$/.test(role) && !isIntermediate);
-  const start = answer?.content.slice(0, PREVIEW_SOURCE_LENGTH) ?? '';
+  const last = messages.findLast(tellsOfTurn);
+  const start = last ? textOf(last).slice(0, PREVIEW_SOURCE_LENGTH) : '';
   return MARKS.reduce((text, [mark, replacement]) => text.replace(mark, replacement), start)
     .trim()
     .slice(0, BODY_LENGTH);

@@ -1,7 +1,7 @@
 import { findLabelById, parseLabelEntry } from '@velto/shared/labels/tree';
 import { cn } from '@velto/ui';
 import { useAtomValue } from 'jotai';
-import { CloudUpload, Compass, Flag, ShieldAlert } from 'lucide-react';
+import { CloudUpload, Compass, Flag, MessageCircleQuestionMark, ShieldAlert } from 'lucide-react';
 import { memo, type MouseEvent, type ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useProjectColorTreatment } from '../../../../atoms/appearance.ts';
@@ -31,19 +31,22 @@ interface SessionItemProps extends Pick<
   projectColor?: string | null;
 }
 
-interface StateMarksProps extends Pick<SessionMeta, 'isFlagged' | 'sharedUrl' | 'hasUnread'> {
+interface StateMarksProps extends Pick<SessionMeta, 'isFlagged' | 'sharedUrl' | 'hasUnread' | 'awaitsUser'> {
   hasPendingPrompt?: boolean;
   hasPendingPlan: boolean;
 }
 
 const StateMarks = memo(function StateMarks(props: StateMarksProps) {
-  const { isFlagged, sharedUrl, hasUnread, hasPendingPrompt, hasPendingPlan } = props;
+  const { isFlagged, sharedUrl, hasUnread, awaitsUser, hasPendingPrompt, hasPendingPlan } = props;
   const { t } = useTranslation();
   return (
     <>
       {isFlagged && <Flag className="text-info size-3 fill-current" aria-label={t('sidebar.flagged')} />}
       {sharedUrl && <CloudUpload className="text-faint size-3.5" aria-label={t('sessionMenu.shared')} />}
       {hasPendingPrompt && <ShieldAlert className="text-info-ink size-3.5" aria-label={t('chat.permissionRequired')} />}
+      {awaitsUser && (
+        <MessageCircleQuestionMark className="text-info-ink size-3.5" aria-label={t('chat.waitingForYou')} />
+      )}
       {hasPendingPlan && <Compass className="text-accent-ink size-3.5" aria-label={t('session.planPending')} />}
       {hasUnread && <span role="img" aria-label={t('session.unread')} className="bg-accent size-[7px] rounded-full" />}
     </>
@@ -98,7 +101,7 @@ function SessionProjectColorWrapper({ color, children }: { color: string; childr
 
 export const SessionItem = memo(function SessionItem(props: SessionItemProps) {
   const { session, query, hit, projectColor, isSelected, isInMultiSelect, activatesOnRelease } = props;
-  const { id, labels = [], isFlagged, sharedUrl } = session;
+  const { id, labels = [], isFlagged, sharedUrl, awaitsUser } = session;
   const hasUnread = hasUnreadMeta(session);
   const hasPendingPlan = session.lastMessageRole === 'plan' && !session.isProcessing;
   const age = useAge(session.lastMessageAt);
@@ -126,7 +129,10 @@ export const SessionItem = memo(function SessionItem(props: SessionItemProps) {
   const marks = (
     <>
       <PlatformPills sessionId={id} />
-      <StateMarks {...{ isFlagged, sharedUrl, hasUnread, hasPendingPlan }} hasPendingPrompt={props.hasPendingPrompt} />
+      <StateMarks
+        {...{ isFlagged, sharedUrl, hasUnread, awaitsUser, hasPendingPlan }}
+        hasPendingPrompt={props.hasPendingPrompt}
+      />
     </>
   );
   const row = (
