@@ -7,13 +7,13 @@ const MOST_SHAPES = 500_000;
 /** The same for a photo, which is unpacked whole. */
 const MOST_PIXELS = 30_000_000;
 
+/** Without `image.decode()`: it waits for the next frame, and a minimised window has none. */
 const SCRIPT = `
 async function answer({ address, isSvg, mayStay, longestEdge, quickMs }) {
   const image = Object.assign(new Image(), { src: address });
   await new Promise((resolve, reject) => Object.assign(image, { onload: resolve, onerror: reject }));
   const [width, height] = [image.naturalWidth || 300, image.naturalHeight || 150];
   if (!isSvg && width * height > ${MOST_PIXELS}) return;
-  await image.decode();
   const scale = longestEdge / Math.max(width, height);
   const canvas = document.createElement('canvas');
   Object.assign(canvas, { width: Math.ceil(width * scale), height: Math.ceil(height * scale) });
