@@ -41,3 +41,14 @@ it('a long text arrives whole', async () => {
   const text = '😀'.repeat(9999);
   expect(shownBy(await screenWith(`${text}.`))).toBe(`${text}.`);
 });
+
+it('a pasted text cannot end the paste and run its own rest', async () => {
+  const screen = await screenWith('\u001B[?2004h');
+  screen.open(document.body.appendChild(document.createElement('div')));
+  const sent: string[] = [];
+  screen.onData((data) => sent.push(data));
+  const clipboardData = { getData: () => 'ls\t\u001B[201~\u0003\u009B201~\n./wipe\n' };
+  const event = Object.assign(new Event('paste', { bubbles: true, cancelable: true }), { clipboardData });
+  screen.textarea!.dispatchEvent(event);
+  expect(sent).toEqual(['\u001B[200~ls\t[201~201~\r./wipe\r\u001B[201~']);
+});

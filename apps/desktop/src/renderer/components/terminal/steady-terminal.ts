@@ -1,3 +1,4 @@
+import { withoutUnseen } from '@velto/shared/utils/escape-hidden';
 import { Terminal, type ITerminalInitOnlyOptions, type ITerminalOptions } from '@xterm/xterm';
 
 /** Between two pieces the screen lets the window draw and take keys. */
@@ -12,12 +13,18 @@ const ENDLESS_LETTER = new RegExp(`(${UNSPACED}{16})${UNSPACED}+`, 'gu');
 const COUNTED_BY_ROWS = ['L', 'M', 'S', 'T'];
 const COUNTED_BY_COLUMNS = ['I', 'Z', 'b'];
 
+/** A shell waits with what is pasted until the user presses Enter. Some of these end the paste, and the rest would run at once. */
+const CONTROL = /(?![\t\r\n])\p{Cc}/gu;
+
 /** Official add-ons reach into it as well: the public way only gets a copy of the numbers. */
 interface Core {
   registerCsiHandler(id: { final: string }, handle: (sequence: { params: Int32Array }) => boolean): unknown;
 }
 
-/** A screen that no program can lock by what it prints, were it a file that someone only wanted to read. */
+/**
+ * A screen that no program can lock by what it prints, were it a file that someone only wanted to read, and no page by
+ * what it puts on the clipboard.
+ */
 export class SteadyTerminal extends Terminal {
   constructor(options: ITerminalOptions & ITerminalInitOnlyOptions) {
     super(options);
@@ -29,6 +36,21 @@ export class SteadyTerminal extends Terminal {
       });
     for (const final of COUNTED_BY_ROWS) limit(final, () => this.rows);
     for (const final of COUNTED_BY_COLUMNS) limit(final, () => this.cols);
+  }
+
+  override open(parent: HTMLElement): void {
+    super.open(parent);
+    const paste = (event: ClipboardEvent) => {
+      event.preventDefault();
+      event.stopImmediatePropagation();
+      this.paste(event.clipboardData?.getData('text/plain') ?? '');
+    };
+    // Ahead of the library, which would pass the text on as it is.
+    this.element!.addEventListener('paste', paste, { capture: true });
+  }
+
+  override paste(text: string): void {
+    super.paste(withoutUnseen(text).replace(CONTROL, ''));
   }
 
   override write(text: string, whenDone?: () => void): void {
