@@ -18,6 +18,12 @@ export const SILENT_DEATH_MS = 15 * MINUTE_MS;
 export const hasLiveBackgroundTasks = ({ background }: ManagedSession): boolean =>
   [...background.tasks.values()].some(({ status }) => status === 'running');
 
+/** A turn that was at work tells of its own end. One that gets a new agent first, for a new key, goes on as if nothing had happened. */
+function isUntold({ isProcessing, stopRequested, turn, messages }: ManagedSession): boolean {
+  if (!isProcessing) return endsWithAnswer(messages);
+  return !stopRequested && (!turn?.hasOutput || turn.ended);
+}
+
 /** Forgets what ended more than an hour ago. */
 export function evictStaleBackgroundTasks({ background }: ManagedSession, now = Date.now()): string[] {
   const stale = (completedAt: number | undefined) => completedAt !== undefined && now - completedAt > HOUR_MS;
@@ -110,7 +116,7 @@ export class BackgroundTasks {
     const shellIds = [...shellCommands.keys()];
     shellCommands.clear();
     const lostIds = [...this.markOrphaned(session, cause), ...shellIds];
-    if (lostIds.length && !session.isProcessing && endsWithAnswer(session.messages)) {
+    if (lostIds.length && isUntold(session)) {
       const notice = backgroundWorkLost();
       session.messages.push(notice);
       this.#engine.events.emit(session, 'info', { message: notice.content, timestamp: notice.timestamp });

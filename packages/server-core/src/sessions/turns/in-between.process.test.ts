@@ -149,6 +149,17 @@ it('keeps a shell in the background when another model is chosen', async () => {
   await vi.waitFor(() => expect(existsSync(`${release}-done`)).toBe(true));
 });
 
+it('tells of a shell in the background that ends with its agent when the key is replaced', async () => {
+  const { llmConnections } = RPC_CHANNELS;
+  const id = await create();
+  release = join(home.path, `release-${id}`);
+  await ask(id, 'Start a server');
+  const [{ slug, baseUrl }] = (await client.invoke(llmConnections.LIST)) as [{ slug: string; baseUrl: string }];
+  await client.invoke(llmConnections.SETUP, { slug, baseUrl, updateOnly: true, credential: 'another-key' });
+  await ask(id, 'Hello');
+  expect((await lines(id)).slice(2)).toEqual(['user: Hello', 'info: Background work was cut off', 'assistant: Done.']);
+});
+
 it.each(['Start a server', 'Start a job'])(
   'ends what a stopped answer has started, and keeps what an earlier one left running: %s',
   async (request) => {
