@@ -1,6 +1,6 @@
 import { expect, it, vi } from 'vitest';
 import type { BrowserPaneFns } from '../browser-pane-fns.ts';
-import { looksLikeCredentialField } from './guards.ts';
+import { looksLikeCredentialField, looksLikeRiskyAction } from './guards.ts';
 import { executeBrowserToolCommand } from './index.ts';
 import { splitBatchCommands, tokenizeCommand } from './parse.ts';
 
@@ -76,7 +76,21 @@ it.each([true, false])('leaves a challenge to the user, with a display: %s', asy
 });
 
 it.each([
+  ['Buy now', true],
+  ['Jetzt KAUFEN', true],
+  ['Eliminar cuenta', true],
+  ['Megrendelés', true],
+  ['Kup', true],
+  ['ОПЛАТИТИ', true],
+  ['注文する', true],
+  ['立即支付', true],
+  ['Einkaufswagen ansehen', false],
+  ['Kupony', false],
+])('a button "%s" is risky: %s', (label, expected) => expect(looksLikeRiskyAction(label)).toBe(expected));
+
+it.each([
   [{ type: 'PASSWORD' }, true],
+  [{ name: 'Kartennummer' }, true],
   [{ name: 'clientSecretKey' }, true],
   [{ id: 'card-pin' }, true],
   [{ name: 'shipping' }, false],

@@ -1,4 +1,5 @@
 import type { ElementFacts, Point } from '../browser-pane-fns.ts';
+import { FOREIGN_CREDENTIAL_FIELD_RE, FOREIGN_RISKY_ACTION_RE } from './foreign-labels.ts';
 import { safeEvaluate } from './page-metrics.ts';
 import { report } from './report.ts';
 import type { BrowserCommandResult, VerbCall } from './types.ts';
@@ -19,10 +20,14 @@ const CREDENTIAL_FIELD_RE =
 export const CREDENTIAL_REFUSAL =
   "Refused: this looks like a credential field (password, card number, security code, or similar). The app never enters credentials — signing in and entering secrets is the user's job. Stop and ask the user to fill this field themselves in the browser window.";
 
-export const looksLikeRiskyAction = (label: string): boolean => RISKY_ACTION_RE.test(label);
+export const looksLikeRiskyAction = (label: string): boolean =>
+  RISKY_ACTION_RE.test(label) || FOREIGN_RISKY_ACTION_RE.test(label);
 
 export function looksLikeCredentialField({ type = '', name = '', id = '' }: Partial<ElementFacts>): boolean {
-  return type.toLowerCase() === 'password' || CREDENTIAL_FIELD_RE.test(`${name} ${id}`);
+  const label = `${name} ${id}`;
+  return (
+    type.toLowerCase() === 'password' || CREDENTIAL_FIELD_RE.test(label) || FOREIGN_CREDENTIAL_FIELD_RE.test(label)
+  );
 }
 
 /** A field may also give itself away by its label alone. */
