@@ -1,4 +1,4 @@
-import { expect, it, vi } from 'vitest';
+import { expect, it, onTestFinished, vi } from 'vitest';
 import { SteadyTerminal } from './steady-terminal.ts';
 
 interface Insides {
@@ -44,7 +44,10 @@ it('a long text arrives whole', async () => {
 
 it('a pasted text cannot end the paste and run its own rest', async () => {
   const screen = await screenWith('\u001B[?2004h');
-  screen.open(document.body.appendChild(document.createElement('div')));
+  const place = document.body.appendChild(document.createElement('div'));
+  // The next file finds the same document.
+  onTestFinished(() => place.remove());
+  screen.open(place);
   const sent: string[] = [];
   screen.onData((data) => sent.push(data));
   const clipboardData = { getData: () => 'ls\t\u001B[201~\u0003\u009B201~\n./wipe\n' };
