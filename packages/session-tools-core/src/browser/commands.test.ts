@@ -88,6 +88,16 @@ it.each([
   ['Kupony', false],
 ])('a button "%s" is risky: %s', (label, expected) => expect(looksLikeRiskyAction(label)).toBe(expected));
 
+it('asks about no ordinary link whose words only hold those of a risky one', () => {
+  const german = ['Quartalszahlen', 'Ankündigungen'];
+  const hungarian = ['Vásárlói vélemények', 'Összefoglalás'];
+  const free = ['Pobierz bezpłatnie', 'Безоплатна допомога', 'Скачать бесплатно'];
+  const links = ['Preliminary results', ...german, ...hungarian, ...free, '詳細を確認する'];
+  expect(links.filter(looksLikeRiskyAction)).toEqual([]);
+  const buttons = ['Jetzt bezahlen', 'Vertrag kündigen', 'Vásárlás', 'Szállásfoglalás', 'Opłata', 'Сплатити', '確認'];
+  expect(buttons.filter(looksLikeRiskyAction)).toEqual(buttons);
+});
+
 it.each([
   [{ type: 'PASSWORD' }, true],
   [{ name: 'Kartennummer' }, true],
