@@ -43,7 +43,7 @@ export async function startBareBrowser(home: TestHome): Promise<Running> {
     // The application talks over the pipe; here nobody would hold its other end.
     .filter((flag) => flag !== '--remote-debugging-pipe' && !flag.startsWith('--app='))
     // The yardstick keeps the processes that the browser has by itself.
-    .map((flag) => flag.replace(`${NETWORK_IN_PROCESS},`, ''));
+    .map((flag) => flag.replace(NETWORK_IN_PROCESS, ''));
   rmSync(join(profileDir, 'DevToolsActivePort'), { force: true });
   const child = spawn(
     process.env['VELTO_BROWSER'] || 'chromium',
