@@ -4,8 +4,8 @@ import { countShapes, isStill } from './svg-cost.ts';
 const SVG = 'data:image/svg+xml;base64,';
 /** A larger number would fill the machine's memory before the time for it is over. */
 const MOST_SHAPES = 500_000;
-/** The same for a photo, which is unpacked whole. */
-const MOST_PIXELS = 30_000_000;
+/** A photo or a screenshot, but no poster: a window shows nothing else until all of a picture is unpacked. */
+export const MOST_PIXELS = 30_000_000;
 
 /** Without `image.decode()`: it waits for the next frame, and a minimised window has none. */
 const SCRIPT = `

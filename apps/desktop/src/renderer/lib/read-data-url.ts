@@ -1,10 +1,8 @@
 import { i18n } from '@velto/shared/i18n/instance';
-import { drawApart } from '@velto/ui';
+import { drawApart, MOST_PIXELS } from '@velto/ui';
 import { desktopApi } from './desktop-api.ts';
 
 const SVG = 'data:image/svg+xml;base64,';
-/** A photo or a screenshot, but no poster: the window shows nothing else until all of a picture is unpacked. */
-const MOST_PIXELS = 30_000_000;
 const LONGEST_EDGE = 4096;
 
 /** Unpacks none of them: the size of a picture stands at its beginning. */

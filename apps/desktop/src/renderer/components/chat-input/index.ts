@@ -3,7 +3,7 @@ export { PATH_DRAG_TYPE } from './attachments/use-file-drop.ts';
 export type { FollowUpInputItem, FollowUpProps, FreeFormInputProps } from './composer/composer-props.ts';
 export { FreeFormInput } from './composer/FreeFormInput.tsx';
 export { holdKeys } from './composer/hold-keys.ts';
-export { noteLinkedText } from './composer/linked-text.tsx';
+export { noteLinkedText } from './composer/linked-text.ts';
 export { InputContainer } from './InputContainer.tsx';
 export { InputErrorBoundary } from './InputErrorBoundary.tsx';
 export { MODE_KEYS, ModeIcon } from './pickers/permission-modes.tsx';

@@ -1,12 +1,13 @@
 import { i18n } from '@velto/shared/i18n/instance';
 import type { PermissionMode } from '@velto/shared/permissions/mode-types';
 import type { CreateSessionOptions } from '@velto/shared/protocol/sessions';
-import { cn, CountedScroll, escapeToLine, ForeignBlock, ForeignText, isOnNetworkShare } from '@velto/ui';
+import { cn, escapeToLine, ForeignText, isOnNetworkShare } from '@velto/ui';
 import type { ReactNode } from 'react';
 import type { ParsedRoute } from '../../../shared/route-parser.ts';
 import { desktopApi } from '../../lib/desktop-api.ts';
 import { isWriting } from '../../lib/focus/aim.ts';
 import { MODE_KEYS } from '../chat-input/index.ts';
+import { confirmForeignText } from '../ui/confirm-foreign-text.tsx';
 import { confirmUnlessAsking } from '../ui/confirm.ts';
 
 const MAX_NAME_LENGTH = 80;
@@ -52,14 +53,10 @@ export const confirmSourceDeletion = (slug: string): Promise<boolean> =>
 
 /** Whoever pastes it later may not look at it. */
 export const confirmCopying = (text: string): Promise<boolean> =>
-  confirmUnlessAsking({
+  confirmForeignText({
     title: i18n.t('link.copyTitle'),
-    description: (
-      <CountedScroll className="max-h-[55vh]">
-        {i18n.t('link.copyBody')}
-        <ForeignBlock className="mt-3">{text}</ForeignBlock>
-      </CountedScroll>
-    ),
+    body: i18n.t('link.copyBody'),
+    text,
     confirmLabel: i18n.t('common.copy'),
   });
 
@@ -85,19 +82,19 @@ function describeFolder({ workingDirectory: asked, projectId }: CreateSessionOpt
 
 function confirmText(text: string, isSent: boolean, folder: ReactNode, mode: PermissionMode): Promise<boolean> {
   const actsUnasked = mode === 'allow-all';
-  return confirmUnlessAsking({
+  return confirmForeignText({
     title: i18n.t(isSent ? 'link.sendTitle' : 'link.newChat'),
-    description: (
-      <CountedScroll className="max-h-[55vh]">
+    body: (
+      <>
         {i18n.t('link.sendBody')}
         <Fact name={i18n.t('link.mode')}>
           <span className={cn('block', actsUnasked && 'text-destructive-ink')}>{i18n.t(MODE_KEYS[mode].name)}</span>
           <span className="text-muted">{i18n.t(MODE_KEYS[mode].description)}</span>
         </Fact>
         <Fact name={i18n.t('link.folder')}>{folder}</Fact>
-        <ForeignBlock className="mt-3">{text}</ForeignBlock>
-      </CountedScroll>
+      </>
     ),
+    text,
     ...(isSent && { confirmLabel: i18n.t('common.send') }),
     destructive: actsUnasked,
   });

@@ -9,7 +9,7 @@ import { takeFocusBack, useStrayLetters } from '../editor/take-focus-back.ts';
 import type { RichTextInputHandle, TextEdit } from '../editor/text-field.ts';
 import { useInlineMenus } from '../menus/use-inline-menus.tsx';
 import type { FreeFormInputProps } from './composer-props.ts';
-import { confirmLinkedText, isLinkedTextUnread } from './linked-text.tsx';
+import { confirmLinkedText, isLinkedTextUnread } from './linked-text.ts';
 import { colleagueBadges, findMentioned } from './mention-tokens.ts';
 import { correctTyping, useTypingSettings } from './typing-aids.ts';
 import { useComposerEvents } from './use-composer-events.ts';

@@ -1,6 +1,5 @@
 import { i18n } from '@velto/shared/i18n/instance';
-import { CountedScroll, ForeignBlock } from '@velto/ui';
-import { confirmUnlessAsking } from '../../ui/confirm.ts';
+import { confirmForeignText } from '../../ui/confirm-foreign-text.tsx';
 
 /** Whoever still writes in the program that a link came from would send its text with their next Enter. */
 const unreadChats = new Set<string>();
@@ -13,14 +12,10 @@ export const noteLinkedText = (sessionId: string): void => void unreadChats.add(
 export const isLinkedTextUnread = (sessionId = ''): boolean => unreadChats.has(sessionId);
 
 export async function confirmLinkedText(text: string): Promise<boolean> {
-  const isApproved = await confirmUnlessAsking({
+  const isApproved = await confirmForeignText({
     title: i18n.t('link.sendTitle'),
-    description: (
-      <CountedScroll className="max-h-[55vh]">
-        {i18n.t('link.sendBody')}
-        <ForeignBlock className="mt-3">{text}</ForeignBlock>
-      </CountedScroll>
-    ),
+    body: i18n.t('link.sendBody'),
+    text,
     confirmLabel: i18n.t('common.send'),
   });
   if (isApproved) noteReader();
