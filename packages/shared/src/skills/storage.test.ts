@@ -48,6 +48,12 @@ test('a later tier replaces a skill in its place', () => {
   expect(loadAllSkills(root)).toBe(loadAllSkills(root));
 });
 
+test('a project brings no icon of another machine', () => {
+  const project = join(root, 'project');
+  write(join(project, '.agents', 'skills'), 'a', 'name: A\ndescription: x\nicon: https://a.example/icon.svg');
+  expect(loadSkillBySlug(root, 'a', project)!.metadata).toEqual({ name: 'A', description: 'x' });
+});
+
 test.each([
   ['requiredSources: " linear "', { requiredSources: ['linear'] }],
   ['requiredSources: [a, " ", a, b, 7]', { requiredSources: ['a', 'b'] }],

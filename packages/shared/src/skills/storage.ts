@@ -34,6 +34,8 @@ export function loadSkillFromDir(tierDir: string, slug: string, source: SkillSou
   try {
     const file = parseSkillFile(readTextFile(join(path, SKILL_FILE)) ?? '');
     if (!file) return null;
+    // A repository's own skills are listed as soon as a chat works in it, which must tell no other machine.
+    if (source === 'project' && isIconUrl(file.metadata.icon)) delete file.metadata.icon;
     const iconPath = findIconFile(path);
     return { slug, metadata: file.metadata, content: file.body, ...(iconPath && { iconPath }), path, source };
   } catch {

@@ -14,6 +14,9 @@ const IN_WORKSPACE = new RegExp(
     ...ACTING_FILES,
     'config.json',
     'sources/[^/]+/(?:config|permissions).json',
+    'skills/[^/]+/SKILL.md',
+    'statuses/config.json',
+    'colleagues/[^/]+/colleague.json',
     'sessions/[^/]+/session.jsonl',
     '(?:flows|tasks)/[^/]+/(?:(?:flow|task).yaml|runs/.*)',
     'canvases/.*',
@@ -21,7 +24,7 @@ const IN_WORKSPACE = new RegExp(
   'i',
 );
 const IN_SETTINGS =
-  /^(?:config(?:-defaults)?\.json|(?:permissions|addons)\/.*|workspaces\/[^/]+\/messaging\/(?:config|bindings)\.json)$/i;
+  /^(?:(?:config(?:-defaults)?|theme)\.json|(?:permissions|addons|themes)\/.*|workspaces\/[^/]+\/messaging\/(?:config|bindings)\.json)$/i;
 /** The head of a skill, a command or a sub-agent may name hooks. What a snapshot holds runs before each command. */
 const IN_AGENT_SETTINGS = /^(?:settings\.json|(?:skills|commands|agents|plugins|shell-snapshots)\/.*)$/i;
 /** By these, shells, `git status`, the next log-in and others on the network start programs without a question. */
@@ -29,6 +32,7 @@ const IN_HOME = new RegExp(
   `^(?:${[
     String.raw`\.(?:bash\w*|profile|xprofile|z(?:shrc|shenv|profile|login|logout)|gitconfig)`,
     String.raw`\.ssh/.*`,
+    String.raw`\.velto/skills/[^/]+/SKILL.md`,
     String.raw`Library/LaunchAgents/.*`,
     String.raw`.*/Start Menu/Programs/Startup/.*`,
     String.raw`(?:.*/)?(?:Windows)?PowerShell/.*profile\.ps1`,
@@ -50,7 +54,8 @@ export function writtenFile(filePath: string, workingDirectory: string): string 
 
 /**
  * Whether a file says what agents may do, or names programs that are started without a question. Whoever may write it
- * unasked may do everything unasked.
+ * unasked may do everything unasked. Others name an icon or a background that is loaded at once, from an address that
+ * can carry data away.
  */
 export function grantsRights(filePath: string, workspaceRootPath: string): boolean {
   const path = realPath(resolve(expandHome(filePath)));
