@@ -182,7 +182,14 @@ describe('drafts', () => {
     drafts.load({ a: { text: 'from another window' } });
     await drafts.keepUntilSent('b', 'Never left', [], Promise.resolve(false));
     drafts.setText('b', 'and more ');
+    // The answer comes when nobody waits for it any more.
+    const answer = Promise.withResolvers<string>();
+    setDraft.mockReturnValueOnce(answer.promise);
+    drafts.flush();
     expect(['a', 'b', 'b'].map((id) => drafts.forget(id))).toEqual(['', 'Never left\n\nand more ', '']);
+    answer.resolve('and more from another window');
+    await answer.promise;
+    expect(drafts.getText('b')).toBe('');
   });
 
   it('hold files by their path, pasted ones with their content, and leave out what is too large or gone', async () => {

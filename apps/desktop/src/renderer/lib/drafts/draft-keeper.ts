@@ -1,13 +1,13 @@
 import type { StoredAttachment } from '@velto/core/index';
-import { pathsOf } from '@velto/shared/config/drafts/merge-attachments';
-import type { DraftAttachmentRef, DraftOrigin, FileAttachment, SessionDraft } from '@velto/shared/config/types';
+import type { DraftAttachmentRef, FileAttachment, SessionDraft } from '@velto/shared/config/types';
 import { mergeTexts } from '@velto/shared/utils/merge-texts';
 import { desktopApi } from '../desktop-api.ts';
-import { reportError } from '../error-reporter.ts';
 import { isComposing } from '../focus/composing.ts';
-import { attachmentFromContentRef, toDraftRef, withoutSecondCopy } from './drafts.ts';
+import { restoreAttachment, toRefs } from './draft-attachments.ts';
 import { appendRestoredInput, coerceInputText } from './input-text.ts';
+import { LeavingMessages } from './leaving-messages.ts';
 import { restoreInput, type showDraft } from './show-draft.ts';
+import { StoredCopy } from './stored-copy.ts';
 
 export const DRAFT_SAVE_DEBOUNCE_MS = 500;
 /** Who types fluently makes no pause, and a crash would take the whole paragraph. */
@@ -15,55 +15,16 @@ const MAX_UNSAVED_MS = 2000;
 /** How long after a key somebody may still be in mid-word. */
 const WRITING_MS = 3000;
 
-/** A sent message, until it has arrived. */
-interface Leaving extends SessionDraft {
-  isStored?: boolean;
-  hasFailed?: boolean;
-}
-
-/** What the server has of a draft. Several texts after a broken line, which leaves open what has arrived. */
-interface Base extends DraftOrigin {
-  texts: readonly string[];
-}
-
-function toRefs(attachments: readonly FileAttachment[]): DraftAttachmentRef[] {
-  const refs = attachments.map((attachment) => {
-    const ref = toDraftRef(withoutSecondCopy(attachment));
-    if (!ref) console.warn('Too large to keep in the draft:', attachment.name, attachment.size);
-    return ref;
-  });
-  return refs.filter((ref) => ref !== undefined);
-}
-
-async function restoreAttachment(ref: DraftAttachmentRef): Promise<FileAttachment | null> {
-  const inline = attachmentFromContentRef(ref);
-  if (inline) return inline;
-  const { readUserAttachment, readStoredAttachment } = desktopApi();
-  const read = (from: typeof readUserAttachment) => from(ref.path).catch(() => null);
-  // A message that comes back left its files at the workspace's server, which may be another machine.
-  const file = (await read(readUserAttachment)) ?? (await read(readStoredAttachment));
-  if (!file) console.warn('A file attached to a draft is gone:', ref.path);
-  // The copy that a session keeps of a file has a longer name.
-  return file && { ...file, name: ref.name };
-}
-
 /**
  * Unsent input of all sessions. It lives outside the drawn state: typing must not redraw anything above the
  * composer. Each session is saved after a pause of its own.
  */
 export class DraftKeeper {
   #drafts = new Map<string, SessionDraft>();
-  #timers = new Map<string, ReturnType<typeof setTimeout>>();
-  #unsavedSince = new Map<string, number>();
-  /** The last save of each draft, while it is on its way or when it has failed. */
-  #unconfirmed = new Map<string, Promise<unknown>>();
-  #bases = new Map<string, Base>();
-  readonly #window = crypto.randomUUID();
-  #steps = 0;
-  /** What the server has of each draft's files. Their contents, up to 20 MB each, don't go along with every few words. */
-  #known = new Map<string, readonly DraftAttachmentRef[]>();
-  /** By session. They are stored as the beginning of its draft, and so come back after a crash of the window. */
-  #leaving = new Map<string, Leaving[]>();
+  /** What was typed and waits for a pause to be saved. */
+  #unsaved = new Map<string, { since: number; timer: ReturnType<typeof setTimeout> }>();
+  #copies = new Map<string, StoredCopy>();
+  readonly #leaving = new LeavingMessages((sessionId) => this.#save(sessionId));
   /** Counts this window's edits of each draft. */
   #edits = new Map<string, number>();
   /** Where the user wrote last, until they look at another window. */
@@ -98,9 +59,9 @@ export class DraftKeeper {
   /** Takes over what another window saved. With `text`, nothing else has changed. */
   async refresh(sessionId: string, text?: string): Promise<void> {
     // The server adds what is typed here, and answers with both.
-    if (this.#timers.has(sessionId)) return;
+    if (this.#unsaved.has(sessionId)) return;
     if (text !== undefined) {
-      if (!this.#unconfirmed.has(sessionId)) this.#takeOver(sessionId, text);
+      if (!this.#copyOf(sessionId).unconfirmed) this.#takeOver(sessionId, text);
       return;
     }
     const edits = this.#edits.get(sessionId);
@@ -120,35 +81,15 @@ export class DraftKeeper {
   setAttachments = (sessionId: string, attachments: FileAttachment[]): void =>
     this.#set(sessionId, this.getText(sessionId), toRefs(attachments));
 
-  /** `sent` tells whether the message has arrived. One that has not stays until it is sent again. */
-  async keepUntilSent(
+  /** For a message that leaves this draft's composer. */
+  keepUntilSent = (
     sessionId: string,
     text: string,
     attachments: readonly FileAttachment[],
     sent: Promise<boolean>,
-  ): Promise<void> {
-    const leaving: Leaving = { text, attachments: toRefs(attachments) };
-    this.#leaving.set(sessionId, [...this.#leavingOf(sessionId), leaving]);
-    const timer = setTimeout(() => this.#save(sessionId), DRAFT_SAVE_DEBOUNCE_MS);
-    leaving.hasFailed = !(await sent);
-    if (leaving.hasFailed) return;
-    clearTimeout(timer);
-    this.#letGo(sessionId, text);
-  }
+  ): Promise<void> => this.#leaving.keep(sessionId, { text, attachments: toRefs(attachments) }, sent);
 
-  /** A line can break between the server taking a message and saying so; the chat then tells of it after all. */
-  noteArrived(sessionId: string, text: string): void {
-    const hasFailed = this.#leavingOf(sessionId).some((message) => message.hasFailed && message.text === text);
-    if (hasFailed) this.#letGo(sessionId, text);
-  }
-
-  #letGo(sessionId: string, text: string): void {
-    const all = this.#leavingOf(sessionId);
-    const staying = all.filter((other) => other.text !== text);
-    if (staying.length > 0) this.#leaving.set(sessionId, staying);
-    else this.#leaving.delete(sessionId);
-    if (all.some((other) => other.isStored && !staying.includes(other))) this.#save(sessionId);
-  }
+  noteArrived = (sessionId: string, text: string): void => this.#leaving.noteArrived(sessionId, text);
 
   /** What was not sent after all comes below what has been written since. */
   giveBack = (sessionId: string, text: string, files: readonly (StoredAttachment | FileAttachment)[] = []): void => {
@@ -169,70 +110,52 @@ export class DraftKeeper {
   /** For a window that is left. */
   flush = (): void => {
     this.#last.sessionId = '';
-    for (const sessionId of this.#unsaved()) this.#save(sessionId);
+    for (const sessionId of this.#getUnsaved()) this.#save(sessionId);
   };
 
   /** Also tries again what has failed before. Rejects when a draft is not stored. */
   saveAll = async (): Promise<true> => {
-    for (const sessionId of new Set([...this.#unsaved(), ...this.#unconfirmed.keys()])) this.#save(sessionId);
-    await Promise.all(this.#unconfirmed.values());
+    const uncertain = [...this.#copies].filter(([, { unconfirmed }]) => unconfirmed).map(([sessionId]) => sessionId);
+    for (const sessionId of new Set([...this.#getUnsaved(), ...uncertain])) this.#save(sessionId);
+    await Promise.all([...this.#copies.values()].map(({ unconfirmed }) => unconfirmed));
     return true;
   };
 
   /** For a session that is gone. Answers what was written in it here, with messages that had not left yet. */
   forget(sessionId: string): string {
     const written = this.#edits.has(sessionId) ? this.#toStored(sessionId).text : '';
-    clearTimeout(this.#timers.get(sessionId));
-    const maps = [this.#timers, this.#unsavedSince, this.#unconfirmed, this.#known, this.#leaving, this.#edits];
-    for (const map of [...maps, this.#bases, this.#drafts]) map.delete(sessionId);
+    clearTimeout(this.#unsaved.get(sessionId)?.timer);
+    for (const map of [this.#drafts, this.#unsaved, this.#copies, this.#edits]) map.delete(sessionId);
+    this.#leaving.forget(sessionId);
     // Its writer may go on after a space.
     return written.trim() && written;
   }
 
-  #leavingOf = (sessionId: string): Leaving[] => this.#leaving.get(sessionId) ?? [];
+  #getUnsaved = (): Set<string> => new Set([...this.#unsaved.keys(), ...this.#leaving.getUnsaved()]);
 
-  #unsaved(): Set<string> {
-    const leaving = [...this.#leaving].filter(([, messages]) => messages.some(({ isStored }) => !isStored));
-    return new Set([...this.#timers.keys(), ...leaving.map(([sessionId]) => sessionId)]);
+  #toStored = (sessionId: string): SessionDraft =>
+    this.#leaving.addTo(sessionId, this.#drafts.get(sessionId) ?? { text: '' });
+
+  #copyOf(sessionId: string): StoredCopy {
+    const copy = this.#copies.get(sessionId) ?? new StoredCopy(sessionId);
+    this.#copies.set(sessionId, copy);
+    return copy;
   }
-
-  /** The draft as it is stored. */
-  #toStored(sessionId: string): SessionDraft {
-    const draft = this.#drafts.get(sessionId) ?? { text: '' };
-    const leaving = this.#leavingOf(sessionId);
-    if (leaving.length === 0) return draft;
-    for (const message of leaving) message.isStored = true;
-    const parts = [...leaving, draft];
-    return {
-      text: parts.flatMap(({ text }) => text || []).join('\n\n'),
-      attachments: parts.flatMap(({ attachments = [] }) => attachments),
-    };
-  }
-
-  #startFrom(sessionId: string, text: string, files: string[]): Base {
-    const base = { window: this.#window, step: ++this.#steps, files, texts: [text] };
-    this.#bases.set(sessionId, base);
-    return base;
-  }
-
-  #baseOf = (sessionId: string): Base => this.#bases.get(sessionId) ?? this.#startFrom(sessionId, '', []);
 
   /** Another window has changed the stored text, too. What was typed here since stays. */
-  #takeOver(sessionId: string, text: string, files = this.#baseOf(sessionId).files): void {
-    const base = this.#baseOf(sessionId).texts.at(-1)!;
+  #takeOver(sessionId: string, text: string, files?: string[]): void {
+    const copy = this.#copyOf(sessionId);
     const own = this.getText(sessionId);
-    const merged = mergeTexts(base, text, own);
+    const merged = mergeTexts(copy.text, text, own);
     // The answer to the next save brings it again.
     const isTooEarly = merged !== own && isComposing();
-    this.#startFrom(sessionId, isTooEarly ? base : text, files);
+    copy.note(isTooEarly ? copy.text : text, files);
     if (merged !== own && !isTooEarly) this.#replace(sessionId, { ...this.#drafts.get(sessionId), text: merged });
   }
 
   /** What the server has told of. */
   #adopt(sessionId: string, draft: SessionDraft): void {
-    const { text, attachments = [] } = draft;
-    this.#startFrom(sessionId, text, pathsOf(attachments));
-    this.#known.set(sessionId, attachments);
+    this.#copyOf(sessionId).noteDraft(draft);
     this.#replace(sessionId, draft);
   }
 
@@ -248,50 +171,20 @@ export class DraftKeeper {
     this.#last = { sessionId, at: Date.now() };
     if (!text && attachments.length === 0) this.#drafts.delete(sessionId);
     else this.#drafts.set(sessionId, { text, ...(attachments.length > 0 && { attachments }) });
-    clearTimeout(this.#timers.get(sessionId));
-    const since = this.#unsavedSince.get(sessionId) ?? Date.now();
-    this.#unsavedSince.set(sessionId, since);
+    const { since = Date.now(), timer: earlier } = this.#unsaved.get(sessionId) ?? {};
+    clearTimeout(earlier);
     const delay = Math.min(DRAFT_SAVE_DEBOUNCE_MS, since + MAX_UNSAVED_MS - Date.now());
-    this.#timers.set(
-      sessionId,
-      setTimeout(() => this.#save(sessionId), delay),
-    );
+    this.#unsaved.set(sessionId, { since, timer: setTimeout(() => this.#save(sessionId), delay) });
   }
 
   /** An empty draft deletes the stored one. */
   #save(sessionId: string): void {
-    clearTimeout(this.#timers.get(sessionId));
-    this.#timers.delete(sessionId);
-    this.#unsavedSince.delete(sessionId);
-    const draft = this.#toStored(sessionId);
-    const { texts, ...origin } = this.#baseOf(sessionId);
-    const saved = desktopApi().setDraft(sessionId, this.#withoutKnown(sessionId, draft), texts, origin);
-    // While it is unknown what has arrived, the first ones stay, and this one takes the place of the last.
-    this.#bases.set(sessionId, { ...origin, texts: [...(texts.length > 1 ? texts.slice(0, 3) : []), draft.text] });
-    this.#unconfirmed.set(sessionId, saved);
-    saved.then(
-      (merged) => {
-        if (this.#unconfirmed.get(sessionId) !== saved) return;
-        this.#unconfirmed.delete(sessionId);
-        const isNewest = this.#baseOf(sessionId).step === origin.step;
-        this.#takeOver(sessionId, merged ?? draft.text, isNewest ? pathsOf(draft.attachments) : undefined);
-      },
-      (error: unknown) => {
-        this.#known.delete(sessionId);
-        const later = this.#baseOf(sessionId);
-        if (later.texts.length === 1)
-          this.#bases.set(sessionId, { ...later, texts: [...texts, draft.text, ...later.texts] });
-        reportError(error);
-      },
-    );
-  }
-
-  #withoutKnown(sessionId: string, draft: SessionDraft): SessionDraft {
-    const { text, attachments = [] } = draft;
-    const known = this.#known.get(sessionId) ?? [];
-    this.#known.set(sessionId, attachments);
-    const isKnown = attachments.length === known.length && attachments.every((ref, index) => ref === known[index]);
-    if (!isKnown || attachments.length === 0) return draft;
-    return { text, attachments: attachments.map(({ path, name }) => ({ path, name })) };
+    clearTimeout(this.#unsaved.get(sessionId)?.timer);
+    this.#unsaved.delete(sessionId);
+    const copy = this.#copyOf(sessionId);
+    copy.save(this.#toStored(sessionId), (text, files) => {
+      const isGone = this.#copies.get(sessionId) !== copy;
+      if (!isGone) this.#takeOver(sessionId, text, files);
+    });
   }
 }

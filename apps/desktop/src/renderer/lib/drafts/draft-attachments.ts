@@ -1,0 +1,24 @@
+import type { DraftAttachmentRef, FileAttachment } from '@velto/shared/config/types';
+import { desktopApi } from '../desktop-api.ts';
+import { attachmentFromContentRef, toDraftRef, withoutSecondCopy } from './drafts.ts';
+
+export function toRefs(attachments: readonly FileAttachment[]): DraftAttachmentRef[] {
+  const refs = attachments.map((attachment) => {
+    const ref = toDraftRef(withoutSecondCopy(attachment));
+    if (!ref) console.warn('Too large to keep in the draft:', attachment.name, attachment.size);
+    return ref;
+  });
+  return refs.filter((ref) => ref !== undefined);
+}
+
+export async function restoreAttachment(ref: DraftAttachmentRef): Promise<FileAttachment | null> {
+  const inline = attachmentFromContentRef(ref);
+  if (inline) return inline;
+  const { readUserAttachment, readStoredAttachment } = desktopApi();
+  const read = (from: typeof readUserAttachment) => from(ref.path).catch(() => null);
+  // A message that comes back left its files at the workspace's server, which may be another machine.
+  const file = (await read(readUserAttachment)) ?? (await read(readStoredAttachment));
+  if (!file) console.warn('A file attached to a draft is gone:', ref.path);
+  // The copy that a session keeps of a file has a longer name.
+  return file && { ...file, name: ref.name };
+}
