@@ -30,6 +30,7 @@ import { ADDRESS_CHANGED, SECRET_ENV_NAME, type LoadedSource } from './types.ts'
 import { messageOf } from '../utils/message-of.ts';
 
 const REFRESH_MARGIN_MS = 5 * 60_000;
+const SIGNED_OUT_MEANWHILE = 'You signed out before the sign-in was saved.';
 const LOG_ONLY: OAuthCallbacks = { onStatus: debug, onError: debug };
 
 export type SourceSignInResult = OAuthResult<{ email?: string }>;
@@ -57,6 +58,15 @@ export class SourceCredentialManager {
     // The token of an earlier sign-in would be found before this one.
     const isMcpBearer = source.config.type === 'mcp' && id.type === 'source_bearer';
     if (isMcpBearer) await getCredentialManager().delete(slotOf(source, 'source_oauth'));
+  }
+
+  /** Saves what the source's sign-in gave, and marks the source as signed in. */
+  async signIn(source: LoadedSource, credential: StoredCredential): Promise<void> {
+    await this.save(source, credential);
+    // On a busy disk that takes seconds, in which the user can sign out.
+    if (!getCredentialManager().getSync(credentialIdOf(source))) throw new Error(SIGNED_OUT_MEANWHILE);
+    markSourceAuthenticated(source.workspaceRootPath, source.config.slug);
+    Object.assign(source.config, SIGNED_IN);
   }
 
   async load(source: LoadedSource): Promise<StoredCredential | null> {
@@ -172,12 +182,9 @@ export class SourceCredentialManager {
 
   async #keep(source: LoadedSource, grant: SignInGrant, tokenEndpoint?: string): Promise<SourceSignInResult> {
     const { accessToken: value, refreshToken, expiresAt, clientId, clientSecret, tokenType, email } = grant;
-    const { workspaceRootPath: root, config } = source;
     // A source that was deleted while the user was in the browser must leave no token behind.
-    loadSourceOrThrow(root, config.slug);
-    await this.save(source, { value, refreshToken, tokenEndpoint, expiresAt, clientId, clientSecret, tokenType });
-    markSourceAuthenticated(root, config.slug);
-    Object.assign(config, SIGNED_IN);
+    loadSourceOrThrow(source.workspaceRootPath, source.config.slug);
+    await this.signIn(source, { value, refreshToken, tokenEndpoint, expiresAt, clientId, clientSecret, tokenType });
     return { success: true, email };
   }
 
@@ -206,7 +213,8 @@ export class SourceCredentialManager {
       if (!tokens) return null;
       const { accessToken: value, refreshToken = stored.refreshToken, expiresAt } = tokens;
       await getCredentialManager().renew(id, { ...stored, value, refreshToken, expiresAt });
-      return value;
+      // The user can sign out while it is being saved, too.
+      return find(source) ? value : null;
     } catch (error) {
       if (isOvertaken()) return this.getToken(source);
       if (error instanceof SignInServerUnreachable) throw error;

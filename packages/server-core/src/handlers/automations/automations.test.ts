@@ -8,7 +8,7 @@ import { text } from 'node:stream/consumers';
 import { createCanvas } from '@velto/shared/air/storage/index';
 import { readAutomationHistory } from '@velto/shared/automations/history/store';
 import { RetryScheduler } from '@velto/shared/automations/webhooks/retry-scheduler';
-import type { TestAutomationResult, TriggerView } from '@velto/shared/protocol/automations';
+import type { AutomationHistoryEntry, TestAutomationResult, TriggerView } from '@velto/shared/protocol/automations';
 import { freshConfigFolder } from '@velto/test-kit/config-folder';
 import { afterEach, beforeEach, expect, it } from 'vitest';
 import { WebSocketServer } from 'ws';
@@ -28,6 +28,12 @@ const prompt = (words: string) => [{ type: 'prompt', prompt: words }];
 const start = () =>
   startHandlers(async function* ({ agent, message, stopped }) {
     if (message === 'Hang') return await stopped;
+    if (message === 'Ask')
+      agent.onQuestionAsked?.({ sessionId: '', requestId: 'q', question: 'Which one?', allowFreeText: true });
+    if (message === 'May I?') {
+      agent.onPermissionRequest?.({ requestId: 'p', toolName: 'Bash', command: 'ls', description: '' });
+      await until(() => expect(agent.calls).toContain('respondToPermission p true false'));
+    }
     if (message === 'Fail') yield { type: 'error', message: 'The model refused' };
     else yield { type: 'text_complete', text: 'Done' };
     const { automationSystem, session } = agent.config!;
@@ -74,6 +80,18 @@ it('records a turn that failed as a failure', async () => {
   await automate('FlagChange', { actions: prompt('Fail') });
   await manager().flagSession((await manager().createSession(handlers.engine.workspaceId)).id);
   await until(() => expect(history()).toMatchObject([{ ok: false, error: 'The model refused' }]));
+});
+
+it('records a run that waits for its user as that, until it ends', async () => {
+  const asked = { ok: false, error: expect.stringContaining('asked you') };
+  const shown = () => call<AutomationHistoryEntry[]>('automations:getHistory', 'one', 5);
+  await automate('FlagChange', { actions: [...prompt('Ask'), ...prompt('May I?')] });
+  await manager().flagSession((await manager().createSession(handlers.engine.workspaceId)).id);
+  await until(async () => expect(await shown()).toMatchObject([asked, asked]));
+  const { sessionId = '' } = (await shown()).find(({ prompt: text }) => text === 'May I?')!;
+  manager().respondToPermission(sessionId, 'p', true, false);
+  const ended = expect.objectContaining({ ok: true, sessionId });
+  await until(async () => expect(await shown()).toEqual([ended, expect.objectContaining(asked)]));
 });
 
 it.each(['stop', 'quit'])('records a turn that a %s cut off as a failure', async (how) => {

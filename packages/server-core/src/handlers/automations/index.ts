@@ -4,6 +4,7 @@ import { readAutomationHistory } from '@velto/shared/automations/history/store';
 import { resolveAutomationsConfigPath } from '@velto/shared/automations/paths';
 import { getWorkspaceByNameOrId } from '@velto/shared/config/workspaces';
 import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
+import type { AutomationHistoryEntry } from '@velto/shared/protocol/automations';
 import { readJsonFileSync } from '@velto/shared/utils/disk/files';
 import { isRecord } from '@velto/shared/utils/is-record';
 import type { Logger } from '../../platform/types.ts';
@@ -34,15 +35,23 @@ export function registerAutomationsHandlers(server: RpcServer, { sessionManager,
   server.handle(C.GET_HISTORY, (_context, workspaceId, automationId, limit) => {
     const entries = readAutomationHistory(requireWorkspace(workspaceId).rootPath);
     const count = Math.min(Math.max(limit ?? MAX_RUNS, 1), MAX_RUNS);
-    return entries
-      .filter(({ id }) => id === automationId)
-      .slice(-count)
-      .toReversed();
+    return outcomes(entries.filter(({ id }) => id === automationId)).slice(0, count);
   });
 
   server.handle(C.GET_LAST_EXECUTED, (_context, workspaceId) => {
     const entries = readAutomationHistory(requireWorkspace(workspaceId).rootPath);
     return Object.fromEntries(entries.filter(({ ts }) => ts).map(({ id, ts }) => [id, ts]));
+  });
+}
+
+/** The newest first. What a run's agent had to wait for is news only until the run ends. */
+function outcomes(entries: AutomationHistoryEntry[]): AutomationHistoryEntry[] {
+  const ended = new Set<string>();
+  return entries.toReversed().filter(({ sessionId, deny }) => {
+    if (!sessionId || deny) return true;
+    const isLatest = !ended.has(sessionId);
+    ended.add(sessionId);
+    return isLatest;
   });
 }
 

@@ -64,9 +64,7 @@ export function registerSourcesHandlers(
   }));
   server.handle(SOURCES.SAVE_CREDENTIALS, async (_context, workspaceId, slug, value) => {
     const root = rootOf(workspaceId);
-    await getSourceCredentialManager().save(store.loadSourceOrThrow(root, slug), { value });
-    // No chat would use it otherwise, and its page would ask for what was just typed.
-    store.markSourceAuthenticated(root, slug);
+    await getSourceCredentialManager().signIn(store.loadSourceOrThrow(root, slug), { value });
     logger.info(`Saved credentials for source: ${slug}`);
   });
   server.handle(SOURCES.SAVE_ENV_SECRETS, async (_context, workspaceId, slug, values) => {

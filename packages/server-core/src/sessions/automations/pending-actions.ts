@@ -16,6 +16,8 @@ export interface ActionPlace {
   workspaceRootPath: string;
 }
 
+const ASKED = 'The agent asked you something. Its chat waits for your answer.';
+
 export async function runPrompt(place: ActionPlace, pending: PendingPrompt, maxDepth: number): Promise<void> {
   const { engine, ...workspace } = place;
   const { workspaceRootPath: root } = workspace;
@@ -23,11 +25,19 @@ export async function runPrompt(place: ActionPlace, pending: PendingPrompt, maxD
   let sessionId: string | undefined;
   let error: string | undefined;
   let close: (() => Promise<void>) | undefined;
+  const record = async (failure?: string) => {
+    const entry = { ok: !failure, sessionId, prompt, error: failure };
+    if (matcherId) await recordHistory(root, createPromptHistoryEntry({ ...entry, matcherId }));
+  };
   const onCreated = (id: string) => {
     sessionId = id;
     if (!matcherId) return;
     close = openRun(root, createPromptHistoryEntry({ matcherId, ok: false, sessionId, prompt, error: INTERRUPTED }));
   };
+  // A call that waits for a permission keeps its turn open, for days if nobody looks.
+  const stopWaiting = engine.requests.onNeedsUser((session) => {
+    if (session.id === sessionId && engine.permissions.getOpen(session).length > 0) void record(ASKED);
+  });
   const stopListening = engine.completion.add((end) => {
     if (end.sessionId !== sessionId) return;
     error = end.reason === 'interrupted' || end.reason === 'timeout' ? INTERRUPTED : undefined;
@@ -41,16 +51,21 @@ export async function runPrompt(place: ActionPlace, pending: PendingPrompt, maxD
     error = messageOf(failure);
   } finally {
     stopListening();
+    stopWaiting();
   }
   if (error) sessionLogger().error(`[Automations] Failed to execute prompt action of "${automationName}":`, error);
-  if (!matcherId) return;
   await close?.();
-  await recordHistory(root, createPromptHistoryEntry({ matcherId, ok: !error, sessionId, prompt, error }));
+  await record(error);
 }
 
-/** A turn that the model refused, or that a quit has cut off, ends as quietly as one that was answered. */
-function failureOfTurn({ sessions }: SessionEngine, sessionId: string): string | undefined {
-  const { messages = [], isTurnRunning, isProcessing } = sessions.get(sessionId) ?? {};
+/** A turn that the model refused, that a quit has cut off or that ends with a question looks like an answered one. */
+function failureOfTurn({ sessions, requests }: SessionEngine, sessionId: string): string | undefined {
+  const session = sessions.get(sessionId);
+  if (!session) return undefined;
+  const { messages, isTurnRunning, isProcessing, permissionMode } = session;
+  if (session.pendingQuestionRequest || session.pendingAuthRequest) return ASKED;
+  // In Explore a plan is all that could be made.
+  if (permissionMode !== 'safe' && requests.isAwaitingPlan(session)) return ASKED;
   if (isTurnRunning && !isProcessing) return INTERRUPTED;
   const last = messages.findLast(({ role }) => role === 'error' || role === 'assistant');
   return last?.role === 'error' ? last.content : undefined;

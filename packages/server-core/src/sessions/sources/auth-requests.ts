@@ -3,7 +3,7 @@ import type { AuthRequest, CredentialResponse, SourceAuthResult } from '@velto/s
 import { receiversOf } from '@velto/session-tools-core/source-helpers';
 import { getSourceCredentialManager } from '@velto/shared/sources/credential-manager';
 import { maskedWord } from '@velto/shared/sources/inline-secrets';
-import { loadSourceOrThrow, markSourceAuthenticated } from '@velto/shared/sources/storage';
+import { loadSourceOrThrow } from '@velto/shared/sources/storage';
 import type { LoadedSource } from '@velto/shared/sources/types';
 import { mayReceive } from '@velto/shared/utils/network/server-of';
 import type { SessionEngine } from '../engine.ts';
@@ -165,8 +165,7 @@ async function store({ workspace }: ManagedSession, card: Message, response: Cre
     if (!isNamedOn(card, source)) throw new Error(ADDRESS_CHANGED);
     const value = typedValue(card, response);
     if (!value) throw new Error('No credential was entered');
-    await getSourceCredentialManager().save(source, { value });
-    markSourceAuthenticated(workspace.rootPath, source.config.slug);
+    await getSourceCredentialManager().signIn(source, { value });
     return { success: true };
   } catch (error) {
     sessionLogger().error('Failed to save credentials:', error);

@@ -21,6 +21,7 @@ beforeEach(async () => {
   await credentials.exchangeAndStore(source, 'mcp', { ...flow, code });
   server.lifetime = 3600;
   return () => {
+    vi.restoreAllMocks();
     vi.unstubAllGlobals();
     return server.close();
   };
@@ -72,6 +73,22 @@ test.each([
   server.beforeTokens = change;
   expect(await credentials.refresh(source)).toBeNull();
   expect(await credentials.load(source)).toBeNull();
+});
+
+test('a sign-out while a sign-in is being saved wins', async () => {
+  const flow = await credentials.prepareOAuth(source, { callbackPort: 1 });
+  const code = (await server.consent(flow.authUrl)).searchParams.get('code')!;
+  const { save } = credentials;
+  let signedOut: Promise<void> | undefined;
+  vi.spyOn(credentials, 'save').mockImplementation((...given) => {
+    const saved = save.apply(credentials, given);
+    signedOut = credentials.signOut(source);
+    return saved;
+  });
+  await expect(credentials.exchangeAndStore(source, 'mcp', { ...flow, code })).rejects.toThrow('You signed out');
+  await signedOut;
+  expect(await credentials.load(source)).toBeNull();
+  expect(loadSourceConfig(root, 'tracker')?.isAuthenticated).toBe(false);
 });
 
 test('a sign-in without a window runs through its own listener', async () => {

@@ -10,7 +10,7 @@ export interface ChatRow {
   starred: boolean;
   lastAnswer: string;
   lastRan: number;
-  /** Absent when all its records are old ones, which hold the totals of a session. */
+  /** Absent when it is unknown: old records hold the totals of a session, and not every model has a price. */
   costUsd?: number;
 }
 
@@ -28,7 +28,7 @@ export function chatRows(canvas: AirCanvas, outputs: AirOutputs, query: string, 
       starred: isStarred(blocks),
       lastAnswer: outputs[blocks.at(-1)?.id ?? ''] ?? '',
       lastRan: Math.max(...blocks.map(({ ranAt = 0 }) => ranAt)),
-      costUsd: costs.length > 0 ? costs.reduce((sum, cost) => sum + cost) : undefined,
+      costUsd: costs.reduce((sum, cost) => sum + cost, 0) || undefined,
     };
     return [row];
   });

@@ -18,7 +18,7 @@ function Figure({ icon: Icon, text, usd, title }: { icon: LucideIcon; text: stri
 /** The receipt under an answer. */
 export const AirBlockMeta = memo(function AirBlockMeta(props: { usage: AirBlockUsage; className?: string }) {
   const { t } = useTranslation();
-  const { ms, inputTokens, outputTokens, costUsd } = props.usage;
+  const { ms, inputTokens, outputTokens, costUsd = 0 } = props.usage;
   const { cacheCreationTokens = 0, cachedTokens = 0, toolCostUsd = 0 } = props.usage;
   const { inputUsd, outputUsd } = splitCost(props.usage);
   const input = inputTokens + cacheCreationTokens;
@@ -45,9 +45,7 @@ export const AirBlockMeta = memo(function AirBlockMeta(props: { usage: AirBlockU
       <Figure icon={ArrowDown} usd={outputUsd} {...tokens('air.usage.output', outputTokens)} />
       {cachedTokens > 0 && <Figure icon={Layers} {...tokens('air.usage.cached', cachedTokens)} />}
       {toolCostUsd > 0 && <Figure icon={Plug} text={toolCost} title={t('air.usage.connectors', { cost: toolCost })} />}
-      {(costUsd !== undefined || toolCostUsd > 0) && (
-        <span className="text-muted font-medium">{fmtCost((costUsd ?? 0) + toolCostUsd)}</span>
-      )}
+      {costUsd + toolCostUsd > 0 && <span className="text-muted font-medium">{fmtCost(costUsd + toolCostUsd)}</span>}
     </div>
   );
 });

@@ -15,6 +15,7 @@ it.each([
   [1000, 200, 0.07, { inputUsd: 0.04, outputUsd: 0.03 }],
   [3000, 100, 0.004, { inputUsd: 0.0034, outputUsd: 0.0006 }],
   [0, 0, 0.07, {}],
+  [1000, 200, 0, {}],
 ])('splits the cost of %d tokens in and %d out', (inputTokens, outputTokens, costUsd, split) => {
   expect(splitCost({ inputTokens, outputTokens, costUsd })).toEqual(split);
 });
@@ -29,4 +30,6 @@ it('counts the running totals of old records once', () => {
   expect([...correctedCosts(blocks).values()]).toEqual([0.1, 1, 0.15, 0]);
   expect(nodeUsage(blocks)).toMatchObject({ input: 4, cost: 3.25, toolCost: 2 });
   expect(nodeUsage([{ id: 'idle' }])).toBeUndefined();
+  const unpriced = { ms: 1, inputTokens: 1, outputTokens: 1, costUsd: 0, perRun: true };
+  expect(nodeUsage([{ id: 'unpriced', usage: unpriced }])).not.toHaveProperty('cost');
 });

@@ -24,11 +24,11 @@ const W_INPUT = 1;
 const W_OUTPUT = 5;
 const W_CACHE_WRITE = 1.25;
 
-/** Only the total is reported. The halves are estimates, rounded as they are shown so that they add up to it. */
+/** A model without a known price reports 0. Only the total is reported. The halves are estimates, rounded as they are shown so that they add up to it. */
 export function splitCost({ inputTokens, outputTokens, cacheCreationTokens = 0, costUsd }: Priced): CostSplit {
   const inputWeight = inputTokens * W_INPUT + cacheCreationTokens * W_CACHE_WRITE;
   const weight = inputWeight + outputTokens * W_OUTPUT;
-  if (costUsd === undefined || weight <= 0) return {};
+  if (!costUsd || weight <= 0) return {};
   const unit = costUsd >= 0.01 ? 100 : 10_000;
   const total = roundHalfUp(costUsd * unit);
   const input = Math.min(Math.max(roundHalfUp(((costUsd * inputWeight) / weight) * unit), 0), total);
@@ -58,14 +58,15 @@ export function nodeUsage(blocks: readonly Spender[], corrected = correctedCosts
     inputTokens: sum('inputTokens'),
     outputTokens: sum('outputTokens'),
     cacheCreationTokens: sum('cacheCreationTokens'),
-    costUsd: usages.some(({ costUsd }) => typeof costUsd === 'number') ? sum('costUsd') : undefined,
+    costUsd: sum('costUsd'),
   };
   const toolCost = sum('toolCostUsd');
+  const cost = model.costUsd + toolCost;
   return {
     input: model.inputTokens + model.cacheCreationTokens,
     output: model.outputTokens,
     cached: sum('cachedTokens'),
-    ...((model.costUsd !== undefined || toolCost > 0) && { cost: (model.costUsd ?? 0) + toolCost }),
+    ...(cost > 0 && { cost }),
     ...(toolCost > 0 && { toolCost }),
     ...splitCost(model),
   };

@@ -69,7 +69,7 @@ function toTask(meta: SessionMeta, children: SessionMeta[], sources: BoardSource
     subtasks: mergeSubtaskRows(nodes, rows, DEFAULT_MODEL),
     subtaskTotal: nodes?.length ? undefined : meta.taskNodeCount,
     hasPendingPrompt: isWaiting(meta) || rows.some((row) => row.hasPendingPrompt),
-    costUsd: meta.tokenUsage?.costUsd,
+    costUsd: meta.tokenUsage?.costUsd || undefined,
   };
 }
 
