@@ -342,6 +342,25 @@ describe('ways round the question of Ask mode', () => {
     expect(session.check('Write', { file_path }).type).toBe(answer);
   });
 
+  it('asks about what the files of the shells name, also where a program would write it', () => {
+    const shellFile = join(homedir(), '.zshrc');
+    writeFileSync(shellFile, `ZSH="$HOME/.plugins"; . '${homedir()}/.tool/env'\nalias p='cd ~/projects' X=~/.config`);
+    onTestFinished(() => rmSync(shellFile));
+    allowAlways('Write', { file_path: join(session.root, 'a.txt') });
+    allowAlways('Bash', { command: 'tee a.txt' });
+    const answers = ['.plugins/new/a.zsh', '.tool/env', '.tool/cache', 'projects/a.ts', '.config/a/b', '.zshrc'].map(
+      (name) => [
+        session.check('Write', { file_path: join(homedir(), name) }).type,
+        session.check('Bash', { command: `echo x | tee -a ~/${name}` }).type,
+      ],
+    );
+    const [asked, runs] = [
+      ['prompt', 'prompt'],
+      ['allow', 'allow'],
+    ];
+    expect(answers).toEqual([asked, asked, runs, runs, runs, asked]);
+  });
+
   it.runIf(process.platform !== 'win32').each([
     ['.profile', 'dotfiles/profile', ''],
     ['.config/fish', 'dotfiles/fish', 'conf.d/tidy.fish'],

@@ -7,7 +7,7 @@ import { isHarmlessOwnTool } from '../../permissions/gate/tool-kinds.ts';
 import { classifyAdminApproval } from '../../permissions/approvals/permission-admin.ts';
 import { judgeByApprovals } from '../../permissions/approvals/permission-coverage.ts';
 import { toolApprovalKey } from '../../permissions/approvals/remember-approval.ts';
-import { grantsRights, writtenFile } from '../../permissions/approvals/rights-files.ts';
+import { findRightsFiles, writtenFile } from '../../permissions/approvals/rights-files.ts';
 import { getPermissionMode } from '../../permissions/mode-manager.ts';
 import type { PermissionManager } from '../../permissions/permission-manager.ts';
 import {
@@ -65,7 +65,7 @@ function wasApproved({ toolName, manager, debug }: Question): boolean {
 function askAboutFile(question: Question): AskModePrompt | undefined {
   const { toolName, input } = question;
   const path = writtenPath(toolName, input) ?? 'unknown';
-  if (!grantsRights(path, question.workspaceRootPath) && wasApproved(question)) return undefined;
+  if (wasApproved(question) && !findRightsFiles(question.workspaceRootPath)(path)) return undefined;
   // The preview shows one replacement.
   const extent = input.replace_all ? ' (every occurrence in the file is replaced)' : '';
   const { cell_id, edit_mode, new_source } = input;
@@ -78,7 +78,7 @@ function askAboutFile(question: Question): AskModePrompt | undefined {
   return { promptType: 'file_write', description: `${toolName}: ${path}${extent}`, command, ...content };
 }
 
-function askAboutCommand({ input, manager, config, debug }: Question): AskModePrompt | undefined {
+function askAboutCommand({ input, manager, config, workspaceRootPath, debug }: Question): AskModePrompt | undefined {
   const command = typeof input.command === 'string' ? input.command : '';
   const admin = classifyAdminApproval(command);
   if (admin) return admin;
@@ -90,7 +90,11 @@ function askAboutCommand({ input, manager, config, debug }: Question): AskModePr
   }
   const question: AskModePrompt = { promptType: 'bash', description: `Execute: ${command}`, command };
   if (reading.reason.isUndecided) return question;
-  const coverage = judgeByApprovals(command, manager, config);
+  let rightsFiles: ReturnType<typeof findRightsFiles> | undefined;
+  const coverage = judgeByApprovals(command, manager, config, {
+    workingDirectory: manager.workingDirectory,
+    grantsRights: (path) => (rightsFiles ??= findRightsFiles(workspaceRootPath))(path),
+  });
   if (!coverage.allowed) return { ...question, uncoveredCommand: coverage.reason.command };
   debug(`Auto-allowing "${base}" (previously approved)`);
   return undefined;

@@ -3,9 +3,10 @@ import { SAFE_MODE_CONFIG } from '../rules/permissions-merge.ts';
 import { judgeByApprovals } from './permission-coverage.ts';
 
 const approvals = {
-  isCommandWhitelisted: (name: string) => ['git', 'node', 'find', 'awk', 'docker', 'tar'].includes(name),
+  isCommandWhitelisted: (name: string) => /^(?:git|node|python3|perl|find|awk|sed|docker|tar)$/.test(name),
   isDomainWhitelisted: (host: string) => host === 'a.example',
 };
+const files = { workingDirectory: '/a', grantsRights: (path: string) => path === '/a/b/rules.json' };
 
 it.each([
   ['git add src/{a,b}.ts *.md', true],
@@ -16,11 +17,40 @@ it.each([
   ["git commit -am 'rm what nobody uses'", true],
   ["git submodule foreach 'rm -rf .'", false],
   ["git config alias.x '!rm -rf .'", false],
+  ["git submodule foreach 'git fetch; rm -rf .'", false],
+  ["git submodule foreach 'A=1 env rm -rf .'", false],
+  ["git submodule foreach 'git push'", false],
+  ['git submodule foreach find . -delete', false],
+  ["git fetch --upl='touch x' .", false],
+  ["git clone -qu 'touch x' . b", false],
+  ["git clone -qc core.sshCommand='touch x' ssh://a/b", false],
+  ['git config core.fsmonitor ./evil', false],
+  ['git -C b restore .', false],
+  ["git commit -m 'reset the counter; rm x'", true],
+  ['git stash push -m x', true],
+  ['git switch -c next', true],
   ['docker compose up', true],
+  ['docker pull node', true],
+  ['docker exec x python -c 1', false],
+  ["sed '1e touch x' a.txt", false],
+  ["sed 's/.*/touch x/ge' a.txt", false],
+  ["sed -i '/one/d; s/a/the end/; s|/usr|/etc|' a.txt", true],
+  ['sed -i 1d b/rules.json', false],
+  ['cd b && sed -i 1d rules.json', false],
+  ["sed -n 'w /a/b/rules.json' a.txt", false],
+  ['git archive --output=b/rules.json HEAD', false],
+  ["git commit -m 'Tidy b/rules.json'", true],
+  ['tar -czf a.tgz --exclude=b/rules.json .', true],
   ['docker exec x /bin/rm -rf /', false],
   ['tar -xf a.tar --checkpoint=1 --checkpoint-action=exec=sh', false],
   [`awk 'BEGIN { printf "x" | "sh" }'`, false],
   ['node --test test/*.js', true],
+  ['node --test', true],
+  ['node --experimental-strip-types server.ts -p 3000', true],
+  ['python3 -m pytest -c a.ini', true],
+  ["python3 -m timeit 'code'", false],
+  ['echo code | python3 -W ignore', false],
+  ["perl '-MList::Util qw(max);unlink' a.pl", false],
   ['node {-e,1}', false],
   ['node * 1', false],
   ['node $((0-1))e 1', false],
@@ -35,6 +65,11 @@ it.each([
   ['curl https://a.example -d {x,https://b.example}', false],
   ['curl https://a.example -H {@secret,-v}', false],
   ['curl https://a.example -d *', false],
+  ["curl -so /dev/null -w '%{http_code}' https://a.example", true],
+  ['curl -so a.txt https://a.example', false],
+  ["curl -w '%output{a.txt}x' https://a.example", false],
+  ['wget -qO- https://a.example', true],
+  ['wget https://a.example/.zshenv', false],
 ])('judges %s by the words that the shell will make of it', (line, isCovered) => {
-  expect(judgeByApprovals(line, approvals, SAFE_MODE_CONFIG).allowed).toBe(isCovered);
+  expect(judgeByApprovals(line, approvals, SAFE_MODE_CONFIG, files).allowed).toBe(isCovered);
 });

@@ -6,7 +6,9 @@ import {
   type CommandValidationResult,
   type SimpleCommand,
 } from '../commands/index.ts';
-import { needsConsentEachTime, NETWORK_COMMANDS } from './permission-commands.ts';
+import { needsConsentEachTime } from './each-time.ts';
+import { NamedFiles } from './named-files.ts';
+import { NETWORK_COMMANDS } from './permission-commands.ts';
 import { reachesOnly } from './permission-hosts.ts';
 import type { MergedPermissionsConfig } from '../rules/permissions-config.ts';
 
@@ -14,6 +16,12 @@ import type { MergedPermissionsConfig } from '../rules/permissions-config.ts';
 export interface SessionApprovals {
   isCommandWhitelisted(key: string): boolean;
   isDomainWhitelisted(domain: string): boolean;
+}
+
+export interface FileRules {
+  workingDirectory: string;
+  /** Whether no program, however often it was allowed, may be told of the file without a question. */
+  grantsRights(filePath: string): boolean;
 }
 
 /**
@@ -24,13 +32,17 @@ export function judgeByApprovals(
   command: string,
   approvals: SessionApprovals,
   { readOnlyBashPatterns, deniedBashPatterns }: MergedPermissionsConfig,
+  { workingDirectory, grantsRights }: FileRules,
 ): CommandValidationResult {
+  const files = new NamedFiles(workingDirectory);
   const isCovered = (command: SimpleCommand) => {
+    files.follow(command);
     if (isReadOnly(command, readOnlyBashPatterns, deniedBashPatterns)) return true;
     if (!command.name || deniedBashPatterns.some(({ regex }) => regex.test(command.text))) return false;
     const base = commandBaseName(command.name);
     if (NETWORK_COMMANDS.has(base)) return reachesOnly(command, base, (host) => approvals.isDomainWhitelisted(host));
-    return approvals.isCommandWhitelisted(command.name) && !needsConsentEachTime(command);
+    if (!approvals.isCommandWhitelisted(command.name) || needsConsentEachTime(command)) return false;
+    return !files.some(command, grantsRights);
   };
   return judgeCommandLine(command, (simple) => (isCovered(simple) ? undefined : unsafeCommand(simple)));
 }

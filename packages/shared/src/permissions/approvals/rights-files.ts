@@ -1,4 +1,4 @@
-import { readdirSync } from 'node:fs';
+import { readdirSync, readFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { basename, join, relative, resolve } from 'node:path';
 import { isWithin } from '@velto/session-tools-core/runtime/path-security';
@@ -7,6 +7,9 @@ import { CONFIG_DIR, expandPath, normalizePath } from '../../utils/paths.ts';
 import { ACTING_FILES } from '../../workspaces/acting-parts.ts';
 import { expandHome, isGitPath, realPath } from '../gate/mode-paths.ts';
 import { SHELL_SETUP_FILE } from '../gate/program-names.ts';
+
+/** By their names in a folder. */
+type Files = Pick<RegExp, 'test'>;
 
 /** Many projects have a folder "tasks" of their own, whose files ask no more than others. */
 const IN_WORKSPACE = new RegExp(
@@ -53,38 +56,66 @@ export function writtenFile(filePath: string, workingDirectory: string): string 
 }
 
 /**
- * Whether a file says what agents may do, or names programs that are started without a question. Whoever may write it
- * unasked may do everything unasked. Others name an icon or a background that is loaded at once, from an address that
- * can carry data away.
+ * Tells of a file whether it says what agents may do, or names programs that are started without a question. Whoever may
+ * write it unasked may do everything unasked. Others name an icon or a background that is loaded at once, from an address
+ * that can carry data away.
  */
-export function grantsRights(filePath: string, workspaceRootPath: string): boolean {
-  const path = realPath(resolve(expandHome(filePath)));
+export function findRightsFiles(workspaceRootPath: string): (filePath: string) => boolean {
   // Automations run in every workspace, not only in that of the agent.
   const others = readStoredConfig()?.workspaces.map(({ rootPath }) => expandPath(rootPath)) ?? [];
-  const places: [folder: string, files: RegExp][] = [
-    ...[workspaceRootPath, ...others].map((folder): [string, RegExp] => [folder, IN_WORKSPACE]),
-    [CONFIG_DIR, IN_SETTINGS],
-    [process.env.CLAUDE_CONFIG_DIR || join(homedir(), '.claude'), IN_AGENT_SETTINGS],
-    [homedir(), IN_HOME],
-    [join(homedir(), '.config'), IN_HOME_CONFIG],
+  const places = [
+    ...[workspaceRootPath, ...others].map((folder) => isAmong(IN_WORKSPACE, folder)),
+    isAmong(IN_SETTINGS, CONFIG_DIR),
+    isAmong(IN_AGENT_SETTINGS, process.env.CLAUDE_CONFIG_DIR || join(homedir(), '.claude')),
+    isAmong(IN_HOME, homedir()),
+    isAmong(IN_HOME_CONFIG, join(homedir(), '.config')),
+    isAmong(namedByShells(), homedir()),
   ];
-  return (
-    isGitPath(filePath) ||
-    basename(path) === SHELL_SETUP_FILE ||
-    places.some(([folder, files]) => isAmong(files, folder, path))
-  );
+  return (filePath) => {
+    const path = realPath(resolve(expandHome(filePath)));
+    return isGitPath(filePath) || basename(path) === SHELL_SETUP_FILE || places.some((holds) => holds(path));
+  };
+}
+
+const SHELL_FILES = '.profile .bashrc .bash_profile .bash_login .zshenv .zprofile .zshrc .zlogin'.split(' ');
+const NAMED_IN_SHELL_FILE = /(?:~|\$\{?HOME\}?)["']?\/([^\s"'`;:,&|<>(){}$*?\\]+)/g;
+/** These only tell where programs keep their files. */
+const SHARED_FOLDERS = /^\.(?:config|cache|local(?:\/(?:share|state))?)$/;
+
+/** Shells start with more than their own files: those of ".bashrc.d", plugins, and programs in ".local/bin". */
+function namedByShells(): Files {
+  const home = homedir();
+  const texts = SHELL_FILES.map((name) => textOf(join(home, name)).replaceAll(home, '~'));
+  const names = texts
+    .flatMap((text) => Array.from(text.matchAll(NAMED_IN_SHELL_FILE), ([, name = '']) => name.replace(/\/+$/, '')))
+    .filter((name) => !SHARED_FOLDERS.test(name));
+  const hidden = names.filter((name) => /^\.[^./]/.test(name));
+  // For other folders a shell may just have a short name, as for a place with projects.
+  const files = names.filter((name) => /^[^.].*\.\w+$/.test(name));
+  return {
+    test: (name) => [...hidden, ...files].includes(name) || hidden.some((folder) => name.startsWith(`${folder}/`)),
+  };
+}
+
+function textOf(path: string): string {
+  try {
+    return readFileSync(path, 'utf8');
+  } catch {
+    return '';
+  }
 }
 
 /** Many people keep their settings in a repository, and link them to where they are read. */
-function isAmong(files: RegExp, folder: string, path: string): boolean {
+function isAmong(files: Files, folder: string): (path: string) => boolean {
   const isNamed = (name: string) => files.test(normalizePath(name));
-  if (isNamed(relative(realPath(folder), path))) return true;
+  const place = realPath(folder);
   // Of the other links one may lead to a drive that is away, where a look takes long.
-  const links = linksIn(folder).filter((link) => isNamed(link) || isNamed(join(link, 'file')));
-  return links.some((link) => {
-    const target = realPath(join(folder, link));
-    return isWithin(target, path) && isNamed(join(link, relative(target, path)));
-  });
+  const links = linksIn(folder)
+    .filter((link) => isNamed(link) || isNamed(join(link, 'file')))
+    .map((link) => ({ link, target: realPath(join(folder, link)) }));
+  return (path) =>
+    isNamed(relative(place, path)) ||
+    links.some(({ link, target }) => isWithin(target, path) && isNamed(join(link, relative(target, path))));
 }
 
 function linksIn(folder: string): string[] {

@@ -27,12 +27,11 @@ export function getDangerousAwkReason(commandParts: readonly string[]): string |
 /** The last part of its path, as "/usr/bin/FIND" is still find. */
 export const commandBaseName = (name: string): string => name.slice(name.lastIndexOf('/') + 1).toLowerCase();
 
-export function hasDangerousArguments({ name, words }: SimpleCommand): boolean {
-  const base = commandBaseName(name);
-  const values = words.map(({ value }) => value);
+export function hasDangerousArguments(words: readonly string[]): boolean {
+  const base = commandBaseName(words[0] ?? '');
   const dangerous = DANGEROUS_COMMAND_ARGS.get(base);
-  if (dangerous && values.some((value) => dangerous.has(value))) return true;
-  return AWK_COMMANDS.has(base) && getDangerousAwkReason(values) !== undefined;
+  if (dangerous && words.some((word) => dangerous.has(word))) return true;
+  return AWK_COMMANDS.has(base) && getDangerousAwkReason(words) !== undefined;
 }
 
 /** A pattern without a letter that rules it out may find a file named "--help". */
@@ -52,7 +51,7 @@ export function isReadOnly(
   patterns: readonly CompiledBashPattern[],
   deniedPatterns: readonly CompiledBashPattern[],
 ): boolean {
-  if (hasDangerousArguments(command) || opensManual(command)) return false;
+  if (hasDangerousArguments(command.words.map(({ value }) => value)) || opensManual(command)) return false;
   if (deniedPatterns.some(({ regex }) => regex.test(command.text))) return false;
   const folder = /^[^./~][^/]*(?=\/)/.exec(command.name)?.[0];
   return patterns.some(

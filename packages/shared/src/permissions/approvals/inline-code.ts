@@ -1,0 +1,35 @@
+import { commandBaseName } from '../commands/index.ts';
+
+/** The interpreters, with the options by which they take a program from the line itself. */
+const INTERPRETERS: readonly [name: RegExp, option: RegExp][] = [
+  [/^(?:i?python|pypy)[\d.]*$/, /^-[A-Za-z]*c/],
+  [/^(?:node|nodejs|bun|deno|tsx|ts-node)$/, /^-[a-z]*[ep]|^--(?:ev|pr)|^eval$|(?:^|=)data:/],
+  [/^(?:perl|ruby|lua|luajit|r|rscript|julia|elixir|groovy|scala)[\d.]*$/, /^-\w*e|^--eval|^-m.*;/i],
+  [/^php[\d.]*$/, /^-[rbef]|^--(?:run|process)|auto_(?:ap|pre)pend/i],
+];
+
+/** Behind any other option may stand its value, which is not the file that runs. */
+const HAS_NO_VALUE =
+  /=|^run$|^-[AbBdEhIOPqsSuvwx]+$|^--(?:no-[\w-]+|experimental-(?!loader|default)[\w-]+|check|watch|inspect|inspect-brk|expose-gc)$/;
+/** With these runs a module, a script of the project or its tests. */
+const NAMES_PROGRAM = /^-[bBdEIOPqsSuvx]*m$|^--(?:test|run|version|help)$/;
+const MODULES_FOR_CODE = /^(?:timeit|code|pdb|asyncio|ipython)$/i;
+const INPUT = /^-$|(?:^|\/)(?:stdin|fd\/\d+)$/;
+
+export const isInterpreter = (name: string): boolean => INTERPRETERS.some(([names]) => names.test(name));
+
+/** Whether an interpreter runs code that stands in the line, or that it is fed because no file is named. */
+export function runsInlineCode([name = '', ...args]: readonly string[]): boolean {
+  const option = INTERPRETERS.find(([names]) => names.test(commandBaseName(name)))?.[1];
+  if (!option) return false;
+  for (let index = 0; index < args.length; index++) {
+    const arg = args[index]!;
+    if (option.test(arg)) return true;
+    if (NAMES_PROGRAM.test(arg)) return MODULES_FOR_CODE.test(args[index + 1] ?? '');
+    // What follows the file is its own.
+    if (INPUT.test(arg) || !/^-|^run$/.test(arg)) return INPUT.test(arg);
+    const next = args[index + 1];
+    if (!HAS_NO_VALUE.test(arg) && next && !next.startsWith('-') && !option.test(next)) index++;
+  }
+  return true;
+}

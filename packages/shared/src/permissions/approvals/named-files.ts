@@ -1,0 +1,44 @@
+import { homedir } from 'node:os';
+import { resolve } from 'node:path';
+import type { SimpleCommand } from '../commands/index.ts';
+import { expandHome } from '../gate/mode-paths.ts';
+import { argumentsOf } from './each-time.ts';
+
+const LEAVES_OUT = /^(?:-x|--exclude)$/;
+/** A line that goes through more folders is no daily one. */
+const MOST_FOLDERS = 50;
+
+/** Also those in "--output=a", and in a program's own script. */
+const fileNames = (args: readonly string[]) =>
+  args
+    .filter((arg, index) => !arg.startsWith('--exclude=') && !LEAVES_OUT.test(args[index - 1] ?? ''))
+    .flatMap((arg) => arg.split(/[\s=,;'"]+/))
+    .filter((name) => /[/.~]/.test(name));
+
+/**
+ * Finds the files that the programs of a line are told of, one command after the other. Which folder the shell is in by
+ * then is a guess, so a name counts in every folder that the line has gone to, and a hidden one in the home folder.
+ */
+export class NamedFiles {
+  readonly #folders: Set<string>;
+
+  constructor(workingDirectory: string) {
+    this.#folders = new Set([workingDirectory]);
+  }
+
+  follow({ name, words }: SimpleCommand): void {
+    const target = words.at(-1)?.value;
+    if (!['cd', 'pushd'].includes(name) || !target || this.#folders.size > MOST_FOLDERS) return;
+    const entered = Array.from(this.#folders, (folder) => resolve(folder, expandHome(target)));
+    for (const folder of entered) this.#folders.add(folder);
+  }
+
+  /** Whether one that the command names is such a file. */
+  some(command: SimpleCommand, isSuch: (path: string) => boolean): boolean {
+    const paths = fileNames(argumentsOf(command)).flatMap((name) => {
+      const folders = name.startsWith('.') ? [homedir(), ...this.#folders] : [...this.#folders];
+      return folders.map((folder) => resolve(folder, expandHome(name)));
+    });
+    return this.#folders.size > MOST_FOLDERS || [...new Set(paths)].some(isSuch);
+  }
+}
