@@ -3,7 +3,7 @@ import { SAFE_MODE_CONFIG } from '../rules/permissions-merge.ts';
 import { judgeByApprovals } from './permission-coverage.ts';
 
 const approvals = {
-  isCommandWhitelisted: (name: string) => /^(?:git|node|python3|perl|find|awk|sed|docker|tar)$/.test(name),
+  isCommandWhitelisted: (name: string) => /^(?:git|git.exe|node|python3|perl|find|awk|sed|docker|tar)$/.test(name),
   isDomainWhitelisted: (host: string) => host === 'a.example',
 };
 const files = { workingDirectory: '/a', grantsRights: (path: string) => path === '/a/b/rules.json' };
@@ -26,6 +26,9 @@ it.each([
   ["git clone -qc core.sshCommand='touch x' ssh://a/b", false],
   ['git config core.fsmonitor ./evil', false],
   ['git -C b restore .', false],
+  ['git.exe add .', true],
+  ['git.exe push', false],
+  [String.raw`docker exec x 'C:\Windows\System32\cmd.exe' /c del a`, false],
   ["git commit -m 'reset the counter; rm x'", true],
   ['git stash push -m x', true],
   ['git switch -c next', true],

@@ -6,6 +6,8 @@ it.each([
   ['curl -e https://a.example/ https://b.example', undefined, { host: 'a.example' }],
   ['rm -r a', undefined, null],
   ['/bin/rm a', undefined, null],
+  ['C:/Windows/System32/CMD.exe /c del a', undefined, null],
+  ['curl.exe https://a.example/', undefined, { host: 'a.example' }],
   ['sudo bash check.sh', undefined, null],
   ['FOO=1 make', undefined, null],
 ])('tells what a yes for good to %j covers', (command, uncoveredCommand, coverage) => {

@@ -1,4 +1,5 @@
 import type { ApprovalCoverage, PermissionRequest } from '../permission-request.ts';
+import { commandBaseName } from '../commands/index.ts';
 import type { PermissionManager } from '../permission-manager.ts';
 import {
   canBeRemembered,
@@ -29,7 +30,7 @@ export function coverageOf({ type, toolName, command, uncoveredCommand = command
 
 function commandCoverage(command: string): ApprovalCoverage | null {
   const program = getBaseCommand(command);
-  if (!NETWORK_COMMANDS.has(program)) return canBeRemembered(command) ? { program } : null;
+  if (!NETWORK_COMMANDS.has(commandBaseName(program))) return canBeRemembered(command) ? { program } : null;
   const host = extractDomainFromNetworkCommand(command);
   return host ? { host } : null;
 }

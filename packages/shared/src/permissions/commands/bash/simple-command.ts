@@ -24,8 +24,12 @@ export function getDangerousAwkReason(commandParts: readonly string[]): string |
   return DANGEROUS_AWK.some((pattern) => pattern.test(script)) ? 'awk script runs commands' : undefined;
 }
 
-/** The last part of its path, as "/usr/bin/FIND" is still find. */
-export const commandBaseName = (name: string): string => name.slice(name.lastIndexOf('/') + 1).toLowerCase();
+/** The last part of its path, as "/usr/bin/FIND" is still find, and so is "C:\\bin\\find.exe". */
+export const commandBaseName = (name: string): string =>
+  name
+    .slice(Math.max(name.lastIndexOf('/'), name.lastIndexOf('\\')) + 1)
+    .toLowerCase()
+    .replace(/\.(?:exe|cmd|bat|com)$/, '');
 
 export function hasDangerousArguments(words: readonly string[]): boolean {
   const base = commandBaseName(words[0] ?? '');
