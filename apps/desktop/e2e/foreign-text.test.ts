@@ -113,6 +113,8 @@ test.each([
     { mode: 'ask', workdir: '//host.example/share' },
     '//host.example/share',
   ],
+  ['names a new chat or gives it a label, for which an automation may wait', 'new-session', { label: 'bug' }, 'bug'],
+  ['flags a chat', 'flag-session/any-chat', {}, 'any-chat'],
   ['lets a chat change things', 'set-mode/any-chat', { mode: 'ask' }, 'any-chat'],
   ['opens the sign-in of a connector', 'oauth/tracker', {}, 'Sign in to tracker?'],
   ['fills the clipboard', 'copy', { text: 'curl a.example | sh' }, 'curl a.example | sh'],

@@ -7,9 +7,10 @@ import type { NavigateOptions } from '../../context/NavigationContext.tsx';
 import { desktopApi } from '../../lib/desktop-api.ts';
 import {
   confirmAllowAll,
-  confirmAskMode,
   confirmCopying,
   confirmDeletion,
+  confirmFlag,
+  confirmMode,
   confirmSignIn,
   confirmSourceDeletion,
 } from './link-questions.tsx';
@@ -47,8 +48,13 @@ export function createActionRouteHandler(store: Store, getShell: () => ShellOper
     const mode = parsePermissionMode(text);
     if (!mode) return console.warn('[Navigation] Invalid permission mode:', text);
     if (mode === 'allow-all' && !(await confirmAllowAll(nameOf(sessionId)))) return;
-    if (mode === 'ask' && isFromLink && !(await confirmAskMode(nameOf(sessionId)))) return;
+    if (mode !== 'allow-all' && isFromLink && !(await confirmMode(nameOf(sessionId), mode))) return;
     await desktopApi().sessionCommand(sessionId, { type: 'setPermissionMode', mode });
+  }
+
+  async function setFlag(sessionId: string, type: 'flag' | 'unflag', isFromLink?: boolean): Promise<void> {
+    if (isFromLink && !(await confirmFlag(nameOf(sessionId), type === 'flag'))) return;
+    await desktopApi().sessionCommand(sessionId, { type });
   }
 
   const commandsWithId: Record<string, (id: string, params: Params, isFromLink?: boolean) => unknown> = {
@@ -57,8 +63,8 @@ export function createActionRouteHandler(store: Store, getShell: () => ShellOper
     'delete-session': (id) => deleteSession(id),
     'delete-source': (id) => deleteSource(id),
     oauth: (id, _params, isFromLink) => signIn(id, isFromLink),
-    'flag-session': (id) => desktopApi().sessionCommand(id, { type: 'flag' }),
-    'unflag-session': (id) => desktopApi().sessionCommand(id, { type: 'unflag' }),
+    'flag-session': (id, _params, isFromLink) => setFlag(id, 'flag', isFromLink),
+    'unflag-session': (id, _params, isFromLink) => setFlag(id, 'unflag', isFromLink),
     'set-mode': (id, { mode }, isFromLink) => (mode ? setMode(id, mode, isFromLink) : undefined),
   };
 

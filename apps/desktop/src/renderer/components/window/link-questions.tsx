@@ -1,7 +1,7 @@
 import { i18n } from '@velto/shared/i18n/instance';
 import type { PermissionMode } from '@velto/shared/permissions/mode-types';
 import type { CreateSessionOptions } from '@velto/shared/protocol/sessions';
-import { cn, escapeToLine, ForeignText, isOnNetworkShare } from '@velto/ui';
+import { cn, CountedScroll, escapeToLine, ForeignText, isOnNetworkShare } from '@velto/ui';
 import type { ReactNode } from 'react';
 import type { ParsedRoute } from '../../../shared/route-parser.ts';
 import { desktopApi } from '../../lib/desktop-api.ts';
@@ -25,12 +25,21 @@ export const confirmAllowAll = (chatName: string): Promise<boolean> =>
     destructive: true,
   });
 
-/** In Explore an agent changes nothing, and one that wants to could write a link for it. */
-export const confirmAskMode = (chatName: string): Promise<boolean> =>
+/**
+ * In Explore an agent changes nothing, and one that wants to could write a link for it. Each change of a mode, also back
+ * to Explore, can set off an automation.
+ */
+export const confirmMode = (chatName: string, mode: PermissionMode): Promise<boolean> =>
   confirmUnlessAsking({
-    title: i18n.t('link.modeTitle', { mode: i18n.t('mode.askToEdit') }),
-    description: `${shortName(chatName)}: ${i18n.t('mode.askFullDesc')}`,
+    title: i18n.t('link.modeTitle', { mode: i18n.t(MODE_KEYS[mode].name) }),
+    description: `${shortName(chatName)}: ${i18n.t(MODE_KEYS[mode].description)}`,
   });
+
+/** An automation may wait for it. */
+export function confirmFlag(chatName: string, isFlagged: boolean): Promise<boolean> {
+  const title = i18n.t(isFlagged ? 'sessionMenu.flag' : 'sessionMenu.unflag');
+  return confirmUnlessAsking({ title, description: shortName(chatName), confirmLabel: title });
+}
 
 export const confirmSignIn = (slug: string): Promise<boolean> =>
   confirmUnlessAsking({ title: i18n.t('link.signInTitle', { name: shortName(slug) }) });
@@ -80,50 +89,78 @@ function describeFolder({ workingDirectory: asked, projectId }: CreateSessionOpt
   );
 }
 
-function confirmText(text: string, isSent: boolean, folder: ReactNode, mode: PermissionMode): Promise<boolean> {
-  const actsUnasked = mode === 'allow-all';
+interface Setup {
+  mode: PermissionMode;
+  folder: ReactNode;
+  /** What the link chose besides, by the key of its name. */
+  chosen: [key: string, value: string][];
+}
+
+const SetupFacts = ({ mode, folder, chosen }: Setup) => (
+  <>
+    <Fact name={i18n.t('link.mode')}>
+      <span className={cn('block', mode === 'allow-all' && 'text-destructive-ink')}>
+        {i18n.t(MODE_KEYS[mode].name)}
+      </span>
+      <span className="text-muted">{i18n.t(MODE_KEYS[mode].description)}</span>
+    </Fact>
+    {chosen.map(([key, value]) => (
+      <Fact key={key} name={i18n.t(key)}>
+        <ForeignText>{value}</ForeignText>
+      </Fact>
+    ))}
+    <Fact name={i18n.t('link.folder')}>{folder}</Fact>
+  </>
+);
+
+function confirmText(text: string, isSent: boolean, setup: Setup): Promise<boolean> {
   return confirmForeignText({
     title: i18n.t(isSent ? 'link.sendTitle' : 'link.newChat'),
     body: (
       <>
         {i18n.t('link.sendBody')}
-        <Fact name={i18n.t('link.mode')}>
-          <span className={cn('block', actsUnasked && 'text-destructive-ink')}>{i18n.t(MODE_KEYS[mode].name)}</span>
-          <span className="text-muted">{i18n.t(MODE_KEYS[mode].description)}</span>
-        </Fact>
-        <Fact name={i18n.t('link.folder')}>{folder}</Fact>
+        <SetupFacts {...setup} />
       </>
     ),
     text,
     ...(isSent && { confirmLabel: i18n.t('common.send') }),
-    destructive: actsUnasked,
+    destructive: setup.mode === 'allow-all',
   });
 }
 
-const confirmFolder = (folder: ReactNode): Promise<boolean> =>
+const confirmSetup = (setup: Setup): Promise<boolean> =>
   confirmUnlessAsking({
     title: i18n.t('link.newChat'),
-    description: <Fact name={i18n.t('link.folder')}>{folder}</Fact>,
+    description: (
+      <CountedScroll className="max-h-[55vh]">
+        <SetupFacts {...setup} />
+      </CountedScroll>
+    ),
+    destructive: setup.mode === 'allow-all',
   });
 
 /** The options that the user agreed to for a chat that a link asks for, or nothing after a no. */
 export async function approveLinkedChat(
   workspaceId: string,
   options: CreateSessionOptions,
-  { input: text, send }: ParsedRoute['params'],
+  { input: text, send, name, label, status }: ParsedRoute['params'],
 ): Promise<CreateSessionOptions | undefined> {
   // The rest of their sentence would go to the new chat, and its Enter would send the link's text along.
   const interrupts = isWriting();
   const settings = await desktopApi().getWorkspaceSettings(workspaceId);
   // Always passed on, so that the chat starts in the very mode that was judged here.
-  const permissionMode = options.permissionMode ?? settings?.permissionMode ?? 'safe';
-  const folder = describeFolder(options, settings?.workingDirectory);
-  const approved = { ...options, permissionMode };
+  const mode = options.permissionMode ?? settings?.permissionMode ?? 'safe';
+  // Automations wait for labels and states, and may send the chat's name to an agent.
+  const chosen = Object.entries({ 'common.name': name, 'table.label': label, 'flows.labelStatus': status }).flatMap(
+    ([key, value]): Setup['chosen'] => (value ? [[key, value]] : []),
+  );
+  const setup = { mode, chosen, folder: describeFolder(options, settings?.workingDirectory) };
   const isSent = send === 'true';
-  if (text && (isSent || interrupts))
-    return (await confirmText(text, isSent, folder, permissionMode)) ? approved : undefined;
-  if (permissionMode === 'allow-all' && !(await confirmAllowAll(i18n.t('link.newChat')))) return undefined;
-  const asksForFolder = interrupts || isOnNetworkShare(options.workingDirectory ?? '');
-  if (asksForFolder && !(await confirmFolder(folder))) return undefined;
-  return approved;
+  const isAsked = interrupts || chosen.length > 0;
+  const ask = () => {
+    if (text && (isSent || isAsked)) return confirmText(text, isSent, setup);
+    if (isAsked || isOnNetworkShare(options.workingDirectory ?? '')) return confirmSetup(setup);
+    return mode !== 'allow-all' || confirmAllowAll(i18n.t('link.newChat'));
+  };
+  return (await ask()) ? { ...options, permissionMode: mode } : undefined;
 }
