@@ -103,6 +103,13 @@ export interface AppShellContextType extends FrameMembers {
   getDraftAttachmentRefs: (sessionId: string) => DraftAttachmentRef[];
   hydrateDraftAttachments: (sessionId: string) => Promise<FileAttachment[]>;
   onInputChange: (sessionId: string, text: string) => void;
+  /** For a message whose way out of a draft's composer is a long one. When `send` fails, it is told and comes back. */
+  sendFrom: (
+    draftId: string,
+    text: string,
+    attachments: FileAttachment[] | undefined,
+    send: () => Promise<unknown>,
+  ) => Promise<void>;
   /** For what was not sent after all. */
   giveBackInput: (sessionId: string, text: string, attachments?: FileAttachment[]) => void;
   onAttachmentsChange: (sessionId: string, attachments: FileAttachment[]) => void;

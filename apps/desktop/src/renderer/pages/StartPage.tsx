@@ -1,6 +1,5 @@
 import type { ContentBadge } from '@velto/core/index';
 import type { FileAttachment } from '@velto/shared/config/types';
-import { describeFailure } from '@velto/shared/i18n/engine-text';
 import { CHAT_LAYOUT, cn, VeltoMark } from '@velto/ui';
 import { useSetAtom, useStore } from 'jotai';
 import { useTranslation } from 'react-i18next';
@@ -11,13 +10,11 @@ import { PanelHeader } from '../components/app-shell/panels/PanelHeader.tsx';
 import { holdKeys, InputContainer, useWorkspaceComposer } from '../components/chat-input/index.ts';
 import { EmptyStateHint } from '../components/chat/messages/EmptyStateHint.tsx';
 import { LabelBadgeRow } from '../components/entities/labels/LabelBadges.tsx';
-import { toast } from '../components/ui/toaster.tsx';
 import { useAppShellContext } from '../context/AppShellContext.tsx';
 import { useNavigation } from '../context/NavigationContext.tsx';
 import { usePanel } from '../context/PanelContext.tsx';
 import { useNewChatOptions } from '../hooks/use-new-chat-options.ts';
 import { startDraftOf } from '../lib/drafts/drafts.ts';
-import { reportError } from '../lib/error-reporter.ts';
 import { getNextPermissionMode } from '../lib/sessions/permission-modes.ts';
 import { defaultSessionOptions } from '../lib/sessions/session-options.ts';
 
@@ -42,12 +39,8 @@ export function StartPage() {
     () => choose({ permissionMode: getNextPermissionMode(permissionMode, enabledModes) }),
     { enabled: () => isFocusedPanel && !store.get(airOpenAtom) },
   );
-  const createChat = async (text: string, attachments: FileAttachment[] = []): Promise<string> => {
-    const making = onCreateSession(activeWorkspaceId, requested()).catch((error: unknown) => {
-      shell.giveBackInput(draftId, text, attachments);
-      toast.error(t('toast.actionFailed'), { description: describeFailure(error) });
-      throw error;
-    });
+  const createChat = async (): Promise<string> => {
+    const making = onCreateSession(activeWorkspaceId, requested());
     // The composer has yet to empty itself and to take the focus.
     await undefined;
     // In a narrow window the chat's composer waits for a tap, and takes nothing over.
@@ -67,7 +60,7 @@ export function StartPage() {
     skillSlugs?: string[],
     badges?: ContentBadge[],
   ) => {
-    const id = await createChat(text, attachments);
+    const id = await createChat();
     reset();
     navigateToSession(id);
     await onSendMessage(id, text, attachments, skillSlugs, badges);
@@ -90,7 +83,10 @@ export function StartPage() {
           {...composer}
           autoFocus
           isEmptySession
-          onSubmit={(...message) => void start(...message).catch(reportError)}
+          onSubmit={(...message) => {
+            const [text, attachments] = message;
+            void shell.sendFrom(draftId, text, attachments, () => start(...message));
+          }}
           permissionMode={permissionMode}
           onPermissionModeChange={(mode) => choose({ permissionMode: mode })}
           onWorkingDirectoryChange={(workingDirectory) => choose({ workingDirectory })}

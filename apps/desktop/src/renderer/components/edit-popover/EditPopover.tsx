@@ -1,4 +1,3 @@
-import { describeFailure } from '@velto/shared/i18n/engine-text';
 import type { CreateSessionOptions } from '@velto/shared/protocol/sessions';
 import { cn, type Align, type Side, type TriggerElement } from '@velto/ui';
 import { useAtomValue } from 'jotai';
@@ -12,9 +11,8 @@ import { announceSettingsChange } from '../../lib/settings-changes.ts';
 import { ChatDisplay } from '../chat/ChatDisplay.tsx';
 import { Button } from '../ui/button.tsx';
 import { Popover, PopoverContent, PopoverTrigger } from '../ui/popover.tsx';
-import { toast } from '../ui/toaster.tsx';
 import type { EditContext } from './edit-config.ts';
-import { buildEditLink, buildEditPrompt } from './edit-prompt.ts';
+import { buildEditLink, buildEditPrompt, type EditPrompt } from './edit-prompt.ts';
 import { EditPanel } from './EditPanel.tsx';
 import { useEditSession } from './use-edit-session.ts';
 
@@ -58,7 +56,6 @@ function useEditPopover(props: EditPopoverProps) {
     workingDirectory,
     systemPromptPreset,
   } = props;
-  const { t } = useTranslation();
   const shell = useAppShellContext();
   const [open, setOpen] = useState(false);
   const [request, setRequest] = useState<object>();
@@ -74,17 +71,13 @@ function useEditPopover(props: EditPopoverProps) {
     edit.forgetIfDone();
     announceSettingsChange();
   };
-  const send = async (message: string) => {
-    const prompt = buildEditPrompt(context, message, displayLabel);
-    try {
-      if (inlineExecution) return await edit.send(prompt);
-      await desktopApi().openUrl(buildEditLink(prompt, { ...options, model: props.model && edit.model }));
-      close();
-    } catch (error) {
-      shell.giveBackInput(subject, message);
-      toast.error(t('toast.actionFailed'), { description: describeFailure(error) });
-    }
+  const hand = async (prompt: EditPrompt) => {
+    if (inlineExecution) return edit.send(prompt);
+    await desktopApi().openUrl(buildEditLink(prompt, { ...options, model: props.model && edit.model }));
+    close();
   };
+  const send = (message: string) =>
+    void shell.sendFrom(subject, message, undefined, () => hand(buildEditPrompt(context, message, displayLabel)));
   const closingFirst = (action: () => void) => () => {
     close();
     action();
@@ -154,7 +147,7 @@ export function EditPopover(props: EditPopoverProps) {
               example && !session ? t('editPopover.placeholderExample', { example }) : t('editPopover.placeholder')
             }
             compactInputMinHeight={96}
-            onSendMessage={(message) => void send(message)}
+            onSendMessage={send}
             onSelectFromCatalog={onSelectFromCatalog && closingFirst(onSelectFromCatalog)}
             onManualEdit={onManualEdit && closingFirst(onManualEdit)}
             onContentHeightChange={setContentHeight}

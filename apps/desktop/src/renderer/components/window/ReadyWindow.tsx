@@ -115,6 +115,7 @@ export function WindowProvider({ children, ...props }: ReadyWindowProps & { chil
         await drafts.keepUntilSent(sessionId, text, attachments ?? [], sent);
         return sent;
       },
+      sendFrom: (...message) => drafts.sendFrom(...message).catch(showFailure),
       onInputChange: drafts.setText,
       giveBackInput: drafts.giveBack,
       onAttachmentsChange: drafts.setAttachments,

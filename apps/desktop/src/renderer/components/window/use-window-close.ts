@@ -9,14 +9,19 @@ import { closeTopOverlay } from '../../lib/focus/overlays.ts';
 import { mayLeavePage } from '../ui/leave-page.ts';
 import { saveBeforeClose } from '../../lib/before-close.ts';
 
-/** The user may think for longer than the main process waits for a page. */
-const mayGo = () => mayLeavePage(() => desktopApi().cancelCloseWindow());
-
 async function answer(source: WindowCloseRequest['source']): Promise<void> {
-  if (source === 'leave-wish') return desktopApi().answerLeaving(await mayGo());
+  if (source === 'leave-wish') {
+    // The user may think for longer than the main process waits for a page.
+    const mayGo = await mayLeavePage(() => desktopApi().cancelCloseWindow());
+    return desktopApi().answerLeaving(mayGo);
+  }
   // Agreed to already, or the system's own at log-out, which waits for nobody.
   if (source === 'quit') await saveBeforeClose();
-  else if (!(await mayGo())) return;
+  else {
+    // A page that says nothing for long loses its window, also while it is still storing a large file.
+    await desktopApi().cancelCloseWindow();
+    if (!(await mayLeavePage())) return;
+  }
   await desktopApi().confirmCloseWindow();
 }
 

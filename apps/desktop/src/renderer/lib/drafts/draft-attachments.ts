@@ -11,6 +11,14 @@ export function toRefs(attachments: readonly FileAttachment[]): DraftAttachmentR
   return refs.filter((ref) => ref !== undefined);
 }
 
+export function isSameRef(a: DraftAttachmentRef, b: DraftAttachmentRef): boolean {
+  const [content, other] = [a.content, b.content];
+  const hasSameContent = (['base64', 'text', 'thumbnailBase64'] as const).every(
+    (key) => content?.[key] === other?.[key],
+  );
+  return a.path === b.path && a.name === b.name && hasSameContent;
+}
+
 export async function restoreAttachment(ref: DraftAttachmentRef): Promise<FileAttachment | null> {
   const inline = attachmentFromContentRef(ref);
   if (inline) return inline;

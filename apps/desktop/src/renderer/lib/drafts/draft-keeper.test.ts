@@ -1,8 +1,9 @@
 import type { StoredAttachment } from '@velto/core/index';
 import type { DraftOrigin, FileAttachment, SessionDraft } from '@velto/shared/config/types';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { saveBeforeClose } from '../before-close.ts';
 import { DRAFT_SAVE_DEBOUNCE_MS, DraftKeeper } from './draft-keeper.ts';
-import { CONTENT_PERSIST_CAP } from './drafts.ts';
+import { attachmentFromContentRef, CONTENT_PERSIST_CAP } from './drafts.ts';
 
 const setDraft = vi.fn<(id: string, draft: SessionDraft, changedTexts?: readonly string[]) => Promise<string | null>>();
 const origins: DraftOrigin[] = [];
@@ -75,6 +76,27 @@ describe('drafts', () => {
     await third.kept;
     drafts.noteArrived('a', 'two');
     expect(isHeld()).toBe(false);
+  });
+
+  it('give a message back that is unable to leave, and let no window close on one that has yet to', async () => {
+    const drafts = new DraftKeeper();
+    const send = (text: string) => {
+      const leaving = Promise.withResolvers<void>();
+      drafts.setText('a', '');
+      return { ...leaving, sent: drafts.sendFrom('a', text, [], () => leaving.promise) };
+    };
+    const first = send('one');
+    drafts.setText('a', 'typed since');
+    const mayClose = saveBeforeClose();
+    await vi.advanceTimersByTimeAsync(1000);
+    expect(setDraft).toHaveBeenLastCalledWith('a', { text: 'one\n\ntyped since', attachments: [] }, expect.anything());
+    first.resolve();
+    expect(await mayClose).toBe(true);
+    expect(setDraft).toHaveBeenLastCalledWith('a', { text: 'typed since' }, expect.anything());
+    const second = send('two');
+    second.reject(new Error('No chat'));
+    await expect(second.sent).rejects.toThrow('No chat');
+    expect(drafts.getText('a')).toBe('two');
   });
 
   it('are saved now and then while the typing makes no pause', () => {
@@ -231,7 +253,8 @@ describe('drafts', () => {
       drafts.flush();
       return setDraft.mock.lastCall![1].attachments;
     };
-    const add = () => drafts.setAttachments('a', [file('note.txt', { text: 'hello' })]);
+    const more = { path: 'more.txt', name: 'more.txt' };
+    const add = () => drafts.setAttachments('a', [whole, { ...more, content }].map(attachmentFromContentRef) as never);
     const fail = async () => {
       setDraft.mockRejectedValueOnce(new Error('Connection lost'));
       await drafts.saveAll().catch(() => {});
@@ -240,7 +263,7 @@ describe('drafts', () => {
     const sent = [];
     for (const change of [nothing, add, nothing, () => drafts.refresh('a'), nothing])
       sent.push(await sentAfter(change));
-    expect(sent).toEqual([[named], [whole], [named], [named], [named]]);
+    expect(sent).toEqual([[named], [named, { ...more, content }], [named, more], [named], [named]]);
     drafts.setText('a', 'once more');
     await fail();
     expect(await sentAfter(nothing)).toEqual([whole]);

@@ -1,9 +1,10 @@
 import type { StoredAttachment } from '@velto/core/index';
 import type { DraftAttachmentRef, FileAttachment, SessionDraft } from '@velto/shared/config/types';
 import { mergeTexts } from '@velto/shared/utils/merge-texts';
+import { holdClose } from '../before-close.ts';
 import { desktopApi } from '../desktop-api.ts';
 import { isComposing } from '../focus/composing.ts';
-import { restoreAttachment, toRefs } from './draft-attachments.ts';
+import { isSameRef, restoreAttachment, toRefs } from './draft-attachments.ts';
 import { appendRestoredInput, coerceInputText } from './input-text.ts';
 import { LeavingMessages } from './leaving-messages.ts';
 import { restoreInput, type showDraft } from './show-draft.ts';
@@ -79,7 +80,7 @@ export class DraftKeeper {
     this.#set(sessionId, coerceInputText(value), this.getAttachmentRefs(sessionId));
 
   setAttachments = (sessionId: string, attachments: FileAttachment[]): void =>
-    this.#set(sessionId, this.getText(sessionId), toRefs(attachments));
+    this.#set(sessionId, this.getText(sessionId), this.#toRefs(sessionId, attachments));
 
   /** For a message that leaves this draft's composer. */
   keepUntilSent = (
@@ -87,7 +88,26 @@ export class DraftKeeper {
     text: string,
     attachments: readonly FileAttachment[],
     sent: Promise<boolean>,
-  ): Promise<void> => this.#leaving.keep(sessionId, { text, attachments: toRefs(attachments) }, sent);
+  ): Promise<void> => this.#leaving.keep(sessionId, { text, attachments: this.#toRefs(sessionId, attachments) }, sent);
+
+  /** For a message whose way out of this draft's composer is a long one. It comes back when `send` fails. */
+  async sendFrom(
+    sessionId: string,
+    text: string,
+    attachments: readonly FileAttachment[] | undefined,
+    send: () => Promise<unknown>,
+  ): Promise<void> {
+    const sent = send();
+    const isSafe = sent.then(
+      () => true,
+      () => {
+        this.giveBack(sessionId, text, attachments);
+        return true;
+      },
+    );
+    await this.keepUntilSent(sessionId, text, attachments ?? [], holdClose(isSafe));
+    await sent;
+  }
 
   noteArrived = (sessionId: string, text: string): void => this.#leaving.noteArrived(sessionId, text);
 
@@ -135,6 +155,12 @@ export class DraftKeeper {
 
   #toStored = (sessionId: string): SessionDraft =>
     this.#leaving.addTo(sessionId, this.#drafts.get(sessionId) ?? { text: '' });
+
+  /** A file that stays keeps its reference, so that its content isn't sent again. */
+  #toRefs(sessionId: string, attachments: readonly FileAttachment[]): DraftAttachmentRef[] {
+    const present = this.getAttachmentRefs(sessionId);
+    return toRefs(attachments).map((ref) => present.find((other) => isSameRef(other, ref)) ?? ref);
+  }
 
   #copyOf(sessionId: string): StoredCopy {
     const copy = this.#copies.get(sessionId) ?? new StoredCopy(sessionId);

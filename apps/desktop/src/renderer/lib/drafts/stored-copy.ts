@@ -72,8 +72,13 @@ export class StoredCopy {
     const { text, attachments = [] } = draft;
     const known = this.#known;
     this.#known = attachments;
-    const isKnown = attachments.length === known.length && attachments.every((ref, index) => ref === known[index]);
-    if (!isKnown || attachments.length === 0) return draft;
-    return { text, attachments: attachments.map(({ path, name }) => ({ path, name })) };
+    if (attachments.length === 0) return draft;
+    // Of two that were pasted under one name, the name alone would mean the first.
+    const isEnough = (ref: DraftAttachmentRef) =>
+      known.includes(ref) && !attachments.some((other) => other !== ref && other.path === ref.path);
+    return {
+      text,
+      attachments: attachments.map((ref) => (isEnough(ref) ? { path: ref.path, name: ref.name } : ref)),
+    };
   }
 }

@@ -12,7 +12,7 @@ import { messageOf } from '@velto/shared/utils/message-of';
 import type { Session } from '../../../shared/types.ts';
 import { loadedSessionsAtom, sessionAtomFamily, updateSessionAtom } from '../../atoms/sessions/sessions.ts';
 import { sendFailureId } from '../../event-processor/helpers.ts';
-import { beforeClose } from '../before-close.ts';
+import { holdClose } from '../before-close.ts';
 import { desktopApi } from '../desktop-api.ts';
 import { withoutSecondCopy } from '../drafts/drafts.ts';
 import { reportError } from '../error-reporter.ts';
@@ -122,11 +122,8 @@ function queueDeparture(sessionId: string) {
 }
 
 /** Shows the message at once and hands it to the server. Tells whether the server has it; else its failure is shown. */
-export async function sendSessionMessage(store: Store, message: OutgoingMessage): Promise<boolean> {
-  const sent = deliver(store, message);
-  const stopKeeping = beforeClose(() => sent);
-  return sent.finally(stopKeeping);
-}
+export const sendSessionMessage = (store: Store, message: OutgoingMessage): Promise<boolean> =>
+  holdClose(deliver(store, message));
 
 /** Whether nothing of it would go with the window. */
 async function deliver(store: Store, message: OutgoingMessage): Promise<boolean> {

@@ -88,7 +88,7 @@ export const ChatComposer = memo(function ChatComposer(props: { card: Card; last
   const { card, last, isZoomed } = props;
   const { t } = useTranslation();
   const air = useAirActions();
-  const { giveBackInput } = useAppShellContext();
+  const { sendFrom } = useAppShellContext();
   const store = useStore();
   const [chosen, setChosen] = useState<BlockSettings>({});
   // A mentioned source is switched on in the very moment of sending.
@@ -118,10 +118,7 @@ export const ChatComposer = memo(function ChatComposer(props: { card: Card; last
     if (id) await air.runBlock(id, text);
   };
   const submit = (text: string, attachments: FileAttachment[] = []) =>
-    void send(text, attachments).catch((error: unknown) => {
-      showFailure(error);
-      giveBackInput(composer.sessionId, text, attachments);
-    });
+    void sendFrom(composer.sessionId, text, attachments, () => send(text, attachments));
   return (
     <InputContainer
       {...composer}

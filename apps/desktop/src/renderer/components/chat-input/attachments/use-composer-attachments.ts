@@ -1,7 +1,7 @@
 import type { FileAttachment } from '@velto/shared/config/types';
 import { useCallback, useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import { beforeClose } from '../../../lib/before-close.ts';
+import { holdClose } from '../../../lib/before-close.ts';
 import { desktopApi } from '../../../lib/desktop-api.ts';
 import { reportError } from '../../../lib/error-reporter.ts';
 import { getPathBasename } from '../../../lib/platform.ts';
@@ -84,10 +84,8 @@ export function useComposerAttachments(props: AttachmentProps) {
   const attach = async (readings: Reading[]) => {
     const attached = Promise.all([reading.current, read(readings)]);
     reading.current = attached;
-    const stopKeeping = beforeClose(() => attached.then(() => true));
-    await attached;
+    await holdClose(attached.then(() => true));
     if (reading.current === attached) reading.current = undefined;
-    stopKeeping();
   };
   /** Settles when all files of the message are there; without a promise they are. */
   const loaded = (): Promise<void> | undefined => reading.current?.then(loaded) ?? list.loaded();

@@ -13,14 +13,13 @@ import { desktopApi } from '../../../../lib/desktop-api.ts';
 import { ChatDisplay } from '../../../chat/ChatDisplay.tsx';
 import { Button } from '../../../ui/button.tsx';
 import { LoadingIndicator } from '../../../ui/display/loading-indicator.tsx';
-import { showFailure } from '../../../window/show-failure.ts';
 import { useAir, useAirActions } from '../../air-context.ts';
 import { AirFinderPanel } from '../AirFinderPanel.tsx';
 
 /** The engine names the session: the remembered one when the panel opens, and again with each question. */
 function useAssistant() {
   const { workspaceId, canvasId, flush } = useAirActions();
-  const { giveBackInput } = useAppShellContext();
+  const { sendFrom } = useAppShellContext();
   const load = useSetAtom(ensureSessionMessagesLoadedAtom);
   const [found, setFound] = useState<{ sessionId?: string; error?: string }>();
   const draftId = `unsaved-${workspaceId}-${canvasId}`;
@@ -36,18 +35,14 @@ function useAssistant() {
   useLoadedMessages(found?.sessionId);
 
   const ask = async (prompt: string) => {
-    try {
-      // It reads the canvas as the engine has it.
-      await flush();
-      const sessionId = await desktopApi().askAirAssistant(workspaceId, canvasId, prompt);
-      await load(sessionId);
-      setFound({ sessionId });
-    } catch (error) {
-      giveBackInput(found?.sessionId ?? draftId, prompt);
-      showFailure(error);
-    }
+    // It reads the canvas as the engine has it.
+    await flush();
+    const sessionId = await desktopApi().askAirAssistant(workspaceId, canvasId, prompt);
+    await load(sessionId);
+    setFound({ sessionId });
   };
-  return { session: useSession(found?.sessionId ?? ''), draftId, isLoading: !found, error: found?.error, find, ask };
+  const send = (prompt: string) => void sendFrom(found?.sessionId ?? draftId, prompt, undefined, () => ask(prompt));
+  return { session: useSession(found?.sessionId ?? ''), draftId, isLoading: !found, error: found?.error, find, send };
 }
 
 /** The skills, connectors, flows and automations that its last reply made. */
@@ -90,7 +85,7 @@ function NewBlocksInView() {
 /** A chat whose agent reads and changes the open canvas. Key it by the canvas. */
 export function AirAssistant({ onClose }: { onClose: () => void }) {
   const { t } = useTranslation();
-  const { session, draftId, isLoading, error, find, ask } = useAssistant();
+  const { session, draftId, isLoading, error, find, send } = useAssistant();
   return (
     <AirFinderPanel
       hideSearch
@@ -113,7 +108,7 @@ export function AirAssistant({ onClose }: { onClose: () => void }) {
           placeholder={t('air.assistant.placeholder')}
           belowMessages={session && !session.isProcessing && <MadeThings sessionId={session.id} />}
           onRetryMessagesLoad={find}
-          onSendMessage={(prompt) => void ask(prompt)}
+          onSendMessage={send}
         />
       )}
     </AirFinderPanel>
