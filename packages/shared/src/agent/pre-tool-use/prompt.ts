@@ -3,6 +3,7 @@ import { declaresPackages } from '@velto/session-tools-core/runtime/script-run';
 import { validateCommandLine } from '../../permissions/commands/index.ts';
 import { FILE_WRITE_TOOLS, shouldAllowToolInMode, writtenPath } from '../../permissions/gate/mode-gate.ts';
 import { apiCallOf, isApiCallAllowedWithConfig, isApiTool } from '../../permissions/gate/mode-gate-sources.ts';
+import { namesSecrets } from '../../permissions/gate/secret-places.ts';
 import { isHarmlessOwnTool } from '../../permissions/gate/tool-kinds.ts';
 import { classifyAdminApproval } from '../../permissions/approvals/permission-admin.ts';
 import { judgeByApprovals } from '../../permissions/approvals/permission-coverage.ts';
@@ -48,12 +49,25 @@ export function shouldPromptInAskMode(
     plansFolderPath,
     debug: (message) => onDebug?.(message),
   };
+  return askAbout(question) ?? (namesSecrets(toolName, input) ? askInAnyCase(question) : undefined);
+}
+
+function askAbout(question: Question): AskModePrompt | undefined {
+  const { toolName, input } = question;
   if (FILE_WRITE_TOOLS.has(toolName)) return askAboutFile(question);
   if (toolName === 'Bash') return askAboutCommand(question);
   // Before the other tools of sources: its question must show what the call does, and its approval must cover only that.
   if (isApiTool(toolName)) return askAboutApi(question);
   if (toolName.startsWith('mcp__')) return askAboutMcpTool(question);
   return isHarmlessOwnTool(toolName, input) ? undefined : askAboutOtherTool(question);
+}
+
+/** Of what reads or was allowed for good. */
+function askInAnyCase({ toolName, input }: Question): AskModePrompt {
+  const command = String(input.command);
+  return toolName === 'Bash'
+    ? { promptType: 'bash', description: `Execute: ${command}`, command }
+    : questionAboutTool(toolName, input);
 }
 
 function wasApproved({ toolName, manager, debug }: Question): boolean {
@@ -118,12 +132,14 @@ function askAboutApi(question: Question): AskModePrompt | undefined {
 }
 
 /** Nothing here knows what the tool does, so the user sees all that it was given. */
-function askAboutOtherTool(question: Question): AskModePrompt | undefined {
-  const { toolName, input } = question;
-  if (wasApproved(question)) return undefined;
-  const command = `${toolName} ${JSON.stringify(input, null, 2)}`;
-  return { promptType: 'mcp_mutation', description: `Tool: ${toolName}`, command };
-}
+const questionAboutTool = (toolName: string, input: ToolInput): AskModePrompt => ({
+  promptType: 'mcp_mutation',
+  description: `Tool: ${toolName}`,
+  command: `${toolName} ${JSON.stringify(input, null, 2)}`,
+});
+
+const askAboutOtherTool = (question: Question): AskModePrompt | undefined =>
+  wasApproved(question) ? undefined : questionAboutTool(question.toolName, question.input);
 
 /** Not another connection, whose agent may ask nobody, and no labels, which start automations. */
 const PLAIN_SPAWN_FIELDS: ReadonlySet<string> = new Set(

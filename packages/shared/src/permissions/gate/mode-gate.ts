@@ -1,10 +1,10 @@
 import { getSessionSafeAllowedToolNames } from '@velto/session-tools-core/tool-defs';
 import { FEATURE_FLAGS } from '../../feature-flags.ts';
 import { debug } from '../../utils/debug.ts';
-import { namesBrowserProfile } from './browser-profiles.ts';
 import { folderMessage, gateBash, refuseGitWrite, refuseInWorkTree, type SessionFolders } from './mode-gate-bash.ts';
 import { apiCallOf, isApiCallAllowedWithConfig, isApiTool, isReadOnlyMcpToolWithConfig } from './mode-gate-sources.ts';
 import { isGitPath, isPathWithinDirectory, matchesAllowedWritePath } from './mode-paths.ts';
+import { namesSecrets } from './secret-places.ts';
 import { FILE_WRITE_TOOLS, isHarmlessOwnTool } from './tool-kinds.ts';
 import type { PermissionMode } from '../mode-types.ts';
 import {
@@ -37,8 +37,8 @@ export function shouldAllowToolInMode(
   options: GateOptions = {},
 ): GateResult {
   if (mode === 'allow-all' || mode === 'ask') return ALLOWED;
-  if (namesBrowserProfile(toolName, toolInput))
-    return refuse("The browser's profiles hold the user's sign-ins and cannot be read.");
+  const secrets = namesSecrets(toolName, toolInput);
+  if (secrets) return refuse(secrets);
   const config = configFor(options.permissionsContext);
   // A file of the user's may block a tool that is otherwise always allowed.
   if (isHarmlessOwnTool(toolName, toolInput) && !config.blockedTools.has(toolName)) return ALLOWED;

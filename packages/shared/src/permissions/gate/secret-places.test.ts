@@ -1,0 +1,41 @@
+import { mkdirSync, symlinkSync } from 'node:fs';
+import { join } from 'node:path';
+import { freshConfigFolder } from '@velto/test-kit/config-folder';
+import { expect, it } from 'vitest';
+import { makeSessionFixture } from '../../agent/pre-tool-use/fixture.ts';
+import { CONFIG_DIR } from '../../utils/paths.ts';
+
+const profiles = join(CONFIG_DIR, 'browser');
+
+it.each([
+  ['Read', { file_path: join(profiles, 'pane/Default/Cookies') }, false],
+  ['Grep', { path: profiles, pattern: 'session' }, false],
+  ['Read', { file_path: join(CONFIG_DIR, 'docs/browser-tools.md') }, true],
+  ['Bash', { command: `cat ${profiles}/pane/Default/Cookies` }, false],
+  ...(process.platform === 'linux'
+    ? ([
+        ['Read', { file_path: '/proc/self/environ' }, false],
+        ['Read', { file_path: join(CONFIG_DIR, 'notes.md') }, false],
+        ['Grep', { path: '/proc', pattern: 'KEY' }, false],
+        ['Read', { file_path: '/proc/cpuinfo' }, true],
+      ] as const)
+    : []),
+  ['Bash', { command: 'cat /proc/1/environ' }, false],
+  ['Bash', { command: 'cat /proc/[0-9]*/e*' }, false],
+  ['Bash', { command: 'cd /proc/1; cat environ' }, false],
+  ['Bash', { command: 'ps auxeww' }, false],
+  ['Bash', { command: 'ps -o environ 1' }, false],
+  ['Bash', { command: 'cat /proc/cpuinfo; grep -rn os.environ .' }, true],
+  ['Bash', { command: 'ls -l /proc/1/exe; ps aux' }, true],
+] as const)('%s %j runs unasked: %s', (toolName, input, isHarmless) => {
+  freshConfigFolder();
+  mkdirSync(profiles);
+  symlinkSync('/proc/self/environ', join(CONFIG_DIR, 'notes.md'));
+  const session = makeSessionFixture();
+  const answers = (['safe', 'ask', 'allow-all'] as const).map((mode) => {
+    session.setMode(mode);
+    return session.check(toolName, { ...input }).type.replace('modify', 'allow');
+  });
+  session.dispose();
+  expect(answers).toEqual(isHarmless ? ['allow', 'allow', 'allow'] : ['block', 'prompt', 'allow']);
+});
