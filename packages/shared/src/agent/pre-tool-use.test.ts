@@ -308,6 +308,8 @@ describe('ways round the question of Ask mode', () => {
     ['skills/tidy/SKILL.md', 'prompt'],
     ['statuses/config.json', 'prompt'],
     ['colleagues/ada/colleague.json', 'prompt'],
+    [join(homedir(), '.claude/CLAUDE.md'), 'prompt'],
+    [join(getAppPermissionsDir(), '../preferences.json'), 'prompt'],
     [join(homedir(), '.velto/skills/tidy/SKILL.md'), 'prompt'],
     [join(getAppPermissionsDir(), '../theme.json'), 'prompt'],
     [join(getAppPermissionsDir(), '../themes/nord.json'), 'prompt'],

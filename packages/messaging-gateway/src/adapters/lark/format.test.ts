@@ -11,6 +11,7 @@ it.each([
   ['**a `b` c**', [run('a b c', 'bold')]],
   ['2 * 3, a ` and file_name_here', [run('2 * 3, a ` and file_name_here')]],
   ['\\*a\\*', [run('*a*')]],
+  ['**Delete** C:\\old\\a?', [run('Delete', 'bold'), run(' C:\\old\\a?')]],
   ['[a](https://x.test) [b](./c)', [{ tag: 'a', text: 'a', href: 'https://x.test' }, run(' [b](./c)')]],
   ['****', [run('')]],
 ])('reads %j', (paragraph, elements) => {

@@ -33,7 +33,8 @@ function togglesItalic(text: string, position: number, isOpen: boolean): boolean
 /** The token that begins at a position, and how many characters it takes. */
 function readToken(text: string, position: number, isItalic: boolean): [InlineToken, number] {
   const pair = text.slice(position, position + 2);
-  if (pair[0] === '\\' && pair[1]) return [{ type: 'text', value: pair[1] }, 2];
+  // Not the one before a folder's name, or a question would name another path than the agent meant.
+  if (/^\\[!-/:-@[-`{-~]/.test(pair)) return [{ type: 'text', value: pair[1]! }, 2];
   const link = matchAt(LINK, text, position);
   if (link) return [{ type: 'link', value: link[1]!, href: link[2]! }, link[0].length];
   if (pair === '**') return [{ type: 'toggle', style: 'bold' }, 2];

@@ -27,9 +27,13 @@ const IN_WORKSPACE = new RegExp(
   'i',
 );
 const IN_SETTINGS =
-  /^(?:(?:config(?:-defaults)?|theme)\.json|(?:permissions|addons|themes)\/.*|workspaces\/[^/]+\/messaging\/(?:config|bindings)\.json)$/i;
-/** The head of a skill, a command or a sub-agent may name hooks. What a snapshot holds runs before each command. */
-const IN_AGENT_SETTINGS = /^(?:settings\.json|(?:skills|commands|agents|plugins|shell-snapshots)\/.*)$/i;
+  /^(?:(?:config(?:-defaults)?|preferences|theme)\.json|(?:permissions|addons|themes)\/.*|workspaces\/[^/]+\/messaging\/(?:config|bindings)\.json)$/i;
+/**
+ * The head of a skill, a command or a sub-agent may name hooks. What a snapshot holds runs before each command. The
+ * instructions and rules reach every agent, also one that may act without asking.
+ */
+const IN_AGENT_SETTINGS =
+  /^(?:settings\.json|CLAUDE\.md|(?:rules|skills|commands|agents|plugins|shell-snapshots)\/.*)$/i;
 /** By these, shells, `git status`, the next log-in and others on the network start programs without a question. */
 const IN_HOME = new RegExp(
   `^(?:${[
