@@ -52,7 +52,7 @@ function isRisky(words: Words): boolean {
   return (
     hasDangerousArguments(words) ||
     runsInlineCode(words) ||
-    (base.endsWith('sed') && args.some((arg) => SED_RUNS.test(arg)))
+    (base.endsWith('sed') && args.some((arg) => SED_RUNS.test(arg.replace(/^-[a-zA-Z]*?e/, ''))))
   );
 }
 
@@ -92,13 +92,21 @@ function startsRisky(args: Words, index: number): boolean {
 
 /** What may stand before a program in a shell's line, or in that of a program that hands the rest to one. */
 const BEFORE_PROGRAM = /^(?:$|[-+:.]|\w+=)|^(?:if|then|else|do|while|until|system|shell|spawn|silent)$/;
+const REDIRECTION = /\d*[<>]+&?\s*[^\s;&|]+/g;
 
+/** The commands of a text, if a shell reads it. */
 function commandsIn(text: string): Words[] {
   if (!/[\s;&|`(!]/.test(text)) return [];
-  const parts = text.replace(/["'\\]/g, '').split(/[;&|(){}`!$\n]+/);
-  return parts.map((part) => {
-    const words = part.split(/\s+/);
-    const start = words.findIndex((word) => !BEFORE_PROGRAM.test(word) && (!RUNNERS.has(word) || SHELLS.has(word)));
-    return start < 0 ? [] : words.slice(start);
+  const parts = text
+    .replace(/["'\\]/g, '')
+    .replace(REDIRECTION, ' ')
+    .split(/[;&|(){}`!$\n]+/);
+  return parts.flatMap((part) => {
+    const words = part.split(/\s+/).filter(Boolean);
+    const start = words.findIndex((word) => !BEFORE_PROGRAM.test(word));
+    const command = start < 0 ? [] : words.slice(start);
+    const isHandedOn = RUNNERS.has(command[0] ?? '') && !SHELLS.has(command[0]!);
+    // Some of the words behind "timeout -k 5 9" or "xargs -n 1" belong to it.
+    return isHandedOn ? command.map((_word, index) => command.slice(index + 1)) : [command];
   });
 }

@@ -11,8 +11,9 @@ const INTERPRETERS: readonly [name: RegExp, option: RegExp][] = [
 /** Behind any other option may stand its value, which is not the file that runs. */
 const HAS_NO_VALUE =
   /=|^run$|^-[AbBdEhIOPqsSuvwx]+$|^--(?:no-[\w-]+|experimental-(?!loader|default)[\w-]+|check|watch|inspect|inspect-brk|expose-gc)$/;
-/** With these runs a module, a script of the project or its tests. */
-const NAMES_PROGRAM = /^-[bBdEIOPqsSuvx]*m$|^--(?:test|run|version|help)$/;
+const NAMES_MODULE = /^-[bBdEIOPqsSuvx]*m/;
+/** With these run the project's tests, one of its scripts, or nothing. */
+const NEEDS_NO_FILE = /^--(?:test|run|version|help)$/;
 const MODULES_FOR_CODE = /^(?:timeit|code|pdb|asyncio|ipython)$/i;
 const INPUT = /^-$|(?:^|\/)(?:stdin|fd\/\d+)$/;
 
@@ -25,11 +26,12 @@ export function runsInlineCode([name = '', ...args]: readonly string[]): boolean
   for (let index = 0; index < args.length; index++) {
     const arg = args[index]!;
     if (option.test(arg)) return true;
-    if (NAMES_PROGRAM.test(arg)) return MODULES_FOR_CODE.test(args[index + 1] ?? '');
+    if (NAMES_MODULE.test(arg)) return MODULES_FOR_CODE.test(arg.replace(NAMES_MODULE, '') || (args[index + 1] ?? ''));
     // What follows the file is its own.
     if (INPUT.test(arg) || !/^-|^run$/.test(arg)) return INPUT.test(arg);
     const next = args[index + 1];
-    if (!HAS_NO_VALUE.test(arg) && next && !next.startsWith('-') && !option.test(next)) index++;
+    if (!HAS_NO_VALUE.test(arg) && !NEEDS_NO_FILE.test(arg) && next && !next.startsWith('-') && !option.test(next))
+      index++;
   }
-  return true;
+  return !args.some((arg) => NEEDS_NO_FILE.test(arg));
 }

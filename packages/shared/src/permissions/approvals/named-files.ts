@@ -12,8 +12,11 @@ const MOST_FOLDERS = 50;
 const fileNames = (args: readonly string[]) =>
   args
     .filter((arg, index) => !arg.startsWith('--exclude=') && !LEAVES_OUT.test(args[index - 1] ?? ''))
-    .flatMap((arg) => arg.split(/[\s=,;'"]+/))
-    .filter((name) => /[/.~]/.test(name));
+    .flatMap((arg) => arg.split(/[\s=,;'"]+/));
+/** Other words name a file only where the line has gone to its folder. */
+const isPath = (name: string) => /[/.~]/.test(name);
+/** "~/.zsh*" */
+const MAY_BE_HIDDEN = /(?:^|\/)\.[^/]*[*?[]/;
 
 /**
  * Finds the files that the programs of a line are told of, one command after the other. Which folder the shell is in by
@@ -35,10 +38,18 @@ export class NamedFiles {
 
   /** Whether one that the command names is such a file. */
   some(command: SimpleCommand, isSuch: (path: string) => boolean): boolean {
-    const paths = fileNames(argumentsOf(command)).flatMap((name) => {
-      const folders = name.startsWith('.') ? [homedir(), ...this.#folders] : [...this.#folders];
-      return folders.map((folder) => resolve(folder, expandHome(name)));
+    const names = fileNames(argumentsOf(command));
+    const [workingDirectory = '', ...entered] = this.#folders;
+    const paths = names.flatMap((name) => {
+      const folders = isPath(name) ? [workingDirectory, ...entered] : entered;
+      return [...folders, ...(name.startsWith('.') ? [homedir()] : [])].map((folder) =>
+        resolve(folder, expandHome(name)),
+      );
     });
-    return this.#folders.size > MOST_FOLDERS || [...new Set(paths)].some(isSuch);
+    return (
+      this.#folders.size > MOST_FOLDERS ||
+      names.some((name) => MAY_BE_HIDDEN.test(name)) ||
+      [...new Set(paths)].some(isSuch)
+    );
   }
 }

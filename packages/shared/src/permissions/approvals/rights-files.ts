@@ -111,11 +111,12 @@ function textOf(path: string): string {
 
 /** Many people keep their settings in a repository, and link them to where they are read. */
 function isAmong(files: Files, folder: string): (path: string) => boolean {
-  const isNamed = (name: string) => files.test(normalizePath(name));
+  // A program may be told of the folder alone, as "tar -C ~/.ssh".
+  const isNamed = (name: string) => [name, join(name, 'file')].some((each) => files.test(normalizePath(each)));
   const place = realPath(folder);
   // Of the other links one may lead to a drive that is away, where a look takes long.
   const links = linksIn(folder)
-    .filter((link) => isNamed(link) || isNamed(join(link, 'file')))
+    .filter(isNamed)
     .map((link) => ({ link, target: realPath(join(folder, link)) }));
   return (path) =>
     isNamed(relative(place, path)) ||
