@@ -2,17 +2,25 @@ import { RECONNECTED_CHANNEL, RPC_CHANNELS } from '@velto/shared/protocol/channe
 import type { TransportConnectionState, WorkspaceSwitchResult } from '@velto/shared/protocol/connection';
 import {
   HEARTBEAT_INTERVAL_MS,
+  PIECE_CHANNEL,
   REQUEST_TIMEOUT_MS,
   SEQUENCE_ACK_INTERVAL_MS,
   SHUTTING_DOWN_CHANNEL,
   type MessageEnvelope,
 } from '@velto/shared/protocol/envelope';
 import { CodedError } from '@velto/shared/protocol/errors';
-import { BULKY_LIMIT_MS, channelLimit, isBulky, MAX_MESSAGE_BYTES } from '@velto/shared/protocol/limits';
-import { Connection, type ConnectionOptions } from './client/connection.ts';
+import {
+  BULKY_LIMIT_MS,
+  channelLimit,
+  goesWithUploads,
+  isBulky,
+  MAX_MESSAGE_BYTES,
+} from '@velto/shared/protocol/limits';
+import { Connection, modeOf, type ConnectionOptions } from './client/connection.ts';
 import { callEach, ChannelListeners } from './client/listeners.ts';
 import { PendingCalls } from './client/pending-calls.ts';
-import { isLongerThan, serializeEnvelope } from './codec.ts';
+import { deserializeEnvelope, isLongerThan, serializeEnvelope } from './codec.ts';
+import { FileLane } from './file-lane.ts';
 import type { RpcClient } from './types.ts';
 import { toWireError } from './wire-error.ts';
 
@@ -40,6 +48,7 @@ export class WsRpcClient implements RpcClient {
   readonly #capabilities = new Map<string, (...args: unknown[]) => unknown>();
   #serverVersion: string | null = null;
   #serverChannels: ReadonlySet<string> | undefined;
+  #fileLane: FileLane | undefined;
   #tickTimer: ReturnType<typeof setInterval> | undefined;
   #lastHeardAt = 0;
   #probedAt = 0;
@@ -47,13 +56,21 @@ export class WsRpcClient implements RpcClient {
 
   constructor(url: string, { requestTimeout = REQUEST_TIMEOUT_MS, ...options }: WsRpcClientOptions = {}) {
     this.#requestTimeout = requestTimeout;
-    this.#declared = new Set(options.clientCapabilities);
-    this.#connection = new Connection(url, options, {
-      accepted: (acknowledgement) => this.#accepted(acknowledgement),
-      reconnected: (isStale) => this.emitReconnected(isStale),
-      received: (envelope) => this.#received(envelope),
-      lost: () => this.#lost('Connection lost'),
-    });
+    const clientCapabilities = [...(options.clientCapabilities ?? [])];
+    // On this machine a file takes no time, and pieces would.
+    if ((options.mode ?? modeOf(url)) === 'remote') clientCapabilities.push(PIECE_CHANNEL);
+    this.#declared = new Set(clientCapabilities);
+    this.handleCapability(PIECE_CHANNEL, (piece) => this.#takePiece(piece));
+    this.#connection = new Connection(
+      url,
+      { ...options, clientCapabilities },
+      {
+        accepted: (acknowledgement) => this.#accepted(acknowledgement),
+        reconnected: (isStale) => this.emitReconnected(isStale),
+        received: (envelope) => this.#received(envelope),
+        lost: () => this.#lost('Connection lost'),
+      },
+    );
   }
 
   get isConnected(): boolean {
@@ -126,7 +143,8 @@ export class WsRpcClient implements RpcClient {
     const isLarge = isBulky(channel, text.length);
     const limit = channelLimit(channel, isLarge ? BULKY_LIMIT_MS : this.#requestTimeout);
     const answer = this.#calls.wait(id, channel, limit, isLarge);
-    if (!this.#connection.send(text)) this.#calls.fail(id, new Error(`Not connected (channel: ${channel})`));
+    const isSent = (goesWithUploads(channel) && this.#fileLane?.send(text)) || this.#connection.send(text);
+    if (!isSent) this.#calls.fail(id, new Error(`Not connected (channel: ${channel})`));
     const result = await answer;
     if (channel === RPC_CHANNELS.window.SWITCH_WORKSPACE) this.#followWorkspace(result);
     return result;
@@ -141,6 +159,7 @@ export class WsRpcClient implements RpcClient {
   #accepted({ serverVersion, registeredChannels }: MessageEnvelope): void {
     this.#serverVersion = serverVersion ?? null;
     this.#serverChannels = Array.isArray(registeredChannels) ? new Set(registeredChannels) : undefined;
+    this.#fileLane = this.#openFileLane();
     this.#lastHeardAt = Date.now();
     clearInterval(this.#tickTimer);
     this.#tickTimer = setInterval(() => {
@@ -149,7 +168,22 @@ export class WsRpcClient implements RpcClient {
     }, SEQUENCE_ACK_INTERVAL_MS);
   }
 
+  #openFileLane(): FileLane | undefined {
+    if (!this.#declared.has(PIECE_CHANNEL) || !this.#serverChannels?.has(PIECE_CHANNEL)) return undefined;
+    const lane: FileLane = new FileLane(
+      (piece) => this.invoke(PIECE_CHANNEL, piece),
+      () => this.#fileLane === lane && this.#connection.connect(),
+    );
+    return lane;
+  }
+
+  #takePiece(piece: unknown): void {
+    const text = this.#fileLane?.receive(piece);
+    if (text !== undefined) this.#received(deserializeEnvelope(text));
+  }
+
   #lost(message: string): void {
+    this.#fileLane = undefined;
     clearInterval(this.#tickTimer);
     this.#calls.failAll(message);
   }

@@ -2,10 +2,12 @@ import type { IncomingMessage, RequestListener } from 'node:http';
 import {
   CLOSE_CODES,
   HEARTBEAT_INTERVAL_MS,
+  PIECE_CHANNEL,
   PROTOCOL_VERSION,
   type MessageEnvelope,
 } from '@velto/shared/protocol/envelope';
 import { CodedError } from '@velto/shared/protocol/errors';
+import { isDownload } from '@velto/shared/protocol/limits';
 import { createLogger } from '@velto/shared/utils/debug';
 import type { WebSocket } from 'ws';
 import type { AdmissionOptions } from './server/admission.ts';
@@ -19,7 +21,8 @@ import {
   type ConnectedClientInfo,
 } from './server/client-connection.ts';
 import { ClientRegistry } from './server/client-registry.ts';
-import { eventSerializer, serializeEnvelope } from './codec.ts';
+import { deserializeEnvelope, eventSerializer, serializeEnvelope, serializeInPieces } from './codec.ts';
+import { FileLane } from './file-lane.ts';
 import { closeSocket, guardConnection } from './server/connection-gate.ts';
 import type { Replay } from './server/event-log.ts';
 import { Heartbeat } from './server/heartbeat.ts';
@@ -69,6 +72,7 @@ export class WsRpcServer implements RpcServer {
     this.#options = options;
     this.#serverId = options.serverId ?? 'local';
     this.#calls = new ClientCalls(this.#serverId);
+    this.#dispatcher.register(PIECE_CHANNEL, ({ clientId }, piece) => this.#takePiece(clientId, piece));
   }
 
   get port(): number {
@@ -208,6 +212,7 @@ export class WsRpcServer implements RpcServer {
     }
     const client = resumed ?? newClient(ws, handshake);
     client.ws = ws;
+    client.fileLane = this.#openFileLane(client);
     const replay = resumed && client.events.replayAfter(handshake.lastSeq!, Date.now());
     sendEnvelope(ws, {
       id: handshake.id,
@@ -245,6 +250,21 @@ export class WsRpcServer implements RpcServer {
     return known;
   }
 
+  #openFileLane(client: ClientConnection): FileLane | undefined {
+    if (!client.capabilities.has(PIECE_CHANNEL)) return undefined;
+    const { ws } = client;
+    return new FileLane(
+      (piece) => this.#calls.call(client, PIECE_CHANNEL, [piece]),
+      () => ws.terminate(),
+    );
+  }
+
+  #takePiece(clientId: string, piece: unknown): void {
+    const client = this.#clients.findLive(clientId);
+    const text = client?.fileLane?.receive(piece);
+    if (client && text !== undefined) this.#receive(client.ws, deserializeEnvelope(text));
+  }
+
   #lose(client: ClientConnection, ws: WebSocket): void {
     if (client.ws !== ws) return;
     log.info('Client disconnected', { clientId: client.id });
@@ -271,7 +291,9 @@ export class WsRpcServer implements RpcServer {
     const { id: clientId, workspaceId, webContentsId } = client;
     const response = await this.#dispatcher.answer({ clientId, workspaceId, webContentsId }, request);
     try {
-      sendEnvelope(client.ws, response);
+      const text = serializeInPieces(response);
+      const isInLane = isDownload(request.channel!) && client.fileLane?.send(text);
+      if (!isInLane) sendText(client.ws, text);
     } catch (error) {
       // A result that is no JSON, or too large for one text, must not leave the caller waiting.
       sendEnvelope(client.ws, { ...response, result: undefined, error: toWireError(error) });

@@ -128,6 +128,48 @@ it('sends nothing in the middle of a long answer', async () => {
   await eventually(() => expect(received.toSorted()).toEqual(['event', 'test:long', 'test:short']));
 });
 
+describe('a file on its way to another machine', () => {
+  const file = '"ż😀"'.repeat(300_000);
+
+  it.each([
+    ['lets small messages pass', 'remote', ['stop', 'store', 'switch', 'stop', 'read']],
+    ['is sent at once where both are one machine', 'local', ['store', 'switch', 'stop', 'read', 'stop']],
+  ] as const)('%s', async (_name, mode, expected) => {
+    const server = await startServer();
+    const order: string[] = [];
+    server.handle('file:storeAttachment', (_context, text: string) => order.push('store') && text === file);
+    server.handle('sessions:cancel', () => void order.push('stop'));
+    server.handle('window:switchWorkspace', () => void order.push('switch'));
+    server.handle('file:read', () => {
+      setImmediate(() => server.push('test:event', { to: 'all' }));
+      return file;
+    });
+    const client = newClient(server, { mode });
+    client.on('test:event', () => client.invoke('sessions:cancel'));
+    await client.ensureConnected('test');
+    const stored = client.invoke('file:storeAttachment', file);
+    const switched = client.invoke('window:switchWorkspace', 'other');
+    await client.invoke('sessions:cancel');
+    expect(await stored).toBe(true);
+    await switched;
+    expect(await client.invoke('file:read').finally(() => order.push('read'))).toBe(file);
+    await eventually(() => expect(order).toEqual(expected));
+  });
+
+  it('fails with its connection, and leaves nothing behind for the next one', async () => {
+    const server = await startServer();
+    server.handle('file:storeAttachment', (_context, text: string) => text);
+    const client = newClient(server, { mode: 'remote' });
+    await client.ensureConnected('test');
+    const files = [file, 'small'].map((text) => client.invoke('file:storeAttachment', text));
+    const outcomes = Promise.allSettled(files);
+    await new Promise((resolve) => setImmediate(resolve));
+    client.reconnectNow();
+    expect((await outcomes).map(({ status }) => status)).toEqual(['rejected', 'rejected']);
+    expect(await client.invoke('file:storeAttachment', file)).toBe(file);
+  });
+});
+
 describe('events', () => {
   it('reach the workspace they are for, in order, and not after the listener left', async () => {
     const server = await startServer();

@@ -16,6 +16,12 @@ export const SEQUENCE_ACK_INTERVAL_MS = 5_000;
 /** Pushed to every client by a server that stops. */
 export const SHUTTING_DOWN_CHANNEL = 'server:shuttingDown';
 
+/**
+ * Takes a long message piece by piece, on whichever end offers it: a server among its channels, a client among its
+ * capabilities. A call without a piece ends the message.
+ */
+export const PIECE_CHANNEL = 'transport:piece';
+
 export const CLOSE_CODES = {
   handshakeTimeout: { code: 4001, reason: 'Handshake timeout' },
   invalidJson: { code: 4002, reason: 'Invalid JSON' },

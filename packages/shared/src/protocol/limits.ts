@@ -12,21 +12,38 @@ export const DIALOG_LIMIT_MS = 10 * MINUTE;
 export const BULKY_LIMIT_MS = 5 * MINUTE;
 const LARGE_REQUEST = 1024 * 1024;
 
-const BULKY_CHANNELS: ReadonlySet<string> = new Set<RpcChannel>([
+/** Requests with files, which other requests may overtake: nobody sends what builds on a file before it is stored. */
+const UPLOADS: ReadonlySet<string> = new Set<RpcChannel>([
+  C.file.STORE_ATTACHMENT,
+  C.file.GENERATE_THUMBNAIL,
+  C.projects.UPLOAD_ASSET,
+  C.air.UPLOAD_CANVAS_ASSET,
+]);
+
+/** Answers that events may overtake. A history is none of them: the events that follow it continue it. */
+const DOWNLOADS: ReadonlySet<string> = new Set<RpcChannel>([
+  C.file.READ,
+  C.file.READ_BINARY,
+  C.file.READ_DATA_URL,
+  C.file.READ_PREVIEW_DATA_URL,
+  C.file.READ_ATTACHMENT,
+  C.file.STORE_ATTACHMENT,
+]);
+
+/** A file is stored in the workspace that its window is in, so a switch stays behind it. */
+export const goesWithUploads = (channel: string): boolean =>
+  UPLOADS.has(channel) || channel === C.window.SWITCH_WORKSPACE;
+export const isDownload = (channel: string): boolean => DOWNLOADS.has(channel);
+
+const BULKY_CHANNELS: ReadonlySet<string> = new Set<string>([
+  ...UPLOADS,
+  ...DOWNLOADS,
   C.sessions.EXPORT,
   C.sessions.IMPORT,
   C.sessions.SEND_MESSAGE,
   C.sessions.GET_MESSAGES,
-  C.file.READ,
-  C.file.READ_BINARY,
-  C.file.READ_DATA_URL,
-  C.file.READ_ATTACHMENT,
   C.file.READ_USER_ATTACHMENT,
-  C.file.GENERATE_THUMBNAIL,
   C.file.WRITE,
-  C.file.STORE_ATTACHMENT,
-  C.projects.UPLOAD_ASSET,
-  C.air.UPLOAD_CANVAS_ASSET,
   C.drafts.GET,
   C.drafts.GET_ALL,
   C.resources.EXPORT,

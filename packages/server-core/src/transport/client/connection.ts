@@ -319,7 +319,7 @@ function notConnected(channel: string): Error {
   return new Error(`Not connected (channel: ${channel})`);
 }
 
-function modeOf(url: string): TransportMode {
+export function modeOf(url: string): TransportMode {
   return isLoopbackHost(URL.parse(url)?.hostname) ? 'local' : 'remote';
 }
 

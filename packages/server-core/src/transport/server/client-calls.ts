@@ -1,6 +1,6 @@
-import { CLIENT_INVOKE_TIMEOUT_MS, type MessageEnvelope } from '@velto/shared/protocol/envelope';
+import { CLIENT_INVOKE_TIMEOUT_MS, PIECE_CHANNEL, type MessageEnvelope } from '@velto/shared/protocol/envelope';
 import { CodedError } from '@velto/shared/protocol/errors';
-import { DIALOG_LIMIT_MS } from '@velto/shared/protocol/limits';
+import { BULKY_LIMIT_MS, DIALOG_LIMIT_MS } from '@velto/shared/protocol/limits';
 import { CLIENT_BROWSER_INVOKE, CLIENT_CONFIRM_DIALOG, CLIENT_OPEN_FILE_DIALOG } from '../capabilities.ts';
 import type { ClientConnection } from './client-connection.ts';
 import { sendEnvelope } from './sending.ts';
@@ -11,6 +11,7 @@ const LONGER_LIMITS: ReadonlyMap<string, number> = new Map([
   [CLIENT_OPEN_FILE_DIALOG, DIALOG_LIMIT_MS],
   // Longer than the longest wait of a browser window, whose own error says more.
   [CLIENT_BROWSER_INVOKE, 150_000],
+  [PIECE_CHANNEL, BULKY_LIMIT_MS],
 ]);
 
 interface PendingCall {

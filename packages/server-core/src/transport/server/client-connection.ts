@@ -1,5 +1,6 @@
 import type { MessageEnvelope } from '@velto/shared/protocol/envelope';
 import type { WebSocket } from 'ws';
+import type { FileLane } from '../file-lane.ts';
 import { EventLog } from './event-log.ts';
 import type { PushTarget } from '../types.ts';
 
@@ -7,6 +8,8 @@ import type { PushTarget } from '../types.ts';
 export interface ClientConnection {
   readonly id: string;
   ws: WebSocket;
+  /** Of the present socket, where both ends can send in pieces. */
+  fileLane?: FileLane;
   workspaceId: string | undefined;
   readonly webContentsId: number | undefined;
   readonly capabilities: ReadonlySet<string>;

@@ -10,6 +10,7 @@ import { sendSessionMessage } from './send-message.ts';
 
 const sendMessage = vi.fn();
 const storeAttachment = vi.fn();
+const isChannelAvailable = vi.fn();
 let store: ReturnType<typeof createStore>;
 let restore: () => void;
 beforeEach(() => {
@@ -17,7 +18,8 @@ beforeEach(() => {
   restore = setErrorSink(() => undefined);
   sendMessage.mockReset().mockResolvedValue({ accepted: true });
   storeAttachment.mockReset();
-  vi.stubGlobal('desktopAPI', { sendMessage, storeAttachment });
+  isChannelAvailable.mockReset().mockReturnValue(false);
+  vi.stubGlobal('desktopAPI', { sendMessage, storeAttachment, isChannelAvailable });
 });
 afterEach(() => {
   restore();
@@ -116,6 +118,10 @@ describe('sending a message', () => {
     const [, , given, stored] = sendMessage.mock.calls[0]!;
     expect((given as FileAttachment[]).map(({ base64 }) => base64)).toEqual(['small', 'large', undefined]);
     expect(JSON.stringify([stored, read().messages])).not.toContain('small');
+    // A stop waits behind the message, so it has to be short wherever the server has the files already.
+    isChannelAvailable.mockReturnValue(true);
+    await sendSessionMessage(store, { sessionId: 's', text: 'look', attachments });
+    expect(sendMessage.mock.calls[1]!.slice(2, 4)).toEqual([undefined, stored]);
   });
 
   it('names the plan that was on screen when it was sent, whatever came while its files were stored', async () => {

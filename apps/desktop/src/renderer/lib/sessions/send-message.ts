@@ -7,6 +7,7 @@ import {
 } from '@velto/core/index';
 import { asksTheUser } from '@velto/core/message-rules';
 import type { FileAttachment } from '@velto/shared/config/types';
+import { PIECE_CHANNEL } from '@velto/shared/protocol/envelope';
 import type { createStore } from 'jotai';
 import { messageOf } from '@velto/shared/utils/message-of';
 import type { Session } from '../../../shared/types.ts';
@@ -74,6 +75,9 @@ function warnOfLost(names: string[]): Message[] {
 
 /** Models are shown these, an image in the size that the server gave it. The agent reads any other where it is stored. */
 const isShown = ({ type }: FileAttachment) => type === 'image' || type === 'pdf';
+
+/** An older server doesn't take the files from where it has stored them; all that know pieces do. */
+const needsFilesAgain = () => !desktopApi().isChannelAvailable(PIECE_CHANNEL);
 
 const forAgent = ({ attachment, stored }: StoredPair): SentAttachment => ({
   ...attachment,
@@ -165,7 +169,8 @@ async function deliver(store: Store, message: OutgoingMessage): Promise<boolean>
       }),
     }));
     if (!hasContent) return true;
-    const sent = desktopApi().sendMessage(sessionId, text, pairs.map(forAgent), stored, {
+    const again = needsFilesAgain() ? pairs.map(forAgent) : undefined;
+    const sent = desktopApi().sendMessage(sessionId, text, again, stored, {
       skillSlugs,
       ...(badges.length > 0 && { badges }),
       optimisticMessageId: optimistic.id,

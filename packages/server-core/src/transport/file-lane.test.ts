@@ -1,0 +1,37 @@
+import { MAX_MESSAGE_BYTES } from '@velto/shared/protocol/limits';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { FileLane } from './file-lane.ts';
+
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => void vi.useRealTimers());
+
+test.each([
+  ['a slow line is free again in a second', 100_000, 50, 1000],
+  ['a quick line is filled, however far it goes', 10_000_000, 300, 5000],
+])('%s', async (_name, bytesPerSecond, answerMs, longestMs) => {
+  let freeAt = Date.now();
+  let longestQueue = 0;
+  const arrived: string[] = [];
+  const lane = new FileLane((piece = '') => {
+    freeAt = Math.max(freeAt, Date.now()) + (piece.length / bytesPerSecond) * 1000;
+    longestQueue = Math.max(longestQueue, freeAt - Date.now());
+    return new Promise<void>((resolve) =>
+      setTimeout(() => resolve(void arrived.push(piece)), freeAt - Date.now() + answerMs),
+    );
+  }, vi.fn());
+  const start = Date.now();
+  const file = 'x'.repeat(20_000_000);
+  lane.send(file);
+  while (arrived.at(-1) !== '') await vi.advanceTimersToNextTimerAsync();
+  expect(arrived.join('')).toBe(file);
+  expect(longestQueue).toBeLessThan(longestMs);
+  expect(Date.now() - start).toBeLessThan((file.length / bytesPerSecond) * 1000 * 1.2 + 5000);
+});
+
+test('a message may not grow without end', () => {
+  const lane = new FileLane(vi.fn(), vi.fn());
+  lane.receive('x'.repeat(MAX_MESSAGE_BYTES));
+  expect(() => lane.receive('x')).toThrow('too large');
+  lane.receive('next');
+  expect(lane.receive(undefined)).toBe('next');
+});

@@ -1,0 +1,76 @@
+import { MAX_MESSAGE_BYTES } from '@velto/shared/protocol/limits';
+import { cutText } from '@velto/shared/utils/cut-text';
+import type { WireText } from './codec.ts';
+
+const PIECE = 2 ** 15;
+/** A piece that waits longer than this behind others shows that the line has enough of them. */
+const LONGEST_QUEUE_MS = 250;
+
+/** Settles when the other side has the piece. Without one it says that the message is complete. */
+type SendPiece = (piece?: string) => Promise<unknown>;
+
+/**
+ * One end of the way that files take between two machines: in pieces and in their order, while all other messages pass
+ * between the pieces. Only the answers of the other side tell how much is on its way, since sockets, proxies and the
+ * system take megabytes at once. Serves one connection.
+ */
+export class FileLane {
+  readonly #sendPiece: SendPiece;
+  #sending: Promise<void> | undefined;
+  #received = '';
+
+  /** `fail` must end the connection: what was received in part would be taken for the beginning of the next message. */
+  constructor(sendPiece: SendPiece, fail: () => void) {
+    this.#sendPiece = (piece) =>
+      sendPiece(piece).catch((error: unknown) => {
+        fail();
+        throw error;
+      });
+  }
+
+  /** False for a short message that nothing is ahead of: it needs no pieces. */
+  send(text: WireText): boolean {
+    if (!this.#sending && typeof text === 'string' && text.length <= 2 * PIECE) return false;
+    const sending = Promise.resolve(this.#sending).then(() => sendInPieces(text, this.#sendPiece));
+    this.#sending = sending;
+    const end = () => {
+      if (this.#sending === sending) this.#sending = undefined;
+    };
+    // After a failure it stays, and nothing behind it is sent on the connection that ends.
+    sending.then(end, () => {});
+    return true;
+  }
+
+  /** Gives the whole message when it is complete. */
+  receive(piece: unknown): string | undefined {
+    const received = this.#received;
+    this.#received = '';
+    if (typeof piece !== 'string') return received;
+    if (received.length + piece.length > MAX_MESSAGE_BYTES) throw new Error('This is too large to be sent at once');
+    this.#received = received + piece;
+    return undefined;
+  }
+}
+
+/** As many pieces are on their way as the line carries without a queue. */
+async function sendInPieces(text: WireText, sendPiece: SendPiece): Promise<void> {
+  let room = 2;
+  let fastest = Infinity;
+  const send = async (piece: string) => {
+    const start = performance.now();
+    await sendPiece(piece);
+    const took = performance.now() - start;
+    fastest = Math.min(fastest, took);
+    room = took < fastest + LONGEST_QUEUE_MS ? room + 1 : Math.max(2, room - 1);
+  };
+  const underway: Promise<void>[] = [];
+  for (const piece of typeof text === 'string' ? cutText(text, PIECE) : text) {
+    const sent = send(piece);
+    // Several may fail together, and only the first is waited for.
+    sent.catch(() => {});
+    underway.push(sent);
+    while (underway.length >= room) await underway.shift();
+  }
+  await Promise.all(underway);
+  await sendPiece();
+}
