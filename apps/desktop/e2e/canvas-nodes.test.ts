@@ -157,6 +157,16 @@ test('a page that the agent made takes keys only once it is clicked into', async
   expect(await field.inputValue()).toBe('Its own');
 });
 
+test('a link to a page shows it in the window, where it can send nothing away', async () => {
+  const dialog = desktop.page.getByRole('dialog');
+  writeFileSync(inHome('report.html'), '<h1>All is well</h1>');
+  desktop.answer({ text: `See [the report](${inHome('report.html')}).` });
+  await ask('Write a report');
+  await lastExchange().getByRole('link', { name: 'the report' }).click();
+  await dialog.frameLocator('iframe').frameLocator('iframe').getByText('All is well').waitFor();
+  await button(dialog, 'Close').click();
+});
+
 test('what the assistant lays out comes into view', async () => {
   const { page } = desktop;
   await page.locator('[data-air-plane]').focus();

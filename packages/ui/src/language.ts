@@ -16,7 +16,8 @@ const EXTENSIONS: Readonly<Record<string, string[]>> = {
   css: ['css'],
   scss: ['scss'],
   less: ['less'],
-  html: ['html'],
+  // What the window doesn't show, a click opens in a browser, with the page's scripts and all that it loads.
+  html: ['html', 'htm', 'xhtml', 'xht', 'shtml'],
   xml: ['xml'],
   yaml: ['yaml', 'yml'],
   shell: ['sh', 'bash'],

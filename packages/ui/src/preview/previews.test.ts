@@ -1,6 +1,7 @@
 import { expect, it } from 'vitest';
 import { filesOf } from '../markdown/blocks/block-files.ts';
 import { toColouredPieces } from './ansi.ts';
+import { classifyFile } from './classify-file.ts';
 import { deepParseJson, parseJsonTree } from './json.ts';
 import { sortRows, tableToMarkdown, toTableData } from './tables/table-data.ts';
 import { readWorkbook } from './tables/workbook.ts';
@@ -31,6 +32,10 @@ it('sorts numbers as numbers, and empty cells last', () => {
   const rows = [{}, { n: -2 }, { n: 1.5 }, { n: 1.25 }];
   expect(sortRows(rows, { key: 'n', direction: 'descending' }).map(({ n }) => n)).toEqual([1.5, 1.25, -2, undefined]);
 });
+
+it.each(['page.html', 'PAGE.HTM', 'page.xhtml'])('shows %s itself, whose scripts a browser would run', (name) =>
+  expect(classifyFile(name).canPreview).toBe(true),
+);
 
 it('reads no file of another machine for a block', () => {
   const items = ['\\\\host\\a.png', '//host/a.png', 'https://x.example/a.png', '/a/b.png'].map((src) => ({ src }));

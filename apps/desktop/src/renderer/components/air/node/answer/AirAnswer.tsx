@@ -1,10 +1,17 @@
-import { AirAnswer as AnswerView, ForeignImage, MarkdownImageContext, resolveInFolder, usePlatform } from '@velto/ui';
+import {
+  AirAnswer as AnswerView,
+  extensionOf,
+  ForeignImage,
+  MarkdownImageContext,
+  resolveInFolder,
+  usePlatform,
+} from '@velto/ui';
 import { useSetAtom } from 'jotai';
 import { useCallback, useMemo, type ComponentProps } from 'react';
 import { useActiveWorkspace } from '../../../../context/AppShellContext.tsx';
 import { isAbsolutePath } from '../files/air-artefacts.ts';
 import { FilePicture } from '../files/FilePicture.tsx';
-import { useExistingFiles } from '../files/node-files.ts';
+import { isPage, useExistingFiles } from '../files/node-files.ts';
 import { nodeViewerAtom } from '../viewers/node-viewer.ts';
 
 const PICTURE_EDGE = 1024;
@@ -37,14 +44,17 @@ const PICTURES = { Image: AnswerPicture };
 export function useAnswerLinks() {
   const { onOpenUrl, onOpenFile, onOpenFileExternal } = usePlatform();
   const root = useActiveWorkspace()?.rootPath ?? '';
+  const show = useSetAtom(nodeViewerAtom);
   const onFileClick = useCallback(
     (path: string, line?: number) => {
       const file = resolveInFolder(path, root);
-      // The system's programs can't be told of a line.
-      if (line) onOpenFile?.(file, line);
+      // The system's programs can't be told of a line. And a browser would run the scripts of a page or a drawing,
+      // which could send away what an agent has put there.
+      if (line || extensionOf(file) === 'svg') onOpenFile?.(file, line);
+      else if (isPage(file)) show({ kind: 'page', path: file });
       else onOpenFileExternal?.(file);
     },
-    [onOpenFile, onOpenFileExternal, root],
+    [onOpenFile, onOpenFileExternal, root, show],
   );
   return { onUrlClick: onOpenUrl, onFileClick };
 }
