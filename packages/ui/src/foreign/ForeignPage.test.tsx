@@ -17,7 +17,11 @@ beforeEach(() => {
   frameMs = 16;
   vi.stubGlobal('requestAnimationFrame', (draw: () => void) => setTimeout(draw, frameMs));
   vi.stubGlobal('IntersectionObserver', function observer(tell: (changes: object[]) => void) {
-    const observe = (frame: Element) => views.set(frame, (isIntersecting) => tell([{ isIntersecting }]));
+    const observe = (element: Element) => {
+      if (element instanceof HTMLIFrameElement) views.set(element, (isIntersecting) => tell([{ isIntersecting }]));
+      // All stand near the view.
+      else tell([{ isIntersecting: true }]);
+    };
     return { observe, disconnect: () => undefined };
   });
 });
@@ -38,6 +42,7 @@ const pass = (ms: number) => act(() => vi.advanceTimersByTimeAsync(ms));
 function show(...texts: string[]) {
   const pages = texts.map((text) => <ForeignPage key={text} text={text} title={text} srcDoc="" />);
   const shown = render(<PlatformProvider actions={{ drawing }}>{pages}</PlatformProvider>);
+  act(() => void vi.advanceTimersByTime(texts.length * 100));
   const titles = () => Array.from(shown.container.querySelectorAll('iframe'), ({ title }) => title);
   const scroll = (text: string, isInView: boolean) => views.get(shown.getByTitle(text))!(isInView);
   return { ...shown, titles, scroll };
@@ -57,6 +62,7 @@ it('takes away the pages in view when no frame comes, also when they open again,
   const again = show('heavy', 'beside it');
   expect(again.titles()).toEqual([]);
   act(() => again.getAllByRole('button')[1]!.click());
+  await pass(100);
   expect(again.titles()).toEqual(['beside it']);
 });
 
@@ -72,6 +78,7 @@ it('holds all pages back once the drawing can be freed no more, and frees nothin
   await pass(2000);
   expect(titles()).toEqual([]);
   act(() => getAllByRole('button').at(-1)!.click());
+  await pass(100);
   expect(titles()).toEqual(['below']);
 });
 

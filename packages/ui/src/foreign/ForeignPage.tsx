@@ -4,6 +4,7 @@ import { cn } from '../cn.ts';
 import { usePlatform } from '../platform/PlatformContext.tsx';
 import { drawingWatch } from './drawing-watch.ts';
 import { nameOfPage, pausedPages } from './paused-pages.ts';
+import { WhileNear } from './WhileNear.tsx';
 
 function PausedPage({ onShow }: { onShow: () => void }) {
   const { t } = useTranslation();
@@ -37,5 +38,9 @@ export function ForeignPage({ text, className, ...frame }: ForeignPageProps) {
     [name, drawing],
   );
   if (isPaused) return <PausedPage onShow={() => pausedPages.show(name)} />;
-  return <iframe ref={watch} {...frame} className={cn('block size-full bg-[#fff] scheme-light', className)} />;
+  return (
+    <WhileNear className={cn('size-full bg-[#fff]', className)}>
+      <iframe ref={watch} {...frame} className="block size-full scheme-light" />
+    </WhileNear>
+  );
 }
