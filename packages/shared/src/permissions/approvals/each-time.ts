@@ -4,10 +4,11 @@ import { DANGEROUS_COMMANDS, isDangerousCommand, RUNNERS, SHELLS } from './permi
 
 type Words = readonly string[];
 
-const MESSAGE = /^--(?:message|title|body|notes|description|grep|testNamePattern)(?:=|$)/;
+const MESSAGE = /^--(?:message|title|body|notes|description|grep|testNamePattern)$/;
 /** The search of a test runner has several words. Of one alone behind "-t" it isn't plain what it is. */
 const isText = (value: string, option = '') =>
-  MESSAGE.test(value.includes('=') ? value : option) ||
+  MESSAGE.test(option) ||
+  MESSAGE.test(/^[^=]*(?==)/.exec(value)?.[0] ?? '') ||
   /^-[aqsv]*m$/.test(option) ||
   (/^-[kt]$/.test(option) && /\s/.test(value));
 
@@ -24,7 +25,9 @@ export function needsConsentEachTime(command: SimpleCommand): boolean {
   const base = commandBaseName(command.name);
   if (RUNNERS.has(base) || hidesArguments(command, base)) return true;
   const args = argumentsOf(command);
-  return isRisky([command.name, ...args]) || args.some((_arg, index) => startsRisky(args, index));
+  // Git's own "mv" writes over nothing unless it is forced to.
+  const first = base === 'git' && args[0] === 'mv' && !args.some((arg) => /^--?\w*f/.test(arg)) ? 1 : 0;
+  return isRisky([command.name, ...args]) || args.some((_arg, index) => index >= first && startsRisky(args, index));
 }
 
 /** Whether the names of files could become the very words that decide about consent: "git pus?", "node *". */

@@ -30,8 +30,8 @@ export class NamedFiles {
   }
 
   follow({ name, words }: SimpleCommand): void {
-    const target = words.at(-1)?.value;
-    if (!['cd', 'pushd'].includes(name) || !target || this.#folders.size > MOST_FOLDERS) return;
+    if (!['cd', 'pushd'].includes(name) || this.#folders.size > MOST_FOLDERS) return;
+    const target = words.length > 1 ? words.at(-1)!.value : '~';
     const entered = Array.from(this.#folders, (folder) => resolve(folder, expandHome(target)));
     for (const folder of entered) this.#folders.add(folder);
   }
