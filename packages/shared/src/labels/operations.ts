@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 import type { EntityColor } from '../colors/types.ts';
-import { getLatestField, listSessionsInSlices, updateSessionMetadata } from '../sessions/storage.ts';
+import { getLatestField, updateSessionMetadata, visitSessions } from '../sessions/storage.ts';
 import { readForChange } from '../utils/disk/read-for-change.ts';
 import { settleAll } from '../utils/settle-all.ts';
 import { isLabelConfig, LABEL_CONFIG_FILE, loadLabelConfig, saveLabelConfig } from './config.ts';
@@ -124,15 +124,14 @@ export function moveLabel(root: string, id: string, newParentId?: string | null)
 async function stripLabels(root: string, removed: ReadonlySet<string>): Promise<number> {
   let stripped = 0;
   const updates: Promise<unknown>[] = [];
-  for (const session of await listSessionsInSlices(root)) {
-    const { id } = session;
+  await visitSessions(root, (session) => {
     const labels = getLatestField(root, session, 'labels') ?? [];
     const gone = new Set(labels.map(extractLabelId).filter((labelId) => removed.has(labelId)));
-    if (gone.size === 0) continue;
+    if (gone.size === 0) return;
     stripped += gone.size;
     const kept = labels.filter((entry) => !gone.has(extractLabelId(entry)));
-    updates.push(updateSessionMetadata(root, id, { labels: kept }));
-  }
+    updates.push(updateSessionMetadata(root, session.id, { labels: kept }));
+  });
   await settleAll(updates, (count) => `The label could not be taken off ${count} of its sessions`);
   return stripped;
 }

@@ -63,6 +63,17 @@ test('only the latest snapshot is written, once there is a pause', async () => {
   expect([queue.hasPending(ID), queue.pendingCount]).toEqual([false, 0]);
 });
 
+test('a session that changes often is copied once for each write, as it is by then', async () => {
+  const names = ['one', 'two', 'three'];
+  const take = vi.fn(() => snapshot({ name: names.at(-1) }));
+  for (const _name of names) queue.enqueueLive(root, ID, take);
+  queue.enqueueChanges(root, ID, { labels: ['bug'] });
+  names.push('four');
+  await queue.flush(ID);
+  expect(take).toHaveBeenCalledOnce();
+  expect(onDisk()).toMatchObject({ name: 'four', labels: ['bug'] });
+});
+
 test.each([
   { disk: 'none', previous: false, local: 'mine', written: 'mine' },
   { disk: 'same', previous: false, local: 'same', written: 'same' },

@@ -8,8 +8,8 @@ const DEFAULT_DEBOUNCE_MS = 500;
 /** A deleted label can touch thousands of sessions at once, and each write holds files open. */
 const MAX_RUNNING_WRITES = 16;
 
-/** Either a whole session, or changes to the header of the one on disk. */
-type Snapshot = { session: StoredSession } | { changes: SessionMetadataChanges };
+/** Either a whole session, taken when its turn to be written comes, or changes to the header of the one on disk. */
+type Snapshot = { take: () => StoredSession } | { changes: SessionMetadataChanges };
 
 interface QueuedSession {
   readonly writer: SessionWriter;
@@ -23,7 +23,7 @@ interface QueuedSession {
 
 /**
  * The one writer of live sessions: keeps the latest snapshot of each and writes it after a pause, or at once when it is
- * flushed. Snapshots belong to the queue; callers build a new one for every change.
+ * flushed. Snapshots belong to the queue.
  */
 export class SessionPersistenceQueue {
   readonly debounceMs: number;
@@ -37,7 +37,15 @@ export class SessionPersistenceQueue {
   }
 
   enqueue(session: StoredSession): void {
-    this.#keep(this.#open(session.workspaceRootPath, session.id), { session });
+    this.enqueueLive(session.workspaceRootPath, session.id, () => session);
+  }
+
+  /**
+   * For a session that changes many times between two writes: each copy of a long conversation would cost more than
+   * the change, so only what is written is copied, as it is by then.
+   */
+  enqueueLive(root: string, sessionId: string, take: () => StoredSession): void {
+    this.#keep(this.#open(root, sessionId), { take });
   }
 
   /** Changes header fields of a stored session; its messages stay as they are, or as a waiting snapshot has them. */
@@ -176,9 +184,14 @@ export class SessionPersistenceQueue {
     if (!pending) return;
     clearTimeout(pending.timer);
     queued.pending = undefined;
-    queued.taken = pending;
-    if ('session' in pending) await writer.save(pending.session);
-    else await writer.saveChanges(pending.changes);
+    if ('take' in pending) {
+      const session = pending.take();
+      queued.taken = { take: () => session };
+      await writer.save(session);
+    } else {
+      queued.taken = pending;
+      await writer.saveChanges(pending.changes);
+    }
     queued.taken = undefined;
     queued.failure = undefined;
   }
@@ -208,7 +221,7 @@ export class SessionPersistenceQueue {
     if (existing) return existing;
     const writer = new SessionWriter(root, id, (changes) => {
       const { pending } = queued;
-      if (pending && 'session' in pending) pending.session = { ...pending.session, ...changes };
+      if (pending && 'take' in pending) Object.assign(pending, changeSnapshot(pending, changes));
     });
     const queued: QueuedSession = { writer };
     this.#sessions.set(id, [...this.#find(id), queued]);
@@ -217,9 +230,9 @@ export class SessionPersistenceQueue {
 }
 
 function changeSnapshot(snapshot: Snapshot, changes: SessionMetadataChanges): Snapshot {
-  return 'session' in snapshot
-    ? { session: { ...snapshot.session, ...changes } }
-    : { changes: { ...snapshot.changes, ...changes } };
+  if ('changes' in snapshot) return { changes: { ...snapshot.changes, ...changes } };
+  const { take } = snapshot;
+  return { take: () => ({ ...take(), ...changes }) };
 }
 
 export const sessionPersistenceQueue = new SessionPersistenceQueue();

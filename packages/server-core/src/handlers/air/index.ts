@@ -14,6 +14,7 @@ import { sessionLogger } from '../../sessions/runtime-hooks.ts';
 import type { RpcServer } from '../../transport/types.ts';
 import type { HandlerDeps } from '../deps.ts';
 import { behindStartGate } from '../sessions/start-gate.ts';
+import { createAssetLists } from './asset-lists.ts';
 
 const C = RPC_CHANNELS.air;
 
@@ -94,11 +95,9 @@ function registerCanvases(server: Server, { sessionManager: { air } }: HandlerDe
 
 function registerFiles(server: Server, { sessionManager }: HandlerDeps): void {
   const { air } = sessionManager;
-  const announceAssets = ({ workspace: { id: workspaceId, rootPath }, canvasId }: Place) => {
-    const assets = storage.listCanvasAssets(rootPath, canvasId);
-    server.push(C.CANVAS_ASSETS_UPDATED, { to: 'workspace', workspaceId }, workspaceId, { canvasId, assets });
-    return assets;
-  };
+  const announceAssets = createAssetLists(({ workspace: { id }, canvasId }, assets) =>
+    server.push(C.CANVAS_ASSETS_UPDATED, { to: 'workspace', workspaceId: id }, id, { canvasId, assets }),
+  );
   const move = async (from: Place, toId: string, blockIds?: string[]) => {
     const root = from.workspace.rootPath;
     let before!: AirCanvas;
@@ -133,8 +132,8 @@ function registerFiles(server: Server, { sessionManager }: HandlerDeps): void {
     // What lies among the assets can be read, so a client must not get a private key copied there.
     const sourcePath =
       asset.sourcePath && (await validateFilePath(asset.sourcePath, getWorkspaceAllowedDirs(workspaceId)));
-    await storage.uploadCanvasAsset(rootOf(workspaceId), id, { ...asset, sourcePath });
-    return announceAssets(at(workspaceId, id));
+    const added = await storage.uploadCanvasAsset(rootOf(workspaceId), id, { ...asset, sourcePath });
+    return announceAssets(at(workspaceId, id), added);
   });
   server.handle(C.DELETE_CANVAS_ASSET, (_, workspaceId, id, path) => {
     storage.deleteCanvasAsset(rootOf(workspaceId), id, path);

@@ -39,8 +39,10 @@ export class SessionHistory {
   /** By message id: whether its line reached the file ahead of the next whole write. */
   readonly #appended = new Map<string, Promise<boolean>>();
   readonly #writeMs = new WeakMap<ManagedSession, number>();
-  /** When a session was last read or handed to the queue, and how its messages ended. */
-  readonly #snapshots = new WeakMap<ManagedSession, { takenAt: number; count: number; lastId?: string }>();
+  /** When a session was last handed to the queue. */
+  readonly #persistedAt = new WeakMap<ManagedSession, number>();
+  /** How its messages ended when it was last read or written. */
+  readonly #storedEnds = new WeakMap<ManagedSession, { count: number; lastId?: string }>();
   readonly #readings = new Map<ManagedSession, Promise<void>>();
 
   constructor(engine: Engine) {
@@ -120,7 +122,7 @@ export class SessionHistory {
   }
 
   #take(session: ManagedSession, stored: StoredSession): void {
-    this.#noteSnapshot(session, stored);
+    this.#noteEnd(session, stored);
     session.messages = stored.messages.map(storedToMessage);
     settleAfterRestart(session.messages);
     session.isTurnRunning = undefined;
@@ -148,9 +150,12 @@ export class SessionHistory {
       } else {
         if (!session.messagesLoaded) this.#load(session);
         else if (changes) this.#catchUp(session);
-        const stored = snapshot(session);
-        sessionPersistenceQueue.enqueue(stored);
-        this.#noteSnapshot(session, stored);
+        sessionPersistenceQueue.enqueueLive(session.workspace.rootPath, session.id, () => {
+          const stored = snapshot(session);
+          this.#noteEnd(session, stored);
+          return stored;
+        });
+        this.#persistedAt.set(session, Date.now());
       }
     } catch (error) {
       sessionLogger().error(`Failed to queue session ${session.id} for persistence:`, error);
@@ -159,17 +164,17 @@ export class SessionHistory {
     if (!this.#unsaved.has(session.id)) this.#flushLater(session, this.#pauseOf(session, MAX_UNSAVED_MS));
   }
 
-  #noteSnapshot(session: ManagedSession, { messages }: StoredSession): void {
-    this.#snapshots.set(session, { takenAt: Date.now(), count: messages.length, lastId: messages.at(-1)?.id });
+  #noteEnd(session: ManagedSession, { messages }: StoredSession): void {
+    this.#storedEnds.set(session, { count: messages.length, lastId: messages.at(-1)?.id });
   }
 
   #pauseOf = (session: ManagedSession, atLeast: number): number =>
     Math.max(atLeast, (this.#writeMs.get(session) ?? 0) / MAX_SHARE_OF_TIME);
 
-  /** For text that is arriving: a snapshot for each piece of it would cost more than the piece. */
+  /** For text that is arriving: a write for each piece of it would cost more than the piece. */
   persistNowAndThen(session: ManagedSession): void {
-    const { takenAt = 0 } = this.#snapshots.get(session) ?? {};
-    if (Date.now() - takenAt >= this.#pauseOf(session, MAX_UNSAVED_TEXT_MS)) this.persist(session);
+    const persistedAt = this.#persistedAt.get(session) ?? 0;
+    if (Date.now() - persistedAt >= this.#pauseOf(session, MAX_UNSAVED_TEXT_MS)) this.persist(session);
   }
 
   /** For what the next start has to know, also after a crash in the next moment, such as a question to the user. */
@@ -188,7 +193,7 @@ export class SessionHistory {
   persistLast(session: ManagedSession): void {
     const { id, workspace, messages, streaming } = session;
     const [before, last] = messages.slice(-2);
-    const known = this.#snapshots.get(session);
+    const known = this.#storedEnds.get(session);
     // The file may hold the message already, one that has gone, or the first half of an answer.
     const isNext = !streaming && known?.lastId === before?.id && known?.count === messages.length - 1;
     if (last && isNext && messages.length > APPEND_FROM_MESSAGES) {

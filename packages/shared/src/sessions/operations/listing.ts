@@ -1,10 +1,10 @@
 import { existsSync, rmSync } from 'node:fs';
 import { sep } from 'node:path';
-import { setImmediate as nextTurn } from 'node:timers/promises';
 import { getStatusCategory, validateSessionStatus } from '../../statuses/store.ts';
 import type { StatusCategory } from '../../statuses/types.ts';
 import { debug } from '../../utils/debug.ts';
 import { expandPath } from '../../utils/paths.ts';
+import { createPauses } from '../../utils/pauses.ts';
 import { perf } from '../../utils/perf.ts';
 import { getWorkspaceSessionsPath } from '../../workspaces/paths.ts';
 import { getStoredStatus } from '../format/header.ts';
@@ -18,9 +18,6 @@ import { finishDeletion } from '../writing/remove-session.ts';
 import { isSessionLocked } from '../writing/session-writer.ts';
 
 type CheckStatus = (status: string | undefined) => string;
-
-/** A few milliseconds of reading. */
-const FOLDERS_IN_A_SLICE = 100;
 
 const lastWrittenFirst = (a: SessionMetadata, b: SessionMetadata) => (b.lastUsedAt ?? 0) - (a.lastUsedAt ?? 0);
 
@@ -39,14 +36,23 @@ export function listSessions(root: string): SessionMetadata[] {
 
 /** The same list, while the process goes on answering: ten thousand headers take half a second. */
 export async function listSessionsInSlices(root: string): Promise<SessionMetadata[]> {
-  const names = listSessionFolders(root);
-  const read = createReader(root);
   const sessions: SessionMetadata[] = [];
-  for (let start = 0; start < names.length; start += FOLDERS_IN_A_SLICE) {
-    if (start > 0) await nextTurn();
-    sessions.push(...names.slice(start, start + FOLDERS_IN_A_SLICE).flatMap(read));
-  }
+  await visitSessions(root, (session) => sessions.push(session));
   return sessions.toSorted(lastWrittenFirst);
+}
+
+/**
+ * For a change of many sessions, while the process goes on answering. Each is visited as soon as it is read: in a list
+ * of all, the last ones would be older than what somebody has saved meanwhile.
+ */
+export async function visitSessions(root: string, visit: (session: SessionMetadata) => void): Promise<void> {
+  const pause = createPauses();
+  const read = createReader(root);
+  for (const name of listSessionFolders(root)) {
+    await pause();
+    const session = read(name);
+    if ('id' in session) visit(session);
+  }
 }
 
 /** Gives the session in a folder, or none. */

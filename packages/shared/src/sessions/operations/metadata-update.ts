@@ -1,5 +1,5 @@
 import { readHeaderLine } from '../format/jsonl.ts';
-import { listSessions } from './listing.ts';
+import { visitSessions } from './listing.ts';
 import { announceSessionMetadata } from './metadata-events.ts';
 import type { SessionMetadataChanges } from './metadata-events.ts';
 import { recoverSession } from '../writing/recovery.ts';
@@ -110,17 +110,20 @@ export function getLatestField<Field extends keyof SessionFields & keyof Session
 ): SessionFields[Field] | undefined {
   let value = listed[field] as SessionFields[Field] | undefined;
   for (const snapshot of sessionPersistenceQueue.getUnsaved(root, listed.id)) {
-    if ('session' in snapshot) value = snapshot.session[field];
+    if ('take' in snapshot) value = snapshot.take()[field];
     else if (field in snapshot.changes) value = (snapshot.changes as Partial<SessionFields>)[field];
   }
   return value;
 }
 
 async function unbindFromSessions(root: string, field: 'projectId' | 'folderId', id: string): Promise<number> {
-  const bound = listSessions(root).filter((session) => getLatestField(root, session, field) === id);
-  // All at once: while one is written, the next could be moved elsewhere.
-  await Promise.all(bound.map((session) => saveSessionChanges(root, session.id, { [field]: undefined })));
-  return bound.length;
+  const updates: Promise<void>[] = [];
+  await visitSessions(root, (session) => {
+    if (getLatestField(root, session, field) !== id) return;
+    updates.push(saveSessionChanges(root, session.id, { [field]: undefined }));
+  });
+  await Promise.all(updates);
+  return updates.length;
 }
 
 function canChange(root: string, sessionId: string): boolean {

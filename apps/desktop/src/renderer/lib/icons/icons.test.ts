@@ -54,11 +54,14 @@ it.each([
   expect(decode(badge?.iconDataUrl)).toBe(expected);
 });
 
-it('shows the other workspaces when the icon of one cannot be read', async () => {
+it.each([
+  ['cannot be read', () => Promise.reject(new Error('refused'))],
+  ['never comes', () => new Promise(() => {})],
+])('shows the other workspaces when the icon of one %s', async (what, readFirst) => {
   vi.spyOn(console, 'error').mockImplementation(() => {});
   files = { 'icon.png': 'data:png' };
-  readWorkspaceImage.mockRejectedValueOnce(new Error('refused'));
-  const list = ['a', 'b'].map((id) => ({ id, iconUrl: `file:///${id}/icon.png?t=1` }));
+  readWorkspaceImage.mockImplementationOnce(readFirst);
+  const list = ['a', 'b'].map((id) => ({ id, iconUrl: `file:///${id}/icon.png?${what}` }));
   const { result } = renderHook(() => useWorkspaceIcons(list));
   await expect.poll(() => [...result.current]).toEqual([['b', 'data:png']]);
 });

@@ -47,7 +47,9 @@ export function useWorkspaceIcons(workspaces: readonly WorkspaceWithIcon[]): Rea
   const [icons, setIcons] = useState(() => knownIcons(workspaces));
   useEffect(() => {
     let isCurrent = true;
-    void Promise.all(workspaces.map(loadIcon)).then(() => isCurrent && setIcons(knownIcons(workspaces)));
+    const show = () => isCurrent && setIcons(knownIcons(workspaces));
+    // Each by itself: a website that doesn't answer would keep all others waiting.
+    for (const workspace of workspaces) void loadIcon(workspace).then(show);
     return () => {
       isCurrent = false;
     };
