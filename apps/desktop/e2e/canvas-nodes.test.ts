@@ -68,6 +68,16 @@ test('what is sent while a question waits is its answer', async () => {
   await lastExchange().getByText('West it is.').waitFor();
 });
 
+test('the mode chosen for a next message outlives a look at another page', async () => {
+  const mode = () => node().getByRole('button', { name: /^Permission mode/ });
+  const before = (await mode().textContent())!;
+  await node().getByRole('textbox', { name: 'Message' }).press('Shift+Tab');
+  await mode().filter({ hasNotText: before }).waitFor();
+  const chosen = await mode().textContent();
+  await desktop.page.reload();
+  expect(await mode().textContent()).toBe(chosen);
+});
+
 test('a message that cannot leave joins what was begun meanwhile', async () => {
   const { page, home } = desktop;
   const [canvas] = globSync('workspaces/*/canvases/*/', { cwd: home.configDir });

@@ -69,6 +69,7 @@ test('a language chosen in one window reaches the other', async () => {
   await page.keyboard.press('Control+Shift+N');
   const other = await app.window(1);
   await composer(other).waitFor();
+  await other.setViewportSize({ width: 800, height: 700 });
   await open('appearance');
   for (const [shown, chosen, code] of [
     ['English', 'Deutsch', 'de'],
@@ -77,6 +78,9 @@ test('a language chosen in one window reaches the other', async () => {
     await page.getByRole('button', { name: `: ${shown}` }).click();
     await page.getByRole('menuitemradio', { name: chosen }).click();
     await other.locator(`html[lang=${code}]`).waitFor();
+    // Long words leave the model's name its room.
+    const model = other.getByRole('button', { name: /Opus/ }).getByText(/Opus/);
+    expect(await model.evaluate((text) => text.scrollWidth - text.clientWidth)).toBeLessThanOrEqual(0);
   }
   await other.close();
 });

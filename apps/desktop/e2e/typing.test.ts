@@ -31,6 +31,10 @@ test("the start page keeps its text and shows the workspace's mode", async () =>
   await page.getByText('Explore').waitFor();
   await page.keyboard.press('Shift+Tab');
   await page.getByText('Ask to Edit').waitFor();
+  // As a switch of workspace does.
+  await page.reload();
+  await draft().toBe('Half a thought');
+  await page.getByText('Ask to Edit').waitFor();
 });
 
 test('keys that come after a permission card go to the draft and answer nothing', async () => {

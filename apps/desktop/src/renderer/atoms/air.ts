@@ -1,7 +1,10 @@
 import type { AirMade } from '@velto/shared/air/types';
 import { atom } from 'jotai';
+import { atomFamily } from 'jotai-family';
 import type { SettingsSubpage } from '../../shared/settings-pages.ts';
+import type { BlockSettings } from '../components/air/state/edit-operations.ts';
 import { holdAirFocus, requestAirFocus, type AirFocusTarget } from '../lib/air/air-focus.ts';
+import { persistedAtom } from './persisted.ts';
 
 const OPEN_KEY = 'velto-air-open';
 
@@ -49,3 +52,11 @@ export interface AirSchedules {
 
 /** Those of the open canvas. Frames offer no schedule while it is null. */
 export const airSchedulesAtom = atom<AirSchedules | null>(null);
+
+/**
+ * By chat: what is chosen for its next message. It lasts as long as the text that it is for, or a chat that was set
+ * back to Explore would run in its last message's mode after a look at another page.
+ */
+export const nextSettingsAtomFamily = atomFamily((chatId: string) =>
+  persistedAtom<BlockSettings>(`air-next-settings:${chatId}`, {}),
+);

@@ -1,5 +1,7 @@
 import type { CreateSessionOptions } from '@velto/shared/protocol/sessions';
 import { atom, useAtom, useStore } from 'jotai';
+import { atomFamily } from 'jotai-family';
+import { atomWithStorage, createJSONStorage, RESET } from 'jotai/utils';
 import { useEffect } from 'react';
 import { desktopApi } from '../lib/desktop-api.ts';
 import { onSettingsChange } from '../lib/settings-changes.ts';
@@ -7,7 +9,11 @@ import { reportError } from '../lib/error-reporter.ts';
 
 // Both outlive the start page, as its text does.
 const defaultsAtom = atom<CreateSessionOptions>({});
-const chosenAtom = atom<CreateSessionOptions>({});
+const ofWindow = createJSONStorage<CreateSessionOptions>(() => sessionStorage);
+/** By workspace. It also outlives the reload that a switch of workspace is. */
+const chosenAtomFamily = atomFamily((workspaceId: string) =>
+  atomWithStorage<CreateSessionOptions>(`velto-new-chat:${workspaceId}`, {}, ofWindow, { getOnInit: true }),
+);
 
 async function loadDefaults(workspaceId: string): Promise<CreateSessionOptions> {
   const api = desktopApi();
@@ -29,6 +35,7 @@ async function loadDefaults(workspaceId: string): Promise<CreateSessionOptions> 
 export function useNewChatOptions(workspaceId: string) {
   const store = useStore();
   const [defaults, setDefaults] = useAtom(defaultsAtom);
+  const chosenAtom = chosenAtomFamily(workspaceId);
   const [chosen, setChosen] = useAtom(chosenAtom);
   useEffect(() => {
     const load = () => void loadDefaults(workspaceId).then(setDefaults, reportError);
@@ -41,6 +48,6 @@ export function useNewChatOptions(workspaceId: string) {
     // Read when asked: a source that the message mentions is chosen only as it is sent.
     requested: () => ({ permissionMode: defaults.permissionMode, ...store.get(chosenAtom) }),
     choose: (choice: CreateSessionOptions) => setChosen((known) => ({ ...known, ...choice })),
-    reset: () => setChosen({}),
+    reset: () => setChosen(RESET),
   };
 }

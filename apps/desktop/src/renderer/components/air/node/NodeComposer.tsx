@@ -1,10 +1,12 @@
 import type { Message } from '@velto/core/index';
 import { isBusy, type AirBlock } from '@velto/shared/air/spec';
 import type { FileAttachment } from '@velto/shared/config/types';
-import { useStore } from 'jotai';
+import { useAtom, useStore } from 'jotai';
+import { RESET } from 'jotai/utils';
 import { memo, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useAction } from '../../../actions/registry.tsx';
+import { nextSettingsAtomFamily } from '../../../atoms/air.ts';
 import { sessionAtomFamily } from '../../../atoms/sessions/sessions.ts';
 import { useAppShellContext } from '../../../context/AppShellContext.tsx';
 import { desktopApi } from '../../../lib/desktop-api.ts';
@@ -90,15 +92,11 @@ export const ChatComposer = memo(function ChatComposer(props: { card: Card; last
   const air = useAirActions();
   const { sendFrom } = useAppShellContext();
   const store = useStore();
-  const [chosen, setChosen] = useState<BlockSettings>({});
-  // A mentioned source is switched on in the very moment of sending.
-  const newest = useRef(chosen);
+  const nextSettings = nextSettingsAtomFamily(card.id);
+  const [chosen, setChosen] = useAtom(nextSettings);
   const isFresh = isUnsent(last);
-  const choose = (settings: BlockSettings) => {
-    if (isFresh) return air.updateBlock(last.id, settings);
-    newest.current = { ...newest.current, ...settings };
-    return setChosen(newest.current);
-  };
+  const choose = (settings: BlockSettings) =>
+    isFresh ? air.updateBlock(last.id, settings) : setChosen((known) => ({ ...known, ...settings }));
   const composer = useNodeComposer(card.id, { ...last, ...chosen }, choose);
   const busy = card.blocks.filter(({ status }) => isBusy(status));
   const send = async (text: string, attachments: FileAttachment[]) => {
@@ -112,9 +110,9 @@ export const ChatComposer = memo(function ChatComposer(props: { card: Card; last
     }
     const files = attachments.length > 0 ? await storeFiles(air, attachments) : undefined;
     if (isFresh && files) air.updateBlock(last.id, { files }, null);
-    const id = isFresh ? last.id : air.appendToGroup(card.id, text, newest.current, files);
-    newest.current = {};
-    setChosen({});
+    // Read when asked: a source that the message mentions is switched on only as it is sent.
+    const id = isFresh ? last.id : air.appendToGroup(card.id, text, store.get(nextSettings), files);
+    setChosen(RESET);
     if (id) await air.runBlock(id, text);
   };
   const submit = (text: string, attachments: FileAttachment[] = []) =>

@@ -14,6 +14,19 @@ import { useTranslation } from 'react-i18next';
 import { useHotkeyLabel } from '../../../actions/registry.tsx';
 import { MODE_KEYS, MODE_TINTS, ModeIcon } from './permission-modes.tsx';
 
+/** In a narrow toolbar some languages' whole names would leave the model no room. */
+function ModeName({ mode }: { mode: PermissionMode }) {
+  const { t } = useTranslation();
+  const [name, short] = [t(MODE_KEYS[mode].name), t(MODE_KEYS[mode].short)];
+  if (name === short) return name;
+  return (
+    <>
+      <span className="@max-lg/toolbar:hidden">{name}</span>
+      <span className="@lg/toolbar:hidden">{short}</span>
+    </>
+  );
+}
+
 interface PermissionModeDropdownProps {
   permissionMode: PermissionMode;
   modes?: readonly PermissionMode[];
@@ -46,7 +59,7 @@ export function PermissionModeDropdown({
               )}
             >
               <ModeIcon mode={permissionMode} />
-              {t(name)}
+              <ModeName mode={permissionMode} />
               <ChevronDown className="size-3 opacity-60 @max-md/panel:hidden" />
             </button>
           </DropdownMenuTrigger>
