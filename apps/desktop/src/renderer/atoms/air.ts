@@ -1,8 +1,8 @@
+import type { StepSettings } from '@velto/shared/air/spec';
 import type { AirMade } from '@velto/shared/air/types';
 import { atom } from 'jotai';
 import { atomFamily } from 'jotai-family';
 import type { SettingsSubpage } from '../../shared/settings-pages.ts';
-import type { BlockSettings } from '../components/air/state/edit-operations.ts';
 import { holdAirFocus, requestAirFocus, type AirFocusTarget } from '../lib/air/air-focus.ts';
 import { persistedAtom } from './persisted.ts';
 
@@ -58,5 +58,5 @@ export const airSchedulesAtom = atom<AirSchedules | null>(null);
  * back to Explore would run in its last message's mode after a look at another page.
  */
 export const nextSettingsAtomFamily = atomFamily((chatId: string) =>
-  persistedAtom<BlockSettings>(`air-next-settings:${chatId}`, {}),
+  persistedAtom<StepSettings>(`air-next-settings:${chatId}`, {}),
 );
