@@ -2,7 +2,7 @@ import { Drawer, DrawerContent, DrawerHeader, DrawerTitle, DrawerTrigger, type T
 import { useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useAppShellContext, useSession } from '../../context/AppShellContext.tsx';
-import { dispatchFocusInputEvent } from '../../lib/focus/focus-input.ts';
+import { returnToComposer } from '../../lib/focus/focus-input.ts';
 import { isLeft } from '../../lib/focus/field-focus.ts';
 import { useLastSave } from '../../lib/use-last-save.ts';
 import { useLatest } from '../../lib/use-latest.ts';
@@ -60,7 +60,7 @@ export function SessionInfoPopover({ sessionId, trigger, side = 'top' }: Session
   const [open, setOpen] = useState(false);
   const onOpenChange = (isOpen: boolean) => {
     setOpen(isOpen);
-    if (!isOpen) requestAnimationFrame(() => dispatchFocusInputEvent({ sessionId }));
+    if (!isOpen) returnToComposer(sessionId);
   };
   const content = (
     <>

@@ -5,6 +5,7 @@ import { afterEach, beforeAll, expect, it, vi } from 'vitest';
 import { NameField } from '../../components/air/frames/NameField.tsx';
 import { NodeTitle } from '../../components/air/node/header/NodeTitle.tsx';
 import { RenameDialog } from '../../components/ui/rename-dialog.tsx';
+import { saveBeforeClose } from '../before-close.ts';
 
 beforeAll(() => void setupI18n([initReactI18next]));
 afterEach(cleanup);
@@ -29,4 +30,20 @@ it.each(Object.entries(FIELDS))('goes on with the name of a %s after a look at a
   for (const name of ['focusout', 'focusin']) field.dispatchEvent(new FocusEvent(name, { bubbles: true }));
   expect([field.isConnected, field.selectionStart, field.selectionEnd]).toEqual([true, 2, 2]);
   for (const told of [rename, done]) expect(told).not.toHaveBeenCalled();
+});
+
+it.each([
+  ['its page', async () => cleanup()],
+  ['the window', saveBeforeClose],
+])('takes a name that is still being typed when %s goes', async (_, leave) => {
+  for (const fields of [FIELDS.node, FIELDS.frame]) {
+    rename.mockClear();
+    render(fields);
+    const title = screen.queryByRole('button', { name: 'Old' });
+    if (title) fireEvent.click(title);
+    fireEvent.change(screen.getByRole('textbox'), { target: { value: 'New ' } });
+    await leave();
+    cleanup();
+    expect(rename.mock.calls).toEqual([['New']]);
+  }
 });

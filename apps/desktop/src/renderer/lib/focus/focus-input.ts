@@ -1,3 +1,5 @@
+import { findFocusedField } from './aim.ts';
+
 /** The session whose composer takes the focus as soon as it is there. The latest request wins. */
 let pendingFocus: string | undefined;
 
@@ -8,6 +10,18 @@ export function queuePendingFocusForSession(sessionId?: string): void {
 export function dispatchFocusInputEvent({ sessionId }: { sessionId?: string } = {}): void {
   queuePendingFocusForSession(sessionId);
   window.dispatchEvent(new CustomEvent('velto:focus-input', { detail: { sessionId } }));
+}
+
+/**
+ * For what floated above a chat and closes. Who has clicked into another field writes there, and must not go on in the
+ * draft.
+ */
+export function returnToComposer(sessionId: string): void {
+  // By then a field of its own is gone, or marked as closed.
+  requestAnimationFrame(() => {
+    const field = findFocusedField();
+    if (!field || field.closest('[data-closed]')) dispatchFocusInputEvent({ sessionId });
+  });
 }
 
 export function consumePendingFocusForSession(sessionId?: string): boolean {

@@ -1,6 +1,6 @@
 import type { SendMessageKey } from '@velto/shared/config/types';
 import { useImperativeHandle, useRef, type KeyboardEvent as ReactKeyboardEvent } from 'react';
-import { isLetter } from '../../../lib/focus/aim.ts';
+import { findFocusedField, isLetter } from '../../../lib/focus/aim.ts';
 import { hasOpenOverlay } from '../../../lib/focus/overlays.ts';
 import { useLatest } from '../../../lib/use-latest.ts';
 import { useComposerAttachments } from '../attachments/use-composer-attachments.ts';
@@ -61,7 +61,8 @@ export function useComposer(props: FreeFormInputProps) {
     props.onSubmit(message, unlessEmpty(attachments), unlessEmpty(mentioned.skills), unlessEmpty(badges));
     field.current?.setValue('');
     void files.takeOff(attachments);
-    field.current?.focus();
+    // While its files were read, the user may have begun to write elsewhere.
+    if (!findFocusedField()) field.current?.focus();
     return true;
   };
 

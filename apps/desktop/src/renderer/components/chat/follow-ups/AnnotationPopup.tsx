@@ -3,7 +3,8 @@ import { Highlighter, MessageSquareReply, Trash2 } from 'lucide-react';
 import { useRef, useState, type KeyboardEvent } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useAppShellContext } from '../../../context/AppShellContext.tsx';
-import { dispatchFocusInputEvent } from '../../../lib/focus/focus-input.ts';
+import { findFocusedField } from '../../../lib/focus/aim.ts';
+import { returnToComposer } from '../../../lib/focus/focus-input.ts';
 import { useLastSave } from '../../../lib/use-last-save.ts';
 import { Button } from '../../ui/button.tsx';
 import { confirmSlot } from '../../ui/confirm.ts';
@@ -42,9 +43,10 @@ export function AnnotationPopup({ sessionId, passage, onSend, onClose }: Annotat
       saving.current = undefined;
       return setBusy(false);
     }
-    getSelection()?.removeAllRanges();
+    // In a field it would take the caret, and every key after it.
+    if (!findFocusedField()) getSelection()?.removeAllRanges();
     onClose();
-    dispatchFocusInputEvent({ sessionId });
+    returnToComposer(sessionId);
     return afterwards?.();
   };
   const store = () =>

@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import { dispatchFocusInputEvent } from '../../../lib/focus/focus-input.ts';
+import { returnToComposer } from '../../../lib/focus/focus-input.ts';
 import { getState, StatusMark, useSessionStatuses, useStatusLabel } from '../../entities/statuses/session-status.tsx';
 import { SessionStatusMenu } from '../../entities/statuses/SessionStatusMenu.tsx';
 import { MetadataBadge } from '../../ui/entity/metadata-badge.tsx';
@@ -23,11 +23,7 @@ export function StateBadgeFromStatus({ sessionId, currentSessionStatus, onSessio
     onSessionStatusChange(statusId);
   };
   return (
-    <Popover
-      open={isOpen}
-      onOpenChange={setOpen}
-      onOpenChangeComplete={(open) => !open && dispatchFocusInputEvent({ sessionId })}
-    >
+    <Popover open={isOpen} onOpenChange={setOpen} onOpenChangeComplete={(open) => !open && returnToComposer(sessionId)}>
       <PopoverTrigger>
         <MetadataBadge
           label={labelOf(state)}

@@ -4,7 +4,7 @@ import { ExternalLink, Trash2 } from 'lucide-react';
 import { lazy, Suspense, useRef, useState, type KeyboardEvent } from 'react';
 import { useTranslation } from 'react-i18next';
 import { isLeft } from '../../../lib/focus/field-focus.ts';
-import { dispatchFocusInputEvent } from '../../../lib/focus/focus-input.ts';
+import { returnToComposer } from '../../../lib/focus/focus-input.ts';
 import { openLabelLink } from '../../../lib/links/label-link.ts';
 import { Input } from '../../ui/input.tsx';
 import { Popover, PopoverContent, PopoverTrigger } from '../../ui/popover.tsx';
@@ -90,7 +90,7 @@ export function LabelValuePopover(props: LabelValuePopoverProps) {
   const { t } = useTranslation();
   const setOpen = (isOpen: boolean) => {
     onOpenChange(isOpen);
-    if (!isOpen && sessionId) dispatchFocusInputEvent({ sessionId });
+    if (!isOpen && sessionId) returnToComposer(sessionId);
   };
   const remove = () => {
     setOpen(false);

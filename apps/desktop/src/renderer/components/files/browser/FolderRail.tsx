@@ -2,9 +2,9 @@ import { pointerIntersection } from '@dnd-kit/collision';
 import { useDroppable } from '@dnd-kit/react';
 import { cn, DropdownMenu, StyledDropdownMenuContent } from '@velto/ui';
 import { Folder, FolderPlus, Pencil, Trash2 } from 'lucide-react';
-import { useCallback, useRef, useState, type ComponentProps, type KeyboardEvent } from 'react';
+import { useCallback, useState, type ComponentProps } from 'react';
 import { useTranslation } from 'react-i18next';
-import { isLeft } from '../../../lib/focus/field-focus.ts';
+import { useNameInPlace } from '../../../lib/focus/use-name-in-place.ts';
 import type { FileFolder } from '../../../hooks/use-file-folders.ts';
 import { confirmDeletion } from '../../app-shell/dialogs/confirm-deletion.ts';
 import { MenuEntry } from '../../app-shell/entity-lists/ResourceMenus.tsx';
@@ -35,26 +35,24 @@ function Chip({ id, browser, children, ...button }: ComponentProps<'button'> & {
   );
 }
 
-/** Ends with the name, or with an empty text when it was given up. */
-function NameField({ name, onEnd }: { name?: string; onEnd: (name: string) => void }) {
+interface NameFieldProps {
+  name?: string;
+  onName: (name: string) => void;
+  onDone: () => void;
+}
+
+function NameField({ name, onName, onDone }: NameFieldProps) {
   const { t } = useTranslation();
-  const isCancelled = useRef(false);
+  const field = useNameInPlace(onName, onDone);
   const focus = useCallback((input: HTMLInputElement | null) => input?.focus(), []);
-  const onKeyDown = (event: KeyboardEvent<HTMLInputElement>) => {
-    if ((event.key !== 'Enter' && event.key !== 'Escape') || event.nativeEvent.isComposing) return;
-    event.stopPropagation();
-    isCancelled.current = event.key === 'Escape';
-    event.currentTarget.blur();
-  };
   return (
     <Input
+      {...field}
       ref={focus}
       defaultValue={name}
       aria-label={t('files.folderName')}
       placeholder={t('files.folderName')}
       className="h-6.5 w-36 shrink-0 rounded-full"
-      onKeyDown={onKeyDown}
-      onBlur={(event) => isLeft(event) && onEnd(isCancelled.current ? '' : event.target.value.trim())}
     />
   );
 }
@@ -63,15 +61,13 @@ function FolderChip({ folder, browser }: { folder: FileFolder; browser: FileBrow
   const { t } = useTranslation();
   const { store } = browser;
   const [mode, setMode] = useState<'renaming' | 'deleting'>();
-  const rename = (name: string) => {
-    store.renameFolder(folder.id, name);
-    setMode(undefined);
-  };
+  const endRenaming = () => setMode(undefined);
   const remove = async () => {
     if (pathsIn(store, folder.id).length > 0) setMode('deleting');
     else if (await confirmDeletion(folder.name)) store.deleteFolder(folder.id);
   };
-  if (mode === 'renaming') return <NameField name={folder.name} onEnd={rename} />;
+  if (mode === 'renaming')
+    return <NameField name={folder.name} onName={(name) => store.renameFolder(folder.id, name)} onDone={endRenaming} />;
   return (
     <div className="flex shrink-0 items-center">
       <Chip
@@ -100,10 +96,7 @@ function FolderChip({ folder, browser }: { folder: FileFolder; browser: FileBrow
 export function FolderRail({ browser }: { browser: FileBrowser }) {
   const { t } = useTranslation();
   const [isAdding, setAdding] = useState(false);
-  const add = (name: string) => {
-    if (name) browser.store.createFolder(name);
-    setAdding(false);
-  };
+  const add = (name: string) => name && browser.store.createFolder(name);
   return (
     <div className="border-line flex min-h-11 shrink-0 items-center gap-1.5 overflow-x-auto border-b px-4">
       <Chip id={ALL} browser={browser}>
@@ -116,7 +109,7 @@ export function FolderRail({ browser }: { browser: FileBrowser }) {
         <FolderChip key={folder.id} folder={folder} browser={browser} />
       ))}
       {isAdding ? (
-        <NameField onEnd={add} />
+        <NameField onName={add} onDone={() => setAdding(false)} />
       ) : (
         <FilterChip className="bg-transparent" onClick={() => setAdding(true)}>
           <FolderPlus />

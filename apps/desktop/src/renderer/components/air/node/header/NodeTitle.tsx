@@ -1,7 +1,8 @@
 import { cn, escapeToLine } from '@velto/ui';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import { isLeft, selectText } from '../../../../lib/focus/field-focus.ts';
+import { selectText } from '../../../../lib/focus/field-focus.ts';
+import { useNameInPlace } from '../../../../lib/focus/use-name-in-place.ts';
 import { CONTROL_MARKS } from '../control-marks.ts';
 
 interface NodeTitleProps {
@@ -13,47 +14,44 @@ interface NodeTitleProps {
 
 const TITLE = 'text-md h-7 min-w-0 truncate rounded-md px-2 leading-7 font-semibold';
 
-export function NodeTitle({ title, className, onRename }: NodeTitleProps) {
+interface TitleFieldProps {
+  title: string;
+  onRename: (name: string | null) => void;
+  onDone: () => void;
+}
+
+function TitleField({ title, onRename, onDone }: TitleFieldProps) {
   const { t } = useTranslation();
-  const [draft, setDraft] = useState<string>();
-  const placeholder = t('air.header.titlePlaceholder');
-  const shown = escapeToLine(title) || placeholder;
-  if (!onRename) return <span className={cn(TITLE, className)}>{shown}</span>;
-  if (draft === undefined) {
-    return (
-      <button
-        type="button"
-        {...CONTROL_MARKS}
-        title={t('common.rename')}
-        className={cn(TITLE, 'hover:bg-fill-2 cursor-text', className)}
-        onClick={() => setDraft(title)}
-      >
-        {shown}
-      </button>
-    );
-  }
-  const commit = () => {
-    setDraft(undefined);
-    if (draft.trim() !== title) onRename(draft.trim() || null);
-  };
+  const field = useNameInPlace((name) => name !== title && onRename(name || null), onDone);
   return (
     <input
       {...CONTROL_MARKS}
+      {...field}
       autoFocus
       ref={selectText}
       aria-label={t('common.rename')}
-      placeholder={placeholder}
-      value={draft}
+      placeholder={t('air.header.titlePlaceholder')}
+      defaultValue={title}
       className={cn(TITLE, 'bg-paper text-foreground ring-line-focus w-full max-w-md ring-1 outline-none')}
-      onChange={({ target }) => setDraft(target.value)}
-      onBlur={(event) => isLeft(event) && commit()}
-      onKeyDown={(event) => {
-        if (event.nativeEvent.isComposing || !['Enter', 'Escape'].includes(event.key)) return;
-        event.preventDefault();
-        event.stopPropagation();
-        if (event.key === 'Enter') commit();
-        else setDraft(undefined);
-      }}
     />
+  );
+}
+
+export function NodeTitle({ title, className, onRename }: NodeTitleProps) {
+  const { t } = useTranslation();
+  const [isRenaming, setRenaming] = useState(false);
+  const shown = escapeToLine(title) || t('air.header.titlePlaceholder');
+  if (!onRename) return <span className={cn(TITLE, className)}>{shown}</span>;
+  if (isRenaming) return <TitleField title={title} onRename={onRename} onDone={() => setRenaming(false)} />;
+  return (
+    <button
+      type="button"
+      {...CONTROL_MARKS}
+      title={t('common.rename')}
+      className={cn(TITLE, 'hover:bg-fill-2 cursor-text', className)}
+      onClick={() => setRenaming(true)}
+    >
+      {shown}
+    </button>
   );
 }

@@ -2,7 +2,7 @@ import { Check, ChevronDown } from 'lucide-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { KanbanColumnColor } from '../../../../hooks/use-kanban-column-colors.ts';
-import { isLeft } from '../../../../lib/focus/field-focus.ts';
+import { useNameInPlace } from '../../../../lib/focus/use-name-in-place.ts';
 import { PROJECT_COLOR_PALETTE } from '../../../../lib/theme/project-colors.ts';
 import type { SessionStatus } from '../../../entities/statuses/session-status.tsx';
 import { SessionStatusMenu } from '../../../entities/statuses/SessionStatusMenu.tsx';
@@ -45,14 +45,12 @@ function Swatches({ current, onChoose }: { current?: string; onChoose: (color: s
 
 function NameField({ label, onRename, close }: { label: string; onRename: (name: string) => void; close: () => void }) {
   const { t } = useTranslation();
+  const field = useNameInPlace((name) => name && name !== label && onRename(name));
   return (
     <Input
+      {...field}
       aria-label={t('kanban.column.name')}
       defaultValue={label}
-      onBlur={(event) => {
-        const name = event.target.value.trim();
-        if (isLeft(event) && name && name !== label) onRename(name);
-      }}
       onKeyDown={({ key, currentTarget, nativeEvent }) => {
         if (key === 'Escape') currentTarget.value = label;
         if (key !== 'Enter' || nativeEvent.isComposing) return;
