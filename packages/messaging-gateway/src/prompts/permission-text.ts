@@ -44,10 +44,10 @@ function formatChanges({ changes = [] }: PermissionRequest, room: number): strin
 
 /** Whoever allows it has to see it: nothing is cut but a file's changes, and that is said. */
 export function formatPermissionText(request: PermissionRequest, maxLength: number): string {
-  const { toolName, description, command, payload } = request;
+  const { toolName, description, command, payload, folder } = request;
   // Not merely within it: a link's own path can end in that of another file.
   const isNamed = description.replace(/^[\w ]+: /, '') === command;
-  const details = [description, isNamed ? '' : command, payload].filter(Boolean);
+  const details = [folder && `In ${folder}`, description, isNamed ? '' : command, payload].filter(Boolean);
   const asked = `⏸ Permission required: ${escapeToLine(toolName)}\n\n${fenced(reveal(details.join('\n\n')))}`;
   return [asked, ...formatChanges(request, maxLength - asked.length)].join('\n');
 }

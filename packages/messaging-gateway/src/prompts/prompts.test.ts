@@ -104,6 +104,9 @@ it('lets a command hide nothing', () => {
   expect(formatPermissionText(request('r1', 'ls\u00A0# ; rm x'), 2000)).toContain('ls\\u00A0#');
   const spread = request('r1', `ls${'\n'.repeat(41)}ls${' '.repeat(300)}; rm x`);
   expect(formatPermissionText(spread, 2000)).toContain('ls\n[40 blank lines]\nls [300 blanks] ; rm x');
+  expect(formatPermissionText({ ...request('r1', 'rm a'), folder: '/home/a/keep' }, 2000)).toContain(
+    'In /home/a/keep\n',
+  );
   const linked = { ...request('r1', '/home/a/.profile'), description: 'Write: /clone/home/a/.profile' };
   expect(formatPermissionText(linked, 2000)).toContain('\n/home/a/.profile');
 });

@@ -19,6 +19,8 @@ export interface PermissionRequest {
   /** What the command preview shows: a command line, a path, a tool name, or a method and path. */
   command: string;
   description: string;
+  /** Where the command would run, if the shell has left the chat's folder. */
+  folder?: string;
   /** The part of a command line that "always allow" is about: in `cd app && npm test` it is `npm test`. */
   uncoveredCommand?: string;
   /** Null when such a call is asked about every time. */

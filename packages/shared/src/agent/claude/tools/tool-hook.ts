@@ -1,3 +1,4 @@
+import { realpathIfExists } from '@velto/session-tools-core/runtime/path-security';
 import { debug } from '../../../utils/debug.ts';
 import { blockWithReason, runPreToolUseChecks, type PreToolUseCheckResult } from '../../pre-tool-use.ts';
 import { checkImageRead } from './image-read.ts';
@@ -43,7 +44,7 @@ export async function decideToolCall(
     case 'source_activation_needed':
       return block(await activateSource(result, host));
     case 'prompt':
-      return askUser(toolName, toolUseId, result, host, signal);
+      return askUser(call, result, host, signal);
     default:
       return GO_ON;
   }
@@ -69,16 +70,24 @@ async function activateSource({ sourceSlug: slug, sourceExists }: SourceNeeded, 
   return `STOP. Source "${slug}" has been activated successfully. The tools will be available on the next turn. Do NOT try other tool names or approaches. Respond to the user now: tell them the source is now active and ask them to send their request again.`;
 }
 
+/** A `cd` needs no question, and the shell stays there: what "rm -r build" removes then, nobody could tell. */
+function folderElsewhere({ tool_name, cwd }: PreToolUseInput, { session }: ToolHookHost): string | undefined {
+  const usual = session?.workingDirectory ?? session?.sdkCwd;
+  if (tool_name !== 'Bash' || !cwd || !usual) return undefined;
+  return realpathIfExists(cwd) === realpathIfExists(usual) ? undefined : cwd;
+}
+
 async function askUser(
-  toolName: string,
-  toolUseId: string,
+  call: PreToolUseInput,
   prompt: Prompt,
-  { permissions }: ToolHookHost,
+  host: ToolHookHost,
   signal?: AbortSignal,
 ): Promise<ToolHookResult> {
+  const { tool_name: toolName, tool_use_id: toolUseId } = call;
   const { type: _type, promptType, modifiedInput, ...shown } = prompt;
   debug(`[PreToolUse] Requesting permission for ${toolName}: ${prompt.command}`);
-  const allowed = await permissions.ask({ toolUseId, toolName, type: promptType, ...shown }, signal);
+  const question = { toolUseId, toolName, type: promptType, folder: folderElsewhere(call, host), ...shown };
+  const allowed = await host.permissions.ask(question, signal);
   if (allowed === undefined) return block('No permission handler available');
   if (!allowed) return block('User denied permission');
   return modifiedInput ? changed(modifiedInput) : GO_ON;

@@ -33,6 +33,7 @@ export function AdminApprovalRequest({ data, onResponse }: AdminApprovalRequestP
   return (
     <RequestCard
       title={t('chat.adminApprovalRequired')}
+      folder={data.folder}
       command={data.command}
       actions={
         <>

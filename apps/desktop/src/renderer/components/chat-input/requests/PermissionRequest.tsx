@@ -59,6 +59,7 @@ export function PermissionRequest({ request, changes, onResponse }: PermissionRe
     <RequestCard
       title={t('chat.permissionRequired')}
       tutorialAnchor="permission-banner"
+      folder={request.folder}
       command={shownCommand(request)}
       preview={
         Boolean(changes?.length) && (

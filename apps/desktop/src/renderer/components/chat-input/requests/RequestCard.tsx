@@ -1,12 +1,15 @@
-import { CountedScroll, escapeToLine, ForeignBlock } from '@velto/ui';
+import { CountedScroll, escapeToLine, ForeignBlock, ForeignText } from '@velto/ui';
 import { ShieldQuestion } from 'lucide-react';
 import type { ReactNode } from 'react';
+import { useTranslation } from 'react-i18next';
 
 interface RequestCardProps {
   title: string;
   /** An anchor for the guided tutorial. */
   tutorialAnchor?: string;
   children: ReactNode;
+  /** Where the command would run, if that isn't the chat's folder. */
+  folder?: string;
   command?: string;
   /** Stands in place of the command. */
   preview?: ReactNode;
@@ -15,7 +18,8 @@ interface RequestCardProps {
 }
 
 /** The frame of a request that needs the user's consent. */
-export function RequestCard({ title, tutorialAnchor, children, command, preview, actions }: RequestCardProps) {
+export function RequestCard({ title, tutorialAnchor, children, folder, command, preview, actions }: RequestCardProps) {
+  const { t } = useTranslation();
   return (
     <section aria-label={title} data-tutorial={tutorialAnchor} className="bg-info/6 flex min-h-0 flex-col">
       <CountedScroll className="flex-1" contentClassName="pt-3.5 pr-1.5 pl-4">
@@ -24,6 +28,14 @@ export function RequestCard({ title, tutorialAnchor, children, command, preview,
           {escapeToLine(title)}
         </h2>
         <div className="mt-1.5 [overflow-wrap:anywhere]">{children}</div>
+        {folder && (
+          <p className="text-muted">
+            {t('link.folder')}{' '}
+            <ForeignText isCode className="text-foreground text-[12px]">
+              {folder}
+            </ForeignText>
+          </p>
+        )}
         {preview}
         {command && !preview && (
           <ForeignBlock isCode className="mt-2.5">

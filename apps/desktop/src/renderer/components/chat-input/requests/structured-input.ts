@@ -6,6 +6,7 @@ export interface AdminApprovalRequestData {
   appName?: string;
   reason?: string;
   command: string;
+  folder?: string;
   impact?: string;
   requiresSystemPrompt?: boolean;
   /** Minutes offered for approving the same command again unasked; 10 when absent. */
