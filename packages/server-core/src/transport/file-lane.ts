@@ -28,9 +28,9 @@ export class FileLane {
       });
   }
 
-  /** False for a short message that nothing is ahead of: it needs no pieces. */
-  send(text: WireText): boolean {
-    if (!this.#sending && typeof text === 'string' && text.length <= 2 * PIECE) return false;
+  /** Settles when the other side has taken the message. Nothing for a short one that needs no pieces: send it whole. */
+  send(text: WireText): Promise<void> | undefined {
+    if (!this.#sending && typeof text === 'string' && text.length <= 2 * PIECE) return undefined;
     const sending = Promise.resolve(this.#sending).then(() => sendInPieces(text, this.#sendPiece));
     this.#sending = sending;
     const end = () => {
@@ -38,7 +38,7 @@ export class FileLane {
     };
     // After a failure it stays, and nothing behind it is sent on the connection that ends.
     sending.then(end, () => {});
-    return true;
+    return sending;
   }
 
   /** Gives the whole message when it is complete. */
@@ -71,6 +71,5 @@ async function sendInPieces(text: WireText, sendPiece: SendPiece): Promise<void>
     underway.push(sent);
     while (underway.length >= room) await underway.shift();
   }
-  await Promise.all(underway);
-  await sendPiece();
+  await Promise.all([...underway, sendPiece()]);
 }

@@ -1,4 +1,5 @@
 import type { IncomingMessage, RequestListener } from 'node:http';
+import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
 import {
   CLOSE_CODES,
   HEARTBEAT_INTERVAL_MS,
@@ -142,7 +143,9 @@ export class WsRpcServer implements RpcServer {
       }
       const now = Date.now();
       const encode = eventSerializer(channel, args, this.#serverId);
-      for (const client of live) sendText(client.ws, client.events.add(encode, now));
+      for (const client of live) {
+        client.heldEvents.pass(args, () => sendText(client.ws, client.events.add(encode, Date.now())));
+      }
       for (const client of retained) client.events.add(encode, now);
     } catch (error) {
       log.error('Event cannot be sent', { channel, error: String(error) });
@@ -292,8 +295,11 @@ export class WsRpcServer implements RpcServer {
     const response = await this.#dispatcher.answer({ clientId, workspaceId, webContentsId }, request);
     try {
       const text = serializeInPieces(response);
-      const isInLane = isDownload(request.channel!) && client.fileLane?.send(text);
-      if (!isInLane) sendText(client.ws, text);
+      const arrival = isDownload(request.channel!) ? client.fileLane?.send(text) : undefined;
+      if (!arrival) sendText(client.ws, text);
+      else if (request.channel === RPC_CHANNELS.sessions.GET_MESSAGES) {
+        client.heldEvents.holdFor(request.args?.[0], arrival);
+      }
     } catch (error) {
       // A result that is no JSON, or too large for one text, must not leave the caller waiting.
       sendEnvelope(client.ws, { ...response, result: undefined, error: toWireError(error) });

@@ -156,6 +156,28 @@ describe('a file on its way to another machine', () => {
     await eventually(() => expect(order).toEqual(expected));
   });
 
+  it.each([
+    ['lets the events of other chats pass, but not those that continue it', false, ['b', 'history', 'a']],
+    ['gives the events that waited for it to whoever comes back', true, ['b', 'cut', 'a']],
+  ])('as a history, %s', async (_name, isCut, expected) => {
+    const server = await startServer();
+    const order: string[] = [];
+    server.handle('sessions:getMessages', () => {
+      setImmediate(() => ['a', 'b'].map((sessionId) => server.push('test:event', { to: 'all' }, { sessionId })));
+      return file;
+    });
+    const client = newClient(server, { mode: 'remote' });
+    client.on('test:event', ({ sessionId }: { sessionId: string }) => {
+      order.push(sessionId);
+      if (isCut && sessionId === 'b') client.reconnectNow();
+    });
+    await client.invoke('sessions:getMessages', 'a').then(
+      () => order.push('history'),
+      () => order.push('cut'),
+    );
+    await eventually(() => expect(order).toEqual(expected));
+  });
+
   it('fails with its connection, and leaves nothing behind for the next one', async () => {
     const server = await startServer();
     server.handle('file:storeAttachment', (_context, text: string) => text);

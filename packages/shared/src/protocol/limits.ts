@@ -20,7 +20,7 @@ const UPLOADS: ReadonlySet<string> = new Set<RpcChannel>([
   C.air.UPLOAD_CANVAS_ASSET,
 ]);
 
-/** Answers that events may overtake. A history is none of them: the events that follow it continue it. */
+/** Answers that events may overtake, except those of the very chat whose history is on its way. */
 const DOWNLOADS: ReadonlySet<string> = new Set<RpcChannel>([
   C.file.READ,
   C.file.READ_BINARY,
@@ -28,6 +28,7 @@ const DOWNLOADS: ReadonlySet<string> = new Set<RpcChannel>([
   C.file.READ_PREVIEW_DATA_URL,
   C.file.READ_ATTACHMENT,
   C.file.STORE_ATTACHMENT,
+  C.sessions.GET_MESSAGES,
 ]);
 
 /** A file is stored in the workspace that its window is in, so a switch stays behind it. */
@@ -41,7 +42,6 @@ const BULKY_CHANNELS: ReadonlySet<string> = new Set<string>([
   C.sessions.EXPORT,
   C.sessions.IMPORT,
   C.sessions.SEND_MESSAGE,
-  C.sessions.GET_MESSAGES,
   C.file.READ_USER_ATTACHMENT,
   C.file.WRITE,
   C.drafts.GET,

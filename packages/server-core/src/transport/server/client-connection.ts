@@ -2,6 +2,7 @@ import type { MessageEnvelope } from '@velto/shared/protocol/envelope';
 import type { WebSocket } from 'ws';
 import type { FileLane } from '../file-lane.ts';
 import { EventLog } from './event-log.ts';
+import { HeldEvents } from './held-events.ts';
 import type { PushTarget } from '../types.ts';
 
 /** A client as the server knows it: kept under its id across resumptions, each of which brings a new socket. */
@@ -14,6 +15,7 @@ export interface ClientConnection {
   readonly webContentsId: number | undefined;
   readonly capabilities: ReadonlySet<string>;
   readonly events: EventLog;
+  readonly heldEvents: HeldEvents;
 }
 
 export interface ConnectedClientInfo {
@@ -32,6 +34,7 @@ export function newClient(ws: WebSocket, handshake: MessageEnvelope): ClientConn
     webContentsId: integerOrNone(webContentsId),
     capabilities: new Set(Array.isArray(clientCapabilities) ? clientCapabilities : []),
     events: new EventLog(),
+    heldEvents: new HeldEvents(),
   };
 }
 
