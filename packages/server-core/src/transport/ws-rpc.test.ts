@@ -167,9 +167,9 @@ describe('a file on its way to another machine', () => {
       return file;
     });
     const client = newClient(server, { mode: 'remote' });
-    client.on('test:event', ({ sessionId }: { sessionId: string }) => {
-      order.push(sessionId);
-      if (isCut && sessionId === 'b') client.reconnectNow();
+    client.on('test:event', (event) => {
+      order.push((event as { sessionId: string }).sessionId);
+      if (isCut && order.length === 1) client.reconnectNow();
     });
     await client.invoke('sessions:getMessages', 'a').then(
       () => order.push('history'),
