@@ -271,6 +271,7 @@ export class WsRpcServer implements RpcServer {
   #lose(client: ClientConnection, ws: WebSocket): void {
     if (client.ws !== ws) return;
     log.info('Client disconnected', { clientId: client.id });
+    client.fileLane = undefined;
     // Retained before anyone hears of it: an event pushed from the callback belongs to the replay.
     if (!this.#closed) this.#clients.retain(client);
     this.#calls.rejectFor(client.id);

@@ -178,6 +178,21 @@ describe('a file on its way to another machine', () => {
     await eventually(() => expect(order).toEqual(expected));
   });
 
+  it('holds nothing back when it is read only after its window was cut off', async () => {
+    const reading = Promise.withResolvers<string>();
+    const server = await startServer({ onClientDisconnected: () => reading.resolve(file) });
+    server.handle('sessions:getMessages', () => reading.promise);
+    const client = newClient(server, { mode: 'remote' });
+    const heard = new Promise((resolve) => client.on('test:event', resolve));
+    const back = new Promise((resolve) => client.on(RECONNECTED_CHANNEL, resolve));
+    await client.ensureConnected('test');
+    const lost = expect(client.invoke('sessions:getMessages', 'a')).rejects.toThrow('Connection lost');
+    client.reconnectNow();
+    await Promise.all([lost, back]);
+    server.push('test:event', { to: 'all' }, { sessionId: 'a' });
+    expect(await heard).toEqual({ sessionId: 'a' });
+  });
+
   it('fails with its connection, and leaves nothing behind for the next one', async () => {
     const server = await startServer();
     server.handle('file:storeAttachment', (_context, text: string) => text);
