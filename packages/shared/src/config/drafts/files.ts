@@ -4,7 +4,7 @@ import { chmod, mkdir, realpath, rm, stat } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
 import { isPathSegment } from '@velto/core/path-segment';
-import { replaceFile } from '../../sessions/writing/replace-file.ts';
+import { joinLines, replaceFile } from '../../sessions/writing/replace-file.ts';
 import { tryReadJsonFileSync } from '../../utils/disk/files.ts';
 import { isRecord } from '../../utils/is-record.ts';
 import { keepUnreadableCopy } from '../../utils/disk/json-store.ts';
@@ -89,7 +89,7 @@ async function writeJson(path: string, value: unknown): Promise<void> {
   await mkdir(dirname(path), { recursive: true });
   const target = await realpath(path).catch(() => path);
   const before = await stat(target).catch(() => undefined);
-  await replaceFile(target, [JSON.stringify(value, null, 2)], () => true);
+  await replaceFile(target, joinLines([JSON.stringify(value, null, 2)]), () => true);
   // Some external and network drives know no permissions.
   if (before) await chmod(target, before.mode).catch(() => undefined);
 }

@@ -4,14 +4,20 @@ import { promisify } from 'node:util';
 import { cutText } from '../../utils/cut-text.ts';
 import { canRenameLater } from '../../utils/disk/files.ts';
 
-/** A long session is written in pieces, so that other work gets its turn between them. */
-const CHUNK_LENGTH = 1 << 19;
+/**
+ * A long session is written in pieces, so that other work gets its turn between them. Each way to them fills one buffer
+ * again and again: fresh memory for each piece costs many times what filling it does.
+ */
+const PIECE_BYTES = 2 ** 17;
+/** A character has up to three bytes for each unit of its text. */
+const PIECE_LENGTH = PIECE_BYTES / 4;
 
 const append = promisify(writeFile);
 const flushToDisk = promisify(fsync);
 const readChunk = promisify(read);
 
-type Content = Iterable<string> | AsyncIterable<string | Uint8Array>;
+/** Each piece has to be written before the next one is asked for. */
+export type Content = Iterable<Uint8Array> | AsyncIterable<Uint8Array>;
 
 /**
  * Writes the content to a temporary neighbour and renames it over the file, unless nobody wants the result any more by
@@ -31,29 +37,31 @@ export async function replaceFile(path: string, content: Content, isWanted: () =
   }
 }
 
-export function* joinLines(lines: Iterable<string>): Generator<string> {
-  let chunk = '';
+export function* joinLines(lines: Iterable<string>): Generator<Uint8Array> {
+  const buffer = Buffer.allocUnsafe(PIECE_BYTES);
+  let length = 0;
   for (const line of lines) {
-    if (chunk.length + line.length < CHUNK_LENGTH) chunk += `${line}\n`;
-    else {
-      // Apart, since joining copies the line, and one can be as long as all others.
-      yield chunk;
-      yield line;
-      chunk = '\n';
+    for (const text of cutText(`${line}\n`, PIECE_LENGTH)) {
+      if (length + text.length * 3 > PIECE_BYTES) {
+        yield buffer.subarray(0, length);
+        length = 0;
+      }
+      length += buffer.write(text, length);
     }
   }
-  if (chunk) yield chunk;
+  if (length > 0) yield buffer.subarray(0, length);
 }
 
 /** The start, then what the file holds from the given byte on. */
-export async function* readRest(path: string, from: number, start: string): AsyncGenerator<string | Uint8Array> {
-  yield start;
+export async function* readRest(path: string, from: number, start: string): AsyncGenerator<Uint8Array> {
+  yield Buffer.from(start);
   const file = openSync(path, 'r');
+  const piece = Buffer.allocUnsafe(PIECE_BYTES);
   try {
     for (let position = from; ;) {
-      const { bytesRead, buffer } = await readChunk(file, Buffer.allocUnsafe(CHUNK_LENGTH), 0, CHUNK_LENGTH, position);
+      const { bytesRead } = await readChunk(file, piece, 0, PIECE_BYTES, position);
       if (bytesRead === 0) return;
-      yield buffer.subarray(0, bytesRead);
+      yield piece.subarray(0, bytesRead);
       position += bytesRead;
     }
   } finally {
@@ -64,10 +72,7 @@ export async function* readRest(path: string, from: number, start: string): Asyn
 async function writeFlushed(path: string, content: Content): Promise<void> {
   const file = openSync(path, 'w');
   try {
-    for await (const chunk of content) {
-      const pieces = typeof chunk === 'string' ? cutText(chunk, CHUNK_LENGTH) : [chunk];
-      for (const piece of pieces) await append(file, piece);
-    }
+    for await (const piece of content) await append(file, piece);
     // Without the flush, a power cut after the rename can leave the new name with no content.
     await flushToDisk(file);
   } finally {

@@ -21,7 +21,7 @@ import { appendLine } from './append-line.ts';
 import { isSessionDeleted } from './deleted-sessions.ts';
 import { findOutsideChanges, readChanges } from './outside-changes.ts';
 import { recoverSession } from './recovery.ts';
-import { joinLines, readRest, replaceFile } from './replace-file.ts';
+import { joinLines, readRest, replaceFile, type Content } from './replace-file.ts';
 import { keepUnreadableFile } from './unreadable-files.ts';
 
 /** Covers the time from reading the header on disk to the rename. The hidden name keeps it out of bundles. */
@@ -150,11 +150,7 @@ export class SessionWriter {
     }
   }
 
-  async #replace(
-    file: string,
-    header: SessionHeader,
-    content: Iterable<string> | AsyncIterable<string | Uint8Array>,
-  ): Promise<void> {
+  async #replace(file: string, header: SessionHeader, content: Content): Promise<void> {
     const before = { signature: this.signature, known: this.#known };
     // Set before the file changes, so that a watcher's notice of this very write finds it.
     this.signature = getHeaderMetadataSignature(header);
