@@ -47,28 +47,36 @@ const SED_RUNS =
 const isAlwaysRisky = (base: string) => DANGEROUS_COMMANDS.includes(base) || SHELLS.has(base);
 const dependsOnArguments = (base: string) => /^(?:git|find|\w?awk|g?sed)$/.test(base) || isInterpreter(base);
 
-function isRisky(words: Words): boolean {
+function isRisky(words: Words, needsFile = true): boolean {
   const base = commandBaseName(words[0] ?? '');
   if (isAlwaysRisky(base) || !dependsOnArguments(base)) return isAlwaysRisky(base);
   const args = words.slice(1);
   if (base === 'git') return isRiskyGit(args);
   return (
     hasDangerousArguments(words) ||
-    runsInlineCode(words) ||
+    runsInlineCode(words, needsFile) ||
     (base.endsWith('sed') && args.some((arg) => SED_RUNS.test(arg.replace(/^-[a-zA-Z]*?e/, ''))))
   );
 }
 
-/** As "checkout" and "reset", these throw work away, send it off, or name programs that git starts from then on. */
-const GIT_ACTIONS = /^(?:restore|clean|stash (?:drop|clear)|send-pack|config|difftool|filter-branch)(?: |$)/;
+/**
+ * As "checkout" and "reset", these throw work away, send it off, or name programs that git starts from then on. Not so to
+ * take a file out of the next commit, to be told what would go, or to say who works here.
+ */
+const GIT_ACTIONS = new RegExp(
+  `^(?:${[
+    String.raw`restore(?! --staged(?: [^\s-]\S*)+$)|clean(?! (?:-n|--dry-run)(?: |$))|config(?!(?: --global)? user\.(?:name|email) )`,
+    'stash (?:drop|clear)|send-pack|difftool|filter-branch',
+  ].join('|')})(?: |$)`,
+);
 const HAS_GIT_VALUE = /^(?:-C|--(?:git-dir|work-tree|namespace|super-prefix|attr-source))$/;
 /** By these git is told of a program. It takes any beginning of their names. */
 const GIT_OPTIONS = ['--config-env', '--exec-path', '--upload-pack', '--receive-pack', '--template', '--extcmd'];
 
 function isRiskyGit(args: Words): boolean {
   const at = args.findIndex((arg, index) => !arg.startsWith('-') && !HAS_GIT_VALUE.test(args[index - 1] ?? ''));
-  const [action = '', next = ''] = at < 0 ? [] : args.slice(at);
-  if (GIT_ACTIONS.test(`${action} ${next}`)) return true;
+  const [action = '', ...rest] = at < 0 ? [] : args.slice(at);
+  if (GIT_ACTIONS.test([action, ...rest].join(' '))) return true;
   return args.some((arg, index) => {
     // In any place, since "submodule foreach git push" pushes too.
     if (isDangerousCommand(`git ${arg}`)) return action !== 'stash' || index !== at + 1;
@@ -88,9 +96,14 @@ function startsRisky(args: Words, index: number): boolean {
   const word = args[index]!;
   const given = word.replace(/^(?:[\w-]+=)+/, '');
   const base = commandBaseName(given);
-  // A name alone may be anything, as in "npm install node".
-  const isStarted = isAlwaysRisky(base) || (dependsOnArguments(base) && index < args.length - 1);
-  return (isStarted && isRisky([given, ...args.slice(index + 1)])) || [word, given].flatMap(commandsIn).some(isRisky);
+  // To "--platform=node" belongs no more of the line.
+  const rest = given === word ? args.slice(index + 1) : [];
+  // A name alone may be anything, as in "npm install node" or "jest --env node --coverage".
+  const isStarted = isAlwaysRisky(base) || (dependsOnArguments(base) && rest.length > 0);
+  return (
+    (isStarted && isRisky([given, ...rest], false)) ||
+    [word, given].flatMap(commandsIn).some((command) => isRisky(command))
+  );
 }
 
 /** What may stand before a program in a shell's line, or in that of a program that hands the rest to one. */

@@ -48,7 +48,7 @@ export class NamedFiles {
     });
     return (
       this.#folders.size > MOST_FOLDERS ||
-      names.some((name) => MAY_BE_HIDDEN.test(name)) ||
+      command.words.some(({ isPattern, value }) => isPattern && MAY_BE_HIDDEN.test(value)) ||
       [...new Set(paths)].some(isSuch)
     );
   }

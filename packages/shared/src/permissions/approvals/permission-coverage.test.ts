@@ -3,7 +3,8 @@ import { SAFE_MODE_CONFIG } from '../rules/permissions-merge.ts';
 import { judgeByApprovals } from './permission-coverage.ts';
 
 const approvals = {
-  isCommandWhitelisted: (name: string) => /^(?:git|git.exe|node|python3|perl|find|awk|sed|docker|tar)$/.test(name),
+  isCommandWhitelisted: (name: string) =>
+    /^(?:git|git.exe|node|deno|php|python3|perl|find|awk|sed|docker|tar|pip)$/.test(name),
   isDomainWhitelisted: (host: string) => host === 'a.example',
 };
 const files = { workingDirectory: '/a', grantsRights: (path: string) => path === '/a/b/rules.json' };
@@ -36,9 +37,16 @@ it.each([
   ['git switch -c next', true],
   ['git mv a b', true],
   ['git mv -f a b', false],
+  ['git restore --staged a b', true],
+  ['git restore --staged -W a', false],
+  ['git clean -n', true],
+  ['git clean -fd', false],
+  ['git config --global user.name A', true],
   ['docker compose up', true],
   ['docker pull node', true],
   ['docker exec x python -c 1', false],
+  ['docker run --env node --rm x', true],
+  ['docker build --build-arg=BASE=node --pull .', true],
   ["sed '1e touch x' a.txt", false],
   ["sed 's/.*/touch x/ge' a.txt", false],
   ["sed -i '/one/d; s/a/the end/; s|/usr|/etc|' a.txt", true],
@@ -46,6 +54,7 @@ it.each([
   ['cd b && sed -i 1d rules.json', false],
   ["sed -n 'w /a/b/rules.json' a.txt", false],
   ['sed -i 1d .zsh*', false],
+  ["pip install -e '.[dev]'", true],
   ['git archive --output=b/rules.json HEAD', false],
   ["git commit -m 'Tidy b/rules.json'", true],
   ["git commit --message 'a=b; rm c'", true],
@@ -56,6 +65,11 @@ it.each([
   [`awk 'BEGIN { printf "x" | "sh" }'`, false],
   ['node --test test/*.js', true],
   ['node --test', true],
+  ['node --enable-source-maps a.js', true],
+  ['echo 1 | node --title a.js', false],
+  ['deno run --allow-net a.ts', true],
+  ['php -l a.php', true],
+  ['echo 1 | perl -I a.pl', false],
   ['node --experimental-strip-types server.ts -p 3000', true],
   ['python3 -m pytest -c a.ini', true],
   ["python3 -m timeit 'code'", false],

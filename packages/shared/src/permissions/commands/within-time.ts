@@ -15,8 +15,6 @@ const slot: { job?: () => void } = {};
 const context = createContext(slot);
 const script = new Script('job()');
 
-const MAX_TRIES = 20;
-
 /**
  * Runs the work and cuts it off when its time is up: a regular expression can take years over a text made for it, and
  * nothing else stops one. Only for work that neither waits nor leaves anything half done, since it may run again.
@@ -26,11 +24,15 @@ export function withinTime<T>(milliseconds: number, work: () => T): T {
   slot.job = () => {
     result = { value: work() };
   };
+  // The clock runs on while a busy machine lets this process wait, so only the processor's time counts. A virtual machine
+  // counts there, too, how long it was halted itself, and a try may have compiled or collected garbage. So there are
+  // several, the first ones short, and none counts for more than it was given.
   let spent = 0;
-  let timeout = milliseconds;
-  // The clock runs on while a busy machine lets this process wait, so only the processor's time counts, and that of
-  // two whole tries: the first one may have compiled, or collected garbage.
-  for (let tries = 0; tries < MAX_TRIES && spent < 1.8 * milliseconds; tries++) {
+  for (
+    let timeout = Math.ceil(milliseconds / 8);
+    spent < 3 * milliseconds;
+    timeout = Math.min(2 * timeout, 25 * milliseconds)
+  ) {
     const startedAt = process.threadCpuUsage();
     try {
       script.runInContext(context, { timeout });
@@ -39,8 +41,7 @@ export function withinTime<T>(milliseconds: number, work: () => T): T {
     }
     if (result) return result.value;
     const { user, system } = process.threadCpuUsage(startedAt);
-    spent += (user + system) / 1000;
-    timeout = Math.min(2 * timeout, 4 * milliseconds);
+    spent += Math.min((user + system) / 1000, timeout);
   }
   throw new OutOfTimeError();
 }

@@ -50,7 +50,8 @@ function answers(candidate: string): boolean {
     encoding: 'utf8',
     timeout: PROBE_TIMEOUT_MS,
   });
-  return run.status === 0;
+  // What isn't there says so at once; on a busy machine the first start takes long.
+  return run.status === 0 || (run.error as NodeJS.ErrnoException | undefined)?.code === 'ETIMEDOUT';
 }
 
 /** Has PowerShell read the command without running it. */
