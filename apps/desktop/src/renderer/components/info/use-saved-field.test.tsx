@@ -1,9 +1,12 @@
-import { cleanup, fireEvent, render, screen } from '@testing-library/react';
+import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
 import { useState } from 'react';
 import { afterEach, expect, it, vi } from 'vitest';
 import { useSavedField } from './use-saved-field.ts';
 
-afterEach(cleanup);
+afterEach(() => {
+  cleanup();
+  vi.useRealTimers();
+});
 
 function Instructions() {
   const [saved, setSaved] = useState('');
@@ -26,4 +29,16 @@ it('keeps the space that was typed last, until the text is changed elsewhere', a
   expect(field.value).toBe('Write in ');
   fireEvent.click(screen.getByRole('button'));
   expect(field.value).toBe('Changed elsewhere');
+});
+
+it('saves a long text while it is being written, and goes on with it', async () => {
+  vi.useFakeTimers();
+  render(<Instructions />);
+  const field = screen.getByRole<HTMLTextAreaElement>('textbox');
+  const type = async (value: string) => {
+    fireEvent.change(field, { target: { value } });
+    await act(() => vi.advanceTimersByTimeAsync(1500));
+  };
+  for (const text of ['Write', 'Write in ', 'Write in French']) await type(text);
+  expect([screen.getByRole('status').textContent, field.value]).toEqual(['Write in', 'Write in French']);
 });

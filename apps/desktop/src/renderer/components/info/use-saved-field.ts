@@ -8,6 +8,9 @@ import { holdUnsaved } from '../window/hold-unsaved.ts';
 
 type Field = HTMLInputElement | HTMLTextAreaElement;
 
+/** A long text is also saved while it is being written: a crash would take all of it. Half a name is none. */
+const LONGEST_UNSAVED_MS = 2000;
+
 /**
  * The properties of a text field that is saved however it is left. `save` settles once `saved` is up to date; a text
  * that it passes over snaps back. Key the field by what it edits, so that a last text goes to its own owner.
@@ -44,6 +47,14 @@ export function useSavedField(saved: string, save: (text: string) => Promise<unk
     return unsent.current === undefined;
   }, [send]);
 
+  const timer = useRef<ReturnType<typeof setTimeout>>(undefined);
+  const saveSoon = () => {
+    timer.current ??= setTimeout(() => {
+      timer.current = undefined;
+      void commit();
+    }, LONGEST_UNSAVED_MS);
+  };
+
   useEffect(() => {
     isGone.current = false;
     const leave = () => void commit();
@@ -52,6 +63,8 @@ export function useSavedField(saved: string, save: (text: string) => Promise<unk
     return () => {
       window.removeEventListener('pagehide', leave);
       isGone.current = true;
+      clearTimeout(timer.current);
+      timer.current = undefined;
       // Rows open on the press, so the field is gone before it could lose the focus.
       void commit().finally(stopKeeping);
     };
@@ -64,6 +77,7 @@ export function useSavedField(saved: string, save: (text: string) => Promise<unk
     onChange({ target }: ChangeEvent<Field>) {
       unsent.current = target.value;
       setDraft({ text: target.value });
+      if (target.tagName === 'TEXTAREA') saveSoon();
     },
     onBlur: () => void commit(),
     onKeyDown({ key, currentTarget, nativeEvent }: KeyboardEvent<Field>) {

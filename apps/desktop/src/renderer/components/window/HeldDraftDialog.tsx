@@ -3,7 +3,7 @@ import { useTranslation } from 'react-i18next';
 import { Button } from '../ui/button.tsx';
 import { Dialog, DialogContent, DialogDescription, DialogFooter, DialogHeader, DialogTitle } from '../ui/dialog.tsx';
 import { createPromptSlot } from '../ui/prompt-slot.ts';
-import { Textarea, writeOn } from '../ui/textarea.tsx';
+import { Textarea } from '../ui/textarea.tsx';
 import { showFailure } from './show-failure.ts';
 
 interface HeldDraft {
@@ -31,7 +31,7 @@ function HeldDraftForm({ title, reason, text }: HeldDraft) {
           <DialogDescription>{reason}</DialogDescription>
         </DialogHeader>
         <Textarea
-          ref={writeOn}
+          autoFocus
           aria-label={reason}
           className="max-h-[40vh]"
           value={written}

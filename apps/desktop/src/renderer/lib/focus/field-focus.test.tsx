@@ -5,6 +5,7 @@ import { afterEach, beforeAll, expect, it, vi } from 'vitest';
 import { NameField } from '../../components/air/frames/NameField.tsx';
 import { NodeTitle } from '../../components/air/node/header/NodeTitle.tsx';
 import { RenameDialog } from '../../components/ui/rename-dialog.tsx';
+import { Textarea } from '../../components/ui/textarea.tsx';
 import { saveBeforeClose } from '../before-close.ts';
 
 beforeAll(() => void setupI18n([initReactI18next]));
@@ -30,6 +31,12 @@ it.each(Object.entries(FIELDS))('goes on with the name of a %s after a look at a
   for (const name of ['focusout', 'focusin']) field.dispatchEvent(new FocusEvent(name, { bubbles: true }));
   expect([field.isConnected, field.selectionStart, field.selectionEnd]).toEqual([true, 2, 2]);
   for (const told of [rename, done]) expect(told).not.toHaveBeenCalled();
+});
+
+it('goes on behind the text of a field that takes the focus', () => {
+  render(<Textarea autoFocus defaultValue="Half a thought" />);
+  const field = screen.getByRole<HTMLTextAreaElement>('textbox');
+  expect([document.activeElement, field.selectionStart]).toEqual([field, 14]);
 });
 
 it.each([

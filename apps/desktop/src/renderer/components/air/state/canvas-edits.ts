@@ -45,7 +45,7 @@ function blockEdits(store: CanvasStore, getDefaults: () => BlockSettings) {
       return ops.canConnect(store.getState().canvas, { from, to });
     },
     disconnect: (edge: AirEdge) => edit((canvas) => ops.disconnect(canvas, edge)),
-    setCanvasInstructions: (text: string) => edit((canvas) => ops.setInstructions(canvas, text)),
+    setCanvasInstructions: (text: string) => edit((canvas) => ops.setInstructions(canvas, text), 'instructions'),
   };
 }
 

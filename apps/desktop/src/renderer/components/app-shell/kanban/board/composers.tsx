@@ -8,7 +8,7 @@ import { isLeft } from '../../../../lib/focus/field-focus.ts';
 import type { ModelProviderGroup } from '../../../../lib/providers/model-catalog.ts';
 import { Button } from '../../../ui/button.tsx';
 import { ModelSelect } from '../../../ui/pickers/model-select.tsx';
-import { Textarea, writeOn } from '../../../ui/textarea.tsx';
+import { Textarea } from '../../../ui/textarea.tsx';
 
 /** Null while the composer is closed. A tile that an agent moves to another column takes what is being typed along. */
 function useTitleDraft(draftId: string) {
@@ -41,7 +41,7 @@ function TitleField({ onChange, onEnter, ...field }: TitleFieldProps) {
   return (
     <Textarea
       {...field}
-      ref={writeOn}
+      autoFocus
       rows={1}
       aria-label={field.placeholder}
       className="max-h-40 min-h-0"
