@@ -1,12 +1,12 @@
 import type { ExtensionAPI } from '@earendil-works/pi-coding-agent';
-import {
-  isHandoffTool,
-  type PreToolUseRequest,
-  type ProxyToolDef,
-  type ProxyToolResult,
-  type ToolDecision,
-  type ToolExecuteRequest,
-  type ToolInput,
+import { isHandoffTool } from '@velto/shared/agent/backend/abort-reason';
+import type {
+  PreToolUseRequest,
+  ProxyToolDef,
+  ProxyToolResult,
+  ToolDecision,
+  ToolExecuteRequest,
+  ToolInput,
 } from '@velto/shared/agent/pi/protocol';
 import { CallIds } from './call-ids.ts';
 import { send } from './channel.ts';

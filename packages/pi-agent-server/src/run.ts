@@ -89,6 +89,8 @@ export class Run {
         return this.#emit({ type, toolCallId, toolName, args, toolMetadata: toolMetadataStore.get(toolCallId) });
       }
       case 'tool_execution_end': {
+        // Calls beside the one that asks the user would go on unseen, and no stop would reach them.
+        if (this.#isHandedOff) this.stop();
         const { type, toolCallId, isError } = event;
         return this.#emit({ type, toolCallId, isError, result: withoutImages(event.result) });
       }

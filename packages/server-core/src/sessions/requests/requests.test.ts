@@ -112,6 +112,33 @@ it('pauses for a plan and goes on when it is accepted', async () => {
   expect(engine.agents[0]!.calls).toContain('chat Plan approved, please execute.');
 });
 
+it('does not show a call as done that ran beside a question, unless it came to its end', async () => {
+  engine = await startEngine(async function* ({ agent, stopped }) {
+    for (const [toolUseId, toolName] of [
+      ['t1', 'mcp__session__AskUser'],
+      ['t2', 'Write'],
+      ['t3', 'Bash'],
+    ] as const) {
+      yield { type: 'tool_start', toolName, toolUseId, input: {} };
+    }
+    agent.onQuestionAsked?.({ sessionId: '', requestId: 'q', question: 'Overwrite?', allowFreeText: true });
+    await stopped;
+    yield { type: 'tool_result', toolUseId: 't2', result: 'The user refused', isError: true };
+    yield { type: 'tool_result', toolUseId: 't3', result: 'All of it', isError: false };
+  });
+  const { id } = await engine.manager.createSession(engine.workspaceId);
+  await engine.ask(id, 'Write it');
+  const { messages } = (await engine.manager.getSession(id))!;
+  const calls = messages.flatMap(({ toolName, toolStatus, toolResult }) =>
+    toolName ? [[toolName, toolStatus, toolResult]] : [],
+  );
+  expect(calls).toEqual([
+    ['mcp__session__AskUser', 'completed', ''],
+    ['Write', 'error', 'Interrupted'],
+    ['Bash', 'completed', 'All of it'],
+  ]);
+});
+
 it('carries out the plan that was shown, whatever its file says by then', async () => {
   const plan = join(homedir(), 'plan.md');
   writeFileSync(plan, '1. Tidy up');

@@ -1,3 +1,5 @@
+import { afterTurnEnd } from '@velto/core/message-rules';
+import { isHandoffTool } from '@velto/shared/agent/backend/abort-reason';
 import type { AbortReason } from '@velto/shared/agent/backend/types';
 import type { SessionStopReason } from '@velto/shared/protocol/sessions';
 import { hangUpShellJobs } from '../background/shell-jobs.ts';
@@ -84,6 +86,19 @@ export class Interruptions {
     void turn.over.promise.then(() => clearTimeout(timer));
   }
 
+  /** Calls that ran beside the one that asks the user end with the turn, and would else look as if they were done. */
+  #tellCutOff(session: ManagedSession): void {
+    for (const call of session.messages) {
+      if (call.isBackground || isHandoffTool(call.toolName)) continue;
+      const changes = afterTurnEnd(call, 'interrupted');
+      if (!changes) continue;
+      Object.assign(call, changes);
+      const { toolUseId = '', toolName = '', toolResult: result = '', turnId, parentToolUseId, timestamp } = call;
+      const fields = { toolUseId, toolName, result, isError: true, turnId, parentToolUseId, timestamp };
+      this.#engine.events.emit(session, 'tool_result', fields);
+    }
+  }
+
   /** Ends the turn on the agent's behalf: a plan, a question or a sign-in waits for the user. */
   handOff(session: ManagedSession, reason: AbortReason): void {
     const { turn, agent } = session;
@@ -92,6 +107,7 @@ export class Interruptions {
     turn.handedOff = true;
     agent.interruptForHandoff?.(reason);
     this.#engine.browser.release(session);
+    this.#tellCutOff(session);
     this.#engine.turns.closeRecords(session, 'complete');
     this.#engine.turns.setProcessing(session, false);
     const backgroundTasksAlive = this.#engine.turns.keepBackgroundTasksAlive;

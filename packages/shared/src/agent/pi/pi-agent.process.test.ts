@@ -1,5 +1,6 @@
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { until } from '@velto/test-kit/waiting';
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import { getCredentialManager } from '../../credentials/manager.ts';
 import { McpClientPool } from '../../mcp/pool.ts';
@@ -154,6 +155,20 @@ test('after a question to the user the model does not go on unseen', async () =>
   await say('Ask me');
   expect(answerOf(await say('A'))).toBe('A it is');
   expect(pi.fake.requests.length - before).toBe(2);
+});
+
+test('what runs beside a question to the user ends with the turn', async () => {
+  const file = join(pi.root, 'beside.pid');
+  const readPid = () => Number(readFileSync(file, 'utf8').trim() || Number.NaN);
+  agent.onPermissionRequest = ({ requestId }) => agent.respondToPermission(requestId, true);
+  agent.onQuestionAsked = async () => {
+    await until(() => expect(readPid()).toBeGreaterThan(0));
+    agent.interruptForHandoff('question_asked');
+  };
+  const ask = { name: 'mcp__session__AskUser', input: { question: 'Which?', options: ['A', 'B'] } };
+  pi.fake.script({ tools: [{ name: 'bash', input: { command: `echo $$ > ${file}; sleep 600` } }, ask] });
+  await say('Run and ask me');
+  await until(() => expect(() => process.kill(readPid(), 0)).toThrow('ESRCH'));
 });
 
 test('the agent asks a second model', async () => {

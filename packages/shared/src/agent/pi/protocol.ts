@@ -195,17 +195,3 @@ export type ServerMessage =
 /** Some line readers also break at these two, which JSON leaves as they are. */
 export const toLine = (message: HostMessage | ServerMessage): string =>
   `${JSON.stringify(message).replaceAll('\u2028', '\\u2028').replaceAll('\u2029', '\\u2029')}\n`;
-
-const HANDOFF_TOOLS = [
-  'SubmitPlan',
-  'AskUser',
-  'source_oauth_trigger',
-  'source_google_oauth_trigger',
-  'source_slack_oauth_trigger',
-  'source_microsoft_oauth_trigger',
-  'source_credential_prompt',
-];
-
-/** After these it is the user's turn, so the model must not go on. */
-export const isHandoffTool = (toolName: string): boolean =>
-  HANDOFF_TOOLS.some((name) => toolName === SESSION_TOOL_PREFIX + name);

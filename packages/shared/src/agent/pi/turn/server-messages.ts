@@ -1,6 +1,7 @@
+import { isHandoffTool } from '../../backend/abort-reason.ts';
 import type { PiConversation } from '../process/conversation.ts';
 import type { ServerListener, ServerProcess } from '../process/server-process.ts';
-import { isHandoffTool, type PiEvent, type PreToolUseRequest, type ToolExecuteRequest } from '../protocol.ts';
+import type { PiEvent, PreToolUseRequest, ToolExecuteRequest } from '../protocol.ts';
 import type { HostTools } from '../tools/host-tools.ts';
 import { decideToolCall, type GateHost } from '../tools/tool-gate.ts';
 import { COMPACTED, type PiEventAdapter } from './event-adapter.ts';
