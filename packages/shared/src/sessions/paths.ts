@@ -1,4 +1,4 @@
-import { mkdirSync, readdirSync, statSync, utimesSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, statSync, utimesSync } from 'node:fs';
 import { join, sep } from 'node:path';
 import { getWorkspaceSessionsPath } from '../workspaces/paths.ts';
 import { requireWorkspacePresent } from '../utils/disk/workspace-presence.ts';
@@ -89,10 +89,15 @@ export function listSessionFolders(root: string): string[] {
   }
 }
 
-/** New also among the other workspaces that this process has looked into. */
+/**
+ * New also among the other workspaces that this process has looked into. Only the one folder is looked for: listing ten
+ * thousand for each new session holds up whoever starts many.
+ */
 export function generateSessionId(root: string): string {
-  listSessionFolders(root);
-  return drawSessionId();
+  for (;;) {
+    const id = drawSessionId();
+    if (!existsSync(getSessionPath(root, id))) return id;
+  }
 }
 
 /** For a workspace that was just listed. */

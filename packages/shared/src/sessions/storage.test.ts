@@ -11,9 +11,10 @@ import {
 } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { readSessionHeader } from './format/jsonl.ts';
-import { getExistingSessionIds, getSessionFilePath, getSessionPath } from './paths.ts';
+import { generateUniqueSessionId } from './ids.ts';
+import { generateSessionId, getExistingSessionIds, getSessionFilePath, getSessionPath } from './paths.ts';
 import { sessionPersistenceQueue } from './persistence-queue.ts';
 import {
   archiveSession,
@@ -67,6 +68,14 @@ test('a new session has its folders and works in the chosen folder or in its own
   expect(readdirSync(first.sdkCwd!)).toEqual(
     expect.arrayContaining(['plans', 'attachments', 'long_responses', 'data', 'downloads']),
   );
+});
+
+test('a new session does not move into a folder that somebody else has made', () => {
+  vi.spyOn(Math, 'random').mockReturnValue(0);
+  onTestFinished(() => void vi.restoreAllMocks());
+  const id = generateUniqueSessionId([]);
+  mkdirSync(getSessionPath(root, id), { recursive: true });
+  expect(generateSessionId(root)).toMatch(new RegExp(`^${id}-\\d+$`));
 });
 
 test('a listing shows what can be read, the last written first', async () => {
