@@ -3,8 +3,8 @@ import { cutText } from '@velto/shared/utils/cut-text';
 import type { WireText } from './codec.ts';
 
 const PIECE = 2 ** 15;
-/** A piece that waits longer than this behind others shows that the line has enough of them. */
-const LONGEST_QUEUE_MS = 250;
+/** How long a message that can't wait may wait for the pieces that are on their way. */
+const QUEUE_MS = 500;
 
 /** Settles when the other side has the piece. Without one it says that the message is complete. */
 type SendPiece = (piece?: string) => Promise<unknown>;
@@ -52,20 +52,20 @@ export class FileLane {
   }
 }
 
-/** As many pieces are on their way as the line carries without a queue. */
+/** As many pieces are on their way as the line carries, and a short queue, so that it never rests. */
 async function sendInPieces(text: WireText, sendPiece: SendPiece): Promise<void> {
   let room = 2;
   let fastest = Infinity;
-  const send = async (piece: string) => {
+  const send = async (piece: string, count: number) => {
     const start = performance.now();
     await sendPiece(piece);
     const took = performance.now() - start;
     fastest = Math.min(fastest, took);
-    room = took < fastest + LONGEST_QUEUE_MS ? room + 1 : Math.max(2, room - 1);
+    room = Math.max(2, Math.round((count * (fastest + QUEUE_MS)) / Math.max(took, 1)));
   };
   const underway: Promise<void>[] = [];
   for (const piece of typeof text === 'string' ? cutText(text, PIECE) : text) {
-    const sent = send(piece);
+    const sent = send(piece, underway.length + 1);
     // Several may fail together, and only the first is waited for.
     sent.catch(() => {});
     underway.push(sent);
