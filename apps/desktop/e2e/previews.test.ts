@@ -1,9 +1,11 @@
+/// <reference types="vite/client" />
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { utils, write } from '@e965/xlsx';
 import JSZip from 'jszip';
 import type { Page } from 'playwright-core';
 import { beforeAll, expect, test } from 'vitest';
+import { enclosed, framed } from '../src/renderer/components/air/node/artefact/artefact-runtime.ts';
 import { button, composer, said, send, setUpDesktop, turnEnded } from './support/index.ts';
 
 const PATIENCE = { timeout: 20_000 };
@@ -136,6 +138,38 @@ test('a PDF asks for its password, follows its links and is searched', async () 
   await overlay().getByText('1 / 1').waitFor();
   await overlay().locator('mark', { hasText: 'Signed' }).waitFor();
   await overlay().getByRole('button', { name: 'Close' }).click();
+});
+
+test('a PDF and a chart are drawn again when the drawing process has ended', async () => {
+  await answer(`${block('pdf-preview', { src: file('drawn.pdf', PDF) })}Drawn.`);
+  const source =
+    "<canvas></canvas><script>pen = document.querySelector('canvas').getContext('2d'); pen.fillStyle = '#fff'; pen.fillRect(0, 0, 99, 99)</script>";
+  await page.evaluate(
+    (srcdoc) => {
+      const frame = Object.assign(document.createElement('iframe'), { sandbox: 'allow-scripts', srcdoc, id: 'chart' });
+      document.body.append(frame);
+    },
+    enclosed(framed({ kind: 'page', source }), 'Chart'),
+  );
+  const canvases = [
+    page.getByRole('main').locator('canvas'),
+    page.frameLocator('#chart').frameLocator('iframe').locator('canvas'),
+  ];
+  const firstPixels = () =>
+    Promise.all(
+      canvases.map((canvas) =>
+        canvas.evaluate((found: HTMLCanvasElement) => [...found.getContext('2d')!.getImageData(0, 0, 1, 1).data]),
+      ),
+    );
+  const white = canvases.map(() => [255, 255, 255, 255]);
+  await expect.poll(firstPixels, PATIENCE).toEqual(white);
+  for (const canvas of canvases) {
+    await canvas.evaluate((found: HTMLCanvasElement) => found.getContext('2d')!.clearRect(0, 0, 9, 9));
+  }
+  const browser = await page.context().browser()!.newBrowserCDPSession();
+  browser.send('Browser.crashGpuProcess').catch(() => {});
+  await expect.poll(firstPixels, PATIENCE).toEqual(white);
+  await page.locator('#chart').evaluate((frame) => frame.remove());
 });
 
 test('a table of a file is sorted and filtered, and only its rows in view are drawn', async () => {

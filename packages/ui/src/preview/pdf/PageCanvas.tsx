@@ -26,6 +26,7 @@ export function PageCanvas() {
   const { page, scale = 1, rotate } = usePageContext()!;
   const place = useRef<HTMLCanvasElement>(null);
   const [hasFailed, setFailed] = useState(false);
+  const [timesLost, setTimesLost] = useState(0);
   useEffect(() => {
     const canvas = place.current;
     if (!page || !canvas) return undefined;
@@ -33,6 +34,8 @@ export function PageCanvas() {
     canvas.width = viewport.width;
     canvas.height = viewport.height;
     const task = page.render({ canvas, viewport });
+    // The browser's drawing began anew, and all canvases are black.
+    canvas.addEventListener('contextrestored', () => setTimesLost(timesLost + 1), { once: true });
     let isCurrent = true;
     const endWatch = endLate(task);
     task.promise.catch(() => isCurrent && setFailed(true)).finally(endWatch);
@@ -41,6 +44,6 @@ export function PageCanvas() {
       endWatch();
       task.cancel();
     };
-  }, [page, scale, rotate]);
-  return hasFailed ? <FailureNotice /> : <canvas ref={place} className="block w-full" />;
+  }, [page, scale, rotate, timesLost]);
+  return hasFailed ? <FailureNotice /> : <canvas key={timesLost} ref={place} className="block w-full" />;
 }

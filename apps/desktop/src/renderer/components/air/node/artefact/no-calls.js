@@ -37,4 +37,7 @@
       return apply(getContext, this, [name, options]);
     };
   }
+
+  // When the browser's drawing begins anew, each canvas is empty, and hardly a page draws its chart a second time.
+  addEventListener('contextrestored', () => location.reload(), true);
 }
