@@ -39,5 +39,6 @@
   }
 
   // When the browser's drawing begins anew, each canvas is empty, and hardly a page draws its chart a second time.
+  // oxlint-disable-next-line no-restricted-properties -- only this frame, which has lost its picture anyway
   addEventListener('contextrestored', () => location.reload(), true);
 }
