@@ -93,3 +93,9 @@ export function afterTurnEnd(message: Message, outcome: TurnOutcome): MessageCha
 /** For every stored message: whatever was at work ended with its process. */
 export const afterRestart = (message: Message): MessageChanges | null =>
   message.toolStatus === 'backgrounded' ? afterTaskEnd('orphaned') : afterTurnEnd(message, 'interrupted');
+
+const MODEL_ANSWERS: ReadonlySet<string> = new Set(['text_delta', 'text_complete', 'tool_start']);
+
+/** A retry is over when the model answers. */
+export const endsRetry = (status: { statusType?: string } | undefined, event: { type: string }): boolean =>
+  status?.statusType === 'retrying' && MODEL_ANSWERS.has(event.type);

@@ -5,6 +5,7 @@ import type { Workspace } from '@velto/shared/config/types';
 import type {
   BackgroundTaskEndStatus,
   CompletionTokenUsage,
+  CurrentStatus,
   SendMessageOptions,
   SystemPromptPreset,
 } from '@velto/shared/protocol/sessions';
@@ -123,6 +124,7 @@ interface RuntimeFields {
   isDeleted: boolean;
 
   streaming?: StreamingReply;
+  currentStatus?: CurrentStatus;
   turn?: Turn;
   systemPromptPreset?: SystemPromptPreset;
   /** Of whoever runs the session. They are handed to the tools at each turn, since an agent's end clears them. */

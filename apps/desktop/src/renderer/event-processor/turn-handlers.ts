@@ -1,4 +1,5 @@
 import type { Message } from '@velto/core/index';
+import { endsRetry } from '@velto/core/message-rules';
 import type { Session } from '../../shared/types.ts';
 import { getOwnWords } from '../lib/sessions/message-badges.ts';
 import { appendMessage, generateMessageId, mapMessages, quiet, settleOpenTools } from './helpers.ts';
@@ -18,11 +19,8 @@ const ended = (session: Session): SessionState => ({
 export const handleTurnStarted = ({ session }: SessionState, event: AgentEventOf<'turn_started'>): ProcessResult =>
   quiet({ session: { ...appendMessage(session, event.message), isProcessing: true }, streaming: null });
 
-const MODEL_ANSWERS: ReadonlySet<AgentEvent['type']> = new Set(['text_delta', 'text_complete', 'tool_start']);
-
-/** A retry is over when the model answers. */
 export function withoutRetryStatus(state: SessionState, event: AgentEvent): SessionState {
-  if (state.session.currentStatus?.statusType !== 'retrying' || !MODEL_ANSWERS.has(event.type)) return state;
+  if (!endsRetry(state.session.currentStatus, event)) return state;
   return { ...state, session: { ...state.session, currentStatus: undefined } };
 }
 

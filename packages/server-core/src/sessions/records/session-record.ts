@@ -27,6 +27,7 @@ export function managedToSession(
       workspaceName: workspace.name,
       messages: [],
       isProcessing,
+      currentStatus: session.currentStatus,
       isAsyncOperationOngoing: session.isAsyncOperationOngoing || undefined,
       sessionFolderPath: getSessionPath(workspace.rootPath, id),
       supportsBranching,

@@ -1,5 +1,5 @@
 import type { Message } from '@velto/core/index';
-import { afterBackgrounding, isOpenTool, reportsFailure } from '@velto/core/message-rules';
+import { afterBackgrounding, endsRetry, isOpenTool, reportsFailure } from '@velto/core/message-rules';
 import type { AgentEvent, AgentEventOf, TurnUsage } from '@velto/shared/agent/backend/types';
 import type { SessionEventFields, SessionEventType } from '@velto/shared/protocol/sessions';
 import { completeTask, completeTool, createMessage, findTool, withReply } from './message-records.ts';
@@ -127,8 +127,10 @@ const handlers: Handlers = {
   },
 
   status(session, { message, isRetry }, host) {
-    if (isRetry) return host.emit('status', { message, statusType: 'retrying' });
-    const statusType = message.startsWith('Compacting') ? 'compacting' : undefined;
+    const kind = message.startsWith('Compacting') ? 'compacting' : undefined;
+    const statusType = isRetry ? 'retrying' : kind;
+    session.currentStatus = { message, statusType };
+    if (isRetry) return host.emit('status', { message, statusType });
     const status = createMessage('status', message, { statusType });
     session.messages.push(status);
     host.emit('status', { message, statusType, timestamp: status.timestamp });
@@ -142,6 +144,7 @@ const handlers: Handlers = {
     const announced = ended && session.messages.findLast((entry) => entry.statusType === 'compacting');
     if (announced) Object.assign(announced, { ...record, id: announced.id, timestamp: announced.timestamp });
     else session.messages.push(record);
+    if (ended) session.currentStatus = undefined;
     if (ended) host.compactionCompleted();
     host.emit('info', { message, level, statusType, timestamp: record.timestamp });
   },
@@ -186,6 +189,7 @@ const handlers: Handlers = {
 
 /** Applies one event of a turn's stream to the session's messages and tells the clients. */
 export function applyAgentEvent(session: ManagedSession, event: AgentEvent, host: AgentEventHost): void {
+  if (endsRetry(session.currentStatus, event)) session.currentStatus = undefined;
   (handlers[event.type] as (session: ManagedSession, event: AgentEvent, host: AgentEventHost) => void)(
     session,
     event,

@@ -102,6 +102,22 @@ it('ends a turn whose agent fails, and goes on with the next message', async () 
   expect([starts, stops]).toEqual([3, 3]);
 });
 
+it('tells who opens the chat later why the model keeps it waiting', async () => {
+  const answer = Promise.withResolvers<void>();
+  const id = await begin(async function* () {
+    yield { type: 'status', message: 'Trying again', isRetry: true };
+    await answer.promise;
+    yield* say('Back');
+  });
+  const status = async () => (await engine.manager.getSession(id))!.currentStatus?.message;
+  const asked = engine.ask(id, 'Hello');
+  await engine.heard('status', id);
+  expect(await status()).toBe('Trying again');
+  answer.resolve();
+  await asked;
+  expect(await status()).toBeUndefined();
+});
+
 it('lets the next turn live on when the stream of the one before ends late', async () => {
   const late = Promise.withResolvers<void>();
   const id = await begin(async function* ({ message, agent }) {

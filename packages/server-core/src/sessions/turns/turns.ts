@@ -290,6 +290,7 @@ export class Turns {
     completeStreaming(session, createAgentEventHost(this.#engine, session));
     const outcome = reason === 'complete' || reason === 'error' ? reason : 'interrupted';
     settleOpenTools(session.messages, outcome);
+    session.currentStatus = undefined;
     // A stop says so itself. After a quit the mark stays, and the next start tells what was cut off.
     if (outcome !== 'interrupted') session.isTurnRunning = undefined;
     // As the windows do; what the agent was about to do will not happen.

@@ -3,6 +3,11 @@ import type { PermissionMode } from '../../permissions/mode-types.ts';
 import type { ThinkingLevel } from '../../config/models/thinking.ts';
 import type { ComputedHeaderFields, SessionFields, SessionTrigger } from '../../sessions/types.ts';
 
+export interface CurrentStatus {
+  message: string;
+  statusType?: string;
+}
+
 /** A session as clients get it. In lists `messages` is empty; `GET_MESSAGES` answers the whole conversation. */
 export interface Session
   extends
@@ -19,6 +24,8 @@ export interface Session
   workspaceName: string;
   messages: Message[];
   isProcessing: boolean;
+  /** Shown by the processing indicator in place of its own words. */
+  currentStatus?: CurrentStatus;
   sessionFolderPath?: string;
   /** Whether the session's backend can start a second conversation from one of its messages. */
   supportsBranching?: boolean;

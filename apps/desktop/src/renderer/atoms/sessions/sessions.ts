@@ -179,6 +179,7 @@ function mergeLoaded(current: Session | null, loaded: Session): { session: Sessi
   const session = {
     ...current,
     messages,
+    currentStatus: current.currentStatus ?? loaded.currentStatus,
     tokenUsage: loaded.tokenUsage ?? current.tokenUsage,
     sessionFolderPath: loaded.sessionFolderPath ?? current.sessionFolderPath,
   };

@@ -60,6 +60,7 @@ export function ColleaguesListPanel({ state: { details } }: NavigatorProps<'coll
       selectedId={details?.colleagueId}
       onItemClick={open}
       workspaceId={activeWorkspaceId}
+      containerProps={{ 'aria-label': t('sidebar.colleagues'), 'data-list-role': 'colleagues' }}
       addSlot={<AddButton {...add} />}
       emptyState={
         <ListPlaceholder

@@ -22,7 +22,7 @@ export function highlightMatch(text: string, query = ''): ReactNode {
     index % 2 === 0 ? (
       piece
     ) : (
-      <mark key={index} className="bg-info/35 rounded-xs text-inherit">
+      <mark key={index} className="bg-info/35 text-foreground rounded-xs">
         {piece}
       </mark>
     ),

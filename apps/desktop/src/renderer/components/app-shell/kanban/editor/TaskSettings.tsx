@@ -82,7 +82,7 @@ function Resources({ workspaceId, form: { sourceSlugs, skillSlugs, cwd }, onChan
           selectedSlugs={sourceSlugs}
           onToggleSlug={(slug) => onChange({ sourceSlugs: toggled(sourceSlugs, slug) })}
         >
-          <SelectButton className={CONTROL}>
+          <SelectButton aria-label={t('sidebar.sources')} className={CONTROL}>
             <Chosen slugs={sourceSlugs} known={knownSources} icon={<Plug />} />
           </SelectButton>
         </SourceSelectorPopover>
@@ -94,7 +94,7 @@ function Resources({ workspaceId, form: { sourceSlugs, skillSlugs, cwd }, onChan
           selectedSlugs={skillSlugs}
           onToggleSlug={(slug) => onChange({ skillSlugs: toggled(skillSlugs, slug) })}
         >
-          <SelectButton className={CONTROL}>
+          <SelectButton aria-label={t('sidebar.skills')} className={CONTROL}>
             <Chosen slugs={skillSlugs} known={knownSkills} icon={<GraduationCap />} />
           </SelectButton>
         </SkillSelectorPopover>
