@@ -58,6 +58,8 @@ it.each([
   ['git archive --output=b/rules.json HEAD', false],
   ["git commit -m 'Tidy b/rules.json'", true],
   ["git commit --message 'a=b; rm c'", true],
+  [`git add -A && git commit -m "$(cat <<'EOF'\nfix(a): don't \`rm\` b\n\nc; rm d\nEOF\n)" && git status`, true],
+  [`git push "$(cat <<'EOF'\na\nEOF\n)"`, false],
   ['docker --message=a rm b', false],
   ['tar -czf a.tgz --exclude=b/rules.json .', true],
   ['docker exec x /bin/rm -rf /', false],

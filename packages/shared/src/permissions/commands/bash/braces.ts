@@ -85,7 +85,7 @@ function range(first: number, last: number): number[] {
 }
 
 /** An empty result is no word here: bash drops it, zsh keeps it. */
-function parseWord(text: string, origin: Word): Word {
+export function parseWord(text: string, origin: Word): Word {
   const { commands, errors } = parse(`: ${text}`);
   const command = commands[0]?.command;
   const word = command?.type === 'Command' ? command.suffix[0] : undefined;

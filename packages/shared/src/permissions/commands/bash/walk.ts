@@ -1,6 +1,7 @@
 import type { AndOr, Command, CompoundList, ParsedScript, PipelineNode, Redirected, Statement } from 'unbash';
 import type { ValidationReason, WriteExemption } from '../types.ts';
 import { expandBraces } from './braces.ts';
+import { readPrintedText } from './here-text.ts';
 import { checkRedirect } from './redirects.ts';
 import type { CommandJudge, SimpleCommand } from './simple-command.ts';
 import { checkPatterns, checkProgramName, checkWordForExpansions, readWord } from './words.ts';
@@ -88,10 +89,11 @@ function checkRedirected({ command, redirects }: Redirected, rules: Walk): Findi
 }
 
 function checkCommand(node: Command, walk: Walk): Finding {
-  const { name, prefix, suffix } = node;
+  const { name, prefix } = node;
   const { judge, mayWriteTo } = walk;
-  const parts = [...prefix, ...(name ? [name] : []), ...suffix];
+  const parts = [...prefix, ...(name ? [name] : []), ...node.suffix];
   walk.read.push(...parts);
+  const suffix = node.suffix.map((item) => (item.type === 'Word' ? readPrintedText(item, walk.source) : item));
   const finding =
     checkGaps(walk, node, parts, BETWEEN_WORDS) ??
     (name && checkProgramName(name)) ??

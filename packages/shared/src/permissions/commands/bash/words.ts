@@ -14,7 +14,8 @@ export interface ShellWord {
 
 const NEEDS_QUOTES = /[\s'"\\$`|&;<>()*?[\]{}]|^~/;
 
-const quote = (value: string): string => (NEEDS_QUOTES.test(value) ? `'${value.replaceAll("'", "'\\''")}'` : value);
+export const quoted = (value: string): string => `'${value.replaceAll("'", "'\\''")}'`;
+const quote = (value: string): string => (NEEDS_QUOTES.test(value) ? quoted(value) : value);
 
 /** An option's name always stands bare: a pattern finds it by its dash. */
 function spell(value: string): string {
