@@ -28,6 +28,7 @@ interface Question {
   config: MergedPermissionsConfig;
   workspaceRootPath: string;
   plansFolderPath: string | undefined;
+  shellFolder: string | undefined;
   debug: (message: string) => void;
 }
 
@@ -39,6 +40,7 @@ export function shouldPromptInAskMode(
   permissionsContext: PermissionsContext,
   plansFolderPath?: string,
   onDebug?: (message: string) => void,
+  shellFolder?: string,
 ): AskModePrompt | undefined {
   const question: Question = {
     toolName,
@@ -47,6 +49,7 @@ export function shouldPromptInAskMode(
     config: permissionsConfigCache.getMergedConfig(permissionsContext),
     workspaceRootPath: permissionsContext.workspaceRootPath,
     plansFolderPath,
+    shellFolder,
     debug: (message) => onDebug?.(message),
   };
   return askAbout(question) ?? (namesSecrets(toolName, input) ? askInAnyCase(question) : undefined);
@@ -92,7 +95,14 @@ function askAboutFile(question: Question): AskModePrompt | undefined {
   return { promptType: 'file_write', description: `${toolName}: ${path}${extent}`, command, ...content };
 }
 
-function askAboutCommand({ input, manager, config, workspaceRootPath, debug }: Question): AskModePrompt | undefined {
+function askAboutCommand({
+  input,
+  manager,
+  config,
+  workspaceRootPath,
+  shellFolder,
+  debug,
+}: Question): AskModePrompt | undefined {
   const command = typeof input.command === 'string' ? input.command : '';
   const admin = classifyAdminApproval(command);
   if (admin) return admin;
@@ -107,6 +117,7 @@ function askAboutCommand({ input, manager, config, workspaceRootPath, debug }: Q
   let rightsFiles: ReturnType<typeof findRightsFiles> | undefined;
   const coverage = judgeByApprovals(command, manager, config, {
     workingDirectory: manager.workingDirectory,
+    shellFolder,
     grantsRights: (path) => (rightsFiles ??= findRightsFiles(workspaceRootPath))(path),
   });
   if (!coverage.allowed) return { ...question, uncoveredCommand: coverage.reason.command };

@@ -28,6 +28,8 @@ export interface PreToolUseContext {
   plansFolderPath?: string;
   dataFolderPath?: string;
   workingDirectory?: string;
+  /** Where an earlier command has left the shell, if that is another folder. */
+  shellFolder?: string | undefined;
   activeSourceSlugs: string[];
   allSourceSlugs: string[];
   hasSourceActivation: boolean;

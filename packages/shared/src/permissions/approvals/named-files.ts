@@ -18,6 +18,12 @@ const isPath = (name: string) => /[/.~]/.test(name);
 /** "~/.zsh*" */
 const MAY_BE_HIDDEN = /(?:^|\/)\.[^/]*[*?[]/;
 
+export interface Folders {
+  workingDirectory: string;
+  /** Where an earlier line has left the shell. */
+  shellFolder?: string | undefined;
+}
+
 /**
  * Finds the files that the programs of a line are told of, one command after the other. Which folder the shell is in by
  * then is a guess, so a name counts in every folder that the line has gone to, and a hidden one in the home folder.
@@ -25,8 +31,8 @@ const MAY_BE_HIDDEN = /(?:^|\/)\.[^/]*[*?[]/;
 export class NamedFiles {
   readonly #folders: Set<string>;
 
-  constructor(workingDirectory: string) {
-    this.#folders = new Set([workingDirectory]);
+  constructor({ workingDirectory, shellFolder = workingDirectory }: Folders) {
+    this.#folders = new Set([workingDirectory, shellFolder]);
   }
 
   follow({ name, words }: SimpleCommand): void {

@@ -7,7 +7,7 @@ import {
   type SimpleCommand,
 } from '../commands/index.ts';
 import { needsConsentEachTime } from './each-time.ts';
-import { NamedFiles } from './named-files.ts';
+import { NamedFiles, type Folders } from './named-files.ts';
 import { NETWORK_COMMANDS } from './permission-commands.ts';
 import { reachesOnly } from './permission-hosts.ts';
 import type { MergedPermissionsConfig } from '../rules/permissions-config.ts';
@@ -18,8 +18,7 @@ export interface SessionApprovals {
   isDomainWhitelisted(domain: string): boolean;
 }
 
-export interface FileRules {
-  workingDirectory: string;
+export interface FileRules extends Folders {
   /** Whether no program, however often it was allowed, may be told of the file without a question. */
   grantsRights(filePath: string): boolean;
 }
@@ -32,9 +31,9 @@ export function judgeByApprovals(
   command: string,
   approvals: SessionApprovals,
   { readOnlyBashPatterns, deniedBashPatterns }: MergedPermissionsConfig,
-  { workingDirectory, grantsRights }: FileRules,
+  { grantsRights, ...folders }: FileRules,
 ): CommandValidationResult {
-  const files = new NamedFiles(workingDirectory);
+  const files = new NamedFiles(folders);
   const isCovered = (command: SimpleCommand) => {
     files.follow(command);
     if (isReadOnly(command, readOnlyBashPatterns, deniedBashPatterns)) return true;

@@ -7,7 +7,7 @@ import { PermissionBridge } from '../../tool-gate/permission-bridge.ts';
 import type { PreToolUseInput } from '../sdk-types.ts';
 import { decideToolCall } from './tool-hook.ts';
 
-test('a question about a command names its folder once the shell has left that of the chat', async () => {
+function startHost() {
   const session = makeSessionFixture();
   onTestFinished(() => session.dispose());
   session.setMode('ask');
@@ -28,7 +28,22 @@ test('a question about a command names its folder once the shell has left that o
     permissions,
     debug: () => {},
   } as unknown as ToolHookHost;
-  const call = { tool_name: 'Bash', tool_use_id: 'id', tool_input: { command: 'rm -r build' } };
-  for (const cwd of [root, join(root, 'src')]) await decideToolCall({ ...call, cwd } as PreToolUseInput, host);
+  const run = (command: string, folder: string) => {
+    const call = { tool_name: 'Bash', tool_use_id: 'id', tool_input: { command }, cwd: join(root, folder) };
+    return decideToolCall(call as PreToolUseInput, host);
+  };
+  return { run, root, asked, permissionManager };
+}
+
+test('a question about a command names its folder once the shell has left that of the chat', async () => {
+  const { run, root, asked } = startHost();
+  for (const folder of ['', 'src']) await run('rm -r build', folder);
   expect(asked.map(({ folder }) => folder)).toEqual([undefined, join(root, 'src')]);
+});
+
+test('a program that was allowed for good asks about the files of the folder where the shell has gone', async () => {
+  const { run, asked, permissionManager } = startHost();
+  permissionManager.whitelistCommand('tee');
+  for (const folder of ['', 'src', '.git']) await run('pwd | tee config', folder);
+  expect(asked.map(({ command }) => command)).toEqual(['pwd | tee config']);
 });

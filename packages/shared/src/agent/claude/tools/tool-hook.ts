@@ -34,7 +34,8 @@ export async function decideToolCall(
     if (image)
       return 'refuse' in image ? blockWithReason(image.refuse) : changed({ ...input, file_path: image.redirectTo });
   }
-  const result = runPreToolUseChecks(contextOf(toolName, input, host));
+  const shellFolder = folderElsewhere(call, host);
+  const result = runPreToolUseChecks({ ...contextOf(toolName, input, host), shellFolder });
   switch (result.type) {
     case 'modify':
       return changed(result.input);
