@@ -49,6 +49,13 @@ test.each<[route: string, lastDrawn: (page: Page) => Locator]>([
   await expectNoBarriers();
 });
 
+test('the form of a task', async () => {
+  await open('board');
+  await button(desktop.page, 'Plan a task').click();
+  await button(desktop.page, 'Generate plan').waitFor();
+  await expectNoBarriers();
+});
+
 test('the set-up', async () => {
   const { page } = desktop;
   await page.evaluate(async () => {
