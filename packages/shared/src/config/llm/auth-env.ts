@@ -38,12 +38,19 @@ export function clearClaudeBedrockRoutingEnvVars(): void {
   for (const key of CLAUDE_BEDROCK_ROUTING_ENV_KEYS) delete process.env[key];
 }
 
-/** Everything that tells the executable where to send a conversation, or in whose name. */
+/**
+ * Everything that tells the executable where to send a conversation, or in whose name, and the models of that server:
+ * another one may not know them, and sub-agents would fail there.
+ */
 export const CLAUDE_ROUTING_ENV_KEYS = [
   'ANTHROPIC_API_KEY',
   'ANTHROPIC_AUTH_TOKEN',
   'ANTHROPIC_BASE_URL',
   'ANTHROPIC_CUSTOM_HEADERS',
+  'ANTHROPIC_DEFAULT_FABLE_MODEL',
+  'ANTHROPIC_DEFAULT_HAIKU_MODEL',
+  'ANTHROPIC_DEFAULT_OPUS_MODEL',
+  'ANTHROPIC_DEFAULT_SONNET_MODEL',
   'ANTHROPIC_FEDERATION_RULE_ID',
   'ANTHROPIC_IDENTITY_TOKEN',
   'ANTHROPIC_IDENTITY_TOKEN_FILE',
@@ -54,6 +61,7 @@ export const CLAUDE_ROUTING_ENV_KEYS = [
   'CLAUDE_CODE_OAUTH_REFRESH_TOKEN',
   'CLAUDE_CODE_OAUTH_TOKEN',
   'CLAUDE_CODE_OAUTH_TOKEN_FILE_DESCRIPTOR',
+  'CLAUDE_CODE_SUBAGENT_MODEL',
   'CLAUDE_CODE_USE_ANTHROPIC_AWS',
   'CLAUDE_CODE_USE_BEDROCK',
   'CLAUDE_CODE_USE_FOUNDRY',

@@ -74,7 +74,14 @@ it.each(['stored', 'gone'])(
     connect('stored', 'api_key');
     const auth = new ClaudeAuth(slug);
     await auth.resolve();
-    const names = ['ANTHROPIC_BASE_URL', 'ANTHROPIC_CUSTOM_HEADERS', 'ANTHROPIC_UNIX_SOCKET', 'CLAUDE_CODE_USE_VERTEX'];
+    const names = [
+      'ANTHROPIC_BASE_URL',
+      'ANTHROPIC_CUSTOM_HEADERS',
+      'ANTHROPIC_DEFAULT_SONNET_MODEL',
+      'ANTHROPIC_UNIX_SOCKET',
+      'CLAUDE_CODE_SUBAGENT_MODEL',
+      'CLAUDE_CODE_USE_VERTEX',
+    ];
     const shell = Object.fromEntries(names.map((name) => [name, 'inherited']));
     expect(auth.apply({ ...shell, PATH: '/bin' })).toEqual({ ...HOST_MANAGED, PATH: '/bin' });
   },
