@@ -1,4 +1,4 @@
-import { useRef, type ChangeEvent, type FocusEvent, type KeyboardEvent } from 'react';
+import { useRef, type FocusEvent, type KeyboardEvent } from 'react';
 import { useLastSave } from '../use-last-save.ts';
 import { isLeft } from './field-focus.ts';
 
@@ -21,8 +21,8 @@ export function useNameInPlace(take: (name: string) => unknown, onDone?: () => v
   });
   const isCancelled = useRef(false);
   return {
-    onChange({ target }: ChangeEvent<Field>) {
-      typed.current = target.value;
+    onChange({ currentTarget }: { currentTarget: Field }) {
+      typed.current = currentTarget.value;
     },
     onBlur(event: FocusEvent<Field>) {
       if (isLeft(event)) end(isCancelled.current ? undefined : event.target.value);

@@ -51,8 +51,12 @@ function NameField({ label, onRename, close }: { label: string; onRename: (name:
       {...field}
       aria-label={t('kanban.column.name')}
       defaultValue={label}
-      onKeyDown={({ key, currentTarget, nativeEvent }) => {
-        if (key === 'Escape') currentTarget.value = label;
+      onKeyDown={(event) => {
+        const { key, currentTarget, nativeEvent } = event;
+        if (key === 'Escape') {
+          currentTarget.value = label;
+          field.onChange(event);
+        }
         if (key !== 'Enter' || nativeEvent.isComposing) return;
         nativeEvent.preventDefault();
         currentTarget.blur();
