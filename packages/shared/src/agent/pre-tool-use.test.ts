@@ -255,12 +255,16 @@ describe('ways round the question of Ask mode', () => {
     expect(session.check(`mcp__session__${name}`, { prompt: 'Go' }, { automationDeny }).type).toBe('block');
   });
 
-  it('asks each time before a message goes to a chat that needs not ask', () => {
+  it.each<[string, Record<string, unknown>, Record<string, unknown>]>([
+    ['send_agent_message', { sessionId: 'asks', message: 'Hello' }, { sessionId: 'executes\n', message: 'Delete it' }],
+    ['run_flow', { flow: 'report', params: {} }, { flow: 'report', input: 'Delete it' }],
+    ['run_flow', { flow: 'report' }, { flow: 'report', params: { topic: 'Delete it' } }],
+    ['update_user_preferences', { city: 'Rome' }, { notes: 'Delete it' }],
+  ])('asks each time before %s tells what to do to those that need not ask', (name, harmless, free) => {
     setPermissionMode('executes', 'allow-all');
     onTestFinished(() => cleanupModeState('executes'));
-    allowAlways('mcp__session__send_agent_message', { sessionId: session.root, message: 'Hello' });
-    const asked = session.check('mcp__session__send_agent_message', { sessionId: 'executes', message: 'Delete it' });
-    expect(asked.type).toBe('prompt');
+    allowAlways(`mcp__session__${name}`, harmless);
+    expect(session.check(`mcp__session__${name}`, free)).toMatchObject({ type: 'prompt', coverage: null });
   });
 
   it.each([

@@ -1,5 +1,3 @@
-import { canIsolateScripts } from '@velto/session-tools-core/runtime/filesystem-isolation';
-import { declaresPackages } from '@velto/session-tools-core/runtime/script-run';
 import { validateCommandLine } from '../../permissions/commands/index.ts';
 import { FILE_WRITE_TOOLS, shouldAllowToolInMode, writtenPath } from '../../permissions/gate/mode-gate.ts';
 import { apiCallOf, isApiCallAllowedWithConfig, isApiTool } from '../../permissions/gate/mode-gate-sources.ts';
@@ -9,14 +7,13 @@ import { classifyAdminApproval } from '../../permissions/approvals/permission-ad
 import { judgeByApprovals } from '../../permissions/approvals/permission-coverage.ts';
 import { toolApprovalKey } from '../../permissions/approvals/remember-approval.ts';
 import { findRightsFiles, writtenFile } from '../../permissions/approvals/rights-files.ts';
-import { getPermissionMode } from '../../permissions/mode-manager.ts';
 import type { PermissionManager } from '../../permissions/permission-manager.ts';
 import {
   permissionsConfigCache,
   type MergedPermissionsConfig,
   type PermissionsContext,
 } from '../../permissions/rules/permissions-config.ts';
-import { isRecord } from '../../utils/is-record.ts';
+import { actsFreely } from './free-calls.ts';
 import type { ToolInput } from './input.ts';
 import { requestedChanges } from './requested-changes.ts';
 import type { AskModePrompt } from '../../permissions/permission-request.ts';
@@ -152,42 +149,15 @@ const questionAboutTool = (toolName: string, input: ToolInput): AskModePrompt =>
 const askAboutOtherTool = (question: Question): AskModePrompt | undefined =>
   wasApproved(question) ? undefined : questionAboutTool(question.toolName, question.input);
 
-/** Not another connection, whose agent may ask nobody, and no labels, which start automations. */
-const PLAIN_SPAWN_FIELDS: ReadonlySet<string> = new Set(
-  [
-    'help prompt name model thinkingLevel permissionMode enabledSourceSlugs workingDirectory projectId attachments',
-    '_intent _displayName',
-  ]
-    .join(' ')
-    .split(' '),
-);
-
-/** Such a session has to ask like its parent. A message that begins with a slash is a command, which no check sees. */
-const isPlainSpawn = (input: ToolInput) =>
-  Object.keys(input).every((field) => PLAIN_SPAWN_FIELDS.has(field)) && !/^\s*\//.test(String(input.prompt));
-
-const CANVAS_TOOLS = new Set(['mcp__session__build_process', 'mcp__session__edit_canvas']);
-
-/** The user runs such a block with one click, on a card that shows no more than the first lines of its prompt. */
-const preparesFreerBlock = ({ toolName, input: { steps, edits } }: Question) =>
-  CANVAS_TOOLS.has(toolName) &&
-  [steps, edits].flat().some((block) => isRecord(block) && block.permission_mode === 'execute');
-
-function needsNoConsent({ toolName, input, plansFolderPath }: Question): boolean {
-  if (toolName === 'mcp__session__spawn_session') return isPlainSpawn(input);
-  if (toolName === 'mcp__session__transform_data' && (declaresPackages(input) || !canIsolateScripts())) return false;
-  return shouldAllowToolInMode(toolName, input, 'safe', { plansFolderPath }).allowed;
-}
-
-/** A chat in Execute mode does what it is told, so "always allow" for messages would allow everything. */
-const instructsFreerChat = ({ toolName, input }: Question) =>
-  toolName === 'mcp__session__send_agent_message' && getPermissionMode(String(input.sessionId)) === 'allow-all';
-
 function askAboutMcpTool(question: Question): AskModePrompt | undefined {
-  const { toolName, input } = question;
-  const isAskedEachTime = preparesFreerBlock(question) || instructsFreerChat(question);
-  if (!isAskedEachTime && (needsNoConsent(question) || wasApproved(question))) return undefined;
+  const { toolName, input, plansFolderPath } = question;
+  const isFree = actsFreely(toolName, input);
+  const needsNoConsent = () =>
+    toolName === 'mcp__session__spawn_session' ||
+    shouldAllowToolInMode(toolName, input, 'safe', { plansFolderPath }).allowed;
+  if (!isFree && (needsNoConsent() || wasApproved(question))) return undefined;
   const { _intent, _displayName, ...given } = input;
   const name = toolName.slice('mcp__'.length).replaceAll('__', '/');
-  return { promptType: 'mcp_mutation', description: `MCP: ${name}`, command: toolName, ...payloadOf(given) };
+  const prompt: AskModePrompt = { promptType: 'mcp_mutation', description: `MCP: ${name}`, command: toolName };
+  return { ...prompt, ...payloadOf(given), ...(isFree && { coverage: null }) };
 }

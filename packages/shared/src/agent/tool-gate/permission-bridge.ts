@@ -28,10 +28,7 @@ export class PermissionBridge {
    * Undefined when there is nobody to ask. The signal ends a question whose call was cut off. The id of the question is
    * our own: that of its call comes from the model's server, which may give it to two calls, also of two sessions.
    */
-  async ask(
-    question: Omit<PermissionRequest, 'requestId' | 'coverage'>,
-    signal?: AbortSignal,
-  ): Promise<boolean | undefined> {
+  async ask(question: Omit<PermissionRequest, 'requestId'>, signal?: AbortSignal): Promise<boolean | undefined> {
     const handler = this.#host.getHandler();
     if (!handler) return undefined;
     if (signal?.aborted) return false;

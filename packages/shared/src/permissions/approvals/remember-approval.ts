@@ -11,10 +11,12 @@ import {
 /** Kept apart from programs, or allowing the tool "Edit" would allow a program "edit", and the other way round. */
 export const toolApprovalKey = (toolName: string, apiCall = ''): string => `tool: ${toolName} ${apiCall}`.trim();
 
-type Question = Pick<PermissionRequest, 'type' | 'toolName' | 'command' | 'uncoveredCommand'>;
+type Question = Pick<PermissionRequest, 'type' | 'toolName' | 'command' | 'uncoveredCommand' | 'coverage'>;
 
 /** What an answer of "always allow" covers for the rest of the session. The user is told just that. */
-export function coverageOf({ type, toolName, command, uncoveredCommand = command }: Question): ApprovalCoverage | null {
+export function coverageOf(question: Question): ApprovalCoverage | null {
+  const { type, toolName, command, uncoveredCommand = command, coverage } = question;
+  if (coverage === null) return null;
   switch (type ?? (toolName === 'Bash' ? 'bash' : undefined)) {
     case 'bash':
       return commandCoverage(uncoveredCommand);
