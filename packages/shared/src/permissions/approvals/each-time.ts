@@ -20,10 +20,13 @@ export function argumentsOf({ name, words }: SimpleCommand): string[] {
   return values.map((value, index) => (!keepsAll && isText(value, values[index - 1]) ? '' : value)).slice(1);
 }
 
+/** With another PATH, every name after it may stand for another program. */
+const SETS_VARIABLE = /^printf -v/;
+
 /** What must be asked for each time, however often its program was allowed. */
 export function needsConsentEachTime(command: SimpleCommand): boolean {
   const base = commandBaseName(command.name);
-  if (RUNNERS.has(base) || hidesArguments(command, base)) return true;
+  if (RUNNERS.has(base) || hidesArguments(command, base) || SETS_VARIABLE.test(command.text)) return true;
   const args = argumentsOf(command);
   // Git's own "mv" writes over nothing unless it is forced to.
   const first = base === 'git' && args[0] === 'mv' && !args.some((arg) => /^--?\w*f/.test(arg)) ? 1 : 0;

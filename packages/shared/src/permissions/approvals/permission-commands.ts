@@ -27,12 +27,16 @@ export function extractDomainFromNetworkCommand(command: string): string | null 
 export const SHELLS: ReadonlySet<string> = new Set(
   'bash sh zsh dash ash ksh csh tcsh fish nu elvish xonsh pwsh powershell cmd osascript'.split(' '),
 );
-/** Programs that run another command: allowed once, they would let every dangerous one pass. */
+/**
+ * Programs that run another command, or choose what the next ones stand for: allowed once, they would let every dangerous
+ * one pass.
+ */
 export const RUNNERS: ReadonlySet<string> = new Set(
   [
     ...SHELLS,
     'env eval exec command builtin source . xargs parallel nohup nice ionice time timeout watch setsid stdbuf script',
-    'strace busybox toybox doas pkexec chroot flock unshare nsenter systemd-run',
+    'strace busybox toybox doas pkexec chroot flock unshare nsenter systemd-run start forfiles wsl winpty',
+    'alias hash enable trap read mapfile readarray getopts',
   ]
     .join(' ')
     .split(' '),

@@ -4,7 +4,7 @@ import { judgeByApprovals } from './permission-coverage.ts';
 
 const approvals = {
   isCommandWhitelisted: (name: string) =>
-    /^(?:git|git.exe|node|deno|php|python3|perl|find|awk|sed|docker|tar|pip)$/.test(name),
+    /^(?:printf|hash|git|git.exe|node|deno|php|python3|perl|find|awk|sed|docker|tar|pip)$/.test(name),
   isDomainWhitelisted: (host: string) => host === 'a.example',
 };
 const files = { workingDirectory: '/a', grantsRights: (path: string) => path === '/a/b/rules.json' };
@@ -82,6 +82,9 @@ it.each([
   ['node {-e,1}', false],
   ['node * 1', false],
   ['node $((0-1))e 1', false],
+  ['printf %s a | node a.js', true],
+  [String.raw`printf \-v PATH /a/b; ls`, false],
+  ['hash -p /a/b/ls ls; ls', false],
   ['echo 1 | node - x', false],
   ['echo 1 | node /dev/stdin', false],
   ['node --import=data:text/javascript,1 a.js', false],
