@@ -136,7 +136,11 @@ test.each([
   serve('api.individual.githubcopilot.com/models', { data: [] });
   const status = slug === 'github-copilot' ? 200 : 400;
   internet().pages.set(tokenAddress, () => ({ status, body: { error: 'authorization_pending' } }));
+  internet().isOffline = true;
   await card(name).click();
+  await desktop.page.getByText('Cannot connect to the sign-in server').waitFor();
+  internet().isOffline = false;
+  await button(desktop.page, 'Retry').click();
   await desktop.page.getByText(DEVICE.user_code).waitFor();
   await desktop.page.getByRole('link', { name: PAGE }).waitFor();
   serve(tokenAddress, TOKENS);

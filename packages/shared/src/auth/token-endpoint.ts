@@ -57,7 +57,7 @@ export async function send(url: string, request: RequestInit): Promise<Response>
 }
 
 /** Node says "fetch failed" for everything and hides the reason one level down. */
-function describeNetworkError(error: unknown): string {
+export function describeNetworkError(error: unknown): string {
   if (error instanceof Error && error.name === 'TimeoutError') return 'The sign-in server did not answer in time.';
   const cause = error instanceof Error ? (error.cause as NodeJS.ErrnoException | undefined) : undefined;
   const code = cause?.code ?? '';

@@ -1,4 +1,5 @@
 import { findPiOAuth } from '@velto/shared/auth/pi-oauth';
+import { describeNetworkError } from '@velto/shared/auth/token-endpoint';
 import { getCredentialManager } from '@velto/shared/credentials/manager';
 import type { ConnectionActionResult, DeviceCodeNotice } from '@velto/shared/protocol/llm-connections';
 import { messageOf } from '@velto/shared/utils/message-of';
@@ -72,7 +73,8 @@ export async function runPiDeviceCodeOAuth(
   } catch (error) {
     if (own.signal.aborted) return { success: false, error: 'Login cancelled' };
     logger.error(`${providerId} OAuth failed: ${error instanceof Error ? (error.stack ?? error.message) : error}`);
-    return { success: false, error: messageOf(error, 'OAuth authentication failed') };
+    const failure = messageOf(error, 'OAuth authentication failed');
+    return { success: false, error: failure === 'fetch failed' ? describeNetworkError(error) : failure };
   } finally {
     if (running?.controller === own) running = undefined;
   }
