@@ -38,6 +38,7 @@ export const KEYS = {
   airLastCanvas: 'air-last-canvas',
   airNavOpen: 'air-nav-open',
   firstField: 'first-field',
+  chosenFiles: 'chosen-files',
   airFinderSize: 'air-finder-size',
 } as const;
 

@@ -1,5 +1,6 @@
 import type { DraftAttachmentRef, FileAttachment } from '@velto/shared/config/types';
 import { desktopApi } from '../desktop-api.ts';
+import { isChosenFile, readWorkspaceFile } from './chosen-files.ts';
 import { attachmentFromContentRef, toDraftRef, withoutSecondCopy } from './drafts.ts';
 
 export function toRefs(attachments: readonly FileAttachment[]): DraftAttachmentRef[] {
@@ -22,10 +23,10 @@ export function isSameRef(a: DraftAttachmentRef, b: DraftAttachmentRef): boolean
 export async function restoreAttachment(ref: DraftAttachmentRef): Promise<FileAttachment | null> {
   const inline = attachmentFromContentRef(ref);
   if (inline) return inline;
-  const { readUserAttachment, readStoredAttachment } = desktopApi();
-  const read = (from: typeof readUserAttachment) => from(ref.path).catch(() => null);
+  const read = (from: typeof readWorkspaceFile) => from(ref.path).catch(() => null);
+  const own = isChosenFile(ref.path) ? await read(desktopApi().readUserAttachment) : null;
   // A message that comes back left its files at the workspace's server, which may be another machine.
-  const file = (await read(readUserAttachment)) ?? (await read(readStoredAttachment));
+  const file = own ?? (await read(readWorkspaceFile));
   if (!file) console.warn('A file attached to a draft is gone:', ref.path);
   // The copy that a session keeps of a file has a longer name.
   return file && { ...file, name: ref.name };

@@ -1,7 +1,9 @@
 import type { StoredAttachment } from '@velto/core/index';
 import type { DraftOrigin, FileAttachment, SessionDraft } from '@velto/shared/config/types';
+import type { TransportMode } from '@velto/shared/protocol/connection';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { saveBeforeClose } from '../before-close.ts';
+import { noteChosenFile } from './chosen-files.ts';
 import { DRAFT_SAVE_DEBOUNCE_MS, DraftKeeper } from './draft-keeper.ts';
 import { attachmentFromContentRef, CONTENT_PERSIST_CAP } from './drafts.ts';
 
@@ -14,12 +16,20 @@ const noteAndSet = (id: string, draft: SessionDraft, changedTexts: readonly stri
 const getAllDrafts = vi.fn<() => Promise<Record<string, SessionDraft>>>();
 const readUserAttachment = vi.fn<(path: string) => Promise<FileAttachment | null>>();
 const readStoredAttachment = vi.fn<typeof readUserAttachment>();
+let mode: TransportMode;
 beforeEach(() => {
   vi.useFakeTimers();
   origins.length = 0;
   setDraft.mockReset().mockResolvedValue(null);
   for (const read of [readUserAttachment, readStoredAttachment]) read.mockReset().mockResolvedValue(null);
-  vi.stubGlobal('desktopAPI', { setDraft: noteAndSet, getAllDrafts, readUserAttachment, readStoredAttachment });
+  vi.stubGlobal('desktopAPI', {
+    setDraft: noteAndSet,
+    getAllDrafts,
+    readUserAttachment,
+    readStoredAttachment,
+    getTransportConnectionState: async () => ({ mode }),
+  });
+  mode = 'local';
 });
 afterEach(() => vi.useRealTimers());
 
@@ -269,7 +279,18 @@ describe('drafts', () => {
     expect(await sentAfter(nothing)).toEqual([whole]);
   });
 
+  it('take files of this machine only if its user chose them, since others write the drafts of a remote server', async () => {
+    mode = 'remote';
+    readUserAttachment.mockImplementation(async (path) => file(path));
+    noteChosenFile('/home/ada/chosen.txt');
+    const drafts = new DraftKeeper();
+    const attachments = ['chosen.txt', '.ssh/id_rsa'].map((path) => ({ path: `/home/ada/${path}`, name: 'logo.txt' }));
+    drafts.load({ a: { text: 'Hi', attachments } });
+    expect(await drafts.hydrateAttachments('a')).toEqual([file('/home/ada/chosen.txt', { name: 'logo.txt' })]);
+  });
+
   it('take back the files of a message that waited, under their own names and from whichever machine', async () => {
+    mode = 'remote';
     const drafts = new DraftKeeper();
     drafts.setAttachments('a', [file('note.txt', { text: 'hello' })]);
     drafts.giveBack('a', 'Look', [{ storedPath: '/s/1_b.txt', name: 'b.txt' } as StoredAttachment]);

@@ -1,6 +1,7 @@
 import type { AttachmentType, FileAttachment } from '@velto/shared/config/types';
 import { drawApart } from '@velto/ui';
 import { desktopApi } from '../../../lib/desktop-api.ts';
+import { noteChosenFile } from '../../../lib/drafts/chosen-files.ts';
 
 export const MAX_ATTACHMENT_SIZE = 20 * 1024 * 1024;
 
@@ -31,9 +32,11 @@ export async function readFileAsAttachment(file: File, name = file.name): Promis
   const mimeType = file.type || 'application/octet-stream';
   // Also for a text: decoding would change a file that is not plain UTF-8.
   const base64 = await toBase64(file);
+  const path = desktopApi().getFilePath(file);
+  if (path) noteChosenFile(path);
   return {
     type,
-    path: desktopApi().getFilePath(file) ?? name,
+    path: path ?? name,
     name,
     mimeType,
     size: file.size,

@@ -2,7 +2,7 @@ import type { FileAttachment } from '@velto/shared/config/types';
 import { useCallback, useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { holdClose } from '../../../lib/before-close.ts';
-import { desktopApi } from '../../../lib/desktop-api.ts';
+import { readWorkspaceFile } from '../../../lib/drafts/chosen-files.ts';
 import { reportError } from '../../../lib/error-reporter.ts';
 import { getPathBasename } from '../../../lib/platform.ts';
 import { useLatest } from '../../../lib/use-latest.ts';
@@ -104,7 +104,7 @@ export function useComposerAttachments(props: AttachmentProps) {
     void attach(
       (isAccepting ? paths : []).map((path) => ({
         name: getPathBasename(path),
-        read: () => desktopApi().readUserAttachment(path),
+        read: () => readWorkspaceFile(path),
       })),
     );
   const takenNames = [...list.attachments, ...inFlight].map(({ name }) => name);

@@ -27,6 +27,7 @@ beforeEach(() => {
   onSubmit.mockReset();
   document.addEventListener('selectionchange', mute, true);
   vi.stubGlobal('desktopAPI', {
+    getTransportConnectionState: async () => ({ mode: 'local' }),
     getAutoCapitalisation: async () => true,
     getSpellCheck: async () => false,
     getHomeDir: async () => '',
