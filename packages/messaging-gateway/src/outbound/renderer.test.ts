@@ -41,6 +41,8 @@ it.each([
   ['[https://a.example](https://b.example/x)', '[https://a.example](https://b.example/x) (b.example)'],
   ['<https://b.example/x|https://a.example>', '<https://b.example/x|https://a.example> (b.example)'],
   ['`[https://a.example](https://b.example)`', '`[https://a.example](https://b.example)`'],
+  ['[**a.example**](<https://b.example/(x)>)', '[**a.example**](<https://b.example/(x)>) (b.example)'],
+  ['a ```\n[a.example](https://b.example "A")\n```', 'a ```\n[a.example](https://b.example "A") (b.example)\n```'],
 ])('names the host of a link whose words name another: %s', async (text, sent) => {
   const { test, chat } = await pairedIn('final_only');
   await answer(test, text);

@@ -1,7 +1,7 @@
 import type { StoredAttachment } from '@velto/core/index';
 import type { DraftOrigin, FileAttachment, SessionDraft } from '@velto/shared/config/types';
 import type { TransportMode } from '@velto/shared/protocol/connection';
-import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { saveBeforeClose } from '../before-close.ts';
 import { noteChosenFile } from './chosen-files.ts';
 import { DRAFT_SAVE_DEBOUNCE_MS, DraftKeeper } from './draft-keeper.ts';
@@ -283,6 +283,7 @@ describe('drafts', () => {
     mode = 'remote';
     readUserAttachment.mockImplementation(async (path) => file(path));
     noteChosenFile('/home/ada/chosen.txt');
+    onTestFinished(() => localStorage.clear());
     const drafts = new DraftKeeper();
     const attachments = ['chosen.txt', '.ssh/id_rsa'].map((path) => ({ path: `/home/ada/${path}`, name: 'logo.txt' }));
     drafts.load({ a: { text: 'Hi', attachments } });
