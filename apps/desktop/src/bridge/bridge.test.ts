@@ -67,7 +67,13 @@ describe('the servers of a window', () => {
     const { client, workspaceIds } = connection;
     expect(workspaceIds()).toEqual(['home', 'rw']);
     expect(await client.invoke('sessions:get', 'home')).toMatchObject({ name: 'far', args: ['rw'] });
-    expect(far.findClientsWithCapability('client:openExternal')).toHaveLength(1);
+    const open = vi.fn();
+    client.handleCapability('client:openExternal', open);
+    const [window = ''] = far.findClientsWithCapability('client:openExternal');
+    await far.invokeClient(window, 'client:openExternal', 'https://a.example/sign-in');
+    for (const link of ['ssh://a.example', 'velto://action/copy?text=x'])
+      await expect(far.invokeClient(window, 'client:openExternal', link)).rejects.toThrow('not a web address');
+    expect(open.mock.calls).toEqual([['https://a.example/sign-in']]);
     expect(far.findClientsWithCapability('client:openPath')).toEqual([]);
     const api = bridgeMethods(boot, {} as BridgeNative, connection, () => null);
 

@@ -1,4 +1,5 @@
 import {
+  CLIENT_OPEN_EXTERNAL,
   CLIENT_OPEN_PATH,
   CLIENT_SHOW_IN_FOLDER,
   LOCAL_CLIENT_CAPABILITIES,
@@ -8,6 +9,7 @@ import type { RemoteServerConfig, WorkspaceSwitchResult } from '@velto/shared/pr
 import { CLEAR_TEXT_REFUSAL, isClearOverNetwork, isOnThisMachine, toPageAddress } from '../shared/server-url.ts';
 import { RoutedClient, type TransportClient } from '../transport/routed-client.ts';
 import type { BridgeBoot } from './contract.ts';
+import { webAddress } from './web-address.ts';
 
 export interface WindowConnection {
   client: TransportClient;
@@ -20,6 +22,14 @@ export interface WindowConnection {
 const REMOTE_CAPABILITIES = LOCAL_CLIENT_CAPABILITIES.filter(
   (capability) => capability !== CLIENT_OPEN_PATH && capability !== CLIENT_SHOW_IN_FOLDER,
 );
+
+/** A click on a link goes to the host's own server. What the workspace's server opens are the pages of its sign-ins. */
+class RemoteClient extends WsRpcClient {
+  override handleCapability(channel: string, handler: (...args: unknown[]) => unknown): void {
+    const isLink = channel === CLIENT_OPEN_EXTERNAL;
+    super.handleCapability(channel, isLink ? (url) => handler(webAddress(url)) : handler);
+  }
+}
 
 /** Connects to the host's own server and the one of the workspace, or to the single server that the user named. */
 export function connectWindow(boot: BridgeBoot): WindowConnection {
@@ -59,7 +69,7 @@ function connectToHost({ port, token, relayUrl, workspaceId, webContentsId, remo
   const openSocket = (url: string) =>
     new WebSocket(relayUrl && /^wss:/i.test(url) ? `${relayUrl}?to=${encodeURIComponent(url)}` : toPageAddress(url));
   const remoteClient = (server: RemoteServerConfig) =>
-    new WsRpcClient(server.url, {
+    new RemoteClient(server.url, {
       webContentsId,
       clientCapabilities: REMOTE_CAPABILITIES,
       openSocket,

@@ -3,6 +3,7 @@ import { RPC_CHANNELS as C } from '@velto/shared/protocol/channels';
 import { withinLimit } from '@velto/shared/utils/within-limit';
 import type { OAuthRequest, SignInResult } from '../transport/client-api.ts';
 import type { BridgeNative, CallbackServerOptions } from './contract.ts';
+import { webAddress } from './web-address.ts';
 
 const CHATGPT_CALLBACK = { port: 1455, callbackPaths: ['/auth/callback'] };
 const CONSENT_LIMIT_MS = 5 * 60_000;
@@ -154,13 +155,6 @@ function refusalOf(query: Record<string, string>, state: string): string | undef
   if (query.error) return query.error_description || query.error;
   if (!query.state || query.state !== state) return 'OAuth state mismatch - possible CSRF attack';
   return query.code ? undefined : 'No authorization code received';
-}
-
-/** The address comes from outside; anything but a web page could start a program. */
-function webAddress(url: string): string {
-  const protocol = URL.parse(url)?.protocol;
-  if (protocol !== 'https:' && protocol !== 'http:') throw new Error('The sign-in address is not a web address');
-  return url;
 }
 
 function failure(error: unknown, fallback: string): { success: false; error: string } {
