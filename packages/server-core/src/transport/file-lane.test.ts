@@ -28,6 +28,16 @@ test.each([
   expect(Date.now() - start).toBeLessThan((file.length / bytesPerSecond) * 1000 * 1.2 + 5000);
 });
 
+test('rows take turns, and each keeps its order', async () => {
+  const arrived: string[] = [];
+  const lane = new FileLane(async (piece, row) => piece ?? arrived.push(row), vi.fn());
+  const long = 'x'.repeat(1_000_000);
+  const sent = [lane.send(long, 'first'), lane.send(long.slice(9e5), 'second'), lane.send('', 'first')];
+  expect(lane.send('', 'third')).toBeUndefined();
+  await Promise.all(sent);
+  expect(arrived).toEqual(['second', 'first', 'first']);
+});
+
 test('a message may not grow without end', () => {
   const lane = new FileLane(vi.fn(), vi.fn());
   lane.receive('x'.repeat(MAX_MESSAGE_BYTES));

@@ -60,7 +60,7 @@ export class WsRpcClient implements RpcClient {
     // On this machine a file takes no time, and pieces would.
     if ((options.mode ?? modeOf(url)) === 'remote') clientCapabilities.push(PIECE_CHANNEL);
     this.#declared = new Set(clientCapabilities);
-    this.handleCapability(PIECE_CHANNEL, (piece) => this.#takePiece(piece));
+    this.handleCapability(PIECE_CHANNEL, (piece, row) => this.#takePiece(piece, row));
     this.#connection = new Connection(
       url,
       { ...options, clientCapabilities },
@@ -177,8 +177,8 @@ export class WsRpcClient implements RpcClient {
     return lane;
   }
 
-  #takePiece(piece: unknown): void {
-    const text = this.#fileLane?.receive(piece);
+  #takePiece(piece: unknown, row: unknown): void {
+    const text = this.#fileLane?.receive(piece, row);
     if (text !== undefined) this.#received(deserializeEnvelope(text));
   }
 

@@ -257,7 +257,7 @@ export class WsRpcServer implements RpcServer {
     if (!client.capabilities.has(PIECE_CHANNEL)) return undefined;
     const { ws } = client;
     return new FileLane(
-      (piece) => this.#calls.call(client, PIECE_CHANNEL, [piece]),
+      (...piece) => this.#calls.call(client, PIECE_CHANNEL, piece),
       () => ws.terminate(),
     );
   }
@@ -296,11 +296,11 @@ export class WsRpcServer implements RpcServer {
     const response = await this.#dispatcher.answer({ clientId, workspaceId, webContentsId }, request);
     try {
       const text = serializeInPieces(response);
-      const arrival = isDownload(request.channel!) ? client.fileLane?.send(text) : undefined;
+      // Whoever goes on to another chat waits neither for the first one's history nor for a file.
+      const row = request.channel === RPC_CHANNELS.sessions.GET_MESSAGES ? String(request.args?.[0]) : undefined;
+      const arrival = isDownload(request.channel!) ? client.fileLane?.send(text, row) : undefined;
       if (!arrival) sendText(client.ws, text);
-      else if (request.channel === RPC_CHANNELS.sessions.GET_MESSAGES) {
-        client.heldEvents.holdFor(request.args?.[0], arrival);
-      }
+      else if (row) client.heldEvents.holdFor(row, arrival);
     } catch (error) {
       // A result that is no JSON, or too large for one text, must not leave the caller waiting.
       sendEnvelope(client.ws, { ...response, result: undefined, error: toWireError(error) });

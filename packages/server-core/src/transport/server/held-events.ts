@@ -2,8 +2,7 @@
 export class HeldEvents {
   readonly #bySession = new Map<string, (() => void)[]>();
 
-  holdFor(sessionId: unknown, history: Promise<unknown>): void {
-    if (typeof sessionId !== 'string') return;
+  holdFor(sessionId: string, history: Promise<unknown>): void {
     const events: (() => void)[] = [];
     // A later history holds what follows it, and the earlier one only what came between the two.
     this.#bySession.set(sessionId, events);
