@@ -21,7 +21,7 @@ test.each([
   }, vi.fn());
   const start = Date.now();
   const file = 'x'.repeat(20_000_000);
-  lane.send(file);
+  lane.send(file, 'files');
   while (arrived.at(-1) !== '') await vi.advanceTimersToNextTimerAsync();
   expect(arrived.join('')).toBe(file);
   expect(longestQueue).toBeLessThan(longestMs);
@@ -40,8 +40,8 @@ test('rows take turns, and each keeps its order', async () => {
 
 test('a message may not grow without end', () => {
   const lane = new FileLane(vi.fn(), vi.fn());
-  lane.receive('x'.repeat(MAX_MESSAGE_BYTES));
-  expect(() => lane.receive('x')).toThrow('too large');
-  lane.receive('next');
-  expect(lane.receive(undefined)).toBe('next');
+  lane.receive('x'.repeat(MAX_MESSAGE_BYTES), 'files');
+  expect(() => lane.receive('x', 'files')).toThrow('too large');
+  lane.receive('next', 'files');
+  expect(lane.receive(undefined, 'files')).toBe('next');
 });

@@ -37,7 +37,7 @@ export class FileLane {
   }
 
   /** Settles when the other side has taken the message. Nothing for a short one that needs no pieces: send it whole. */
-  send(text: WireText, row = ''): Promise<void> | undefined {
+  send(text: WireText, row: string): Promise<void> | undefined {
     const earlier = this.#rows.get(row);
     if (!earlier && typeof text === 'string' && text.length <= 2 * PIECE) return undefined;
     const sending = Promise.resolve(earlier).then(() => this.#depart(text, row));
@@ -51,7 +51,7 @@ export class FileLane {
   }
 
   /** Gives the whole message when it is complete. */
-  receive(piece: unknown, row?: unknown): string | undefined {
+  receive(piece: unknown, row: unknown): string | undefined {
     const received = this.#received.get(row) ?? '';
     this.#received.delete(row);
     if (typeof piece !== 'string') return received;

@@ -9,13 +9,7 @@ import {
   type MessageEnvelope,
 } from '@velto/shared/protocol/envelope';
 import { CodedError } from '@velto/shared/protocol/errors';
-import {
-  BULKY_LIMIT_MS,
-  channelLimit,
-  goesWithUploads,
-  isBulky,
-  MAX_MESSAGE_BYTES,
-} from '@velto/shared/protocol/limits';
+import { BULKY_LIMIT_MS, channelLimit, isBulky, MAX_MESSAGE_BYTES, rowOfRequest } from '@velto/shared/protocol/limits';
 import { Connection, modeOf, type ConnectionOptions } from './client/connection.ts';
 import { callEach, ChannelListeners } from './client/listeners.ts';
 import { PendingCalls } from './client/pending-calls.ts';
@@ -143,7 +137,8 @@ export class WsRpcClient implements RpcClient {
     const isLarge = isBulky(channel, text.length);
     const limit = channelLimit(channel, isLarge ? BULKY_LIMIT_MS : this.#requestTimeout);
     const answer = this.#calls.wait(id, channel, limit, isLarge);
-    const isSent = (goesWithUploads(channel) && this.#fileLane?.send(text)) || this.#connection.send(text);
+    const row = rowOfRequest(channel);
+    const isSent = (row && this.#fileLane?.send(text, row)) || this.#connection.send(text);
     if (!isSent) this.#calls.fail(id, new Error(`Not connected (channel: ${channel})`));
     const result = await answer;
     if (channel === RPC_CHANNELS.window.SWITCH_WORKSPACE) this.#followWorkspace(result);
@@ -171,7 +166,7 @@ export class WsRpcClient implements RpcClient {
   #openFileLane(): FileLane | undefined {
     if (!this.#declared.has(PIECE_CHANNEL) || !this.#serverChannels?.has(PIECE_CHANNEL)) return undefined;
     const lane: FileLane = new FileLane(
-      (piece) => this.invoke(PIECE_CHANNEL, piece),
+      (...piece) => this.invoke(PIECE_CHANNEL, ...piece),
       () => this.#fileLane === lane && this.#connection.connect(),
     );
     return lane;

@@ -1,5 +1,4 @@
 import type { IncomingMessage, RequestListener } from 'node:http';
-import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
 import {
   CLOSE_CODES,
   HEARTBEAT_INTERVAL_MS,
@@ -8,7 +7,7 @@ import {
   type MessageEnvelope,
 } from '@velto/shared/protocol/envelope';
 import { CodedError } from '@velto/shared/protocol/errors';
-import { isDownload } from '@velto/shared/protocol/limits';
+import { rowOfAnswer, rowOfEvent } from '@velto/shared/protocol/limits';
 import { createLogger } from '@velto/shared/utils/debug';
 import type { WebSocket } from 'ws';
 import type { AdmissionOptions } from './server/admission.ts';
@@ -73,7 +72,7 @@ export class WsRpcServer implements RpcServer {
     this.#options = options;
     this.#serverId = options.serverId ?? 'local';
     this.#calls = new ClientCalls(this.#serverId);
-    this.#dispatcher.register(PIECE_CHANNEL, ({ clientId }, piece) => this.#takePiece(clientId, piece));
+    this.#dispatcher.register(PIECE_CHANNEL, ({ clientId }, ...piece) => this.#takePiece(clientId, ...piece));
   }
 
   get port(): number {
@@ -144,7 +143,9 @@ export class WsRpcServer implements RpcServer {
       const now = Date.now();
       const encode = eventSerializer(channel, args, this.#serverId);
       for (const client of live) {
-        client.heldEvents.pass(args, () => sendText(client.ws, client.events.add(encode, Date.now())));
+        client.heldEvents.pass(rowOfEvent(channel, args), () =>
+          sendText(client.ws, client.events.add(encode, Date.now())),
+        );
       }
       for (const client of retained) client.events.add(encode, now);
     } catch (error) {
@@ -262,9 +263,9 @@ export class WsRpcServer implements RpcServer {
     );
   }
 
-  #takePiece(clientId: string, piece: unknown): void {
+  #takePiece(clientId: string, piece?: unknown, row?: unknown): void {
     const client = this.#clients.findLive(clientId);
-    const text = client?.fileLane?.receive(piece);
+    const text = client?.fileLane?.receive(piece, row);
     if (client && text !== undefined) this.#receive(client.ws, deserializeEnvelope(text));
   }
 
@@ -296,11 +297,10 @@ export class WsRpcServer implements RpcServer {
     const response = await this.#dispatcher.answer({ clientId, workspaceId, webContentsId }, request);
     try {
       const text = serializeInPieces(response);
-      // Whoever goes on to another chat waits neither for the first one's history nor for a file.
-      const row = request.channel === RPC_CHANNELS.sessions.GET_MESSAGES ? String(request.args?.[0]) : undefined;
-      const arrival = isDownload(request.channel!) ? client.fileLane?.send(text, row) : undefined;
-      if (!arrival) sendText(client.ws, text);
-      else if (row) client.heldEvents.holdFor(row, arrival);
+      const row = rowOfAnswer(request.channel, request.args);
+      const arrival = row && client.fileLane?.send(text, row);
+      if (arrival) client.heldEvents.holdFor(row, arrival);
+      else sendText(client.ws, text);
     } catch (error) {
       // A result that is no JSON, or too large for one text, must not leave the caller waiting.
       sendEnvelope(client.ws, { ...response, result: undefined, error: toWireError(error) });

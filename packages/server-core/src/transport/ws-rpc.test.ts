@@ -178,6 +178,24 @@ describe('a file on its way to another machine', () => {
     await eventually(() => expect(order).toEqual(expected));
   });
 
+  it('as a pasted picture in a draft, lets all pass but the changes of drafts', async () => {
+    const server = await startServer();
+    const order: string[] = [];
+    server.handle('drafts:set', () => void order.push('set'));
+    server.handle('sessions:cancel', () => void order.push('stop'));
+    server.handle('drafts:getAll', () => {
+      setImmediate(() => ['drafts:changed', 'test:event'].map((name) => server.push(name, { to: 'all' }, 'a')));
+      return file;
+    });
+    const client = newClient(server, { mode: 'remote' });
+    for (const name of ['drafts:changed', 'test:event']) client.on(name, () => order.push(name));
+    await client.ensureConnected('test');
+    const set = client.invoke('drafts:set', 'a', file);
+    const loaded = client.invoke('drafts:getAll').then(() => order.push('loaded'));
+    await Promise.all([set, loaded, client.invoke('sessions:cancel')]);
+    await eventually(() => expect(order).toEqual(['stop', 'set', 'test:event', 'loaded', 'drafts:changed']));
+  });
+
   it('holds nothing back when it is read only after its window was cut off', async () => {
     const reading = Promise.withResolvers<string>();
     const server = await startServer({ onClientDisconnected: () => reading.resolve(file) });

@@ -12,7 +12,7 @@ export const DIALOG_LIMIT_MS = 10 * MINUTE;
 export const BULKY_LIMIT_MS = 5 * MINUTE;
 const LARGE_REQUEST = 1024 * 1024;
 
-/** Requests with files, which other requests may overtake: nobody sends what builds on a file before it is stored. */
+/** Requests with files. Nobody sends what builds on a file before it is stored. */
 const UPLOADS: ReadonlySet<string> = new Set<RpcChannel>([
   C.file.STORE_ATTACHMENT,
   C.file.GENERATE_THUMBNAIL,
@@ -20,7 +20,7 @@ const UPLOADS: ReadonlySet<string> = new Set<RpcChannel>([
   C.air.UPLOAD_CANVAS_ASSET,
 ]);
 
-/** Answers that events may overtake, except those of the very chat whose history is on its way. */
+/** Answers with files. */
 const DOWNLOADS: ReadonlySet<string> = new Set<RpcChannel>([
   C.file.READ,
   C.file.READ_BINARY,
@@ -28,17 +28,36 @@ const DOWNLOADS: ReadonlySet<string> = new Set<RpcChannel>([
   C.file.READ_PREVIEW_DATA_URL,
   C.file.READ_ATTACHMENT,
   C.file.STORE_ATTACHMENT,
-  C.sessions.GET_MESSAGES,
 ]);
 
-/** A file is stored in the workspace that its window is in, so a switch stays behind it. */
-export const goesWithUploads = (channel: string): boolean =>
-  UPLOADS.has(channel) || channel === C.window.SWITCH_WORKSPACE;
-export const isDownload = (channel: string): boolean => DOWNLOADS.has(channel);
+/** They hold pasted pictures, and a newer one must not be taken for the older. */
+const DRAFTS: ReadonlySet<string> = new Set(Object.values(C.drafts));
+
+/**
+ * What can be long on its way is overtaken by all messages but those of its row. A file is stored in the workspace that
+ * its window is in, so a switch stays behind it.
+ */
+export function rowOfRequest(channel: string): string | undefined {
+  if (DRAFTS.has(channel)) return 'drafts';
+  return UPLOADS.has(channel) || channel === C.window.SWITCH_WORKSPACE ? 'files' : undefined;
+}
+
+/** Each history has a row of its own: whoever goes on to another chat waits neither for the first one nor for a file. */
+export function rowOfAnswer(channel = '', args?: unknown[]): string | undefined {
+  if (DRAFTS.has(channel)) return 'drafts';
+  if (channel === C.sessions.GET_MESSAGES) return String(args?.[0]);
+  return DOWNLOADS.has(channel) ? 'files' : undefined;
+}
+
+/** Events continue the answer that was given before them. */
+export function rowOfEvent(channel: string, [event]: unknown[]): string | undefined {
+  return DRAFTS.has(channel) ? 'drafts' : (event as { sessionId?: string } | null | undefined)?.sessionId;
+}
 
 const BULKY_CHANNELS: ReadonlySet<string> = new Set<string>([
   ...UPLOADS,
   ...DOWNLOADS,
+  C.sessions.GET_MESSAGES,
   C.sessions.EXPORT,
   C.sessions.IMPORT,
   C.sessions.SEND_MESSAGE,

@@ -1,22 +1,22 @@
-/** A chat's events continue its history, so they wait for one that is on its way. All others pass it. */
+/** A chat's events continue its history, so they wait for one that is on its way. So do those of drafts. */
 export class HeldEvents {
-  readonly #bySession = new Map<string, (() => void)[]>();
+  readonly #byRow = new Map<string, (() => void)[]>();
 
-  holdFor(sessionId: string, history: Promise<unknown>): void {
+  holdFor(row: string, arrival: Promise<unknown>): void {
     const events: (() => void)[] = [];
-    // A later history holds what follows it, and the earlier one only what came between the two.
-    this.#bySession.set(sessionId, events);
+    // A later answer holds what follows it, and the earlier one only what came between the two.
+    this.#byRow.set(row, events);
     const release = () => {
-      if (this.#bySession.get(sessionId) === events) this.#bySession.delete(sessionId);
+      if (this.#byRow.get(row) === events) this.#byRow.delete(row);
       for (const send of events) send();
     };
     // After a cut they are kept for the client's return, like any that it missed.
-    history.then(release, release);
+    arrival.then(release, release);
   }
 
-  /** Sends the event with these arguments now, or when the history that it continues has arrived. */
-  pass([event]: unknown[], send: () => void): void {
-    const held = this.#bySession.get((event as { sessionId?: string } | null | undefined)?.sessionId ?? '');
+  /** Sends an event now, or when what it continues has arrived. */
+  pass(row = '', send: () => void): void {
+    const held = this.#byRow.get(row);
     if (held) held.push(send);
     else send();
   }
