@@ -4,6 +4,7 @@ import { debug } from '../utils/debug.ts';
 import { saveTextFile } from '../utils/disk/file-queue.ts';
 import { readJsonFileSync } from '../utils/disk/files.ts';
 import { isRecord } from '../utils/is-record.ts';
+import { keepUnreadableCopy } from '../utils/disk/json-store.ts';
 import { readForChange } from '../utils/disk/read-for-change.ts';
 
 export interface FolderFile {
@@ -13,12 +14,15 @@ export interface FolderFile {
   name: string;
 }
 
+const isList = (stored: unknown): stored is unknown[] => Array.isArray(stored);
+const isSound = (stored: unknown) => isList(stored) && stored.every(isRecord);
+
 /** A missing file or one that can't be used reads as an empty list. */
 export function readList<T>({ path, reader, name }: FolderFile): T[] {
   if (!existsSync(path)) return [];
   try {
     const list = readJsonFileSync(path);
-    return Array.isArray(list) ? (list.filter(isRecord) as T[]) : [];
+    return isList(list) ? (list.filter(isRecord) as T[]) : [];
   } catch (error) {
     debug(`[${reader}] Failed to read ${name}:`, error);
     return [];
@@ -27,10 +31,11 @@ export function readList<T>({ path, reader, name }: FolderFile): T[] {
 
 /** Throws for a file that exists but holds no list: the change would replace whatever it holds. */
 export function readListForChange<T>({ path }: FolderFile): T[] {
-  return readForChange(path, (stored): stored is T[] => Array.isArray(stored)) ?? [];
+  return (readForChange(path, isList) ?? []).filter(isRecord) as T[];
 }
 
 export function writeList({ path }: FolderFile, list: readonly unknown[]): void {
+  keepUnreadableCopy(path, isSound);
   saveTextFile(path, JSON.stringify(list, null, 2));
 }
 

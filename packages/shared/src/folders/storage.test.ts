@@ -86,3 +86,14 @@ test('what is no list reads as empty and is not written over', () => {
   expect(loadEntityFolders(root, 'skill')).toEqual([{ id: 'old', memberIds: [] }] as unknown as LoadedEntityFolder[]);
   expect(existsSync(join(root, 'source-folders.json'))).toBe(false);
 });
+
+test('an entry that is none hinders no change, and a copy keeps it', () => {
+  const text = '["Mine", null, {"id": "a", "name": "A"}]';
+  for (const name of ['folders.json', 'skill-folders.json']) writeFileSync(join(root, name), text);
+  updateFolder(root, 'a', { name: 'B' });
+  setEntityFolder(root, 'skill', 's1', 'a');
+  expect(loadWorkspaceFolders(root)).toMatchObject([{ id: 'a', name: 'B' }]);
+  expect(loadEntityFolders(root, 'skill')).toMatchObject([{ id: 'a', memberIds: ['s1'] }]);
+  const copies = readdirSync(root).filter((name) => name.includes('.unreadable-'));
+  expect(copies.map((name) => readFileSync(join(root, name), 'utf8'))).toEqual([text, text]);
+});

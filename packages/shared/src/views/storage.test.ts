@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
@@ -59,5 +59,9 @@ test('a file with a mistake shows the default views and is not saved over', () =
   writeFileSync(file, 'null');
   expect(ids()).toEqual([]);
   writeFileSync(file, '{"views": [null, {"name": "Mine"}]}');
-  expect(listViews(root)).toEqual([{ id: 'view-1', name: 'Mine' }]);
+  const [mine] = listViews(root);
+  expect(mine).toEqual({ id: 'view-1', name: 'Mine' });
+  saveViews(root, [mine!]);
+  const copies = readdirSync(root).filter((name) => name.startsWith('views.json.unreadable-'));
+  expect(copies.map((name) => readFileSync(join(root, name), 'utf8'))).toEqual(['{"views": [null, {"name": "Mine"}]}']);
 });

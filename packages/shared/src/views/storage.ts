@@ -5,7 +5,7 @@ import { debug } from '../utils/debug.ts';
 import { saveTextFile } from '../utils/disk/file-queue.ts';
 import { readJsonFileSync } from '../utils/disk/files.ts';
 import { isRecord } from '../utils/is-record.ts';
-import { trySaving } from '../utils/disk/json-store.ts';
+import { keepUnreadableCopy, trySaving } from '../utils/disk/json-store.ts';
 import { readForChange } from '../utils/disk/read-for-change.ts';
 import { readName } from '../utils/read-name.ts';
 import type { ViewConfig, ViewsConfig } from './types.ts';
@@ -57,8 +57,11 @@ export function loadViewsConfig(root: string): ViewsConfig {
   }
 }
 
+const isSound = (stored: unknown) => isRecord(stored) && Array.isArray(stored.views) && stored.views.every(isRecord);
+
 export function saveViewsConfig(root: string, config: ViewsConfig): void {
   try {
+    keepUnreadableCopy(join(root, VIEWS_FILE), isSound);
     saveTextFile(join(root, VIEWS_FILE), JSON.stringify(config, null, 2));
   } catch (error) {
     debug('[saveViewsConfig] Failed to save config:', error);

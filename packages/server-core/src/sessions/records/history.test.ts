@@ -1,4 +1,4 @@
-import { appendFileSync, existsSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { appendFileSync, existsSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { AgentEvent } from '@velto/shared/agent/backend/types';
 import { getSessionDraft, setSessionDraft } from '@velto/shared/config/drafts';
@@ -211,6 +211,20 @@ it('does not take a conversation that is away for an empty one', async () => {
   await engine.ask(id, 'two');
   expect(await conversation(id)).toEqual(['user: one', 'user: two', 'assistant: You said two']);
 });
+
+it.each(['\0\0\0\0', ''])(
+  'lists a session of which nothing is left to read, and says where its file is: %j',
+  async (left) => {
+    const id = await storeSession([asked('one')]);
+    const file = getSessionFilePath(root(), id);
+    writeFileSync(file, left);
+    await restart();
+    expect(engine.manager.getSessions(engine.workspaceId)).toMatchObject([{ id }]);
+    await expect(engine.manager.getSession(id)).rejects.toThrow(file);
+    await expect(engine.ask(id, 'two')).rejects.toThrow(file);
+    expect(readFileSync(file, 'utf8')).toBe(left);
+  },
+);
 
 it('leaves the other sessions working when a folder cannot be written, and saves what it could not later', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {});

@@ -13,7 +13,7 @@ import { readHeaderLine } from '../format/jsonl.ts';
 import { getSessionPath, listSessionFolders } from '../paths.ts';
 import { countPlanFiles } from '../plans/plans.ts';
 import type { SessionHeader, SessionMetadata } from '../types.ts';
-import { recoverSession } from '../writing/recovery.ts';
+import { headerOfUnreadable, recoverSession } from '../writing/recovery.ts';
 import { finishDeletion } from '../writing/remove-session.ts';
 import { isSessionLocked } from '../writing/session-writer.ts';
 
@@ -116,7 +116,8 @@ function readListedHeader(root: string, sessionsFolder: string, name: string): S
       return undefined;
     }
     debug('[sessions] Unreadable session file:', file, error);
-    return sanitizeSessionId(name) === name ? recoverSession(root, name)?.header : undefined;
+    if (sanitizeSessionId(name) !== name) return undefined;
+    return recoverSession(root, name)?.header ?? headerOfUnreadable(root, name);
   }
 }
 
