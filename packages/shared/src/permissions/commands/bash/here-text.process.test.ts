@@ -29,6 +29,7 @@ const HIDING = SIGNS.flatMap((a) => SIGNS.flatMap((b) => SIGNS.flatMap((c) => SI
 it.each([
   'feat(auth): add a login\n\n- It doesn\'t ask "twice" for `git add` (see the guide); rm -rf is gone\n\nFixes #12 (or so)',
   "Don't",
+  'Name it (`--foo`, via run()), also in ("a b") and $HOME, for $5',
   'Say "no',
   'One ` more',
   '# (a) #(b)\n\n',
@@ -46,6 +47,7 @@ it.each([
   ['"; touch x; "', '; echo ")"'],
   [`it's (a' ) "; touch x; "`, ''],
   ['(\n) "; touch x; "', ''],
+  ['(`" ) "; touch x; "', ''],
   ['a\nEOF) "; touch x; "', ''],
   ['a\nEOF\n)"; touch x; "$(cat <<EOF\n$(touch x)', ''],
   [String.raw`\( ) "; touch x; "`, ''],

@@ -11,8 +11,13 @@ const PRINTED_TEXT = /^"\$\(cat <<'([A-Z]+)'\n([^]+)\n\1\n\)"$/;
  * brackets of a pair are seen or hidden together; and where they stop too late, nothing of the line runs, unless what
  * follows ends the quote or the bracket that they are looking for.
  */
-const IS_TEXT_TO_ALL = /^(?:[^()\\$\r]|\([^()\\$\r\n'"`{}]*\))*$/;
-const MAY_END_SOMETHING = /[()'"`{}\n]/;
+const SIGN = String.raw`[^()\\$\r'"\`]|\\(?=\w)|\$(?![({[])`;
+const IN_LINE = `(?!\n)(?:${SIGN})`;
+const UNQUOTED = `(?:${IN_LINE}|\\((?:${IN_LINE})*\\))*`;
+/** Quotes of one kind, all of them closed, are open before the second bracket if they were before the first. */
+const PAIR = `\\((?:${[...`'"\``].map((quote) => `${UNQUOTED}(?:${quote}${UNQUOTED}${quote}${UNQUOTED})*`).join('|')})\\)`;
+const IS_TEXT_TO_ALL = new RegExp(`^(?:${SIGN}|['"\`]|${PAIR})*$`);
+const MAY_END_SOMETHING = /[()'"`\n]/;
 
 /** The word with the text in the place of such a document, or as it stands. */
 export function readPrintedText(word: Word, source: string): Word {
