@@ -28,13 +28,16 @@ it('holds the pages near the view, the last ones that left it, and those that so
   for (let index = 0; index < 10; index++) {
     move(index, true);
     rest();
+    // Only the first click takes the focus from the window.
     if (index === 2) {
-      container.querySelectorAll('button')[2]!.focus();
-      dispatchEvent(new Event('blur'));
+      for (const [page, event] of ['blur', 'pointerout', 'none'].entries()) {
+        container.querySelectorAll('button')[page]!.focus();
+        dispatchEvent(new Event(event));
+      }
     }
     if (index > 0) move(index - 1, false);
   }
-  expect(shown()).toEqual([2, 5, 6, 7, 8, 9]);
+  expect(shown()).toEqual([0, 1, 2, 5, 6, 7, 8, 9]);
 
   // Somebody drags the scroll bar to the end.
   for (let index = 10; index < 30; index++) {
@@ -42,5 +45,5 @@ it('holds the pages near the view, the last ones that left it, and those that so
     move(index - 1, false);
   }
   rest();
-  expect(shown()).toEqual([2, 6, 7, 8, 9, 29]);
+  expect(shown()).toEqual([0, 1, 2, 6, 7, 8, 9, 29]);
 });

@@ -36,7 +36,16 @@ function enter(place: Place): void {
   timer ??= setTimeout(showNext);
 }
 
+/** A click in a frame tells the window nothing, and from one frame to the next not even that its focus has moved. */
+function noteUsed(): void {
+  for (const place of shown) place.isUsed ||= place.element.contains(document.activeElement);
+}
+
+addEventListener('blur', noteUsed);
+addEventListener('pointerout', noteUsed);
+
 function leave(place: Place): void {
+  noteUsed();
   place.isNear = false;
   waiting.delete(place);
   if (!shown.delete(place)) return;
@@ -61,11 +70,6 @@ function watch(element: Element, show: Place['show']): () => void {
     shown.delete(place);
   };
 }
-
-// A click in a frame takes the focus from the window, and tells it nothing else.
-addEventListener('blur', () => {
-  for (const place of shown) place.isUsed ||= place.element.contains(document.activeElement);
-});
 
 /** For frames: each is a process of its own, so only those in view, and a few that were, are there. */
 export function WhileNear({ className, children }: { className: string; children: ReactNode }) {
