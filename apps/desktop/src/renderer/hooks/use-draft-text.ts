@@ -8,8 +8,8 @@ export function useDraftText(draftId: string): [text: string, change: (text: str
   const [text, setText] = useState(() => getDraft(draftId));
   useEffect(() => {
     const follow = (event: Event) => {
-      const { sessionId, text: next } = (event as CustomEvent<{ sessionId: string; text: string }>).detail;
-      if (sessionId === draftId) setText(next);
+      const { sessionId, text: next } = (event as CustomEvent<{ sessionId: string; text?: string }>).detail;
+      if (sessionId === draftId && next !== undefined) setText(next);
     };
     window.addEventListener(DRAFT_REPLACED, follow);
     return () => window.removeEventListener(DRAFT_REPLACED, follow);

@@ -76,6 +76,13 @@ describe('drafts', () => {
     second.sent.resolve(true);
     await second.kept;
     expect(setDraft).toHaveBeenLastCalledWith('a', { text: '' }, ['one\n\ntyped since']);
+    const [file1, file2] = [send(''), send('')];
+    file1.sent.resolve(true);
+    await file1.kept;
+    drafts.flush();
+    expect(setDraft).toHaveBeenLastCalledWith('a', { text: '', attachments }, expect.anything());
+    file2.sent.resolve(true);
+    await file2.kept;
     const third = send('two');
     drafts.flush();
     const isHeld = () => setDraft.mock.lastCall![1].text === 'two';
@@ -135,7 +142,11 @@ describe('drafts', () => {
     await Promise.all(refreshed);
     expect(['idle', 'unsaved', 'late'].map(drafts.getText)).toEqual(['theirs', 'mine', 'mine']);
     expect(onReplaced.mock.calls).toEqual([['idle', 'theirs', false]]);
-    drafts.load({ other: { text: 'x', attachments: [{ path: '/b.txt', name: 'b.txt' }] } });
+    const attachments = [{ path: '/b.txt', name: 'b.txt' }];
+    drafts.load({ other: { text: 'x' } });
+    drafts.load({ other: { text: 'x', attachments } });
+    // Files alone leave the composer's text as it is, which may have another owner.
+    expect(onReplaced).toHaveBeenLastCalledWith('other', undefined, false);
     await Promise.all([drafts.refresh('other', 'y'), drafts.refresh('unsaved', 'y')]);
     expect(['other', 'unsaved'].map(drafts.getText)).toEqual(['y', 'mine']);
     expect(drafts.getAttachmentRefs('other')).toHaveLength(1);

@@ -119,7 +119,8 @@ export class DraftKeeper {
       'storedPath' in file ? { path: file.storedPath, name: file.name } : toRefs([file]),
     );
     this.#set(sessionId, all, [...this.getAttachmentRefs(sessionId), ...refs]);
-    (refs.length > 0 ? this.#onReplaced : restoreInput)(sessionId, all, written !== '');
+    if (refs.length === 0) restoreInput(sessionId, all, written !== '');
+    else this.#onReplaced(sessionId, text ? all : undefined, written !== '');
   };
 
   hydrateAttachments = async (sessionId: string): Promise<FileAttachment[]> => {
@@ -186,10 +187,12 @@ export class DraftKeeper {
   }
 
   #replace(sessionId: string, draft: SessionDraft): void {
+    const before = this.getText(sessionId);
     if (draft.text || draft.attachments) this.#drafts.set(sessionId, draft);
     else this.#drafts.delete(sessionId);
     const isWriting = this.#last.sessionId === sessionId && Date.now() - this.#last.at < WRITING_MS;
-    this.#onReplaced(sessionId, this.getText(sessionId), isWriting);
+    const text = this.getText(sessionId);
+    this.#onReplaced(sessionId, text === before ? undefined : text, isWriting);
   }
 
   #set(sessionId: string, text: string, attachments: DraftAttachmentRef[]): void {

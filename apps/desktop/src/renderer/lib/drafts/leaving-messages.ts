@@ -28,13 +28,12 @@ export class LeavingMessages {
     leaving.hasFailed = !(await sent);
     if (leaving.hasFailed) return;
     clearTimeout(timer);
-    this.#letGo(sessionId, message.text);
+    this.#letGo(sessionId, message.text, leaving);
   }
 
   /** A line can break between the server taking a message and saying so; the chat then tells of it after all. */
   noteArrived(sessionId: string, text: string): void {
-    const hasFailed = this.#of(sessionId).some((message) => message.hasFailed && message.text === text);
-    if (hasFailed) this.#letGo(sessionId, text);
+    this.#letGo(sessionId, text);
   }
 
   has = (sessionId: string): boolean => this.#bySession.has(sessionId);
@@ -61,9 +60,11 @@ export class LeavingMessages {
 
   #of = (sessionId: string): readonly Leaving[] => this.#bySession.get(sessionId) ?? [];
 
-  #letGo(sessionId: string, text: string): void {
+  /** Others of the same text may still be on their way, each with files of its own. */
+  #letGo(sessionId: string, text: string, arrived?: Leaving): void {
     const all = this.#of(sessionId);
-    const staying = all.filter((other) => other.text !== text);
+    const staying = all.filter((other) => other !== arrived && !(other.hasFailed && other.text === text));
+    if (staying.length === all.length) return;
     if (staying.length > 0) this.#bySession.set(sessionId, staying);
     else this.forget(sessionId);
     if (all.some((other) => other.isStored && !staying.includes(other))) this.#save(sessionId);

@@ -2,8 +2,11 @@ import type { FileAttachment } from '@velto/shared/config/types';
 
 export const DRAFT_REPLACED = 'velto:draft-replaced';
 
-/** Makes the composers of a draft show its new text and read its files again. `isWriting` for a text that comes in mid-word. */
-export function showDraft(sessionId: string, text: string, isWriting = false): void {
+/**
+ * Makes the composers of a draft show its new text and read its files again. `isWriting` for a text that comes in
+ * mid-word. Without a text only the files are others: a step on the canvas has its text elsewhere.
+ */
+export function showDraft(sessionId: string, text?: string, isWriting = false): void {
   window.dispatchEvent(new CustomEvent(DRAFT_REPLACED, { detail: { sessionId, text, isWriting } }));
 }
 

@@ -19,7 +19,6 @@ import {
   useWorkspaceComposer,
   type FreeFormInputProps,
 } from '../../chat-input/index.ts';
-import { showFailure } from '../../window/show-failure.ts';
 import { useAirActions } from '../air-context.ts';
 import type { Card } from '../plane/cards.ts';
 import { usePlaneCommands } from '../plane/plane-commands.ts';
@@ -136,14 +135,15 @@ export function BlockComposer({ block, onDone }: { block: AirBlock; onDone: () =
   const { t } = useTranslation();
   const air = useAirActions();
   const { id } = block;
-  const { onAttachmentsChange } = useAppShellContext();
+  const { sendFrom } = useAppShellContext();
   const composer = useNodeComposer(id, block, (settings) => air.updateBlock(id, settings));
   const typed = useRef<{ text?: string; timer?: ReturnType<typeof setTimeout>; isSent?: boolean }>({});
   const [write] = useState(() => () => {
     const { text, timer } = typed.current;
+    if (timer === undefined) return;
     clearTimeout(timer);
-    typed.current.text = undefined;
-    if (text !== undefined) air.updateBlock(id, { prompt: text }, `prompt:${id}`);
+    typed.current.timer = undefined;
+    air.updateBlock(id, { prompt: text }, `prompt:${id}`);
   });
   useLastSave(() => {
     write();
@@ -155,17 +155,19 @@ export function BlockComposer({ block, onDone }: { block: AirBlock; onDone: () =
     clearTimeout(typed.current.timer);
     typed.current = { text, timer: setTimeout(write, TYPING_PAUSE_MS) };
   };
-  const run = async (text: string, attachments: FileAttachment[] = []) => {
+  const run = async (text: string, attachments: FileAttachment[]) => {
+    const added = await storeFiles(air, attachments);
+    if (added.length > 0) air.updateBlock(id, { files: [...(block.files ?? []), ...added] });
+    await air.runBlock(id, text);
+  };
+  const submit = (sent: string, attachments: FileAttachment[] = []) => {
     write();
     typed.current.isSent = true;
     onDone();
-    const added = await storeFiles(air, attachments).catch((error: unknown) => {
-      // Its text is the block's already. They stand there when its composer is opened again.
-      onAttachmentsChange(composer.sessionId, attachments);
-      throw error;
-    });
-    if (added.length > 0) air.updateBlock(id, { files: [...(block.files ?? []), ...added] });
-    await air.runBlock(id, text);
+    // With what was written while its files were read: nothing stays in this field for a next message.
+    const text = typed.current.text?.trim() ?? sent;
+    // The text is the block's already; only the files come from the draft, and back to it.
+    void sendFrom(composer.sessionId, '', attachments, () => run(text, attachments));
   };
   return (
     <InputContainer
@@ -176,7 +178,7 @@ export function BlockComposer({ block, onDone }: { block: AirBlock; onDone: () =
       disableSend={isBusy(block.status)}
       onInputChange={note}
       onFocusChange={write}
-      onSubmit={(text, attachments) => void run(text, attachments).catch(showFailure)}
+      onSubmit={submit}
     />
   );
 }

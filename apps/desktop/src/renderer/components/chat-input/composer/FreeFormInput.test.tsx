@@ -187,11 +187,12 @@ describe('the composer', () => {
     fireEvent.drop(screen.getByRole('textbox'), { dataTransfer: data });
     press('Enter');
     press('Enter');
+    type('Next');
     expect(onSubmit).not.toHaveBeenCalled();
     const file = { name: 'late.txt', path: '/late.txt' } as FileAttachment;
     reading.resolve(file);
     await vi.waitFor(() => expect(onSubmit).toHaveBeenCalledExactlyOnceWith('Read', [file], undefined, undefined));
-    await vi.waitFor(() => expect(text()).toBe(''));
+    await vi.waitFor(() => expect(text()).toBe('Next'));
   });
 
   it("follows its owner's text, but not a late echo of its own", () => {

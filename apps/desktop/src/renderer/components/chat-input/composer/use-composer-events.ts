@@ -49,7 +49,7 @@ export function useComposerEvents(options: ComposerEventOptions): void {
       }),
       listen('velto:restore-input', ({ text, isWriting }) => latest().setText(text ?? '', isWriting)),
       listen(DRAFT_REPLACED, ({ text, isWriting }) => {
-        latest().setText(text ?? '', isWriting);
+        if (text !== undefined) latest().setText(text, isWriting);
         latest().reloadFiles();
       }),
       listen(DRAFT_WRITTEN, ({ text, attachments }) => {

@@ -51,15 +51,17 @@ export function useComposer(props: FreeFormInputProps) {
   // Words that are still being heard belong to this message and not to the next.
   const maySend = !disabled && !props.disableSend && dictation.state === 'idle';
   const hasExtras = files.attachments.length > 0 || Boolean(props.followUpItems?.length);
-  const submitMessage = (): boolean => {
-    const message = field.current?.value.trim() ?? '';
+  /** What has been written behind `text` since stays, for the next message. */
+  const submitMessage = (text = field.current?.value ?? ''): boolean => {
+    const message = text.trim();
     const attachments = files.getAll();
     if (!maySend || !(message || attachments.length > 0 || props.followUpItems?.length)) return false;
     const mentioned = findMentioned(message, props);
     sources.switchOn(mentioned.sources);
     const badges = colleagueBadges(message, props);
     props.onSubmit(message, unlessEmpty(attachments), unlessEmpty(mentioned.skills), unlessEmpty(badges));
-    field.current?.setValue('');
+    const { value = '', selectionStart = 0 } = field.current ?? {};
+    field.current?.setValue(value.slice(text.length), Math.max(0, selectionStart - text.length));
     void files.takeOff(attachments);
     // While its files were read, the user may have begun to write elsewhere.
     if (!findFocusedField()) field.current?.focus();
@@ -68,13 +70,13 @@ export function useComposer(props: FreeFormInputProps) {
 
   const latestSubmit = useLatest(submitMessage);
   const submit = async (): Promise<void> => {
-    const text = field.current?.value;
+    const text = field.current?.value ?? '';
     // Whoever pastes a file and presses Enter means both; without its files the message would take them out of its draft.
     const coming = files.loaded();
     if (coming) await coming;
-    if (isLinkedTextUnread(sessionId) && !(await confirmLinkedText(text ?? ''))) return;
+    if (isLinkedTextUnread(sessionId) && !(await confirmLinkedText(text))) return;
     // It can change meanwhile, as can what surrounds it.
-    if (field.current?.value === text) latestSubmit()();
+    if (field.current?.value.startsWith(text)) latestSubmit()(text);
   };
 
   const submitEarly = () => !isLinkedTextUnread(sessionId) && submitMessage();
