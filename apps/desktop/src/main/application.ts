@@ -96,7 +96,7 @@ export class Application {
           openDeepLink: (url, source) => windows.openExternalFromRenderer(url, 'bridge', source),
           invokeBrowser: (request) => {
             const workspace = getWorkspaceByNameOrId(windows.getWorkspaceForWindow(page.id) ?? '');
-            return dispatchCapability(panes, request, workspace?.remoteServer?.remoteWorkspaceId);
+            return dispatchCapability(panes, request, workspace?.remoteServer);
           },
           closeWorkspace: (workspaceId) => this.#closeWorkspace(workspaceId),
           transferSource: () => ({

@@ -1,3 +1,4 @@
+import { hash } from 'node:crypto';
 import {
   type BrowserPaneHost,
   type BrowserPanes,
@@ -28,6 +29,8 @@ export interface NewPane {
   show?: boolean;
   workspaceId?: string | null;
   isForAgent?: boolean;
+  /** The address of the remote server that the window is for. */
+  server?: string;
 }
 
 interface PaneEvents {
@@ -78,8 +81,8 @@ export class BrowserPaneManager implements BrowserPaneHost {
     return this.#events.on(event, listener);
   }
 
-  panesOf(owner: PaneOwner, isRemote = false): BrowserPanes {
-    return createSessionPanes(this, owner, isRemote);
+  panesOf(owner: PaneOwner, server?: string): BrowserPanes {
+    return createSessionPanes(this, owner, server);
   }
 
   listInstances = (): BrowserInstanceInfo[] => [...this.#panes.values()].map(({ info }) => info);
@@ -98,7 +101,7 @@ export class BrowserPaneManager implements BrowserPaneHost {
     return pane.info.id;
   }
 
-  open({ id = this.#nextId(), show = false, workspaceId = null, isForAgent = false }: NewPane): Pane {
+  open({ id = this.#nextId(), show = false, workspaceId = null, isForAgent = false, server }: NewPane): Pane {
     const { shell, pageOrigin, report } = this.#options;
     const hasStartPage = show || !isForAgent;
     const query = new URLSearchParams({ instanceId: id, language: i18n.language ?? 'en' });
@@ -107,7 +110,7 @@ export class BrowserPaneManager implements BrowserPaneHost {
       url: hasStartPage ? `${pageOrigin}/browser-start.html?${query}` : 'about:blank',
       bounds: SIZE,
       minimised: !show && this.hasDisplay,
-      profile: 'pane',
+      profile: server === undefined ? 'pane' : `pane-${hash('sha256', server).slice(0, 16)}`,
       bridge: hasStartPage ? () => TOOLBAR_BRIDGE : undefined,
       onCreated: (created) => (page = created),
     });
@@ -116,7 +119,7 @@ export class BrowserPaneManager implements BrowserPaneHost {
       report(error);
       this.destroyInstance(id);
     });
-    return this.#add(page, opened, { ...FRESH, id, isVisible: show, workspaceId });
+    return this.#add(page, opened, { ...FRESH, id, isVisible: show, workspaceId }, server);
   }
 
   page(id: string, isRemote = false): PageOperations {
@@ -171,8 +174,9 @@ export class BrowserPaneManager implements BrowserPaneHost {
     return this.#panes.has(id) ? this.#nextId() : id;
   }
 
-  #add(page: Page, opened: Promise<unknown>, info: BrowserInstanceInfo): Pane {
+  #add(page: Page, opened: Promise<unknown>, info: BrowserInstanceInfo, server?: string): Pane {
     const pane = new Pane(page, opened, info, {
+      server,
       hasDisplay: this.hasDisplay,
       pageOrigin: this.#options.pageOrigin,
       openLink: this.#options.openLink,
@@ -196,10 +200,15 @@ export class BrowserPaneManager implements BrowserPaneHost {
 
   /** A popup belongs to whom its opener belongs, and the agent's next command goes to it. */
   #adoptPopup(page: Page, opener: Page | undefined): void {
-    const parent = this.byLastUse().find(({ window }) => window === opener)?.info ?? FRESH;
+    const { info: parent = FRESH, server } = this.byLastUse().find(({ window }) => window === opener) ?? {};
     const { boundSessionId, ownerType, ownerSessionId, agentControlActive, workspaceId } = parent;
     const inherited = { boundSessionId, ownerType, ownerSessionId, agentControlActive, workspaceId };
-    const pane = this.#add(page, Promise.resolve(), { ...FRESH, ...inherited, id: this.#nextId(), isVisible: true });
+    const pane = this.#add(
+      page,
+      Promise.resolve(),
+      { ...FRESH, ...inherited, id: this.#nextId(), isVisible: true },
+      server,
+    );
     if (parent !== FRESH && !parent.isVisible) void pane.setShown(false);
   }
 }

@@ -14,6 +14,8 @@ import type { InputType, PageLook } from './pane-world.ts';
 import { NAVIGATION_LIMIT_MS, waitLimit } from './time-limit.ts';
 
 export interface PaneSetting {
+  /** The address of the remote server that the window is for. */
+  server?: string;
   hasDisplay: boolean;
   /** Where our own pages come from. */
   pageOrigin: string;
@@ -85,6 +87,10 @@ export class Pane {
     }
     // The first operation tries again, and tells its failure.
     this.#attached().catch(() => {});
+  }
+
+  get server(): string | undefined {
+    return this.#setting.server;
   }
 
   get #showsStartPage(): boolean {

@@ -10,6 +10,7 @@ import { dispatchCapability } from './remote-requests.ts';
 let site: TestSite;
 let panes: Awaited<ReturnType<typeof startPanes>>;
 const owner = { sessionId: 'one', workspaceId: 'home' };
+const FAR = { url: 'wss://far.example', remoteWorkspaceId: 'far' };
 
 beforeAll(async () => {
   [site, panes] = await Promise.all([startTestSite(), startPanes()]);
@@ -220,12 +221,24 @@ it('tells an agent that the user has closed its window, and opens no empty one',
   expect(panes.manager.listInstances()).toHaveLength(1);
 });
 
+it('lets no other server see where the user is signed in', async () => {
+  const { manager } = panes;
+  const cookieOf = (id: string) => manager.page(id).evaluate('document.cookie');
+  const { id } = manager.listInstances()[0]!;
+  await manager.page(id).evaluate(`document.cookie = 'user=ada'`);
+  const request = { v: 1 as const, method: 'createForSession', args: [], sessionId: 'one', workspaceId: 'far' };
+  const theirs = String(await dispatchCapability(manager, request, FAR));
+  await manager.page(theirs).navigate(site.url);
+  expect([await cookieOf(id), await cookieOf(theirs)]).toEqual(['user=ada', '']);
+  manager.destroyInstance(theirs);
+});
+
 it('keeps other sessions, workspaces and servers away from a window', async () => {
   const { id } = panes.manager.listInstances()[0]!;
   expect(await run(`close ${id}`, { ...owner, sessionId: 'two' })).toContain('is locked to session one');
   expect(await run('windows', { ...owner, workspaceId: 'work' })).toContain('total=0');
   const ask = (workspaceId: string, method: string) =>
-    dispatchCapability(panes.manager, { v: 1, method, args: [id], sessionId: 'one', workspaceId }, 'far');
+    dispatchCapability(panes.manager, { v: 1, method, args: [id], sessionId: 'one', workspaceId }, FAR);
   await expect(ask('home', 'screenshot')).rejects.toMatchObject({ code: 'BROWSER_INSTANCE_NOT_OWNED' });
   await expect(ask('far', 'screenshot')).rejects.toMatchObject({ code: 'BROWSER_INSTANCE_NOT_OWNED' });
   for (const method of ['evaluate', 'runScript'])

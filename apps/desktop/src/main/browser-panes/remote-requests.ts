@@ -6,6 +6,7 @@ import {
 } from '@velto/server-core/sessions/browser/types';
 import type { BrowserCapabilityRequest } from '@velto/server-core/transport/capabilities';
 import type { BrowserScreenshot } from '@velto/session-tools-core/browser-pane-fns';
+import type { RemoteServerConfig } from '@velto/shared/protocol/connection';
 import { CodedError } from '@velto/shared/protocol/errors';
 import type { BrowserPaneManager } from '../browser-pane-manager.ts';
 
@@ -15,26 +16,26 @@ export const encodeScreenshot = ({ imageBuffer, ...shot }: BrowserScreenshot) =>
 });
 
 /**
- * Serves an agent on another server. All of the request is foreign: `windowWorkspaceId` is the id that the asking
- * window's workspace has on that server, and the only one that it may speak for.
+ * Serves an agent on another server. All of the request is foreign: `server` is that of the asking window, and its
+ * workspace there the only one that the request may speak for.
  */
 export async function dispatchCapability(
   manager: BrowserPaneManager,
   request: BrowserCapabilityRequest,
-  windowWorkspaceId: string | undefined,
+  server: Pick<RemoteServerConfig, 'url' | 'remoteWorkspaceId'> | undefined,
 ): Promise<unknown> {
   const { v, method, sessionId, workspaceId } = request;
   if (v !== 1 || !Array.isArray(request.args) || typeof sessionId !== 'string') {
     throw new CodedError('HANDLER_ERROR', `Unsupported browser capability request shape (v=${v}).`);
   }
-  if (!windowWorkspaceId || workspaceId !== windowWorkspaceId) {
+  if (!server?.remoteWorkspaceId || workspaceId !== server.remoteWorkspaceId) {
     throw new CodedError('BROWSER_INSTANCE_NOT_OWNED', 'This window does not show the workspace of the session.');
   }
   if (method === 'evaluate' || method === 'runScript')
     throw new CodedError('BROWSER_REMOTE_EVALUATE_BLOCKED', 'Scripts cannot be run from a remote workspace.');
   if (method === 'uploadFile')
     throw new CodedError('BROWSER_REMOTE_UPLOAD_NOT_SUPPORTED', 'Files cannot be uploaded from a remote workspace.');
-  const panes = manager.panesOf({ sessionId, workspaceId }, true);
+  const panes = manager.panesOf({ sessionId, workspaceId }, server.url);
   // What was left out arrives as null.
   const args = request.args.map((value) => value ?? undefined);
   const windowOperation = WINDOW_OPERATIONS.find((name) => name === method);

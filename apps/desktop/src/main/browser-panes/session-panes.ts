@@ -3,14 +3,15 @@ import { CodedError } from '@velto/shared/protocol/errors';
 import type { BrowserPaneManager } from '../browser-pane-manager.ts';
 import type { Pane } from './pane.ts';
 
-/** The panes as one session may use them: only those of its workspace, and none that another session holds. */
+/** The panes as one session may use them: only those of its workspace and server, and none that another session holds. */
 export function createSessionPanes(
   manager: BrowserPaneManager,
   { sessionId, workspaceId }: PaneOwner,
-  isRemote: boolean,
+  server: string | undefined,
 ): BrowserPanes {
   const key = JSON.stringify([workspaceId, sessionId]);
-  const all = () => manager.byLastUse().filter(({ info }) => info.workspaceId === workspaceId);
+  const all = () =>
+    manager.byLastUse().filter((pane) => pane.info.workspaceId === workspaceId && pane.server === server);
   const bound = () => all().filter(({ info }) => info.boundSessionId === sessionId);
 
   function reach(id: string): Pane {
@@ -44,7 +45,7 @@ export function createSessionPanes(
     listInstances: async () => all().map(({ info }) => info),
     async createForSession({ show = false } = {}) {
       const known = bound()[0] ?? findFree();
-      const pane = known ?? manager.open({ show, workspaceId, isForAgent: true });
+      const pane = known ?? manager.open({ show, workspaceId, isForAgent: true, server });
       bind(pane);
       if (show) await pane.comeForward({ isNew: !known });
       return pane.info.id;
@@ -74,6 +75,6 @@ export function createSessionPanes(
       setControl(false);
       for (const { info } of all()) if (info.ownerSessionId === sessionId) manager.destroyInstance(info.id);
     },
-    page: (id) => manager.page(reach(id).info.id, isRemote),
+    page: (id) => manager.page(reach(id).info.id, server !== undefined),
   };
 }

@@ -1,3 +1,4 @@
+import { getWorkspaceByNameOrId } from '@velto/shared/config/workspaces';
 import type { RpcServer } from '@velto/server-core/transport/types';
 import { SCROLL_DIRECTIONS } from '@velto/session-tools-core/browser-pane-fns';
 import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
@@ -39,8 +40,10 @@ export function registerBrowserHandlers(
       show,
       bindToSessionId: sessionId,
     } = typeof input === 'string' ? { id: input, show: false, bindToSessionId: undefined } : (input ?? {});
-    if (sessionId) return panes.panesOf({ sessionId, workspaceId }).createForSession({ show });
-    return panes.createInstance({ id, show, workspaceId });
+    // Where the user signs in for the agents of a remote server, these find it, and no others.
+    const server = getWorkspaceByNameOrId(workspaceId ?? '')?.remoteServer?.url;
+    if (sessionId) return panes.panesOf({ sessionId, workspaceId }, server).createForSession({ show });
+    return panes.createInstance({ id, show, workspaceId, server });
   });
   handle(C.DESTROY, (_, id) => panes.destroyInstance(id));
   handle(C.LIST, () => panes.listInstances());

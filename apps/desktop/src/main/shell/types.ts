@@ -32,8 +32,11 @@ export interface OpenDialogResult {
   filePaths: string[];
 }
 
-/** Which browser profile a page lives in: the application's own, or the one of the web pages an agent drives. */
-export type PageProfile = 'app' | 'pane';
+/**
+ * Which browser profile a page lives in: the application's own, or one of the web pages that agents drive. Each remote
+ * server has its own, since it sees all that the user is signed in to there.
+ */
+export type PageProfile = 'app' | 'pane' | `pane-${string}`;
 
 export interface OpenPageOptions {
   url: string;

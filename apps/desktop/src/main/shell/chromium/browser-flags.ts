@@ -60,7 +60,7 @@ export function browserFlags(options: BrowserFlagOptions): string[] {
     ...ALWAYS,
     ...featureFlags(options.profile),
     // They encrypt with a known key, which won't do for the cookies of sites that the user signs in to.
-    ...(options.profile === 'pane' && options.visible ? [] : ['--password-store=basic', '--use-mock-keychain']),
+    ...(options.profile !== 'app' && options.visible ? [] : ['--password-store=basic', '--use-mock-keychain']),
     `--user-data-dir=${options.profileDir}`,
     ...(options.asRoot ? ['--no-sandbox', '--test-type'] : []),
     ...(options.visible ? [] : ['--headless=new']),

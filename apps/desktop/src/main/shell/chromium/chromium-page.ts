@@ -130,7 +130,7 @@ export class ChromiumPage implements Page {
     this.#navigation.begin(url);
     if (newOrigin) await this.refreshBridge();
     // A load in another process would overtake a script that is still on its way.
-    else if (this.profile === 'pane') await this.#script?.catch(() => {});
+    else if (this.profile !== 'app') await this.#script?.catch(() => {});
     await this.#target?.send('Page.navigate', { url });
   }
 
@@ -296,7 +296,7 @@ export class ChromiumPage implements Page {
       case 'Fetch.requestPaused':
         return this.#request(target, params as unknown as PausedRequest);
       case 'Page.windowOpen':
-        if (this.profile === 'pane') return;
+        if (this.profile !== 'app') return;
         // Frames of the page have the browser's own function for new windows.
         if (!this.#ownWindows.delete(params['url'] as string)) {
           this.#events.emit('will-leave', params['url'] as string, 'new-window');
