@@ -2,6 +2,8 @@ import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { freshConfigFolder } from '@velto/test-kit/config-folder';
+import { saveConfig } from '../config/storage.ts';
 import { invalidateSkillsCache } from '../skills/storage.ts';
 import { detectBackgroundEvents } from './backend/background-detection.ts';
 import { EventQueue } from './backend/event-queue.ts';
@@ -239,4 +241,17 @@ it('introduces each source to the model once', () => {
   expect(manager.formatSourceState()).not.toContain('About a');
   manager.markSourceUnseen('a');
   expect(manager.formatSourceState()).toContain('New:\n- a: About a');
+});
+
+it.each([
+  [true, 'Active: shop\n\n- shop:\n  Reached with browser_tool'],
+  [false, 'Active: shop (no tools)\n\n- shop:\n</sources>'],
+])('a site is reached with the browser where that is switched on: %s', (browserToolEnabled, expected) => {
+  freshConfigFolder();
+  saveConfig({ workspaces: [], activeWorkspaceId: null, browserToolEnabled });
+  const manager = new SourceManager();
+  const config = { slug: 'shop', name: 'Shop', type: 'browser', enabled: true, browser: { startUrl: 'https://a.b' } };
+  manager.setAllSources([{ folderPath: '/s/shop', config }]);
+  manager.updateActiveState([], [], ['shop']);
+  expect(manager.formatSourceState()).toContain(expected);
 });

@@ -3,6 +3,7 @@ import { BUILT_IN_MCP_SERVERS } from '../../sources/built-in-servers.ts';
 import { sourceNeedsAuthentication } from '../../sources/types.ts';
 import { getAuthToolName } from '../managers/source-auth.ts';
 import type { AgentSource } from '../managers/source-record.ts';
+import { isSessionToolOffered } from '../session-tools/offered.ts';
 
 export interface SourceView {
   /** Their servers run. */
@@ -15,6 +16,9 @@ export interface SourceView {
   sources: AgentSource[];
 }
 
+/** The user can switch the browser off, and the model would then look for a tool that it hasn't got. */
+const isReachedByBrowser = ({ config }: AgentSource) =>
+  config.type === 'browser' && isSessionToolOffered('browser_tool');
 const hasGuide = ({ guide, config }: AgentSource) => Boolean(guide?.raw) && !BUILT_IN_MCP_SERVERS.has(config.slug);
 
 export function formatSourceState(view: SourceView): string {
@@ -34,7 +38,7 @@ export function formatSourceState(view: SourceView): string {
 }
 
 function activeLine({ active, connecting, intended, sources }: SourceView): string {
-  const browsers = new Set(sources.filter(({ config }) => config.type === 'browser').map(({ config }) => config.slug));
+  const browsers = new Set(sources.filter(isReachedByBrowser).map(({ config }) => config.slug));
   const lack = (slug: string) =>
     connecting?.has(slug) ? 'still connecting; its tools join at the next turn' : 'no tools';
   // By character code: a locale's order would change the text from machine to machine.
@@ -87,8 +91,8 @@ const CHANGED_SITE = [
   '  that is how a run reports a wrong answer confidently.',
 ];
 
-function browserLines({ config }: AgentSource): string[] {
-  const site = config.type === 'browser' ? config.browser : undefined;
+function browserLines(source: AgentSource): string[] {
+  const site = isReachedByBrowser(source) ? source.config.browser : undefined;
   if (!site) return [];
   const operations = site.operations ?? [];
   return [
