@@ -1,4 +1,4 @@
-import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
+import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest';
 import type { RecordedRequest } from '@velto/test-kit/models/scripted-turn';
 import type { BackgroundEvent } from '../backend/types.ts';
 import { setPermissionMode } from '../../permissions/mode-manager.ts';
@@ -73,36 +73,4 @@ it('changes the model without ending a running task, and stops a task alone', as
   expect(events.map(({ type }) => type)).toEqual(['subagent_started']);
   await agent.stopTask(taskId);
   await vi.waitFor(() => expect(events).toContainEqual(expect.objectContaining({ taskId, status: 'stopped' })));
-});
-
-describe('a sub-agent at work beside another turn', () => {
-  let taskId: string;
-  let turn: Promise<unknown>;
-  const end = (status: string) =>
-    vi.waitFor(() => expect(events).toContainEqual(expect.objectContaining({ taskId, status })));
-
-  beforeEach(async () => {
-    taskId = await startResearch();
-    const asked = Promise.withResolvers<void>();
-    claude.fake.respond(() => {
-      asked.resolve();
-      return { text: 'It takes long', stallAfter: 1 };
-    });
-    turn = runTurn(agent, 'And now?');
-    await asked.promise;
-    claude.fake.respond(() => ({ text: 'Done' }));
-  });
-
-  it('goes on when that turn hands a question to the user', async () => {
-    agent.interruptForHandoff('question_asked');
-    await turn;
-    endResearch();
-    await end('completed');
-  });
-
-  it('ends with a stop', async () => {
-    agent.forceAbort();
-    await turn;
-    await vi.waitFor(() => expect(events.map(({ type }) => type)).toContain('background_query_ended'));
-  });
 });

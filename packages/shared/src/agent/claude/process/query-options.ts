@@ -33,8 +33,6 @@ export const FIXED_OPTIONS: SdkQueryOptions = {
   includePartialMessages: true,
   // Else only those in the background are heard, the others just with their calls.
   forwardSubagentText: true,
-  // Else the interrupt that hands a question to the user also ends the sub-agents; a stop ends them by itself.
-  perTaskStopAffordance: true,
   // They hold the connection's key, which would stand in the command line that every program can read.
   settingsDelivery: 'initialize',
 };
