@@ -29,6 +29,7 @@ import type { FlowCallRequest } from '../flows/invoke-flow.ts';
 import { type TaskSettings } from '../tasks/task-sessions.ts';
 import type { EventSink } from '../transport/types.ts';
 import { createEngine, type SessionManagerOptions } from './create-engine.ts';
+import { startPrompt } from './automations/pending-actions.ts';
 import type { AutomationBinder, PromptAutomationInput } from './automations/prompt-sessions.ts';
 import { type AutomationFlowCall, invokeAutomationFlow } from './automations/runners.ts';
 import { hasLiveBackgroundTasks } from './background/background-tasks.ts';
@@ -179,7 +180,10 @@ export class SessionManager extends SessionCommands implements SessionHost {
   // Automations.
 
   getWorkspaceAutomationSummary = (workspaceId: string) => this.engine.automations.getSummary(workspaceId);
-  executePromptAutomation = (input: PromptAutomationInput) => this.engine.automations.prompts.execute(input);
+  executePromptAutomation = (input: PromptAutomationInput) =>
+    input.waitForCompletion === false
+      ? startPrompt(this.engine, input)
+      : this.engine.automations.prompts.execute(input);
   invokeAutomationFlow = (workspaceId: string, call: AutomationFlowCall) =>
     invokeAutomationFlow(this.engine, workspaceId, call);
   emitExternalEvent = (workspaceId: string, input: ExternalEventInput) =>

@@ -82,6 +82,14 @@ it('records a turn that failed as a failure', async () => {
   await until(() => expect(history()).toMatchObject([{ ok: false, error: 'The model refused' }]));
 });
 
+it('shows a tried prompt as started, and then what became of it', async () => {
+  const payload = { workspaceId: handlers.engine.workspaceId, automationId: 'one', actions: prompt('Fail') };
+  const { actions } = await handlers.call<TestAutomationResult>('automations:test', payload);
+  const { sessionId } = actions[0] as { sessionId: string };
+  await until(() => expect(history()).toMatchObject([{ ok: true }, { ok: false, error: 'The model refused' }]));
+  expect(await call('automations:getHistory', 'one')).toMatchObject([{ ok: false, sessionId }]);
+});
+
 it('records a run that waits for its user as that, until it ends', async () => {
   const asked = { ok: false, error: expect.stringContaining('asked you') };
   const shown = () => call<AutomationHistoryEntry[]>('automations:getHistory', 'one', 5);
@@ -349,6 +357,8 @@ it('tests each action once, and keeps the keys of an address out of the history'
   expect(actions[0]).toMatchObject({ error: 'HTTP 404 Not Found', responseBody: `${'x'.repeat(4096)}...(truncated)` });
   expect(await call('automations:getHistory', 'one')).toHaveLength(4);
   expect(JSON.stringify(history())).not.toContain('hush');
+  // A turn that the end of the test cuts off would be noted in the next one's history.
+  await until(() => expect(manager().getSessions()).toMatchObject([{ isProcessing: false, messageCount: 2 }]));
 });
 
 it('an automation hears what happens right after it was made, also a change that is undone at once', async () => {

@@ -9,11 +9,7 @@ import {
   type WebhookAction,
 } from '@velto/shared/automations/action-schema';
 import { readAutomationsFile } from '@velto/shared/automations/config-file';
-import {
-  createFlowHistoryEntry,
-  createPromptHistoryEntry,
-  createWebhookHistoryEntry,
-} from '@velto/shared/automations/history/entries';
+import { createFlowHistoryEntry, createWebhookHistoryEntry } from '@velto/shared/automations/history/entries';
 import { recordHistory } from '@velto/shared/automations/history/store';
 import { parsePromptReferences } from '@velto/shared/automations/matching/matchers';
 import { AutomationMatcherSchema } from '@velto/shared/automations/schema';
@@ -81,13 +77,13 @@ async function sendOnce(workspace: Workspace, matcherId: string | undefined, act
 async function testPrompt(test: Test, action: PromptAction): Promise<TestActionOutcome> {
   const { id: workspaceId, rootPath: workspaceRootPath } = test.workspace;
   const { automationId: matcherId, automationName, labels, permissionMode, telegramTopic } = test.payload;
-  const { prompt } = action;
   const { sessionId, error } = await test.sessionManager
     .executePromptAutomation({
       ...action,
-      ...parsePromptReferences(prompt),
+      ...parsePromptReferences(action.prompt),
       workspaceId,
       workspaceRootPath,
+      matcherId,
       automationName,
       labels,
       permissionMode,
@@ -98,11 +94,7 @@ async function testPrompt(test: Test, action: PromptAction): Promise<TestActionO
       (started) => ({ ...started, error: undefined }),
       (failure: unknown) => ({ sessionId: undefined, error: messageOf(failure) }),
     );
-  const ok = sessionId !== undefined;
-  if (matcherId) {
-    await recordHistory(workspaceRootPath, createPromptHistoryEntry({ matcherId, ok, sessionId, prompt, error }));
-  }
-  return { type: 'prompt', success: ok, sessionId, stderr: error };
+  return { type: 'prompt', success: !error, sessionId, stderr: error };
 }
 
 async function testFlow(test: Test, { flow, params }: FlowAction): Promise<TestActionOutcome> {

@@ -8,7 +8,7 @@ import { permissionsConfigCache } from '@velto/shared/permissions/rules/permissi
 import type { RequestResult } from '@velto/shared/protocol/contract/index';
 import { getSourceCredentialManager } from '@velto/shared/sources/credential-manager';
 import { buildMcpServer, collectEnvSecrets } from '@velto/shared/sources/mcp-server-config';
-import { loadSource } from '@velto/shared/sources/storage';
+import { loadSource, markSource } from '@velto/shared/sources/storage';
 import { TokenRefreshManager } from '@velto/shared/sources/token-refresh-manager';
 import {
   isSourceUsable,
@@ -35,6 +35,8 @@ export async function listMcpTools(
   if (refusal) return { success: false, error: refusal };
   try {
     const listed = await fetchToolsSignedIn(source, logger);
+    // Where there is no sign-in, nothing else tells that it works.
+    if (!source.config.connectionStatus) markSource(workspaceRootPath, slug, { connectionStatus: 'connected' });
     const merged = permissionsConfigCache.getMergedConfig({ workspaceRootPath, activeSourceSlugs: [slug] });
     // The page shows what is denied by itself, beside what the rules allow.
     const allowing = { ...merged, deniedMcpPatterns: [] };

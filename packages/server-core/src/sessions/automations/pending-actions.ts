@@ -5,7 +5,7 @@ import { recordHistory } from '@velto/shared/automations/history/store';
 import { messageOf } from '@velto/shared/utils/message-of';
 import type { SessionEngine } from '../engine.ts';
 import { sessionLogger } from '../runtime-hooks.ts';
-import { AutomationDepthError } from './prompt-sessions.ts';
+import { AutomationDepthError, type PromptAutomationInput } from './prompt-sessions.ts';
 import { type AutomationFlowOutcome, invokeAutomationFlow, runAutomationAirGroup } from './runners.ts';
 
 /** Runs what a workspace's automations hand over, and writes down what became of it. None of these fails. */
@@ -18,7 +18,13 @@ export interface ActionPlace {
 
 const ASKED = 'The agent asked you something. Its chat waits for your answer.';
 
-export async function runPrompt(place: ActionPlace, pending: PendingPrompt, maxDepth: number): Promise<void> {
+/** With `onStarted` the history shows the run from its start, and then only what went wrong. Answers the failure. */
+export async function runPrompt(
+  place: ActionPlace,
+  pending: Partial<PendingPrompt> & Pick<PendingPrompt, 'prompt'>,
+  maxDepth?: number,
+  onStarted?: (sessionId: string) => void,
+): Promise<string | undefined> {
   const { engine, ...workspace } = place;
   const { workspaceRootPath: root } = workspace;
   const { matcherId, prompt, automationName } = pending;
@@ -31,6 +37,7 @@ export async function runPrompt(place: ActionPlace, pending: PendingPrompt, maxD
   };
   const onCreated = (id: string) => {
     sessionId = id;
+    if (onStarted) void record().then(() => onStarted(id));
     if (!matcherId) return;
     close = openRun(root, createPromptHistoryEntry({ matcherId, ok: false, sessionId, prompt, error: INTERRUPTED }));
   };
@@ -47,15 +54,32 @@ export async function runPrompt(place: ActionPlace, pending: PendingPrompt, maxD
     error ??= failureOfTurn(engine, started.sessionId);
   } catch (failure) {
     // An automation on "Stop" hears its own session stop. That is no run, and must not hide the one that was.
-    if (failure instanceof AutomationDepthError) return sessionLogger().info(`[Automations] ${failure.message}`);
     error = messageOf(failure);
+    if (failure instanceof AutomationDepthError) {
+      sessionLogger().info(`[Automations] ${error}`);
+      return error;
+    }
   } finally {
     stopListening();
     stopWaiting();
   }
   if (error) sessionLogger().error(`[Automations] Failed to execute prompt action of "${automationName}":`, error);
   await close?.();
-  await record(error);
+  if (error || !onStarted) await record(error);
+  return error;
+}
+
+/** For whoever can't wait for the turn: answers once there is a session. */
+export function startPrompt(
+  engine: SessionEngine,
+  { workspaceId, workspaceRootPath, ...pending }: PromptAutomationInput,
+): Promise<{ sessionId: string }> {
+  const started = Promise.withResolvers<{ sessionId: string }>();
+  const place = { engine, workspaceId, workspaceRootPath };
+  void runPrompt(place, pending, pending.maxDepth, (sessionId) => started.resolve({ sessionId })).then((error) =>
+    started.reject(new Error(error)),
+  );
+  return started.promise;
 }
 
 /** A turn that the model refused, that a quit has cut off or that ends with a question looks like an answered one. */

@@ -69,13 +69,7 @@ export class PromptSessions {
     });
     input.onCreated?.(sessionId);
     await this.#bind(workspaceId, sessionId, input.telegramTopic?.trim());
-    const turn = this.#engine.inbox.send(sessionId, { message: prompt, options: { skillSlugs } });
-    if (input.waitForCompletion !== false) await turn;
-    else {
-      turn.catch((error: unknown) =>
-        sessionLogger().error('[Automations] background sendMessage failed for test run', error),
-      );
-    }
+    await this.#engine.inbox.send(sessionId, { message: prompt, options: { skillSlugs } });
     return { sessionId };
   }
 

@@ -4,6 +4,7 @@ import { setupI18n } from '@velto/shared/i18n/setup';
 import { createStore, Provider } from 'jotai';
 import { initReactI18next } from 'react-i18next';
 import { afterEach, beforeAll, expect, test, vi } from 'vitest';
+import { connectionAttemptAtom } from '../../atoms/entities/source-connections.ts';
 import { windowWorkspaceIdAtom } from '../../atoms/sessions/sessions.ts';
 import { rankByPath } from '../../lib/text/rank-by-path.ts';
 import { SourceAvatar } from './avatars/SourceAvatar.tsx';
@@ -29,6 +30,25 @@ test('a connector shows the icon in its folder', async () => {
     </Provider>,
   );
   expect(await screen.findByAltText('CRM')).toHaveProperty('src', 'data:image/png;base64,AAAA');
+});
+
+test.each([
+  ['untried', { mcp: {} }, undefined, 'Not Tested'],
+  ['reached', { mcp: {} }, {}, 'Connected'],
+  ['reached on another day', { mcp: {}, connectionStatus: 'connected' }, undefined, 'Connected'],
+  ['away by now', { mcp: {}, connectionStatus: 'connected' }, { refusal: 'ECONNREFUSED' }, 'Connection Failed'],
+  ['signed in', { api: { authType: 'bearer' }, isAuthenticated: true }, undefined, 'Connected'],
+] as const)('the dot of a connector that is %s', (_, config, attempt, shown) => {
+  vi.stubGlobal('desktopAPI', { getLogoUrl: async () => null });
+  const source = { config: { slug: 'crm', name: 'CRM', type: 'mcp', ...config }, workspaceId: 'w' } as LoadedSource;
+  const store = createStore();
+  store.set(connectionAttemptAtom(source), attempt);
+  render(
+    <Provider store={store}>
+      <SourceAvatar source={source} showStatus />
+    </Provider>,
+  );
+  expect(screen.getByRole('img', { name: shown })).toBeTruthy();
 });
 
 test('a path finds a nested label only', () => {

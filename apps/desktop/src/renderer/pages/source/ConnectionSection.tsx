@@ -1,19 +1,14 @@
 import { translateEngineText } from '@velto/shared/i18n/engine-text';
-import {
-  isOAuthSource,
-  LOCAL_SERVERS_SWITCHED_OFF,
-  sourceNeedsAuthentication,
-  type LoadedSource,
-} from '@velto/shared/sources/types';
+import { isOAuthSource, sourceNeedsAuthentication, type LoadedSource } from '@velto/shared/sources/types';
 import { ForeignText } from '@velto/ui';
 import { CircleAlert } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
 import { getBrowserSignIn } from '../../components/app-shell/entity-lists/source-sign-in.ts';
 import { EditButton, EditPopover, getEditConfig } from '../../components/edit-popover/EditPopover.tsx';
 import {
-  deriveConnectionStatus,
-  SourceStatusIndicator,
+  ConnectionDot,
   STATUS_LOOKS,
+  useConnectionStatus,
 } from '../../components/entities/avatars/SourceStatusIndicator.tsx';
 import { Info_Alert, Info_Section, Info_Table } from '../../components/info/index.ts';
 import { useSavedField } from '../../components/info/use-saved-field.ts';
@@ -65,12 +60,10 @@ function SignInButton({ workspaceId, source }: SourceSectionProps) {
   return signIn ? button : <EditPopover trigger={button} {...getEditConfig('source-sign-in', source.folderPath)} />;
 }
 
-/** `refusal` is what kept its tools from being listed just now. */
-export function ConnectionSection({ workspaceId, source, refusal }: SourceSectionProps & { refusal?: string }) {
+export function ConnectionSection({ workspaceId, source }: SourceSectionProps) {
   const { t } = useTranslation();
   const { config, folderPath } = source;
-  const recorded = deriveConnectionStatus(source, refusal !== LOCAL_SERVERS_SWITCHED_OFF);
-  const status = recorded === 'connected' && refusal ? 'failed' : recorded;
+  const status = useConnectionStatus(source);
   const command = config.mcp?.command && [config.mcp.command, ...(config.mcp.args ?? [])].join(' ');
   const address = getSourceUrl(config) ?? command;
   const edit = folderPath && <EditPopover trigger={<EditButton />} {...getEditConfig('source-config', folderPath)} />;
@@ -94,7 +87,7 @@ export function ConnectionSection({ workspaceId, source, refusal }: SourceSectio
         )}
         <Info_Table.Row label={t('sidebar.groupByStatus')} className="items-center">
           <span className="flex flex-wrap items-center gap-2">
-            <SourceStatusIndicator status={status} />
+            <ConnectionDot source={source} />
             <span className="mr-auto">{t(STATUS_LOOKS[status].title)}</span>
             {sourceNeedsAuthentication(source) && <SignInButton workspaceId={workspaceId} source={source} />}
           </span>

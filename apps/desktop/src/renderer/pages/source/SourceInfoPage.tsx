@@ -1,4 +1,8 @@
+import { describeFailure } from '@velto/shared/i18n/engine-text';
+import type { LoadedSource } from '@velto/shared/sources/types';
+import { useSetAtom } from 'jotai';
 import { useTranslation } from 'react-i18next';
+import { connectionAttemptAtom } from '../../atoms/entities/source-connections.ts';
 import { SourceMenu } from '../../components/app-shell/entity-lists/ResourceMenus.tsx';
 import { getBrowserSignIn } from '../../components/app-shell/entity-lists/source-sign-in.ts';
 import { useResourceActions } from '../../components/app-shell/entity-lists/use-resource-actions.tsx';
@@ -27,15 +31,28 @@ import {
 
 const NO_ROWS: never[] = [];
 
+/** Of any other recorded state the server answers only that. */
+const isConnectable = ({ config }: LoadedSource) => [undefined, 'connected'].includes(config.connectionStatus);
+
 /** Of an MCP server, once its rules are known, which decide what is allowed. */
-function useTools({ workspaceId, source: { config } }: SourceSectionProps, rules: unknown) {
+function useTools({ workspaceId, source }: SourceSectionProps, rules: unknown) {
+  const { config } = source;
+  const keepAttempt = useSetAtom(connectionAttemptAtom(source));
   const list = async () => {
     if (config.type !== 'mcp' || !rules) return undefined;
-    const { success, tools = [], error } = await desktopApi().getSourceMcpTools(workspaceId, config.slug);
-    return { rows: buildToolsData(tools), refusal: success ? undefined : error };
+    try {
+      const { success, tools = [], error } = await desktopApi().getSourceMcpTools(workspaceId, config.slug);
+      const refusal = success ? undefined : error;
+      keepAttempt({ refusal });
+      return { rows: buildToolsData(tools), refusal };
+    } catch (failure) {
+      keepAttempt({ refusal: describeFailure(failure) ?? String(failure) });
+      throw failure;
+    }
   };
   // A listing connects, or starts a program: only what changes its answer repeats it.
-  const version = JSON.stringify([config.mcp, config.isAuthenticated, config.connectionStatus, rules]);
+  const recorded = isConnectable(source) ? undefined : config.connectionStatus;
+  const version = JSON.stringify([config.mcp, config.isAuthenticated, config.lastTestedAt, recorded, rules]);
   const { value, error, reload } = useAnswer(list, version);
   return { rows: value?.rows, refusal: error ?? value?.refusal, reload };
 }
@@ -53,15 +70,14 @@ function Facts({ workspaceId, source }: SourceSectionProps) {
   const edit = folderPath && (
     <EditPopover trigger={<EditButton />} {...getEditConfig('source-permissions', folderPath)} />
   );
-  // Of a recorded state the server answers only that.
-  const retry = refusal && [undefined, 'connected'].includes(config.connectionStatus) && (
+  const retry = refusal && isConnectable(source) && (
     <Button variant="ghost" size="sm" onClick={reload}>
       {t('common.retry')}
     </Button>
   );
   return (
     <>
-      <ConnectionSection workspaceId={workspaceId} source={source} refusal={refusal} />
+      <ConnectionSection workspaceId={workspaceId} source={source} />
       <Info_Section
         title={t('sourceInfo.permissions')}
         description={t(getPermissionsDescription(config))}

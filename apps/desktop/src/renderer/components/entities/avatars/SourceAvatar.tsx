@@ -7,7 +7,7 @@ import { windowWorkspaceIdAtom } from '../../../atoms/sessions/sessions.ts';
 import { desktopApi } from '../../../lib/desktop-api.ts';
 import { logoUrlCache, useEntityIcon } from '../../../lib/icons/index.ts';
 import { EntityIcon, type IconComponent } from '../../ui/entity/entity-icon.tsx';
-import { deriveConnectionStatus, SourceStatusIndicator } from './SourceStatusIndicator.tsx';
+import { ConnectionDot } from './SourceStatusIndicator.tsx';
 import { McpIcon } from '../../ui/display/glyphs.tsx';
 
 const SOURCE_FALLBACKS = new Map<string, IconComponent>(
@@ -74,12 +74,7 @@ export function SourceAvatar({ source, size = 'md', fluid, showStatus, className
   return (
     <span className="relative inline-flex shrink-0">
       {avatar}
-      <SourceStatusIndicator
-        status={deriveConnectionStatus(source)}
-        errorMessage={config.connectionError}
-        size={DOT_SIZES[size]}
-        className="absolute -right-0.5 -bottom-0.5"
-      />
+      <ConnectionDot source={source} size={DOT_SIZES[size]} className="absolute -right-0.5 -bottom-0.5" />
     </span>
   );
 }

@@ -1,6 +1,13 @@
-import type { SourceConnectionStatus } from '@velto/shared/sources/types';
+import { translateEngineText } from '@velto/shared/i18n/engine-text';
+import {
+  LOCAL_SERVERS_SWITCHED_OFF,
+  type LoadedSource,
+  type SourceConnectionStatus,
+} from '@velto/shared/sources/types';
 import { cn, Tooltip, TooltipContent, TooltipTrigger } from '@velto/ui';
+import { useAtomValue } from 'jotai';
 import { useTranslation } from 'react-i18next';
+import { connectionAttemptAtom } from '../../../atoms/entities/source-connections.ts';
 
 export const STATUS_LOOKS: Record<SourceConnectionStatus, { dot: string; title: string; description: string }> = {
   connected: { dot: 'bg-success', title: 'sourceStatus.connected', description: 'sourceStatus.connectedDesc' },
@@ -30,6 +37,16 @@ export function deriveConnectionStatus(
   const authType = config.mcp?.authType ?? config.api?.authType ?? 'none';
   // oxlint-disable-next-line velto-sources/no-inline-source-auth-check -- a source that is switched off has a status too
   return authType === 'none' || config.isAuthenticated ? 'connected' : 'needs_auth';
+}
+
+/** The status to show. A source without a sign-in has none recorded, and would count as connected untried. */
+export function useConnectionStatus(source: LoadedSource): SourceConnectionStatus {
+  const attempt = useAtomValue(connectionAttemptAtom(source));
+  const { config } = source;
+  const recorded = deriveConnectionStatus(source, attempt?.refusal !== LOCAL_SERVERS_SWITCHED_OFF);
+  if (recorded !== 'connected') return recorded;
+  if (attempt) return attempt.refusal ? 'failed' : 'connected';
+  return config.connectionStatus || config.isAuthenticated || config.type === 'local' ? 'connected' : 'untested';
 }
 
 interface SourceStatusIndicatorProps {
@@ -71,4 +88,14 @@ export function SourceStatusIndicator({
       </TooltipContent>
     </Tooltip>
   );
+}
+
+interface ConnectionDotProps extends Pick<SourceStatusIndicatorProps, 'size' | 'className'> {
+  source: LoadedSource;
+}
+
+export function ConnectionDot({ source, ...props }: ConnectionDotProps) {
+  const { refusal } = useAtomValue(connectionAttemptAtom(source)) ?? {};
+  const errorMessage = translateEngineText(source.config.connectionError ?? refusal ?? '');
+  return <SourceStatusIndicator status={useConnectionStatus(source)} errorMessage={errorMessage} {...props} />;
 }

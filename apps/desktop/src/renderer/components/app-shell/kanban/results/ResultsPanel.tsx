@@ -80,13 +80,15 @@ function RunControls({ workspaceId, slug, sessionId, run, onOpenSession }: RunPr
   );
 }
 
-/** What needs a person: the run's controls, its open approvals, and why a step has failed. */
+/** What needs a person: the run's controls, its open approvals, and why it or a step of it has failed. */
 export function RunOverview(props: RunProps) {
   const run = useTaskRun(props);
+  const { results } = run;
   return (
     <>
       <RunControls {...props} run={run} />
-      {run.results?.nodes.map(
+      {results && statusOf(run) === 'failed' && <LatestVerdict results={results} />}
+      {results?.nodes.map(
         ({ id, title, failure }) =>
           failure && (
             <p key={id} className="bg-destructive/8 text-destructive-ink rounded-lg px-3 py-2 wrap-anywhere">
@@ -105,35 +107,38 @@ const Box = ({ heading, children }: { heading: ReactNode; children: ReactNode })
   </section>
 );
 
-function Verdicts({ results: { verdict, verdicts = [], repair } }: { results: TaskResultsDto }) {
+function LatestVerdict({ results: { verdict, repair } }: { results: TaskResultsDto }) {
   const { t } = useTranslation();
   if (!verdict) return null;
-  const last = VERDICTS[verdict.result];
+  const { Icon, tone, labelKey } = VERDICTS[verdict.result];
   return (
-    <>
-      <section className={cn('flex flex-col gap-1 rounded-lg p-3 wrap-anywhere', last.tone)}>
-        <h3 className="flex items-center gap-2 font-semibold">
-          <last.Icon className="size-4" />
-          {t(last.labelKey)}
-          {repair && <span className="ml-auto text-xs font-normal">{t('tasks.repairAttempt', repair)}</span>}
-        </h3>
-        {verdict.reason && <p>{verdict.reason}</p>}
-        {verdict.nodes && <p>{t('tasks.repairNodes', { nodes: verdict.nodes.join(', ') })}</p>}
-      </section>
-      {verdicts.length > 1 && (
-        <Box heading={t('tasks.verdictHistory')}>
-          {verdicts.map(({ result, reason }, index) => {
-            const { Icon, labelKey } = VERDICTS[result];
-            return (
-              <p key={index} className="text-muted flex items-center gap-2">
-                <Icon className="size-3.5 shrink-0" />
-                {reason ?? t(labelKey)}
-              </p>
-            );
-          })}
-        </Box>
-      )}
-    </>
+    <section className={cn('flex flex-col gap-1 rounded-lg p-3 wrap-anywhere', tone)}>
+      <h3 className="flex items-center gap-2 font-semibold">
+        <Icon className="size-4" />
+        {t(labelKey)}
+        {repair && <span className="ml-auto text-xs font-normal">{t('tasks.repairAttempt', repair)}</span>}
+      </h3>
+      {verdict.reason && <p>{verdict.reason}</p>}
+      {verdict.nodes && <p>{t('tasks.repairNodes', { nodes: verdict.nodes.join(', ') })}</p>}
+    </section>
+  );
+}
+
+function VerdictHistory({ verdicts = [] }: TaskResultsDto) {
+  const { t } = useTranslation();
+  if (verdicts.length < 2) return null;
+  return (
+    <Box heading={t('tasks.verdictHistory')}>
+      {verdicts.map(({ result, reason }, index) => {
+        const { Icon, labelKey } = VERDICTS[result];
+        return (
+          <p key={index} className="text-muted flex items-center gap-2">
+            <Icon className="size-3.5 shrink-0" />
+            {reason ?? t(labelKey)}
+          </p>
+        );
+      })}
+    </Box>
   );
 }
 
@@ -197,7 +202,8 @@ export function ResultsPanel({ onOpenSession, ...address }: RunProps) {
             <p className="text-muted whitespace-break-spaces">{results.acceptanceCriteria}</p>
           </Box>
         )}
-        {results && <Verdicts results={results} />}
+        {results && <LatestVerdict results={results} />}
+        {results && <VerdictHistory {...results} />}
         {nodes?.map((node) => (
           <NodeCard key={node.id} node={node} onOpenSession={onOpenSession} />
         ))}

@@ -1,0 +1,16 @@
+import type { LoadedSource } from '@velto/shared/sources/types';
+import { atom } from 'jotai';
+import { atomFamily } from 'jotai-family';
+
+/** What came of connecting to a source. An outage passes, so only this window knows of it, and only while it is open. */
+export interface ConnectionAttempt {
+  refusal?: string;
+}
+
+const attempts = atomFamily((_key: string) => atom<ConnectionAttempt | undefined>(undefined));
+
+/** Of an edited source, or one that was tested or signed in since, it is none any more. */
+export function connectionAttemptAtom({ workspaceId, config }: LoadedSource) {
+  const { slug, mcp, isAuthenticated, lastTestedAt } = config;
+  return attempts(JSON.stringify([workspaceId, slug, mcp, isAuthenticated, lastTestedAt]));
+}
