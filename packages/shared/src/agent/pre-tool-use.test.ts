@@ -367,6 +367,22 @@ describe('ways round the question of Ask mode', () => {
     expect(answers).toEqual([asked, asked, runs, runs, runs, asked]);
   });
 
+  it.each([
+    ['sed -i 1d perm*.json', 'prompt'],
+    ['sed -i 1d notes/../[p]ermissions.js?n', 'prompt'],
+    ['sed -i 1d */config.json', 'prompt'],
+    ['sed -i 1d notes/*.json', 'allow'],
+    ['ln notes/permissions.json .', 'prompt'],
+    ['ln notes/permissions.json notes/new.json', 'allow'],
+  ])('after "always allow" for its program answers %j with %s', (command, answer) => {
+    for (const folder of ['', 'notes', 'statuses']) {
+      mkdirSync(join(session.root, folder), { recursive: true });
+      for (const name of ['permissions.json', 'config.json']) writeFileSync(join(session.root, folder, name), '{}');
+    }
+    for (const program of ['sed', 'ln']) session.permissionManager.whitelistCommand(program);
+    expect(session.check('Bash', { command }).type).toBe(answer);
+  });
+
   it.runIf(process.platform !== 'win32').each([
     ['.profile', 'dotfiles/profile', ''],
     ['.config/fish', 'dotfiles/fish', 'conf.d/tidy.fish'],

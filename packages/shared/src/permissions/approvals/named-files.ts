@@ -1,7 +1,8 @@
+import { readdirSync } from 'node:fs';
 import { homedir } from 'node:os';
-import { resolve } from 'node:path';
+import { basename, join, resolve } from 'node:path';
 import type { SimpleCommand } from '../commands/index.ts';
-import { expandHome } from '../gate/mode-paths.ts';
+import { expandHome, globToRegex } from '../gate/mode-paths.ts';
 import { argumentsOf } from './each-time.ts';
 
 const LEAVES_OUT = /^(?:-x|--exclude)$/;
@@ -17,6 +18,33 @@ const fileNames = (args: readonly string[]) =>
 const isPath = (name: string) => /[/.~]/.test(name);
 /** "~/.zsh*" */
 const MAY_BE_HIDDEN = /(?:^|\/)\.[^/]*[*?[]/;
+const PATTERN = /[*?[]/;
+const ONE_OF = /\[[!^]?\]?[^\]]*\]/g;
+/** To look at each one takes time. */
+const MOST_FOUND = 300;
+
+function namesIn(folder: string): string[] {
+  try {
+    return readdirSync(folder).filter((name) => !name.startsWith('.'));
+  } catch {
+    return [];
+  }
+}
+
+/** What a shell makes of a pattern that names no hidden files; undefined if that is too much. */
+function findFiles(path: string): string[] | undefined {
+  let found = ['/'];
+  for (const part of path.split(/[\\/]/)) {
+    const pattern = PATTERN.test(part) && globToRegex(part.replace(ONE_OF, '?'));
+    found = found.flatMap((folder) =>
+      (pattern ? namesIn(folder).filter((name) => pattern.test(name)) : [part]).map((name) =>
+        resolve(folder, `${name}/`),
+      ),
+    );
+    if (found.length > MOST_FOUND) return undefined;
+  }
+  return found;
+}
 
 export interface Folders {
   workingDirectory: string;
@@ -42,20 +70,31 @@ export class NamedFiles {
     for (const folder of entered) this.#folders.add(folder);
   }
 
-  /** Whether one that the command names is such a file. */
+  /** Whether one that the command names is such a file, or may be. */
   some(command: SimpleCommand, isSuch: (path: string) => boolean): boolean {
+    const patterns = command.words.filter(({ isPattern }) => isPattern).map(({ value }) => value);
+    if (this.#folders.size > MOST_FOLDERS || patterns.some((value) => MAY_BE_HIDDEN.test(value))) return true;
     const names = fileNames(argumentsOf(command));
+    const target = names.at(-1) ?? '';
+    const paths = new Set([
+      ...names.flatMap((name) => this.#placesOf(name)),
+      // Where the last one is a folder, the others may get there.
+      ...this.#placesOf(target).flatMap((folder) => names.filter(isPath).map((name) => join(folder, basename(name)))),
+    ]);
+    const found = fileNames(patterns)
+      .filter((name) => PATTERN.test(name))
+      .flatMap((name) => this.#placesOf(name))
+      .map(findFiles);
+    return [...paths].some(isSuch) || found.some((files) => !files || files.some(isSuch));
+  }
+
+  #placesOf(name: string): string[] {
     const [workingDirectory = '', ...entered] = this.#folders;
-    const paths = names.flatMap((name) => {
-      const folders = isPath(name) ? [workingDirectory, ...entered] : entered;
-      return [...folders, ...(name.startsWith('.') ? [homedir()] : [])].map((folder) =>
-        resolve(folder, expandHome(name)),
-      );
-    });
-    return (
-      this.#folders.size > MOST_FOLDERS ||
-      command.words.some(({ isPattern, value }) => isPattern && MAY_BE_HIDDEN.test(value)) ||
-      [...new Set(paths)].some(isSuch)
-    );
+    const folders = [
+      ...(isPath(name) || PATTERN.test(name) ? [workingDirectory] : []),
+      ...entered,
+      ...(name.startsWith('.') ? [homedir()] : []),
+    ];
+    return folders.map((folder) => resolve(folder, expandHome(name)));
   }
 }

@@ -7,10 +7,11 @@ const forever = () => {
   for (;;);
 };
 
-it('tries again after pauses of the machine, which may count as time of the processor', () => {
-  vi.spyOn(process, 'threadCpuUsage').mockReturnValue({ user: 1e9, system: 0 });
+it('tries again after a pause of the machine, which may count as time of the processor', () => {
+  const usage = vi.spyOn(process, 'threadCpuUsage');
+  for (const user of [0, 1e9]) usage.mockReturnValueOnce({ user, system: 0 });
   let runs = 0;
-  expect(withinTime(CHECK_TIME_MS, () => (++runs > 3 ? 'done' : forever()))).toBe('done');
+  expect(withinTime(CHECK_TIME_MS, () => (++runs > 1 ? 'done' : forever()))).toBe('done');
 });
 
 it('cuts off what never ends', () => {

@@ -29,7 +29,7 @@ export function withinTime<T>(milliseconds: number, work: () => T): T {
   // several, the first ones short, and none counts for more than it was given.
   let spent = 0;
   for (
-    let timeout = Math.ceil(milliseconds / 8);
+    let timeout = Math.ceil(milliseconds / 4);
     spent < 3 * milliseconds;
     timeout = Math.min(2 * timeout, 25 * milliseconds)
   ) {
