@@ -31,8 +31,10 @@ const start = () =>
     if (message === 'Ask')
       agent.onQuestionAsked?.({ sessionId: '', requestId: 'q', question: 'Which one?', allowFreeText: true });
     if (message === 'May I?') {
-      agent.onPermissionRequest?.({ requestId: 'p', toolName: 'Bash', command: 'ls', description: '' });
-      await until(() => expect(agent.calls).toContain('respondToPermission p true false'));
+      for (const requestId of ['p', 'q']) {
+        agent.onPermissionRequest?.({ requestId, toolName: 'Bash', command: 'ls', description: '' });
+      }
+      await until(() => expect(agent.calls).toContain('respondToPermission q true false'));
     }
     if (message === 'Fail') yield { type: 'error', message: 'The model refused' };
     else yield { type: 'text_complete', text: 'Done' };
@@ -97,9 +99,10 @@ it('records a run that waits for its user as that, until it ends', async () => {
   await manager().flagSession((await manager().createSession(handlers.engine.workspaceId)).id);
   await until(async () => expect(await shown()).toMatchObject([asked, asked]));
   const { sessionId = '' } = (await shown()).find(({ prompt: text }) => text === 'May I?')!;
-  manager().respondToPermission(sessionId, 'p', true, false);
+  for (const requestId of ['p', 'q']) manager().respondToPermission(sessionId, requestId, true, false);
   const ended = expect.objectContaining({ ok: true, sessionId });
   await until(async () => expect(await shown()).toEqual([ended, expect.objectContaining(asked)]));
+  expect(history().filter((entry) => entry.sessionId === sessionId)).toHaveLength(2);
 });
 
 it.each(['stop', 'quit'])('records a turn that a %s cut off as a failure', async (how) => {

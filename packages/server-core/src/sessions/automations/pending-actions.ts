@@ -43,7 +43,10 @@ export async function runPrompt(
   };
   // A call that waits for a permission keeps its turn open, for days if nobody looks.
   const stopWaiting = engine.requests.onNeedsUser((session) => {
-    if (session.id === sessionId && engine.permissions.getOpen(session).length > 0) void record(ASKED);
+    if (session.id !== sessionId || engine.permissions.getOpen(session).length === 0) return;
+    // Once for a run, however many of its calls ask: the few entries that are kept would else be of this run alone.
+    stopWaiting();
+    void record(ASKED);
   });
   const stopListening = engine.completion.add((end) => {
     if (end.sessionId !== sessionId) return;
