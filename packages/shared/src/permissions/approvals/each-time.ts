@@ -68,7 +68,7 @@ function isRisky(words: Words, needsFile = true): boolean {
  */
 const GIT_ACTIONS = new RegExp(
   `^(?:${[
-    String.raw`restore(?! --staged(?: [^\s-]\S*)+$)|clean(?! (?:-n|--dry-run)(?: |$))|config(?!(?: --global)? user\.(?:name|email) )`,
+    String.raw`restore(?! --staged(?: [^\s*?[-]\S*)+$)|clean(?! (?:-n|--dry-run)(?: |$))|config(?!(?: --global)? user\.(?:name|email) )`,
     'stash (?:drop|clear)|send-pack|difftool|filter-branch',
   ].join('|')})(?: |$)`,
 );
@@ -91,6 +91,9 @@ function isRiskyGit(args: Words): boolean {
   });
 }
 
+/** What tar unpacks, for one, goes to the program behind "--to-command". */
+const FEEDS_PROGRAM = /^-[^=]*(?:command|exec|prog)/i;
+
 /**
  * Many programs start another one when they are told to: "docker exec x rm -rf /", "tar --to-command=sh", "uv run python
  * -c 1". Some have a shell read a whole line: "git submodule foreach 'git fetch; rm -rf .'".
@@ -99,12 +102,13 @@ function startsRisky(args: Words, index: number): boolean {
   const word = args[index]!;
   const given = word.replace(/^(?:[\w-]+=)+/, '');
   const base = commandBaseName(given);
+  const isFed = FEEDS_PROGRAM.test(given === word ? (args[index - 1] ?? '') : word);
   // To "--platform=node" belongs no more of the line.
-  const rest = given === word ? args.slice(index + 1) : [];
+  const rest = isFed || given === word ? args.slice(index + 1) : [];
   // A name alone may be anything, as in "npm install node" or "jest --env node --coverage".
-  const isStarted = isAlwaysRisky(base) || (dependsOnArguments(base) && rest.length > 0);
+  const isStarted = isAlwaysRisky(base) || (dependsOnArguments(base) && (isFed || rest.length > 0));
   return (
-    (isStarted && isRisky([given, ...rest], false)) ||
+    (isStarted && isRisky([given, ...rest], isFed)) ||
     [word, given].flatMap(commandsIn).some((command) => isRisky(command))
   );
 }

@@ -46,6 +46,8 @@ it.each([
   ['docker pull node', true],
   ['docker exec x python -c 1', false],
   ['docker run --env node --rm x', true],
+  ['tar --to-command=node -xf a.tar', false],
+  ['tar -xf a.tar --to-command python3', false],
   ['docker build --build-arg=BASE=node --pull .', true],
   ["sed '1e touch x' a.txt", false],
   ["sed 's/.*/touch x/ge' a.txt", false],
