@@ -11,25 +11,33 @@ beforeAll(() => void setupI18n([initReactI18next]));
 afterEach(cleanup);
 
 it.each([
-  ['the agent withdraws it', undefined, 'cancelled', 'Well then\n\nHalf an ans'],
-  ['they pass over it', 'Skip', 'cancelled', 'Well then'],
-  ['their answer is sent', 'Send', 'answered', 'Well then'],
-  ['another window answers it', undefined, 'answered', 'Well then'],
-] as const)('who writes to a question goes on in the composer when %s: %s, %s, %j', (_, press, status, left) => {
-  vi.stubGlobal('desktopAPI', { answerQuestion: async () => undefined, setDraft: async () => null });
-  const drafts = new DraftKeeper();
-  drafts.setText('s', 'Well then');
-  const { setText, getText, giveBack } = drafts;
-  const shell = { getDraft: getText, onInputChange: setText, giveBackInput: giveBack } as Partial<AppShellContextType>;
-  const question = (questionStatus: Message['questionStatus']) => (
-    <AppShellProvider value={shell as AppShellContextType}>
-      <QuestionCard sessionId="s" message={{ id: 'q', content: 'Which?', questionStatus } as Message} />
-    </AppShellProvider>
-  );
-  const { rerender } = render(question('pending'));
-  fireEvent.change(screen.getByRole('textbox'), { target: { value: 'Half an ans' } });
-  if (press) fireEvent.click(screen.getByRole('button', { name: press }));
-  rerender(question(status));
-  expect([getText('s'), getText('answer-q')]).toEqual([left, '']);
-  drafts.flush();
-});
+  ['the agent withdraws it', undefined, undefined, 'Well then\n\nHalf an ans'],
+  ['they pass over it', 'Skip', undefined, 'Well then'],
+  ['their answer is sent', 'Send', 'Half an ans', 'Well then'],
+  ['they finish it in another window', undefined, 'Half an answer', 'Well then'],
+  ['another answer comes from elsewhere', undefined, 'The old one', 'Well then\n\nHalf an ans'],
+] as const)(
+  'who writes to a question goes on in the composer when %s: %s, %s, %j',
+  (_, press, questionAnswer, left) => {
+    vi.stubGlobal('desktopAPI', { answerQuestion: async () => undefined, setDraft: async () => null });
+    const drafts = new DraftKeeper();
+    drafts.setText('s', 'Well then');
+    const { setText, getText, giveBack } = drafts;
+    const shell = {
+      getDraft: getText,
+      onInputChange: setText,
+      giveBackInput: giveBack,
+    } as Partial<AppShellContextType>;
+    const question = (state: Partial<Message>) => (
+      <AppShellProvider value={shell as AppShellContextType}>
+        <QuestionCard sessionId="s" message={{ id: 'q', content: 'Which?', ...state } as Message} />
+      </AppShellProvider>
+    );
+    const { rerender } = render(question({ questionStatus: 'pending' }));
+    fireEvent.change(screen.getByRole('textbox'), { target: { value: 'Half an ans' } });
+    if (press) fireEvent.click(screen.getByRole('button', { name: press }));
+    rerender(question({ questionStatus: questionAnswer ? 'answered' : 'cancelled', questionAnswer }));
+    expect([getText('s'), getText('answer-q')]).toEqual([left, '']);
+    drafts.flush();
+  },
+);

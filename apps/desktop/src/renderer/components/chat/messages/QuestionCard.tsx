@@ -12,20 +12,21 @@ import { showFailure } from '../../window/show-failure.ts';
 
 const answerDraftOf = ({ questionRequestId, id }: Message): string => `answer-${questionRequestId ?? id}`;
 
-/** Who is writing an answer when the question is withdrawn goes on in the composer. */
+/** Who is writing an answer when the question is withdrawn, or answered elsewhere, goes on in the composer. */
 export function useUnsentAnswer(message: Message, composerId: string, isOpen: boolean): void {
   const { getDraft, onInputChange, giveBackInput } = useAppShellContext();
-  const { questionStatus } = message;
+  const { questionAnswer } = message;
   const draftId = answerDraftOf(message);
   useEffect(() => {
     const text = isOpen ? '' : getDraft(draftId);
     if (!text) return;
     onInputChange(draftId, '');
-    if (questionStatus === 'answered') return;
+    // Sent from another window, from which this one may lack the last letters.
+    if (questionAnswer?.startsWith(text.trim())) return;
     giveBackInput(composerId, text);
     // Its field had the focus, and went with it.
     if (document.activeElement === document.body) dispatchFocusInputEvent({ sessionId: composerId });
-  }, [isOpen, questionStatus, draftId, composerId, getDraft, onInputChange, giveBackInput]);
+  }, [isOpen, questionAnswer, draftId, composerId, getDraft, onInputChange, giveBackInput]);
 }
 
 /** A question of the agent. It is answered here, in its own place in the conversation. */
