@@ -24,7 +24,8 @@ import type { Card } from '../plane/cards.ts';
 import { usePlaneCommands } from '../plane/plane-commands.ts';
 import type { BlockSettings } from '../use-air-canvas.ts';
 import { CONTROL_MARKS } from './control-marks.ts';
-import { draftIdOf, storeFiles } from './node-input.ts';
+import { draftIdOf, nodeTitle, storeFiles } from './node-input.ts';
+import { useWordsOfBinned } from './use-words-of-binned.ts';
 
 const TYPING_PAUSE_MS = 400;
 
@@ -89,7 +90,7 @@ export const ChatComposer = memo(function ChatComposer(props: { card: Card; last
   const { card, last, isZoomed } = props;
   const { t } = useTranslation();
   const air = useAirActions();
-  const { sendFrom } = useAppShellContext();
+  const { sendFrom, getDraft } = useAppShellContext();
   const store = useStore();
   const nextSettings = nextSettingsAtomFamily(card.id);
   const [chosen, setChosen] = useAtom(nextSettings);
@@ -97,6 +98,8 @@ export const ChatComposer = memo(function ChatComposer(props: { card: Card; last
   const choose = (settings: BlockSettings) =>
     isFresh ? air.updateBlock(last.id, settings) : setChosen((known) => ({ ...known, ...settings }));
   const composer = useNodeComposer(card.id, { ...last, ...chosen }, choose);
+  const draftId = composer.sessionId;
+  useWordsOfBinned(() => ({ blockId: last.id, draftId, title: nodeTitle(card), text: getDraft(draftId) }));
   const busy = card.blocks.filter(({ status }) => isBusy(status));
   const send = async (text: string, attachments: FileAttachment[]) => {
     const asking = busy.find(({ status }) => status === 'awaiting-answer')?.sessionId;
@@ -115,7 +118,7 @@ export const ChatComposer = memo(function ChatComposer(props: { card: Card; last
     if (id) await air.runBlock(id, text);
   };
   const submit = (text: string, attachments: FileAttachment[] = []) =>
-    void sendFrom(composer.sessionId, text, attachments, () => send(text, attachments));
+    void sendFrom(draftId, text, attachments, () => send(text, attachments));
   return (
     <InputContainer
       {...composer}
@@ -138,6 +141,12 @@ export function BlockComposer({ block, onDone }: { block: AirBlock; onDone: () =
   const { sendFrom } = useAppShellContext();
   const composer = useNodeComposer(id, block, (settings) => air.updateBlock(id, settings));
   const typed = useRef<{ text?: string; timer?: ReturnType<typeof setTimeout>; isSent?: boolean }>({});
+  useWordsOfBinned(() => ({
+    blockId: id,
+    draftId: composer.sessionId,
+    title: nodeTitle({ blocks: [block] }),
+    text: typed.current.text ?? '',
+  }));
   const [write] = useState(() => () => {
     const { text, timer } = typed.current;
     if (timer === undefined) return;

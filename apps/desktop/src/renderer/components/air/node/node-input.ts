@@ -11,7 +11,8 @@ type NodeFile = Pick<FileAttachment, 'name' | 'base64' | 'text'> & { path?: stri
 export const draftIdOf = (cardId: string): string => `air-${cardId}`;
 
 /** Empty while nothing has been said in it. */
-export const nodeTitle = ({ group, blocks }: Card): string => activeNodeTitle(group, blocks[0]);
+export const nodeTitle = ({ group, blocks }: Pick<Card, 'group' | 'blocks'>): string =>
+  activeNodeTitle(group, blocks[0]);
 
 async function storeFile({ workspaceId, canvasId }: Place, { name, base64, text, path }: NodeFile): Promise<string> {
   if (base64 === undefined && text === undefined && path) return path;
