@@ -1,4 +1,5 @@
 import {
+  CLIENT_BROWSER_INVOKE,
   CLIENT_OPEN_EXTERNAL,
   CLIENT_OPEN_PATH,
   CLIENT_SHOW_IN_FOLDER,
@@ -22,6 +23,9 @@ export interface WindowConnection {
 const REMOTE_CAPABILITIES = LOCAL_CLIENT_CAPABILITIES.filter(
   (capability) => capability !== CLIENT_OPEN_PATH && capability !== CLIENT_SHOW_IN_FOLDER,
 );
+
+/** Beside a host of its own, which shows the dialogs: words of another server would look like the application's. */
+const WORKSPACE_CAPABILITIES = [CLIENT_OPEN_EXTERNAL, CLIENT_BROWSER_INVOKE];
 
 /** A click on a link goes to the host's own server. What the workspace's server opens are the pages of its sign-ins. */
 class RemoteClient extends WsRpcClient {
@@ -71,7 +75,7 @@ function connectToHost({ port, token, relayUrl, workspaceId, webContentsId, remo
   const remoteClient = (server: RemoteServerConfig) =>
     new RemoteClient(server.url, {
       webContentsId,
-      clientCapabilities: REMOTE_CAPABILITIES,
+      clientCapabilities: WORKSPACE_CAPABILITIES,
       openSocket,
       token: server.token,
       workspaceId: server.remoteWorkspaceId,

@@ -12,11 +12,16 @@ export const ACTING_FILES = [
   'triggers.json',
   'messaging/config.json',
   'messaging/bindings.json',
+  // Its icons are fetched from whatever address it names.
+  'statuses/config.json',
 ];
 
 /** Folders of a workspace, with the file that each thing in them has. Many projects have folders of these names. */
 const FOLDERS = {
   sources: 'config.json',
+  // Their icons, too, and agents are told what these say.
+  skills: 'SKILL.md',
+  colleagues: 'colleague.json',
   sessions: 'session.jsonl',
   flows: 'flow.yaml',
   tasks: 'task.yaml',

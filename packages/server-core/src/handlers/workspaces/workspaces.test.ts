@@ -72,9 +72,10 @@ it('finds what a cloned folder would run as a workspace, and nothing in other pr
   expect(await find()).toEqual([]);
   rmSync(join(folder, 'flows'));
   add('config.json', '{ "defaults": { "permissionMode": "allow-all" } }');
-  const files = ['sources/a/config.json', 'sessions/a/session.jsonl', 'flows/a/flow.yaml', 'tasks/a/task.yaml'];
-  for (const name of [...ACTING_FILES, ...files, 'canvases/a/canvas.json']) add(name);
-  const folders = ['sources', 'sessions', 'flows', 'tasks', 'canvases'];
+  const entries = `sources/a/config.json skills/a/SKILL.md colleagues/a/colleague.json sessions/a/session.jsonl
+    flows/a/flow.yaml tasks/a/task.yaml canvases/a/canvas.json`.split(/\s+/);
+  for (const name of [...ACTING_FILES, ...entries]) add(name);
+  const folders = entries.map((name) => name.split('/')[0]);
   expect(await find()).toEqual(['config.json', ...ACTING_FILES, ...folders]);
 });
 

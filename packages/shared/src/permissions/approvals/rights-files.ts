@@ -18,7 +18,6 @@ const IN_WORKSPACE = new RegExp(
     'config.json',
     'sources/[^/]+/(?:config|permissions).json',
     'skills/[^/]+/SKILL.md',
-    'statuses/config.json',
     'colleagues/[^/]+/colleague.json',
     'sessions/[^/]+/session.jsonl',
     '(?:flows|tasks)/[^/]+/(?:(?:flow|task).yaml|runs/.*)',

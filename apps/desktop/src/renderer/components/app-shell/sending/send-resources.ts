@@ -7,12 +7,20 @@ import { desktopApi, type DesktopApi } from '../../../lib/desktop-api.ts';
 import { toast } from '../../ui/toaster.tsx';
 
 type ResourceBundle = Parameters<DesktopApi['importResources']>[1];
+type ResourceKind = keyof ResourceBundle['resources'];
 type ResourceImportResult = Awaited<ReturnType<DesktopApi['importResources']>>;
 type ResourceImportBucket = ResourceImportResult['skills'];
 
 interface Names {
   name: string;
   target: string;
+}
+
+/** Another server may export more than it was asked for, such as an automation that would then act on this machine. */
+function keepChosen(bundle: ResourceBundle, kind: ResourceKind, ids: readonly string[]): ResourceBundle {
+  const entries: { slug?: string; id?: string }[] = bundle.resources[kind] ?? [];
+  const chosen = entries.filter(({ slug, id }) => ids.includes(slug ?? id ?? ''));
+  return { ...bundle, resources: { [kind]: chosen } };
 }
 
 /** What the target has already is never written over. */
@@ -63,7 +71,7 @@ export async function sendResources(
   try {
     const { bundle, warnings } = await desktopApi().exportResources(workspaceId, { [kind]: resourceIds });
     if (warnings.length > 0) console.warn('Warnings of the export:', warnings);
-    const bucket = (await importInto(target, bundle))[kind];
+    const bucket = (await importInto(target, keepChosen(bundle, kind, resourceIds)))[kind];
     const { type, text } = describeOutcome(resourceIds.length, bucket, names);
     toast[type](text, { id, description: describeFailure(bucket?.failed?.[0]?.error) });
     return true;

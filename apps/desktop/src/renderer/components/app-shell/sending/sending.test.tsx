@@ -1,4 +1,5 @@
 import { cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react';
+import type { Workspace } from '@velto/shared/config/types';
 import { setupI18n } from '@velto/shared/i18n/setup';
 import { createStore, Provider } from 'jotai';
 import { initReactI18next } from 'react-i18next';
@@ -6,7 +7,7 @@ import { afterEach, beforeAll, expect, it, vi } from 'vitest';
 import { sendToWorkspaceAtom } from '../../../atoms/sessions/sessions.ts';
 import { AppShellProvider, type AppShellContextType } from '../../../context/AppShellContext.tsx';
 import { toast } from '../../ui/toaster.tsx';
-import { describeOutcome } from './send-resources.ts';
+import { describeOutcome, sendResources } from './send-resources.ts';
 import { SendToWorkspaceDialog } from './SendToWorkspaceDialog.tsx';
 
 beforeAll(() => void setupI18n([initReactI18next]));
@@ -21,6 +22,19 @@ it.each([
 ])('of %i resources, with %j imported and %j skipped', (wanted, imported, skipped, type, text) =>
   expect(describeOutcome(wanted, { imported, skipped }, { name: 'X', target: 'Y' })).toEqual({ type, text }),
 );
+
+it('takes nothing from another server that was not chosen', async () => {
+  const [chosen, other] = ['notes', 'spy'].map((slug) => ({ slug, files: [] }));
+  const automations = [{ id: 'notes', event: 'SchedulerTick', matcher: {} }];
+  const importResources = vi.fn(async () => ({}));
+  vi.stubGlobal('desktopAPI', {
+    exportResources: async () => ({ bundle: { resources: { skills: [chosen, other], automations } }, warnings: [] }),
+    importResources,
+  });
+  const request = { resourceType: 'skill' as const, resourceIds: ['notes'], resourceLabel: 'Notes' };
+  await sendResources('far', request, { id: 'home', name: 'Home' } as Workspace);
+  expect(importResources).toHaveBeenCalledWith('home', { resources: { skills: [chosen] } }, 'skip');
+});
 
 it('offers only servers that answer, and goes on after a failure without sending a chat twice', async () => {
   const sent: string[] = [];
