@@ -105,6 +105,7 @@ export interface SummaryFields {
   lastFinalMessageId?: string;
   awaitsUser?: boolean;
   planCount?: number;
+  isUnreadable?: boolean;
 }
 
 interface RuntimeFields {

@@ -187,4 +187,6 @@ export interface SessionMetadata extends Omit<SessionHeader, 'pendingPlanExecuti
   sessionStatus: string;
   /** Absent when the session has no plan files. */
   planCount?: number;
+  /** Its file could not be read, so that its other fields say nothing. */
+  isUnreadable?: boolean;
 }

@@ -226,6 +226,21 @@ it.each(['\0\0\0\0', ''])(
   },
 );
 
+it('goes on with a session whose file is readable again as what it was', async () => {
+  const fields = { name: 'Mine', labels: ['bug'], permissionMode: 'safe', sdkSessionId: 'sdk', model: 'm' } as const;
+  const id = await storeSession([asked('one')], fields);
+  const file = getSessionFilePath(root(), id);
+  const content = readFileSync(file);
+  writeFileSync(file, '');
+  await restart();
+  writeFileSync(file, content);
+  await engine.ask(id, 'two');
+  expect(engine.manager.getSessionPermissionModeState(id)).toMatchObject({ permissionMode: 'safe' });
+  expect(engine.events(id)[0]).toMatchObject({ type: 'session_metadata_changed', changes: { name: 'Mine' } });
+  await restart();
+  expect(loadSession(root(), id)).toMatchObject(fields);
+});
+
 it('leaves the other sessions working when a folder cannot be written, and saves what it could not later', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {});
   engine = await startEngine(echo);

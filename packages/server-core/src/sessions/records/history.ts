@@ -13,7 +13,7 @@ import { createMessage, settleAfterRestart, withReply } from '../turns/message-r
 import type { ManagedSession } from '../types.ts';
 import { noticeOfCutOff, planAfterRestart, runsElsewhere } from './cut-off.ts';
 
-type Engine = Pick<SessionEngine, 'sessions' | 'events' | 'inbox'>;
+type Engine = Pick<SessionEngine, 'sessions' | 'events' | 'inbox' | 'lifecycle'>;
 
 /** The queue writes after a pause; a busy turn makes none, and a crash would cost all of it. */
 const MAX_UNSAVED_MS = 700;
@@ -122,6 +122,7 @@ export class SessionHistory {
   }
 
   #take(session: ManagedSession, stored: StoredSession): void {
+    if (session.isUnreadable) this.#takeFields(session, stored);
     this.#noteEnd(session, stored);
     session.messages = stored.messages.map(storedToMessage);
     settleAfterRestart(session.messages);
@@ -139,6 +140,14 @@ export class SessionHistory {
       session.messageQueue.push({ message: content, messageId: id, storedAttachments: attachments, options });
     }
     this.#engine.inbox.scheduleNext(session);
+  }
+
+  /** The file is back that a listing could not read: the next save would put that listing's empty fields over its own. */
+  #takeFields(session: ManagedSession, stored: StoredSession): void {
+    const { workspaceRootPath: _root, ...changes } = pickSessionFields(stored);
+    Object.assign(session, changes, { isUnreadable: undefined });
+    this.#engine.lifecycle.register(session);
+    this.#engine.events.emit(session, 'session_metadata_changed', { changes });
   }
 
   /** With `changes`, only those are written while nobody has opened the session: its messages stay unread on disk. */

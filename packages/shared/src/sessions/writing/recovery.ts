@@ -7,7 +7,7 @@ import type { SessionFileContent } from '../format/jsonl.ts';
 import { getSessionFilePath, getSessionPath } from '../paths.ts';
 import { expandSessionPath } from '../format/portable-path.ts';
 import { DEFAULT_TOKEN_USAGE } from '../types.ts';
-import type { SessionFields, SessionHeader, StoredMessage, StoredSession } from '../types.ts';
+import type { SessionFields, SessionHeader, SessionMetadata, StoredMessage, StoredSession } from '../types.ts';
 import { keepUnreadableFile } from './unreadable-files.ts';
 
 /** What the conversation needs to go on. Never the permission mode: a guess must not let an agent do more. */
@@ -33,13 +33,16 @@ export function recoverSession(root: string, id: string): SessionFileContent | u
  * For a file that can't be read, or of which no message is left. Its session is listed as one that has messages, so that
  * opening it fails and names the file, and nothing is saved over that.
  */
-export function headerOfUnreadable(root: string, id: string): SessionHeader | undefined {
+export function headerOfUnreadable(
+  root: string,
+  id: string,
+): (SessionHeader & Pick<SessionMetadata, 'isUnreadable'>) | undefined {
   const stats = statSync(getSessionPath(root, id), { throwIfNoEntry: false });
   if (!stats) return undefined;
   const time = Math.trunc(stats.mtimeMs);
   const fields = { id, workspaceRootPath: root, createdAt: time, lastUsedAt: time, lastMessageAt: time };
   const header = createSessionHeader({ ...fields, messages: [], tokenUsage: { ...DEFAULT_TOKEN_USAGE } });
-  return { ...header, lastUsedAt: time, messageCount: 1 };
+  return { ...header, lastUsedAt: time, messageCount: 1, isUnreadable: true };
 }
 
 function rebuild(root: string, id: string, file: string): SessionFileContent | undefined {
