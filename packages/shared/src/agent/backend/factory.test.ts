@@ -90,6 +90,13 @@ describe('programs that agents need', () => {
 it('a custom endpoint is asked for the model that its user named, also a retired one', () => {
   const connection = { baseUrl: 'https://own.example', defaultModel: 'claude-opus-4-6' };
   expect(resolveModelForProvider('anthropic', undefined, connection)).toBe('claude-opus-4-6');
+  const gateway = { ...connection, providerType: 'pi_compat', models: ['gpt', 'claude-opus-4-6', 'claude-sonnet-5'] };
+  const resolve = (model?: string) => resolveModelForProvider('pi', model, gateway as Partial<LlmConnection>);
+  expect([undefined, 'claude-sonnet-5', 'claude-haiku-4-5'].map(resolve)).toEqual([
+    'claude-opus-4-6',
+    'claude-sonnet-5',
+    'claude-opus-4-6',
+  ]);
 });
 
 it.each([

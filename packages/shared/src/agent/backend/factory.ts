@@ -43,17 +43,17 @@ export function resolveSessionConnection(
 export function resolveModelForProvider(
   provider: AgentProvider,
   managedModel?: string | null,
-  connection?: Pick<LlmConnection, 'defaultModel' | 'models' | 'baseUrl'> | null,
+  connection?: Partial<Pick<LlmConnection, 'providerType' | 'defaultModel' | 'models' | 'baseUrl'>> | null,
 ): string {
-  // What its provider has retired, another server may still serve.
-  const isOwnServer = isCustomEndpoint({ providerType: provider, baseUrl: connection?.baseUrl });
+  const offered = connection?.models?.map(connectionModelId) ?? [];
+  // What its provider has retired, another server may still serve, and also the models of many providers.
+  const isOwnServer = isCustomEndpoint({ providerType: provider, ...connection });
   const current = (id: string) => (isOwnServer ? id : normalizeDeprecatedModelId(id));
   let model = managedModel ? current(managedModel) : undefined;
   const owner = model && getModelProvider(model);
-  if (owner && owner !== provider) model = undefined;
+  if (owner && owner !== provider && !(isOwnServer && offered.includes(model!))) model = undefined;
   let fallback = connection?.defaultModel ? current(connection.defaultModel) : undefined;
   if (provider !== 'pi') return model || fallback || DEFAULT_MODEL;
-  const offered = connection?.models?.map(connectionModelId) ?? [];
   if (offered.length) {
     model &&= findOfferedModel(model, offered);
     if (fallback && !offered.includes(fallback)) fallback = offered[0];
