@@ -92,6 +92,15 @@ it('shows a tried prompt as started, and then what became of it', async () => {
   expect(await call('automations:getHistory', 'one')).toMatchObject([{ ok: false, sessionId }]);
 });
 
+it('shows a tried prompt that waited for its user as done in the end', async () => {
+  const payload = { workspaceId: handlers.engine.workspaceId, automationId: 'one', actions: prompt('May I?') };
+  const { actions } = await handlers.call<TestAutomationResult>('automations:test', payload);
+  const { sessionId } = actions[0] as { sessionId: string };
+  await until(() => expect(history()).toMatchObject([{ ok: true }, { ok: false }]));
+  for (const requestId of ['p', 'q']) manager().respondToPermission(sessionId, requestId, true, false);
+  await until(async () => expect(await call('automations:getHistory', 'one')).toMatchObject([{ ok: true, sessionId }]));
+});
+
 it('records a run that waits for its user as that, until it ends', async () => {
   const asked = { ok: false, error: expect.stringContaining('asked you') };
   const shown = () => call<AutomationHistoryEntry[]>('automations:getHistory', 'one', 5);

@@ -18,7 +18,7 @@ export interface ActionPlace {
 
 const ASKED = 'The agent asked you something. Its chat waits for your answer.';
 
-/** With `onStarted` the history shows the run from its start, and then only what went wrong. Answers the failure. */
+/** With `onStarted` the history shows the run from its start on. Answers the failure. */
 export async function runPrompt(
   place: ActionPlace,
   pending: Partial<PendingPrompt> & Pick<PendingPrompt, 'prompt'>,
@@ -31,9 +31,13 @@ export async function runPrompt(
   let sessionId: string | undefined;
   let error: string | undefined;
   let close: (() => Promise<void>) | undefined;
+  let recorded: { error?: string } | undefined;
+  /** Does nothing where the history says so already: it keeps few entries, and a run can ask its user many times. */
   const record = async (failure?: string) => {
+    if (!matcherId || (recorded && recorded.error === failure)) return;
+    recorded = { error: failure };
     const entry = { ok: !failure, sessionId, prompt, error: failure };
-    if (matcherId) await recordHistory(root, createPromptHistoryEntry({ ...entry, matcherId }));
+    await recordHistory(root, createPromptHistoryEntry({ ...entry, matcherId }));
   };
   const onCreated = (id: string) => {
     sessionId = id;
@@ -43,10 +47,7 @@ export async function runPrompt(
   };
   // A call that waits for a permission keeps its turn open, for days if nobody looks.
   const stopWaiting = engine.requests.onNeedsUser((session) => {
-    if (session.id !== sessionId || engine.permissions.getOpen(session).length === 0) return;
-    // Once for a run, however many of its calls ask: the few entries that are kept would else be of this run alone.
-    stopWaiting();
-    void record(ASKED);
+    if (session.id === sessionId && engine.permissions.getOpen(session).length > 0) void record(ASKED);
   });
   const stopListening = engine.completion.add((end) => {
     if (end.sessionId !== sessionId) return;
@@ -68,7 +69,7 @@ export async function runPrompt(
   }
   if (error) sessionLogger().error(`[Automations] Failed to execute prompt action of "${automationName}":`, error);
   await close?.();
-  if (error || !onStarted) await record(error);
+  await record(error);
   return error;
 }
 
