@@ -64,9 +64,11 @@ describe('a file that is no store of this machine', () => {
     ['with nothing in it', Buffer.concat([Buffer.from('VELTO01\0'), Buffer.alloc(84)])],
     ['of another machine', encryptStore(store, foreignKey, Buffer.alloc(32, 7))],
   ])('%s is kept aside before the next save', async (_kind, content) => {
+    const logged = vi.spyOn(console, 'warn').mockReturnValue();
     writeFileSync(credentialsFile(), content);
     expect(await backend.get(id)).toBeNull();
     expect(await backend.delete(id)).toBe(false);
+    expect(logged.mock.calls).toEqual([[expect.stringContaining(`${credentialsFile()} could not be used`)]]);
     expect(readFileSync(credentialsFile())).toEqual(content);
     const told = getSetAsideFiles().filter(({ path }) => path === credentialsFile());
     expect(told.map(({ copy }) => readFileSync(copy))).toEqual([content]);

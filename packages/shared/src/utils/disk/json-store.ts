@@ -18,8 +18,12 @@ export function getSetAsideFiles(): readonly SetAsideFile[] {
   return setAsideFiles;
 }
 
+/** A server without windows has only its log to tell it. */
 export function noteSetAsideFile(file: SetAsideFile): void {
-  if (!setAsideFiles.some(({ copy }) => copy === file.copy)) setAsideFiles.push(file);
+  const { path, copy } = file;
+  if (setAsideFiles.some((known) => known.copy === copy)) return;
+  setAsideFiles.push(file);
+  console.warn(`[storage] ${path} could not be used and is being replaced; its old content is in ${copy}`);
 }
 
 /**
@@ -52,5 +56,4 @@ export function keepUnreadableCopy(path: string, isUsable: (stored: unknown) => 
   const copy = `${path}.unreadable-${Date.now()}`;
   copyFileSync(path, copy, constants.COPYFILE_EXCL);
   noteSetAsideFile({ path, copy });
-  console.warn(`[storage] ${path} could not be used and is being replaced; its old content is in ${copy}`);
 }
