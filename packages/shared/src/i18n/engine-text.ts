@@ -32,8 +32,10 @@ function readTable(): NonNullable<typeof known> {
   };
 }
 
-/** Of these the English wording is for logs and programs: it names channels, sockets and milliseconds. */
+/** Of these the English wording is for logs and programs: it names channels, sockets, milliseconds and codes. */
 const PLAIN_KEYS: Record<string, string> = {
+  'engine.messaging.refused': 'engine.messaging.invalidCredentials',
+  'engine.messaging.refusedBySlack': 'engine.messaging.invalidCredentials',
   'engine.server.connectionTimeout': 'transport.noAnswer',
   'engine.server.lostEarly': 'toast.serverUnreachable',
   'engine.server.notConnected': 'toast.serverUnreachable',

@@ -14,14 +14,20 @@ const FRAMING_HINT =
 const COMMAND_HINT =
   'Check that the command actually launches an MCP server (not just a package installer or build step).';
 
-/** Why a local server failed its test, in words that say what to try. */
-export function describeStdioFailure(message: string, attempt: StdioAttempt): string {
-  const { command, phase, listMs } = attempt;
+/** Why a program could not be started, where that is what the message says. */
+export function describeLaunchFailure(message: string, command: string): string | undefined {
   if (/ENOENT|not found/.test(message)) {
     return `Command not found: "${command}". Install the required dependency and try again.`;
   }
-  if (/EACCES|permission denied/.test(message))
-    return `Permission denied running "${command}". Check file permissions.`;
+  if (!/EACCES|permission denied/.test(message)) return undefined;
+  return `Permission denied running "${command}". Check file permissions.`;
+}
+
+/** Why a local server failed its test, in words that say what to try. */
+export function describeStdioFailure(message: string, attempt: StdioAttempt): string {
+  const { command, phase, listMs } = attempt;
+  const launchFailure = describeLaunchFailure(message, command);
+  if (launchFailure) return launchFailure;
 
   const lastWords = attempt.stderr.trim().slice(-TAIL_LENGTH);
   const tail = lastWords && `\nstderr (tail):\n${lastWords}`;

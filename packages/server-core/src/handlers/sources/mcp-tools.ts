@@ -1,6 +1,7 @@
 import { getAuthToolName } from '@velto/shared/agent/managers/source-auth';
 import { getWorkspaceByNameOrId } from '@velto/shared/config/workspaces';
 import { VeltoMcpClient } from '@velto/shared/mcp/client';
+import { describeLaunchFailure } from '@velto/shared/mcp/stdio-failure';
 import { isUnauthorized } from '@velto/shared/mcp/pool';
 import { buildProxyToolName } from '@velto/shared/mcp/types';
 import { isReadOnlyMcpToolWithConfig } from '@velto/shared/permissions/gate/mode-gate-sources';
@@ -105,6 +106,8 @@ async function fetchTools(source: LoadedSource, logger: Logger) {
 /** The status as a word of its own: the same digits may be part of a port's number. */
 function explain(error: unknown): string {
   if (!(error instanceof Error)) return 'Failed to fetch tools';
+  const [, command] = /^spawn (.+) E\w+$/.exec(error.message) ?? [];
+  if (command) return describeLaunchFailure(error.message, command) ?? error.message;
   if (/\b404\b/.test(error.message)) {
     return 'MCP server endpoint not found. The server may be offline or the URL may be incorrect.';
   }

@@ -132,6 +132,12 @@ test('listing its tools does not start a local server that the workspace has swi
   });
 });
 
+test('a local server without its program says which one is missing', async () => {
+  await app.call('sources:create', workspaceId, { name: 'Local', mcp: { transport: 'stdio', command: 'no-such' } });
+  const { error } = await app.call<{ error: string }>('sources:getMcpTools', workspaceId, 'local');
+  expect(error).toMatch(/^Command not found: "no-such"/);
+});
+
 test('secrets that stand in the file of a source reach no window', async () => {
   const env = { API_TOKEN: 'planted', REGION: 'north' };
   const headers = { 'X-Api-Key': 'planted', Cookie: 'planted', Accept: 'text/plain' };
