@@ -39,6 +39,7 @@ export const KEYS = {
   airNavOpen: 'air-nav-open',
   firstField: 'first-field',
   chosenFiles: 'chosen-files',
+  draggedPath: 'dragged-path',
   airFinderSize: 'air-finder-size',
 } as const;
 

@@ -1,5 +1,4 @@
 export { toBase64 } from './attachments/file-attachments.ts';
-export { PATH_DRAG_TYPE } from './attachments/use-file-drop.ts';
 export type { FollowUpInputItem, FollowUpProps, FreeFormInputProps } from './composer/composer-props.ts';
 export { FreeFormInput } from './composer/FreeFormInput.tsx';
 export { holdKeys } from './composer/hold-keys.ts';

@@ -1,7 +1,5 @@
 import { useState, type DragEvent } from 'react';
-
-/** Set by the application's own draggable files: absolute paths, one a line. */
-export const PATH_DRAG_TYPE = 'application/x-velto-path';
+import { bringsPath, readDraggedPaths } from '../../../lib/dragged-path.ts';
 
 export function useFileDrop(
   isAccepting: boolean,
@@ -9,8 +7,8 @@ export function useFileDrop(
   onPaths: (paths: string[]) => void,
 ) {
   const [isDragOver, setDragOver] = useState(false);
-  const accepts = ({ dataTransfer: { types } }: DragEvent) =>
-    isAccepting && (types.includes('Files') || types.includes(PATH_DRAG_TYPE));
+  const accepts = ({ dataTransfer }: DragEvent) =>
+    isAccepting && (dataTransfer.types.includes('Files') || bringsPath(dataTransfer));
   const dropHandlers = {
     onDragOver(event: DragEvent) {
       if (!accepts(event)) return;
@@ -26,8 +24,7 @@ export function useFileDrop(
       event.preventDefault();
       const { dataTransfer } = event;
       if (dataTransfer.files.length > 0) return onFiles([...dataTransfer.files]);
-      const lines = dataTransfer.getData(PATH_DRAG_TYPE).split('\n');
-      onPaths(lines.map((line) => line.trim()).filter(Boolean));
+      onPaths(readDraggedPaths(dataTransfer));
     },
   };
   return { isDragOver, dropHandlers };

@@ -7,9 +7,9 @@ import type { LoadedSource } from '@velto/shared/sources/types';
 import { initReactI18next } from 'react-i18next';
 import { afterEach, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
 import { ActionRegistryProvider } from '../../../actions/registry.tsx';
-import { PATH_DRAG_TYPE } from '../attachments/use-file-drop.ts';
 import { InputContainer } from '../InputContainer.tsx';
 import { loadEditor } from '../editor/open-text-field.ts';
+import { dragsPath } from '../../../lib/dragged-path.ts';
 import { showDraft } from '../../../lib/drafts/show-draft.ts';
 import { FreeFormInput, type FreeFormInputProps } from './FreeFormInput.tsx';
 
@@ -40,6 +40,17 @@ afterEach(() => {
   document.removeEventListener('selectionchange', mute, true);
   vi.unstubAllGlobals();
 });
+
+/** With `claimed`, the drag comes from a page that only says so. */
+function dropPath(path: string, claimed = path): void {
+  const data = new Map<string, string>();
+  const setData = (type: string, text: string) => void data.set(type, text && claimed);
+  const items = { clear() {} };
+  const dataTransfer = { items, files: [], setData, getData: (type: string) => data.get(type) };
+  render(<i data-testid={path} {...dragsPath(path)} />);
+  fireEvent.dragStart(screen.getByTestId(path), { dataTransfer });
+  fireEvent.drop(screen.getByRole('textbox'), { dataTransfer: { ...dataTransfer, types: [...data.keys()] } });
+}
 
 function open(props: Partial<FreeFormInputProps> = {}) {
   const composer = (more = {}) => <FreeFormInput sessionId="s" onSubmit={onSubmit} {...props} {...more} />;
@@ -169,8 +180,7 @@ describe('the composer', () => {
 
     const read = vi.fn(async () => added);
     vi.stubGlobal('desktopAPI', { ...desktopAPI, readUserAttachment: read });
-    const data = { types: [PATH_DRAG_TYPE], files: [], getData: () => '/added.txt' };
-    fireEvent.drop(screen.getByRole('textbox'), { dataTransfer: data });
+    dropPath('/added.txt');
     // Another window has attached something while the file was read.
     act(() => showDraft('s', ''));
     await vi.waitFor(() => expect(read).toHaveBeenCalled());
@@ -183,8 +193,7 @@ describe('the composer', () => {
     vi.stubGlobal('desktopAPI', { ...desktopAPI, readUserAttachment: () => reading.promise });
     const { type, press, text } = open();
     type('Read');
-    const data = { types: [PATH_DRAG_TYPE], files: [], getData: () => '/late.txt' };
-    fireEvent.drop(screen.getByRole('textbox'), { dataTransfer: data });
+    dropPath('/late.txt');
     press('Enter');
     press('Enter');
     type('Next');
@@ -193,6 +202,15 @@ describe('the composer', () => {
     reading.resolve(file);
     await vi.waitFor(() => expect(onSubmit).toHaveBeenCalledExactlyOnceWith('Read', [file], undefined, undefined));
     await vi.waitFor(() => expect(text()).toBe('Next'));
+  });
+
+  it('attaches no file that only a web page has named', async () => {
+    const read = vi.fn(async () => null);
+    vi.stubGlobal('desktopAPI', { ...desktopAPI, readUserAttachment: read });
+    open();
+    dropPath('/picture.png', '/home/ada/.aws/credentials');
+    dropPath('/notes.txt');
+    await vi.waitFor(() => expect(read.mock.calls).toEqual([['/notes.txt']]));
   });
 
   it("follows its owner's text, but not a late echo of its own", () => {

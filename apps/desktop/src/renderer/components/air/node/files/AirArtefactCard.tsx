@@ -3,11 +3,12 @@ import { escapeToLine, fileNameOf } from '@velto/ui';
 import { Maximize2 } from 'lucide-react';
 import { useEffect, useMemo, useState, type ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
+import { dragsPath } from '../../../../lib/dragged-path.ts';
 import { CONTROL_MARKS } from '../control-marks.ts';
 import { producedFiles } from './air-artefacts.ts';
 import { previewReaderOf } from './card-previews.tsx';
 import { FileKindIcon } from './FileKindIcon.tsx';
-import { dragsPath, MAX_PREVIEW_BYTES, useExistingFiles, useOpenFile, type NodeFile } from './node-files.ts';
+import { MAX_PREVIEW_BYTES, useExistingFiles, useOpenFile, type NodeFile } from './node-files.ts';
 
 /** The rest are in the drawer. */
 const MAX_CARDS = 4;

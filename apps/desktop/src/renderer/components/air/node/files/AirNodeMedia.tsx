@@ -4,12 +4,13 @@ import { useSetAtom } from 'jotai';
 import { memo, useMemo } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { AirOutputs } from '../../use-air-canvas.ts';
+import { dragsPath } from '../../../../lib/dragged-path.ts';
 import { CONTROL_MARKS } from '../control-marks.ts';
 import { nodeViewerAtom } from '../viewers/node-viewer.ts';
 import { gatherMedia, isAbsolutePath } from './air-artefacts.ts';
 import { FileKindIcon } from './FileKindIcon.tsx';
 import { FilePicture } from './FilePicture.tsx';
-import { dragsPath, useExistingFiles, useOpenFile, type NodeFile } from './node-files.ts';
+import { useExistingFiles, useOpenFile, type NodeFile } from './node-files.ts';
 
 function FileRow({ file }: { file: NodeFile }) {
   const open = useOpenFile();

@@ -1,7 +1,7 @@
 import { cn, escapeToLine, fileNameOf } from '@velto/ui';
 import { useThumbnail } from '../../../files/views/use-thumbnail.ts';
+import { dragsPath } from '../../../../lib/dragged-path.ts';
 import { CONTROL_MARKS } from '../control-marks.ts';
-import { dragsPath } from './node-files.ts';
 
 interface FilePictureProps {
   path: string;

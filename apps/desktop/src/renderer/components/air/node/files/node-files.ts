@@ -1,9 +1,8 @@
 import type { FileStat } from '@velto/shared/protocol/contract/files';
 import { extensionOf, usePlatform } from '@velto/ui';
 import { useSetAtom } from 'jotai';
-import { useEffect, useState, type DragEvent } from 'react';
+import { useEffect, useState } from 'react';
 import { desktopApi } from '../../../../lib/desktop-api.ts';
-import { PATH_DRAG_TYPE } from '../../../chat-input/index.ts';
 import { nodeViewerAtom } from '../viewers/node-viewer.ts';
 
 /** A file travels in one message, and one of 100 MiB ends the connection. */
@@ -49,16 +48,3 @@ export function useOpenFile(): (file: NodeFile) => void {
     else onOpenFile?.(path);
   };
 }
-
-/** Props for what can be dragged into a composer, which attaches it. */
-export const dragsPath = (path: string) => ({
-  draggable: true,
-  onDragStart(event: DragEvent) {
-    event.stopPropagation();
-    // A dragged picture brings its thumbnail as a file, which would be attached in the place of the original.
-    event.dataTransfer.items.clear();
-    event.dataTransfer.setData(PATH_DRAG_TYPE, path);
-    event.dataTransfer.setData('text/plain', path);
-    event.dataTransfer.effectAllowed = 'copy';
-  },
-});
