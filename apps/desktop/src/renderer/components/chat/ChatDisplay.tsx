@@ -21,6 +21,7 @@ import { useChatSearch, useReportedMatches } from './search/use-chat-search.ts';
 import { SelectionBar } from './sharing/SelectionBar.tsx';
 import { useTurnSelection } from './sharing/use-turn-selection.ts';
 import { useChatSending, type SendMessage } from './use-chat-sending.ts';
+import { useEarlyWords } from './use-early-words.ts';
 import { useEscapeInterrupt } from './use-escape-interrupt.ts';
 import { isSameForInput, useSteadySession } from './use-steady.ts';
 import { useTurnActions } from './use-turn-actions.ts';
@@ -91,6 +92,7 @@ function useChat(props: ChatDisplayProps) {
   const { isFocusedPanel } = usePanel();
   const session = useMemo(() => given ?? unsavedChat(draftId, activeWorkspaceId), [given, draftId, activeWorkspaceId]);
   const { id, messages, isProcessing } = session;
+  useEarlyWords(draftId, given?.id);
   const turns = useMemo(
     () => groupMessagesByTurn(messages, { isSessionProcessing: isProcessing }),
     [messages, isProcessing],
