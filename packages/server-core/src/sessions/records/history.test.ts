@@ -219,7 +219,7 @@ it.each(['\0\0\0\0', ''])(
     const file = getSessionFilePath(root(), id);
     writeFileSync(file, left);
     await restart();
-    expect(engine.manager.getSessions(engine.workspaceId)).toMatchObject([{ id }]);
+    expect(engine.manager.getSessions(engine.workspaceId)).toMatchObject([{ id, preview: id }]);
     await expect(engine.manager.getSession(id)).rejects.toThrow(file);
     await expect(engine.ask(id, 'two')).rejects.toThrow(file);
     expect(readFileSync(file, 'utf8')).toBe(left);

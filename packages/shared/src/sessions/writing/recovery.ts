@@ -42,7 +42,7 @@ export function headerOfUnreadable(
   const time = Math.trunc(stats.mtimeMs);
   const fields = { id, workspaceRootPath: root, createdAt: time, lastUsedAt: time, lastMessageAt: time };
   const header = createSessionHeader({ ...fields, messages: [], tokenUsage: { ...DEFAULT_TOKEN_USAGE } });
-  return { ...header, lastUsedAt: time, messageCount: 1, isUnreadable: true };
+  return { ...header, lastUsedAt: time, messageCount: 1, preview: id, isUnreadable: true };
 }
 
 function rebuild(root: string, id: string, file: string): SessionFileContent | undefined {
