@@ -74,6 +74,17 @@ test('a session that changes often is copied once for each write, as it is by th
   expect(onDisk()).toMatchObject({ name: 'four', labels: ['bug'] });
 });
 
+test('a session in which somebody talks is written before the many that only lose a label', async () => {
+  const others = await Promise.all(Array.from({ length: 100 }, () => createSession(root, { labels: ['bug'] })));
+  const { id: talk } = others.at(-1)!;
+  const written: string[] = [];
+  for (const { id } of others) queue.enqueueChanges(root, id, { labels: [] });
+  const writes = others.map(({ id }) => queue.flush(id).then(() => written.push(id)));
+  queue.enqueue({ ...snapshot({}, [message('new')]), id: talk });
+  await Promise.all(writes);
+  expect(written.indexOf(talk)).toBeLessThan(others.length / 2);
+});
+
 test.each([
   { disk: 'none', previous: false, local: 'mine', written: 'mine' },
   { disk: 'same', previous: false, local: 'same', written: 'same' },

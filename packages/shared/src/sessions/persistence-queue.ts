@@ -29,7 +29,7 @@ export class SessionPersistenceQueue {
   readonly debounceMs: number;
   /** By session id. Copied workspaces hold the same ids, so one id can stand for a session in each of them. */
   readonly #sessions = new Map<string, QueuedSession[]>();
-  readonly #waitingForSlot: (() => void)[] = [];
+  readonly #waitingForSlot: { queued: QueuedSession; start: () => void }[] = [];
   #freeSlots = MAX_RUNNING_WRITES;
 
   constructor(debounceMs: number = DEFAULT_DEBOUNCE_MS) {
@@ -168,7 +168,7 @@ export class SessionPersistenceQueue {
 
   async #writeAfter(previous: Promise<void> | undefined, queued: QueuedSession): Promise<void> {
     await previous;
-    await this.#takeSlot();
+    await this.#takeSlot(queued);
     try {
       await this.#writeLatest(queued);
     } catch (error) {
@@ -196,14 +196,16 @@ export class SessionPersistenceQueue {
     queued.failure = undefined;
   }
 
-  async #takeSlot(): Promise<void> {
+  async #takeSlot(queued: QueuedSession): Promise<void> {
     if (this.#freeSlots > 0) this.#freeSlots--;
-    else await new Promise<void>((resolve) => this.#waitingForSlot.push(resolve));
+    else await new Promise<void>((start) => this.#waitingForSlot.push({ queued, start }));
   }
 
   #freeSlot(): void {
-    const next = this.#waitingForSlot.shift();
-    if (next) next();
+    // Who talks in a session waits for it, and not for thousands of others that lose a label.
+    const live = this.#waitingForSlot.findIndex(({ queued: { pending } }) => pending && 'take' in pending);
+    const [next] = this.#waitingForSlot.splice(Math.max(live, 0), 1);
+    if (next) next.start();
     else this.#freeSlots++;
   }
 
