@@ -217,6 +217,17 @@ describe('"always allow"', () => {
     expect(asksAgain(first, second)).toBe(true);
   });
 
+  it.each([
+    ['npm test && node -e 1', true],
+    ['node -e 1', false],
+    ['npm test > a.txt', false],
+    ['for f in a b; do cat $f; done', false],
+    ['cat /proc/1/environ', false],
+  ])('is offered for %j, as it would spare a question: %s', (command, isOffered) => {
+    const asked = session.check('Bash', { command });
+    expect([asked.type, 'coverage' in asked]).toEqual(['prompt', !isOffered]);
+  });
+
   it('covers one method and path of an API, and one tool of a server', () => {
     const { permissionManager: manager } = session;
     rememberApproval(manager, { type: 'api_mutation', toolName: 'mcp__acme__api_acme', command: 'POST /a' });

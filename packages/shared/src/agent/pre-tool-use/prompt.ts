@@ -4,7 +4,7 @@ import { apiCallOf, isApiCallAllowedWithConfig, isApiTool } from '../../permissi
 import { namesSecrets } from '../../permissions/gate/secret-places.ts';
 import { isHarmlessOwnTool } from '../../permissions/gate/tool-kinds.ts';
 import { classifyAdminApproval } from '../../permissions/approvals/permission-admin.ts';
-import { judgeByApprovals } from '../../permissions/approvals/permission-coverage.ts';
+import { judgeByApprovals, type SessionApprovals } from '../../permissions/approvals/permission-coverage.ts';
 import { toolApprovalKey } from '../../permissions/approvals/remember-approval.ts';
 import { findRightsFiles, writtenFile } from '../../permissions/approvals/rights-files.ts';
 import type { PermissionManager } from '../../permissions/permission-manager.ts';
@@ -65,9 +65,11 @@ function askAbout(question: Question): AskModePrompt | undefined {
 /** Of what reads or was allowed for good. */
 function askInAnyCase({ toolName, input }: Question): AskModePrompt {
   const command = String(input.command);
-  return toolName === 'Bash'
-    ? { promptType: 'bash', description: `Execute: ${command}`, command }
-    : questionAboutTool(toolName, input);
+  const prompt: AskModePrompt =
+    toolName === 'Bash'
+      ? { promptType: 'bash', description: `Execute: ${command}`, command }
+      : questionAboutTool(toolName, input);
+  return { ...prompt, coverage: null };
 }
 
 function wasApproved({ toolName, manager, debug }: Question): boolean {
@@ -92,6 +94,9 @@ function askAboutFile(question: Question): AskModePrompt | undefined {
   return { promptType: 'file_write', description: `${toolName}: ${path}${extent}`, command, ...content };
 }
 
+/** What would be asked about even so gets no offer of an "always allow", which would be given in vain. */
+const ALL_APPROVED: SessionApprovals = { isCommandWhitelisted: () => true, isDomainWhitelisted: () => true };
+
 function askAboutCommand({
   input,
   manager,
@@ -112,12 +117,19 @@ function askAboutCommand({
   const question: AskModePrompt = { promptType: 'bash', description: `Execute: ${command}`, command };
   if (reading.reason.isUndecided) return question;
   let rightsFiles: ReturnType<typeof findRightsFiles> | undefined;
-  const coverage = judgeByApprovals(command, manager, config, {
-    workingDirectory: manager.workingDirectory,
-    shellFolder,
-    grantsRights: (path) => (rightsFiles ??= findRightsFiles(workspaceRootPath))(path),
-  });
-  if (!coverage.allowed) return { ...question, uncoveredCommand: coverage.reason.command };
+  const judge = (approvals: SessionApprovals) =>
+    judgeByApprovals(command, approvals, config, {
+      workingDirectory: manager.workingDirectory,
+      shellFolder,
+      grantsRights: (path) => (rightsFiles ??= findRightsFiles(workspaceRootPath))(path),
+    });
+  const coverage = judge(manager);
+  if (!coverage.allowed) {
+    const uncoveredCommand = coverage.reason.command;
+    const atBest = judge(ALL_APPROVED);
+    const asksAgain = !atBest.allowed && atBest.reason.command === uncoveredCommand;
+    return { ...question, uncoveredCommand, ...(asksAgain && { coverage: null }) };
+  }
   debug(`Auto-allowing "${base}" (previously approved)`);
   return undefined;
 }

@@ -35,13 +35,24 @@ export function judgeByApprovals(
 ): CommandValidationResult {
   const files = new NamedFiles(folders);
   const isCovered = (command: SimpleCommand) => {
-    files.follow(command);
-    if (isReadOnly(command, readOnlyBashPatterns, deniedBashPatterns)) return true;
     if (!command.name || deniedBashPatterns.some(({ regex }) => regex.test(command.text))) return false;
     const base = commandBaseName(command.name);
     if (NETWORK_COMMANDS.has(base)) return reachesOnly(command, base, (host) => approvals.isDomainWhitelisted(host));
     if (!approvals.isCommandWhitelisted(command.name) || needsConsentEachTime(command)) return false;
     return !files.some(command, grantsRights);
   };
-  return judgeCommandLine(command, (simple) => (isCovered(simple) ? undefined : unsafeCommand(simple)));
+  return judgeCommandLine(command, (simple) => {
+    files.follow(simple);
+    if (isReadOnly(simple, readOnlyBashPatterns, deniedBashPatterns)) return undefined;
+    const limited = withoutTimeLimit(simple);
+    return isCovered(limited) ? undefined : unsafeCommand(limited);
+  });
+}
+
+/** To the user `timeout 60 npm test` is npm. */
+function withoutTimeLimit(command: SimpleCommand): SimpleCommand {
+  const [, limit, program] = command.words;
+  if (command.name !== 'timeout' || !program || program.isPattern || !/^\d+[smh]?$/.test(limit!.value)) return command;
+  const words = command.words.slice(2);
+  return { name: program.value, words, text: words.map(({ text }) => text).join(' ') };
 }

@@ -4,7 +4,8 @@ import { expandHome, isPathWithinDirectory, realPath } from './mode-paths.ts';
 
 /** What a program was started with, and the folders above, which a search goes through. */
 const ENVIRONMENT = /^\/proc(?:\/\d+(?:\/task(?:\/\d+)?)?)?(?:\/environ)?$/;
-const ENVIRONMENT_IN_LINE = /\/proc\/\S*\/(?:env|\S*[*?[{])|\bcd \S*\/proc\b[^]*\benv/;
+const ENVIRONMENT_IN_LINE =
+  /\/proc\/\S*\/(?:env|\S*[*?[{])|\bcd \S*\/proc\b[^]*\benv|\bawk [^]*\bENVIRON\b|\bjq (?:-\S+ )*["']?(?:\$ENV|env)\b/;
 
 /**
  * Why a call that only reads isn't harmless, or undefined. The browser's profiles hold the cookies of the sites that the

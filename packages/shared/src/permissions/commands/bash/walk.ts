@@ -99,7 +99,7 @@ function checkCommand(node: Command, walk: Walk): Finding {
     (name && checkProgramName(name)) ??
     first([...prefix, ...suffix], (item) => {
       if (item.type === 'Word') return checkWordForExpansions(item);
-      return item.type === 'Assignment' ? assignment(item.text) : checkRedirect(item, mayWriteTo);
+      return item.type === 'Assignment' ? checkAssignment(item.text) : checkRedirect(item, mayWriteTo);
     });
   if (finding) return finding;
   const expanded = [...(name ? [name] : []), ...suffix.filter((item) => item.type === 'Word')].flatMap(expandBraces);
@@ -117,10 +117,16 @@ const BACKGROUND: ValidationReason = {
   explanation: 'Background execution (&) runs commands asynchronously which could hide malicious activity',
 };
 
-const assignment = (text: string): ValidationReason => ({
-  type: 'env_assignment',
-  explanation: `Environment variable assignment "${text}" modifies command behavior (e.g., PATH hijacking, LD_PRELOAD injection)`,
-});
+/** Agents set these for builds and tests. No program learns from them what else to load or to start. */
+const PLAIN_VARIABLE = /^(?:CI|NODE_ENV|DEBUG|PORT|NO_COLOR|FORCE_COLOR|RUST_LOG|RUST_BACKTRACE)=[\w.:-]*$/;
+
+function checkAssignment(text: string): Finding {
+  if (PLAIN_VARIABLE.test(text)) return undefined;
+  return {
+    type: 'env_assignment',
+    explanation: `Environment variable assignment "${text}" modifies command behavior (e.g., PATH hijacking, LD_PRELOAD injection)`,
+  };
+}
 
 const unsupported = (type: string): ValidationReason => ({
   type: 'parse_error',

@@ -51,10 +51,14 @@ function partValue(part: WordPart): string {
 }
 
 const EXPANSIONS: Partial<Record<WordPart['type'], (found: string, part: WordPart) => Finding>> = {
-  CommandExpansion: (found) => ({
-    type: 'command_expansion',
-    explanation: `Command substitution $(...) executes embedded commands (found in: ${found})`,
-  }),
+  CommandExpansion: (found, { text }) =>
+    // A number, and how everybody builds: "make -j$(nproc)".
+    text === '$(nproc)'
+      ? undefined
+      : {
+          type: 'command_expansion',
+          explanation: `Command substitution $(...) executes embedded commands (found in: ${found})`,
+        },
   ProcessSubstitution: (found) => ({
     type: 'process_substitution',
     explanation: `Process substitution executes commands (found in: ${found})`,
@@ -97,9 +101,13 @@ function checkLiteral(text: string, isQuoted: boolean): Finding {
     : undefined;
 }
 
+/** To git and others "-0O" is two options, and the rules would look for the second behind letters only. */
+const HIDES_OPTION = /^-\w*\$(?:\?|\(nproc\))./;
+
 /** A pattern takes the names of files, which anybody may have chosen: it must not pick the program or an option. */
 export function checkPatterns(words: readonly ShellWord[]): Finding {
   if (words[0]?.isPattern) return unreadable("Patterns in a program's name");
+  if (words.some(({ value }) => HIDES_OPTION.test(value))) return unreadable('Letters behind a number in an option');
   const picksOption = ({ isPattern, text }: ShellWord) => isPattern && /^-(?!-[\w-]+=)/.test(text);
   return words.some(picksOption) ? unreadable("Unquoted *, ? and [...] in an option's name") : undefined;
 }
