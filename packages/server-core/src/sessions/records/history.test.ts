@@ -235,8 +235,10 @@ it('goes on with a session whose file is readable again as what it was', async (
   await restart();
   writeFileSync(file, content);
   await engine.ask(id, 'two');
-  expect(engine.manager.getSessionPermissionModeState(id)).toMatchObject({ permissionMode: 'safe' });
-  expect(engine.events(id)[0]).toMatchObject({ type: 'session_metadata_changed', changes: { name: 'Mine' } });
+  expect(engine.events(id).slice(0, 2)).toMatchObject([
+    { type: 'session_metadata_changed', changes: { name: 'Mine', preview: 'one' } },
+    { type: 'permission_mode_changed', permissionMode: 'safe' },
+  ]);
   await restart();
   expect(loadSession(root(), id)).toMatchObject(fields);
 });

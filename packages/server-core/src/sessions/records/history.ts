@@ -1,6 +1,7 @@
 import { statSync } from 'node:fs';
 import { DEFAULT_TOKEN_USAGE, messageToStored, storedToMessage, type Message } from '@velto/core/index';
 import { readLastMessages } from '@velto/shared/sessions/format/last-messages';
+import { previewOf } from '@velto/shared/sessions/format/preview';
 import { getSessionFilePath, getSessionPath } from '@velto/shared/sessions/paths';
 import { sessionPersistenceQueue } from '@velto/shared/sessions/persistence-queue';
 import { loadSession, loadSessionInSlices } from '@velto/shared/sessions/storage';
@@ -13,7 +14,7 @@ import { createMessage, settleAfterRestart, withReply } from '../turns/message-r
 import type { ManagedSession } from '../types.ts';
 import { noticeOfCutOff, planAfterRestart, runsElsewhere } from './cut-off.ts';
 
-type Engine = Pick<SessionEngine, 'sessions' | 'events' | 'inbox' | 'lifecycle'>;
+type Engine = Pick<SessionEngine, 'sessions' | 'events' | 'inbox' | 'lifecycle' | 'modes'>;
 
 /** The queue writes after a pause; a busy turn makes none, and a crash would cost all of it. */
 const MAX_UNSAVED_MS = 700;
@@ -144,10 +145,14 @@ export class SessionHistory {
 
   /** The file is back that a listing could not read: the next save would put that listing's empty fields over its own. */
   #takeFields(session: ManagedSession, stored: StoredSession): void {
-    const { workspaceRootPath: _root, ...changes } = pickSessionFields(stored);
+    const { events, lifecycle, modes } = this.#engine;
+    const { workspaceRootPath: _root, ...fields } = pickSessionFields(stored);
+    const changes = { ...fields, preview: previewOf(stored.messages.find(({ type }) => type === 'user')?.content) };
     Object.assign(session, changes, { isUnreadable: undefined });
-    this.#engine.lifecycle.register(session);
-    this.#engine.events.emit(session, 'session_metadata_changed', { changes });
+    lifecycle.register(session);
+    events.emit(session, 'session_metadata_changed', { changes });
+    // A window that shows the chat has asked already, and would show "Ask" for one that need not ask.
+    events.emit(session, 'permission_mode_changed', modes.getState(session));
   }
 
   /** With `changes`, only those are written while nobody has opened the session: its messages stay unread on disk. */
