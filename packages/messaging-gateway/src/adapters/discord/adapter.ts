@@ -20,6 +20,7 @@ import type {
 } from '../contract.ts';
 import { downloadOf } from '../socket/linked-files.ts';
 import { SocketAdapter } from '../socket/socket-adapter.ts';
+import { withForwarded } from '../with-forwarded.ts';
 import { createClient, describeClose } from './client.ts';
 import { discordApiUrl } from './credentials.ts';
 import { buildButtonRows, chunkMessage, decodeCustomId, DISCORD_MAX_BUTTONS, DISCORD_MAX_MESSAGE } from './format.ts';
@@ -140,7 +141,9 @@ export class DiscordAdapter extends SocketAdapter implements BotAdapter {
     const { author } = message;
     if (!this.messageHandler || !this.#client) return;
     if (author.bot || author.id === this.#client.user?.id || message.system) return;
-    const files = message.attachments.map(({ id, url, name, contentType, size }) => ({
+    const forwarded = [...message.messageSnapshots.values()];
+    const attachments = [message, ...forwarded].flatMap((source) => [...source.attachments.values()]);
+    const files = attachments.map(({ id, url, name, contentType, size }) => ({
       url,
       fileId: id,
       fileName: name,
@@ -152,7 +155,10 @@ export class DiscordAdapter extends SocketAdapter implements BotAdapter {
       channelId: message.channelId,
       messageId: message.id,
       ...senderOf(author),
-      text: message.content ?? '',
+      text: withForwarded(
+        message.content,
+        forwarded.map(({ content }) => content),
+      ),
       download: downloadOf('discord', files, this.log),
       isGroup: message.inGuild(),
       timestamp: message.createdTimestamp,

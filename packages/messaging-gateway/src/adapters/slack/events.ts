@@ -1,6 +1,7 @@
 import { randomBytes } from 'node:crypto';
 import type { ButtonPress, IncomingMessage } from '../contract.ts';
 import type { LinkedFile } from '../socket/linked-files.ts';
+import { withForwarded } from '../with-forwarded.ts';
 import { decodeActionId, unescapeMarkup } from './format.ts';
 
 interface SlackFile {
@@ -10,6 +11,13 @@ interface SlackFile {
   size?: number;
   url_private?: string;
   url_private_download?: string;
+}
+
+/** Also the preview of a link, which is no part of the message. */
+interface SharedMessage {
+  is_share?: boolean;
+  text?: string;
+  files?: SlackFile[];
 }
 
 export interface MessageEvent {
@@ -22,6 +30,7 @@ export interface MessageEvent {
   ts?: string;
   text?: string;
   files?: SlackFile[];
+  attachments?: SharedMessage[];
 }
 
 export interface SlashCommand {
@@ -40,6 +49,8 @@ export interface Interaction {
   user?: { id?: string; name?: string; username?: string };
 }
 
+const forwardedIn = ({ attachments = [] }: MessageEvent) => attachments.filter(({ is_share }) => is_share);
+
 /** Nothing for what bots write, and for edits, joins and the like. */
 export function readMessage(event: MessageEvent, botUserId?: string): IncomingMessage | undefined {
   const { type, subtype, user, channel, ts } = event;
@@ -50,7 +61,12 @@ export function readMessage(event: MessageEvent, botUserId?: string): IncomingMe
     channelId: channel,
     messageId: ts ?? '',
     senderId: user,
-    text: unescapeMarkup(event.text ?? ''),
+    text: unescapeMarkup(
+      withForwarded(
+        event.text ?? '',
+        forwardedIn(event).map(({ text }) => text),
+      ),
+    ),
     isGroup: event.channel_type !== 'im',
     timestamp: Math.round(Number(ts) * 1000) || Date.now(),
     raw: event,
@@ -87,7 +103,8 @@ export function readPress({ type, actions, channel, message, user }: Interaction
 }
 
 /** A message can also link a file on any other server, which must not be shown the bot's token. */
-export function readFiles({ files = [] }: MessageEvent, botToken: string, apiUrl: string): LinkedFile[] {
+export function readFiles(event: MessageEvent, botToken: string, apiUrl: string): LinkedFile[] {
+  const files = [event, ...forwardedIn(event)].flatMap((message) => message.files ?? []);
   return files.flatMap((file) => {
     const url = URL.parse(file.url_private_download ?? file.url_private ?? '');
     const isSlack = url && (url.origin === new URL(apiUrl).origin || /^https:.*\.slack\.com$/.test(url.origin));

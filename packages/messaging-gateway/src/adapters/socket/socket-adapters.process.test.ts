@@ -64,6 +64,22 @@ it.each(['slack', 'discord'] as const)('has %s fetch no address that a model wro
   expect(fake.received(1).map(({ hasPreviews }) => hasPreviews)).toEqual([false, false]);
 });
 
+it.each([
+  ['slack', { text: 'Look', attachments: [{ is_share: true, text: '/stop\nnow' }, { text: 'A preview' }] }],
+  [
+    'discord',
+    {
+      content: 'Look',
+      message_reference: { type: 1, message_id: '5', channel_id: '6' },
+      message_snapshots: [{ message: { content: '/stop\nnow', attachments: [] } }],
+    },
+  ],
+] as const)('takes what somebody forwards on %s as a quote', async (platform, fields) => {
+  const { fake, messages } = await connected(platform);
+  fake.post(1, fields);
+  await until(() => expect(messages).toMatchObject([{ text: 'Look\n\n> /stop\n> now' }]));
+});
+
 describe.each(['slack', 'discord', 'lark'] as const)('the %s adapter', (platform) => {
   it('takes texts and files, and leaves out a file that is too large', async () => {
     const { fake, adapter, messages, chat } = await connected(platform);

@@ -6,6 +6,7 @@ import { readWorkspaceFile } from '../../../lib/drafts/chosen-files.ts';
 import { reportError } from '../../../lib/error-reporter.ts';
 import { getPathBasename } from '../../../lib/platform.ts';
 import { useLatest } from '../../../lib/use-latest.ts';
+import { ownName } from '../../../lib/workspace-files.ts';
 import { toast } from '../../ui/toaster.tsx';
 import type { AttachmentProps } from '../composer/composer-props.ts';
 import { fetchThumbnail, MAX_ATTACHMENT_SIZE, namePastedFiles, readFileAsAttachment } from './file-attachments.ts';
@@ -102,10 +103,10 @@ export function useComposerAttachments(props: AttachmentProps) {
   };
   const attachByPath = (paths: string[]) =>
     void attach(
-      (isAccepting ? paths : []).map((path) => ({
-        name: getPathBasename(path),
-        read: () => readWorkspaceFile(path),
-      })),
+      (isAccepting ? paths : []).map((path) => {
+        const name = ownName({ name: getPathBasename(path), origin: 'upload' });
+        return { name, read: () => readWorkspaceFile(path).then((file) => file && { ...file, name }) };
+      }),
     );
   const takenNames = [...list.attachments, ...inFlight].map(({ name }) => name);
   return {
