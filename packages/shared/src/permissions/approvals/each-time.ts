@@ -28,8 +28,8 @@ export function needsConsentEachTime(command: SimpleCommand): boolean {
   const base = commandBaseName(command.name);
   if (RUNNERS.has(base) || hidesArguments(command, base) || SETS_VARIABLE.test(command.text)) return true;
   const args = argumentsOf(command);
-  // Git's own "mv" writes over nothing unless it is forced to.
-  const first = base === 'git' && args[0] === 'mv' && !args.some((arg) => /^--?\w*f/.test(arg)) ? 1 : 0;
+  // Git's first word is one of its own.
+  const first = base === 'git' ? 1 : 0;
   return isRisky([command.name, ...args]) || args.some((_arg, index) => index >= first && startsRisky(args, index));
 }
 
@@ -69,7 +69,7 @@ function isRisky(words: Words, needsFile = true): boolean {
 const GIT_ACTIONS = new RegExp(
   `^(?:${[
     String.raw`restore(?! --staged(?: [^\s*?[-]\S*)+$)|clean(?! (?:-n|--dry-run)(?: |$))|config(?!(?: --global)? user\.(?:name|email) )`,
-    'stash (?:drop|clear)|send-pack|difftool|filter-branch',
+    String.raw`stash (?:drop|clear)|send-pack|difftool|filter-branch|rm(?!(?: -r)? --cached )|mv (?:\S+ )*--?\w*f\S*`,
   ].join('|')})(?: |$)`,
 );
 const HAS_GIT_VALUE = /^(?:-C|--(?:git-dir|work-tree|namespace|super-prefix|attr-source))$/;
@@ -104,7 +104,7 @@ function startsRisky(args: Words, index: number): boolean {
   const base = commandBaseName(given);
   const isFed = FEEDS_PROGRAM.test(given === word ? (args[index - 1] ?? '') : word);
   // To "--platform=node" belongs no more of the line.
-  const rest = isFed || given === word ? args.slice(index + 1) : [];
+  const rest = given === word ? args.slice(index + 1) : [];
   // A name alone may be anything, as in "npm install node" or "jest --env node --coverage".
   const isStarted = isAlwaysRisky(base) || (dependsOnArguments(base) && (isFed || rest.length > 0));
   return (
