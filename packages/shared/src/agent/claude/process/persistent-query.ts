@@ -109,7 +109,10 @@ export class PersistentQuery {
     return this.#query.supportedCommands().catch(() => []);
   }
 
-  /** Ends the turn at its next result; the process lives on. */
+  /**
+   * Ends the turn at its next result, and sub-agents with it; the process lives on. `perTaskStopAffordance` would spare
+   * them, but the SDK tells the model of each task that is then stopped alone, and so a stop would set it to work again.
+   */
   interrupt(): void {
     this.#query.interrupt().catch((error: unknown) => debug('[ClaudeAgent] interrupt failed:', error));
   }
