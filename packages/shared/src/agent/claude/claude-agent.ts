@@ -49,6 +49,9 @@ import { buildSDKUserMessage } from './turn/user-message.ts';
 
 const DRIFT_NOTICE = 'Your preferences have changed. They apply to new conversations.';
 
+const CUT_OFF =
+  'These sub-agents were ended with the last turn, before they were done, and will report nothing. Start them again if their results are still needed:';
+
 /** Drives Claude models through the vendor's SDK. */
 export class ClaudeAgent extends BaseAgent {
   protected readonly backendName = 'Claude';
@@ -291,7 +294,10 @@ export class ClaudeAgent extends BaseAgent {
     this.debug(
       `[ModeSnapshot] sessionId=${this._sessionId} buildSDKUserMessage mode=${permissionMode} modeVersion=${modeVersion} changedBy=${lastChangedBy} changedAt=${lastChangedAt}`,
     );
-    return this.promptBuilder.buildContextParts({}, this.sourceManager.formatSourceState());
+    const parts = this.promptBuilder.buildContextParts({}, this.sourceManager.formatSourceState());
+    const cutOff = this.#conversation.takeCutOffHelpers();
+    if (cutOff.length === 0) return parts;
+    return [...parts, `<ended_subagents>\n${CUT_OFF}\n${JSON.stringify(cutOff)}\n</ended_subagents>`];
   }
 
   #buildSystemPrompt(): Promise<string> {

@@ -74,3 +74,23 @@ it('changes the model without ending a running task, and stops a task alone', as
   await agent.stopTask(taskId);
   await vi.waitFor(() => expect(events).toContainEqual(expect.objectContaining({ taskId, status: 'stopped' })));
 });
+
+it.each([
+  ['a question to the user', () => agent.interruptForHandoff('question_asked')],
+  ['a stop', () => agent.forceAbort()],
+])('tells the model once of a sub-agent that ended with %s', async (_end, end) => {
+  await startResearch();
+  const asked = Promise.withResolvers<void>();
+  claude.fake.respond(() => {
+    asked.resolve();
+    return { text: 'It takes long', stallAfter: 1 };
+  });
+  const turn = runTurn(agent, 'And now?');
+  await asked.promise;
+  end();
+  await turn;
+  claude.fake.respond(() => ({ text: 'Done' }));
+  for (const message of ['Go on', 'And on']) await runTurn(agent, message);
+  const told = JSON.stringify(claude.fake.requests.at(-1)?.body.messages).match(/will report nothing.{0,100}Research/g);
+  expect(told).toHaveLength(1);
+});

@@ -41,6 +41,7 @@ export class ClaudeConversation {
   #stopped: Promise<void> = Promise.resolve();
   #cwd = '';
   #isClosed = false;
+  #cutOffHelpers = new Set<string>();
   readonly withheldCommands = new Set<string>();
   /** By which the next process resumes. */
   sessionId: string | null;
@@ -158,11 +159,24 @@ export class ClaudeConversation {
 
   /** Ends the turn's stream at once; the next turn continues the conversation, mostly in a new process. */
   stop(keepsShells = false): void {
+    this.#noteCutOffHelpers();
     if (this.#query) this.#stopped = this.#query.stop(keepsShells);
   }
 
   interrupt(): void {
+    this.#noteCutOffHelpers();
     this.#query?.interrupt();
+  }
+
+  #noteCutOffHelpers(): void {
+    for (const task of this.#query?.helpers ?? []) this.#cutOffHelpers.add(task);
+  }
+
+  /** For the next message: the SDK doesn't tell the model, which would go on waiting for their results. */
+  takeCutOffHelpers(): string[] {
+    const tasks = [...this.#cutOffHelpers];
+    this.#cutOffHelpers.clear();
+    return tasks;
   }
 
   async stopTask(taskId: string): Promise<void> {
@@ -189,6 +203,7 @@ export class ClaudeConversation {
   /** The next turn begins a conversation of its own. */
   forget(): void {
     this.teardownPersistentQuery();
+    this.#cutOffHelpers.clear();
     this.sessionId = null;
     this.fork = null;
   }

@@ -83,6 +83,12 @@ export class PersistentQuery {
     return this.#liveTasks.filter((task) => task.task_type === 'local_bash').map((task) => task.task_id);
   }
 
+  /** What the sub-agents at work in the background were asked for. */
+  get helpers(): string[] {
+    if (this.#isEnded) return [];
+    return this.#liveTasks.flatMap((task) => (task.task_type === 'local_bash' ? [] : task.description));
+  }
+
   get hasUnpromptedTurn() {
     return this.#unheard.length > 0;
   }
