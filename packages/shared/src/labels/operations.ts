@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 import type { EntityColor } from '../colors/types.ts';
-import { getLatestField, updateSessionMetadata, visitSessions } from '../sessions/storage.ts';
+import { changeSessions, getLatestField, updateSessionMetadata } from '../sessions/storage.ts';
 import { readForChange } from '../utils/disk/read-for-change.ts';
 import { settleAll } from '../utils/settle-all.ts';
 import { isLabelConfig, LABEL_CONFIG_FILE, loadLabelConfig, saveLabelConfig } from './config.ts';
@@ -123,14 +123,13 @@ export function moveLabel(root: string, id: string, newParentId?: string | null)
 /** One update for each session, with all removed labels taken out at once. */
 async function stripLabels(root: string, removed: ReadonlySet<string>): Promise<number> {
   let stripped = 0;
-  const updates: Promise<unknown>[] = [];
-  await visitSessions(root, (session) => {
+  const updates = await changeSessions(root, (session) => {
     const labels = getLatestField(root, session, 'labels') ?? [];
     const gone = new Set(labels.map(extractLabelId).filter((labelId) => removed.has(labelId)));
-    if (gone.size === 0) return;
+    if (gone.size === 0) return undefined;
     stripped += gone.size;
     const kept = labels.filter((entry) => !gone.has(extractLabelId(entry)));
-    updates.push(updateSessionMetadata(root, session.id, { labels: kept }));
+    return updateSessionMetadata(root, session.id, { labels: kept });
   });
   await settleAll(updates, (count) => `The label could not be taken off ${count} of its sessions`);
   return stripped;

@@ -41,11 +41,7 @@ export async function listSessionsInSlices(root: string): Promise<SessionMetadat
   return sessions.toSorted(lastWrittenFirst);
 }
 
-/**
- * For a change of many sessions, while the process goes on answering. Each is visited as soon as it is read: in a list
- * of all, the last ones would be older than what somebody has saved meanwhile.
- */
-export async function visitSessions(root: string, visit: (session: SessionMetadata) => void): Promise<void> {
+async function visitSessions(root: string, visit: (session: SessionMetadata) => void): Promise<void> {
   const pause = createPauses();
   const read = createReader(root);
   for (const name of listSessionFolders(root)) {
@@ -53,6 +49,25 @@ export async function visitSessions(root: string, visit: (session: SessionMetada
     const session = read(name);
     if ('id' in session) visit(session);
   }
+}
+
+/**
+ * Starts a change of each session that needs one, while the process goes on answering. Each is asked about as soon as it
+ * is read: in a list of all, the last ones would be older than what somebody has saved meanwhile.
+ */
+export async function changeSessions(
+  root: string,
+  change: (session: SessionMetadata) => Promise<unknown> | undefined,
+): Promise<Promise<unknown>[]> {
+  const changes: Promise<unknown>[] = [];
+  await visitSessions(root, (session) => {
+    const started = change(session);
+    if (!started) return;
+    // One can fail while others are still being read. Who waits for them hears of it.
+    started.catch(() => {});
+    changes.push(started);
+  });
+  return changes;
 }
 
 /** Gives the session in a folder, or none. */

@@ -1,5 +1,5 @@
 import { readHeaderLine } from '../format/jsonl.ts';
-import { visitSessions } from './listing.ts';
+import { changeSessions } from './listing.ts';
 import { announceSessionMetadata } from './metadata-events.ts';
 import type { SessionMetadataChanges } from './metadata-events.ts';
 import { recoverSession } from '../writing/recovery.ts';
@@ -117,10 +117,9 @@ export function getLatestField<Field extends keyof SessionFields & keyof Session
 }
 
 async function unbindFromSessions(root: string, field: 'projectId' | 'folderId', id: string): Promise<number> {
-  const updates: Promise<void>[] = [];
-  await visitSessions(root, (session) => {
-    if (getLatestField(root, session, field) !== id) return;
-    updates.push(saveSessionChanges(root, session.id, { [field]: undefined }));
+  const updates = await changeSessions(root, (session) => {
+    if (getLatestField(root, session, field) !== id) return undefined;
+    return saveSessionChanges(root, session.id, { [field]: undefined });
   });
   await Promise.all(updates);
   return updates.length;
