@@ -21,6 +21,7 @@ import type {
 import { nodeTitle } from '@velto/shared/tasks/spec';
 import { stampOfFile } from '@velto/shared/utils/disk/files';
 import { messageOf } from '@velto/shared/utils/message-of';
+import { cutName } from '@velto/shared/utils/read-name';
 import type { RunDeps } from '../runs/run-deps.ts';
 import type { ActiveFlowRun } from './flow-run.ts';
 
@@ -59,7 +60,7 @@ function summarize(root: string, slug: string): FlowSummaryDto {
     return {
       slug,
       title,
-      description,
+      description: cutName(description),
       revision,
       valid,
       params,

@@ -1,3 +1,4 @@
+import { cutName } from '../utils/read-name.ts';
 import { isAction } from './action-schema.ts';
 import { DEFAULT_WEBHOOK_METHOD } from './constants.ts';
 import type { AutomationMatcher } from './schema.ts';
@@ -8,7 +9,7 @@ const shorten = (text: string) => (text.length > MAX_LENGTH ? `${text.slice(0, M
 
 /** What an automation is called in lists, histories and the sessions that it starts. */
 export function deriveAutomationName(event: string, matcher: Pick<AutomationMatcher, 'name' | 'actions'>): string {
-  if (matcher.name) return matcher.name;
+  if (matcher.name) return cutName(matcher.name);
   const [action] = matcher.actions;
   if (!action) return event;
   if (isAction(action, 'webhook')) return shorten(`Webhook ${action.method ?? DEFAULT_WEBHOOK_METHOD} ${action.url}`);

@@ -9,6 +9,7 @@ import { namesIn } from '../utils/disk/names-in.ts';
 import { notePassedOverFile } from '../utils/disk/passed-over-files.ts';
 import { removeWorkspaceFolder } from '../utils/disk/remove-folder.ts';
 import { isRecord } from '../utils/is-record.ts';
+import { cutName } from '../utils/read-name.ts';
 import { AVATAR_EXTENSIONS, COLLEAGUE_VERSION, type Colleague, type ColleaguePatch } from './types.ts';
 
 const COLLEAGUE_FILE = 'colleague.json';
@@ -42,8 +43,8 @@ function tidy(stored: z.output<typeof Stored>, id: string): Colleague {
   return compact({
     ...stored,
     id,
-    name: stored.name.trim(),
-    role: stored.role.trim(),
+    name: cutName(stored.name.trim()),
+    role: cutName(stored.role.trim()),
     icon: stored.icon || undefined,
     instructions: stored.instructions?.trim() || undefined,
     model: stored.model || undefined,

@@ -12,6 +12,7 @@ import {
   TaskDefaultsSchema,
 } from '../tasks/spec.ts';
 import { TRIGGER_RULES } from '../tasks/triggers.ts';
+import { cutName } from '../utils/read-name.ts';
 import { extractFlowRefs } from './refs.ts';
 
 export const FLOW_FILE = 'flow.yaml';
@@ -43,7 +44,7 @@ const FlowOutputSchema = z.object({ name: text.min(1), ...typed, from: text });
 
 export const FlowStepSchema = z.object({
   id: slugSchema('step id'),
-  title: text.optional(),
+  title: text.overwrite(cutName).optional(),
   prompt: text.regex(/\S/, 'A step needs a prompt'),
   kind: z.enum(NODE_KINDS).optional(),
   ...TaskDefaultsSchema.shape,
@@ -65,7 +66,7 @@ export const FlowSpecSchema = z
   .object({
     version: z.literal(1).default(1),
     id: slugSchema('flow id'),
-    title: text.min(1),
+    title: text.min(1).overwrite(cutName),
     description: text,
     revision: z.int().min(0).default(0),
     goal: text.optional(),

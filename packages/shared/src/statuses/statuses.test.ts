@@ -65,8 +65,11 @@ it('rewrites old colours once', () => {
 
 it('completes a status that somebody wrote by hand, where it stands in the file', () => {
   const { statuses, ...config } = getDefaultStatusConfig();
-  write({ ...config, statuses: [...statuses, { id: 'waiting' }, { label: 'No id' }] });
-  expect(store.listStatuses(root).at(-1)).toEqual({ id: 'waiting', label: 'waiting', category: 'open', order: 5 });
+  // No address can hold half a character, and the list of chats asks for one.
+  const half = { id: 'half-\ud83d', label: 'Half' };
+  write({ ...config, statuses: [...statuses, half, { id: 'waiting' }, { label: 'No id' }] });
+  expect(store.listStatuses(root).at(-1)).toEqual({ id: 'waiting', label: 'waiting', category: 'open', order: 6 });
+  expect(store.listStatuses(root).at(-2)?.id).toBe('half-\ufffd');
   expect(store.validateSessionStatus(root, 'waiting')).toBe('waiting');
 });
 

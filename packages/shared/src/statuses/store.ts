@@ -42,6 +42,7 @@ const hasId = ({ id }: StatusConfig) => typeof id === 'string';
 function completeStatuses(statuses: StatusConfig[]): StatusConfig[] {
   return statuses.filter(hasId).map((status, index) => ({
     ...status,
+    id: status.id.toWellFormed(),
     label: readName(status.label, status.id),
     category: status.category === 'closed' ? 'closed' : 'open',
     order: Number.isFinite(status.order) ? status.order : index,

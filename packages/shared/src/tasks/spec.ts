@@ -1,5 +1,6 @@
 import { z } from 'zod';
 import { isRecord } from '../utils/is-record.ts';
+import { cutName } from '../utils/read-name.ts';
 import { buildEdges, type Edges } from './graph.ts';
 import { extractRefs, inputSource, type Ref } from './refs.ts';
 import { TRIGGER_RULES } from './triggers.ts';
@@ -46,6 +47,7 @@ export const identifierSchema = (label: string) =>
 
 const text = z.string();
 const filled = text.min(1);
+const name = filled.overwrite(cutName);
 const positive = z.number().positive();
 const count = z.int().positive();
 
@@ -87,7 +89,7 @@ export const TaskNodeSchema = z.preprocess(
   withKind,
   z.object({
     id: slugSchema('node id'),
-    title: filled.optional(),
+    title: name.optional(),
     prompt: text.optional(),
     kind: z.enum(NODE_KINDS).default('session'),
     ...TaskDefaultsSchema.shape,
@@ -113,7 +115,7 @@ export const TaskNodeSchema = z.preprocess(
 export const TaskSpecSchema = z
   .object({
     id: slugSchema('task id'),
-    title: filled,
+    title: name,
     goal: filled,
     acceptance_criteria: filled.optional(),
     project: filled.optional(),

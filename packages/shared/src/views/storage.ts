@@ -74,7 +74,7 @@ export function listViews(root: string): ViewConfig[] {
   const config: unknown = loadViewsConfig(root);
   const views: unknown[] = isRecord(config) && Array.isArray(config.views) ? config.views : [];
   return views.filter(isRecord).map((view, index) => {
-    const id = typeof view.id === 'string' ? view.id : `view-${index + 1}`;
+    const id = typeof view.id === 'string' ? view.id.toWellFormed() : `view-${index + 1}`;
     return { ...view, id, name: readName(view.name, id) } as ViewConfig;
   });
 }

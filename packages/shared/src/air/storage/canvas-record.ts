@@ -1,5 +1,6 @@
 import { z } from 'zod';
 import { isRecord } from '../../utils/is-record.ts';
+import { cutName } from '../../utils/read-name.ts';
 import { compact } from '../canvas.ts';
 import type { AirCanvas } from '../types.ts';
 import { isStorableId } from './paths.ts';
@@ -8,11 +9,12 @@ import { isStorableId } from './paths.ts';
 
 const optional = <T extends z.ZodType>(schema: T) => schema.optional().catch(undefined);
 const text = optional(z.string());
+const name = optional(z.string().overwrite(cutName));
 const number = optional(z.number());
 const texts = optional(z.array(z.string()));
 const identity = { id: z.string().refine(isStorableId), createdAt: z.number().catch(0) };
 const place = { x: z.number(), y: z.number() };
-const holder = { ...identity, blockIds: z.array(z.string()).catch([]), name: text };
+const holder = { ...identity, blockIds: z.array(z.string()).catch([]), name };
 
 const Block = z.looseObject({
   ...identity,
@@ -42,12 +44,12 @@ const Group = z.looseObject({
   ...place,
   width: number,
   height: number,
-  icon: text,
+  icon: name,
   color: text,
   cover: text,
 });
 const Frame = z.looseObject({ ...holder, tone: text, instructions: text });
-const Folder = z.looseObject({ ...holder, ...place, name: z.string().catch('') });
+const Folder = z.looseObject({ ...holder, ...place, name: z.string().overwrite(cutName).catch('') });
 
 export type StoredCanvas = Record<string, unknown> & { blocks: unknown[]; edges: unknown[] };
 
@@ -70,8 +72,8 @@ export function toCanvas(stored: StoredCanvas | AirCanvas, id: string, now: numb
   return compact({
     version: number.parse(stored.version) ?? 1,
     id,
-    name: text.parse(stored.name) || undefined,
-    icon: text.parse(stored.icon) || undefined,
+    name: name.parse(stored.name) || undefined,
+    icon: name.parse(stored.icon) || undefined,
     deletedAt: number.parse(stored.deletedAt),
     blocks: membersOf(stored.blocks, Block),
     edges: membersOf(stored.edges, Edge),

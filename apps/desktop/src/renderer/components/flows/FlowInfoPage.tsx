@@ -1,4 +1,5 @@
 import type { FlowParam } from '@velto/shared/flows/spec';
+import { breakEndlessWords } from '@velto/shared/utils/endless-words';
 import { Pencil, Play, TriangleAlert, Workflow } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
 import type { FlowListItem } from '../../atoms/entities/flows.ts';
@@ -21,7 +22,7 @@ function Declared({ values }: { values: Pick<FlowParam, 'name' | 'type' | 'requi
       <code>{name}</code>
       <Info_Badge>{type}</Info_Badge>
       {required && <Info_Badge color="warning">{t('flows.required')}</Info_Badge>}
-      <span className="text-muted">{description}</span>
+      <span className="text-muted">{description && breakEndlessWords(description)}</span>
     </p>
   ));
 }

@@ -1,4 +1,5 @@
 import { CHAT_LAYOUT, cn } from '@velto/ui';
+import { cutName } from '@velto/shared/utils/read-name';
 import { CircleAlert } from 'lucide-react';
 import { Children, isValidElement, useRef, type ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
@@ -72,7 +73,7 @@ function Hero({ avatar, title, tagline, className }: HeroProps) {
       <div className="ring-line-strong size-8 shrink-0 overflow-hidden rounded-sm ring-1">{avatar}</div>
       <div className="min-w-0">
         {title && <h2 className="text-md font-semibold wrap-anywhere">{title}</h2>}
-        {tagline && <p className="text-muted truncate">{tagline}</p>}
+        {tagline && <p className="text-muted truncate">{cutName(tagline)}</p>}
       </div>
     </div>
   );

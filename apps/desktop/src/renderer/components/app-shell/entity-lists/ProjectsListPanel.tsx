@@ -1,5 +1,6 @@
 import type { LoadedProject } from '@velto/shared/projects/types';
 import { StyledDropdownMenuSeparator } from '@velto/ui';
+import { cutName } from '@velto/shared/utils/read-name';
 import { useStore } from 'jotai';
 import { FolderKanban, MessagesSquare, Pencil, Plus, Trash2 } from 'lucide-react';
 import { useMemo } from 'react';
@@ -57,7 +58,7 @@ export function ProjectsListPanel({ state: { details } }: NavigatorProps<'projec
     return {
       icon: <FolderKanban className="text-faint size-4" style={{ color: colorTheme }} />,
       title: name,
-      badges: description && <span className="truncate">{description}</span>,
+      badges: description && <span className="truncate">{cutName(description)}</span>,
       menu: (
         <>
           <MenuEntry
