@@ -5,6 +5,7 @@ import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
 import type { SendResourceRequest } from '../../../atoms/shell.ts';
 import { desktopApi, type DesktopApi } from '../../../lib/desktop-api.ts';
 import { toast } from '../../ui/toaster.tsx';
+import { confirmActing } from './confirm-acting.ts';
 
 type ResourceBundle = Parameters<DesktopApi['importResources']>[1];
 type ResourceKind = keyof ResourceBundle['resources'];
@@ -71,7 +72,13 @@ export async function sendResources(
   try {
     const { bundle, warnings } = await desktopApi().exportResources(workspaceId, { [kind]: resourceIds });
     if (warnings.length > 0) console.warn('Warnings of the export:', warnings);
-    const bucket = (await importInto(target, keepChosen(bundle, kind, resourceIds)))[kind];
+    const chosen = keepChosen(bundle, kind, resourceIds);
+    const { mode } = await desktopApi().getTransportConnectionState();
+    if (mode === 'remote' && !(await confirmActing(chosen.resources, names))) {
+      toast.dismiss(id);
+      return false;
+    }
+    const bucket = (await importInto(target, chosen))[kind];
     const { type, text } = describeOutcome(resourceIds.length, bucket, names);
     toast[type](text, { id, description: describeFailure(bucket?.failed?.[0]?.error) });
     return true;
