@@ -57,6 +57,8 @@ export class McpClientPool {
   readonly #options: McpClientPoolOptions;
   /** A source has its entry from the moment it begins to connect, so that no second attempt can start beside it. */
   readonly #entries = new Map<string, Entry>();
+  /** Whose last attempt came to nothing; a new one may be under way. */
+  readonly #failed = new Set<string>();
   /** Replaced clients that still finish their calls. */
   readonly #retired = new Set<Entry>();
   readonly #runningCalls = new Set<AbortController>();
@@ -88,13 +90,17 @@ export class McpClientPool {
     try {
       const listed = await entry.client.listTools();
       entry.tools = selectOfferedTools(listed, (name) => this.#log(`Left out tool ${JSON.stringify(name)} of ${slug}`));
+      this.#failed.delete(slug);
       this.#log(`Connected source ${slug}: ${entry.tools.length} tools`);
     } catch (error) {
       if (await this.#isRenewed(slug, entry, error).catch(() => false)) {
         const successor = this.#entries.get(slug);
         if (successor && successor !== entry) return successor.ready;
       }
-      if (this.#entries.get(slug) === entry) this.#entries.delete(slug);
+      if (this.#entries.get(slug) === entry) {
+        this.#entries.delete(slug);
+        this.#failed.add(slug);
+      }
       await close(entry);
       throw error;
     }
@@ -192,6 +198,7 @@ export class McpClientPool {
   isConnected = (slug: string): boolean => this.#entries.get(slug)?.tools !== undefined;
   getConnectedSlugs = (): string[] => [...this.#entries.keys()].filter(this.isConnected);
   getConnectingSlugs = (): string[] => [...this.#entries.keys()].filter((slug) => !this.isConnected(slug));
+  hasFailed = (slug: string): boolean => this.#failed.has(slug);
   isProxyTool = (name: string): boolean => this.#find(name) !== undefined;
 
   /** Settles when the source's attempt to connect has ended, either way. */

@@ -46,3 +46,21 @@ it.each([
   expect(await link.tokens.ensureFreshToken(source)).toEqual({ success: true, token: 'new' });
   expect(loadSourceConfig(rootPath, 'tracker')).toMatchObject({ isAuthenticated: true, connectionStatus: 'connected' });
 });
+
+it('tells of a server that is away once, and again after it was there', async () => {
+  const rootPath = freshWorkspace();
+  addSource(rootPath, { type: 'mcp', mcp: { url: 'https://a.test/mcp', authType: 'none' } });
+  const link = new SourceLink({
+    id: 'chat',
+    workspace: { rootPath },
+    enabledSourceSlugs: ['tracker'],
+  } as ManagedSession);
+  const answer = async (listTools: () => Promise<never[]>) => {
+    await link.pool.registerClient('tracker', { listTools, callTool: vi.fn(), close: async () => {} }).catch(() => {});
+    return link.takeFailed();
+  };
+  const fail = () => Promise.reject(new Error('fetch failed'));
+  const told = [await answer(fail), await answer(fail), await answer(async () => []), await answer(fail)];
+  const { name } = loadSourceConfig(rootPath, 'tracker')!;
+  expect(told).toEqual([[name], [], [], [name]]);
+});

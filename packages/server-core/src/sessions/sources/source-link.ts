@@ -35,6 +35,7 @@ export class SourceLink {
   readonly #sessionPath: string;
   readonly #inTurn = createKeyedMutex();
   readonly #renewedAt = new Map<string, number>();
+  #toldFailed: string[] = [];
 
   constructor(session: ManagedSession) {
     const { rootPath } = session.workspace;
@@ -82,6 +83,15 @@ export class SourceLink {
     const { workspace, enabledSourceSlugs = [] } = this.#session;
     const isLapsed = (source: LoadedSource) => source.config.enabled !== false && !isSourceUsable(source);
     return getSourcesBySlugs(workspace.rootPath, enabledSourceSlugs).filter(isLapsed);
+  }
+
+  /** The names of the session's sources that could not be connected, each once until it is. */
+  takeFailed(): string[] {
+    const { workspace, enabledSourceSlugs = [] } = this.#session;
+    const failed = enabledSourceSlugs.filter(this.pool.hasFailed);
+    const news = failed.filter((slug) => !this.#toldFailed.includes(slug));
+    this.#toldFailed = failed;
+    return getSourcesBySlugs(workspace.rootPath, news).map(({ config }) => config.name);
   }
 
   /** Settles when the source is connected with a token that is not about to expire, or has failed. */

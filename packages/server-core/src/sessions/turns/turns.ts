@@ -165,6 +165,9 @@ export class Turns {
     if (!session.llmConnection) this.#useDefaultConnection(session, turn);
     const { message, attachments, storedAttachments, options } = turn.send;
     await this.#engine.sources.prepareTurn(session, message);
+    for (const name of session.sourceLink?.takeFailed() ?? []) {
+      this.#warn(session, `"${name}" could not be connected, so the answer has to do without it.`);
+    }
     const files = attachments ?? (await readStoredAttachments(session, storedAttachments));
     if (isStopped()) return undefined;
     if (session.toolCallbacks) mergeSessionScopedToolCallbacks(session.id, session.toolCallbacks);
@@ -186,7 +189,13 @@ export class Turns {
     const { missingConnection } = session;
     if (!missingConnection) return;
     session.missingConnection = undefined;
-    const message = `The connection "${missingConnection}" doesn't exist any more, so "${connection.name}" is used.`;
+    this.#warn(
+      session,
+      `The connection "${missingConnection}" doesn't exist any more, so "${connection.name}" is used.`,
+    );
+  }
+
+  #warn(session: ManagedSession, message: string): void {
     applyAgentEvent(session, { type: 'info', message, level: 'warning' }, createAgentEventHost(this.#engine, session));
   }
 

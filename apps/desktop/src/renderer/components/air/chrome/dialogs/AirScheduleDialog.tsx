@@ -1,7 +1,9 @@
+import { i18n } from '@velto/shared/i18n/instance';
 import { useAtomValue } from 'jotai';
 import { useState, type FormEvent } from 'react';
 import { useTranslation } from 'react-i18next';
 import { airSchedulesAtom } from '../../../../atoms/air.ts';
+import { computeNextRuns, validateCron } from '../../../automations/model/cron.ts';
 import { Button } from '../../../ui/button.tsx';
 import {
   Dialog,
@@ -24,8 +26,15 @@ const COMMON = [
   { cron: '0 9 * * 1', labelKey: 'air.schedule.weekly' },
 ];
 
+/** By whether it ever comes due: unlike the form, that also lets the names of days and months through. */
+function problemOf(cron: string): string | undefined {
+  if (!cron.trim() || computeNextRuns(cron, 1).length > 0) return undefined;
+  return validateCron(cron) ?? i18n.t('cron.invalid');
+}
+
 function CronChoice({ value, onChange }: { value: string; onChange: (cron: string) => void }) {
   const { t } = useTranslation();
+  const problem = problemOf(value);
   return (
     <>
       <div className="flex flex-col gap-1">
@@ -48,10 +57,16 @@ function CronChoice({ value, onChange }: { value: string; onChange: (cron: strin
           className="font-mono"
           placeholder="0 9 * * 1-5"
           spellCheck={false}
+          aria-invalid={Boolean(problem)}
           value={value}
           onChange={({ target }) => onChange(target.value)}
         />
       </label>
+      {problem && (
+        <p role="alert" className="text-destructive-ink text-sm">
+          {problem}
+        </p>
+      )}
     </>
   );
 }
@@ -98,7 +113,7 @@ export function AirScheduleDialog({ group, onClose }: { group: { id: string; nam
             <Button type="button" variant="outline" onClick={onClose}>
               {t('common.cancel')}
             </Button>
-            <Button type="submit" disabled={!text.trim() || isBusy}>
+            <Button type="submit" disabled={!text.trim() || Boolean(problemOf(text)) || isBusy}>
               {t('air.schedule.save')}
             </Button>
           </DialogFooter>

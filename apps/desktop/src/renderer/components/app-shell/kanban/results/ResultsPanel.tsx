@@ -111,12 +111,14 @@ function LatestVerdict({ results: { verdict, repair } }: { results: TaskResultsD
   const { t } = useTranslation();
   if (!verdict) return null;
   const { Icon, tone, labelKey } = VERDICTS[verdict.result];
+  // The verdict that ends a run counts too, though no repair followed it.
+  const repairs = repair && { used: Math.min(repair.used, repair.max), max: repair.max };
   return (
     <section className={cn('flex flex-col gap-1 rounded-lg p-3 wrap-anywhere', tone)}>
       <h3 className="flex items-center gap-2 font-semibold">
         <Icon className="size-4" />
         {t(labelKey)}
-        {repair && <span className="ml-auto text-xs font-normal">{t('tasks.repairAttempt', repair)}</span>}
+        {repairs && <span className="ml-auto text-xs font-normal">{t('tasks.repairAttempt', repairs)}</span>}
       </h3>
       {verdict.reason && <p>{verdict.reason}</p>}
       {verdict.nodes && <p>{t('tasks.repairNodes', { nodes: verdict.nodes.join(', ') })}</p>}
