@@ -117,16 +117,17 @@ function askAboutCommand({
   const question: AskModePrompt = { promptType: 'bash', description: `Execute: ${command}`, command };
   if (reading.reason.isUndecided) return question;
   let rightsFiles: ReturnType<typeof findRightsFiles> | undefined;
-  const judge = (approvals: SessionApprovals) =>
+  const judge = (approvals: SessionApprovals, grantsRights: (path: string) => boolean) =>
     judgeByApprovals(command, approvals, config, {
       workingDirectory: manager.workingDirectory,
       shellFolder,
-      grantsRights: (path) => (rightsFiles ??= findRightsFiles(workspaceRootPath))(path),
+      grantsRights,
     });
-  const coverage = judge(manager);
+  const coverage = judge(manager, (path) => (rightsFiles ??= findRightsFiles(workspaceRootPath))(path));
   if (!coverage.allowed) {
     const uncoveredCommand = coverage.reason.command;
-    const atBest = judge(ALL_APPROVED);
+    // Not every question is worth a look at all those places, some of which may be on a drive that is away.
+    const atBest = judge(ALL_APPROVED, (path) => rightsFiles?.(path) ?? false);
     const asksAgain = !atBest.allowed && atBest.reason.command === uncoveredCommand;
     return { ...question, uncoveredCommand, ...(asksAgain && { coverage: null }) };
   }
