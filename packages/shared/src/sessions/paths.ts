@@ -21,6 +21,7 @@ const NEVER_USED_MS = 0;
 const seenIds = new Set<string>();
 
 export function ensureSessionsDir(root: string): string {
+  requireWorkspacePresent(root);
   return ensureDir(getWorkspaceSessionsPath(root));
 }
 

@@ -74,6 +74,13 @@ it.each([
   },
 );
 
+it('leaves the place of a workspace free that was moved, so that it can be moved back', async () => {
+  renameSync(root, `${root}-away`);
+  await expect(engine.manager.createSession(engine.workspaceId)).rejects.toThrow(root);
+  expect(existsSync(root)).toBe(false);
+  renameSync(`${root}-away`, root);
+});
+
 it('does not pass off sessions that cannot be read as none', async () => {
   const folder = dirname(getSessionPath(root, id));
   await engine.close();
