@@ -26,3 +26,9 @@ export function useTransportConnectionState(): TransportConnectionState | null {
   }, []);
   return state;
 }
+
+/** The host that works for this window, and keeps what is entered, where the workspace lives on a server. */
+export function useRemoteHost(): string | undefined {
+  const state = useTransportConnectionState();
+  return state?.mode === 'remote' ? URL.parse(state.url)?.host : undefined;
+}

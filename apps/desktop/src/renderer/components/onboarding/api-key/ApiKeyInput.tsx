@@ -1,5 +1,6 @@
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import { useRemoteHost } from '../../../hooks/desktop/use-transport-connection-state.ts';
 import { getProviderIcon } from '../../../lib/providers/provider-icons.ts';
 import { ProviderIcon } from '../../ui/display/provider-icon.tsx';
 import { Input } from '../../ui/input.tsx';
@@ -158,7 +159,9 @@ export function ApiKeyInput(props: ApiKeyInputProps) {
     if ('field' in result) setProblem(result);
     else if (!isBusy) onSubmit(result);
   };
-  const keyHint = t(initialValues?.hasStoredKey ? 'apiSetup.keyStays' : 'onboarding.keyHint');
+  const server = useRemoteHost();
+  const placeHint = server ? t('onboarding.keyHintRemote', { server }) : t('onboarding.keyHint');
+  const keyHint = initialValues?.hasStoredKey ? t('apiSetup.keyStays') : placeHint;
   return (
     <form id={API_KEY_FORM} className="flex w-full flex-col gap-3" onSubmit={submit}>
       <PresetChoice editing={editing} />

@@ -1,6 +1,7 @@
 import type { DeviceCodeNotice } from '@velto/shared/protocol/llm-connections';
 import { CopyButton, Spinner } from '@velto/ui';
 import { useTranslation } from 'react-i18next';
+import { useRemoteHost } from '../../../hooks/desktop/use-transport-connection-state.ts';
 import { desktopApi } from '../../../lib/desktop-api.ts';
 import { Button } from '../../ui/button.tsx';
 import { showFailure } from '../../window/show-failure.ts';
@@ -83,6 +84,8 @@ function describeSignIn({ apiSetupMethod, isWaitingForCode, copilotDeviceCode }:
 function SignInStep(props: CredentialsStepProps) {
   const { apiSetupMethod, status, isWaitingForCode, copilotDeviceCode, onBack } = props;
   const { t } = useTranslation();
+  const server = useRemoteHost();
+  const place = server && apiSetupMethod !== 'cursor_cli' && t('onboarding.keyHintRemote', { server });
   const option = optionForMethod(apiSetupMethod);
   const isBusy = status === 'validating';
   const start = () => props.onStartOAuth?.();
@@ -91,7 +94,7 @@ function SignInStep(props: CredentialsStepProps) {
     <StepFormLayout
       icon={option.icon}
       title={optionName(option, t)}
-      description={t(describeSignIn(props))}
+      description={[t(describeSignIn(props)), place].filter(Boolean).join(' ')}
       actions={
         <>
           <BackButton autoFocus onClick={onBack} />
