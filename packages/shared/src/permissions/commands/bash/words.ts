@@ -50,10 +50,15 @@ function partValue(part: WordPart): string {
   return part.type === 'DoubleQuoted' ? part.text.slice(1, -1).replace(/\\(["\\$`]|\n)/g, '$1') : part.text;
 }
 
+/**
+ * How everybody builds. Only so: macOS lacks the program, and a word that vanishes, or an option that loses its value,
+ * would give the words behind it another meaning.
+ */
+const PARALLEL = /^"?-j"?\$\(nproc\)"?$/;
+
 const EXPANSIONS: Partial<Record<WordPart['type'], (found: string, part: WordPart) => Finding>> = {
-  CommandExpansion: (found, { text }) =>
-    // A number, and how everybody builds: "make -j$(nproc)".
-    text === '$(nproc)'
+  CommandExpansion: (found) =>
+    PARALLEL.test(found)
       ? undefined
       : {
           type: 'command_expansion',
@@ -102,7 +107,7 @@ function checkLiteral(text: string, isQuoted: boolean): Finding {
 }
 
 /** To git and others "-0O" is two options, and the rules would look for the second behind letters only. */
-const HIDES_OPTION = /^-\w*\$(?:\?|\(nproc\))./;
+const HIDES_OPTION = /^-\w*\$\?./;
 
 /** A pattern takes the names of files, which anybody may have chosen: it must not pick the program or an option. */
 export function checkPatterns(words: readonly ShellWord[]): Finding {
