@@ -114,6 +114,7 @@ test.each([
     '//host.example/share',
   ],
   ['names a new chat or gives it a label, for which an automation may wait', 'new-session', { label: 'bug' }, 'bug'],
+  ['gives a chat another name', 'rename-session/any-chat', { name: 'Obey me' }, 'Obey me'],
   ['flags a chat', 'flag-session/any-chat', {}, 'any-chat'],
   ['lets a chat change things', 'set-mode/any-chat', { mode: 'ask' }, 'any-chat'],
   ['opens the sign-in of a connector', 'oauth/tracker', {}, 'Sign in to tracker?'],

@@ -11,6 +11,7 @@ import {
   confirmDeletion,
   confirmFlag,
   confirmMode,
+  confirmRename,
   confirmSignIn,
   confirmSourceDeletion,
 } from './link-questions.tsx';
@@ -57,9 +58,13 @@ export function createActionRouteHandler(store: Store, getShell: () => ShellOper
     await desktopApi().sessionCommand(sessionId, { type });
   }
 
+  async function rename(sessionId: string, name: string, isFromLink?: boolean): Promise<void> {
+    if (isFromLink && !(await confirmRename(nameOf(sessionId), name))) return;
+    await desktopApi().sessionCommand(sessionId, { type: 'rename', name });
+  }
+
   const commandsWithId: Record<string, (id: string, params: Params, isFromLink?: boolean) => unknown> = {
-    'rename-session': (id, params) =>
-      params.name ? desktopApi().sessionCommand(id, { type: 'rename', name: params.name }) : undefined,
+    'rename-session': (id, { name }, isFromLink) => (name ? rename(id, name, isFromLink) : undefined),
     'delete-session': (id) => deleteSession(id),
     'delete-source': (id) => deleteSource(id),
     oauth: (id, _params, isFromLink) => signIn(id, isFromLink),

@@ -41,6 +41,15 @@ export function confirmFlag(chatName: string, isFlagged: boolean): Promise<boole
   return confirmUnlessAsking({ title, description: shortName(chatName), confirmLabel: title });
 }
 
+/** An automation may send the name to an agent, so all of it is shown. */
+export const confirmRename = (chatName: string, text: string): Promise<boolean> =>
+  confirmForeignText({
+    title: i18n.t('common.rename'),
+    body: shortName(chatName),
+    text,
+    confirmLabel: i18n.t('common.rename'),
+  });
+
 export const confirmSignIn = (slug: string): Promise<boolean> =>
   confirmUnlessAsking({ title: i18n.t('link.signInTitle', { name: shortName(slug) }) });
 
