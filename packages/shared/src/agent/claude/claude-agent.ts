@@ -50,7 +50,7 @@ import { buildSDKUserMessage } from './turn/user-message.ts';
 const DRIFT_NOTICE = 'Your preferences have changed. They apply to new conversations.';
 
 const CUT_OFF =
-  'These sub-agents were ended with the last turn, before they were done, and will report nothing. Start them again if their results are still needed:';
+  'The application ended these sub-agents together with the last turn, before they were done. The user did not ask for that. Start them again if their results are still needed:';
 
 /** Drives Claude models through the vendor's SDK. */
 export class ClaudeAgent extends BaseAgent {

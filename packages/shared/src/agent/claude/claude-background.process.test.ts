@@ -76,9 +76,9 @@ it('changes the model without ending a running task, and stops a task alone', as
 });
 
 it.each([
-  ['a question to the user', () => agent.interruptForHandoff('question_asked')],
-  ['a stop', () => agent.forceAbort()],
-])('tells the model once of a sub-agent that ended with %s', async (_end, end) => {
+  ['once after a question to the user', () => agent.interruptForHandoff('question_asked'), 1],
+  ['never after a stop', () => agent.forceAbort(), 0],
+])('tells the model to start a sub-agent again that ended with the turn: %s', async (_when, end, times) => {
   await startResearch();
   const asked = Promise.withResolvers<void>();
   claude.fake.respond(() => {
@@ -91,6 +91,7 @@ it.each([
   await turn;
   claude.fake.respond(() => ({ text: 'Done' }));
   for (const message of ['Go on', 'And on']) await runTurn(agent, message);
-  const told = JSON.stringify(claude.fake.requests.at(-1)?.body.messages).match(/will report nothing.{0,100}Research/g);
-  expect(told).toHaveLength(1);
+  const heard = JSON.stringify(claude.fake.requests.at(-1)?.body.messages);
+  expect(heard).toMatch(/Research\W+was stopped/);
+  expect(heard.match(/Start them again.{0,60}Research/g) ?? []).toHaveLength(times);
 });

@@ -157,9 +157,12 @@ export class ClaudeConversation {
     });
   }
 
-  /** Ends the turn's stream at once; the next turn continues the conversation, mostly in a new process. */
+  /**
+   * Ends the turn's stream at once; the next turn continues the conversation, mostly in a new process. `keepsShells` is
+   * for a message that runs again.
+   */
   stop(keepsShells = false): void {
-    this.#noteCutOffHelpers();
+    if (keepsShells) this.#noteCutOffHelpers();
     if (this.#query) this.#stopped = this.#query.stop(keepsShells);
   }
 
@@ -172,7 +175,10 @@ export class ClaudeConversation {
     for (const task of this.#query?.helpers ?? []) this.#cutOffHelpers.add(task);
   }
 
-  /** For the next message: the SDK doesn't tell the model, which would go on waiting for their results. */
+  /**
+   * For the next message. The SDK tells the model of each end as if the user had wanted it, and not to start the task
+   * again. After a stop that is right; after a question to the user the work would just be missing.
+   */
   takeCutOffHelpers(): string[] {
     const tasks = [...this.#cutOffHelpers];
     this.#cutOffHelpers.clear();
