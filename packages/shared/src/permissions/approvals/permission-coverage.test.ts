@@ -4,7 +4,7 @@ import { judgeByApprovals } from './permission-coverage.ts';
 
 const approvals = {
   isCommandWhitelisted: (name: string) =>
-    /^(?:printf|hash|git|git.exe|node|deno|php|python3|perl|find|awk|sed|docker|tar|pip)$/.test(name),
+    /^(?:printf|hash|git|git.exe|node|deno|php|python3|perl|find|awk|sed|docker|tar|pip|\.venv\/bin\/activate)$/.test(name),
   isDomainWhitelisted: (host: string) => host === 'a.example',
 };
 const files = { workingDirectory: '/a', grantsRights: (path: string) => path === '/a/b/rules.json' };
@@ -73,6 +73,10 @@ it.each([
   ['timeout 60 node a.js', true],
   ['timeout 60 node -e 1', false],
   ['timeout 60 timeout 60 rm a', false],
+  ['source .venv/bin/activate && python3 -m pytest', true],
+  ['. .venv/bin/activate && rm a', false],
+  ['source a/bin/activate', false],
+  ['source .venv/bin/activate a', false],
   ['CI=1 NODE_ENV=test node a.js', true],
   ['NODE_OPTIONS=-r./a node a.js', false],
   ['CI=$(rm a) node a.js', false],

@@ -44,15 +44,18 @@ export function judgeByApprovals(
   return judgeCommandLine(command, (simple) => {
     files.follow(simple);
     if (isReadOnly(simple, readOnlyBashPatterns, deniedBashPatterns)) return undefined;
-    const limited = withoutTimeLimit(simple);
-    return isCovered(limited) ? undefined : unsafeCommand(limited);
+    const program = programOf(simple);
+    return isCovered(program) ? undefined : unsafeCommand(program);
   });
 }
 
-/** To the user `timeout 60 npm test` is npm. */
-function withoutTimeLimit(command: SimpleCommand): SimpleCommand {
-  const [, limit, program] = command.words;
-  if (command.name !== 'timeout' || !program || program.isPattern || !/^\d+[smh]?$/.test(limit!.value)) return command;
-  const words = command.words.slice(2);
+const STARTS_OTHER = /^(?:timeout \d+[smh]? |(?:source|\.) (?=\S*\bbin\/activate$))/;
+
+/** To the user `timeout 60 npm test` is npm, and what prepares the shell for a Python project a program of its own. */
+function programOf(command: SimpleCommand): SimpleCommand {
+  const start = STARTS_OTHER.exec(command.text)?.[0].trim().split(' ').length ?? 0;
+  const words = command.words.slice(start);
+  const [program] = words;
+  if (start === 0 || !program || program.isPattern) return command;
   return { name: program.value, words, text: words.map(({ text }) => text).join(' ') };
 }
