@@ -4,7 +4,9 @@ import { judgeByApprovals } from './permission-coverage.ts';
 
 const approvals = {
   isCommandWhitelisted: (name: string) =>
-    /^(?:printf|hash|git|git.exe|node|deno|php|python3|perl|find|awk|sed|docker|tar|pip|\.venv\/bin\/activate)$/.test(name),
+    /^(?:printf|hash|git|git.exe|node|deno|php|python3|perl|find|awk|sed|docker|tar|pip|\.venv\/bin\/activate)$/.test(
+      name,
+    ),
   isDomainWhitelisted: (host: string) => host === 'a.example',
 };
 const files = { workingDirectory: '/a', grantsRights: (path: string) => path === '/a/b/rules.json' };
@@ -121,4 +123,11 @@ it.each([
   ['wget https://a.example/.zshenv', false],
 ])('judges %s by the words that the shell will make of it', (line, isCovered) => {
   expect(judgeByApprovals(line, approvals, SAFE_MODE_CONFIG, files).allowed).toBe(isCovered);
+});
+
+it('asks about what the user denies, also where it only starts what was allowed', () => {
+  const deniedBashPatterns = [{ regex: /^timeout\b/, source: '^timeout\\b' }];
+  const rules = { ...SAFE_MODE_CONFIG, deniedBashPatterns };
+  const judge = (line: string) => judgeByApprovals(line, approvals, rules, files).allowed;
+  expect([judge('node a.js'), judge('timeout 60 node a.js')]).toEqual([true, false]);
 });

@@ -34,8 +34,9 @@ export function judgeByApprovals(
   { grantsRights, ...folders }: FileRules,
 ): CommandValidationResult {
   const files = new NamedFiles(folders);
+  const isDenied = ({ text }: SimpleCommand) => deniedBashPatterns.some(({ regex }) => regex.test(text));
   const isCovered = (command: SimpleCommand) => {
-    if (!command.name || deniedBashPatterns.some(({ regex }) => regex.test(command.text))) return false;
+    if (!command.name || isDenied(command)) return false;
     const base = commandBaseName(command.name);
     if (NETWORK_COMMANDS.has(base)) return reachesOnly(command, base, (host) => approvals.isDomainWhitelisted(host));
     if (!approvals.isCommandWhitelisted(command.name) || needsConsentEachTime(command)) return false;
@@ -45,7 +46,7 @@ export function judgeByApprovals(
     files.follow(simple);
     if (isReadOnly(simple, readOnlyBashPatterns, deniedBashPatterns)) return undefined;
     const program = programOf(simple);
-    return isCovered(program) ? undefined : unsafeCommand(program);
+    return !isDenied(simple) && isCovered(program) ? undefined : unsafeCommand(program);
   });
 }
 
