@@ -2,6 +2,7 @@ import type { ContentBadge } from '@velto/core/index';
 import type { FileAttachment } from '@velto/shared/config/types';
 import { CHAT_LAYOUT, cn, VeltoMark } from '@velto/ui';
 import { useSetAtom, useStore } from 'jotai';
+import { useRef } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useAction } from '../actions/registry.tsx';
 import { airOpenAtom } from '../atoms/air.ts';
@@ -27,6 +28,7 @@ export function StartPage() {
   const { navigateToSession } = useNavigation();
   const { isFocusedPanel } = usePanel();
   const store = useStore();
+  const page = useRef<HTMLDivElement>(null);
   const { shown: options, requested, choose, reset } = useNewChatOptions(activeWorkspaceId);
   const { permissionMode = defaultSessionOptions.permissionMode, thinkingLevel = defaultSessionOptions.thinkingLevel } =
     options;
@@ -39,12 +41,12 @@ export function StartPage() {
     () => choose({ permissionMode: getNextPermissionMode(permissionMode, enabledModes) }),
     { enabled: () => isFocusedPanel && !store.get(airOpenAtom) },
   );
-  const createChat = async (): Promise<string> => {
+  const createChat = async (isLeft: boolean): Promise<string> => {
     const making = onCreateSession(activeWorkspaceId, requested());
     // The composer has yet to empty itself and to take the focus.
     await undefined;
     // In a narrow window the chat's composer waits for a tap, and takes nothing over.
-    if (!shell.isCompactMode)
+    if (!isLeft && !shell.isCompactMode)
       await holdKeys(shell.sendMessageKey, making, async (written) => shell.giveBackInput(draftId, written));
     const { id } = await making;
     const writtenSince = shell.getDraft(draftId);
@@ -60,15 +62,17 @@ export function StartPage() {
     skillSlugs?: string[],
     badges?: ContentBadge[],
   ) => {
-    const id = await createChat();
+    // Who has opened something else while the files were read stays there.
+    const isLeft = !page.current;
+    const id = await createChat(isLeft);
     reset();
-    navigateToSession(id);
+    if (!isLeft) navigateToSession(id);
     await onSendMessage(id, text, attachments, skillSlugs, badges);
   };
   return (
     <>
       <PanelHeader title={t('session.defaultTitle')} />
-      <div className={cn('m-auto w-full px-6 pb-[12vh]', CHAT_LAYOUT.maxWidth)}>
+      <div ref={page} className={cn('m-auto w-full px-6 pb-[12vh]', CHAT_LAYOUT.maxWidth)}>
         <h2 className="mb-5 flex items-center justify-center gap-3 text-xl font-semibold tracking-[-0.015em]">
           <VeltoMark className="size-5" />
           {t('chat.emptyState')}

@@ -65,6 +65,8 @@ function BlockPrompt({ block, isEditing }: { block: AirBlock; isEditing: boolean
   const { store, editingId } = usePlaneState();
   const plane = usePlaneCommands();
   const finish = () => {
+    // While its files were read, the user may have gone on to another step.
+    if (store.get(editingId) !== block.id) return;
     store.set(editingId, undefined);
     planeElement()?.focus();
   };

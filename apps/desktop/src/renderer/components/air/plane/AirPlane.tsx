@@ -117,6 +117,7 @@ export function AirPlane() {
         tabIndex={0}
         className="absolute inset-0 outline-none"
         style={{ '--air-unit': Math.min(1 / scale, MAX_UNIT) } as CSSProperties}
+        {...pointer.guards}
         onDoubleClick={pointer.createChat}
         onDrop={pointer.dropFiles}
       >

@@ -1,21 +1,41 @@
 import { useReactFlow, type FinalConnectionState } from '@xyflow/react';
-import { useMemo, type DragEvent, type MouseEvent as ReactMouseEvent } from 'react';
+import { useMemo, type DOMAttributes, type DragEvent, type MouseEvent as ReactMouseEvent } from 'react';
 import { showFailure } from '../../window/show-failure.ts';
 import { useAirActions } from '../air-context.ts';
 import { folderUnder } from '../frames/folder-under.ts';
 import { storeDroppedFiles } from '../node/node-input.ts';
 import type { AirOperations, Point } from '../use-air-canvas.ts';
 import { blockIdsOf } from './cards.ts';
+import type { Viewport } from './geometry.ts';
 import { usePlaneCommands } from './plane-commands.ts';
 import { usePlaneState, type PlaneState } from './plane-state.ts';
 
 /** A new block's left port comes to lie about where the line was dropped. */
 const PORT_OFFSET_Y = 80;
 
+type ClickHandler = 'onMouseDownCapture' | 'onClickCapture' | 'onDoubleClickCapture';
+
 const pointOf = (event: { clientX: number; clientY: number }): Point => ({ x: event.clientX, y: event.clientY });
 const isGround = (target: EventTarget | null) => (target as Element | null)?.matches('.react-flow__pane') ?? false;
 const cardIdAt = ({ x, y }: Point) =>
   document.elementFromPoint(x, y)?.closest<HTMLElement>('[data-drag-id]')?.dataset.dragId;
+
+/**
+ * The first click of a double click can move the view. The second is meant for the same thing, and would hit what has
+ * come under the pointer: the button that removes a file, or the ground, which makes a new chat for what is typed next.
+ */
+export function ignoreStrayClicks(readView: () => Viewport): Pick<DOMAttributes<Element>, ClickHandler> {
+  let clicked = '';
+  const check = (event: ReactMouseEvent) => {
+    const view = JSON.stringify(readView());
+    if (event.detail < 2) clicked = view;
+    if (view === clicked) return;
+    // The field that the first one has opened keeps the focus.
+    event.preventDefault();
+    event.stopPropagation();
+  };
+  return { onMouseDownCapture: check, onClickCapture: check, onDoubleClickCapture: check };
+}
 
 /** A whole drag is one step of undo and one save. */
 export function commitDrag({ store, ...atoms }: PlaneState, air: AirOperations): void {
@@ -40,6 +60,7 @@ export function usePlanePointer() {
   const air = useAirActions();
   return useMemo(
     () => ({
+      guards: ignoreStrayClicks(flow.getViewport),
       endDrag: () => commitDrag(state, air),
       /** All of a card takes the line, not only its port. */
       endConnection(event: MouseEvent | TouchEvent, { fromNode }: FinalConnectionState): void {

@@ -188,22 +188,30 @@ describe('the composer', () => {
     await vi.waitFor(() => expect(onAttachmentsChange).toHaveBeenLastCalledWith([stored, added]));
   });
 
-  it('sends a message with the file that was still being read when Enter was pressed, under its own name', async () => {
-    const reading = Promise.withResolvers<FileAttachment>();
-    vi.stubGlobal('desktopAPI', { ...desktopAPI, readUserAttachment: () => reading.promise });
-    const { type, press, text } = open();
-    type('Read');
-    const path = '/da013ee9-ee33-4fb2-bf49-0123456789ab_late.txt';
-    dropPath(path);
-    press('Enter');
-    press('Enter');
-    type('Next');
-    expect(onSubmit).not.toHaveBeenCalled();
-    const file = { name: 'late.txt', path } as FileAttachment;
-    reading.resolve({ ...file, name: path.slice(1) });
-    await vi.waitFor(() => expect(onSubmit).toHaveBeenCalledExactlyOnceWith('Read', [file], undefined, undefined));
-    await vi.waitFor(() => expect(text()).toBe('Next'));
-  });
+  it.each([
+    ['stays', () => {}],
+    ['opens another chat', cleanup],
+  ])(
+    'sends a message with the file that was still being read when Enter was pressed, under its own name, if the user %s',
+    async (_what, leave) => {
+      const reading = Promise.withResolvers<FileAttachment>();
+      vi.stubGlobal('desktopAPI', { ...desktopAPI, readUserAttachment: () => reading.promise });
+      const onInputChange = vi.fn();
+      const { type, press } = open({ onInputChange });
+      type('Read');
+      const path = '/da013ee9-ee33-4fb2-bf49-0123456789ab_late.txt';
+      dropPath(path);
+      press('Enter');
+      press('Enter');
+      type('Next');
+      leave();
+      expect(onSubmit).not.toHaveBeenCalled();
+      const file = { name: 'late.txt', path } as FileAttachment;
+      reading.resolve({ ...file, name: path.slice(1) });
+      await vi.waitFor(() => expect(onSubmit).toHaveBeenCalledExactlyOnceWith('Read', [file], undefined, undefined));
+      expect(onInputChange).toHaveBeenLastCalledWith('Next');
+    },
+  );
 
   it('attaches no file that only a web page has named', async () => {
     const read = vi.fn(async () => null);

@@ -42,5 +42,13 @@ export function useComposerText(field: RefObject<RichTextInputHandle | null>, pr
     if (inputValue !== undefined) echoes.current.push(text);
     onInputChange?.(text);
   };
-  return { initialText, hasText, adopt, report };
+  /** Also when the composer is gone. */
+  const read = (): string => field.current?.value ?? known.current;
+  /** What has been written behind it stays. */
+  const takeOff = (sent: string) => {
+    const rest = read().slice(sent.length);
+    if (!field.current) return report(rest);
+    field.current.setValue(rest, Math.max(0, field.current.selectionStart - sent.length));
+  };
+  return { initialText, hasText, adopt, report, read, takeOff };
 }

@@ -20,6 +20,9 @@ import { useSourceSelection } from './use-source-selection.ts';
 const isSendKey = (event: KeyboardEvent, setting: SendMessageKey = 'enter'): boolean =>
   event.key === 'Enter' && (event.metaKey || event.ctrlKey || (setting === 'enter' && !event.shiftKey));
 
+const isOpen = (sessionId?: string): boolean =>
+  [...document.querySelectorAll<HTMLElement>('[data-composer]')].some(({ dataset }) => dataset.composer === sessionId);
+
 const unlessEmpty = <Item>(items: Item[]) => (items.length > 0 ? items : undefined);
 
 export type Composer = ReturnType<typeof useComposer>;
@@ -51,17 +54,16 @@ export function useComposer(props: FreeFormInputProps) {
   // Words that are still being heard belong to this message and not to the next.
   const maySend = !disabled && !props.disableSend && dictation.state === 'idle';
   const hasExtras = files.attachments.length > 0 || Boolean(props.followUpItems?.length);
-  /** What has been written behind `text` since stays, for the next message. */
-  const submitMessage = (text = field.current?.value ?? ''): boolean => {
-    const message = text.trim();
+  /** What has been written behind `written` since stays, for the next message. */
+  const submitMessage = (written = text.read()): boolean => {
+    const message = written.trim();
     const attachments = files.getAll();
     if (!maySend || !(message || attachments.length > 0 || props.followUpItems?.length)) return false;
     const mentioned = findMentioned(message, props);
     sources.switchOn(mentioned.sources);
     const badges = colleagueBadges(message, props);
     props.onSubmit(message, unlessEmpty(attachments), unlessEmpty(mentioned.skills), unlessEmpty(badges));
-    const { value = '', selectionStart = 0 } = field.current ?? {};
-    field.current?.setValue(value.slice(text.length), Math.max(0, selectionStart - text.length));
+    text.takeOff(written);
     void files.takeOff(attachments);
     // While its files were read, the user may have begun to write elsewhere.
     if (!findFocusedField()) field.current?.focus();
@@ -70,13 +72,15 @@ export function useComposer(props: FreeFormInputProps) {
 
   const latestSubmit = useLatest(submitMessage);
   const submit = async (): Promise<void> => {
-    const text = field.current?.value ?? '';
+    const written = text.read();
     // Whoever pastes a file and presses Enter means both; without its files the message would take them out of its draft.
     const coming = files.loaded();
     if (coming) await coming;
-    if (isLinkedTextUnread(sessionId) && !(await confirmLinkedText(text))) return;
+    if (isLinkedTextUnread(sessionId) && !(await confirmLinkedText(written))) return;
+    // Who has left the chat and come back has it in front of them again, in another composer.
+    if (!field.current && isOpen(sessionId)) return;
     // It can change meanwhile, as can what surrounds it.
-    if (field.current?.value.startsWith(text)) latestSubmit()(text);
+    if (text.read().startsWith(written)) latestSubmit()(written);
   };
 
   const submitEarly = () => !isLinkedTextUnread(sessionId) && submitMessage();
