@@ -9,7 +9,14 @@ import {
   type MessageEnvelope,
 } from '@velto/shared/protocol/envelope';
 import { CodedError } from '@velto/shared/protocol/errors';
-import { BULKY_LIMIT_MS, channelLimit, isBulky, MAX_MESSAGE_BYTES, rowOfRequest } from '@velto/shared/protocol/limits';
+import {
+  BULKY_LIMIT_MS,
+  channelLimit,
+  isBulky,
+  leavesLineFree,
+  MAX_MESSAGE_BYTES,
+  rowOfRequest,
+} from '@velto/shared/protocol/limits';
 import { Connection, modeOf, type ConnectionOptions } from './client/connection.ts';
 import { callEach, ChannelListeners } from './client/listeners.ts';
 import { PendingCalls } from './client/pending-calls.ts';
@@ -136,7 +143,8 @@ export class WsRpcClient implements RpcClient {
     if (isLongerThan(MAX_MESSAGE_BYTES, text)) throw new Error('This is too large to be sent at once');
     const isLarge = isBulky(channel, text.length);
     const limit = channelLimit(channel, isLarge ? BULKY_LIMIT_MS : this.#requestTimeout);
-    const answer = this.#calls.wait(id, channel, limit, isLarge);
+    const fillsLine = isLarge && !leavesLineFree(channel, args, text.length);
+    const answer = this.#calls.wait(id, channel, limit, isLarge, fillsLine);
     const row = rowOfRequest(channel);
     const isSent = (row && this.#fileLane?.send(text, row)) || this.#connection.send(text);
     if (!isSent) this.#calls.fail(id, new Error(`Not connected (channel: ${channel})`));
@@ -194,14 +202,16 @@ export class WsRpcClient implements RpcClient {
   /**
    * After a sleep or a change of network the line can be dead without any sign for many minutes. Every server answers
    * a request without a channel, so silence after one means that nobody is there. But the probe queues behind the
-   * calls before it, and a page can't see a large message move: it gets as long as those calls have.
+   * calls before it, and a page can't see a large message move: it gets as long as those calls may fill the line.
    */
   #checkLine(): void {
     const now = Date.now();
     if (now - this.#lastHeardAt < SILENCE_MS) return;
     if (this.#probedAt <= this.#lastHeardAt) {
       this.#probedAt = now;
-      const callsEnd = Math.min(this.#calls.latestDeadline(), now + LONGEST_PROBE_MS);
+      // Where files and histories come in pieces, each piece shows life.
+      const othersEnd = this.#fileLane && now + REQUEST_TIMEOUT_MS;
+      const callsEnd = Math.min(this.#calls.latestDeadline(othersEnd), now + LONGEST_PROBE_MS);
       this.#probeDeadline = Math.max(now + PROBE_ANSWER_MS, callsEnd);
       this.#connection.send(serializeEnvelope({ id: crypto.randomUUID(), type: 'request', channel: '', args: [] }));
     } else if (now >= this.#probeDeadline) {

@@ -115,3 +115,13 @@ export function channelLimit(channel: string, defaultMs: number): number | null 
 /** Its request or its answer can fill a slow line for minutes, and every other call waits behind it. */
 export const isBulky = (channel: string, requestLength = 0): boolean =>
   requestLength > LARGE_REQUEST || BULKY_CHANNELS.has(channel);
+
+/** What a slow line carries in some seconds. */
+const SHORT_REQUEST = 64 * 1024;
+
+/** Between two ends that take long messages in pieces, such a call never fills the line. */
+export function leavesLineFree(channel: string, args: unknown[], requestLength: number): boolean {
+  if (rowOfRequest(channel)) return true;
+  const hasFreeAnswer = channel === C.sessions.SEND_MESSAGE || rowOfAnswer(channel, args) !== undefined;
+  return hasFreeAnswer && requestLength <= SHORT_REQUEST;
+}

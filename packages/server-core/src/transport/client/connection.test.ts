@@ -1,5 +1,5 @@
 import type { TransportConnectionState } from '@velto/shared/protocol/connection';
-import type { MessageEnvelope } from '@velto/shared/protocol/envelope';
+import { PIECE_CHANNEL, type MessageEnvelope } from '@velto/shared/protocol/envelope';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { WsRpcClient, type WsRpcClientOptions } from '../ws-rpc-client.ts';
 import { classifyErrorKindFromCode } from './connection-errors.ts';
@@ -345,6 +345,24 @@ it.each([
   client.invoke(channel).catch(() => {});
   vi.advanceTimersByTime(minutes * 60_000);
   expect(statuses()).toEqual([]);
+});
+
+it.each([
+  ['sessions:getMessages', 's1', 'reconnecting'],
+  ['sessions:sendMessage', 's1', 'reconnecting'],
+  ['sessions:sendMessage', 'long '.repeat(20_000), undefined],
+  ['file:storeAttachment', 's1', 'reconnecting'],
+  ['air:runGroup', 's1', 'reconnecting'],
+  ['sessions:export', 's1', undefined],
+])('on a line that takes pieces, %s hides its death only while it can fill it whole', (channel, arg, status) => {
+  const { client, statuses } = startClient({ mode: 'remote' });
+  client.connect();
+  last().accept({ registeredChannels: [PIECE_CHANNEL] });
+  last().isDead = true;
+  statuses();
+  client.invoke(channel, arg).catch(() => {});
+  vi.advanceTimersByTime(70_000);
+  expect(statuses()[0]).toBe(status);
 });
 
 it('acknowledges what it has seen, and tells of a gap', () => {

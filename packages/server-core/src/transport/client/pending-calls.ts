@@ -7,6 +7,7 @@ interface PendingCall {
   timer: ReturnType<typeof setTimeout> | undefined;
   deadline: number;
   isBulky: boolean;
+  fillsLine: boolean;
   /** Gives the call its whole time anew. */
   restart(): void;
   isHeldUp?: boolean;
@@ -16,8 +17,17 @@ interface PendingCall {
 export class PendingCalls {
   readonly #calls = new Map<string, PendingCall>();
 
-  /** Waits for the response to `id`; `limit` null waits as long as the connection lasts. */
-  wait(id: string, channel: string, limit: number | null, isBulky = false): Promise<unknown> {
+  /**
+   * Waits for the response to `id`; `limit` null waits as long as the connection lasts. A bulky call fills the line,
+   * unless it travels in pieces.
+   */
+  wait(
+    id: string,
+    channel: string,
+    limit: number | null,
+    isBulky = false,
+    fillsLine: boolean = isBulky,
+  ): Promise<unknown> {
     return new Promise((resolve, reject) => {
       const expire = () => {
         // Told as failed now, a change would be made all the same once the line is free.
@@ -29,16 +39,18 @@ export class PendingCalls {
         call.timer = limit === null ? undefined : setTimeout(expire, limit);
         call.deadline = Date.now() + (limit ?? Infinity);
       };
-      const call: PendingCall = { resolve, reject, restart, isBulky, timer: undefined, deadline: 0 };
+      const call: PendingCall = { resolve, reject, restart, isBulky, fillsLine, timer: undefined, deadline: 0 };
       this.#calls.set(id, call);
       restart();
     });
   }
 
-  /** When the last of the waiting calls runs out: 0 without any, infinite with one that has no limit. */
-  latestDeadline(): number {
+  /** When the last of the waiting calls runs out, those that leave the line free at `othersEnd` at the latest. */
+  latestDeadline(othersEnd = Infinity): number {
     let latest = 0;
-    for (const { deadline } of this.#calls.values()) latest = Math.max(latest, deadline);
+    for (const { deadline, fillsLine } of this.#calls.values()) {
+      latest = Math.max(latest, fillsLine ? deadline : Math.min(deadline, othersEnd));
+    }
     return latest;
   }
 
