@@ -58,6 +58,9 @@ test('who clicks on a row writes to its chat, and R renames only the row that ke
   await row(1).click();
   await page.keyboard.type('read this');
   await poll(() => draftOf(page)).toMatch(/^read this$/i);
+  await row(1).click();
+  await page.keyboard.type(' again');
+  await poll(() => draftOf(page)).toMatch(/^read this again$/i);
   await composer(page).fill('');
   // A dialog between the click and the letters changes nothing.
   await row(1).click({ button: 'right' });

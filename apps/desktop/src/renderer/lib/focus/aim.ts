@@ -27,9 +27,9 @@ document.addEventListener(
   'keydown',
   (event) => {
     const writes = isLetter(event);
-    const isPartOfText = writes || isModifier(event);
+    const isPartOfText = writes || event.key === ' ' || isModifier(event);
     isByPointer &&= isPartOfText || isInPopup(event);
-    isUnasked &&= isPartOfText || /^(?: |Backspace|Delete)$/.test(event.key);
+    isUnasked &&= isPartOfText || /^(?:Backspace|Delete)$/.test(event.key);
     hasWritten ||= writes;
   },
   true,

@@ -10,6 +10,7 @@ import type { SessionMeta } from '../../../atoms/sessions/sessions.ts';
 import { scopedProjectIdAtom } from '../../../atoms/shell.ts';
 import { useAppShellContext } from '../../../context/AppShellContext.tsx';
 import { isAimedByPointer, isLetter } from '../../../lib/focus/aim.ts';
+import { dispatchFocusInputEvent } from '../../../lib/focus/focus-input.ts';
 import { useZoneRef } from '../../../lib/focus/focus-zones.ts';
 import { getSessionTitle } from '../../../lib/sessions/session-title.ts';
 import { EntityListEmptyScreen } from '../../ui/entity/entity-list-empty.tsx';
@@ -39,6 +40,8 @@ function EmptyList({ filter, filters, query }: SessionListSettings & { query: st
   const text = isNarrowed ? 'sessionList.emptyNarrowed' : (EMPTY_TEXTS[filter.kind] ?? 'sessionList.emptyFilter');
   return <EntityListEmptyScreen icon={<MessagesSquare />} title={t('sessionList.noChats')} description={t(text)} />;
 }
+
+const isOnRow = ({ target }: KeyboardEvent): boolean => (target as Element).hasAttribute('data-session-id');
 
 function useSearchField() {
   const [text, setText] = useAtom(sessionSearchTextAtom);
@@ -83,15 +86,15 @@ export function SessionList({ toolbar, ...settings }: SessionListSettings & { to
     else list.searchInputProps.onKeyDown(event);
   };
   const handleRowKey = (event: KeyboardEvent) => {
-    if (
-      event.key !== 'r' ||
-      !isLetter(event) ||
-      isAimedByPointer() ||
-      !(event.target as Element).hasAttribute('data-session-id')
-    )
-      return;
+    if (event.key !== 'r' || !isLetter(event) || isAimedByPointer() || !isOnRow(event)) return;
     event.preventDefault();
     rename(rows[list.keyboard.activeIndex]);
+  };
+  /** Who clicks on a chat to go on with its draft often begins with a space, which would only open the chat again. */
+  const passSpaceToDraft = (event: KeyboardEvent) => {
+    if (event.key !== ' ' || !isAimedByPointer() || !isOnRow(event) || isMultiSelectActive) return;
+    event.stopPropagation();
+    dispatchFocusInputEvent();
   };
   const renderItem = (session: SessionMeta, _index: number, isFirstInGroup: boolean) => (
     <SessionItem
@@ -145,6 +148,7 @@ export function SessionList({ toolbar, ...settings }: SessionListSettings & { to
           'aria-label': t('sidebar.chats'),
           'data-list-role': 'sessions',
           onKeyDown: handleRowKey,
+          onKeyDownCapture: passSpaceToDraft,
         }}
         dragging={canDrag ? { getLabel: getSessionTitle, onDrop: file } : undefined}
         header={searchHeader || toolbar}
