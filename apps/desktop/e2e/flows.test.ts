@@ -74,7 +74,7 @@ test('a schedule for it is made, tested, and shows in its history', async () => 
   await button('Create').click();
   await page.getByRole('option', { name: 'Monthly on day 1 at 00:00' }).click();
   await button('Run test').click();
-  await page.getByText('Test passed').waitFor();
+  await page.getByText('Test started').waitFor();
   await button('Open run').first().click();
   await page.getByText('W32').waitFor();
   await button('Run again').waitFor();

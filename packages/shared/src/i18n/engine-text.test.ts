@@ -92,6 +92,7 @@ describe('what the engines say', () => {
       'Die Nachricht wurde nicht gesendet. Diesen Chat gibt es nicht mehr (260101-calm-fox)',
     ],
     ['Your credit balance is too low.', 'Your credit balance is too low.'],
+    ['Payment Required: Your credit balance is too low.', 'Zahlung erforderlich: Your credit balance is too low.'],
     [
       "Failed to read file: ENOENT: no such file or directory, open '/a, b/c.md'",
       'Diese Datei oder diesen Ordner gibt es nicht: /a, b/c.md',

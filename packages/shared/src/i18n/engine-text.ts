@@ -77,6 +77,10 @@ export function translateEngineText(text: string): string {
     if (values)
       return i18n.t(PLAIN_KEYS[found] ?? found, Object.fromEntries(Object.entries(values).map(translateValue)));
   }
+  // An error that is kept as one text has its title in front.
+  const [, title = '', message = ''] = /^([^:]+): ([^]+)$/.exec(text) ?? [];
+  const titleKey = known.keys.get(title);
+  if (titleKey) return `${i18n.t(titleKey)}: ${translateEngineText(message)}`;
   return translateSystemError(text) ?? text;
 }
 

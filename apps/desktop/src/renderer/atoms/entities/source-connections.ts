@@ -5,6 +5,8 @@ import { atomFamily } from 'jotai-family';
 /** What came of connecting to a source. An outage passes, so only this window knows of it, and only while it is open. */
 export interface ConnectionAttempt {
   refusal?: string;
+  /** Absent where it was refused untried. */
+  at?: number;
 }
 
 const attempts = atomFamily((_key: string) => atom<ConnectionAttempt | undefined>(undefined));

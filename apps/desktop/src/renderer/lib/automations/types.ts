@@ -39,6 +39,8 @@ export interface ExecutionEntry {
 
 export interface TestResult {
   state: 'idle' | 'running' | 'success' | 'error';
+  /** Agents are still at work on it, and may yet fail. */
+  isOngoing?: boolean;
   stderr?: string;
   duration?: number;
 }

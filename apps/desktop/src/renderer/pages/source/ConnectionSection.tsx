@@ -1,8 +1,10 @@
 import { translateEngineText } from '@velto/shared/i18n/engine-text';
 import { isOAuthSource, sourceNeedsAuthentication, type LoadedSource } from '@velto/shared/sources/types';
 import { ForeignText } from '@velto/ui';
+import { useAtomValue } from 'jotai';
 import { CircleAlert } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
+import { connectionAttemptAtom } from '../../atoms/entities/source-connections.ts';
 import { getBrowserSignIn } from '../../components/app-shell/entity-lists/source-sign-in.ts';
 import { EditButton, EditPopover, getEditConfig } from '../../components/edit-popover/EditPopover.tsx';
 import {
@@ -64,6 +66,7 @@ export function ConnectionSection({ workspaceId, source }: SourceSectionProps) {
   const { t } = useTranslation();
   const { config, folderPath } = source;
   const status = useConnectionStatus(source);
+  const { at: triedAt = config.lastTestedAt } = useAtomValue(connectionAttemptAtom(source)) ?? {};
   const command = config.mcp?.command && [config.mcp.command, ...(config.mcp.args ?? [])].join(' ');
   const address = getSourceUrl(config) ?? command;
   const edit = folderPath && <EditPopover trigger={<EditButton />} {...getEditConfig('source-config', folderPath)} />;
@@ -92,7 +95,7 @@ export function ConnectionSection({ workspaceId, source }: SourceSectionProps) {
             {sourceNeedsAuthentication(source) && <SignInButton workspaceId={workspaceId} source={source} />}
           </span>
         </Info_Table.Row>
-        <Info_Table.Row label={t('sourceInfo.lastTested')} value={formatRelativeTime(config.lastTestedAt)} />
+        <Info_Table.Row label={t('sourceInfo.lastTested')} value={formatRelativeTime(triedAt)} />
         {folderPath && <CostPerCallRow workspaceId={workspaceId} source={source} />}
       </Info_Table>
     </Info_Section>

@@ -1,5 +1,5 @@
 import { describeFailure } from '@velto/shared/i18n/engine-text';
-import type { LoadedSource } from '@velto/shared/sources/types';
+import { LOCAL_SERVERS_SWITCHED_OFF, type LoadedSource } from '@velto/shared/sources/types';
 import { useSetAtom } from 'jotai';
 import { useTranslation } from 'react-i18next';
 import { connectionAttemptAtom } from '../../atoms/entities/source-connections.ts';
@@ -38,15 +38,19 @@ const isConnectable = ({ config }: LoadedSource) => [undefined, 'connected'].inc
 function useTools({ workspaceId, source }: SourceSectionProps, rules: unknown) {
   const { config } = source;
   const keepAttempt = useSetAtom(connectionAttemptAtom(source));
+  const keep = (refusal?: string) => {
+    const isTried = isConnectable(source) && refusal !== LOCAL_SERVERS_SWITCHED_OFF;
+    keepAttempt({ refusal, at: isTried ? Date.now() : undefined });
+  };
   const list = async () => {
     if (config.type !== 'mcp' || !rules) return undefined;
     try {
       const { success, tools = [], error } = await desktopApi().getSourceMcpTools(workspaceId, config.slug);
       const refusal = success ? undefined : error;
-      keepAttempt({ refusal });
+      keep(refusal);
       return { rows: buildToolsData(tools), refusal };
     } catch (failure) {
-      keepAttempt({ refusal: describeFailure(failure) ?? String(failure) });
+      keep(describeFailure(failure) ?? String(failure));
       throw failure;
     }
   };

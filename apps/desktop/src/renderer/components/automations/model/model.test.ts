@@ -4,6 +4,7 @@ import { beforeAll, expect, test } from 'vitest';
 import { parseAutomationsConfig } from '../../../lib/automations/parse-config.ts';
 import { checkConfigText, checkMatcher } from './check-config.ts';
 import { computeNextRuns, describeCron } from './cron.ts';
+import { toTestResult } from './outcomes.ts';
 
 beforeAll(() => void setupI18n([initReactI18next]));
 
@@ -33,6 +34,14 @@ test('a matcher that is left out keeps its place in the count', () => {
   expect(parseAutomationsConfig({ automations: { Stop: 'x', LabelAdd } })).toMatchObject([
     { id: 'LabelAdd-0', storedId: undefined, matcherIndex: 2, name: 'Flow: report', enabled: false, cron: undefined },
   ]);
+});
+
+test.each([
+  ['prompt', true],
+  ['deny', false],
+] as const)('whether a tested %s can still fail', (type, isOngoing) => {
+  const action = { type, success: true, stderr: '', duration: 1 } as const;
+  expect(toTestResult({ actions: [action] })).toMatchObject({ state: 'success', isOngoing });
 });
 
 test('the schedule of a frame is listed', () => {

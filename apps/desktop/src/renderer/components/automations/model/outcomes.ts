@@ -2,6 +2,9 @@ import { i18n } from '@velto/shared/i18n/instance';
 import type { AutomationHistoryEntry, TestAutomationResult } from '@velto/shared/protocol/automations';
 import type { ExecutionEntry, TestResult, WebhookDetails } from '../../../lib/automations/types.ts';
 
+/** A test doesn't wait for the end of these. */
+const STARTED_ONLY = new Set<string>(['prompt', 'flow', 'air']);
+
 export function toTestResult({ actions }: TestAutomationResult): TestResult {
   if (actions.length === 0) return { state: 'error', stderr: i18n.t('automations.noActions') };
   const messages = actions.map(
@@ -9,6 +12,7 @@ export function toTestResult({ actions }: TestAutomationResult): TestResult {
   );
   return {
     state: actions.every(({ success }) => success) ? 'success' : 'error',
+    isOngoing: actions.some(({ type }) => STARTED_ONLY.has(type)),
     stderr: messages.filter(Boolean).join('\n') || undefined,
     duration: actions.reduce((sum, { duration }) => sum + duration, 0) || undefined,
   };

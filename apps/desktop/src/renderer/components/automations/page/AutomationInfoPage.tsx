@@ -17,6 +17,9 @@ import { AutomationActionRow } from './AutomationActionRow.tsx';
 import { AutomationEventTimeline, type AutomationEventTimelineProps } from './AutomationEventTimeline.tsx';
 import { AutomationTestPanel } from './AutomationTestPanel.tsx';
 
+/** In some languages a label is one long word, which a narrower column would break. */
+const LABEL_WIDTH = 136;
+
 export interface AutomationInfoPageProps extends AutomationMenuActions, Pick<AutomationEventTimelineProps, 'onReplay'> {
   automation: AutomationListItem;
   executions?: ExecutionEntry[];
@@ -28,7 +31,7 @@ function When({ event, matcher, cron, timezone, conditions }: AutomationListItem
   const { t } = useTranslation();
   const lines = flattenConditions(conditions);
   return (
-    <Info_Table>
+    <Info_Table labelWidth={LABEL_WIDTH}>
       <Info_Table.Row label={t('automations.phase.event')}>
         <span className="flex flex-wrap items-center gap-2">
           {getEventDisplayName(event)}
@@ -73,7 +76,7 @@ function Settings({ permissionMode = 'safe', labels, telegramTopic }: Automation
   const mode = permissionMode in MODE_KEYS ? t(MODE_KEYS[permissionMode].name) : permissionMode;
   return (
     <Info_Section title={t('automations.sectionSettings')}>
-      <Info_Table>
+      <Info_Table labelWidth={LABEL_WIDTH}>
         <Info_Table.Row label={t('mode.permissionMode')} value={mode} />
         {Boolean(labels?.length) && <Info_Table.Row label={t('sidebar.labels')} value={labels?.join(', ')} />}
         {telegramTopic && <Info_Table.Row label={t('automations.labelTopic')} value={telegramTopic} />}

@@ -4,7 +4,7 @@ import { useTranslation } from 'react-i18next';
 import type { TestResult } from '../../../lib/automations/types.ts';
 import { Info_Alert } from '../../info/Info_Alert.tsx';
 
-export function AutomationTestPanel({ result: { state, duration, stderr } }: { result: TestResult }) {
+export function AutomationTestPanel({ result: { state, isOngoing, duration, stderr } }: { result: TestResult }) {
   const { t } = useTranslation();
   if (state === 'idle') return null;
   if (state === 'running')
@@ -16,7 +16,7 @@ export function AutomationTestPanel({ result: { state, duration, stderr } }: { r
   if (state === 'success') {
     return (
       <Info_Alert role="status" variant="success" icon={<CircleCheck />}>
-        <Info_Alert.Title>{t('automations.testPassed')}</Info_Alert.Title>
+        <Info_Alert.Title>{t(isOngoing ? 'automations.testStarted' : 'automations.testPassed')}</Info_Alert.Title>
         {duration !== undefined && <span className="text-muted ml-2 text-sm">{duration}ms</span>}
       </Info_Alert>
     );
