@@ -40,6 +40,7 @@ export * from './markdown/code/InlineCode.tsx';
 export * from './markdown/links.ts';
 export * from './markdown/Markdown.tsx';
 export * from './markdown/MarkdownContext.tsx';
+export { Picture } from './markdown/Picture.tsx';
 export * from './platform/PlatformContext.tsx';
 export * from './preview/classify-file.ts';
 export * from './preview/FileTypeIcon.tsx';

@@ -1,12 +1,14 @@
 import { disguisedHost } from '@velto/shared/utils/network/disguised-host';
 import type { Element, ElementContent } from 'hast';
-import type { ComponentProps, KeyboardEvent, MouseEvent } from 'react';
+import { createContext, useContext, type ComponentProps, type KeyboardEvent, type MouseEvent } from 'react';
 import { escapeToLine } from '../foreign/hidden-text.ts';
 import { isWebAddress, linkedFile, linkedLine, spellHost } from './links.ts';
 import { useMarkdownActions } from './MarkdownContext.tsx';
 
-const wordsOf = (node: ElementContent): string =>
-  'value' in node ? node.value : 'children' in node ? node.children.map(wordsOf).join('') : '';
+function wordsOf(node: ElementContent): string {
+  if (node.type !== 'element') return 'value' in node ? node.value : '';
+  return node.tagName === 'img' ? String(node.properties.alt) : node.children.map(wordsOf).join('');
+}
 
 /** With an address the browser would show that of our own page in a corner of the window, and copy it with the text. */
 const FILE_LINK = {
@@ -16,12 +18,16 @@ const FILE_LINK = {
   onKeyDown: (event: KeyboardEvent<HTMLElement>) => event.key === 'Enter' && event.currentTarget.click(),
 };
 
+/** A picture's file within a link: what is meant is the link. */
+const InLinkContext = createContext(false);
+
 /** Gets its target unchecked. Only a web address ever reaches the element; what is not a file either stays text. */
 export function Link({ href = '', children, node }: ComponentProps<'a'> & { node?: Element }) {
   const { onUrlClick, onFileClick, isToBeApproved } = useMarkdownActions();
+  const isInLink = useContext(InLinkContext);
   const isWeb = isWebAddress(href);
   const file = isWeb ? undefined : linkedFile(href);
-  if (!isWeb && !file) return <span>{children}</span>;
+  if (isInLink || (!isWeb && !file)) return <span>{children}</span>;
   // A text that is to be approved has all its targets written out already.
   const host = node && !isToBeApproved ? disguisedHost(wordsOf(node), href) : undefined;
   const open = (event: MouseEvent) => {
@@ -38,7 +44,7 @@ export function Link({ href = '', children, node }: ComponentProps<'a'> & { node
       onClick={open}
       onAuxClick={open}
     >
-      {children}
+      <InLinkContext value>{children}</InLinkContext>
       {host && <span data-search-exclude="true">{` (${host})`}</span>}
     </a>
   );

@@ -35,6 +35,19 @@ describe('what a model writes', () => {
     expect(onFileClick).toHaveBeenLastCalledWith('notes.md', undefined);
     expect(file.getAttribute('href')).toBeNull();
   });
+
+  it('links to the file of a picture that only has a path', () => {
+    const onUrlClick = vi.fn<(url: string) => void>();
+    const onFileClick = vi.fn<(path: string, line?: number) => void>();
+    const { getByText } = render(
+      <Markdown onUrlClick={onUrlClick} onFileClick={onFileClick}>
+        {'![Sales](/work/my%20chart.png) ![](out/plan.png) [![Logo](logo.png)](https://velto.example/a)'}
+      </Markdown>,
+    );
+    for (const words of ['Sales', 'plan.png', 'Logo']) fireEvent.click(getByText(words));
+    expect(onFileClick.mock.calls.map(([path]) => path)).toEqual(['/work/my chart.png', 'out/plan.png']);
+    expect(onUrlClick.mock.calls).toEqual([['https://velto.example/a']]);
+  });
 });
 
 it.each([
@@ -55,8 +68,8 @@ it('names the host of a link as the network does', () => {
   expect(getByText('site').title).toMatch(/^https:\/\/xn--[\w-]+\.example\/a$/);
 });
 
-it('shows where a link leads whose words name another place', () => {
-  const { container } = render(<Markdown>{'[**https://a.example**](https://b.example/x)'}</Markdown>);
+it.each(['**https://a.example**', '![https://a.example](a.png)'])('shows where a link leads from %s', (words) => {
+  const { container } = render(<Markdown>{`[${words}](https://b.example/x)`}</Markdown>);
   expect(container.querySelector('a')!.textContent).toBe('https://a.example (b.example)');
 });
 

@@ -20,6 +20,7 @@ import {
 import { hasEmptyStretch, nothingUnseen } from './nothing-unseen.ts';
 import { withinBudget } from './parse-budget.ts';
 import { countLines, isCheapToRepair, isTooHardToParse } from './parse-cost.ts';
+import { Picture } from './Picture.tsx';
 import { PiecewiseBlock } from './PiecewiseBlock.tsx';
 import { REHYPE_PLUGINS } from './rehype-plugins.ts';
 import { useMathPlugin } from './math/use-math.ts';
@@ -46,8 +47,8 @@ function Table({ children }: ComponentProps<'table'>) {
   );
 }
 
-function Picture(props: ComponentProps<'img'>) {
-  const { Image } = useContext(MarkdownImageContext);
+function SurfacePicture(props: ComponentProps<'img'>) {
+  const { Image = Picture } = useContext(MarkdownImageContext);
   return <Image {...props} />;
 }
 
@@ -63,7 +64,7 @@ const plain = <Tag extends string>(tag: Tag) => tag as never;
 const COMPONENTS = {
   a: Link,
   code: BlockCode,
-  img: Picture,
+  img: SurfacePicture,
   inlineCode: InlineCode,
   samp: Source,
   table: Table,

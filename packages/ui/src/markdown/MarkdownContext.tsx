@@ -1,5 +1,4 @@
 import { createContext, useContext, type ComponentProps, type ComponentType, type ReactNode } from 'react';
-import { ForeignImage } from '../foreign/ForeignImage.tsx';
 
 /** A pair of highlighter themes: for light and for dark windows. */
 export type HighlightThemes = readonly [light: string, dark: string];
@@ -29,8 +28,6 @@ export interface MarkdownActions {
 export const HighlightThemeContext = createContext<HighlightThemes>(['github-light', 'github-dark']);
 export const MarkdownActionsContext = createContext<MarkdownActions>({});
 /** What draws a picture, for a surface that can show more than addresses. */
-export const MarkdownImageContext = createContext<{ Image: ComponentType<ComponentProps<'img'>> }>({
-  Image: ForeignImage,
-});
+export const MarkdownImageContext = createContext<{ Image?: ComponentType<ComponentProps<'img'>> }>({});
 
 export const useMarkdownActions = (): MarkdownActions => useContext(MarkdownActionsContext);

@@ -1,8 +1,8 @@
 import {
   AirAnswer as AnswerView,
   extensionOf,
-  ForeignImage,
   MarkdownImageContext,
+  Picture,
   resolveInFolder,
   usePlatform,
 } from '@velto/ui';
@@ -35,7 +35,7 @@ function decoded(source: string): string {
 
 function AnswerPicture(props: ComponentProps<'img'>) {
   const source = decoded(props.src ?? '');
-  return isAbsolutePath(source) ? <PictureOnDisk path={source} alt={props.alt} /> : <ForeignImage {...props} />;
+  return isAbsolutePath(source) ? <PictureOnDisk path={source} alt={props.alt} /> : <Picture {...props} />;
 }
 
 const PICTURES = { Image: AnswerPicture };

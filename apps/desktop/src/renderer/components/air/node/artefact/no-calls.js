@@ -38,7 +38,15 @@
     };
   }
 
-  // When the browser's drawing begins anew, each canvas is empty, and hardly a page draws its chart a second time.
-  // oxlint-disable-next-line no-restricted-properties -- only this frame, which has lost its picture anyway
-  addEventListener('contextrestored', () => location.reload(), true);
+  // When the browser's drawing begins anew, each canvas is empty, and hardly a page draws its chart a second time. A
+  // canvas that was too large comes back as well, in another size: what somebody has chosen there would be lost.
+  const lostSizes = new WeakMap();
+  const sizeOf = ({ width, height }) => `${width} ${height}`;
+  addEventListener('contextlost', ({ target }) => lostSizes.set(target, sizeOf(target)), true);
+  addEventListener(
+    'contextrestored',
+    // oxlint-disable-next-line no-restricted-properties -- only this frame, which has lost its picture anyway
+    ({ target }) => lostSizes.get(target) === sizeOf(target) && location.reload(),
+    true,
+  );
 }
