@@ -43,7 +43,8 @@ export function CountedScroll({ children, className, contentClassName }: Counted
       {linesBelow > 0 && (
         <button
           type="button"
-          className="bg-foreground text-background absolute bottom-1.5 left-1/2 z-20 flex h-6 -translate-x-1/2 items-center gap-1 rounded-full px-2.5 text-sm font-medium whitespace-nowrap"
+          // Late: while a new card grows to its height, everything is below for a moment.
+          className="bg-foreground text-background absolute bottom-1.5 left-1/2 z-20 flex h-6 -translate-x-1/2 items-center gap-1 rounded-full px-2.5 text-sm font-medium whitespace-nowrap transition-opacity delay-300 starting:opacity-0"
           onClick={() => viewport.current?.scrollBy({ top: viewport.current.clientHeight - 2 * LINE_HEIGHT })}
         >
           <ArrowDown className="size-3" />
