@@ -5,10 +5,8 @@ import { focusedSessionIdAtom } from '../../atoms/panel-stack.ts';
 import { hasOpenOverlay } from '../../lib/focus/overlays.ts';
 
 const holdsFiles = ({ dataTransfer }: DragEvent): boolean => dataTransfer?.types.includes('Files') ?? false;
-const isTyping = (): boolean => {
-  const focused = document.activeElement as HTMLElement | null;
-  return focused !== null && (focused.matches('input, textarea') || focused.isContentEditable);
-};
+const isField = (target: EventTarget | null): boolean =>
+  target instanceof HTMLElement && (target.matches('input, textarea') || target.isContentEditable);
 
 /** The composer that would get the files lights up, wherever in the window they are held. */
 const showTarget = (isDragging: boolean): void => {
@@ -27,13 +25,18 @@ export function useStrayFiles(): void {
       window.dispatchEvent(new CustomEvent('velto:paste-files', { detail: { files, sessionId } }));
     };
     const paste = (event: ClipboardEvent) => {
-      if (!event.defaultPrevented && !isTyping()) take(event, event.clipboardData?.files);
+      if (!event.defaultPrevented && !isField(document.activeElement)) take(event, event.clipboardData?.files);
     };
     // Left alone, the browser would show a dropped file in place of the application.
     const allowDrop = (event: DragEvent) => {
-      if (!holdsFiles(event)) return;
-      event.preventDefault();
-      if (!hasOpenOverlay()) showTarget(true);
+      if (holdsFiles(event)) {
+        event.preventDefault();
+        if (!hasOpenOverlay()) showTarget(true);
+      } else if (!event.defaultPrevented && !isField(event.target)) {
+        // A link would be loaded, in a window over all others that closes again at once.
+        event.preventDefault();
+        if (event.dataTransfer) event.dataTransfer.dropEffect = 'none';
+      }
     };
     const leave = (event: DragEvent) => {
       if (event.relatedTarget === null) showTarget(false);
