@@ -30,8 +30,9 @@ afterEach(async () => {
   cleanup();
   frameMs = 16;
   await vi.runAllTimersAsync();
-  vi.useRealTimers();
+  // First, since the frames of a fake clock would come back otherwise, and no later file would get any.
   vi.unstubAllGlobals();
+  vi.useRealTimers();
   localStorage.clear();
   fromAnotherWindow();
 });
