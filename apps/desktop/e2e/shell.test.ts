@@ -126,6 +126,8 @@ test('chats on a drive that comes after the start appear with it', async () => {
   await desktop.page.setViewportSize({ width: 1366, height: 768 });
   await entry('All chats').click();
   await button('New chat').first().click();
+  // Until then the composer of the other chat is there.
+  await desktop.page.getByText('What shall we work on?').waitFor();
   await desktop.chat('Good morning', 'Hello from the drive!');
   await desktop.app.quit();
   const { configDir, path } = desktop.home;

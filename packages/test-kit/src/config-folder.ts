@@ -12,7 +12,8 @@ export function freshConfigFolder(): string {
   const home = globalThis.veltoWorkerHome;
   if (!home) throw new Error('No temporary home: the set-up file of the tests did not run');
   const folder = join(home, '.velto');
-  rmSync(folder, { recursive: true, force: true });
+  // What an earlier test has begun to write may still arrive in a folder that is being removed.
+  rmSync(folder, { recursive: true, force: true, maxRetries: 5, retryDelay: 20 });
   forgetWorkspaceFolders();
   mkdirSync(folder);
   copyFileSync(SHIPPED_DEFAULTS, join(folder, 'config-defaults.json'));
