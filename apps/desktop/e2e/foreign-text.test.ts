@@ -190,6 +190,8 @@ test('drawing an answer loads nothing from another machine before a click', asyn
     'graph LR\nA@{ img: "https://shape.example/a" } --> B',
     'graph LR\nA@{ "\\x69mg": "https://escaped.example/a" } --> B',
     'stateDiagram-v2\nclassDef x mask-image:url(https://class.example/a)\nA --> B\nclass A x',
+    'stateDiagram-v2\nclassDef x cursor:u/**/rl(https#58;//comment.example/a);\nA --> B\nclass A x',
+    'stateDiagram-v2\nclassDef x clip-path:u#92;rl(https#58;//entity.example/a);\nA --> B\nclass A x',
     'sequenceDiagram\nparticipant A\nproperties A: {"icon": "https://icon.example/a"}\nA->>A: hi',
     'graph LR\nA["$$x$$ <img src=https://math.example/a>"] --> B',
     'graph LR\nFirst["One<br>two"] --> Last\nclick Last "https://click.example/a"',

@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest';
-import { toSafeDiagram, withoutLinksAndEffects } from './diagrams/diagram-safety.ts';
+import { toSafeDiagram, toSafeDrawing } from './diagrams/diagram-safety.ts';
 import { normaliseInlineMath } from './math/inline-math.ts';
 import { linkedFile, linkedLine, looksLikeFilePath, resolveInFolder, toFilePath } from './links.ts';
 
@@ -74,10 +74,15 @@ describe('what is drawn of a diagram', () => {
   it('keeps the look, and neither links nor what is slow to draw', () => {
     const rule = (style: string) => `<style>.x rect{${style}}.y{fill:red}</style><rect style="${style}"></rect>`;
     const slow = 'filter/**/: blur(99px) !important;-webkit-mask-image:none;mix-blend-mode:difference;will-change:top';
-    const drawn = withoutLinksAndEffects(
-      `<p><a href="https://a.example">${rule(`fill:blue;${slow}`)}filter: all</a></p>`,
-    );
+    const drawn = toSafeDrawing(`<p><a href="https://a.example">${rule(`fill:blue;${slow}`)}filter: all</a></p>`);
     expect(drawn).toBe(`<p><a>${rule('fill:blue;;;;')}filter: all</a></p>`);
-    expect(withoutLinksAndEffects('<p style="f\\ilter:blur(99px)"></p>')).toBe('<p style=""></p>');
+    expect(toSafeDrawing('<p style="f\\ilter:blur(99px)"></p>')).toBe('<p style=""></p>');
   });
+
+  it.each([
+    '<rect style="cursor:u/**/rl(https://a.example)"></rect>',
+    '<rect style="cursor:u&#92;rl(https://a.example)"></rect>',
+    '<svg><image xlink:href="https://a.example"></image></svg>',
+    '<style>rect{cursor:u\\rl(https://a.example)}</style>',
+  ])('nothing of %j, which would load', (svg) => expect(toSafeDrawing(svg)).toBeUndefined());
 });

@@ -4,7 +4,7 @@ import { drawApart, svgToDataUrl } from '../../foreign/draw-apart.ts';
 import { ExpandButton } from '../blocks/BlockFrame.tsx';
 import { CodeBlock } from '../code/CodeBlock.tsx';
 import { diagramLook, withReadableLabels } from './diagram-look.ts';
-import { FORBIDDEN_IN_LABELS, isSelfContained, toSafeDiagram, withoutLinksAndEffects } from './diagram-safety.ts';
+import { FORBIDDEN_IN_LABELS, toSafeDiagram, toSafeDrawing } from './diagram-safety.ts';
 import { useMarkdownActions } from '../MarkdownContext.tsx';
 import { useIsDark } from '../use-is-dark.ts';
 
@@ -39,9 +39,9 @@ async function draw(id: string, source: string, isDark: boolean, signal: AbortSi
     ...diagramLook(isDark),
   };
   const svg = await drawDiagram({ id, source: safeSource, config }, signal);
-  if (!svg || svg.length > LONGEST_DRAWING || !isSelfContained(svg)) return undefined;
-  const drawn = withoutLinksAndEffects(withReadableLabels(svg));
-  return HAS_OWN_STYLE.test(safeSource) ? tryOut(drawn) : drawn;
+  if (!svg || svg.length > LONGEST_DRAWING) return undefined;
+  const drawn = toSafeDrawing(withReadableLabels(svg));
+  return drawn && HAS_OWN_STYLE.test(safeSource) ? tryOut(drawn) : drawn;
 }
 
 interface MermaidDiagramProps {

@@ -41,14 +41,20 @@ export const FORBIDDEN_IN_LABELS = {
   FORBID_ATTR: ['style', 'class', 'src', 'srcset', 'href', 'background', 'poster'],
 };
 
-/** A second look, at the result: entities in the source have become characters by now. */
-export function isSelfContained(svg: string): boolean {
+const hasStyleThatLoads = (text: string): boolean =>
+  DISGUISED.test(text) || STYLE_THAT_LOADS.test(text.replaceAll('\\', ''));
+
+/** Of anything but a link, which leads somewhere only with a click and is gone by now. */
+const isAddress = ({ name, value }: Attr): boolean =>
+  /^(?:xlink:)?href$|^src/.test(name) && !/^(?:#|data:)/.test(value);
+
+function isSelfContained(svg: string): boolean {
   const inert = document.createElement('template');
   inert.innerHTML = svg;
   return [...inert.content.querySelectorAll('*')].every((element) => {
-    const values = [...element.attributes].map(({ value }) => value);
-    if (element.localName === 'style') values.push(element.textContent);
-    return !values.some((value) => STYLE_THAT_LOADS.test(value) || DISGUISED.test(value));
+    const attributes = [...element.attributes];
+    const isLoading = attributes.some((attribute) => isAddress(attribute) || hasStyleThatLoads(attribute.value));
+    return !isLoading && !(element.localName === 'style' && hasStyleThatLoads(element.textContent));
   });
 }
 
@@ -61,7 +67,7 @@ const withoutEffects = (style: string) => style.replaceAll(COMMENT, '').replaceA
  * A shape shows no address, and a click on it would pass by the checks that a link in the text gets. Its class can hold
  * any style: a hundred shapes with a blur of their own take the browser a second for each frame of the window.
  */
-export function withoutLinksAndEffects(svg: string): string {
+function withoutLinksAndEffects(svg: string): string {
   const inert = document.createElement('template');
   inert.innerHTML = svg;
   for (const link of inert.content.querySelectorAll('a')) {
@@ -74,4 +80,13 @@ export function withoutLinksAndEffects(svg: string): string {
   }
   for (const sheet of inert.content.querySelectorAll('style')) sheet.textContent = withoutEffects(sheet.textContent);
   return inert.innerHTML;
+}
+
+/**
+ * A second look, at the result: entities in the source have become characters by now. What is taken out goes first: an
+ * address with a comment in its "url" would load only once that is gone.
+ */
+export function toSafeDrawing(svg: string): string | undefined {
+  const drawing = withoutLinksAndEffects(svg);
+  return isSelfContained(drawing) ? drawing : undefined;
 }
