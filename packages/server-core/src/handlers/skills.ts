@@ -78,7 +78,7 @@ export function registerSkillsHandlers(server: RpcServer, { platform }: Pick<Han
     // A skill comes from anywhere, and its file may be a link to a program.
     const file = join(folder, 'SKILL.md');
     const target = await realpath(file);
-    if (basename(target) !== 'SKILL.md' && (await wouldRun(target))) platform.showItemInFolder?.(file);
+    if (basename(target) !== 'SKILL.md' && (await wouldRun(target, file))) platform.showItemInFolder?.(file);
     else await platform.openPath?.(file);
   });
 

@@ -64,7 +64,7 @@ export function openFile(server: RpcServer, logger: Logger, context: RequestCont
   return attempt(logger, 'openFile', 'open file', async () => {
     const file = await checkPath(path, context.workspaceId);
     // A link's words need not tell what it leads to, so a click on one never starts a program.
-    if (await wouldRun(file)) return requestClientShowInFolder(server, context.clientId, file);
+    if (await wouldRun(file, path)) return requestClientShowInFolder(server, context.clientId, file);
     const { error } = await requestClientOpenPath(server, context.clientId, file);
     if (error) throw new Error(error);
   });
