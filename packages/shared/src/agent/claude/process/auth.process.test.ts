@@ -9,7 +9,9 @@ import type { LlmConnection } from '../../../config/llm/llm-connections.ts';
 import { HOST_MANAGED } from '../../../config/llm/auth-env.ts';
 import { saveConfig } from '../../../config/storage.ts';
 import { getCredentialManager } from '../../../credentials/manager.ts';
+import { setPermissionMode } from '../../../permissions/mode-manager.ts';
 import { testBackendConnection } from '../../backend/connection-checks.ts';
+import type { BackgroundEvent } from '../../backend/types.ts';
 import { validateAnthropicConnection } from '../connection-validation.ts';
 import { ClaudeAuth, connectionSettings } from './auth.ts';
 import { runTurn, startClaudeFixture } from '../claude-fixture.ts';
@@ -124,4 +126,26 @@ it("speaks with a connection's token, not with one from the user's settings", as
   await agent.postInit();
   await runTurn(agent, 'Hello');
   expect(claude.fake.requests.map(({ headers }) => headers.authorization)).toEqual(['Bearer own-token']);
+});
+
+it('ends a shell in the background for a renewed token, but not before the next message', async () => {
+  const claude = await startClaudeFixture();
+  onTestFinished(() => claude.dispose());
+  freshConfigFolder();
+  saveConfig({ workspaces: [], activeWorkspaceId: null });
+  connect('max', 'oauth', claude.fake.url);
+  const agent = claude.createAgent({ connectionSlug: 'max' });
+  setPermissionMode('session', 'allow-all');
+  await getCredentialManager().setLlmOAuth('max', { accessToken: 'first' });
+  await agent.postInit();
+  const input = { command: 'sleep 600', run_in_background: true };
+  claude.fake.script({ tools: [{ name: 'Bash', input }] });
+  await runTurn(agent, 'Start a server');
+  await getCredentialManager().setLlmOAuth('max', { accessToken: 'renewed' });
+  const ended = vi.fn<(event: BackgroundEvent) => void>();
+  agent.onBackgroundEvent = ended;
+  await agent.startProcess();
+  expect(ended).not.toHaveBeenCalled();
+  await runTurn(agent, 'Hello');
+  expect(claude.fake.requests.at(-1)?.headers.authorization).toBe('Bearer renewed');
 });

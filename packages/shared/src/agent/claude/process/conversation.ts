@@ -38,6 +38,8 @@ export class ClaudeConversation {
   readonly #stderr = new StderrLog();
   #query: PersistentQuery | null = null;
   #queryKey = '';
+  /** The running process can't be given another. */
+  #token: string | undefined;
   #stopped: Promise<void> = Promise.resolve();
   #cwd = '';
   #isClosed = false;
@@ -98,6 +100,8 @@ export class ClaudeConversation {
 
   /** Starts the process that the next turn needs, unless it runs already. */
   async start(): Promise<void> {
+    // Somebody only begins to write, and a renewed token would end what runs in the background.
+    if (this.hasLiveQuery && this.#query?.hasLiveTasks) return;
     await this.#queryForNextTurn(false);
     // Closed while the credentials were on their way.
     if (this.#isClosed) this.close();
@@ -112,7 +116,10 @@ export class ClaudeConversation {
     const sourceTools = pool?.getConnectedSlugs().map((slug) => [slug, pool.getTools(slug)]);
     const key = optionsKey(options, sourceTools);
     if (this.#query && this.hasLiveQuery && key !== this.#queryKey) {
-      if (this.#query.hasLiveTasks) await this.#changeLive(this.#query, options);
+      const { hasLiveTasks, asksModel } = this.#query;
+      // With a token that was renewed since, the model would refuse this turn, and the process end all the same.
+      const isStale = !asksModel && options.env?.CLAUDE_CODE_OAUTH_TOKEN !== this.#token;
+      if (hasLiveTasks && !isStale) await this.#changeLive(this.#query, options);
       else this.teardownPersistentQuery('restart');
     }
     if (!this.#query || !this.hasLiveQuery) {
@@ -122,6 +129,7 @@ export class ClaudeConversation {
       this.#stderr.clear();
       this.#cwd = options.cwd ?? '';
       this.#queryKey = key;
+      this.#token = options.env?.CLAUDE_CODE_OAUTH_TOKEN;
       this.#host.onNewProcess();
       this.#query = new PersistentQuery(
         { ...options, mcpServers: this.#servers() },

@@ -93,6 +93,11 @@ export class PersistentQuery {
     return this.#unheard.length > 0;
   }
 
+  /** Something in it is at work with the model, and not only a shell. */
+  get asksModel() {
+    return this.hasUnpromptedTurn || this.helpers.length > 0;
+  }
+
   /** The turn's messages up to its result, after those of an unprompted turn that nobody has read. */
   beginTurn(message: SDKUserMessage): AsyncIterable<SDKMessage> {
     const uuid = crypto.randomUUID();
