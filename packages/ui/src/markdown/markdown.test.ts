@@ -83,6 +83,9 @@ describe('what is drawn of a diagram', () => {
     '<rect style="cursor:u/**/rl(https://a.example)"></rect>',
     '<rect style="cursor:u&#92;rl(https://a.example)"></rect>',
     '<svg><image xlink:href="https://a.example"></image></svg>',
+    '<img srcset="data:, 1x, https://a.example 2x">',
+    '<table background="https://a.example"></table>',
+    '<video poster="https://a.example"></video>',
     '<style>rect{cursor:u\\rl(https://a.example)}</style>',
   ])('nothing of %j, which would load', (svg) => expect(toSafeDrawing(svg)).toBeUndefined());
 });

@@ -44,9 +44,12 @@ export const FORBIDDEN_IN_LABELS = {
 const hasStyleThatLoads = (text: string): boolean =>
   DISGUISED.test(text) || STYLE_THAT_LOADS.test(text.replaceAll('\\', ''));
 
-/** Of anything but a link, which leads somewhere only with a click and is gone by now. */
+/**
+ * Of anything but a link, which leads somewhere only with a click and is gone by now. After a space, a "srcset" that
+ * begins with data can name another machine.
+ */
 const isAddress = ({ name, value }: Attr): boolean =>
-  /^(?:xlink:)?href$|^src/.test(name) && !/^(?:#|data:)/.test(value);
+  /^(?:xlink:)?href$|^src|^(?:background|poster)$/.test(name) && !/^(?:#|data:\S*$)/.test(value);
 
 function isSelfContained(svg: string): boolean {
   const inert = document.createElement('template');
