@@ -15,8 +15,10 @@ it('lets one of several servers have a configuration folder, and keeps a damaged
     expect(servers).toHaveLength(1);
     const reasons = starts.flatMap((start) => (start.status === 'rejected' ? [String(start.reason)] : []));
     for (const reason of reasons) expect(reason).toContain('Another server instance is already running');
-    const lock = parseLockContent(readFileSync(join(home.configDir, '.server.lock'), 'utf8'));
-    expect(lock).toMatchObject({ pid: servers[0]!.pid, port: Number(new URL(servers[0]!.url).port) });
+    // The server is reached a moment before it notes where.
+    await expect
+      .poll(() => parseLockContent(readFileSync(join(home.configDir, '.server.lock'), 'utf8')))
+      .toMatchObject({ pid: servers[0]!.pid, port: Number(new URL(servers[0]!.url).port) });
     const copies = readdirSync(home.configDir).filter((name) =>
       readFileSafely(join(home.configDir, name)).includes('Precious'),
     );
