@@ -1,10 +1,8 @@
 import type { DragEvent } from 'react';
-import { addressedWorkspaceId } from './navigation/window-address.ts';
+import { ownWorkspaceId } from './navigation/window-address.ts';
 import { get, KEYS, set } from './storage.ts';
 
 const PATH_TYPE = 'application/x-velto-path';
-
-const workspace = () => addressedWorkspaceId(location.search) ?? undefined;
 
 /** Props for what can be dragged into a composer, which attaches it. */
 export const dragsPath = (path: string) => ({
@@ -16,7 +14,7 @@ export const dragsPath = (path: string) => ({
     event.dataTransfer.setData(PATH_TYPE, path);
     event.dataTransfer.setData('text/plain', path);
     event.dataTransfer.effectAllowed = 'copy';
-    set(KEYS.draggedPath, path, workspace());
+    set(KEYS.draggedPath, path, ownWorkspaceId());
   },
 });
 
@@ -28,6 +26,6 @@ export const bringsPath = ({ types }: DataTransfer): boolean => types.includes(P
  */
 export function readDraggedPaths(transfer: DataTransfer): string[] {
   const text = transfer.getData(PATH_TYPE);
-  const lines = text === get(KEYS.draggedPath, '', workspace()) ? text.split('\n') : [];
+  const lines = text === get(KEYS.draggedPath, '', ownWorkspaceId()) ? text.split('\n') : [];
   return lines.map((line) => line.trim()).filter(Boolean);
 }

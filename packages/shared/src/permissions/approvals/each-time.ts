@@ -68,8 +68,12 @@ function isRisky(words: Words, needsFile = true): boolean {
  */
 const GIT_ACTIONS = new RegExp(
   `^(?:${[
-    String.raw`restore(?! --staged(?: [^\s*?[-]\S*)+$)|clean(?! (?:-n|--dry-run)(?: |$))|config(?!(?: --global)? user\.(?:name|email) )`,
-    String.raw`stash (?:drop|clear)|send-pack|difftool|filter-branch|rm(?!(?: -r)? --cached )|mv (?:\S+ )*--?\w*f\S*`,
+    'send-pack|difftool|filter-branch|stash (?:drop|clear)',
+    String.raw`restore(?! --staged(?: [^\s*?[-]\S*)+$)`,
+    String.raw`clean(?! (?:-n|--dry-run)(?: |$))`,
+    String.raw`config(?!(?: --global)? user\.(?:name|email) )`,
+    String.raw`rm(?!(?: -r)? --cached )`,
+    String.raw`mv (?:\S+ )*--?\w*f\S*`,
   ].join('|')})(?: |$)`,
 );
 const HAS_GIT_VALUE = /^(?:-C|--(?:git-dir|work-tree|namespace|super-prefix|attr-source))$/;

@@ -1,17 +1,16 @@
 import type { FileAttachment } from '@velto/shared/config/types';
 import { desktopApi } from '../desktop-api.ts';
-import { addressedWorkspaceId } from '../navigation/window-address.ts';
+import { ownWorkspaceId } from '../navigation/window-address.ts';
 import { get, KEYS, set } from '../storage.ts';
 
 const MOST_FILES = 200;
 
-const workspace = () => addressedWorkspaceId(location.search) ?? undefined;
-const getChosen = () => get<string[]>(KEYS.chosenFiles, [], workspace());
+const getChosen = () => get<string[]>(KEYS.chosenFiles, [], ownWorkspaceId());
 
 /** Remembers a file of this machine that its user has attached in the window's workspace. */
 export function noteChosenFile(path: string): void {
   const others = getChosen().filter((other) => other !== path);
-  set(KEYS.chosenFiles, [...others, path].slice(-MOST_FILES), workspace());
+  set(KEYS.chosenFiles, [...others, path].slice(-MOST_FILES), ownWorkspaceId());
 }
 
 export const isChosenFile = (path: string): boolean => getChosen().includes(path);

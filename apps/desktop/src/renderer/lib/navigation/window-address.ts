@@ -35,6 +35,8 @@ export function writeAddress(search: string, address: WindowAddress): string {
 }
 
 export const addressedWorkspaceId = (search: string): string | null => new URLSearchParams(search).get('workspaceId');
+/** For what is stored by workspace. */
+export const ownWorkspaceId = (): string | undefined => addressedWorkspaceId(location.search) ?? undefined;
 
 /** What a workspace showed last. The rest of its saved address, such as `focused`, belongs to the window that saved it. */
 export function workspaceAddress(workspaceId: string, savedSearch: string): string {

@@ -24,7 +24,10 @@ const W_INPUT = 1;
 const W_OUTPUT = 5;
 const W_CACHE_WRITE = 1.25;
 
-/** A model without a known price reports 0. Only the total is reported. The halves are estimates, rounded as they are shown so that they add up to it. */
+/**
+ * Only the total is reported, and 0 by a model without a known price. The halves are estimates, rounded as they are shown
+ * so that they add up to it.
+ */
 export function splitCost({ inputTokens, outputTokens, cacheCreationTokens = 0, costUsd }: Priced): CostSplit {
   const inputWeight = inputTokens * W_INPUT + cacheCreationTokens * W_CACHE_WRITE;
   const weight = inputWeight + outputTokens * W_OUTPUT;
