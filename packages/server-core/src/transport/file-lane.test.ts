@@ -38,9 +38,10 @@ test('rows take turns, and each keeps its order', async () => {
   expect(arrived).toEqual(['second', 'first', 'first']);
 });
 
-test('a message may not grow without end', () => {
+test('what is unfinished may not grow without end, in one row or in many', () => {
   const lane = new FileLane(vi.fn(), vi.fn());
   lane.receive('x'.repeat(MAX_MESSAGE_BYTES), 'files');
+  expect(() => lane.receive('x', 'others')).toThrow('too large');
   expect(() => lane.receive('x', 'files')).toThrow('too large');
   lane.receive('next', 'files');
   expect(lane.receive(undefined, 'files')).toBe('next');

@@ -55,7 +55,9 @@ export class FileLane {
     const received = this.#received.get(row) ?? '';
     this.#received.delete(row);
     if (typeof piece !== 'string') return received;
-    if (received.length + piece.length > MAX_MESSAGE_BYTES) throw new Error('This is too large to be sent at once');
+    // All rows together: whoever sends can name any number of them.
+    const unfinished = this.#received.values().reduce((sum, { length }) => sum + length, received.length);
+    if (unfinished + piece.length > MAX_MESSAGE_BYTES) throw new Error('This is too large to be sent at once');
     this.#received.set(row, received + piece);
     return undefined;
   }
