@@ -1,7 +1,8 @@
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { expect, it, onTestFinished } from 'vitest';
+import { setImmediate } from 'node:timers/promises';
+import { expect, it, onTestFinished, vi } from 'vitest';
 import { unpackBitmap } from './bitmap.ts';
 import { createImageProcessor } from './image-processor.ts';
 
@@ -70,13 +71,15 @@ it('unpacks no drawing, whatever its name, and leaves a thread for files', async
   const drawing = Buffer.from('<svg xmlns="http://www.w3.org/2000/svg" width="9" height="9"/>');
   await expect(images.process(drawing)).rejects.toThrow('unsupported');
   const { default: sharp } = await import('sharp');
-  const photo = await sharp({ create: { width: 2000, height: 2000, channels: 3, background: 'red' } })
-    .png()
-    .toBuffer();
+  let running = 0;
   const atOnce: number[] = [];
-  const note = () => atOnce.push(sharp.counters().queue + sharp.counters().process);
-  sharp.queue.on('change', note);
-  await Promise.all(Array.from({ length: 8 }, () => images.process(photo)));
-  sharp.queue.off('change', note);
-  expect(Math.max(...atOnce)).toBe(3);
+  const unpack = vi.spyOn(sharp.prototype, 'toBuffer').mockImplementation(async () => {
+    atOnce.push(++running);
+    await setImmediate();
+    running--;
+    return drawing;
+  });
+  onTestFinished(() => unpack.mockRestore());
+  await Promise.all(Array.from({ length: 8 }, () => images.process(plain())));
+  expect(atOnce).toEqual([1, 2, 3, 3, 3, 3, 3, 3]);
 });
