@@ -3,7 +3,7 @@ import type { DraftAttachmentRef } from '../types.ts';
 
 export const pathsOf = (refs: readonly DraftAttachmentRef[] = []): string[] => refs.map(({ path }) => path);
 
-/** Pasted files have only a made-up name, and each window counts its own. */
+/** Older windows know pasted files by a made-up name only, and each counts its own. */
 function withFreeName(ref: DraftAttachmentRef, taken: readonly string[]): DraftAttachmentRef {
   const rename = (count: number) => ref.name.replace(/(\.\w+)?$/, ` (${count})$1`);
   let count = 2;

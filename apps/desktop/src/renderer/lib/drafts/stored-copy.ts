@@ -73,7 +73,7 @@ export class StoredCopy {
     const known = this.#known;
     this.#known = attachments;
     if (attachments.length === 0) return draft;
-    // Of two that were pasted under one name, the name alone would mean the first.
+    // Older drafts may hold several pasted files under one name, which alone would mean the first.
     const isEnough = (ref: DraftAttachmentRef) =>
       known.includes(ref) && !attachments.some((other) => other !== ref && other.path === ref.path);
     return {

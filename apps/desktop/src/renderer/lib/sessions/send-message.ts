@@ -89,7 +89,7 @@ const forAgent = ({ attachment, stored }: StoredPair): SentAttachment => ({
 
 /** What the message shows while its files are on their way. */
 const asStored = ({ type, path, name, mimeType, size, thumbnailBase64 }: FileAttachment): StoredAttachment => ({
-  // What was pasted has its name for a path, which others may share.
+  // The same file may be attached twice.
   id: crypto.randomUUID(),
   type: type === 'unknown' ? 'text' : type,
   name,

@@ -26,7 +26,10 @@ export async function toBase64(file: File): Promise<string> {
   return promise;
 }
 
-/** A file from this machine keeps its path; a pasted one has only its name. */
+/**
+ * A file from this machine keeps its path. A pasted one gets one of its own: web pages name many pictures "image.png",
+ * and a draft tells its files apart by their paths.
+ */
 export async function readFileAsAttachment(file: File, name = file.name): Promise<FileAttachment> {
   const type = getAttachmentType(file);
   const mimeType = file.type || 'application/octet-stream';
@@ -36,7 +39,7 @@ export async function readFileAsAttachment(file: File, name = file.name): Promis
   if (path) noteChosenFile(path);
   return {
     type,
-    path: path ?? name,
+    path: path ?? `${crypto.randomUUID()}/${name}`,
     name,
     mimeType,
     size: file.size,
