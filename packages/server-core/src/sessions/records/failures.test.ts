@@ -1,6 +1,7 @@
 import { existsSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
+import { getSessionDraft } from '@velto/shared/config/drafts';
 import { addWorkspace } from '@velto/shared/config/workspaces';
 import { deleteLabel, createLabel } from '@velto/shared/labels/store';
 import { getSessionPath } from '@velto/shared/sessions/paths';
@@ -43,6 +44,27 @@ it('keeps a session that cannot be deleted, and says which folder it is', async 
   expect(loadSession(root, id)!.messages.filter(({ type }) => type === 'user')).toHaveLength(2);
   await engine.manager.deleteSession(id);
   expect(existsSync(getSessionPath(root, id))).toBe(false);
+});
+
+it('gives back what waits in a chat that cannot be deleted, instead of sending it after the next start', async () => {
+  await engine.close();
+  engine = await startEngine(async function* ({ stopped }) {
+    yield { type: 'text_delta', text: 'Half' };
+    await stopped;
+  });
+  void engine.ask(id, 'one');
+  await engine.heard('text_delta', id);
+  await engine.ask(id, 'two');
+  renameSync(root, `${root}-away`);
+  await expect(engine.manager.deleteSession(id)).rejects.toThrow(getSessionPath(root, id));
+  renameSync(`${root}-away`, root);
+
+  expect(await engine.heard('interrupted', id)).toMatchObject({ queuedMessages: ['two'], areInDraft: true });
+  expect(getSessionDraft(id)?.text).toBe('two');
+  await engine.close();
+  engine = await start();
+  const { messages } = (await engine.manager.getSession(id))!;
+  expect(messages.map(({ content }) => content)).toEqual(['Hello', 'Hi', 'one', 'Half', 'Response interrupted']);
 });
 
 it.each([

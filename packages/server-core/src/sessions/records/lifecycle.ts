@@ -29,7 +29,7 @@ import type { SessionEngine } from '../engine.ts';
 import { sessionLogger } from '../runtime-hooks.ts';
 import { withStreamingReply } from './history.ts';
 import { managedToSession } from './session-record.ts';
-import type { ManagedSession } from '../types.ts';
+import type { ManagedSession, QueuedSend } from '../types.ts';
 import { createManagedSession } from './managed-session.ts';
 import { newSessionFields } from './new-session-fields.ts';
 
@@ -41,6 +41,7 @@ type Engine = Pick<
   | 'agents'
   | 'inbox'
   | 'turns'
+  | 'interruptions'
   | 'permissions'
   | 'modes'
   | 'browser'
@@ -272,13 +273,13 @@ export class SessionLifecycle {
     // From here on nothing is taken, written or started for it.
     session.isDeleted = true;
     this.#engine.runs.stopTaskOf(session.workspace.id, sessionId);
-    await this.#stop(session);
+    const waiting = await this.#stop(session);
     await this.#engine.sharing.release(session);
     await this.#forget(session, 'session deleted');
     try {
       await removeSession(session.workspace.rootPath, sessionId);
     } catch (error) {
-      this.#takeBack(session);
+      await this.#takeBack(session, waiting);
       throw error;
     }
     await closeSessionDraft(sessionId).catch((error: unknown) =>
@@ -295,11 +296,13 @@ export class SessionLifecycle {
     await deleteSession(session.workspace.rootPath, session.id);
   }
 
-  #takeBack(session: ManagedSession): void {
+  async #takeBack(session: ManagedSession, waiting: QueuedSend[]): Promise<void> {
     session.isDeleted = false;
     this.register(session);
-    // What waited to be written was dropped.
-    if (session.messagesLoaded) this.#engine.history.persist(session);
+    if (!session.messagesLoaded) return;
+    session.messageQueue = waiting;
+    // This writes the session, too: what waited to be written was dropped.
+    await this.#engine.interruptions.settleCutOff(session);
   }
 
   /** Lets go of a workspace that was taken off the list, as at the end of the application: its files stay as they are. */
@@ -319,14 +322,15 @@ export class SessionLifecycle {
     readState.announce();
   }
 
-  /** Messages that wait stay stored as waiting. */
-  async #stop(session: ManagedSession): Promise<void> {
+  /** Messages that wait stay stored as waiting; gives them back. */
+  async #stop(session: ManagedSession): Promise<QueuedSend[]> {
     this.#engine.inbox.settleSteering(session);
-    session.messageQueue = [];
-    if (!session.isProcessing || !session.agent) return;
+    const waiting = session.messageQueue.splice(0);
+    if (!session.isProcessing || !session.agent) return waiting;
     session.stopRequested = true;
     session.agent.forceAbort('user_stop');
     await wait(ABORT_GRACE_MS);
+    return waiting;
   }
 
   async #forget(session: ManagedSession, reason: string): Promise<void> {

@@ -1,3 +1,4 @@
+import type { Message, StoredAttachment } from '@velto/core/index';
 import { afterTurnEnd } from '@velto/core/message-rules';
 import { isHandoffTool } from '@velto/shared/agent/backend/abort-reason';
 import type { AbortReason } from '@velto/shared/agent/backend/types';
@@ -19,6 +20,12 @@ export interface StopOptions {
   userStop?: boolean;
   /** No window may be there to take back what waits. */
   isFromChat?: boolean;
+}
+
+/** What waited for its turn and will get none. */
+interface TakenBack {
+  texts: string[];
+  files: StoredAttachment[];
 }
 
 /** Ends turns before their agents are done. */
@@ -49,9 +56,7 @@ export class Interruptions {
     this.#engine.inbox.settleSteering(session);
     // Before that: the reply that is arriving may have its place after a message that waits.
     this.#engine.turns.closeRecords(session, 'interrupted');
-    const hasWaiting = session.messageQueue.length > 0;
-    const files = session.messages.flatMap(({ isQueued, attachments }) => (isQueued && attachments) || []);
-    const queuedMessages = this.#engine.inbox.dropQueue(session);
+    const waiting = this.#takeWaiting(session);
     const isFirstStop = !session.stopRequested;
     session.stopRequested = true;
     session.isTurnRunning = undefined;
@@ -62,17 +67,41 @@ export class Interruptions {
     const message = silent || !isFirstStop ? undefined : interruptedNotice();
     if (message) session.messages.push(message);
     if (isFirstStop && session.turn) this.#forceEnd(session, session.turn, 'timeout');
-    if (!hasWaiting) {
-      events.emit(session, 'interrupted', { message });
-      return history.persist(session);
-    }
+    if (waiting) return this.#giveBack(session, waiting, message, isFromChat);
+    events.emit(session, 'interrupted', { message });
+    history.persist(session);
+  }
+
+  /** For a session that goes on although its turn was ended for good: as after a stop, nothing that waits is sent. */
+  async settleCutOff(session: ManagedSession): Promise<void> {
+    const waiting = this.#takeWaiting(session);
+    const message = session.isTurnRunning ? interruptedNotice() : undefined;
+    session.isTurnRunning = undefined;
+    if (message) session.messages.push(message);
+    if (waiting) return this.#giveBack(session, waiting, message, true);
+    if (message) this.#engine.events.emit(session, 'interrupted', { message });
+    this.#engine.history.persist(session);
+  }
+
+  #takeWaiting(session: ManagedSession): TakenBack | undefined {
+    if (!session.messageQueue.length) return undefined;
+    const files = session.messages.flatMap(({ isQueued, attachments }) => (isQueued && attachments) || []);
+    return { texts: this.#engine.inbox.dropQueue(session), files };
+  }
+
+  async #giveBack(
+    session: ManagedSession,
+    { texts: queuedMessages, files }: TakenBack,
+    message: Message | undefined,
+    isForDraft: boolean,
+  ): Promise<void> {
+    const { events, history } = this.#engine;
     // Not before the rest: what ends the turn must not be told first.
-    const inDraft = isFromChat && addToDraft(this.#engine, sessionId, queuedMessages, files);
+    const inDraft = isForDraft && addToDraft(this.#engine, session.id, queuedMessages, files);
+    const tell = () =>
+      events.emit(session, 'interrupted', { message, queuedMessages, ...(inDraft && { areInDraft: true }) });
     // After a crash, what was taken back would be sent all the same.
-    await history.tellWhenSaved(session, () =>
-      events.emit(session, 'interrupted', { message, queuedMessages, ...(inDraft && { areInDraft: true }) }),
-    );
-    await inDraft;
+    await Promise.all([inDraft, history.tellWhenSaved(session, tell)]);
   }
 
   #forceEnd(session: ManagedSession, turn: Turn, reason: SessionStopReason): void {
