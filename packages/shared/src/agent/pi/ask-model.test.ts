@@ -3,6 +3,7 @@ import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { startFakeAnthropic } from '@velto/test-kit/models/fake-anthropic-server';
 import { startFakeOpenAi } from '@velto/test-kit/models/fake-openai-server';
+import { startFakeResponses } from '@velto/test-kit/models/fake-responses-server';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { askPiModel } from './ask-model.ts';
 
@@ -45,4 +46,12 @@ test.for([
   expect(await askPiModel({ ...question, baseUrl: fake.url, customEndpoint: { api } })).toEqual({ success: true });
   expect(fake.requests[0]?.headers).toMatchObject(credential);
   expect(JSON.stringify(fake.requests)).not.toContain('planted');
+});
+
+test("a key for Azure is tried at its own address, not at the shell's", { timeout: 60_000 }, async () => {
+  vi.stubEnv('AZURE_OPENAI_BASE_URL', 'http://127.0.0.1:9');
+  const fake = await startFakeResponses();
+  onTestFinished(() => fake.close());
+  const question = { piAuthProvider: 'azure', model: '', apiKey: 'own', baseUrl: fake.url, timeoutMs: 50_000 };
+  expect(await askPiModel(question)).toEqual({ success: true });
 });

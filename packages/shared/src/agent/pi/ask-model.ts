@@ -52,6 +52,8 @@ async function ask(question: ModelQuestion): Promise<AssistantMessage> {
     // Amazon's client has one of its own, and signs in anew for each server.
     ...(api !== 'bedrock-converse-stream' && { fetch: keepSecrets(fetch) }),
     headers: undoShellHeaders(api, apiKey),
+    // The address in the user's shell would count more than this one, and get the key.
+    env: { AZURE_OPENAI_BASE_URL: baseUrl },
     maxTokens: 64,
     maxRetries: 0,
     signal: AbortSignal.timeout(timeoutMs),

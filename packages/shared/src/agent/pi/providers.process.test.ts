@@ -18,18 +18,20 @@ afterAll(() => pi.dispose());
 
 test.each([
   ['openai', 'api_key', '', startFakeResponses],
+  ['azure', 'api_key', '', startFakeResponses],
   ['anthropic', 'api_key', '', startFakeAnthropic],
   ['openrouter', 'api_key', 'pi/vendor/not-in-the-catalogue', startFakeOpenAi],
   ['openai-codex', 'oauth', '', startFakeResponses],
   ['xai', 'oauth', '', startFakeResponses],
   ['kimi-coding', 'oauth', '', startFakeOpenAi],
-])('%s answers with its %s', async (piAuthProvider, authType, model, startFake) => {
+])('%s answers with its %s at the address of its connection', async (piAuthProvider, authType, model, startFake) => {
   const fake = await startFake();
   const store = getCredentialManager();
   const slug = `pi-${piAuthProvider}`;
   if (authType === 'oauth') await store.setLlmOAuth(slug, { accessToken: SECRET });
   else await store.setLlmApiKey(slug, SECRET);
   const runtime = { piAuthProvider, baseUrl: fake.url, customEndpoint: undefined };
+  vi.stubEnv('AZURE_OPENAI_BASE_URL', 'http://127.0.0.1:9');
   const agent = pi.createAgent({ id: slug }, { connectionSlug: slug, authType, model, miniModel: model, runtime });
   onTestFinished(async () => {
     await Promise.all([agent.disposeForRestart(), store.deleteLlmCredentials(slug), fake.close()]);

@@ -99,6 +99,7 @@ it.each<[string, (check: { apiKey: string; baseUrl: string; model: string }) => 
   onTestFinished(() => claude.dispose());
   vi.stubEnv('ANTHROPIC_AUTH_TOKEN', 'of-the-shell');
   vi.stubEnv('ANTHROPIC_CUSTOM_HEADERS', 'x-gateway: of-the-shell');
+  vi.stubEnv('CLAUDE_CODE_USE_ANTHROPIC_GOOGLE_CLOUD', '1');
   const result = await test({ apiKey: 'own-key', baseUrl: claude.fake.url, model: 'claude-sonnet-5' });
   expect(result).toEqual({ success: true });
   const headers = JSON.stringify(claude.fake.requests.map((request) => request.headers));

@@ -5,6 +5,9 @@ import type { BackendConfig } from '../../backend/types.ts';
 const ACCOUNT_ENV_KEYS = [
   ...CLAUDE_ROUTING_ENV_KEYS,
   'ANTHROPIC_OAUTH_TOKEN',
+  // They count more than the connection's own address.
+  'AZURE_OPENAI_BASE_URL',
+  'AZURE_OPENAI_RESOURCE_NAME',
   'OPENAI_CUSTOM_HEADERS',
   'OPENAI_ORG_ID',
   'OPENAI_PROJECT_ID',
