@@ -29,7 +29,7 @@ it.skipIf(process.platform === 'win32')('finishes its shutdown when the signal c
 });
 
 it.skipIf(process.platform === 'win32')(
-  'an answer that Ctrl+C cuts off is no failure, though the agent hears it too',
+  'an answer that Ctrl+C cuts off is no failure, though the agent hears it too, and what it had not read still waits',
   async () => {
     const home = makeTestHome();
     const model = await startFakeAnthropic(() => ({ text: 'word '.repeat(4000), pieceSize: 5, pace: 20 }));
@@ -49,6 +49,7 @@ it.skipIf(process.platform === 'win32')(
       async () => expect(((await client.invoke(C.sessions.GET_MESSAGES, id)) as Session).messages).toHaveLength(2),
       { timeout: 60_000 },
     );
+    await client.invoke(C.sessions.SEND_MESSAGE, id, 'And then?');
     const agents = () => readdirSync(join(home.configDir, '.server.agents')).map(Number);
     await vi.waitFor(() => expect(agents()).toHaveLength(1));
     for (const pid of [server.pid, ...agents()]) process.kill(pid, 'SIGINT');
@@ -58,7 +59,7 @@ it.skipIf(process.platform === 'win32')(
       .trim()
       .split('\n')
       .map((line) => JSON.parse(line));
-    expect(messages.map(({ type }) => type)).toEqual(['user', 'assistant']);
+    expect(messages).toMatchObject([{ type: 'user' }, { type: 'assistant' }, { type: 'user', isQueued: true }]);
     // By which the next start tells that it was cut off.
     expect(header.isTurnRunning).toBe(true);
   },

@@ -47,6 +47,8 @@ const WIND_DOWN_EVENTS: ReadonlySet<AgentEvent['type']> = new Set([
   'shell_backgrounded',
   'task_completed',
   'shell_killed',
+  // Dropped, it would count as read.
+  'steer_undelivered',
   'complete',
 ]);
 
