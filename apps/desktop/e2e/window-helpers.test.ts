@@ -51,7 +51,8 @@ test('an icon file keeps its drawing and nothing that runs, loads or covers the 
   const [script] = buildSync({ entryPoints: [entry], bundle: true, write: false, globalName: 'svg' }).outputFiles;
   const icon = `<svg width="8" height="9" class="fixed inset-0" onload="x()"><script>x()</script><style>*{}</style>
     <foreignObject><img src="https://a.test"/></foreignObject><image href="https://a.test"/><a href="javascript:x()"></a>
-    <rect width="2" stroke="currentColor" fill="url(https://a.test)" style="position:fixed"/></svg>`;
+    <rect width="2" stroke="currentColor" fill="url(https://a.test)"
+      mask="image-set('https://a.test' 1x)" style="position:fixed"/></svg>`;
   const clean = await desktop.page.evaluate<string>(
     `${script?.text}; svg.sanitizeSvgForInline(${JSON.stringify(icon)})`,
   );

@@ -1,3 +1,5 @@
+import { STYLE_THAT_LOADS } from '../../foreign/remote-host.ts';
+
 // What the library draws goes into the live page, so whatever could load must be gone before it sees the source.
 
 const FRONT_MATTER = /^\s*---[^\S\n]*\n([^]*?)\n[^\S\n]*---[^\S\n]*\n/;
@@ -5,7 +7,6 @@ const DIRECTIVE = /%%\{[^]*?\}%%/g;
 const SETTINGS_LEFT = /^\s*---|%%\s*\{/;
 /** A printable character written as a number, as CSS, JSON and YAML allow: its only use is to disguise a word. */
 const DISGUISED = /\\[xu]?0*[2-7][\da-f]/i;
-const STYLE_THAT_LOADS = /\burl\((?!["']?#)|image-set\(|@import/i;
 
 function namesSomethingToLoad(source: string): boolean {
   if (DISGUISED.test(source)) return true;

@@ -1,8 +1,8 @@
 import { drawApart, svgToDataUrl } from '@velto/ui/foreign/draw-apart';
+import { STYLE_THAT_LOADS } from '@velto/ui/foreign/remote-host';
 import { isPlainSvg } from '@velto/ui/foreign/svg-cost';
 
 const FALLBACK_FOREGROUND = '#e3e2e5';
-const LOADS_SOMETHING = /\\|url\(\s*(?!["']?#)/i;
 
 export function getForegroundColor(): string {
   return getComputedStyle(document.documentElement).getPropertyValue('--foreground').trim() || FALLBACK_FOREGROUND;
@@ -52,7 +52,8 @@ export async function sanitizeSvgForInline(svg: string): Promise<string | undefi
   const root = fragment?.querySelector('svg');
   if (!root) return undefined;
   for (const element of [root, ...root.querySelectorAll('*')]) {
-    const loading = [...element.attributes].filter(({ value }) => LOADS_SOMETHING.test(value));
+    // A backslash could spell any of these words in another way.
+    const loading = [...element.attributes].filter(({ value }) => /\\/.test(value) || STYLE_THAT_LOADS.test(value));
     for (const { name } of loading) element.removeAttribute(name);
   }
   fitToContainer(root);
