@@ -31,6 +31,8 @@ it.each<[string, object, string]>([
   ['mcp__acme__acme_list_channels', {}, 'allow'],
   ['mcp__linear__get_merge_request', {}, 'allow'],
   ['mcp__linear__get_workflow_run', {}, 'allow'],
+  ['mcp__linear__list_pull_requests', {}, 'allow'],
+  ['mcp__linear__get_share_link', {}, 'allow'],
   ['mcp__linear__create_issue', {}, 'MCP write operations are blocked in Explore. Switch to Ask or Allow All mode (SHIFT+TAB) to make changes.'],
   ['mcp__linear__get_and_delete_issue', {}, 'MCP write operations are blocked in Explore. Switch to Ask or Allow All mode (SHIFT+TAB) to make changes.'],
   // Some server's own tool, which has no method that could make it a GET.
@@ -38,7 +40,7 @@ it.each<[string, object, string]>([
   ['mcp__acme__api_acme', { path: '/users' }, 'allow'],
   ['mcp__acme__api_acme', { method: 'POST', path: '/users' }, 'API POST /users is blocked in Explore. Switch to Ask or Allow All mode (SHIFT+TAB) to make changes.'],
   ['api_acme', { method: 'delete' }, 'API delete  is blocked in Explore. Switch to Ask or Allow All mode (SHIFT+TAB) to make changes.'],
-  ...['drop_view', 'rename_list', 'search_replace', 'searchReplace', 'getOrCreateUser', 'list_prune', 'get_DELETE_all', 'findAndREMOVE', 'find_rm', 'listFlush', 'Task', 'wipe__Read', 'browser_tool', 'api_delete_file', 'api_acme_purge', 'acme_drop_view', 'acme_get_and_wipe', 'other_list', 'view_alter', 'searchReindex', 'list_post'].map(
+  ...['drop_view', 'rename_list', 'search_replace', 'searchReplace', 'getOrCreateUser', 'list_prune', 'get_DELETE_all', 'findAndREMOVE', 'find_rm', 'listFlush', 'Task', 'wipe__Read', 'browser_tool', 'api_delete_file', 'api_acme_purge', 'acme_drop_view', 'acme_get_and_wipe', 'other_list', 'view_alter', 'searchReindex', 'list_post', 'list_push', 'listTransfer', 'view_refresh', 'list_share_with_user'].map(
     (name): [string, object, string] => [`mcp__acme__${name}`, { path: '/a' }, 'MCP write operations are blocked in Explore. Switch to Ask or Allow All mode (SHIFT+TAB) to make changes.'],
   ),
   ['Bash', {}, 'Bash command is missing or invalid. Switch to Ask or Allow All mode (SHIFT+TAB) to run it.'],

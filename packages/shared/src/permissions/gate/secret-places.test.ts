@@ -4,6 +4,7 @@ import { freshConfigFolder } from '@velto/test-kit/config-folder';
 import { expect, it } from 'vitest';
 import { makeSessionFixture } from '../../agent/pre-tool-use/fixture.ts';
 import { CONFIG_DIR } from '../../utils/paths.ts';
+import { namesSecrets } from './secret-places.ts';
 
 const profiles = join(CONFIG_DIR, 'browser');
 
@@ -22,11 +23,19 @@ it.each([
     : []),
   ['Bash', { command: 'cat /proc/1/environ' }, false],
   ['Bash', { command: 'cat /proc/[0-9]*/e*' }, false],
-  ['Bash', { command: 'cd /proc/1; cat environ' }, false],
+  ['Bash', { command: 'cd /proc/1; cat e*' }, false],
+  ['Bash', { command: "cat /proc/self/e'nviron'" }, false],
+  ['Bash', { command: 'cat /dev/fd/../environ' }, false],
+  ['Bash', { command: 'grep -ra KEY /proc/self' }, false],
+  ['Bash', { command: 'find /proc -name environ | xargs cat' }, false],
   ['Bash', { command: 'jq -n env' }, false],
   ['Bash', { command: "jq -n '$ENV.KEY'" }, false],
+  ['Bash', { command: "jq '{a: env}' a.json" }, false],
+  ['Bash', { command: "gawk 'BEGIN {print ENVIRON[1]}'" }, false],
   ['Bash', { command: "awk 'BEGIN {for (k in ENVIRON) print ENVIRON[k]}'" }, false],
   ['Bash', { command: "jq '.env' a.json env.json; grep -rn 'ENVIRON' env" }, true],
+  ['Bash', { command: `jq '{env: .env} | has("env")' a.json` }, true],
+  ['Bash', { command: 'find / -path /proc -prune -o -name a.txt; grep Vm /proc/self/status' }, true],
   ['Bash', { command: 'ps auxeww' }, false],
   ['Bash', { command: 'ps -o environ 1' }, false],
   ['Bash', { command: 'cat /proc/cpuinfo; grep -rn os.environ .' }, true],
@@ -42,4 +51,9 @@ it.each([
   });
   session.dispose();
   expect(answers).toEqual(isHarmless ? ['allow', 'allow', 'allow'] : ['block', 'prompt', 'allow']);
+});
+
+it('decides at once about the longest line', () => {
+  // An expression that tries each beginning with each end would take hours.
+  expect(namesSecrets('Bash', { command: '/proc/'.repeat(100_000) })).toBeUndefined();
 });

@@ -4,8 +4,20 @@ import { expandHome, isPathWithinDirectory, realPath } from './mode-paths.ts';
 
 /** What a program was started with, and the folders above, which a search goes through. */
 const ENVIRONMENT = /^\/proc(?:\/\d+(?:\/task(?:\/\d+)?)?)?(?:\/environ)?$/;
-const ENVIRONMENT_IN_LINE =
-  /\/proc\/\S*\/(?:env|\S*[*?[{])|\bcd \S*\/proc\b[^]*\benv|\bawk [^]*\bENVIRON\b|\bjq (?:-\S+ )*["']?(?:\$ENV|env)\b/;
+
+/**
+ * A line shows it where all expressions of a group fit: by the file's name, a pattern or a search in a program's folder,
+ * or a language of its own. To jq ".env" and "env:" are names in a file. Each is fast over the longest line.
+ */
+const SHOWS_ENVIRONMENT: readonly (readonly RegExp[])[] = [
+  [/(?:\/|name ["']?)environ(?![\w./-])/],
+  [/\/proc\/[^/\s]*\/[^\s*?[{%]{0,99}[*?[{%]/],
+  [/\b(?:cd|pushd|find|fd|rg|grep) /, /(?<!path) ["']?\/+proc\/+(?:(?:thread-)?self|\d+)\/*(?![\w/])/],
+  [/awk /, /\bENVIRON\b/],
+  [/\bjq /, /\$ENV\b|\bjq (?:-\S+ ){0,9}["']?env\b|(?:'|[[({,:|;]\s*)env\b(?!\s*:)/],
+];
+/** To a shell "e'nviron'" is the same word. */
+const SPLITS_WORD = /(?<=[\w/])['"\\]+(?=[\w/])/g;
 
 /**
  * Why a call that only reads isn't harmless, or undefined. The browser's profiles hold the cookies of the sites that the
@@ -14,7 +26,7 @@ const ENVIRONMENT_IN_LINE =
  */
 export function namesSecrets(toolName: string, input: Record<string, unknown>): string | undefined {
   const { file_path, path, command } = input;
-  const line = toolName === 'Bash' && typeof command === 'string' ? command : '';
+  const line = toolName === 'Bash' && typeof command === 'string' ? command.replace(SPLITS_WORD, '') : '';
   const paths =
     toolName === 'Bash' ? [] : [file_path, path].filter((named) => typeof named === 'string').map(expandHome);
   const profiles = join(CONFIG_DIR, 'browser');
@@ -24,7 +36,10 @@ export function namesSecrets(toolName: string, input: Record<string, unknown>): 
   ) {
     return "The browser's profiles hold the user's sign-ins and cannot be read.";
   }
-  if (ENVIRONMENT_IN_LINE.test(line) || paths.some((named) => ENVIRONMENT.test(realPath(named)))) {
+  if (
+    SHOWS_ENVIRONMENT.some((group) => group.every((part) => part.test(line))) ||
+    paths.some((named) => ENVIRONMENT.test(realPath(named)))
+  ) {
     return 'What programs were started with holds keys and cannot be read.';
   }
   return undefined;
