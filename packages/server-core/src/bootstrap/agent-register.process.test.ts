@@ -27,7 +27,9 @@ test('the next start ends the agents and sources of a killed server, and no stra
   const client = await server.connect();
   const [workspace] = (await client.invoke(C.workspaces.GET)) as { id: string }[];
   const pidFile = join(home.path, 'source.pid');
-  const mcp = { transport: 'stdio', command: process.execPath, args: ['-e', STUBBORN_SERVER, pidFile] };
+  // As behind "npx": the server is the child of what is started.
+  const args = ['-c', '"$0" -e "$1" "$2"; exit', process.execPath, STUBBORN_SERVER, pidFile];
+  const mcp = { transport: 'stdio', command: 'sh', args };
   await client.invoke(C.sources.CREATE, workspace!.id, { name: 'Stubborn', mcp });
   client.invoke(C.sources.GET_MCP_TOOLS, workspace!.id, 'stubborn').catch(() => {});
   await expect.poll(() => existsSync(pidFile), PATIENT).toBe(true);

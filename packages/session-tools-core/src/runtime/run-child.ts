@@ -1,6 +1,7 @@
 import { spawn, type ChildProcess } from 'node:child_process';
 import type { Readable, Writable } from 'node:stream';
 import { startAgentProcess } from './agent-processes.ts';
+import { hasGroups, signalFamily } from './process-family.ts';
 
 export interface CommandLine {
   command: string;
@@ -29,20 +30,8 @@ export interface ChildOutcome {
 
 /** A program that left the group can keep the pipes open for ever. */
 const PIPE_GRACE_MS = 1000;
-const hasGroups = process.platform !== 'win32';
 
-function killFamily(child: ChildProcess): void {
-  if (child.pid === undefined) return;
-  try {
-    if (hasGroups) process.kill(-child.pid, 'SIGKILL');
-    else if (child.exitCode === null) {
-      const words = ['/pid', String(child.pid), '/t', '/f'];
-      spawn('taskkill', words, { stdio: 'ignore', windowsHide: true }).on('error', () => child.kill('SIGKILL'));
-    }
-  } catch {
-    // All of them have ended already.
-  }
-}
+const killFamily = (child: ChildProcess) => signalFamily(child, 'SIGKILL');
 
 /** In groups of their own they would outlive the host, and their time limits with it. */
 const running = new Set<ChildProcess>();

@@ -1,12 +1,9 @@
 import type { Client } from '@modelcontextprotocol/sdk/client/index.js';
-import { StdioClientTransport } from '@modelcontextprotocol/sdk/client/stdio.js';
 import { StreamableHTTPClientTransport, StreamableHTTPError } from '@modelcontextprotocol/sdk/client/streamableHttp.js';
 import type { Transport } from '@modelcontextprotocol/sdk/shared/transport.js';
 import type { CallToolResult, Tool } from '@modelcontextprotocol/sdk/types.js';
-import { startAgentProcess } from '@velto/session-tools-core/runtime/agent-processes';
-import { createSanitizedEnv } from '@velto/session-tools-core/runtime/sandbox-env';
 import { createLogger } from '../utils/debug.ts';
-import { LineBuffer } from './line-buffer.ts';
+import { LocalServerTransport, type StdioConfig } from './local-server-transport.ts';
 import { createSdkClient } from './sdk-client.ts';
 import { hideSecrets, hideSecretsInError, secretsOf } from './quoted-secrets.ts';
 import { messageOf } from '../utils/message-of.ts';
@@ -14,12 +11,6 @@ import { messageOf } from '../utils/message-of.ts';
 export { BLOCKED_ENV_VARS } from '@velto/session-tools-core/runtime/sandbox-env';
 
 const log = createLogger('mcp');
-
-export interface StdioConfig {
-  command: string;
-  args?: string[];
-  env?: Record<string, string>;
-}
 
 export type McpClientConfig =
   | ({ transport: 'stdio' } & StdioConfig)
@@ -30,24 +21,13 @@ export const TOOL_SILENCE_LIMIT_MS = 30 * 60_000;
 /** A server could hand out further pages for ever. */
 const MAX_TOOL_PAGES = 50;
 
-/** Its standard error is piped, and has to be read: a full pipe would stop the server. */
-export function createStdioTransport({ command, args, env }: StdioConfig): StdioClientTransport {
-  const inherited = createSanitizedEnv() as Record<string, string>;
-  const transport = new StdioClientTransport({ command, args, env: { ...inherited, ...env }, stderr: 'pipe' });
-  Reflect.set(transport, '_readBuffer', new LineBuffer());
-  // Many servers run on when their input ends, and would pile up with every crash of ours.
-  const start = transport.start.bind(transport);
-  transport.start = () => startAgentProcess(start);
-  return transport;
-}
-
 function createTransport(config: McpClientConfig): Transport {
   if (config.transport === 'http') {
     return new StreamableHTTPClientTransport(new URL(config.url), { requestInit: { headers: config.headers } });
   }
-  const transport = createStdioTransport(config);
+  const transport = new LocalServerTransport(config);
   // Not logged: servers print their settings, secrets among them.
-  transport.stderr?.on('data', () => {});
+  transport.stderr.resume();
   return transport;
 }
 

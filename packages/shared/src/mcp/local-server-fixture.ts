@@ -9,4 +9,6 @@ server.registerTool('env', {}, () => say(JSON.stringify({ ...process.env, pid: p
 server.registerTool('flood', {}, () => say('many words '.repeat(5_000_000)));
 server.registerTool('crash', {}, () => process.exit(1));
 server.registerTool('odd', { inputSchema: { 'sort order': z.string() } }, () => say(''));
+// Like many, it would run on when its input ends.
+if (process.env.STAYS) setInterval(() => {}, 60_000);
 await server.connect(new StdioServerTransport());

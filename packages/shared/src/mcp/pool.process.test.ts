@@ -68,8 +68,9 @@ it('strikes out the token that a remote server refuses', async () => {
   expect([errorType, error]).toEqual(['needs-auth', expect.stringContaining('api_key=[REDACTED] Bearer [REDACTED]')]);
 });
 
-it('ends a resting local server, but not in a call, and starts it again for the next', async () => {
-  await pool.sync({ local });
+it('ends a resting local server with its launcher, but not in a call, and starts it again for the next', async () => {
+  const args = ['-c', '"$0" "$1"; exit', local.command, ...local.args];
+  await pool.sync({ local: { type: 'stdio', command: 'sh', args, env: { STAYS: '1' } } });
   const { pid } = await serverEnv();
   await pool.rest();
   await vi.waitFor(() => expect(() => process.kill(pid, 0)).toThrow('ESRCH'), { timeout: 30_000 });

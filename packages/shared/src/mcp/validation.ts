@@ -1,8 +1,9 @@
 import { ErrorCode, McpError, type Tool } from '@modelcontextprotocol/sdk/types.js';
 import { mergeHeaders } from '../sources/api/request.ts';
 import { SIGN_IN_REFUSED } from '../sources/types.ts';
-import { createStdioTransport, listAllTools, VeltoMcpClient, type StdioConfig } from './client.ts';
+import { listAllTools, VeltoMcpClient } from './client.ts';
 import { createConnectWatchdog } from './connect-watchdog.ts';
+import { LocalServerTransport, type StdioConfig } from './local-server-transport.ts';
 import { ANTHROPIC_PROPERTY_NAME_PATTERN, findInvalidProperties } from './property-names.ts';
 import { hideSecrets, secretsOf } from './quoted-secrets.ts';
 import { createSdkClient } from './sdk-client.ts';
@@ -66,10 +67,10 @@ export async function validateStdioMcpConnection(
   const idleMs = Math.min(8_000, Math.max(1_000, Math.floor(timeout / 2)));
   const ceilingMs = Math.max(idleMs, timeout - MIN_LIST_MS);
   const attempt: StdioAttempt = { command, phase: 'connect', idleMs, ceilingMs, listMs: MIN_LIST_MS, stderr: '' };
-  const transport = createStdioTransport(input);
+  const transport = new LocalServerTransport(input);
   const client = createSdkClient('velto-agent-validator');
   const watchdog = createConnectWatchdog(idleMs, ceilingMs);
-  transport.stderr?.on('data', (chunk) => {
+  transport.stderr.on('data', (chunk) => {
     attempt.stderr = (attempt.stderr + String(chunk)).slice(-MAX_STDERR_LENGTH);
     watchdog.kick();
   });
