@@ -137,6 +137,21 @@ test('a command hides nothing from the one who allows it', async () => {
   await page.getByRole('button', { name: /git status.*\+80 lines/ }).waitFor();
 });
 
+test('an endless name leaves the rest of what it stands for in view', async () => {
+  const file_path = join(project, 'deep/'.repeat(600), 'a.txt');
+  await ask(
+    { tools: [{ name: 'Bash', input: { command: `${'x'.repeat(4500)}; touch hidden` } }] },
+    { tools: [{ name: 'Write', input: { file_path, content: 'Below its path' } }] },
+    { text: 'Neither.' },
+  );
+  const [top, buttons] = await Promise.all([card().boundingBox(), button(page, 'Allow').boundingBox()]);
+  await answerPermission(page, 'Deny');
+  expect(buttons!.y - top!.y).toBeGreaterThan(200);
+  await card().getByText('Below its path').click({ trial: true });
+  await answerPermission(page, 'Deny');
+  await said(page, 'Neither.').waitFor();
+});
+
 test('a card takes no click and no key that was meant for what stood in its place', async () => {
   // Stops the time of whatever ignores the pointer when it appears.
   await page.evaluate(() => {

@@ -33,7 +33,8 @@ function AlwaysAllowHint({ coverage }: Pick<Request, 'coverage'>) {
     return t('permission.coversAll', { name: escapeToLine('tool' in coverage ? coverage.tool : coverage.program) });
   };
   return (
-    <p className="text-faint text-sm wrap-anywhere sm:ml-auto sm:text-right">
+    // A name can be endless, and would leave no room for the command.
+    <p className="text-faint max-h-16 overflow-y-auto text-sm wrap-anywhere sm:ml-auto sm:text-right">
       {coverage !== null && t('permission.alwaysAllowHint')}
       {coverage !== undefined && <span className="block">{describe()}</span>}
     </p>
@@ -63,7 +64,8 @@ export function PermissionRequest({ request, changes, onResponse }: PermissionRe
       command={shownCommand(request)}
       preview={
         Boolean(changes?.length) && (
-          <div className="bg-popover ring-line mt-2.5 overflow-clip rounded-md ring-1 ring-inset">
+          // A path that stays at the top can be longer than the card, and would cover all that is written to it.
+          <div className="bg-popover ring-line mt-2.5 overflow-clip rounded-md ring-1 ring-inset [&_h3]:static">
             <Suspense fallback={<ForeignBlock isCode>{request.command}</ForeignBlock>}>
               {changes && <ChangesView changes={changes} consolidated />}
               <Drawn key={request.requestId} onDrawn={() => setDrawnId(request.requestId)} />
