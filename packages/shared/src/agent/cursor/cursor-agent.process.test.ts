@@ -63,10 +63,13 @@ test.each([
   expect(await readEvents(agent.chat(text))).toEqual([{ type: 'error', message }, { type: 'complete' }]);
 });
 
-test('a stop ends the turn without another event', async () => {
-  install([{ type: 'assistant', message: { content: [{ text: 'Hm' }] } }], 'exec sleep 600');
+test('a stop ends the turn without another event, and the command that ran', async () => {
+  const text = { type: 'assistant', message: { content: [{ text: 'Hm' }] } };
+  install([], `sleep 600 & echo $! > "$0.job"; echo '${JSON.stringify(text)}'; wait`);
   expect(await readEvents(agent.chat('Think'), () => agent.forceAbort())).toHaveLength(1);
-});
+  const job = Number(readFileSync(`${binary}.job`, 'utf8'));
+  await vi.waitFor(() => expect(() => process.kill(job, 0)).toThrow('ESRCH'), { timeout: 30_000 });
+}, 60_000);
 
 test('the program lists its models in the same environment', async () => {
   install([]);

@@ -1,6 +1,7 @@
 import { spawn, type ChildProcess } from 'node:child_process';
 import { createInterface } from 'node:readline';
 import { startAgentProcess } from '@velto/session-tools-core/runtime/agent-processes';
+import { hasGroups, signalFamily } from '@velto/session-tools-core/runtime/process-family';
 import { EventQueue } from '../backend/event-queue.ts';
 
 const STDERR_LIMIT = 8000;
@@ -23,7 +24,8 @@ export class CursorRun {
   readonly #silence: NodeJS.Timeout;
   #child: ChildProcess | undefined;
 
-  constructor(binary: string, args: string[], { silenceLimitMs, ...options }: RunOptions) {
+  constructor(binary: string, args: string[], { silenceLimitMs, cwd, env }: RunOptions) {
+    const options = { cwd, env, detached: hasGroups };
     this.#silence = setTimeout(() => this.#kill('The Cursor agent stopped responding.'), silenceLimitMs);
     try {
       const child = startAgentProcess(() => spawn(binary, args, { ...options, stdio: ['ignore', 'pipe', 'pipe'] }));
@@ -55,8 +57,13 @@ export class CursorRun {
 
   #kill(failure: string | undefined): void {
     this.#end(failure);
-    this.#child?.kill('SIGTERM');
-    setTimeout(() => this.#child?.kill('SIGKILL'), KILL_AFTER_MS).unref();
+    const child = this.#child;
+    if (!child) return;
+    // The command that it was running would go on.
+    const hangUp = () => signalFamily(child, 'SIGHUP');
+    if (child.kill('SIGTERM')) child.once('exit', hangUp);
+    else hangUp();
+    setTimeout(() => child.kill('SIGKILL'), KILL_AFTER_MS).unref();
   }
 
   #failureOf(code: number | null, signal: string | null): string | undefined {
