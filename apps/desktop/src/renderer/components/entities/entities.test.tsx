@@ -6,6 +6,7 @@ import { initReactI18next } from 'react-i18next';
 import { afterEach, beforeAll, expect, test, vi } from 'vitest';
 import { connectionAttemptAtom } from '../../atoms/entities/source-connections.ts';
 import { windowWorkspaceIdAtom } from '../../atoms/sessions/sessions.ts';
+import { saveBeforeClose } from '../../lib/before-close.ts';
 import { rankByPath } from '../../lib/text/rank-by-path.ts';
 import { SourceAvatar } from './avatars/SourceAvatar.tsx';
 import { getWorkspaceHue } from './avatars/WorkspaceAvatar.tsx';
@@ -70,7 +71,8 @@ test.each([
 test.each([
   ['Escape', []],
   ['Enter', [['7']]],
-])('%s in the value editor, then the loss of focus', async (key, calls) => {
+  ['the close of its window', [['7']]],
+])('%s in the value editor, then the loss of focus', async (end, calls) => {
   const [onValueChange, onOpenChange] = [vi.fn(), vi.fn()];
   render(
     <LabelValuePopover
@@ -84,8 +86,12 @@ test.each([
   );
   const field = await screen.findByRole('textbox');
   fireEvent.change(field, { target: { value: '7' } });
-  fireEvent.keyDown(field, { key });
-  await waitFor(() => expect(onOpenChange).toHaveBeenCalledWith(false));
+  if (end.includes('window')) await act(saveBeforeClose);
+  else {
+    fireEvent.keyDown(field, { key: end });
+    await waitFor(() => expect(onOpenChange).toHaveBeenCalledWith(false));
+  }
+  expect(onValueChange.mock.calls).toEqual(calls);
   await act(async () => fireEvent.blur(field));
   expect(onValueChange.mock.calls).toEqual(calls);
 });

@@ -6,6 +6,7 @@ import { useTranslation } from 'react-i18next';
 import { isLeft } from '../../../lib/focus/field-focus.ts';
 import { returnToComposer } from '../../../lib/focus/focus-input.ts';
 import { openLabelLink } from '../../../lib/links/label-link.ts';
+import { useLastSave } from '../../../lib/use-last-save.ts';
 import { Input } from '../../ui/input.tsx';
 import { Popover, PopoverContent, PopoverTrigger } from '../../ui/popover.tsx';
 import { formatStoredDay, readTypedValue } from './label-values.ts';
@@ -38,6 +39,7 @@ function ValueEditor({ name, type, value = '', onValueChange, close }: EditorPro
   const [isInvalid, setInvalid] = useState(false);
   // The field loses the focus when the popover closes, which must not store a dropped or overtaken edit.
   const isSettled = useRef(false);
+  const known = useRef(value);
   const settle = () => {
     isSettled.current = true;
     close();
@@ -45,9 +47,13 @@ function ValueEditor({ name, type, value = '', onValueChange, close }: EditorPro
   const commit = async (): Promise<boolean> => {
     const stored = text.trim() && (await readTypedValue(text.trim(), type, i18n.language));
     setInvalid(stored === null);
-    if (stored !== null && stored !== value && !isSettled.current) onValueChange?.(stored || undefined);
+    if (stored !== null && stored !== known.current && !isSettled.current) {
+      known.current = stored;
+      onValueChange?.(stored || undefined);
+    }
     return stored !== null;
   };
+  useLastSave(commit);
   const handleKey = async ({ key, nativeEvent }: KeyboardEvent) => {
     if (nativeEvent.isComposing) return;
     if (key === 'Escape' || (key === 'Enter' && (await commit()))) settle();
