@@ -133,6 +133,15 @@ describe('with isolation', () => {
     expect(report).toMatch(/stdout:\ndone\n\n\nstderr:\n.*holds a repository.*\nEROFS\nEBUSY\nEROFS\nEBUSY/);
   });
 
+  it("reads neither the user's keys nor the browser's sign-ins", async () => {
+    const files = ['credentials.enc', 'credentials.enc.unreadable-1', 'browser/cookies', 'notes.md'];
+    fs.mkdirSync(join(home, '.velto/browser'), { recursive: true });
+    for (const name of files) fs.writeFileSync(join(home, '.velto', name), name, { mode: 0o644 });
+    const script = `for (const name of ${JSON.stringify(files)})
+      try { console.log(require('fs').readFileSync('${home}/.velto/' + name, 'utf8')); } catch {}`;
+    expect(await sandbox(script)).toMatch(/stdout:\n\n*notes.md\n$/);
+  });
+
   it('opens no socket, not even one that is a file', async () => {
     const script = (await listen({ host: '127.0.0.1', port: 0 })) + (await listen({ path: join(home, 'bus') }));
     expect(await sandbox(script)).toMatch(/stdout:\n(refused: \w+\n){2}$/);

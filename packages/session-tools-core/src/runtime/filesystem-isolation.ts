@@ -1,3 +1,6 @@
+import { readdirSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { join } from 'node:path';
 import { canRun, notIsolated, type IsolationResult } from './isolation.ts';
 import { realpathIfExists } from './path-security.ts';
 import { buildCallFilter } from './call-filter.ts';
@@ -10,15 +13,41 @@ export interface FilesystemIsolationOptions {
   readOnly?: string[];
 }
 
+/** With its copies, but not the temporary file of a write, which may be gone a moment later. */
+const KEY_STORE = /^credentials\.enc(?:\.unreadable-\d+(?:\.kept)?)?$/;
+
+/**
+ * The user's keys, which any program of this machine can decrypt, and the browser's sign-ins. A script that runs unasked
+ * could hand them to the model, and whoever told it to would have them.
+ */
+function secretPlaces(): { files: string[]; folders: string[] } {
+  const home = join(homedir(), '.velto');
+  const settings = process.env.VELTO_CONFIG_DIR || home;
+  return {
+    files: namesIn(home).flatMap((name) => (KEY_STORE.test(name) ? realpathIfExists(join(home, name)) : [])),
+    folders: namesIn(settings).includes('browser') ? [realpathIfExists(join(settings, 'browser'))] : [],
+  };
+}
+
+function namesIn(folder: string): string[] {
+  try {
+    return readdirSync(folder);
+  } catch {
+    return [];
+  }
+}
+
 const escapeSandboxPath = (path: string) => `"${realpathIfExists(path).replace(/["\\]/g, '\\$&')}"`;
 
 export function buildDarwinSandboxProfile(sessionDir: string, options: FilesystemIsolationOptions = {}): string {
   const { includeNetworkDeny, writable, readOnly = [] } = options;
+  const { files, folders } = secretPlaces();
   return [
     '(version 1) (deny default) (allow process*) (allow sysctl-read) (allow file-read*) (deny file-write*)',
     ...(writable ?? [sessionDir]).map((path) => `(allow file-write* (subpath ${escapeSandboxPath(path)}))`),
     ...(writable ?? []).map((path) => `(deny file-write-unlink (literal ${escapeSandboxPath(path)}))`),
     ...readOnly.map((path) => `(deny file-write* (subpath ${escapeSandboxPath(path)}))`),
+    ...[...files, ...folders].map((path) => `(deny file-read* (subpath ${escapeSandboxPath(path)}))`),
     '(deny file-write-create (vnode-type SYMLINK))',
     // Git doesn't start without the first; the others are the names of users and of the system's temporary folder.
     '(allow file-write-data (literal "/dev/null")) (allow signal (target same-sandbox))',
@@ -39,6 +68,7 @@ const sandboxExec: MakeWrapper = (sessionDir, options) => {
 const bind = (flag: string, paths: string[]) => paths.map(realpathIfExists).flatMap((path) => [flag, path, path]);
 
 const bubblewrap: MakeWrapper = (sessionDir, { includeNetworkDeny, writable = [sessionDir], readOnly = [] }) => {
+  const { files, folders } = secretPlaces();
   const walls = [
     // With process ids of its own, everything inside ends with the wrapper. Without a terminal it can't type there.
     ['--die-with-parent', '--new-session', '--unshare-pid', '--unshare-ipc'],
@@ -47,6 +77,8 @@ const bubblewrap: MakeWrapper = (sessionDir, { includeNetworkDeny, writable = [s
     ['--cap-drop', 'ALL'],
     // In a writable /proc root could name the program that the kernel starts when another one crashes.
     ['--ro-bind', '/', '/', '--proc', '/proc', '--remount-ro', '/proc', '--dev', '/dev'],
+    ...files.map((path) => ['--ro-bind', '/dev/null', path]),
+    ...folders.map((path) => ['--tmpfs', path]),
   ].flat();
   if (!canRun('bwrap', [...walls, '--', 'true'])) return undefined;
   const descriptorInput = buildCallFilter(includeNetworkDeny ? 'all' : 'local');

@@ -13,6 +13,8 @@ it.each([
   ['Grep', { path: profiles, pattern: 'session' }, false],
   ['Read', { file_path: join(CONFIG_DIR, 'docs/browser-tools.md') }, true],
   ['Bash', { command: `cat ${profiles}/pane/Default/Cookies` }, false],
+  ['Read', { file_path: '~/.velto/credentials.enc' }, false],
+  ['Bash', { command: 'cd ~/.velto; base64 credentials.enc' }, false],
   ...(process.platform === 'linux'
     ? ([
         ['Read', { file_path: '/proc/self/environ' }, false],

@@ -2,6 +2,9 @@ import { basename, join } from 'node:path';
 import { CONFIG_DIR } from '../../utils/paths.ts';
 import { expandHome, isPathWithinDirectory, realPath } from './mode-paths.ts';
 
+/** It holds the user's keys, and any program of this machine can decrypt it. */
+const KEY_STORE = 'credentials.enc';
+
 /** What a program was started with, and the folders above, which a search goes through. */
 const ENVIRONMENT = /^\/proc(?:\/\d+(?:\/task(?:\/\d+)?)?)?(?:\/environ)?$/;
 
@@ -32,9 +35,10 @@ export function namesSecrets(toolName: string, input: Record<string, unknown>): 
   const profiles = join(CONFIG_DIR, 'browser');
   if (
     line.includes(`${basename(CONFIG_DIR)}/browser`) ||
-    paths.some((named) => isPathWithinDirectory(named, profiles))
+    line.includes(KEY_STORE) ||
+    paths.some((named) => isPathWithinDirectory(named, profiles) || basename(realPath(named)).startsWith(KEY_STORE))
   ) {
-    return "The browser's profiles hold the user's sign-ins and cannot be read.";
+    return "The user's keys and the browser's sign-ins cannot be read.";
   }
   if (
     SHOWS_ENVIRONMENT.some((group) => group.every((part) => part.test(line))) ||
