@@ -60,6 +60,7 @@ describe('validateFilePath', () => {
     ['~/MySecrets.txt', SENSITIVE],
     ['~/certs/server.pem', SENSITIVE],
     ['~/id.key', SENSITIVE],
+    ['~/.velto/credentials.enc', SENSITIVE],
   ])('refuses %s', async (given, message) => {
     await expect(validateFilePath(given.replace('<base>', base))).rejects.toThrow(message);
   });

@@ -10,6 +10,8 @@ const SENSITIVE_FILES: readonly RegExp[] = [
   /\.env$/,
   /\.env\./,
   /credentials\.json$/,
+  // The user's keys for services, which any program of this machine can decrypt.
+  /credentials\.enc$/,
   /secrets?\./i,
   /\.pem$/,
   /\.key$/,

@@ -15,6 +15,8 @@ it.each([
   ['Bash', { command: `cat ${profiles}/pane/Default/Cookies` }, false],
   ['Read', { file_path: '~/.velto/credentials.enc' }, false],
   ['Bash', { command: 'cd ~/.velto; base64 credentials.enc' }, false],
+  ['Bash', { command: 'od -tx1 ~/.velto/c*' }, false],
+  ['Bash', { command: 'jq . ~/.velto/*.json; ls ~/.velto ~/.velto/docs/*' }, true],
   ...(process.platform === 'linux'
     ? ([
         ['Read', { file_path: '/proc/self/environ' }, false],

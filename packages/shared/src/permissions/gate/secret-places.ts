@@ -4,6 +4,8 @@ import { expandHome, isPathWithinDirectory, realPath } from './mode-paths.ts';
 
 /** It holds the user's keys, and any program of this machine can decrypt it. */
 const KEY_STORE = 'credentials.enc';
+/** What could stand for it or for the browser's folder: "~/.velto/c*". */
+const MAY_FIND_SECRETS = /\.velto\/+(?!\S{0,99}\.json)[^\s/]{0,99}[*?[{]/;
 
 /** What a program was started with, and the folders above, which a search goes through. */
 const ENVIRONMENT = /^\/proc(?:\/\d+(?:\/task(?:\/\d+)?)?)?(?:\/environ)?$/;
@@ -36,6 +38,7 @@ export function namesSecrets(toolName: string, input: Record<string, unknown>): 
   if (
     line.includes(`${basename(CONFIG_DIR)}/browser`) ||
     line.includes(KEY_STORE) ||
+    MAY_FIND_SECRETS.test(line) ||
     paths.some((named) => isPathWithinDirectory(named, profiles) || basename(realPath(named)).startsWith(KEY_STORE))
   ) {
     return "The user's keys and the browser's sign-ins cannot be read.";
