@@ -44,6 +44,12 @@ export interface SessionToolContextOptions extends SessionToolCallbacks {
   workspacePath: string;
 }
 
+/** A model names the path, and a device or a pipe has no end: reading it would halt every window. */
+function regularFile(path: string): string {
+  if (!statSync(path).isFile()) throw new Error('not a regular file');
+  return path;
+}
+
 /** The way into the system that the tools of one session get, whatever backend runs them. */
 export function createClaudeContext(options: SessionToolContextOptions): SessionToolContext {
   const { sessionId, workspacePath, onPlanSubmitted, onAuthRequest, onQuestionAsked } = options;
@@ -62,8 +68,8 @@ export function createClaudeContext(options: SessionToolContextOptions): Session
     callbacks: { onPlanSubmitted, onAuthRequest, onQuestionAsked },
     fs: {
       exists: existsSync,
-      readFile: (path) => readFileSync(path, 'utf8'),
-      readFileBuffer: (path) => readFileSync(path),
+      readFile: (path) => readFileSync(regularFile(path), 'utf8'),
+      readFileBuffer: (path) => readFileSync(regularFile(path)),
       writeFile: (path, content) => writeFileSync(path, content),
       isDirectory: (path) => statSync(path, { throwIfNoEntry: false })?.isDirectory() ?? false,
       readdir: (path) => readdirSync(path),

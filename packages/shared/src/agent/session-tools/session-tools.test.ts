@@ -57,6 +57,10 @@ it('reports a damaged configuration file', async () => {
   expect(await call('config_validate', { target: 'sources', sourceSlug: 'crm' })).toMatch(/^✗ .*\n\nErrors:\n {2}- /);
 });
 
+it.skipIf(process.platform === 'win32')('reads no plan that never ends', async () => {
+  expect(await call('SubmitPlan', { planPath: '/dev/zero' })).toContain('not a regular file');
+});
+
 it("validates the project's copy of a skill before the workspace's", async () => {
   expect(await call('skill_validate', { skillSlug: 'notes' })).toMatch(/\(workspace\)\n.*\(global\)\n\nNote: /);
   write('skills/notes/SKILL.md', '---\nname: Notes\ndescription: Takes notes\n---\nText');
