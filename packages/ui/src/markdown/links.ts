@@ -3,14 +3,15 @@ const WEB_ADDRESS = /^(https?:|mailto:|tel:|velto:)/i;
 export const isWebAddress = (target: string): boolean => WEB_ADDRESS.test(target);
 
 /** A path with at least one folder and a name that ends in a short extension, an optional line number behind it. */
-const FILE_PATH = /^(~|\.{1,2}|[A-Za-z]:)?[\\/]?([\w.@ -]+[\\/])+[\w.@ -]*\.[A-Za-z]\w{0,7}(:\d+)*$/;
+const FILE_PATH =
+  /^(~|\.{1,2}|[A-Za-z]:)?[\\/]?([\p{L}\p{M}\p{N}_.@ \-]+[\\/])+[\p{L}\p{M}\p{N}_.@ \-]*\.[A-Za-z]\w{0,7}(:\d+)*$/u;
 
 export const looksLikeFilePath = (text: string): boolean => text.length < 260 && FILE_PATH.test(text);
 
 /** Of a link's target what the file system knows: without its line number and without URL escapes. */
 export function toFilePath(target: string): string {
   const path = target
-    .replace(/^file:(\/\/(localhost)?)?(?=\/)/i, '')
+    .replace(/^file:(\/\/(localhost)?)?(?=\/|[A-Za-z]:)/i, '')
     .replace(/^\/(?=[A-Za-z]:[\\/])/, '')
     .replace(/#[^\\/]*$/, '')
     .replace(/(:\d+){1,2}(-\d+)?$/, '');

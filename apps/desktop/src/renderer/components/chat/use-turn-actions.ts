@@ -10,10 +10,9 @@ import {
 import { useMemo, useState } from 'react';
 import type { Session } from '../../../shared/types.ts';
 import { useAppShellContext } from '../../context/AppShellContext.tsx';
-import { resolveFileLink } from '../../lib/links/file-link.ts';
 import { useLatest } from '../../lib/use-latest.ts';
 import { approvePlan } from '../chat-input/index.ts';
-import { toast } from '../ui/toaster.tsx';
+import { openFileLink } from './open-file-link.ts';
 import { branchFrom } from './sharing/branch.ts';
 import { shareMessages } from './sharing/share.ts';
 import type { TurnActions } from './TurnView.tsx';
@@ -40,13 +39,8 @@ export function useTurnActions(session: Session) {
       void root.onSendMessage(current.id, content, undefined, undefined, own, attachments);
     };
     return {
-      openFile: (path, line) => {
-        const { workingDirectory, sessionFolderPath } = latest().session;
-        void resolveFileLink(path, workingDirectory || sessionFolderPath).then((file) => {
-          if (file.closest) toast.info(i18n.t('chat.openedClosestMatch', { path: file.closest }));
-          latest().shell.onOpenFile(file.path, line);
-        });
-      },
+      openFile: (path, line) =>
+        void openFileLink(path, latest().session, (file) => latest().shell.onOpenFile(file, line)),
       openUrl: (url) => latest().shell.onOpenUrl(url),
       openActivity: (activity, turn) => {
         const isChange = activity.toolName === 'Edit' || activity.toolName === 'Write';

@@ -94,7 +94,7 @@ function RunContent(props: OpenRun) {
       {resultText && (
         <Info_Section title={t('flows.editor.sectionResult')}>
           <div className="px-4 py-3">
-            <RunText text={resultText} />
+            <RunText text={resultText} sessionId={steps.findLast(({ sessionId }) => sessionId)?.sessionId} />
           </div>
         </Info_Section>
       )}

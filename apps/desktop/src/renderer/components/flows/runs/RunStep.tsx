@@ -1,26 +1,22 @@
 import { translateEngineText } from '@velto/shared/i18n/engine-text';
 import type { FlowStepSnapshotDto } from '@velto/shared/protocol/flows';
-import { IconButton, Markdown } from '@velto/ui';
+import { IconButton } from '@velto/ui';
 import { MessagesSquare } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
-import { useAppShellContext, usePendingPermission } from '../../../context/AppShellContext.tsx';
+import { usePendingPermission } from '../../../context/AppShellContext.tsx';
+import { AgentText } from '../../chat/AgentText.tsx';
 import { StructuredInput, useStructuredInput } from '../../chat-input/index.ts';
 import { formatFigures } from './run-figures.ts';
 import { RunIcon } from './run-status.tsx';
 import { useStepSession } from './use-step-session.ts';
 
-export function RunText({ text }: { text?: string }) {
-  const { onOpenFile, onOpenUrl } = useAppShellContext();
-  return text?.trim() ? (
-    <Markdown onFileClick={onOpenFile} onUrlClick={onOpenUrl}>
-      {text}
-    </Markdown>
-  ) : null;
-}
+export const RunText = ({ text, sessionId }: { text?: string; sessionId?: string }) =>
+  text?.trim() ? <AgentText text={text} sessionId={sessionId} /> : null;
 
 function FlowStepLiveOutput({ sessionId }: { sessionId: string }) {
   const { session } = useStepSession(sessionId);
-  return <RunText text={session?.messages.findLast(({ role }) => role === 'assistant')?.content} />;
+  const answer = session?.messages.findLast(({ role }) => role === 'assistant');
+  return <RunText text={answer?.content} sessionId={sessionId} />;
 }
 
 /** No chat shows this request, so it would wait for ever. */
@@ -85,7 +81,11 @@ export function RunStep({ step, output, onOpenTranscript }: RunStepProps) {
           </p>
         ))}
         {sessionId && <FlowStepPermission sessionId={sessionId} stepTitle={title} />}
-        {sessionId && isLive ? <FlowStepLiveOutput sessionId={sessionId} /> : <RunText text={output} />}
+        {sessionId && isLive ? (
+          <FlowStepLiveOutput sessionId={sessionId} />
+        ) : (
+          <RunText text={output} sessionId={sessionId} />
+        )}
       </div>
     </li>
   );

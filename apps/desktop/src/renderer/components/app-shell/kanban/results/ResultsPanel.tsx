@@ -1,10 +1,11 @@
 import { translateEngineText } from '@velto/shared/i18n/engine-text';
 import type { TaskNodeResultDto, TaskResultsDto } from '@velto/shared/protocol/tasks';
-import { cn, Markdown } from '@velto/ui';
+import { cn } from '@velto/ui';
 import { CircleCheck, CircleSlash, CircleX, Pause, Play, Square } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
 import { desktopApi } from '../../../../lib/desktop-api.ts';
+import { AgentText } from '../../../chat/AgentText.tsx';
 import { Button } from '../../../ui/button.tsx';
 import { Empty, EmptyDescription, EmptyMedia } from '../../../ui/display/empty.tsx';
 import { LoadingIndicator } from '../../../ui/display/loading-indicator.tsx';
@@ -165,7 +166,7 @@ function NodeCard({ node, onOpenSession }: { node: NodeResult; onOpenSession?: (
       {failure && <p className="text-destructive-ink">{translateEngineText(failure)}</p>}
       {output ? (
         <div className="max-h-72 overflow-y-auto">
-          <Markdown>{output}</Markdown>
+          <AgentText text={output} sessionId={sessionId} />
         </div>
       ) : (
         !failure && <p className="text-faint">{t('tasks.noOutput')}</p>
