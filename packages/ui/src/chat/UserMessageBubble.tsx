@@ -117,6 +117,7 @@ export function UserMessageBubble(props: UserMessageBubbleProps) {
         >
           <div
             data-search-root="message"
+            dir="auto"
             className={cn(
               isLong && !isOpen && 'max-h-60 overflow-hidden [mask-image:linear-gradient(black_70%,transparent)]',
             )}

@@ -63,6 +63,17 @@ it.each([
   expect(Math.max(...parts.map(({ length }) => length)) <= 5000).toBe(inParts);
 });
 
+it.each([
+  ['a Hebrew list that begins with an English name', '- React היא ספרייה לבניית ממשקים', 'ul', 'rtl'],
+  ['a Hebrew sentence with a long command', 'הריצו `npm run check -- --everything`', 'p', 'rtl'],
+  ['an English sentence with a Hebrew word', 'The word שלום means peace', 'p', null],
+  ['a short table', `|שם|\n|-|\n${'|ערך|\n'.repeat(3)}`, '.markdown-table', 'rtl'],
+  ['a long table', `|שם|\n|-|\n${'|ערך|\n'.repeat(30)}`, '.markdown-table', 'rtl'],
+])('gives %s its direction', (_, text, selector, direction) => {
+  const { container } = render(<Markdown>{text}</Markdown>);
+  expect(container.querySelector(selector)!.getAttribute('dir')).toBe(direction);
+});
+
 it('names the host of a link as the network does', () => {
   const { getByText } = render(<Markdown>{'[site](https://p\u0430ypal.example/a)'}</Markdown>);
   expect(getByText('site').title).toMatch(/^https:\/\/xn--[\w-]+\.example\/a$/);

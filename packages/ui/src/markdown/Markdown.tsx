@@ -37,11 +37,11 @@ export interface MarkdownProps extends MarkdownActions {
   className?: string;
 }
 
-function Table({ children }: ComponentProps<'table'>) {
+function Table({ children, dir }: ComponentProps<'table'>) {
   // One that is to be approved has no columns out of sight.
   const { isToBeApproved } = useMarkdownActions();
   return (
-    <div className="markdown-table">
+    <div className="markdown-table" dir={dir}>
       <table className={isToBeApproved ? 'w-full table-fixed [&_th]:whitespace-normal!' : undefined}>{children}</table>
     </div>
   );

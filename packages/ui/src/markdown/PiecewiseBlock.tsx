@@ -1,6 +1,7 @@
 import { memo, useMemo, useRef, type ReactNode } from 'react';
 import { Block, type BlockProps } from 'streamdown/core';
 import { FencedBlock } from './blocks/BlockCode.tsx';
+import { directionOf } from './direction.ts';
 import { useSettledColumns } from './use-settled-columns.ts';
 
 const ROWS_PER_PIECE = 10;
@@ -34,14 +35,15 @@ const Bare = ({ children }: { children?: ReactNode }) => children;
 const Nothing = () => null;
 
 function LongTable({ pieces, ...block }: BlockProps & { pieces: string[] }) {
-  const { components, rehypePlugins } = block;
+  const { components, rehypePlugins, content } = block;
   const first = useMemo(() => ({ ...components, table: Bare }), [components]);
   const later = useMemo(() => ({ ...first, thead: Nothing }), [first]);
   const plugins = useMemo(() => [...(rehypePlugins ?? []), dropLooseText], [rehypePlugins]);
+  const direction = useMemo(() => directionOf(content), [content]);
   const table = useRef<HTMLTableElement>(null);
   const widths = useSettledColumns(table, pieces.length * ROWS_PER_PIECE);
   return (
-    <div className="markdown-table">
+    <div className="markdown-table" dir={direction}>
       <table ref={table}>
         {widths && (
           <colgroup>

@@ -1,4 +1,5 @@
 import { defaultRehypePlugins } from 'streamdown/core';
+import { setDirections } from './direction.ts';
 import { partLongParagraphs } from './long-paragraphs.ts';
 
 interface Schema {
@@ -31,4 +32,5 @@ export const REHYPE_PLUGINS = [
     .filter(([name]) => name !== 'harden')
     .map(([name, plugin]) => (name === 'sanitize' ? sanitizeWithSchema : plugin)),
   partLongParagraphs,
+  setDirections,
 ];

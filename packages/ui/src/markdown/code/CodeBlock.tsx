@@ -25,6 +25,7 @@ export const CodeBlock = memo(function CodeBlock({ code, language, isIncomplete 
   const lines = useHighlightedCode(shown, language, themes, isIncomplete);
   return (
     <figure
+      dir="ltr"
       className={cn(
         'group/code bg-fill-1 ring-line relative overflow-hidden rounded-md ring-1 ring-inset',
         isToBeApproved && WHOLE,
@@ -45,7 +46,6 @@ export const CodeBlock = memo(function CodeBlock({ code, language, isIncomplete 
         />
       </figcaption>
       <pre
-        dir="ltr"
         tabIndex={0}
         className={cn(
           'max-h-[480px] overflow-auto px-3.5 pb-3 font-mono text-[12.5px] leading-5',

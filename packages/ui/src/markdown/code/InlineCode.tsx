@@ -10,14 +10,19 @@ export function InlineCode({ children }: { children?: ReactNode }) {
   const { onFileClick } = useMarkdownActions();
   const text = typeof children === 'string' ? children : '';
   if (!onFileClick || !looksLikeFilePath(text))
-    return <code className={LOOK}>{text ? revealCode(text) : children}</code>;
+    return (
+      <code dir="ltr" className={LOOK}>
+        {text ? revealCode(text) : children}
+      </code>
+    );
   return (
     <button
       type="button"
+      dir="ltr"
       className={`${LOOK} hover:bg-fill-3 text-left`}
       onClick={() => onFileClick(toFilePath(text), linkedLine(text))}
     >
-      {text}
+      {revealCode(text)}
     </button>
   );
 }

@@ -35,6 +35,7 @@ export function FreeFormInput(props: FreeFormInputProps) {
       'aria-controls': menus.listId,
       'aria-activedescendant': menus.activeRowId,
       spellcheck: String(settings.spellCheck),
+      dir: 'auto',
     }),
     [t, placeholder, menus.listId, menus.activeRowId, settings.spellCheck],
   );
