@@ -4,7 +4,7 @@ export const isWebAddress = (target: string): boolean => WEB_ADDRESS.test(target
 
 /** A path with at least one folder and a name that ends in a short extension, an optional line number behind it. */
 const FILE_PATH =
-  /^(~|\.{1,2}|[A-Za-z]:)?[\\/]?([\p{L}\p{M}\p{N}_.@ \-]+[\\/])+[\p{L}\p{M}\p{N}_.@ \-]*\.[A-Za-z]\w{0,7}(:\d+)*$/u;
+  /^(~|\.{1,2}|[A-Za-z]:)?[\\/]?([\p{L}\p{M}\p{N}_.@ -]+[\\/])+[\p{L}\p{M}\p{N}_.@ -]*\.[A-Za-z]\w{0,7}(:\d+)*$/u;
 
 export const looksLikeFilePath = (text: string): boolean => text.length < 260 && FILE_PATH.test(text);
 
