@@ -61,6 +61,7 @@ describe('validateFilePath', () => {
     ['~/certs/server.pem', SENSITIVE],
     ['~/id.key', SENSITIVE],
     ['~/.velto/credentials.enc', SENSITIVE],
+    ['~/.velto/workspaces/w/messaging/whatsapp-auth/creds.json', SENSITIVE],
   ])('refuses %s', async (given, message) => {
     await expect(validateFilePath(given.replace('<base>', base))).rejects.toThrow(message);
   });

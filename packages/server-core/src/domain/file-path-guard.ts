@@ -10,8 +10,9 @@ const SENSITIVE_FILES: readonly RegExp[] = [
   /\.env$/,
   /\.env\./,
   /credentials\.json$/,
-  // The user's keys for services, which any program of this machine can decrypt.
+  // The user's keys for services, which any program of this machine can decrypt. Its copies can be shown in their folder.
   /credentials\.enc$/,
+  /whatsapp-auth[\\/]/,
   /secrets?\./i,
   /\.pem$/,
   /\.key$/,

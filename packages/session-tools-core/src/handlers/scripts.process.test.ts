@@ -133,10 +133,11 @@ describe('with isolation', () => {
     expect(report).toMatch(/stdout:\ndone\n\n\nstderr:\n.*holds a repository.*\nEROFS\nEBUSY\nEROFS\nEBUSY/);
   });
 
-  it("reads neither the user's keys nor the browser's sign-ins", async () => {
-    const files = ['credentials.enc', 'credentials.enc.unreadable-1', 'browser/cookies', 'notes.md'];
-    fs.mkdirSync(join(home, '.velto/browser'), { recursive: true });
-    for (const name of files) fs.writeFileSync(join(home, '.velto', name), name, { mode: 0o644 });
+  it("reads neither the user's keys nor sign-ins", async () => {
+    const whatsApp = 'workspaces/w/messaging/whatsapp-auth';
+    const files = ['credentials.enc', 'credentials.enc.unreadable-1', 'browser/cookies', `${whatsApp}/a`, 'notes.md'];
+    for (const folder of ['browser', whatsApp]) fs.mkdirSync(join(home, '.velto', folder), { recursive: true });
+    for (const name of files) fs.writeFileSync(join(home, '.velto', name), name);
     const script = `for (const name of ${JSON.stringify(files)})
       try { console.log(require('fs').readFileSync('${home}/.velto/' + name, 'utf8')); } catch {}`;
     expect(await sandbox(script)).toMatch(/stdout:\n\n*notes.md\n$/);

@@ -1,4 +1,4 @@
-import { readdirSync } from 'node:fs';
+import { existsSync, readdirSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { canRun, notIsolated, type IsolationResult } from './isolation.ts';
@@ -17,15 +17,19 @@ export interface FilesystemIsolationOptions {
 const KEY_STORE = /^credentials\.enc(?:\.unreadable-\d+(?:\.kept)?)?$/;
 
 /**
- * The user's keys, which any program of this machine can decrypt, and the browser's sign-ins. A script that runs unasked
- * could hand them to the model, and whoever told it to would have them.
+ * The user's keys, which any program of this machine can decrypt, and the sign-ins of the browser and to WhatsApp. A script
+ * that runs unasked could hand them to the model, and whoever told it to would have them.
  */
 function secretPlaces(): { files: string[]; folders: string[] } {
   const home = join(homedir(), '.velto');
   const settings = process.env.VELTO_CONFIG_DIR || home;
+  const workspaces = namesIn(join(settings, 'workspaces'));
+  const signIns = ['browser', ...workspaces.map((id) => join('workspaces', id, 'messaging/whatsapp-auth'))];
   return {
     files: namesIn(home).flatMap((name) => (KEY_STORE.test(name) ? realpathIfExists(join(home, name)) : [])),
-    folders: namesIn(settings).includes('browser') ? [realpathIfExists(join(settings, 'browser'))] : [],
+    folders: signIns
+      .map((name) => join(settings, name))
+      .flatMap((path) => (existsSync(path) ? realpathIfExists(path) : [])),
   };
 }
 

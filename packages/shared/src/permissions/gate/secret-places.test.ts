@@ -14,6 +14,7 @@ it.each([
   ['Read', { file_path: join(CONFIG_DIR, 'docs/browser-tools.md') }, true],
   ['Bash', { command: `cat ${profiles}/pane/Default/Cookies` }, false],
   ['Read', { file_path: '~/.velto/credentials.enc' }, false],
+  ['Grep', { path: '~/.velto/workspaces/w/messaging/whatsapp-auth', pattern: '.' }, false],
   ['Bash', { command: 'cd ~/.velto; base64 credentials.enc' }, false],
   ['Bash', { command: 'od -tx1 ~/.velto/c*' }, false],
   ['Bash', { command: 'jq . ~/.velto/*.json; ls ~/.velto ~/.velto/docs/*' }, true],

@@ -2,9 +2,9 @@ import { basename, join } from 'node:path';
 import { CONFIG_DIR } from '../../utils/paths.ts';
 import { expandHome, isPathWithinDirectory, realPath } from './mode-paths.ts';
 
-/** It holds the user's keys, and any program of this machine can decrypt it. */
-const KEY_STORE = 'credentials.enc';
-/** What could stand for it or for the browser's folder: "~/.velto/c*". */
+/** The user's keys, which any program of this machine can decrypt, and the sign-in to WhatsApp. */
+const SIGN_IN_FILES = /(?:^|[^\w-])(?:credentials\.enc|whatsapp-auth)(?![\w-])/;
+/** What could stand for the first or for the browser's folder: "~/.velto/c*". */
 const MAY_FIND_SECRETS = /\.velto\/+(?!\S{0,99}\.json)[^\s/]{0,99}[*?[{]/;
 
 /** What a program was started with, and the folders above, which a search goes through. */
@@ -37,11 +37,11 @@ export function namesSecrets(toolName: string, input: Record<string, unknown>): 
   const profiles = join(CONFIG_DIR, 'browser');
   if (
     line.includes(`${basename(CONFIG_DIR)}/browser`) ||
-    line.includes(KEY_STORE) ||
+    SIGN_IN_FILES.test(line) ||
     MAY_FIND_SECRETS.test(line) ||
-    paths.some((named) => isPathWithinDirectory(named, profiles) || basename(realPath(named)).startsWith(KEY_STORE))
+    paths.some((named) => isPathWithinDirectory(named, profiles) || SIGN_IN_FILES.test(realPath(named)))
   ) {
-    return "The user's keys and the browser's sign-ins cannot be read.";
+    return "The user's keys and sign-ins cannot be read.";
   }
   if (
     SHOWS_ENVIRONMENT.some((group) => group.every((part) => part.test(line))) ||
