@@ -45,6 +45,28 @@ it('clicks nothing where the sign-in has run out', async () => {
 });
 
 it.each([
+  ['click-at 3 4', { url: 'https://news.test/a?t=1', label: 'Confirm (4:59)' }, 'Clicked'],
+  ['click-at 3 4', { url: 'https://shop.test/', label: 'Confirm (5:00)' }, 'Stopped'],
+  ['click-at 3 4', { label: 'Buy now' }, 'Stopped'],
+  ['key Enter', { label: 'Search' }, 'Stopped'],
+  ['evaluate document.forms[0].submit()', { url: 'https://shop.test/' }, 'Stopped'],
+])('after "%s" was allowed and the page reads %j: %s', async (command, changes, report) => {
+  let facts = { url: 'https://news.test/a', label: 'Confirm (5:00)' };
+  const confirmRiskyAction = async () => {
+    facts = { ...facts, ...changes };
+    return true;
+  };
+  const clickAtCoordinates = vi.fn(async () => ({ isSimulated: false }));
+  const { output } = await executeBrowserToolCommand({
+    command,
+    fns: { describeElement: async () => facts, clickAtCoordinates, evaluate: async () => null } as never,
+    context: { getPermissionMode: () => 'ask', confirmRiskyAction },
+  });
+  expect(output).toContain(report);
+  expect(clickAtCoordinates).toHaveBeenCalledTimes(Number(report === 'Clicked'));
+});
+
+it.each([
   ['once the page shows the option by its text', 'United States', '(verified'],
   ['but says when the page keeps the old one', 'Germany', 'no sign of the new value'],
 ])('selects an option by its value, %s', async (_, shownLater, report) => {

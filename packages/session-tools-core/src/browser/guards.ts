@@ -51,47 +51,66 @@ export async function guardSignedIn({ fns, context }: VerbCall): Stop {
 
 const asksFirst = ({ context }: VerbCall) => context !== undefined && context.getPermissionMode() !== 'allow-all';
 
-async function confirm({ context }: VerbCall, action: string, label: string, url: string): Stop {
+/** What would be pressed or done, and on which page. Without a label it is harmless. */
+type Look = () => Promise<{ label?: string; url: string }>;
+
+/** Parts of an address change while one reads, and so does the time that is left on "Book now (4:59)". */
+const placeOf = ({ label = '', url }: Awaited<ReturnType<Look>>) =>
+  `${url.split(/[?#]/, 1)[0]} ${label.replace(/\d+:\d\d/g, '')}`;
+
+async function confirm({ context }: VerbCall, action: string, look: Look): Stop {
+  const asked = await look();
+  const { label, url } = asked;
+  if (!label) return undefined;
   if (!context?.confirmRiskyAction) {
     return report(
       `Refused: "${label}" looks irreversible and no confirmation channel is available. Ask the user to perform this action themselves in the browser window.`,
     );
   }
   const isApproved = await context.confirmRiskyAction({ action, label, url });
-  return isApproved ? undefined : report(`Cancelled: the user declined the irreversible action "${label}".`);
+  if (!isApproved) return report(`Cancelled: the user declined the irreversible action "${label}".`);
+  // A page can lead on to a shop's while its user reads, and the press that they allow would buy something there.
+  if (placeOf(await look()) === placeOf(asked)) return undefined;
+  return report(`Stopped: the page has changed since the user was asked about "${label}". Look at it again first.`);
 }
 
 export async function guardRiskyClick(call: VerbCall, target: string | Point): Stop {
   if (!asksFirst(call)) return undefined;
-  const { label, url } = await call.fns.describeElement(target);
-  return looksLikeRiskyAction(label) ? confirm(call, 'click', label.trim(), url) : undefined;
+  return confirm(call, 'click', async () => {
+    const { label, url } = await call.fns.describeElement(target);
+    return { label: [label].find(looksLikeRiskyAction)?.trim(), url };
+  });
 }
 
 /** Enter and the space bar press the button that has the focus, and Enter in a field sends its form. */
 export async function guardRiskyKeys(call: VerbCall, characters: string): Stop {
   if (!asksFirst(call) || !/[ \r\n]/.test(characters)) return undefined;
-  const { label, takesText, submitLabel, url } = await call.fns.describeElement();
-  const pressed = [takesText ? '' : label, /[\r\n]/.test(characters) ? (submitLabel ?? '') : ''];
-  const risky = pressed.find(looksLikeRiskyAction);
-  return risky ? confirm(call, 'press', risky.trim(), url) : undefined;
+  return confirm(call, 'press', async () => {
+    const { label, takesText, submitLabel, url } = await call.fns.describeElement();
+    const pressed = [takesText ? '' : label, /[\r\n]/.test(characters) ? (submitLabel ?? '') : ''];
+    return { label: pressed.find(looksLikeRiskyAction)?.trim(), url };
+  });
 }
 
 /** Nobody can tell beforehand which button a script will press. Like the test of labels, this goes by words only. */
 export async function guardActingScript(call: VerbCall, script: string): Stop {
   if (!asksFirst(call) || !ACTING_SCRIPT_RE.test(script)) return undefined;
-  return confirm(call, 'evaluate', script, (await call.fns.describeElement()).url);
+  return confirm(call, 'evaluate', async () => ({ label: script, url: (await call.fns.describeElement()).url }));
 }
 
 /** A list that the page draws itself is chosen from by clicks, and they may hit any button. */
 export async function guardRiskyChoice(call: VerbCall, ref: string, option: string): Stop {
   if (!asksFirst(call)) return undefined;
-  const { type, label, url } = await call.fns.describeElement(ref);
-  const risky = type?.startsWith('select-') ? undefined : [label, option].find(looksLikeRiskyAction);
-  return risky ? confirm(call, 'click', risky.trim(), url) : undefined;
+  return confirm(call, 'click', async () => {
+    const { type, label, url } = await call.fns.describeElement(ref);
+    const isPlain = type?.startsWith('select-');
+    return { label: isPlain ? undefined : [label, option].find(looksLikeRiskyAction)?.trim(), url };
+  });
 }
 
 /** A file that was handed to a site can't be taken back. */
 export async function guardUpload(call: VerbCall, ref: string, paths: string[]): Stop {
   if (!asksFirst(call)) return undefined;
-  return confirm(call, 'upload', paths.join(', '), (await call.fns.describeElement(ref)).url);
+  const label = paths.join(', ');
+  return confirm(call, 'upload', async () => ({ label, url: (await call.fns.describeElement(ref)).url }));
 }
