@@ -3,6 +3,7 @@ import { useCallback, useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { holdClose } from '../../../lib/before-close.ts';
 import { readWorkspaceFile } from '../../../lib/drafts/chosen-files.ts';
+import { DRAFT_REPLACED, DRAFT_WRITTEN } from '../../../lib/drafts/show-draft.ts';
 import { reportError } from '../../../lib/error-reporter.ts';
 import { getPathBasename } from '../../../lib/platform.ts';
 import { useLatest } from '../../../lib/use-latest.ts';
@@ -65,12 +66,37 @@ function useAttachmentList(props: AttachmentProps) {
   return { attachments, getAll: () => list.current, reload, show, append, takeOff, loaded };
 }
 
+/**
+ * A draft's files change elsewhere, too: in another panel or window, and, while files are still being read here, in the
+ * new composer of somebody who has left the chat and come back.
+ */
+function useDraftFiles(
+  sessionId: string | undefined,
+  { reload, show }: Pick<ReturnType<typeof useAttachmentList>, 'reload' | 'show'>,
+  getReading: () => Promise<unknown> | undefined,
+): void {
+  useEffect(() => {
+    const follow = (event: Event) => {
+      const { detail } = event as CustomEvent<{ sessionId: string; attachments?: FileAttachment[] }>;
+      if (detail.sessionId !== sessionId) return;
+      if (event.type === DRAFT_REPLACED) reload();
+      else if (detail.attachments) show(detail.attachments);
+    };
+    const changes = [DRAFT_REPLACED, DRAFT_WRITTEN];
+    for (const change of changes) window.addEventListener(change, follow);
+    const stop = () => changes.forEach((change) => window.removeEventListener(change, follow));
+    return () => void Promise.resolve(getReading()).finally(stop);
+  }, [sessionId, reload, show, getReading]);
+}
+
 /** The files of the next message: picked, pasted or dropped. */
 export function useComposerAttachments(props: AttachmentProps) {
   const { t } = useTranslation();
   const { append, ...list } = useAttachmentList(props);
   const [inFlight, setInFlight] = useState<Reading[]>([]);
   const reading = useRef<Promise<unknown>>(undefined);
+  const getReading = useCallback(() => reading.current, []);
+  useDraftFiles(props.sessionId, list, getReading);
   const isAccepting = !props.disabled && !props.hideAttachments;
 
   const read = async (readings: Reading[]) => {

@@ -10,7 +10,7 @@ import { ActionRegistryProvider } from '../../../actions/registry.tsx';
 import { InputContainer } from '../InputContainer.tsx';
 import { loadEditor } from '../editor/open-text-field.ts';
 import { dragsPath } from '../../../lib/dragged-path.ts';
-import { showDraft } from '../../../lib/drafts/show-draft.ts';
+import { shareDraft, showDraft } from '../../../lib/drafts/show-draft.ts';
 import { FreeFormInput, type FreeFormInputProps } from './FreeFormInput.tsx';
 
 const onSubmit = vi.fn<FreeFormInputProps['onSubmit']>();
@@ -186,6 +186,19 @@ describe('the composer', () => {
     await vi.waitFor(() => expect(read).toHaveBeenCalled());
     loads[1]!.resolve([stored!]);
     await vi.waitFor(() => expect(onAttachmentsChange).toHaveBeenLastCalledWith([stored, added]));
+  });
+
+  it('adds a file that was still being read when its chat was left to what another composer has attached since', async () => {
+    const [quick, late] = ['quick.txt', 'late.txt'].map((name) => ({ name, path: `/${name}` }) as FileAttachment);
+    const reading = Promise.withResolvers<FileAttachment>();
+    vi.stubGlobal('desktopAPI', { ...desktopAPI, readUserAttachment: () => reading.promise });
+    const onAttachmentsChange = vi.fn();
+    open({ onAttachmentsChange });
+    dropPath('/late.txt');
+    cleanup();
+    shareDraft('s', { attachments: [quick!] });
+    reading.resolve(late!);
+    await vi.waitFor(() => expect(onAttachmentsChange).toHaveBeenCalledExactlyOnceWith([quick, late]));
   });
 
   it.each([

@@ -1,4 +1,3 @@
-import type { FileAttachment } from '@velto/shared/config/types';
 import { useEffect, type RefObject } from 'react';
 import { DRAFT_REPLACED, DRAFT_WRITTEN } from '../../../lib/drafts/show-draft.ts';
 import {
@@ -16,8 +15,6 @@ interface ComposerEventOptions {
   field: RefObject<RichTextInputHandle | null>;
   setText: (text: string, isWriting?: boolean) => void;
   addFiles: (files: File[]) => boolean;
-  reloadFiles: () => void;
-  showFiles: (attachments: FileAttachment[]) => void;
 }
 
 interface EventDetail {
@@ -25,7 +22,6 @@ interface EventDetail {
   text?: string;
   isWriting?: boolean;
   files?: File[];
-  attachments?: FileAttachment[];
 }
 
 /** What other parts of the window ask of a composer: focus, text that comes back, pasted files. */
@@ -34,7 +30,7 @@ export function useComposerEvents(options: ComposerEventOptions): void {
   const { sessionId, field } = options;
   useEffect(() => {
     if (consumePendingFocusForSession(sessionId)) field.current?.focus();
-    const listen = (name: string, handle: (detail: EventDetail, event: Event) => void) => {
+    const listen = (name: string, handle: (detail: EventDetail, event: Event) => unknown) => {
       const listener = (event: Event) => {
         const detail = (event as CustomEvent<EventDetail>).detail ?? {};
         if (shouldHandleScopedInputEvent(detail, latest())) handle(detail, event);
@@ -48,14 +44,8 @@ export function useComposerEvents(options: ComposerEventOptions): void {
         field.current?.focus();
       }),
       listen('velto:restore-input', ({ text, isWriting }) => latest().setText(text ?? '', isWriting)),
-      listen(DRAFT_REPLACED, ({ text, isWriting }) => {
-        if (text !== undefined) latest().setText(text, isWriting);
-        latest().reloadFiles();
-      }),
-      listen(DRAFT_WRITTEN, ({ text, attachments }) => {
-        if (text !== undefined) latest().setText(text);
-        if (attachments) latest().showFiles(attachments);
-      }),
+      listen(DRAFT_REPLACED, ({ text, isWriting }) => text !== undefined && latest().setText(text, isWriting)),
+      listen(DRAFT_WRITTEN, ({ text }) => text !== undefined && latest().setText(text)),
       listen('velto:paste-files', ({ files }, event) => {
         if (!files || !latest().addFiles(files)) return;
         // Another panel with the same chat gets them through the draft.

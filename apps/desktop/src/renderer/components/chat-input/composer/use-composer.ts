@@ -45,8 +45,6 @@ export function useComposer(props: FreeFormInputProps) {
     field,
     setText: text.adopt,
     addFiles: files.paste,
-    reloadFiles: files.reload,
-    showFiles: files.show,
   });
 
   useStrayLetters(field, isFocusedPanel || props.isZoomedChat === true);
