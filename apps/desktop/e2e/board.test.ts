@@ -96,7 +96,7 @@ test('a goal becomes a task, which runs, waits for approval and ends', async () 
   await tile('Done', 'Release notes').getByText('2/2').waitFor();
 });
 
-test('a form outlasts a look at the chat, and saved unchanged it means the same', async () => {
+test('a form outlasts a look at the board and at the chat, and saved unchanged it means the same', async () => {
   const { page } = desktop;
   const before = parseTaskYaml(readFileSync(taskFile(), 'utf8')).spec;
   const goal = page.getByRole('textbox', { name: 'Goal' });
@@ -105,6 +105,8 @@ test('a form outlasts a look at the chat, and saved unchanged it means the same'
   await page.getByText('Published.').waitFor();
   await page.getByRole('radio', { name: 'Definition' }).click();
   await goal.fill('Half a thought');
+  await openBoard();
+  await editTask();
   await button(page, 'Open chat').click();
   await keptFromClosing(page);
   await button(page, 'Edit task').click();

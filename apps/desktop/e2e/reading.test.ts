@@ -130,6 +130,15 @@ test('a long table stays one table', async () => {
   expect(await page.getByRole('table').getByRole('row').count()).toBe(46);
 });
 
+test('all that is selected in a conversation is its messages', async () => {
+  const { page } = desktop;
+  await said(page, 'Counted.').click();
+  await page.keyboard.press('ControlOrMeta+a');
+  const selected = await page.evaluate('String(getSelection())');
+  expect(selected).toContain('Counted.');
+  expect(selected).not.toContain('New chat');
+});
+
 test('streamed code is coloured to its last line', async () => {
   const { page } = desktop;
   const lines = Array.from({ length: 12 }, (_, line) => `const step${line} = ${line};`);

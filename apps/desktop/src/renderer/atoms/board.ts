@@ -16,6 +16,9 @@ export const kanbanProjectFilterAtom = atom(
 /** Set from outside the board too, before going there. */
 export const kanbanEditorTargetAtom = atom<TaskEditorTarget | null>(null);
 
+/** The id of the toast about a started run. A task's details show the run themselves, and it would cover them. */
+export const TASK_STARTED_TOAST = 'task-started';
+
 export type BoardView = 'board' | 'list' | 'table';
 export const boardViewAtom = persistedAtom<BoardView>('board-view', 'board');
 

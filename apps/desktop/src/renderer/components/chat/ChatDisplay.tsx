@@ -1,7 +1,17 @@
 import { cn, CHAT_CLASSES, CHAT_LAYOUT, groupMessagesByTurn } from '@velto/ui';
-import { useEffect, useImperativeHandle, useMemo, useRef, type ComponentProps, type ReactNode, type Ref } from 'react';
+import {
+  useEffect,
+  useImperativeHandle,
+  useMemo,
+  useRef,
+  type ComponentProps,
+  type KeyboardEvent,
+  type ReactNode,
+  type Ref,
+} from 'react';
 import { useTranslation } from 'react-i18next';
 import type { Session } from '../../../shared/types.ts';
+import { matchesHotkey } from '../../actions/hotkeys.ts';
 import { useAppShellContext } from '../../context/AppShellContext.tsx';
 import { usePanel } from '../../context/PanelContext.tsx';
 import { loadedLater } from '../../lib/loaded-later.ts';
@@ -145,6 +155,13 @@ function EmptyChat({ label }: { label?: string }) {
   );
 }
 
+/** The browser would select the labels of the whole window, and a copy of the chat would begin with them. */
+function selectMessages(event: KeyboardEvent<HTMLElement>): void {
+  if (event.target !== event.currentTarget || !matchesHotkey(event, 'mod+a')) return;
+  event.preventDefault();
+  getSelection()?.selectAllChildren(event.currentTarget);
+}
+
 /** One conversation above its input. */
 export function ChatDisplay(props: ChatDisplayProps) {
   const { messagesLoading, messagesLoadError, onRetryMessagesLoad, emptyStateLabel, compactMode } = props;
@@ -168,6 +185,7 @@ export function ChatDisplay(props: ChatDisplayProps) {
         role="log"
         aria-label={t('chat.conversation')}
         aria-busy={session.isProcessing}
+        onKeyDown={selectMessages}
         className="flex min-h-0 flex-1 flex-col overflow-y-auto [overflow-anchor:none] outline-none [scrollbar-gutter:stable_both-edges]"
       >
         {messagesLoading || messagesLoadError || (!isEmpty && !Transcript) ? (

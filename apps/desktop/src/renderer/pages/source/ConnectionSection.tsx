@@ -95,7 +95,10 @@ export function ConnectionSection({ workspaceId, source }: SourceSectionProps) {
             {sourceNeedsAuthentication(source) && <SignInButton workspaceId={workspaceId} source={source} />}
           </span>
         </Info_Table.Row>
-        <Info_Table.Row label={t('sourceInfo.lastTested')} value={formatRelativeTime(triedAt)} />
+        {/* A folder is simply there, and "Connected, never tested" would read as a doubt. */}
+        {(triedAt || config.type !== 'local') && (
+          <Info_Table.Row label={t('sourceInfo.lastTested')} value={formatRelativeTime(triedAt)} />
+        )}
         {folderPath && <CostPerCallRow workspaceId={workspaceId} source={source} />}
       </Info_Table>
     </Info_Section>

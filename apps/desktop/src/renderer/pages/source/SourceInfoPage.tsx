@@ -1,4 +1,4 @@
-import { describeFailure } from '@velto/shared/i18n/engine-text';
+import { describeFailure, translateEngineText } from '@velto/shared/i18n/engine-text';
 import { LOCAL_SERVERS_SWITCHED_OFF, type LoadedSource } from '@velto/shared/sources/types';
 import { useSetAtom } from 'jotai';
 import { useTranslation } from 'react-i18next';
@@ -48,7 +48,7 @@ function useTools({ workspaceId, source }: SourceSectionProps, rules: unknown) {
       const { success, tools = [], error } = await desktopApi().getSourceMcpTools(workspaceId, config.slug);
       const refusal = success ? undefined : error;
       keep(refusal);
-      return { rows: buildToolsData(tools), refusal };
+      return { rows: buildToolsData(tools), refusal: refusal && translateEngineText(refusal) };
     } catch (failure) {
       keep(describeFailure(failure) ?? String(failure));
       throw failure;

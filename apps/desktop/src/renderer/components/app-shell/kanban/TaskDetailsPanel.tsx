@@ -1,8 +1,10 @@
 import { Drawer, DrawerContent, DrawerTitle, IconButton } from '@velto/ui';
 import { Clock, DollarSign, MessageSquare, Pencil, X, type LucideIcon } from 'lucide-react';
-import type { ReactNode } from 'react';
+import { useEffect, type ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
+import { TASK_STARTED_TOAST } from '../../../atoms/board.ts';
 import { Button } from '../../ui/button.tsx';
+import { toast } from '../../ui/toaster.tsx';
 import { Age, formatCost, ModelChip, ProjectTag, StatusBadge, TaskMarks } from './chips/chips.tsx';
 import { SubtaskRow } from './chips/subtasks.tsx';
 import type { KanbanTask, TaskActions, TaskLookups } from './types.ts';
@@ -28,6 +30,7 @@ const Figure = ({ icon: Icon, label, children }: { icon: LucideIcon; label: stri
 
 function Details({ task, lookups, actions, children }: TaskDetailsPanelProps & { task: KanbanTask }) {
   const { t } = useTranslation();
+  useEffect(() => toast.dismiss(TASK_STARTED_TOAST), []);
   const { lastMessageAt = 0, messageCount = 0, costUsd = 0, subtasks, subtaskTotal } = task;
   const status = lookups.statusesById.get(task.statusId);
   const project = lookups.projectsById.get(task.projectId ?? '');

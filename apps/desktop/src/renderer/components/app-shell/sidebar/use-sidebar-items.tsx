@@ -6,6 +6,7 @@ import type { NavigationState } from '../../../../shared/navigation-state.ts';
 import { routes, type Route } from '../../../../shared/routes.ts';
 import { resolveSettingsScope, type SettingsScope } from '../../../../shared/settings-pages.ts';
 import { airOpenAtom } from '../../../atoms/air.ts';
+import { kanbanEditorTargetAtom } from '../../../atoms/board.ts';
 import { NEW_FLOW, unseenFinishedRunsAtom } from '../../../atoms/entities/flows.ts';
 import { projectNamingAtom, scopedProjectIdAtom, settingsScopeAtom } from '../../../atoms/shell.ts';
 import { useAppShellContext } from '../../../context/AppShellContext.tsx';
@@ -103,6 +104,8 @@ export function useSidebarItems(level: ExperienceLevel, onNavigate?: () => void)
       count: id === 'nav:flows' ? unseenRuns : undefined,
       onClick: () => {
         if (settingsScope) store.set(settingsScopeAtom, settingsScope);
+        // The board's editor has no address of its own. What was typed there is kept until it opens again.
+        if (id === 'nav:tasks' && id === currentId) store.set(kanbanEditorTargetAtom, null);
         go(route);
       },
     };

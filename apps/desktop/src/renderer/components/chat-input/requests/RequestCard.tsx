@@ -30,7 +30,7 @@ export function RequestCard({ title, tutorialAnchor, children, folder, command, 
         <div className="mt-1.5 [overflow-wrap:anywhere]">{children}</div>
         {folder && (
           <p className="text-muted">
-            {t('link.folder')}{' '}
+            {t('permission.folder')}{' '}
             <ForeignText isCode className="text-foreground text-[12px]">
               {folder}
             </ForeignText>

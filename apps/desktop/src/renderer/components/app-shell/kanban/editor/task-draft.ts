@@ -2,6 +2,7 @@ import { describeFailure } from '@velto/shared/i18n/engine-text';
 import { i18n } from '@velto/shared/i18n/instance';
 import type { TaskCreateResult, TaskGenerateResult, ValidationDto } from '@velto/shared/protocol/tasks';
 import { atom, type createStore } from 'jotai';
+import { TASK_STARTED_TOAST } from '../../../../atoms/board.ts';
 import { desktopApi } from '../../../../lib/desktop-api.ts';
 import { keepForm } from '../../../../lib/unsaved-forms.ts';
 import { confirmOverwrite } from '../../../ui/editor/confirm-overwrite.ts';
@@ -176,6 +177,7 @@ export class TaskDraft {
   async #run({ slug, orchestratorSessionId }: TaskCreateResult): Promise<void> {
     const { runId, nodes } = await desktopApi().runTask(this.#workspaceId, { slug, orchestratorSessionId });
     toast.success(i18n.t('tasks.toastStarted'), {
+      id: TASK_STARTED_TOAST,
       description: i18n.t('tasks.toastStartedDesc', { slug, runId, count: nodes.length }),
     });
   }
