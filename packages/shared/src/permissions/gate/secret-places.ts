@@ -19,10 +19,10 @@ const SHOWS_ENVIRONMENT: readonly (readonly RegExp[])[] = [
   [/\/proc\/[^/\s]*\/[^\s*?[{%]{0,99}[*?[{%]/],
   [/\b(?:cd|pushd|find|fd|rg|grep) /, /(?<!path) ["']?\/+proc\/+(?:(?:thread-)?self|\d+)\/*(?![\w/])/],
   [/awk /, /\bENVIRON\b/],
-  [/\bjq /, /\$ENV\b|\bjq (?:-\S+ ){0,9}["']?env\b|(?:'|[[({,:|;]\s*)env\b(?!\s*:)/],
+  [/\bjq /, /\$ENV\b|\bjq (?:-\S+ ){0,9}["']?env\b|\bjq [^'"\n]{0,99}["'][^']*(?<![\w."$/-])env\b(?!\s*:|\.json)/],
 ];
-/** To a shell "e'nviron'" is the same word. */
-const SPLITS_WORD = /(?<=[\w/])['"\\]+(?=[\w/])/g;
+/** With or without it the shell finds the same file: "/proc/1//e'nviron'". */
+const DISGUISE = /(?<=[\w/])['"\\]+(?=[\w/])|(?<=\/)\/+/g;
 
 /**
  * Why a call that only reads isn't harmless, or undefined. The browser's profiles hold the cookies of the sites that the
@@ -31,7 +31,7 @@ const SPLITS_WORD = /(?<=[\w/])['"\\]+(?=[\w/])/g;
  */
 export function namesSecrets(toolName: string, input: Record<string, unknown>): string | undefined {
   const { file_path, path, command } = input;
-  const line = toolName === 'Bash' && typeof command === 'string' ? command.replace(SPLITS_WORD, '') : '';
+  const line = toolName === 'Bash' && typeof command === 'string' ? command.replace(DISGUISE, '') : '';
   const paths =
     toolName === 'Bash' ? [] : [file_path, path].filter((named) => typeof named === 'string').map(expandHome);
   const profiles = join(CONFIG_DIR, 'browser');
