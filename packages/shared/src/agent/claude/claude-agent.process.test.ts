@@ -395,6 +395,17 @@ describe('a process that was started ahead of the first message', () => {
     expect(ended).toEqual(['restart']);
   });
 
+  it('gives way to one in the folder that the user has chosen meanwhile', async () => {
+    const { early, ended } = await prepare('early-moved');
+    const folder = join(claude.root, 'chosen');
+    mkdirSync(folder);
+    early.updateSdkCwd(folder);
+    setPermissionMode('early-moved', 'allow-all');
+    claude.fake.script({ tools: [touch('here.txt')] });
+    await runTurn(early, 'Make a file');
+    expect([exists('chosen/here.txt'), ended]).toEqual([true, ['restart']]);
+  });
+
   it('ends when its agent goes before it has started', async () => {
     const early = claude.createAgent({}, { id: 'early-gone' });
     const reasons: unknown[] = [];

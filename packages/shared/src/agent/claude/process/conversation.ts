@@ -115,6 +115,8 @@ export class ClaudeConversation {
     const pool = this.#host.config.mcpPool;
     const sourceTools = pool?.getConnectedSlugs().map((slug) => [slug, pool.getTools(slug)]);
     const key = optionsKey(options, sourceTools);
+    // It was started ahead, and the user has chosen another folder since. Later a conversation stays where it began.
+    if (!this.hasBegun && options.cwd !== this.#cwd) this.teardownPersistentQuery('restart');
     if (this.#query && this.hasLiveQuery && key !== this.#queryKey) {
       const { hasLiveTasks, asksModel } = this.#query;
       // With a token that was renewed since, the model would refuse this turn, and the process end all the same.
