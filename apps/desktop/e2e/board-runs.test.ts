@@ -1,6 +1,6 @@
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { test } from 'vitest';
+import { expect, test } from 'vitest';
 import { button, setUpDesktop } from './support/index.ts';
 
 const desktop = setUpDesktop();
@@ -49,15 +49,19 @@ test("a project's own columns take tiles, and the filter goes with its project",
   await tile('Weed').waitFor();
 });
 
-test('a step that waits for approval is asked about again instead of run again, and fails its run when rejected', async () => {
+test('a step that waits for approval is marked on the board instead of run again, and fails its run when rejected', async () => {
   const { page } = desktop;
   await startTask('gated', { approval: true });
   await button(page, 'Reject').waitFor();
   await button(page.getByRole('dialog'), 'Close').click();
-  await button(tile('gated'), 'Run').click();
+  const mark = tile('gated').getByLabel('Waiting for your answer');
+  await mark.waitFor();
+  expect(await button(tile('gated'), 'Run').count()).toBe(0);
+  await button(tile('gated'), 'gated').click();
   await button(page, 'Reject').click();
   await latestRun().getByText('Failed').waitFor();
   await button(page.getByRole('dialog'), 'Close').click();
+  await mark.waitFor({ state: 'detached' });
 });
 
 test("a step's plan waits on the board until it is approved there", async () => {

@@ -1,7 +1,7 @@
 import { useAtomValue } from 'jotai';
-import { useDeferredValue, useEffect, useMemo, useState } from 'react';
+import { useDeferredValue, useEffect, useMemo, useRef, useState } from 'react';
 import { pendingPermissionsAtom } from '../../../atoms/sessions/session-requests.ts';
-import { sessionMetaMapAtom } from '../../../atoms/sessions/sessions.ts';
+import { sessionMetaMapAtom, type SessionMeta } from '../../../atoms/sessions/sessions.ts';
 import { projectsAtom } from '../../../atoms/entities/workspace-entities.ts';
 import { desktopApi } from '../../../lib/desktop-api.ts';
 import { PROJECT_COLORS } from '../../../lib/theme/project-colors.ts';
@@ -41,6 +41,28 @@ function useSpecNodes(workspaceId: string, slugs: string, isEditing: boolean) {
   return nodesBySlug;
 }
 
+/**
+ * The sessions of tasks whose run waits at a gate. They only tell that they want a review, as after a failed run. Each
+ * answer holds for the record that it was asked for: a decision changes that, whatever follows it.
+ */
+function useGates(workspaceId: string, metas: readonly SessionMeta[]): readonly SessionMeta[] {
+  const [waiting, setWaiting] = useState<readonly SessionMeta[]>([]);
+  const asked = useRef(new WeakSet<SessionMeta>());
+  useEffect(() => {
+    const ask = async (meta: SessionMeta, slug: string) => {
+      const { pendingApprovals } = await desktopApi().getTaskResults(workspaceId, slug);
+      if (pendingApprovals) setWaiting((before) => [...before, meta]);
+    };
+    for (const meta of metas) {
+      if (!meta.taskSlug || meta.sessionStatus !== 'needs-review' || asked.current.has(meta)) continue;
+      asked.current.add(meta);
+      // The task's details tell what can't be read.
+      ask(meta, meta.taskSlug).catch(() => undefined);
+    }
+  }, [workspaceId, metas]);
+  return waiting;
+}
+
 export function useTaskLookups(): TaskLookups {
   const statuses = useSessionStatuses();
   const projects = useAtomValue(projectsAtom);
@@ -61,8 +83,9 @@ export function useTaskLookups(): TaskLookups {
 
 export function useBoardTasks(workspaceId: string, { statuses }: TaskLookups, isEditing: boolean): KanbanTask[] {
   const metaMap = useDeferredValue(useAtomValue(sessionMetaMapAtom));
-  const waiting = useAtomValue(pendingPermissionsAtom);
+  const asking = useAtomValue(pendingPermissionsAtom);
   const metas = useMemo(() => [...metaMap.values()], [metaMap]);
+  const gated = useGates(workspaceId, metas);
   const slugs = useMemo(
     () =>
       metas
@@ -73,8 +96,8 @@ export function useBoardTasks(workspaceId: string, { statuses }: TaskLookups, is
     [metas],
   );
   const specNodesBySlug = useSpecNodes(workspaceId, slugs, isEditing);
-  return useMemo(
-    () => assembleTasks(metas, { statuses, specNodesBySlug, waiting }),
-    [metas, statuses, specNodesBySlug, waiting],
-  );
+  return useMemo(() => {
+    const has = (id: string) => asking.has(id) || gated.some((meta) => meta === metaMap.get(id));
+    return assembleTasks(metas, { statuses, specNodesBySlug, waiting: { has } });
+  }, [metaMap, metas, statuses, specNodesBySlug, asking, gated]);
 }

@@ -12,7 +12,7 @@ type Statuses = readonly { id: string; category: string }[];
 export interface BoardSources {
   statuses: Statuses;
   specNodesBySlug: ReadonlyMap<string, SpecNodeSummary[]>;
-  /** The sessions that wait for a permission. */
+  /** The sessions that wait for a permission, or an approval. */
   waiting: { has: (sessionId: string) => boolean };
 }
 
