@@ -1,47 +1,29 @@
 import { commandBaseName } from '../commands/index.ts';
 
-interface Interpreter {
-  names: RegExp;
-  /** By these options it takes a program from the line itself. */
-  code: RegExp;
-}
-
-const PYTHON: Interpreter = { names: /^(?:i?python|pypy)[\d.]*$/, code: /^-[A-Za-z]*c/ };
-const INTERPRETERS: readonly Interpreter[] = [
-  PYTHON,
-  {
-    names: /^(?:node|nodejs|bun|deno|tsx|ts-node)$/,
-    code: /^-[a-z]*[ep]|^--(?:eval|print)\b|^eval$|(?:^|=)data:/,
-  },
-  { names: /^(?:perl|ruby)[\d.]*$/, code: /^-(?![IMmr])\w*[Ee]|^-[Mm].*;/ },
-  { names: /^(?:lua|luajit|r|rscript|julia|elixir|groovy|scala)[\d.]*$/, code: /^-\w*e|^--eval/i },
-  { names: /^php[\d.]*$/, code: /^-[rbef]|^--(?:run|process)|auto_(?:ap|pre)pend/i },
+/** Interpreters, and how they are given a program in the line itself. */
+const INTERPRETERS: readonly (readonly [names: RegExp, code: RegExp])[] = [
+  [/^(?:i?python|pypy)[\d.]*$/, / -[a-z]*c| -\w*m ?(?:timeit|code|pdb|asyncio|ipython)\b/i],
+  [/^(?:node|nodejs|bun|deno|tsx|ts-node)$/, / -[a-z]*[ep]| --(?:eval|print)\b| eval$|[ =]data:/],
+  [/^(?:perl|ruby)[\d.]*$/, / -(?![IMmr])\w*[Ee]| -[Mm].*;/],
+  [/^(?:lua|luajit|r|rscript|julia|elixir|groovy|scala)[\d.]*$/, / -\w*e| --eval/i],
+  [/^php[\d.]*$/, / -[rbef]| --(?:run|process)|auto_(?:ap|pre)pend/i],
 ];
 
 /** What follows these is not yet the file that runs. */
-const HAS_VALUE = /^(?:-[CdIrWX]|--(?:conditions|env-file|import|input-type|loader|require|title))$/;
-/** Python's "-m". */
-const NAMES_MODULE = /^-[bBdEIOPqsSuvx]*m/;
-/** With these run the project's tests, one of its scripts, or nothing. */
-const NEEDS_NO_FILE = /^--(?:test|run|version|help)$/;
-const MODULES_FOR_CODE = /^(?:timeit|code|pdb|asyncio|ipython)$/i;
-const INPUT = /^-$|(?:^|\/)(?:stdin|fd\/\d+)$/;
-
-const interpreterOf = (name: string) => INTERPRETERS.find(({ names }) => names.test(name));
-export const isInterpreter = (name: string): boolean => interpreterOf(name) !== undefined;
+const HAS_VALUE = /^-(?:[CdIrWX]|-(?:conditions|env-file|import|input-type|loader|require|title))$/;
+/** With these run the project's tests, or nothing. */
+const NEEDS_NO_FILE = / --(?:test|version|help)\b/;
+/** The input in the place of a file, or a pattern that may become an option. */
+const INPUT_OR_PATTERN = / (?:-|\S*\/(?:stdin|fd\/\d+))$| [*?[]/;
 
 /** Whether an interpreter runs code that stands in the line, or that it is fed, as it may be where no file is named. */
-export function runsInlineCode([name = '', ...args]: readonly string[], needsFile = true): boolean {
-  const interpreter = interpreterOf(commandBaseName(name));
-  if (!interpreter) return false;
-  for (let index = 0; index < args.length; index++) {
-    const arg = args[index]!;
-    if (interpreter.code.test(arg)) return true;
-    if (interpreter === PYTHON && NAMES_MODULE.test(arg))
-      return MODULES_FOR_CODE.test(arg.replace(NAMES_MODULE, '') || (args[index + 1] ?? ''));
-    // What follows the file is its own.
-    if (INPUT.test(arg) || !/^-|^run$/.test(arg)) return INPUT.test(arg);
-    if (HAS_VALUE.test(arg)) index++;
-  }
-  return needsFile && !args.some((arg) => NEEDS_NO_FILE.test(arg));
+export function runsInlineCode(words: readonly string[], isFed: boolean): boolean {
+  const base = commandBaseName(words[0] ?? '');
+  const [, code] = INTERPRETERS.find(([names]) => names.test(base)) ?? [];
+  if (!code) return false;
+  const args = words.slice(1);
+  const file = args.findIndex((arg, index) => !/^-.|^run$/.test(arg) && !HAS_VALUE.test(args[index - 1] ?? ''));
+  // What follows the file is its own.
+  const told = ` ${args.slice(0, file < 0 ? undefined : file + 1).join(' ')}`;
+  return code.test(told) || INPUT_OR_PATTERN.test(told) || (file < 0 && isFed && !NEEDS_NO_FILE.test(told));
 }

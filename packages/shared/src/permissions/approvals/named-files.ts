@@ -1,9 +1,9 @@
-import { readdirSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { basename, join, resolve } from 'node:path';
 import type { SimpleCommand } from '../commands/index.ts';
-import { expandHome, globToRegex } from '../gate/mode-paths.ts';
+import { expandHome } from '../gate/mode-paths.ts';
 import { argumentsOf } from './each-time.ts';
+import { findFiles, PATTERN } from './found-files.ts';
 
 const LEAVES_OUT = /^(?:-x|--exclude)$/;
 /** A line that goes through more folders is no daily one. */
@@ -18,33 +18,6 @@ const fileNames = (args: readonly string[]) =>
 const isPath = (name: string) => /[/.~]/.test(name);
 /** "~/.zsh*" */
 const MAY_BE_HIDDEN = /(?:^|\/)\.[^/]*[*?[]/;
-const PATTERN = /[*?[]/;
-const ONE_OF = /\[[!^]?\]?[^\]]*\]/g;
-/** To look at each one takes time. */
-const MOST_FOUND = 300;
-
-function namesIn(folder: string): string[] {
-  try {
-    return readdirSync(folder).filter((name) => !name.startsWith('.'));
-  } catch {
-    return [];
-  }
-}
-
-/** What a shell makes of a pattern that names no hidden files; undefined if that is too much. */
-function findFiles(path: string): string[] | undefined {
-  let found = ['/'];
-  for (const part of path.split(/[\\/]/)) {
-    const pattern = PATTERN.test(part) && globToRegex(part.replace(ONE_OF, '?'));
-    found = found.flatMap((folder) =>
-      (pattern ? namesIn(folder).filter((name) => pattern.test(name)) : [part]).map((name) =>
-        resolve(folder, `${name}/`),
-      ),
-    );
-    if (found.length > MOST_FOUND) return undefined;
-  }
-  return found;
-}
 
 export interface Folders {
   workingDirectory: string;
@@ -72,20 +45,19 @@ export class NamedFiles {
 
   /** Whether one that the command names is such a file, or may be. */
   some(command: SimpleCommand, isSuch: (path: string) => boolean): boolean {
-    const patterns = command.words.filter(({ isPattern }) => isPattern).map(({ value }) => value);
-    if (this.#folders.size > MOST_FOLDERS || patterns.some((value) => MAY_BE_HIDDEN.test(value))) return true;
+    const patterns = fileNames(command.words.filter(({ isPattern }) => isPattern).map(({ value }) => value));
+    if (this.#folders.size > MOST_FOLDERS || patterns.some((name) => MAY_BE_HIDDEN.test(name))) return true;
     const names = fileNames(argumentsOf(command));
-    const target = names.at(-1) ?? '';
-    const paths = new Set([
-      ...names.flatMap((name) => this.#placesOf(name)),
-      // Where the last one is a folder, the others may get there.
-      ...this.#placesOf(target).flatMap((folder) => names.filter(isPath).map((name) => join(folder, basename(name)))),
-    ]);
-    const found = fileNames(patterns)
+    const places = names.flatMap((name) => this.#placesOf(name));
+    // Where the last one is a folder, the others may get there.
+    const copies = this.#placesOf(names.at(-1) ?? '').flatMap((folder) =>
+      names.filter(isPath).map((name) => join(folder, basename(name))),
+    );
+    const found = patterns
       .filter((name) => PATTERN.test(name))
       .flatMap((name) => this.#placesOf(name))
       .map(findFiles);
-    return [...paths].some(isSuch) || found.some((files) => !files || files.some(isSuch));
+    return [...new Set([...places, ...copies])].some(isSuch) || found.some((files) => !files || files.some(isSuch));
   }
 
   #placesOf(name: string): string[] {
