@@ -16,6 +16,7 @@ test.each([
   ['404: model not found', /^Model not found — /, /^Model not found\. Check the connection/],
   ['404 Not Found', /^API endpoint not found/, /^Endpoint not found/],
   ['429 Too Many Requests', /^Rate limit exceeded/, /^Rate limited/],
+  ['429: {"message":"You exceeded your current quota"}', /^You exceeded your current quota$/, /quota exceeded/],
   ['403 Forbidden', /does not have permission/, /^Access denied/],
   ['402: insufficient credit', /^402/, /^Billing issue/],
   ['503', /^503$/, /temporarily unavailable/],

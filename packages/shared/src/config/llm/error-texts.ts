@@ -49,7 +49,8 @@ const SETUP_TEST_ROWS: Row[] = [
   [['401', 'unauthorized', 'authentication', 'invalid api key'], 'Invalid API key'],
   [['404'], 'API endpoint not found. Check the URL.', ['model']],
   [['404'], describeMissingModel],
-  [['429', 'rate limit'], 'Rate limit exceeded. Please try again.'],
+  // Another try doesn't fill an empty account, of which the provider tells more.
+  [['429', 'rate limit'], 'Rate limit exceeded. Please try again.', ['quota']],
   [['403'], 'API key does not have permission to access this resource'],
 ];
 
