@@ -17,6 +17,7 @@ import { holdClose } from '../before-close.ts';
 import { desktopApi } from '../desktop-api.ts';
 import { withoutSecondCopy } from '../drafts/drafts.ts';
 import { reportError } from '../error-reporter.ts';
+import { queueDeparture } from './departures.ts';
 import { withWordingBadges } from './message-badges.ts';
 import { noteUsedChat } from './unused-chats.ts';
 
@@ -108,21 +109,6 @@ function findSeenRequest(store: Store, sessionId: string): string | undefined {
 function replaceMessage(messages: Message[], id: string, replacements: Message[]): Message[] {
   const index = messages.findIndex((message) => message.id === id);
   return index < 0 ? [...messages, ...replacements] : messages.toSpliced(index, 1, ...replacements);
-}
-
-/** For each chat, the newest message that may still wait for its files. */
-const departures = new Map<string, Promise<void>>();
-
-/** Messages leave in the order in which the user sent them, however long the files of one take. */
-function queueDeparture(sessionId: string) {
-  const { promise, resolve } = Promise.withResolvers<void>();
-  const earlier = departures.get(sessionId);
-  departures.set(sessionId, promise);
-  const depart = () => {
-    if (departures.get(sessionId) === promise) departures.delete(sessionId);
-    resolve();
-  };
-  return { earlier, depart };
 }
 
 /** Shows the message at once and hands it to the server. Tells whether the server has it; else its failure is shown. */

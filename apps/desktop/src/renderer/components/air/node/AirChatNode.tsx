@@ -6,9 +6,9 @@ import { useStickToEnd } from '../../chat/use-stick-to-end.ts';
 import type { Card, Size } from '../plane/cards.ts';
 import { CHAT_ZOOM } from '../plane/geometry.ts';
 import { BlockFiles, BlockRunState } from './BlockRunState.tsx';
-import { nodeTitle } from './node-input.ts';
 import { CONTROL_MARKS } from './control-marks.ts';
-import { ChatComposer, isUnsent, NodeRequest } from './NodeComposer.tsx';
+import { isUnsent, nodeTitle } from './node-input.ts';
+import { ChatComposer, NodeRequest } from './NodeComposer.tsx';
 import { NodeControls } from './NodeControls.tsx';
 import { HeaderSlot, PromptSlot, RailsSlot, ReplySlot } from './slots.tsx';
 

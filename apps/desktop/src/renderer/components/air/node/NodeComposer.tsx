@@ -1,15 +1,11 @@
-import type { Message } from '@velto/core/index';
 import { isBusy, type AirBlock } from '@velto/shared/air/spec';
 import type { FileAttachment } from '@velto/shared/config/types';
 import { useAtom, useStore } from 'jotai';
-import { RESET } from 'jotai/utils';
 import { memo, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useAction } from '../../../actions/registry.tsx';
 import { nextSettingsAtomFamily } from '../../../atoms/air.ts';
-import { sessionAtomFamily } from '../../../atoms/sessions/sessions.ts';
 import { useAppShellContext } from '../../../context/AppShellContext.tsx';
-import { desktopApi } from '../../../lib/desktop-api.ts';
 import { getNextPermissionMode } from '../../../lib/sessions/permission-modes.ts';
 import { useLastSave } from '../../../lib/use-last-save.ts';
 import {
@@ -24,15 +20,11 @@ import type { Card } from '../plane/cards.ts';
 import { usePlaneCommands } from '../plane/plane-commands.ts';
 import type { BlockSettings } from '../use-air-canvas.ts';
 import { CONTROL_MARKS } from './control-marks.ts';
-import { draftIdOf, nodeTitle, storeFiles } from './node-input.ts';
+import { draftIdOf, isUnsent, nodeTitle, storeFiles } from './node-input.ts';
+import { sendToChat } from './send-to-chat.ts';
 import { useWordsOfBinned } from './use-words-of-binned.ts';
 
 const TYPING_PAUSE_MS = 400;
-
-/** A chat's first block stands empty until its first message is sent. */
-export const isUnsent = ({ prompt, files, status }: AirBlock): boolean => !prompt && !files && status === 'idle';
-
-const isOpenQuestion = ({ questionStatus }: Message) => questionStatus === 'pending';
 
 function useNodeComposer(cardId: string, settings: BlockSettings, change: (settings: BlockSettings) => void) {
   const { workspaceDefaultLlmConnection, enabledModes } = useAppShellContext();
@@ -92,8 +84,7 @@ export const ChatComposer = memo(function ChatComposer(props: { card: Card; last
   const air = useAirActions();
   const { sendFrom, getDraft } = useAppShellContext();
   const store = useStore();
-  const nextSettings = nextSettingsAtomFamily(card.id);
-  const [chosen, setChosen] = useAtom(nextSettings);
+  const [chosen, setChosen] = useAtom(nextSettingsAtomFamily(card.id));
   const isFresh = isUnsent(last);
   const choose = (settings: BlockSettings) =>
     isFresh ? air.updateBlock(last.id, settings) : setChosen((known) => ({ ...known, ...settings }));
@@ -101,24 +92,10 @@ export const ChatComposer = memo(function ChatComposer(props: { card: Card; last
   const draftId = composer.sessionId;
   useWordsOfBinned(() => ({ blockId: last.id, draftId, title: nodeTitle(card), text: getDraft(draftId) }));
   const busy = card.blocks.filter(({ status }) => isBusy(status));
-  const send = async (text: string, attachments: FileAttachment[]) => {
-    const asking = busy.find(({ status }) => status === 'awaiting-answer')?.sessionId;
-    const question = asking && store.get(sessionAtomFamily(asking))?.messages.findLast(isOpenQuestion);
-    // Queued behind the question, it would wait for an answer that the user believes they have given.
-    if (asking && question) {
-      const isAnswer = attachments.length === 0;
-      await desktopApi().answerQuestion(asking, isAnswer ? text : '', !isAnswer, question.questionRequestId);
-      if (isAnswer) return;
-    }
-    const files = attachments.length > 0 ? await storeFiles(air, attachments) : undefined;
-    if (isFresh && files) air.updateBlock(last.id, { files }, null);
-    // Read when asked: a source that the message mentions is switched on only as it is sent.
-    const id = isFresh ? last.id : air.appendToGroup(card.id, text, store.get(nextSettings), files);
-    setChosen(RESET);
-    if (id) await air.runBlock(id, text);
-  };
   const submit = (text: string, attachments: FileAttachment[] = []) =>
-    void sendFrom(draftId, text, attachments, () => send(text, attachments));
+    void sendFrom(draftId, text, attachments, () =>
+      sendToChat(store, air, { card, lastId: last.id }, { text, attachments }),
+    );
   return (
     <InputContainer
       {...composer}

@@ -1,4 +1,4 @@
-import { activeNodeTitle, findBlock, newBlockId } from '@velto/shared/air/spec';
+import { activeNodeTitle, findBlock, newBlockId, type AirBlock } from '@velto/shared/air/spec';
 import type { FileAttachment } from '@velto/shared/config/types';
 import { desktopApi } from '../../../lib/desktop-api.ts';
 import type { Card } from '../plane/cards.ts';
@@ -9,6 +9,9 @@ type NodeFile = Pick<FileAttachment, 'name' | 'base64' | 'text'> & { path?: stri
 
 /** What a node's composer is known by, and its unsent text is kept under. */
 export const draftIdOf = (cardId: string): string => `air-${cardId}`;
+
+/** A chat's first block stands empty until its first message is sent. */
+export const isUnsent = ({ prompt, files, status }: AirBlock): boolean => !prompt && !files && status === 'idle';
 
 /** Empty while nothing has been said in it. */
 export const nodeTitle = ({ group, blocks }: Pick<Card, 'group' | 'blocks'>): string =>

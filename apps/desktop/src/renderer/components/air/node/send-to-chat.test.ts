@@ -1,0 +1,85 @@
+import type { AirBlock, AirCanvas, CanvasAssetUpload } from '@velto/shared/air/spec';
+import type { FileAttachment } from '@velto/shared/config/types';
+import { createStore } from 'jotai';
+import { afterEach, expect, it, vi } from 'vitest';
+import { nextSettingsAtomFamily } from '../../../atoms/air.ts';
+import type { Card } from '../plane/cards.ts';
+import { block, sampleCanvas } from '../state/canvas-fixture.ts';
+import { appendToGroup, updateBlocks } from '../state/edit-operations.ts';
+import { sendToChat } from './send-to-chat.ts';
+
+afterEach(() => {
+  vi.unstubAllGlobals();
+  localStorage.clear();
+});
+
+/** A canvas whose edits need no server, and a store of files that is as slow as the test wants. */
+function open(lastBlock: Partial<AirBlock>) {
+  let canvas: AirCanvas = { ...sampleCanvas(), blocks: [block('a'), block('b', lastBlock)] };
+  const change = (next: AirCanvas) => (canvas = next);
+  const air = {
+    workspaceId: 'w',
+    canvasId: 'canvas',
+    getState: () => ({ canvas }) as never,
+    updateBlock: (id: string, patch: Partial<AirBlock>) => void change(updateBlocks(canvas, [id], patch)),
+    appendToGroup: (groupId: string, prompt: string, settings?: object, files?: readonly string[]) => {
+      const id = `next-${canvas.blocks.length}`;
+      change(appendToGroup(canvas, groupId, { id, createdAt: 1 }, { prompt, settings, files }));
+      return id;
+    },
+    runBlock: async (id: string, prompt?: string) =>
+      void change(updateBlocks(canvas, [id], { prompt, status: 'running' })),
+  };
+  const storing = Promise.withResolvers<void>();
+  const uploadAirCanvasAsset = async (
+    _workspace: string,
+    _canvas: string,
+    { filename, relativePath }: CanvasAssetUpload,
+  ) => {
+    if (filename === 'refused.bin') throw new Error('Too large');
+    await storing.promise;
+    return [{ relativePath, absolutePath: '/stored' }];
+  };
+  vi.stubGlobal('desktopAPI', { uploadAirCanvasAsset });
+  const store = createStore();
+  const chat = { card: { id: 'chat', blocks: canvas.blocks } as unknown as Card, lastId: 'b' };
+  const send = (text: string, ...files: string[]) =>
+    sendToChat(store, air, chat, {
+      text,
+      attachments: files.map((name) => ({ name, base64: 'AA==' }) as FileAttachment),
+    });
+  const choose = (permissionMode: 'safe' | 'allow-all') =>
+    store.set(nextSettingsAtomFamily('chat'), { permissionMode });
+  return { storing, send, choose, sent: () => canvas.blocks.filter(({ status }) => status === 'running') };
+}
+
+it.each([
+  ['a new chat', { prompt: '', permissionMode: 'safe' }],
+  ['a chat that has begun', { status: 'done', permissionMode: 'safe' }],
+] as const)('in %s no message overtakes one whose file is being stored, nor lends it its mode', async (_, last) => {
+  const { storing, send, choose, sent } = open(last);
+  const first = send('first', 'large.bin');
+  choose('allow-all');
+  const later = [send('second'), send('third')];
+  await new Promise((resolve) => setTimeout(resolve));
+  expect(sent()).toEqual([]);
+  storing.resolve();
+  await Promise.all([first, ...later]);
+  expect(sent().map(({ prompt, files, permissionMode }) => [prompt, files, permissionMode])).toEqual([
+    ['first', ['/stored'], 'safe'],
+    ['second', undefined, 'allow-all'],
+    ['third', undefined, 'allow-all'],
+  ]);
+});
+
+it('lets the next one go when a file is refused, but not past those before it', async () => {
+  const { storing, send, sent } = open({ status: 'done' });
+  const first = send('first', 'large.bin');
+  const refused = send('refused', 'refused.bin');
+  const last = send('last');
+  await expect(refused).rejects.toThrow('Too large');
+  expect(sent()).toEqual([]);
+  storing.resolve();
+  await Promise.all([first, last]);
+  expect(sent().map(({ prompt }) => prompt)).toEqual(['first', 'last']);
+});

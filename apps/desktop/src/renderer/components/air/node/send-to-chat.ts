@@ -1,0 +1,62 @@
+import type { Message } from '@velto/core/index';
+import { findBlock, type StepSettings } from '@velto/shared/air/spec';
+import type { FileAttachment } from '@velto/shared/config/types';
+import type { createStore } from 'jotai';
+import { RESET } from 'jotai/utils';
+import { nextSettingsAtomFamily } from '../../../atoms/air.ts';
+import { sessionAtomFamily } from '../../../atoms/sessions/sessions.ts';
+import { desktopApi } from '../../../lib/desktop-api.ts';
+import { queueDeparture } from '../../../lib/sessions/departures.ts';
+import type { Card } from '../plane/cards.ts';
+import type { AirOperations } from '../use-air-canvas.ts';
+import { draftIdOf, isUnsent, storeFiles } from './node-input.ts';
+
+type Store = ReturnType<typeof createStore>;
+type Air = Pick<AirOperations, 'workspaceId' | 'canvasId' | 'getState' | 'updateBlock' | 'appendToGroup' | 'runBlock'>;
+
+const isOpenQuestion = ({ questionStatus }: Message) => questionStatus === 'pending';
+
+/** Whether the text was the answer to a question that waits. */
+async function answerQuestion(store: Store, { blocks }: Card, text: string, isAnswer: boolean): Promise<boolean> {
+  const asking = blocks.find(({ status }) => status === 'awaiting-answer')?.sessionId;
+  const question = asking && store.get(sessionAtomFamily(asking))?.messages.findLast(isOpenQuestion);
+  if (!asking || !question) return false;
+  // Queued behind the question, it would wait for an answer that the user believes they have given.
+  await desktopApi().answerQuestion(asking, isAnswer ? text : '', !isAnswer, question.questionRequestId);
+  return isAnswer;
+}
+
+/** As its composer shows them. While the message waits, others may be chosen for the next one. */
+function chosenSettings(store: Store, air: Air, { id }: Card, lastId: string): StepSettings {
+  const { model, llmConnection, permissionMode, sources } = findBlock(air.getState().canvas, lastId) ?? {};
+  return { model, llmConnection, permissionMode, sources, ...store.get(nextSettingsAtomFamily(id)) };
+}
+
+/** `lastId` is the chat's last block, which a first message fills. */
+export async function sendToChat(
+  store: Store,
+  air: Air,
+  { card, lastId }: { card: Card; lastId: string },
+  { text, attachments }: { text: string; attachments: readonly FileAttachment[] },
+): Promise<void> {
+  const nextSettings = nextSettingsAtomFamily(card.id);
+  const chosen = store.get(nextSettings);
+  const settings = chosenSettings(store, air, card, lastId);
+  const { earlier, depart } = queueDeparture(draftIdOf(card.id));
+  try {
+    if (await answerQuestion(store, card, text, attachments.length === 0)) return;
+    const files = attachments.length > 0 ? await storeFiles(air, attachments) : undefined;
+    await earlier;
+    // One that was sent before it may have filled the first block meanwhile.
+    const last = findBlock(air.getState().canvas, lastId);
+    const isFresh = last !== undefined && isUnsent(last);
+    if (isFresh) air.updateBlock(lastId, { ...settings, files }, null);
+    const id = isFresh ? lastId : air.appendToGroup(card.id, text, settings, files);
+    store.set(nextSettings, (known) => (known === chosen ? RESET : known));
+    const running = id && air.runBlock(id, text);
+    depart();
+    await running;
+  } finally {
+    depart();
+  }
+}
