@@ -7,6 +7,7 @@ export {
   extractProviderMessage,
   isBillingError,
   isSDKErrorText,
+  isUsedUp,
   parseError,
   parseSDKErrorText,
 } from './errors/parse-error.ts';

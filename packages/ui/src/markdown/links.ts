@@ -13,7 +13,7 @@ export function toFilePath(target: string): string {
   const path = target
     .replace(/^file:(\/\/(localhost)?)?(?=\/|[A-Za-z]:)/i, '')
     .replace(/^\/(?=[A-Za-z]:[\\/])/, '')
-    .replace(/#[^\\/]*$/, '')
+    .replace(/#[^\\/.]*$/, '')
     .replace(/(:\d+){1,2}(-\d+)?$/, '');
   try {
     return decodeURIComponent(path);

@@ -40,6 +40,7 @@ describe('the file behind a link', () => {
     ['./notes.md', '/work/./notes.md'],
     ['README.md:3', '/work/README.md'],
     ['src/a.ts#L3', '/work/src/a.ts'],
+    ['Lecture #3.md', '/work/Lecture #3.md'],
     ['~/a.md', '~/a.md'],
     ['C:/work/a.md', 'C:/work/a.md'],
     ['file:///C:/a.md', 'C:/a.md'],

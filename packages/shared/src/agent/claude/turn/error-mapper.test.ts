@@ -25,6 +25,14 @@ it.each<[string, SdkErrorContext, string]>([
   expect(mapClaudeSdkAssistantError(kind, context).title).toBe(title);
 });
 
+it.each([
+  ['Usage limit reached for 5 hours. It resets at 09:00.', /^Usage limit reached/],
+  ['Slow down', /^Too many requests/],
+])('says when a limit is not about too many requests: %s', (said, message) => {
+  const context = logged(`API Error: Request rejected (429) · ${said}`);
+  expect(mapClaudeSdkAssistantError('rate_limit', context).message).toMatch(message);
+});
+
 it('points at the attachments of a refused message, and at the log when nothing is known', () => {
   const { details } = mapClaudeSdkAssistantError('invalid_request', { userTurnHadAttachments: true });
   expect(details).toEqual([

@@ -1,6 +1,7 @@
 import {
   ERROR_DEFINITIONS,
   getProviderMetadata,
+  isUsedUp,
   RETRY_ACTION,
   type RecoveryAction,
   type TypedError,
@@ -214,7 +215,8 @@ const vendorWords = ({ actualError }: SdkErrorContext): string | undefined =>
   actualError?.message && !actualError.message.startsWith('API Error') ? actualError.message : undefined;
 
 const rateLimited: Mapping = (_details, context) => {
-  const limit = vendorWords(context);
+  const rejection = context.actualError?.message.split(' · ')[1];
+  const limit = vendorWords(context) ?? (rejection && isUsedUp(rejection) ? rejection : undefined);
   return retryable(
     'rate_limited',
     'Rate Limit Exceeded',

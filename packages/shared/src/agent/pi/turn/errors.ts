@@ -1,6 +1,6 @@
 import type { AgentEvent } from '../../backend/types.ts';
 import { messageInJson } from '../../../config/llm/error-texts.ts';
-import { extractProviderMessage, parseError, RETRY_ACTION, type TypedError } from '../../errors.ts';
+import { extractProviderMessage, isUsedUp, parseError, RETRY_ACTION, type TypedError } from '../../errors.ts';
 
 const retryable = (code: TypedError['code'], title: string, message: string, retryDelayMs: number): TypedError => ({
   code,
@@ -53,15 +53,12 @@ function inWords(text: string): string {
   return said ? text.slice(0, text.indexOf('{')) + said : text;
 }
 
-/** Providers answer it like too many requests, but waiting a moment doesn't fill an account. */
-const USED_UP = /quota|billing|budget|balance|usage limit/i;
-
 export function toErrorEvent(text: string, authType?: string): AgentEvent {
   // Our own program's end is no failure of the provider's service.
   if (text.startsWith('Pi subprocess ')) return { type: 'error', message: text };
   const error = parsePiError(text, authType);
   if (error.code === 'unknown_error') return { type: 'error', message: inWords(text) };
-  const limit = error.code === 'rate_limited' && USED_UP.test(text) && extractProviderMessage(text);
+  const limit = error.code === 'rate_limited' && isUsedUp(text) && extractProviderMessage(text);
   return { type: 'typed_error', error: limit ? { ...error, message: limit } : error };
 }
 
