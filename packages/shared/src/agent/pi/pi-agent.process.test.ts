@@ -202,9 +202,12 @@ test("a refusal of no known kind is told in the provider's words", async () => {
   expect(failure).toMatchObject({ type: 'error', message: expect.stringMatching(/^403:? Not in your region$/) });
 });
 
-test('an answer that ran into the output limit says so', async () => {
+test('an answer that ran into the output limit counts as a failure, and says why', async () => {
   pi.fake.script({ text: 'Once upon a', stopReason: 'length', usage: { output: 8192 } });
-  expect((await say('Tell me a story')).slice(-2)).toMatchObject([{ message: CUT_OFF }, { type: 'complete' }]);
+  expect((await say('Tell me a story')).slice(-2)).toMatchObject([
+    { type: 'error', message: CUT_OFF },
+    { type: 'complete' },
+  ]);
 });
 
 test('a conversation that has grown too long is compacted, and the turn still gets its answer', async () => {

@@ -94,7 +94,8 @@ export class PiEventAdapter extends BaseEventAdapter {
         return;
       case 'agent_settled':
         if (this.#heldError) yield this.#options.toErrorEvent(this.#heldError);
-        else if (this.#isCutOff) yield { type: 'info', message: CUT_OFF, level: 'warning' };
+        // No mere notice: a flow would hand the half answer on as a whole one.
+        else if (this.#isCutOff) yield { type: 'error', message: CUT_OFF };
         return yield { type: 'complete', ...(this.#usage && { usage: this.#usage }) };
     }
   }
