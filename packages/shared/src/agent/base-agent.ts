@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs';
 import { DEFAULT_THINKING_LEVEL, normalizeThinkingLevel, type ThinkingLevel } from '../config/models/thinking.ts';
 import { getSessionDataPath, getSessionPath, getSessionPlansPath } from '../sessions/paths.ts';
 import { messageOf } from '../utils/message-of.ts';
@@ -260,6 +261,16 @@ export abstract class BaseAgent implements AgentHostCallbacks {
     this.workingDirectory = path;
     if (this.config.session) this.config.session.workingDirectory = path;
     this.permissionManager.updateWorkingDirectory(path);
+  }
+
+  /**
+   * The chat's own folder where none was chosen, or the chosen one has gone. That is what models are told, and in the
+   * workspace's "rm -r *" would take every chat.
+   */
+  protected get shellFolder(): string {
+    const { workspace, session } = this.config;
+    const own = getSessionPath(workspace.rootPath, this._sessionId);
+    return [session?.workingDirectory, own].find((path) => path && existsSync(path)) ?? workspace.rootPath;
   }
 
   /** Only before the backend's first turn: a session can be resumed only where it ran. */

@@ -32,7 +32,7 @@ export class CursorAgent extends BaseAgent {
     // The program's conversation is known only to this agent; a later one has to tell what was said.
     const prompt = resumeSessionId ? message : `${this.buildRecoveryContext() ?? ''}${message}`;
     const mode = this.permissionManager.getPermissionMode();
-    const command = { prompt, mode, model: this._model, workspace: this.workingDirectory, resumeSessionId };
+    const command = { prompt, mode, model: this._model, workspace: this.shellFolder, resumeSessionId };
     this.#adapter.startTurn();
     const run = this.#run(binary, chatArgs(command), TURN_SILENCE_MS);
     this.#turn = run;
@@ -57,7 +57,7 @@ export class CursorAgent extends BaseAgent {
 
   #run(binary: string, args: string[], silenceLimitMs: number): CursorRun {
     const env = buildProgramEnv(this.config.envOverrides);
-    return new CursorRun(binary, args, { cwd: this.workingDirectory, env, silenceLimitMs });
+    return new CursorRun(binary, args, { cwd: this.shellFolder, env, silenceLimitMs });
   }
 
   isProcessing(): boolean {

@@ -238,6 +238,22 @@ test('any other command is plain text, and a mention attaches nothing', async ()
   expect(lastRequest().body.model).toBe(model);
 });
 
+test('commands run where the model is told to be: in the folder of the chat, then in the one that is chosen', async () => {
+  const id = 'pi-places';
+  const own = pi.createAgent({ id, workingDirectory: undefined, sdkCwd: pi.root, permissionMode: 'allow-all' });
+  const chosen = join(pi.root, 'chosen');
+  mkdirSync(chosen);
+  const touch = { tools: [{ name: 'bash', input: { command: 'touch here' } }] };
+  pi.fake.script(touch);
+  await say('Make a file', own);
+  own.updateWorkingDirectory(chosen);
+  pi.fake.script(touch);
+  await say('Again', own);
+  const places = [pi.root, join(pi.root, 'sessions', id), chosen];
+  expect(places.map((folder) => existsSync(join(folder, 'here')))).toEqual([false, true, true]);
+  expect(told()).not.toContain('runs from a different directory');
+});
+
 test('another model and another address are taken in place', async () => {
   agent.setModel('pi/other');
   await say('Hello');

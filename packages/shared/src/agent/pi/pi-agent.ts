@@ -91,7 +91,7 @@ export class PiAgent extends BaseAgent {
       getSettings: () => ({
         model: this._model,
         thinkingLevel: this._thinkingLevel,
-        workingDirectory: this.workingDirectory,
+        workingDirectory: this.shellFolder,
       }),
       getTools: () => this.#tools.definitions(),
       onStart: (source) => this.#fire('SessionStart', { source, ...(this._model && { model: this._model }) }),
@@ -192,6 +192,16 @@ export class PiAgent extends BaseAgent {
     if (!restart) return;
     this.forceAbort('source_activated');
     yield restart;
+  }
+
+  override updateWorkingDirectory(path: string): void {
+    super.updateWorkingDirectory(path);
+    this.updateSdkCwd();
+  }
+
+  /** Its shell moves to the chosen folder before the next turn, and must not be said to stay where it began. */
+  override updateSdkCwd(): void {
+    super.updateSdkCwd(this.workingDirectory);
   }
 
   // What the server's messages need.

@@ -1,4 +1,3 @@
-import { existsSync } from 'node:fs';
 import type { ThinkingLevel } from '../../../config/models/thinking.ts';
 import { getSessionPath, getSessionPlansPath } from '../../../sessions/paths.ts';
 import { buildProgramEnv } from '../../backend/program-environment.ts';
@@ -50,10 +49,8 @@ export class PiConversation {
     return this.#runtime.usesShellAccount ? 'environment' : this.#host.config.authType;
   }
 
-  /** A folder that is gone would keep the program from starting. */
   get #cwd(): string {
-    const { workingDirectory } = this.#host.getSettings();
-    return existsSync(workingDirectory) ? workingDirectory : this.#host.config.workspace.rootPath;
+    return this.#host.getSettings().workingDirectory;
   }
 
   async ensureSubprocess(): Promise<ServerProcess> {
