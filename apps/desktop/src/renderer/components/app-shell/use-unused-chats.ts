@@ -22,9 +22,9 @@ export function useUnusedChats(): void {
       const session = store.get(sessionAtomFamily(id));
       if (!session || !isUntouchedChat(session) || getDraft(id) || getDraftAttachmentRefs(id).length > 0) return;
       // Another window may show it as well, and hold what was typed there.
-      const drafts = await desktopApi().getAllDrafts();
+      const draft = await desktopApi().getDraft(id);
       const isBack = store.get(visibleSessionIdsAtom).has(id);
-      if (!drafts[id] && !isBack) await onDeleteSession(id, true);
+      if (!draft && !isBack) await onDeleteSession(id, true);
     };
     for (const id of left) tidy(id).catch(reportError);
   }, [visible, store, latest]);

@@ -6,6 +6,7 @@ import { readWorkspaceFile } from '../../../lib/drafts/chosen-files.ts';
 import { DRAFT_REPLACED, DRAFT_WRITTEN } from '../../../lib/drafts/show-draft.ts';
 import { reportError } from '../../../lib/error-reporter.ts';
 import { getPathBasename } from '../../../lib/platform.ts';
+import { noteUsedChat } from '../../../lib/sessions/unused-chats.ts';
 import { useLatest } from '../../../lib/use-latest.ts';
 import { ownName } from '../../../lib/workspace-files.ts';
 import { toast } from '../../ui/toaster.tsx';
@@ -109,6 +110,7 @@ export function useComposerAttachments(props: AttachmentProps) {
     }
   };
   const attach = async (readings: Reading[]) => {
+    if (props.sessionId) noteUsedChat(props.sessionId);
     const attached = Promise.all([reading.current, read(readings)]);
     reading.current = attached;
     await holdClose(attached.then(() => true));

@@ -6,11 +6,13 @@ import type { LoadedSkill } from '@velto/shared/skills/types';
 import type { LoadedSource } from '@velto/shared/sources/types';
 import { initReactI18next } from 'react-i18next';
 import { afterEach, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
+import type { Session } from '../../../../shared/types.ts';
 import { ActionRegistryProvider } from '../../../actions/registry.tsx';
 import { InputContainer } from '../InputContainer.tsx';
 import { loadEditor } from '../editor/open-text-field.ts';
 import { dragsPath } from '../../../lib/dragged-path.ts';
 import { shareDraft, showDraft } from '../../../lib/drafts/show-draft.ts';
+import { isUntouchedChat, noteCreatedChat } from '../../../lib/sessions/unused-chats.ts';
 import { FreeFormInput, type FreeFormInputProps } from './FreeFormInput.tsx';
 
 const onSubmit = vi.fn<FreeFormInputProps['onSubmit']>();
@@ -193,9 +195,13 @@ describe('the composer', () => {
     const reading = Promise.withResolvers<FileAttachment>();
     vi.stubGlobal('desktopAPI', { ...desktopAPI, readUserAttachment: () => reading.promise });
     const onAttachmentsChange = vi.fn();
+    const chat = { id: 's', messages: [] as unknown[] } as Session;
+    noteCreatedChat(chat);
     open({ onAttachmentsChange });
     dropPath('/late.txt');
     cleanup();
+    // One that nobody has used would be deleted.
+    expect(isUntouchedChat(chat)).toBe(false);
     shareDraft('s', { attachments: [quick!] });
     reading.resolve(late!);
     await vi.waitFor(() => expect(onAttachmentsChange).toHaveBeenCalledExactlyOnceWith([quick, late]));
