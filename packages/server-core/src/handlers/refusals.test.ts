@@ -10,8 +10,9 @@ import {
   writeFileSync,
 } from 'node:fs';
 import { homedir } from 'node:os';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { RPC_CHANNELS as C } from '@velto/shared/protocol/channels';
+import { getPassedOverFiles } from '@velto/shared/utils/disk/passed-over-files';
 import { freshConfigFolder } from '@velto/test-kit/config-folder';
 import { afterAll, beforeAll, describe, expect, it } from 'vitest';
 import { startHandlers, type TestHandlers } from './handlers-fixture.ts';
@@ -121,6 +122,23 @@ describe('a path that a client sends', () => {
     }
     expect(existsSync(join(sessionsFolder, '../../icon.png'))).toBe(false);
   });
+});
+
+it.each([
+  [C.projects.GET, 'projects/shed/config.json'],
+  [C.colleagues.LIST, 'colleagues/ada/colleague.json'],
+  [C.folders.GET, 'folders.json'],
+  [C.labels.LIST, 'labels/config.json'],
+  [C.statuses.LIST, 'statuses/config.json'],
+  [C.views.LIST, 'views.json'],
+  [C.triggers.GET, 'triggers.json'],
+])('%s leaves out what a damaged file holds, and the user is told of the file', async (channel, name) => {
+  const file = join(dirname(sessionsFolder), name);
+  mkdirSync(dirname(file), { recursive: true });
+  writeFileSync(file, '{');
+  await handlers.call(channel, handlers.engine.workspaceId);
+  expect(getPassedOverFiles()).toContain(file);
+  rmSync(file);
 });
 
 describe('a workspace whose folder is away', () => {

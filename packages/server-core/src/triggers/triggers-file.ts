@@ -10,6 +10,7 @@ import {
 import { saveTextFile } from '@velto/shared/utils/disk/file-queue';
 import { readJsonFileSync } from '@velto/shared/utils/disk/files';
 import { isRecord } from '@velto/shared/utils/is-record';
+import { notePassedOverFile } from '@velto/shared/utils/disk/passed-over-files';
 import { readForChange } from '@velto/shared/utils/disk/read-for-change';
 import { sessionLogger } from '../sessions/runtime-hooks.ts';
 
@@ -48,6 +49,7 @@ function readEntries(workspace: TriggerWorkspace): unknown[] {
   } catch (error) {
     sessionLogger().warn('Ignoring unreadable triggers.json', workspace.id, error);
   }
+  notePassedOverFile(path);
   return [];
 }
 

@@ -5,6 +5,7 @@ import { saveTextFile } from '../utils/disk/file-queue.ts';
 import { readJsonFileSync } from '../utils/disk/files.ts';
 import { isRecord } from '../utils/is-record.ts';
 import { keepUnreadableCopy } from '../utils/disk/json-store.ts';
+import { notePassedOverFile } from '../utils/disk/passed-over-files.ts';
 import { readForChange } from '../utils/disk/read-for-change.ts';
 
 export interface FolderFile {
@@ -22,9 +23,11 @@ export function readList<T>({ path, reader, name }: FolderFile): T[] {
   if (!existsSync(path)) return [];
   try {
     const list = readJsonFileSync(path);
-    return isList(list) ? (list.filter(isRecord) as T[]) : [];
+    if (!isList(list)) throw new Error('It holds no list');
+    return list.filter(isRecord) as T[];
   } catch (error) {
     debug(`[${reader}] Failed to read ${name}:`, error);
+    notePassedOverFile(path);
     return [];
   }
 }

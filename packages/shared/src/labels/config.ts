@@ -6,6 +6,7 @@ import { debug } from '../utils/debug.ts';
 import { readJsonFileSync } from '../utils/disk/files.ts';
 import { isRecord } from '../utils/is-record.ts';
 import { trySaving, writeJsonFile } from '../utils/disk/json-store.ts';
+import { notePassedOverFile } from '../utils/disk/passed-over-files.ts';
 import { isWorkspaceAway } from '../utils/disk/workspace-presence.ts';
 import { getDefaultLabelConfig } from './defaults.ts';
 import { soundLabels } from './sound-labels.ts';
@@ -39,6 +40,7 @@ export function loadLabelConfig(workspaceRootPath: string): WorkspaceLabelConfig
     return config;
   } catch (error) {
     debug('[loadLabelConfig] Failed to parse config:', error);
+    notePassedOverFile(path);
     return getDefaultLabelConfig();
   }
 }

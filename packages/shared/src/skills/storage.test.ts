@@ -2,6 +2,7 @@ import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
+import { getPassedOverFiles } from '../utils/disk/passed-over-files.ts';
 import {
   createSkill,
   deleteSkill,
@@ -46,6 +47,17 @@ test('a later tier replaces a skill in its place', () => {
     'global',
   ]);
   expect(loadAllSkills(root)).toBe(loadAllSkills(root));
+});
+
+test('a skill of the user that cannot be read is told of, since it is missing from the list', () => {
+  const project = join(root, 'project');
+  const folders = [join(root, 'skills'), join(project, '.agents', 'skills')];
+  for (const folder of folders) write(folder, 'a', 'name: A\ndescription: Use when: asked');
+  expect(loadAllSkills(root, project)).toEqual([]);
+  const told = () => getPassedOverFiles().filter((path) => path.startsWith(root));
+  expect(told()).toEqual([join(root, 'skills', 'a', 'SKILL.md')]);
+  write(folders[0]!, 'a', 'name: A\ndescription: Corrected');
+  expect(told()).toEqual([]);
 });
 
 test('a project brings no icon of another machine', () => {

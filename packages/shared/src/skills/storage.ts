@@ -9,6 +9,7 @@ import { needsIconDownload } from '../icons/values.ts';
 import { listEntityFolders } from '../utils/disk/entity-folders.ts';
 import { saveTextFile } from '../utils/disk/file-queue.ts';
 import { readTextFile } from '../utils/disk/files.ts';
+import { notePassedOverFile } from '../utils/disk/passed-over-files.ts';
 import { removeLargeWorkspaceFolder } from '../utils/disk/remove-folder.ts';
 import { getWorkspaceSkillsPath } from '../workspaces/paths.ts';
 import { formatFrontMatter, setFrontMatterField } from './front-matter.ts';
@@ -33,7 +34,11 @@ export function loadSkillFromDir(tierDir: string, slug: string, source: SkillSou
   const path = join(tierDir, slug);
   try {
     const file = parseSkillFile(readTextFile(join(path, SKILL_FILE)) ?? '');
-    if (!file) return null;
+    if (!file) {
+      // What a repository brings may be meant for other programs.
+      if (source !== 'project') notePassedOverFile(join(path, SKILL_FILE));
+      return null;
+    }
     // A repository's own skills are listed as soon as a chat works in it, which must tell no other machine.
     if (source === 'project' && isIconUrl(file.metadata.icon)) delete file.metadata.icon;
     const iconPath = findIconFile(path);

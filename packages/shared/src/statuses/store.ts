@@ -6,6 +6,7 @@ import { readJsonFileSync } from '../utils/disk/files.ts';
 import { isRecord } from '../utils/is-record.ts';
 import { readName } from '../utils/read-name.ts';
 import { trySaving, writeJsonFile } from '../utils/disk/json-store.ts';
+import { notePassedOverFile } from '../utils/disk/passed-over-files.ts';
 import { isWorkspaceAway } from '../utils/disk/workspace-presence.ts';
 import { getDefaultStatusConfig, REQUIRED_FIXED_STATUS_IDS } from './defaults.ts';
 import { ensureDefaultIconFiles } from './icons.ts';
@@ -23,6 +24,7 @@ export function loadStatusConfig(workspaceRootPath: string): WorkspaceStatusConf
     const config = readJsonFileSync(path);
     if (!validateStatusConfig(config)) {
       console.warn('[loadStatusConfig] Invalid config: missing required fixed statuses, returning defaults');
+      notePassedOverFile(path);
       return getDefaultStatusConfig();
     }
     if (migrateStatusColors(config)) {
@@ -32,6 +34,7 @@ export function loadStatusConfig(workspaceRootPath: string): WorkspaceStatusConf
     return { ...config, statuses: completeStatuses(config.statuses) };
   } catch (error) {
     console.error('[loadStatusConfig] Failed to parse config:', error);
+    notePassedOverFile(path);
     return getDefaultStatusConfig();
   }
 }

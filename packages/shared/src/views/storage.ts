@@ -6,6 +6,7 @@ import { saveTextFile } from '../utils/disk/file-queue.ts';
 import { readJsonFileSync } from '../utils/disk/files.ts';
 import { isRecord } from '../utils/is-record.ts';
 import { keepUnreadableCopy, trySaving } from '../utils/disk/json-store.ts';
+import { notePassedOverFile } from '../utils/disk/passed-over-files.ts';
 import { readForChange } from '../utils/disk/read-for-change.ts';
 import { readName } from '../utils/read-name.ts';
 import type { ViewConfig, ViewsConfig } from './types.ts';
@@ -53,6 +54,7 @@ export function loadViewsConfig(root: string): ViewsConfig {
     return readJsonFileSync(path) as ViewsConfig;
   } catch (error) {
     debug('[loadViewsConfig] Failed to parse config:', error);
+    notePassedOverFile(path);
     return { version: 1, views: getDefaultViews() };
   }
 }
