@@ -93,3 +93,9 @@ test('a run is paused, resumed and stopped', async () => {
   await button(desktop.page.getByRole('dialog'), 'Close').click();
   await tile('long').getByText('0/1').waitFor();
 });
+
+test('a new task begins in the mode of new chats', async () => {
+  await call('updateWorkspaceSetting', 'permissionMode', 'safe');
+  await button(desktop.page, 'Plan a task').click();
+  await desktop.page.getByRole('main').getByRole('combobox', { name: 'Permissions' }).getByText('Explore').waitFor();
+});

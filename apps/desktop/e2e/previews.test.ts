@@ -227,6 +227,15 @@ test.skipIf(process.platform === 'win32')('a terminal keeps its shell and its ou
   await page.keyboard.press('Control+w');
   await page.keyboard.press('Enter');
   await expect.poll(screen, PATIENCE).toContain('sum 42');
+  const sum = page.locator('.xterm-rows').getByText('sum 42');
+  // The screen's own layer takes the clicks.
+  await sum.dblclick({ position: { x: 4, y: 4 }, force: true });
+  for (const name of ['Copy', 'Paste']) {
+    await sum.click({ button: 'right', force: true });
+    await page.getByRole('menuitem', { name }).click();
+  }
+  await expect.poll(screen, PATIENCE).toMatch(/[$#] sum/);
+  await page.keyboard.press('Control+u');
   await page.reload();
   await expect.poll(screen, PATIENCE).toContain('sum 42');
   await page.keyboard.type('exit $kept\n');

@@ -24,10 +24,12 @@ interface OpenMenu {
 
 function menuFor({ target, clientX: x, clientY: y }: MouseEvent): OpenMenu | null {
   if (!(target instanceof Element)) return null;
-  const isInField = target.closest(':read-write') !== null;
+  const isInTerminal = target.closest('[data-terminal]') !== null;
+  const isInField = !isInTerminal && target.closest(':read-write') !== null;
   const hasSelection = Boolean(document.getSelection()?.toString());
   const commands = COMMANDS.filter(
-    ({ needsField, needsSelection }) => (isInField || !needsField) && (hasSelection || !needsSelection),
+    ({ method, needsField, needsSelection }) =>
+      (isInField || !needsField || (isInTerminal && method === 'menuPaste')) && (hasSelection || !needsSelection),
   );
   return commands.length > 0 ? { x, y, commands, parent: target.closest('[role="dialog"]') ?? document.body } : null;
 }

@@ -39,8 +39,11 @@ async function loadForm(
   metas: ReadonlyMap<string, SessionMeta>,
   blank: SpecForm,
 ) {
-  if (target.mode === 'create')
-    return { ...blank, projectId: target.initialProjectId ?? '', permissionMode: 'ask' as const };
+  if (target.mode === 'create') {
+    const settings = await desktopApi().getWorkspaceSettings(workspaceId);
+    const permissionMode = settings?.permissionMode ?? 'ask';
+    return { ...blank, projectId: target.initialProjectId ?? '', permissionMode };
+  }
   const { sessionId, taskSlug, initialTitle = '' } = target;
   if (taskSlug) return withTile(await readForm(workspaceId, taskSlug), metas, sessionId);
   const { model = '', llmConnection, workingDirectory = '', enabledSourceSlugs = [] } = metas.get(sessionId) ?? {};
