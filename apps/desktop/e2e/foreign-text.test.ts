@@ -6,7 +6,7 @@ import { existsSync, globSync, mkdirSync, readFileSync, writeFileSync } from 'no
 import { createServer, type AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import type { ScriptedTurn } from '@velto/test-kit/models/scripted-turn';
-import type { Page } from 'playwright-core';
+import type { Locator, Page } from 'playwright-core';
 import sharp from 'sharp';
 import { beforeAll, expect, onTestFinished, test } from 'vitest';
 import { enclosed, framed } from '../src/renderer/components/air/node/artefact/artefact-runtime.ts';
@@ -144,9 +144,12 @@ test('an endless name leaves the rest of what it stands for in view', async () =
     { tools: [{ name: 'Write', input: { file_path, content: 'Below its path' } }] },
     { text: 'Neither.' },
   );
-  const [top, buttons] = await Promise.all([card().boundingBox(), button(page, 'Allow').boundingBox()]);
+  const yOf = async (part: Locator) => (await part.boundingBox())!.y;
+  // It grows to its height.
+  await expect
+    .poll(async () => (await yOf(button(page, 'Allow'))) - (await yOf(card())), PATIENCE)
+    .toBeGreaterThan(200);
   await answerPermission(page, 'Deny');
-  expect(buttons!.y - top!.y).toBeGreaterThan(200);
   await card().getByText('Below its path').click({ trial: true });
   await answerPermission(page, 'Deny');
   await said(page, 'Neither.').waitFor();
@@ -423,6 +426,16 @@ test('a formula does not draw over other messages, and its words are not copied 
     return String(getSelection());
   });
   expect(copied.replaceAll(/\s+/g, ' ')).toBe('Under a veil of x^2.');
+});
+
+test('piled-up accents do not draw over other messages', async () => {
+  await ask({ text: `${`Z${'\u0323'.repeat(200)}`.repeat(40)} piled` });
+  await said(page, 'piled').waitFor();
+  await turnEnded(page);
+  const { x, y, height } = (await said(page, 'piled').boundingBox())!;
+  const below = { x: x + 200, y: y + height + 10, width: 50, height: 20 };
+  const { channels } = await sharp(await page.screenshot({ clip: below })).stats();
+  expect(channels.every(({ min, max }) => min === max)).toBe(true);
 });
 
 test('a call that another check refused has not failed', async () => {

@@ -110,7 +110,7 @@ export function UserMessageBubble(props: UserMessageBubbleProps) {
       {content && (
         <div
           className={cn(
-            'bg-bubble max-w-[85%] rounded-xl rounded-br-xs px-3.5 py-2 text-md [overflow-wrap:anywhere] whitespace-break-spaces',
+            'bg-bubble contain-paint max-w-[85%] rounded-xl rounded-br-xs px-3.5 py-2 text-md [overflow-wrap:anywhere] whitespace-break-spaces',
             compactMode && 'max-w-[92%]',
             isQueued && 'opacity-60',
           )}
