@@ -1,8 +1,10 @@
 import { act, renderHook } from '@testing-library/react';
 import { afterEach, expect, it, vi } from 'vitest';
+import type { Session } from '../../../../shared/types.ts';
+import { isUntouchedChat, noteCreatedChat } from '../../../lib/sessions/unused-chats.ts';
 import { toast } from '../../ui/toaster.tsx';
 import { Dictation, placeDictated } from './dictation.ts';
-import { useDictation } from './use-dictation.ts';
+import { useDictation, useDictationInto } from './use-dictation.ts';
 
 afterEach(() => void vi.unstubAllGlobals());
 
@@ -69,6 +71,17 @@ it('tells of words that were lost, also when their composer is gone', async () =
   speak();
   unmount();
   await vi.waitFor(() => expect(told).toHaveBeenCalledOnce());
+});
+
+it('keeps a new chat whose first words are still being read', async () => {
+  const { allow } = stubMicrophone();
+  vi.stubGlobal('desktopAPI', { isChannelAvailable: () => true });
+  const chat = { id: 'new', messages: [] as unknown[] } as Session;
+  noteCreatedChat(chat);
+  const { result } = renderHook(() => useDictationInto({ current: null }, chat.id));
+  allow();
+  await act(() => result.current.start());
+  expect(isUntouchedChat(chat)).toBe(false);
 });
 
 it('leaves a preview alone that the user has edited', () => {

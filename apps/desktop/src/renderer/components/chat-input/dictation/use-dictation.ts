@@ -5,6 +5,7 @@ import { useOptionalAppShellContext } from '../../../context/AppShellContext.tsx
 import { beforeClose } from '../../../lib/before-close.ts';
 import { desktopApi } from '../../../lib/desktop-api.ts';
 import { showDraft } from '../../../lib/drafts/show-draft.ts';
+import { noteUsedChat } from '../../../lib/sessions/unused-chats.ts';
 import { useLatest } from '../../../lib/use-latest.ts';
 import { failWith } from '../../window/show-failure.ts';
 import { takeFocusBack } from '../editor/take-focus-back.ts';
@@ -93,8 +94,10 @@ export function useDictationInto(field: RefObject<RichTextInputHandle | null>, d
   });
   const { state } = dictation;
   useEffect(() => {
+    if (state === 'idle') return;
+    if (draftId) noteUsedChat(draftId);
     // Enter there ends the recording, and a second one sends.
-    if (state !== 'idle') takeFocusBack(field.current);
-  }, [state, field]);
+    takeFocusBack(field.current);
+  }, [state, field, draftId]);
   return dictation;
 }
