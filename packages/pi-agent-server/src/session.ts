@@ -13,20 +13,14 @@ import type { Models } from './models.ts';
 /** Only tools that the permission rules know, and those of the host. */
 const TOOLS = ['read', 'bash', 'edit', 'write', 'ls', 'mcp__*'];
 
-/** A cloud account's keys come through the environment, and are the connection's: commands speak in the user's own name. */
-const FORGET_CLOUD_KEYS = 'unset AWS_ACCESS_KEY_ID AWS_SECRET_ACCESS_KEY AWS_SESSION_TOKEN';
-
 /** Left to itself the library runs the extensions of the working folder and reads the user's own sign-ins. */
 export async function createSession(init: PiInit, models: Models, extension: HostExtension): Promise<AgentSession> {
   const { cwd, ripgrepPath } = init;
   const agentDir = join(init.sessionPath || init.workspaceRootPath, 'pi', 'agent');
   process.env.PI_CODING_AGENT_DIR = agentDir;
   if (ripgrepPath) process.env.PATH = [process.env.PATH, dirname(ripgrepPath)].filter(Boolean).join(delimiter);
-  const settingsManager = SettingsManager.inMemory({
-    // A WebSocket would go past the interceptor.
-    transport: 'sse',
-    ...(init.piAuth?.credential.type === 'iam' && { shellCommandPrefix: FORGET_CLOUD_KEYS }),
-  });
+  // A WebSocket would go past the interceptor.
+  const settingsManager = SettingsManager.inMemory({ transport: 'sse' });
   const resourceLoader = new DefaultResourceLoader({
     cwd,
     agentDir,

@@ -254,17 +254,6 @@ test('commands run where the model is told to be: in the folder of the chat, the
   expect(told()).not.toContain('runs from a different directory');
 });
 
-test("commands don't get the keys of the connection's cloud account", async () => {
-  const store = getCredentialManager();
-  await store.setLlmIamCredentials('cloud', { accessKeyId: 'own-id', secretAccessKey: 'own-secret' });
-  onTestFinished(() => store.deleteLlmCredentials('cloud'));
-  const runtime = { piAuthProvider: 'amazon-bedrock' };
-  const config = { connectionSlug: 'cloud', authType: 'iam_credentials', runtime } as const;
-  const cloud = pi.createAgent({ id: 'pi-cloud', permissionMode: 'allow-all' }, config);
-  pi.fake.script({ tools: [{ name: 'bash', input: { command: 'env | grep -c own-; echo over' } }] });
-  expect(ofType(await say('Which keys?', cloud), 'tool_result')[0]?.result).toMatch(/^0\nover/);
-});
-
 test('another model and another address are taken in place', async () => {
   agent.setModel('pi/other');
   await say('Hello');
