@@ -11,6 +11,8 @@ import {
 } from 'node:fs';
 import { homedir } from 'node:os';
 import { dirname, join } from 'node:path';
+import { writeBlockOutput } from '@velto/shared/air/storage/index';
+import { flowFolders } from '@velto/shared/flows/folders';
 import { RPC_CHANNELS as C } from '@velto/shared/protocol/channels';
 import { getPassedOverFiles } from '@velto/shared/utils/disk/passed-over-files';
 import { freshConfigFolder } from '@velto/test-kit/config-folder';
@@ -170,6 +172,14 @@ describe('a workspace whose folder is away', () => {
       if (/:(?:get|list|read)/.test(channel)) await outcome(channel, handlers.engine.workspaceId, 'garden');
       expect(existsSync(root), channel).toBe(false);
     }
+  });
+
+  it.each<[work: string, save: () => void]>([
+    ['a run', () => flowFolders.run(root, 'digest', 'run').write(['steps', 'a.json'], { text: 'Done' })],
+    ['a canvas', () => writeBlockOutput(root, 'canvas', { blockId: 'a', text: 'Done', completedAt: 1 })],
+  ])('is not made again by the answer that %s was waiting for', (_work, save) => {
+    expect(save).toThrow('cannot be reached');
+    expect(existsSync(root)).toBe(false);
   });
 
   it.each<[channel: string, ...rest: unknown[]]>([

@@ -267,7 +267,11 @@ export class ActiveRun implements NodeOwner {
     this.#status = status;
     this.#life.abort();
     const running = this.graph.inState('running');
-    for (const { sessionId } of running) if (sessionId) inBackground(this.#deps.host.cancelProcessing(sessionId, true));
+    for (const node of running) {
+      if (node.sessionId) inBackground(this.#deps.host.cancelProcessing(node.sessionId, true));
+      // Also where the log refuses it, or its tile would read "running" for ever.
+      node.state = 'cancelled';
+    }
     try {
       if (status === 'completed') this.board.showDone(this.orchestratorSessionId);
       if (status === 'failed') this.board.setStatus(this.orchestratorSessionId, REVIEW_STATUS);

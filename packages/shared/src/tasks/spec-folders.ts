@@ -5,6 +5,7 @@ import { saveTextFile } from '../utils/disk/file-queue.ts';
 import { createFile, readTextFile } from '../utils/disk/files.ts';
 import { isRecord } from '../utils/is-record.ts';
 import { appendJsonLineSync, readJsonLinesSync } from '../utils/disk/json-lines.ts';
+import { requireWorkspacePresent } from '../utils/disk/workspace-presence.ts';
 import { tryParseJson } from '../utils/try-parse-json.ts';
 
 const RUNS_DIR = 'runs';
@@ -20,6 +21,7 @@ function pathBelow(root: string, names: string[]): string | undefined {
 function pathToWrite(root: string, names: string[]): string {
   const path = pathBelow(root, names);
   if (!path) throw new Error(`Invalid name in ${JSON.stringify(names)}`);
+  requireWorkspacePresent(root);
   mkdirSync(dirname(path), { recursive: true });
   return path;
 }

@@ -21,7 +21,7 @@ export function readBlockOutput(root: string, canvasId: string, blockId: string)
 }
 
 export function writeBlockOutput(root: string, canvasId: string, output: AirBlockOutput): void {
-  writeJson(filesOf(root, canvasId), outputFile(root, canvasId, output.blockId), output);
+  writeJson(root, canvasId, outputFile(root, canvasId, output.blockId), output);
 }
 
 /** The newest first. */
@@ -31,7 +31,7 @@ export function readBlockHistory(root: string, canvasId: string, blockId: string
 }
 
 export function writeBlockHistory(root: string, canvasId: string, blockId: string, versions: AirBlockVersion[]): void {
-  writeJson(filesOf(root, canvasId), historyFile(root, canvasId, blockId), versions.slice(0, MAX_BLOCK_VERSIONS));
+  writeJson(root, canvasId, historyFile(root, canvasId, blockId), versions.slice(0, MAX_BLOCK_VERSIONS));
 }
 
 export function pushBlockVersion(root: string, canvasId: string, blockId: string, version: AirBlockVersion): void {

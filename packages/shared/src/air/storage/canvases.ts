@@ -10,15 +10,7 @@ import { removeLargeWorkspaceFolder } from '../../utils/disk/remove-folder.ts';
 import { abstractName, compact, countCanvasNodes, emptyCanvas, newBlockId } from '../canvas.ts';
 import type { AirCanvas, AirCanvasSummary } from '../types.ts';
 import { isStoredCanvas, lostMembers, toCanvas } from './canvas-record.ts';
-import {
-  CANVAS_FILE,
-  canvasWritten,
-  filesOf,
-  getCanvasesPath,
-  getCanvasPath,
-  isStorableId,
-  writeJson,
-} from './paths.ts';
+import { CANVAS_FILE, canvasWritten, getCanvasesPath, getCanvasPath, isStorableId, writeJson } from './paths.ts';
 
 /** The file as it was before members that can't be read were left out of it. */
 export const UNREPAIRED_FILE = 'canvas.unrepaired.json';
@@ -70,14 +62,13 @@ export function loadCanvas(root: string, canvasId: string, now = Date.now()): Ai
 }
 
 export function saveCanvas(root: string, canvasId: string, canvas: AirCanvas): AirCanvas {
-  const files = filesOf(root, canvasId);
   const stored = readForChange(fileOf(root, canvasId), isStoredCanvas);
   const previous = stored && toCanvas(stored, canvasId, 0);
   if (previous && lostMembers(stored, previous))
-    writeJson(files, getCanvasPath(root, canvasId, UNREPAIRED_FILE), stored);
+    writeJson(root, canvasId, getCanvasPath(root, canvasId, UNREPAIRED_FILE), stored);
   const saved = toCanvas(canvas, canvasId, Date.now());
   saved.updatedAt = Math.max(saved.updatedAt, (previous?.updatedAt ?? 0) + 1);
-  writeJson(files, fileOf(root, canvasId), saved);
+  writeJson(root, canvasId, fileOf(root, canvasId), saved);
   return saved;
 }
 
@@ -88,7 +79,7 @@ export function createCanvas(root: string, name: string): AirCanvas {
 /** These are no work on the canvas, so it keeps its place in the list. */
 function setFields(root: string, canvasId: string, fields: Partial<AirCanvas>): void {
   const stored = readForChange(fileOf(root, canvasId), isStoredCanvas);
-  if (stored) writeJson(filesOf(root, canvasId), fileOf(root, canvasId), { ...stored, ...fields });
+  if (stored) writeJson(root, canvasId, fileOf(root, canvasId), { ...stored, ...fields });
 }
 
 export const renameCanvas = (root: string, canvasId: string, name: string): void =>

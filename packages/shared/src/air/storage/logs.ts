@@ -3,7 +3,7 @@ import { tryReadJsonFileSync } from '../../utils/disk/files.ts';
 import { isRecord } from '../../utils/is-record.ts';
 import { appendJsonLineSync, readJsonLinesSync } from '../../utils/disk/json-lines.ts';
 import type { AirRunRecord } from '../types.ts';
-import { filesOf, getCanvasPath, writeJson } from './paths.ts';
+import { getCanvasPath, writeJson } from './paths.ts';
 
 /** A run that has its answer must not fail for its line in the log. */
 export function appendRun(root: string, canvasId: string, record: AirRunRecord): void {
@@ -28,5 +28,5 @@ export function readAssistantRecord(root: string, canvasId: string): { sessionId
 export function switchAssistantSession(root: string, canvasId: string, sessionId: string): void {
   const before = readAssistantRecord(root, canvasId);
   const past = [...new Set([before.sessionId, ...before.past])].filter((id) => id && id !== sessionId);
-  writeJson(filesOf(root, canvasId), getCanvasPath(root, canvasId, 'assistant.json'), { sessionId, past });
+  writeJson(root, canvasId, getCanvasPath(root, canvasId, 'assistant.json'), { sessionId, past });
 }

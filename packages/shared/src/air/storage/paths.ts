@@ -1,6 +1,7 @@
 import { join } from 'node:path';
 import { isPathSegment } from '@velto/core/path-segment';
 import { filesIn, type FileQueue } from '../../utils/disk/file-queue.ts';
+import { requireWorkspacePresent } from '../../utils/disk/workspace-presence.ts';
 
 export const CANVAS_FILE = 'canvas.json';
 
@@ -20,8 +21,10 @@ export const getCanvasPath = (root: string, canvasId: string, ...inside: string[
 /** All that a canvas keeps as JSON is changed through it, in order. */
 export const filesOf = (root: string, canvasId: string): FileQueue => filesIn(getCanvasPath(root, canvasId));
 
-export const writeJson = (files: FileQueue, path: string, value: unknown): void =>
-  files.write(path, JSON.stringify(value, null, 2));
+export function writeJson(root: string, canvasId: string, path: string, value: unknown): void {
+  requireWorkspacePresent(root);
+  filesOf(root, canvasId).write(path, JSON.stringify(value, null, 2));
+}
 
 /** Settles when all that was changed on the canvas until now is on the disk; rejects when it is not. */
 export const canvasWritten = (root: string, canvasId: string): Promise<void> => filesOf(root, canvasId).written();
