@@ -146,9 +146,10 @@ describe('drafts', () => {
     drafts.load({ other: { text: 'x' } });
     drafts.load({ other: { text: 'x', attachments } });
     // Files alone leave the composer's text as it is, which may have another owner.
-    expect(onReplaced).toHaveBeenLastCalledWith('other', undefined, false);
+    expect(onReplaced).toHaveBeenLastCalledWith('other');
     await Promise.all([drafts.refresh('other', 'y'), drafts.refresh('unsaved', 'y')]);
     expect(['other', 'unsaved'].map(drafts.getText)).toEqual(['y', 'mine']);
+    expect(onReplaced).toHaveBeenLastCalledWith('other', 'y', false);
     expect(drafts.getAttachmentRefs('other')).toHaveLength(1);
     drafts.flush();
     expect(setDraft.mock.calls.map(([id]) => id)).toEqual(['unsaved', 'late']);

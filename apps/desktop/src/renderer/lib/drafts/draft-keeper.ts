@@ -119,8 +119,8 @@ export class DraftKeeper {
       'storedPath' in file ? { path: file.storedPath, name: file.name } : toRefs([file]),
     );
     this.#set(sessionId, all, [...this.getAttachmentRefs(sessionId), ...refs]);
-    if (refs.length === 0) restoreInput(sessionId, all, written !== '');
-    else this.#onReplaced(sessionId, text ? all : undefined, written !== '');
+    if (text || refs.length === 0) restoreInput(sessionId, all, written !== '');
+    if (refs.length > 0) this.#onReplaced(sessionId);
   };
 
   hydrateAttachments = async (sessionId: string): Promise<FileAttachment[]> => {
@@ -187,12 +187,13 @@ export class DraftKeeper {
   }
 
   #replace(sessionId: string, draft: SessionDraft): void {
-    const before = this.getText(sessionId);
+    const [before, files] = [this.getText(sessionId), this.#drafts.get(sessionId)?.attachments];
     if (draft.text || draft.attachments) this.#drafts.set(sessionId, draft);
     else this.#drafts.delete(sessionId);
     const isWriting = this.#last.sessionId === sessionId && Date.now() - this.#last.at < WRITING_MS;
     const text = this.getText(sessionId);
-    this.#onReplaced(sessionId, text === before ? undefined : text, isWriting);
+    if (text !== before) this.#onReplaced(sessionId, text, isWriting);
+    if (draft.attachments !== files) this.#onReplaced(sessionId);
   }
 
   #set(sessionId: string, text: string, attachments: DraftAttachmentRef[]): void {

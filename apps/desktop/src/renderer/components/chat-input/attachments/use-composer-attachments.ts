@@ -78,9 +78,9 @@ function useDraftFiles(
 ): void {
   useEffect(() => {
     const follow = (event: Event) => {
-      const { detail } = event as CustomEvent<{ sessionId: string; attachments?: FileAttachment[] }>;
+      const { detail } = event as CustomEvent<{ sessionId: string; text?: string; attachments?: FileAttachment[] }>;
       if (detail.sessionId !== sessionId) return;
-      if (event.type === DRAFT_REPLACED) reload();
+      if (event.type === DRAFT_REPLACED && detail.text === undefined) reload();
       else if (detail.attachments) show(detail.attachments);
     };
     const changes = [DRAFT_REPLACED, DRAFT_WRITTEN];

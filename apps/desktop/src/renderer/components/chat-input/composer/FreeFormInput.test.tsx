@@ -161,10 +161,12 @@ describe('the composer', () => {
     ['goes on in mid-word', true, 'Buy breads milk'],
     ['comes back to it goes on behind', false, 'Buy bread milks'],
   ])('who %s when another window adds to the text', (_who, isWriting, written) => {
-    const { type, text } = open({ initialValue: 'Buy bread' });
+    const loadAttachments = vi.fn(async () => []);
+    const { type, text } = open({ initialValue: 'Buy bread', loadAttachments });
     act(() => showDraft('s', 'Buy bread milk', isWriting));
     type('s');
     expect(text()).toBe(written);
+    expect(loadAttachments).toHaveBeenCalledOnce();
   });
 
   it('sends no message without the files of its draft, and keeps those when one more comes', async () => {
@@ -184,7 +186,7 @@ describe('the composer', () => {
     vi.stubGlobal('desktopAPI', { ...desktopAPI, readUserAttachment: read });
     dropPath('/added.txt');
     // Another window has attached something while the file was read.
-    act(() => showDraft('s', ''));
+    act(() => showDraft('s'));
     await vi.waitFor(() => expect(read).toHaveBeenCalled());
     loads[1]!.resolve([stored!]);
     await vi.waitFor(() => expect(onAttachmentsChange).toHaveBeenLastCalledWith([stored, added]));
