@@ -8,6 +8,7 @@ import { ForeignIcon } from '../foreign/ForeignIcon.tsx';
 import { escapeToLine } from '../foreign/hidden-text.ts';
 import { LongText } from '../foreign/LongText.tsx';
 import { remoteHostOf } from '../foreign/remote-host.ts';
+import { hasEndlessWord } from '../foreign/slow-scripts.ts';
 import { SentFollowUps, splitFollowUps } from './SentFollowUps.tsx';
 
 interface UserMessageBubbleProps {
@@ -111,6 +112,7 @@ export function UserMessageBubble(props: UserMessageBubbleProps) {
         <div
           className={cn(
             'bg-bubble contain-paint max-w-[85%] rounded-xl rounded-br-xs px-3.5 py-2 text-md [overflow-wrap:anywhere] whitespace-break-spaces',
+            hasEndlessWord(content) && '[font-kerning:none]',
             compactMode && 'max-w-[92%]',
             isQueued && 'opacity-60',
           )}

@@ -7,3 +7,9 @@ const SLOW = new RegExp(String.raw`[[\p{L}--[${QUICK_LETTERS}]]\u202a-\u202e\u20
  * it sorts the directions of all its words, and looks for the ends of those that have none.
  */
 export const isSlowToLayOut = (text: string): boolean => SLOW.test(text);
+
+/**
+ * Where letters are fitted to their neighbours, as in "AVAV", a browser fits all the rest of a word anew for each of its
+ * lines. Some models end in one letter that they repeat for ever, and the data of a file can be such a word, too.
+ */
+export const hasEndlessWord = (text: string): boolean => /(?<!\S)\S{1000}/.test(text);

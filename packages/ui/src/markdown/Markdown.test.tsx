@@ -74,6 +74,14 @@ it.each([
   expect(container.querySelector(selector)!.getAttribute('dir')).toBe(direction);
 });
 
+it.each([
+  ['an endless word', 'A'.repeat(5000), true],
+  ['a long text', 'A word. '.repeat(5000), false],
+])('fits the letters of %s to each other: not where that would stall a browser', (_, text, isPlain) => {
+  const { container } = render(<Markdown>{text}</Markdown>);
+  expect(container.querySelector(String.raw`.markdown.\[font-kerning\:none\]`) !== null).toBe(isPlain);
+});
+
 it('names the host of a link as the network does', () => {
   const { getByText } = render(<Markdown>{'[site](https://p\u0430ypal.example/a)'}</Markdown>);
   expect(getByText('site').title).toMatch(/^https:\/\/xn--[\w-]+\.example\/a$/);

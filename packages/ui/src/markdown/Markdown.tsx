@@ -5,6 +5,7 @@ import { cn } from '../cn.ts';
 import { DrawGuard, PlainText } from '../foreign/DrawGuard.tsx';
 import { ForeignText } from '../foreign/ForeignText.tsx';
 import { InTurn } from '../foreign/InTurn.tsx';
+import { hasEndlessWord } from '../foreign/slow-scripts.ts';
 import { BlockCode } from './blocks/BlockCode.tsx';
 import { cutIntoChapters, sizeOfFirstChapter } from './chapters.ts';
 import { CollapsibleSections } from './collapsible.tsx';
@@ -119,7 +120,7 @@ function Formatted(props: MarkdownProps) {
       {/* Always the streaming mode: changing it when the text is complete would draw everything anew. */}
       <Streamdown
         mode="streaming"
-        className={cn('markdown', className)}
+        className={cn('markdown', hasEndlessWord(text) && '[font-kerning:none]', className)}
         components={COMPONENTS}
         BlockComponent={isToBeApproved ? undefined : PiecewiseBlock}
         plugins={plugins}

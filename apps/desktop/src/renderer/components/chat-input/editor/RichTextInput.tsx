@@ -62,7 +62,8 @@ export function RichTextInput({ ref, initialValue, placeholder, minHeight, ...pr
           {placeholder}
         </div>
       )}
-      <div ref={host} data-editor className="relative cursor-text select-text" />
+      {/* Fitting the letters of a pasted word of a hundred thousand to each other would stall the window. */}
+      <div ref={host} data-editor className="relative cursor-text [font-kerning:none] select-text" />
     </div>
   );
 }
