@@ -6,13 +6,13 @@ import { isDangerousCommand } from './permission-commands.ts';
  */
 const ACTIONS = new RegExp(
   `^(?:${[
-    'send-pack|difftool|filter-branch',
-    'stash (?:drop|clear)',
+    'send-pack|send-email|difftool|filter-branch|read-tree|checkout-index',
+    'stash (?:drop|clear)|reflog (?:expire|delete)',
     String.raw`restore(?! --staged(?: [^\s*?[-]\S*)+$)`,
     'clean(?! (?:-d?n|--dry-run))',
     String.raw`config(?!(?: --global)? user\.(?:name|email) )`,
     'rm(?!(?: -r)? --cached )',
-    String.raw`mv(?: .*)? -\S*f\S*`,
+    String.raw`(?:mv|switch|branch)(?: .*)? -(?:\w*[Df]\w*|-fo(?!rmat)\S*|-dis\S*)`,
     String.raw`(?:clone|grep)(?: .*)? -\w*[cuO]\S*`,
   ].join('|')})(?: |$)`,
 );
