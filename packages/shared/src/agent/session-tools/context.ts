@@ -20,6 +20,7 @@ import { getSessionDataPath, getSessionPath, getSessionPlansPath } from '../../s
 import { isIconUrl } from '../../icons/constants.ts';
 import { loadSourceConfig } from '../../sources/storage.ts';
 import { createLogger } from '../../utils/debug.ts';
+import { requireWorkspacePresent } from '../../utils/disk/workspace-presence.ts';
 import { CONFIG_DIR, expandPath } from '../../utils/paths.ts';
 import { getSessionScopedToolCallbacks, type SessionScopedToolCallbacks } from '../session-callback-registry.ts';
 import { createSourceServices } from './source-services.ts';
@@ -64,7 +65,11 @@ export function createClaudeContext(options: SessionToolContextOptions): Session
     },
     plansFolderPath: getSessionPlansPath(workspacePath, sessionId),
     sessionPath: getSessionPath(workspacePath, sessionId),
-    dataPath: getSessionDataPath(workspacePath, sessionId),
+    get dataPath() {
+      // Who asks for it writes there, and would make the folder anew while its drive is away.
+      requireWorkspacePresent(workspacePath);
+      return getSessionDataPath(workspacePath, sessionId);
+    },
     callbacks: { onPlanSubmitted, onAuthRequest, onQuestionAsked },
     fs: {
       exists: existsSync,

@@ -1,10 +1,11 @@
-import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { Client } from '@modelcontextprotocol/sdk/client/index.js';
 import { InMemoryTransport } from '@modelcontextprotocol/sdk/inMemory.js';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { getDefaultSummarizationModel } from '../../config/models.ts';
+import { noteWorkspaceFolder } from '../../utils/disk/workspace-presence.ts';
 import type { LLMQueryRequest, LLMQueryResult } from '../backend/types.ts';
 import {
   cleanupSessionScopedTools,
@@ -59,6 +60,15 @@ it('reports a damaged configuration file', async () => {
 
 it.skipIf(process.platform === 'win32')('reads no plan that never ends', async () => {
   expect(await call('SubmitPlan', { planPath: '/dev/zero' })).toContain('not a regular file');
+});
+
+it("leaves the workspace's place free while its drive is away, and says that nothing was written", async () => {
+  noteWorkspaceFolder(root);
+  renameSync(root, `${root}-away`);
+  const script = { language: 'node', script: '', inputFiles: [], outputFile: 'a.txt' };
+  expect(await call('transform_data', script)).toContain('cannot be reached');
+  expect(existsSync(root)).toBe(false);
+  renameSync(`${root}-away`, root);
 });
 
 it("validates the project's copy of a skill before the workspace's", async () => {
