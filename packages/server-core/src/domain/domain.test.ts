@@ -37,6 +37,7 @@ describe('validateFilePath', () => {
     ['<base>/tmp/x', 'tmp/x'],
     ['~/project/environment.txt', 'home/project/environment.txt'],
     ['~/.sshconfig', 'home/.sshconfig'],
+    ['~/whatsapp-auth/a.ts', 'home/whatsapp-auth/a.ts'],
     ['<base>/project/c.txt', 'real-project/c.txt'],
     ['<base>/project/new.txt', 'project/new.txt'],
   ])('allows %s', async (given, expected) => {

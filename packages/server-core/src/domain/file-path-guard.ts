@@ -12,7 +12,7 @@ const SENSITIVE_FILES: readonly RegExp[] = [
   /credentials\.json$/,
   // The user's keys for services, which any program of this machine can decrypt. Its copies can be shown in their folder.
   /credentials\.enc$/,
-  /whatsapp-auth[\\/]/,
+  /messaging[\\/]whatsapp-auth[\\/]/,
   /secrets?\./i,
   /\.pem$/,
   /\.key$/,

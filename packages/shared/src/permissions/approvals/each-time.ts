@@ -47,7 +47,9 @@ const FEEDS_PROGRAM = /[|<]|^-.*(?:command|exec|prog(?!ress))/i;
  */
 function startsRisky(args: Words): boolean {
   const isFed = args.some((arg) => FEEDS_PROGRAM.test(arg));
-  return [args, ...args.flatMap(commandsIn)].some((words) =>
+  // A plain word has been looked at with those behind it: "nodemon --exec ts-node a.ts".
+  const texts = args.filter((arg) => /[^\w./-]/.test(arg));
+  return [args, ...texts.flatMap(commandsIn)].some((words) =>
     words.some((_word, index) => isRisky(words.slice(index), isFed)),
   );
 }

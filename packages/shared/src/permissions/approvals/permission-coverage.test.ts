@@ -4,7 +4,7 @@ import { judgeByApprovals } from './permission-coverage.ts';
 
 const approvals = {
   isCommandWhitelisted: (name: string) =>
-    /^(?:printf|hash|git|git.exe|node|deno|php|python3|perl|find|awk|sed|docker|tar|pip|\.venv\/bin\/activate)$/.test(
+    /^(?:printf|hash|git|git.exe|node|deno|php|python3|perl|find|awk|sed|docker|nodemon|tar|pip|\.venv\/bin\/activate)$/.test(
       name,
     ),
   isDomainWhitelisted: (host: string) => host === 'a.example',
@@ -59,6 +59,8 @@ it.each([
   ["docker exec x 'cat a | python3'", false],
   ["docker exec x 'git -C b push'", false],
   ['docker pull node', true],
+  ['nodemon --exec node a.js', true],
+  ['nodemon --exec node', false],
   ['docker exec x python -c 1', false],
   ['docker run --env node --rm x', true],
   ['tar --to-command=node -xf a.tar', false],

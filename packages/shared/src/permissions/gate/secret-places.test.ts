@@ -17,7 +17,10 @@ it.each([
   ['Grep', { path: '~/.velto/workspaces/w/messaging/whatsapp-auth', pattern: '.' }, false],
   ['Bash', { command: 'cd ~/.velto; base64 credentials.enc' }, false],
   ['Bash', { command: 'od -tx1 ~/.velto/c*' }, false],
-  ['Bash', { command: 'jq . ~/.velto/*.json; ls ~/.velto ~/.velto/docs/*' }, true],
+  ['Bash', { command: 'jq . ~/.velto/*.json; cat .velto/*.md; ls ~/.velto ~/.velto/docs/*' }, true],
+  ['Bash', { command: 'cat ~/.velto/b*/a/b.log' }, false],
+  ['Bash', { command: 'cat src/whatsapp-auth/a.ts; grep -rn whatsapp-auth.ts .' }, true],
+  ['Read', { file_path: '~/whatsapp-auth/a.ts' }, true],
   ...(process.platform === 'linux'
     ? ([
         ['Read', { file_path: '/proc/self/environ' }, false],
@@ -38,6 +41,7 @@ it.each([
   ['Bash', { command: "jq '.a | try env' a.json" }, false],
   ['Bash', { command: "gawk 'BEGIN {print ENVIRON[1]}'" }, false],
   ['Bash', { command: "awk 'BEGIN {for (k in ENVIRON) print ENVIRON[k]}'" }, false],
+  ['Bash', { command: "jq --arg env a '.[$env]' a.json" }, true],
   ['Bash', { command: "jq '.env' a.json env.json; grep -rn 'ENVIRON' env" }, true],
   ['Bash', { command: `jq '{env: .env} | has("env")' env.json` }, true],
   ['Bash', { command: 'find / -path /proc -prune -o -name a.txt; grep Vm /proc/self/status' }, true],

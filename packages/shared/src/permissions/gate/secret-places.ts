@@ -3,9 +3,9 @@ import { CONFIG_DIR } from '../../utils/paths.ts';
 import { expandHome, isPathWithinDirectory, realPath } from './mode-paths.ts';
 
 /** The user's keys, which any program of this machine can decrypt, and the sign-in to WhatsApp. */
-const SIGN_IN_FILES = /(?:^|[^\w-])(?:credentials\.enc|whatsapp-auth)(?![\w-])/;
+const SIGN_IN_FILES = /(?:^|[^\w-])(?:credentials\.enc|messaging[\\/]?whatsapp-auth)(?![\w-])/;
 /** What could stand for the first or for the browser's folder: "~/.velto/c*". */
-const MAY_FIND_SECRETS = /\.velto\/+(?!\S{0,99}\.json)[^\s/]{0,99}[*?[{]/;
+const MAY_FIND_SECRETS = /\.velto\/+(?![^\s/{]{0,99}\.[a-df-z])[^\s/]{0,99}[*?[{]/;
 
 /** What a program was started with, and the folders above, which a search goes through. */
 const ENVIRONMENT = /^\/proc(?:\/\d+(?:\/task(?:\/\d+)?)?)?(?:\/environ)?$/;
@@ -19,7 +19,10 @@ const SHOWS_ENVIRONMENT: readonly (readonly RegExp[])[] = [
   [/\/proc\/[^/\s]*\/[^\s*?[{%]{0,99}[*?[{%]/],
   [/\b(?:cd|pushd|find|fd|rg|grep) /, /(?<!path) ["']?\/+proc\/+(?:(?:thread-)?self|\d+)\/*(?![\w/])/],
   [/awk /, /\bENVIRON\b/],
-  [/\bjq /, /\$ENV\b|\bjq (?:-\S+ ){0,9}["']?env\b|\bjq [^'"\n]{0,99}["'][^']*(?<![\w."$/-])env\b(?!\s*:|\.json)/],
+  [
+    /\bjq /,
+    /\$ENV\b|\bjq (?:-\S+ ){0,9}(?<!(?:arg|json|file) )["']?env\b|\bjq [^'"\n]{0,99}["'][^']*(?<![\w."$/-])env\b(?!\s*:|\.json)/,
+  ],
 ];
 /** With or without it the shell finds the same file: "/proc/1//e'nviron'". */
 const DISGUISE = /(?<=[\w/])['"\\]+(?=[\w/])|(?<=\/)\/+/g;
