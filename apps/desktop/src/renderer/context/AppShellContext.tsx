@@ -99,6 +99,8 @@ export interface AppShellContextType extends FrameMembers {
   onReset?: () => void;
   openNewChat: (params?: NewChatActionParams) => void;
 
+  /** Text or files. */
+  hasDraft: (sessionId: string) => boolean;
   getDraft: (sessionId: string) => string;
   getDraftAttachmentRefs: (sessionId: string) => DraftAttachmentRef[];
   hydrateDraftAttachments: (sessionId: string) => Promise<FileAttachment[]>;

@@ -18,9 +18,9 @@ export function useUnusedChats(): void {
     const left = [...before.current].filter((id) => !visible.has(id));
     before.current = visible;
     const tidy = async (id: string) => {
-      const { getDraft, getDraftAttachmentRefs, onDeleteSession } = latest();
+      const { hasDraft, onDeleteSession } = latest();
       const session = store.get(sessionAtomFamily(id));
-      if (!session || !isUntouchedChat(session) || getDraft(id) || getDraftAttachmentRefs(id).length > 0) return;
+      if (!session || !isUntouchedChat(session) || hasDraft(id)) return;
       // Another window may show it as well, and hold what was typed there.
       const draft = await desktopApi().getDraft(id);
       const isBack = store.get(visibleSessionIdsAtom).has(id);

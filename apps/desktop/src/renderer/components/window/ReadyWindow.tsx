@@ -68,7 +68,7 @@ export function WindowProvider({ children, ...props }: ReadyWindowProps & { chil
   const drafts = useDrafts();
   const isCompactMode = useCompactMode();
   const slug = workspaces.find(({ id }) => id === workspaceId)?.slug ?? '';
-  const operations = useSessionOperations(workspaceId, slug, drafts.getText);
+  const operations = useSessionOperations(workspaceId, slug, drafts.hasDraft);
   const data = useWorkspaceData(workspaceId, llmConnections);
   const { showSessionNotification: notify, showRouteNotification } = useNotifications(workspaceId);
   useFlowRunSubscription(workspaceId);
@@ -107,6 +107,7 @@ export function WindowProvider({ children, ...props }: ReadyWindowProps & { chil
       onSelectWorkspace,
       onOpenFile: platform.onOpenFile,
       onOpenUrl: platform.onOpenUrl,
+      hasDraft: drafts.hasDraft,
       getDraft: drafts.getText,
       getDraftAttachmentRefs: drafts.getAttachmentRefs,
       hydrateDraftAttachments: drafts.hydrateAttachments,

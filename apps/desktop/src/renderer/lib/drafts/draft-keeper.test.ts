@@ -310,5 +310,7 @@ describe('drafts', () => {
     readStoredAttachment.mockImplementation(async (path) => file(path));
     expect(drafts.getText('a')).toBe('Look');
     expect((await drafts.hydrateAttachments('a')).map(({ name }) => name)).toEqual(['note.txt', 'b.txt']);
+    drafts.setText('a', '');
+    expect(['a', 'b'].map(drafts.hasDraft)).toEqual([true, false]);
   });
 });

@@ -71,6 +71,8 @@ export class DraftKeeper {
     this.#adopt(sessionId, stored ?? { text: '' });
   }
 
+  hasDraft = (sessionId: string): boolean =>
+    this.getText(sessionId) !== '' || this.getAttachmentRefs(sessionId).length > 0;
   getText = (sessionId: string): string => coerceInputText(this.#drafts.get(sessionId)?.text);
   /** Of drafts that this window's user has changed, and not only another one's. */
   getEditedIds = (): Iterable<string> => this.#edits.keys();

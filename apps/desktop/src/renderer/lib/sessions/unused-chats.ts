@@ -2,8 +2,8 @@ import type { Session } from '../../../shared/types.ts';
 import type { SessionMeta } from '../../atoms/sessions/sessions.ts';
 
 /** Such a chat is deleted without a question. */
-export const holdsNothing = (meta: SessionMeta | undefined, draft: string): boolean =>
-  meta?.messageCount === 0 && !meta.name && !meta.isProcessing && !draft;
+export const holdsNothing = (meta: SessionMeta | undefined, hasDraft: boolean): boolean =>
+  meta?.messageCount === 0 && !meta.name && !meta.isProcessing && !hasDraft;
 
 /** What a user may have settled in a chat before the first word. */
 const CHOICES = [

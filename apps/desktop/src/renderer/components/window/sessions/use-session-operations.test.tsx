@@ -10,17 +10,17 @@ import { useSessionOperations } from './use-session-operations.ts';
 afterEach(cleanup);
 
 it.each([
-  ['that is listed as empty', { messageCount: 0 }, '', true],
-  ['in which something is being written', { messageCount: 0 }, 'Half a thought', false],
-  ['whose first answer failed', { messageCount: 1 }, '', false],
-  ['that the list lacks', undefined, '', false],
-])('a chat %s (%j, "%s") is deleted without a yes: %s', async (_what, fields, draft, isDeleted) => {
+  ['that is listed as empty', { messageCount: 0 }, false, true],
+  ['in which something is being written', { messageCount: 0 }, true, false],
+  ['whose first answer failed', { messageCount: 1 }, false, false],
+  ['that the list lacks', undefined, false, false],
+])('a chat %s (%j, a draft: %s) is deleted without a yes: %s', async (_what, fields, hasDraft, isDeleted) => {
   const deleteSession = vi.fn(async () => undefined);
   vi.stubGlobal('desktopAPI', { deleteSession });
   vi.spyOn(questions, 'confirm').mockResolvedValue(false);
   const store = createStore();
   if (fields) store.set(sessionMetaMapAtom, new Map([['s', { id: 's', workspaceId: 'w', ...fields }]]));
-  const { result } = renderHook(() => useSessionOperations('w', 'slug', () => draft), {
+  const { result } = renderHook(() => useSessionOperations('w', 'slug', () => hasDraft), {
     wrapper: ({ children }) => <Provider store={store}>{children}</Provider>,
   });
   expect(await result.current.onDeleteSession('s')).toBe(isDeleted);
@@ -33,7 +33,7 @@ it('a mode that the server never got is not shown as the chat’s', async () => 
   vi.spyOn(reporter, 'reportError').mockReturnValue();
   const store = createStore();
   store.set(sessionOptionsAtom, new Map([['s', { permissionMode: 'allow-all', thinkingLevel: 'low' }]]));
-  const { result } = renderHook(() => useSessionOperations('w', 'slug', String), {
+  const { result } = renderHook(() => useSessionOperations('w', 'slug', Boolean), {
     wrapper: ({ children }) => <Provider store={store}>{children}</Provider>,
   });
   const shownMode = () => store.get(sessionOptionsAtom).get('s')?.permissionMode;

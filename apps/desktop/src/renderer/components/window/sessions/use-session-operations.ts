@@ -47,7 +47,7 @@ type SessionOperations = Pick<
 export function useSessionOperations(
   workspaceId: string,
   workspaceSlug: string,
-  getDraft: AppShellContextType['getDraft'],
+  hasDraft: AppShellContextType['hasDraft'],
 ): SessionOperations {
   const store = useStore();
   const { t } = useTranslation();
@@ -107,7 +107,7 @@ export function useSessionOperations(
 
       onDeleteSession: async (sessionId, skipConfirmation = false) => {
         const meta = store.get(sessionMetaMapAtom).get(sessionId);
-        if (!skipConfirmation && !holdsNothing(meta, getDraft(sessionId))) {
+        if (!skipConfirmation && !holdsNothing(meta, hasDraft(sessionId))) {
           const isConfirmed = await confirm({
             title: t('dialog.deleteSessionConfirmation', { name: getSessionTitle(meta ?? {}, t('common.untitled')) }),
             description: t('dialog.cannotBeUndone'),
@@ -138,5 +138,5 @@ export function useSessionOperations(
         store.set(removeCredentialRequestAtom, sessionId, requestId);
       },
     };
-  }, [store, t, workspaceId, workspaceSlug, getDraft]);
+  }, [store, t, workspaceId, workspaceSlug, hasDraft]);
 }

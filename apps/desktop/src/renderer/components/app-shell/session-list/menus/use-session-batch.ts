@@ -87,7 +87,7 @@ function useBatchRunner() {
 }
 
 export function useSessionBatch() {
-  const { getDraft } = useAppShellContext();
+  const { hasDraft } = useAppShellContext();
   const store = useStore();
   const { t } = useTranslation();
   const run = useBatchRunner();
@@ -114,7 +114,7 @@ export function useSessionBatch() {
   };
   const remove = async () => {
     const ids = [...store.get(stateAtom).selectedIds];
-    const hasContent = !ids.every((id) => holdsNothing(metaOf(id), getDraft(id)));
+    const hasContent = !ids.every((id) => holdsNothing(metaOf(id), hasDraft(id)));
     const question = {
       title: t('multiSelect.deleteQuestion', { total: ids.length }),
       description: t('dialog.cannotBeUndone'),
