@@ -20,8 +20,9 @@ import {
 import { Connection, modeOf, type ConnectionOptions } from './client/connection.ts';
 import { callEach, ChannelListeners } from './client/listeners.ts';
 import { PendingCalls } from './client/pending-calls.ts';
-import { deserializeEnvelope, isLongerThan, serializeEnvelope } from './codec.ts';
+import { deserializeEnvelope, isLongerThan, serializeEnvelope, serializeInPieces } from './codec.ts';
 import { FileLane } from './file-lane.ts';
+import { StepLane } from './step-lane.ts';
 import type { RpcClient } from './types.ts';
 import { toWireError } from './wire-error.ts';
 
@@ -50,6 +51,7 @@ export class WsRpcClient implements RpcClient {
   #serverVersion: string | null = null;
   #serverChannels: ReadonlySet<string> | undefined;
   #fileLane: FileLane | undefined;
+  #stepLane: StepLane | undefined;
   #tickTimer: ReturnType<typeof setInterval> | undefined;
   #lastHeardAt = 0;
   #probedAt = 0;
@@ -138,16 +140,23 @@ export class WsRpcClient implements RpcClient {
     // Without a pause where it can be sent at once: a page would draw first, and what it asked for waits meanwhile.
     if (!this.isConnected) await this.#connection.ensureConnected(channel);
     const id = crypto.randomUUID();
-    const text = serializeEnvelope({ id, type: 'request', channel, args });
-    // It would end the connection, and every other call with it.
-    if (isLongerThan(MAX_MESSAGE_BYTES, text)) throw new Error('This is too large to be sent at once');
-    const isLarge = isBulky(channel, text.length);
-    const limit = channelLimit(channel, isLarge ? BULKY_LIMIT_MS : this.#requestTimeout);
-    const fillsLine = isLarge && !leavesLineFree(channel, args, text.length);
-    const answer = this.#calls.wait(id, channel, limit, isLarge, fillsLine);
+    const request: MessageEnvelope = { id, type: 'request', channel, args };
     const row = rowOfRequest(channel);
-    const isSent = (row && this.#fileLane?.send(text, row)) || this.#connection.send(text);
-    if (!isSent) this.#calls.fail(id, new Error(`Not connected (channel: ${channel})`));
+    const text = row && this.#stepLane ? serializeInPieces(request) : serializeEnvelope(request);
+    const length = typeof text === 'string' ? text.length : Infinity;
+    // It would end the connection, and every other call with it.
+    if (typeof text === 'string' && isLongerThan(MAX_MESSAGE_BYTES, text)) {
+      throw new Error('This is too large to be sent at once');
+    }
+    const isLarge = isBulky(channel, length);
+    const limit = channelLimit(channel, isLarge ? BULKY_LIMIT_MS : this.#requestTimeout);
+    const fillsLine = isLarge && !leavesLineFree(channel, args, length);
+    const answer = this.#calls.wait(id, channel, limit, isLarge, fillsLine);
+    const departure = row && (this.#stepLane ?? this.#fileLane)?.send(text, row);
+    if (departure) departure.catch((error: Error) => this.#calls.fail(id, error));
+    else if (!this.#connection.send(text as string)) {
+      this.#calls.fail(id, new Error(`Not connected (channel: ${channel})`));
+    }
     const result = await answer;
     if (channel === RPC_CHANNELS.window.SWITCH_WORKSPACE) this.#followWorkspace(result);
     return result;
@@ -163,6 +172,7 @@ export class WsRpcClient implements RpcClient {
     this.#serverVersion = serverVersion ?? null;
     this.#serverChannels = Array.isArray(registeredChannels) ? new Set(registeredChannels) : undefined;
     this.#fileLane = this.#openFileLane();
+    this.#stepLane = this.#declared.has(PIECE_CHANNEL) ? undefined : this.#openStepLane();
     this.#lastHeardAt = Date.now();
     clearInterval(this.#tickTimer);
     this.#tickTimer = setInterval(() => {
@@ -180,6 +190,12 @@ export class WsRpcClient implements RpcClient {
     return lane;
   }
 
+  #openStepLane(): StepLane {
+    // What was still being encoded when the line broke has failed, and must not be carried out on the next one.
+    const lane: StepLane = new StepLane((message) => this.#stepLane === lane && this.#connection.send(message));
+    return lane;
+  }
+
   #takePiece(piece: unknown, row: unknown): void {
     const text = this.#fileLane?.receive(piece, row);
     if (text !== undefined) this.#received(deserializeEnvelope(text));
@@ -187,6 +203,7 @@ export class WsRpcClient implements RpcClient {
 
   #lost(message: string): void {
     this.#fileLane = undefined;
+    this.#stepLane = undefined;
     clearInterval(this.#tickTimer);
     this.#calls.failAll(message);
   }

@@ -1,5 +1,7 @@
 import { afterEach, describe, expect, it } from 'vitest';
+import type { FileAttachment } from '@velto/shared/config/types';
 import { CodedError } from '@velto/shared/protocol/errors';
+import { MAX_MESSAGE_BYTES } from '@velto/shared/protocol/limits';
 import { RECONNECTED_CHANNEL } from '@velto/shared/protocol/channels';
 import { eventually } from '@velto/test-kit/waiting';
 import { WsRpcClient, type WsRpcClientOptions } from './ws-rpc-client.ts';
@@ -113,6 +115,40 @@ it('takes what follows a long request after it', async () => {
   expect(lengths).toEqual(texts.map(({ length }) => length));
 });
 
+describe('a file for a server on this machine', () => {
+  const storeOn = async (server: WsRpcServer) => {
+    const stored: string[] = [];
+    server.handle('file:storeAttachment', (_context, _sessionId: string, { name, base64 = '' }: FileAttachment) => {
+      stored.push(`${name}:${base64.length}`);
+    });
+    server.handle('test:note', () => void stored.push('note'));
+    const client = newClient(server);
+    await client.ensureConnected('test:note');
+    const store = (name: string, size: number) =>
+      client.invoke('file:storeAttachment', 's', { name, base64: 'é'.repeat(size) });
+    return { client, stored, store };
+  };
+
+  it('lets the page do other work while it is encoded, and keeps its place before the next one', async () => {
+    const { client, stored, store } = await storeOn(await startServer());
+    const meanwhile = new Promise(setImmediate).then(() => client.invoke('test:note'));
+    await Promise.all([store('large', 20_000_000), store('small', 1), meanwhile]);
+    expect(stored).toEqual(['note', 'large:20000000', 'small:1']);
+  });
+
+  it('fails alone when it is too large, and with its line when that breaks', async () => {
+    const { client, stored, store } = await storeOn(await startServer());
+    const tooLarge = expect(store('huge', MAX_MESSAGE_BYTES / 2)).rejects.toThrow('too large');
+    await store('small', 1);
+    await tooLarge;
+    const cutOff = expect(store('large', 20_000_000)).rejects.toThrow('Connection lost');
+    client.reconnectNow();
+    await cutOff;
+    await store('next', 1);
+    expect(stored).toEqual(['small:1', 'next:1']);
+  });
+});
+
 it('sends nothing in the middle of a long answer', async () => {
   const server = await startServer();
   const received: string[] = [];
@@ -133,7 +169,7 @@ describe('a file on its way to another machine', () => {
 
   it.each([
     ['lets small messages pass', 'remote', ['stop', 'store', 'switch', 'stop', 'read']],
-    ['is sent at once where both are one machine', 'local', ['store', 'switch', 'stop', 'read', 'stop']],
+    ['comes back at once where both are one machine', 'local', ['stop', 'store', 'switch', 'read', 'stop']],
   ] as const)('%s', async (_name, mode, expected) => {
     const server = await startServer();
     const order: string[] = [];

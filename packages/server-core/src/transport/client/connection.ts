@@ -8,7 +8,8 @@ import {
   abandonSocket,
   closeQuietly,
   listenToSocket,
-  trySendText,
+  trySend,
+  type SocketMessage,
   type ClientSocket,
   type SocketHandlers,
 } from './socket.ts';
@@ -84,9 +85,9 @@ export class Connection {
     return this.#connected;
   }
 
-  /** Best effort: false when the text was not handed to an open socket. */
-  send(text: string): boolean {
-    return trySendText(this.#socket, text);
+  /** Best effort: false when the message was not handed to an open socket. */
+  send(message: SocketMessage): boolean {
+    return trySend(this.#socket, message);
   }
 
   /** Completes once calls can be sent; starts an attempt when nothing else will. */

@@ -1,3 +1,6 @@
+/** A text, or its bytes. */
+export type SocketMessage = string | Uint8Array<ArrayBuffer>;
+
 /** What a client needs of a WebSocket; the platform's own has it, and so has the one of the library `ws`. */
 export interface ClientSocket {
   readonly readyState: number;
@@ -5,7 +8,7 @@ export interface ClientSocket {
   onmessage: ((event: never) => void) | null;
   onclose: ((event: never) => void) | null;
   onerror: ((event: never) => void) | null;
-  send(text: string): void;
+  send(message: SocketMessage): void;
   close(): void;
 }
 
@@ -47,11 +50,11 @@ export function closeQuietly(socket: ClientSocket): boolean {
   }
 }
 
-/** Best effort: false when the text was not handed to the socket. */
-export function trySendText(socket: ClientSocket | undefined, text: string): boolean {
+/** Best effort: false when the message was not handed to the socket. */
+export function trySend(socket: ClientSocket | undefined, message: SocketMessage): boolean {
   if (socket?.readyState !== OPEN) return false;
   try {
-    socket.send(text);
+    socket.send(message);
     return true;
   } catch {
     return false;
