@@ -1,4 +1,4 @@
-import { cn, escapeHidden, escapeToLine, fileNameOf } from '@velto/ui';
+import { cn, escapeHidden, escapeToLine, fileNameOf, LongText } from '@velto/ui';
 import { useAtomValue } from 'jotai';
 import { File, Folder, UserRound, GraduationCap } from 'lucide-react';
 import { memo, type ReactNode } from 'react';
@@ -39,9 +39,14 @@ function Mention({ type, id, text }: PromptMention) {
 /** A prompt with its mentions as the chips that they were when they were typed. */
 export const AirPromptText = memo(function AirPromptText({ text, className }: { text: string; className?: string }) {
   return (
-    <p className={cn('wrap-anywhere whitespace-break-spaces', className)}>
+    // Its letters stand as they did in the field, which may have taken a word of a hundred thousand.
+    <p dir="auto" className={cn('[font-kerning:none] wrap-anywhere whitespace-break-spaces', className)}>
       {splitMentions(text).map((part, index) =>
-        typeof part === 'string' ? escapeHidden(part) : <Mention key={index} {...part} />,
+        typeof part === 'string' ? (
+          <LongText key={index}>{escapeHidden(part)}</LongText>
+        ) : (
+          <Mention key={index} {...part} />
+        ),
       )}
     </p>
   );
