@@ -1,6 +1,7 @@
 import { mkdirSync, readdirSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { debug } from '../utils/debug.ts';
+import { requireWorkspacePresent } from '../utils/disk/workspace-presence.ts';
 import type { SessionScreenshot } from './bundles/bundle-types.ts';
 import { getSessionPath } from './paths.ts';
 
@@ -17,6 +18,7 @@ export function saveSessionScreenshot(
 ): string | null {
   const folder = getShotsPath(root, sessionId);
   try {
+    requireWorkspacePresent(root);
     mkdirSync(folder, { recursive: true });
     const name = `${String(nextNumber(folder)).padStart(6, '0')}.${format === 'jpeg' ? 'jpg' : 'png'}`;
     writeFileSync(join(folder, name), image);

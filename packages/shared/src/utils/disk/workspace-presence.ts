@@ -1,5 +1,5 @@
 import { existsSync, statSync } from 'node:fs';
-import { join } from 'node:path';
+import { join, sep } from 'node:path';
 
 /** Which folder stood at each path when this process last found a workspace there. */
 const seen = new Map<string, string | undefined>();
@@ -31,4 +31,9 @@ export const isWorkspaceAway = (root: string): boolean =>
 /** Before a change: it would go into a folder that is made for it, and be gone when the real one is back. */
 export function requireWorkspacePresent(root: string): void {
   if (isWorkspaceAway(root)) throw new Error(`The folder of the workspace cannot be reached: ${root}`);
+}
+
+/** The same for who knows only the path of what lies in the workspace. */
+export function requirePresentAbove(path: string): void {
+  for (const root of seen.keys()) if (path.startsWith(root + sep)) requireWorkspacePresent(root);
 }

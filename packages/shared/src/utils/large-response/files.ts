@@ -3,6 +3,7 @@ import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
 import { basename, join, relative } from 'node:path';
 import { createLogger } from '../debug.ts';
 import { createFile } from '../disk/files.ts';
+import { requirePresentAbove } from '../disk/workspace-presence.ts';
 import { formatBytes } from './binary.ts';
 
 export const LONG_RESPONSES_DIR = 'long_responses';
@@ -49,9 +50,14 @@ function withCounter(name: string, counter: number): string {
   return dot > 0 ? `${name.slice(0, dot)}-${counter}${name.slice(dot)}` : `${name}-${counter}`;
 }
 
+function makeFolder(folder: string): void {
+  requirePresentAbove(folder);
+  mkdirSync(folder, { recursive: true });
+}
+
 /** Never replaces a file: a taken name gets a counter. Gives the path. */
 export function writeNewFile(folder: string, name: string, content: string | Uint8Array): string {
-  mkdirSync(folder, { recursive: true });
+  makeFolder(folder);
   for (let attempt = 0; attempt < MAX_ATTEMPTS; attempt++) {
     const path = join(folder, attempt === 0 ? name : withCounter(name, attempt));
     try {
@@ -114,7 +120,7 @@ export function saveExtractedAsset(
   const folder = join(sessionPath, 'downloads', 'assets');
   const absolutePath = join(folder, `${nameOfTool(toolName)}_${sha256.slice(0, 16)}${ext}`);
   try {
-    mkdirSync(folder, { recursive: true });
+    makeFolder(folder);
     if (!existsSync(absolutePath)) void createFile(absolutePath, bytes);
   } catch (error) {
     log.debug('Failed to save an asset:', error);

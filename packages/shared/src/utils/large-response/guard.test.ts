@@ -1,7 +1,8 @@
-import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it } from 'vitest';
+import { noteWorkspaceFolder } from '../disk/workspace-presence.ts';
 import { saveBinaryResponse } from './files.ts';
 import { guardLargeResult, type GuardOptions } from './guard.ts';
 
@@ -52,4 +53,14 @@ it('saves a JSON text that holds a large file of an unknown kind', async () => {
 it('never replaces a download', () => {
   for (const name of ['a.pdf', 'a.pdf', '.b', '.b']) saveBinaryResponse(sessionPath, name, png, null);
   expect(readdirSync(join(sessionPath, 'downloads')).sort()).toEqual(['.b', '.b-1', 'a-1.pdf', 'a.pdf']);
+});
+
+it('saves nothing into the place of a workspace whose drive is away', () => {
+  const workspace = join(sessionPath, 'workspace');
+  mkdirSync(workspace);
+  noteWorkspaceFolder(workspace);
+  rmSync(workspace, { recursive: true });
+  const outcome = saveBinaryResponse(join(workspace, 'sessions', 'a'), 'a.pdf', png, null);
+  expect(outcome).toMatchObject({ error: expect.stringContaining('cannot be reached') });
+  expect(readdirSync(sessionPath)).toEqual([]);
 });
