@@ -3,7 +3,7 @@ import * as fs from 'node:fs';
 import { createServer, type AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
-import { afterAll, beforeAll, beforeEach, describe, expect, it, onTestFinished } from 'vitest';
+import { afterAll, beforeAll, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 
 // Root could isolate in ways that no user can, so the tools run in a process that gives those rights up.
 const NOBODY = 65534;
@@ -133,14 +133,22 @@ describe('with isolation', () => {
     expect(report).toMatch(/stdout:\ndone\n\n\nstderr:\n.*holds a repository.*\nEROFS\nEBUSY\nEROFS\nEBUSY/);
   });
 
-  it("reads neither the user's keys nor sign-ins", async () => {
+  it("reads neither the user's keys, not even when they are written anew, nor sign-ins", async () => {
     const whatsApp = 'workspaces/w/messaging/whatsapp-auth';
     const files = ['credentials.enc', 'credentials.enc.unreadable-1', 'browser/cookies', `${whatsApp}/a`, 'notes.md'];
     for (const folder of ['browser', whatsApp]) fs.mkdirSync(join(home, '.velto', folder), { recursive: true });
     for (const name of files) fs.writeFileSync(join(home, '.velto', name), name);
-    const script = `for (const name of ${JSON.stringify(files)})
-      try { console.log(require('fs').readFileSync('${home}/.velto/' + name, 'utf8')); } catch {}`;
-    expect(await sandbox(script)).toMatch(/stdout:\n\n*notes.md\n$/);
+    const script = `const fs = require('fs');
+      fs.writeFileSync('started', '');
+      while (!fs.existsSync('go-on'));
+      for (const name of ${JSON.stringify(files)})
+        try { console.log(fs.readFileSync('${home}/.velto/' + name, 'utf8')); } catch {}`;
+    const report = sandbox(script);
+    await vi.waitUntil(() => fs.existsSync(inSession('data', 'started')), { timeout: 60_000 });
+    fs.writeFileSync(join(home, 'new'), 'new keys');
+    fs.renameSync(join(home, 'new'), join(home, '.velto/credentials.enc'));
+    fs.writeFileSync(inSession('data', 'go-on'), '');
+    expect(await report).toMatch(/stdout:\n\n*notes.md\n$/);
   });
 
   it('opens no socket, not even one that is a file', async () => {

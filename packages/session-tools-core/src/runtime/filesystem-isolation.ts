@@ -13,20 +13,20 @@ export interface FilesystemIsolationOptions {
   readOnly?: string[];
 }
 
-/** With its copies, but not the temporary file of a write, which may be gone a moment later. */
-const KEY_STORE = /^credentials\.enc(?:\.unreadable-\d+(?:\.kept)?)?$/;
+/** With its copies, and with what is just being written. */
+const KEY_STORE = /^credentials\.enc|\.tmp$/;
 
 /**
  * The user's keys, which any program of this machine can decrypt, and the sign-ins of the browser and to WhatsApp. A script
  * that runs unasked could hand them to the model, and whoever told it to would have them.
  */
-function secretPlaces(): { files: string[]; folders: string[] } {
+function secretPlaces(): { keyFolder: string; folders: string[] } {
   const home = join(homedir(), '.velto');
   const settings = process.env.VELTO_CONFIG_DIR || home;
   const workspaces = namesIn(join(settings, 'workspaces'));
   const signIns = ['browser', ...workspaces.map((id) => join('workspaces', id, 'messaging/whatsapp-auth'))];
   return {
-    files: namesIn(home).flatMap((name) => (KEY_STORE.test(name) ? realpathIfExists(join(home, name)) : [])),
+    keyFolder: realpathIfExists(home),
     folders: signIns
       .map((name) => join(settings, name))
       .flatMap((path) => (existsSync(path) ? realpathIfExists(path) : [])),
@@ -45,13 +45,16 @@ const escapeSandboxPath = (path: string) => `"${realpathIfExists(path).replace(/
 
 export function buildDarwinSandboxProfile(sessionDir: string, options: FilesystemIsolationOptions = {}): string {
   const { includeNetworkDeny, writable, readOnly = [] } = options;
-  const { files, folders } = secretPlaces();
+  const { keyFolder, folders } = secretPlaces();
+  const keys = namesIn(keyFolder).filter((name) => KEY_STORE.test(name));
   return [
     '(version 1) (deny default) (allow process*) (allow sysctl-read) (allow file-read*) (deny file-write*)',
     ...(writable ?? [sessionDir]).map((path) => `(allow file-write* (subpath ${escapeSandboxPath(path)}))`),
     ...(writable ?? []).map((path) => `(deny file-write-unlink (literal ${escapeSandboxPath(path)}))`),
     ...readOnly.map((path) => `(deny file-write* (subpath ${escapeSandboxPath(path)}))`),
-    ...[...files, ...folders].map((path) => `(deny file-read* (subpath ${escapeSandboxPath(path)}))`),
+    ...[...keys.map((name) => join(keyFolder, name)), ...folders].map(
+      (path) => `(deny file-read* (subpath ${escapeSandboxPath(path)}))`,
+    ),
     '(deny file-write-create (vnode-type SYMLINK))',
     // Git doesn't start without the first; the others are the names of users and of the system's temporary folder.
     '(allow file-write-data (literal "/dev/null")) (allow signal (target same-sandbox))',
@@ -71,8 +74,19 @@ const sandboxExec: MakeWrapper = (sessionDir, options) => {
 
 const bind = (flag: string, paths: string[]) => paths.map(realpathIfExists).flatMap((path) => [flag, path, path]);
 
+/** A cover on the file alone would come off when the server writes it anew, so its folder gets one, and the rest back. */
+function hideKeys(folder: string): string[] {
+  if (!existsSync(folder)) return [];
+  const others = namesIn(folder).filter((name) => !KEY_STORE.test(name));
+  const giveBack = (path: string) => {
+    const real = realpathIfExists(path);
+    return real === path ? ['--ro-bind-try', path, path] : ['--symlink', real, path];
+  };
+  return ['--tmpfs', folder, ...others.flatMap((name) => giveBack(join(folder, name))), '--remount-ro', folder];
+}
+
 const bubblewrap: MakeWrapper = (sessionDir, { includeNetworkDeny, writable = [sessionDir], readOnly = [] }) => {
-  const { files, folders } = secretPlaces();
+  const { keyFolder, folders } = secretPlaces();
   const walls = [
     // With process ids of its own, everything inside ends with the wrapper. Without a terminal it can't type there.
     ['--die-with-parent', '--new-session', '--unshare-pid', '--unshare-ipc'],
@@ -81,7 +95,7 @@ const bubblewrap: MakeWrapper = (sessionDir, { includeNetworkDeny, writable = [s
     ['--cap-drop', 'ALL'],
     // In a writable /proc root could name the program that the kernel starts when another one crashes.
     ['--ro-bind', '/', '/', '--proc', '/proc', '--remount-ro', '/proc', '--dev', '/dev'],
-    ...files.map((path) => ['--ro-bind', '/dev/null', path]),
+    hideKeys(keyFolder),
     ...folders.map((path) => ['--tmpfs', path]),
   ].flat();
   if (!canRun('bwrap', [...walls, '--', 'true'])) return undefined;
