@@ -26,7 +26,7 @@ import {
   type SlashCommand,
 } from './events.ts';
 import { buildButtonBlocks, SLACK_MAX_BUTTONS, SLACK_MAX_MESSAGE, toSlackMrkdwn, withoutPreviews } from './format.ts';
-import { SlackSocket, type Envelope } from './socket.ts';
+import { isLastingRefusal, SlackSocket, type Envelope } from './socket.ts';
 
 /** For a preview Slack would fetch whatever address a model wrote. */
 const NO_PREVIEWS = { unfurl_links: false, unfurl_media: false };
@@ -142,6 +142,8 @@ export class SlackAdapter extends SocketAdapter implements BotAdapter {
     try {
       return await request(this.#web);
     } catch (error) {
+      // The socket has a token of its own, and stays open.
+      if (isLastingRefusal(error)) this.report({ state: 'error', error: messageOf(error) });
       if (!(error instanceof WebAPIRateLimitedError)) throw error;
       throw Object.assign(new Error('Slack: 429 Too Many Requests'), { retryAfterMs: error.retryAfter * 1000 });
     }

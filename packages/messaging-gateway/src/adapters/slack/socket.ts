@@ -18,6 +18,10 @@ export interface Envelope {
   ack(): Promise<void>;
 }
 
+/** The token is no good any more, and trying again would not help. */
+export const isLastingRefusal = (error: unknown): boolean =>
+  error instanceof WebAPIPlatformError && LASTING_REFUSAL.test(error.data.error);
+
 interface SlackSocketOptions {
   appToken: string;
   endpoints?: MessagingEndpoints;
@@ -85,8 +89,7 @@ export class SlackSocket {
   }
 
   #afterFailure(failure: unknown): void {
-    const isRefused = failure instanceof WebAPIPlatformError && LASTING_REFUSAL.test(failure.data.error);
-    if (isRefused) this.#options.onStatus({ state: 'error', error: messageOf(failure) });
+    if (isLastingRefusal(failure)) this.#options.onStatus({ state: 'error', error: messageOf(failure) });
     else this.#reopenLater(messageOf(failure));
   }
 }

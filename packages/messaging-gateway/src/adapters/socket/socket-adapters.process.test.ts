@@ -219,6 +219,14 @@ it('Slack: drops bots, edits and repeats, and shows its token to no other server
   expect(messages).toMatchObject([{ text: 'a && b', timestamp: 5002, isGroup: true }, { download: undefined }]);
 });
 
+it('Slack: tells of a revoked bot token, with which its socket stays open', async () => {
+  const { fake, adapter, statuses, chat } = await connected('slack');
+  fake.isRevoked = true;
+  await expect(adapter.sendText(chat, 'Lost')).rejects.toThrow('invalid_auth');
+  expect(statuses.at(-1)).toEqual({ state: 'error', error: expect.stringContaining('invalid_auth') });
+  expect(adapter.isConnected()).toBe(false);
+});
+
 it('Discord: names the missing intent', async () => {
   const { fake, connect } = await prepare('discord');
   fake.hasContentIntent = false;

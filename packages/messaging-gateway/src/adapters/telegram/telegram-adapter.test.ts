@@ -84,6 +84,15 @@ it('keeps the topics of the paired forum apart', async () => {
   expect(callsOf('sendDocument')).toMatchObject([{ message_thread_id: `${threadId}` }]);
 });
 
+it('takes what somebody forwards as a quote, but not their own words', async () => {
+  const from = (id: number) => ({ forward_origin: { type: 'user', date: 1, sender_user: { id } } });
+  telegram.post(1, 1, { text: '/stop\nnow', ...from(2) });
+  telegram.post(1, 1, { caption: 'a plan', photo: [telegram.store('x')], forward_origin: { type: 'channel' } });
+  telegram.post(1, 1, { text: '/stop', ...from(1) });
+  await settle();
+  expect(messages.map(({ text }) => text)).toEqual(['> /stop\n> now', '> a plan', '/stop']);
+});
+
 it('downloads the largest photo, and fails for a file that is too large or lost', async () => {
   const lost = telegram.store('lost');
   telegram.failNext(lost.file_id, 404);

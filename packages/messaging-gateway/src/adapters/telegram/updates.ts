@@ -1,8 +1,10 @@
+import type { Message } from 'grammy/types';
 import type { Bot, Context, Filter } from 'grammy/web';
 import { messageOf } from '@velto/shared/utils/message-of';
 import type { MessagingLogger } from '../../logger.ts';
 import type { ButtonPress, ChatEvent, IncomingMessage } from '../contract.ts';
 import { handledSoon } from '../handled-soon.ts';
+import { withForwarded } from '../with-forwarded.ts';
 import { downloadToTemp, MEDIA_TYPES, type MediaType } from './media.ts';
 
 /** It passes from any chat, or no group could ever be paired. */
@@ -98,11 +100,18 @@ function toChatEvent({ chat, msg, from }: Context): ChatEvent {
   };
 }
 
+/** Telegram gives the words of others as the sender's own when they are forwarded. */
+function textOf({ text, caption = '', forward_origin: origin, from }: Message): string {
+  const words = text ?? caption;
+  const isOwn = !origin || (origin.type === 'user' && origin.sender_user.id === from?.id);
+  return isOwn ? words : withForwarded('', [words]);
+}
+
 function toIncomingMessage(context: MessageContext): IncomingMessage {
   const { message } = context;
   return {
     ...toChatEvent(context),
-    text: message.text ?? message.caption ?? '',
+    text: textOf(message),
     isGroup: message.chat.type !== 'private',
     timestamp: message.date * 1000,
     raw: message,

@@ -15,7 +15,8 @@ const outlooks = new Map<string, Outlook>();
 /** Whether the schedule is due in the minute of `now`. One that can't be read never is. */
 export function matchesCron(expression: string, timezone?: string, now = Date.now()): boolean {
   const minute = now - (now % MINUTE_MS);
-  const key = `${timezone ?? ''} ${expression}`;
+  // The machine's own zone changes with its place.
+  const key = `${timezone || new Date(now).getTimezoneOffset()} ${expression}`;
   let outlook = outlooks.get(key);
   if (!outlook || minute < outlook.from || minute > outlook.next) {
     outlook = { from: minute, next: findRun(expression, timezone, minute) };

@@ -36,6 +36,17 @@ it.each([
   expect(minutes.filter((now) => matchesCron('30 2 * * *', 'Europe/Budapest', now))).toHaveLength(1);
 });
 
+it('follows the machine to another time zone', () => {
+  onTestFinished(() => void vi.unstubAllEnvs());
+  const isDueIn = (zone: string, time: string) => {
+    vi.stubEnv('TZ', zone);
+    return matchesCron('0 9 * * *', undefined, Date.parse(time));
+  };
+  expect(isDueIn('America/New_York', '2026-05-04T20:00Z')).toBe(false);
+  expect(isDueIn('Asia/Tokyo', '2026-05-05T00:00Z')).toBe(true);
+  expect(isDueIn('Asia/Tokyo', '2026-05-05T13:00Z')).toBe(false);
+});
+
 it('gives up a pattern that never ends on the text of a sender', () => {
   const payload = { ...base, subject: `${'a'.repeat(60)}!` };
   const matchers = ['^((a)+)+$', '^a+!$', '('].map((matcher) => ({ actions: [], matcher }));

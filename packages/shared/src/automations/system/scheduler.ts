@@ -32,6 +32,11 @@ const tickInfoOf = (now: Date): TickInfo => ({
   dayName: DAY_NAMES[now.getDay()]!,
 });
 
+/** Node reads the machine's time zone once. People travel, and a change of this variable has it read again. */
+function catchUpWithTimeZone(): void {
+  if (!process.env.TZ) delete process.env.TZ;
+}
+
 /** Calls back once in every minute, at its start. */
 export class SchedulerService {
   readonly #onTick: (tick: TickInfo) => void;
@@ -65,6 +70,7 @@ export class SchedulerService {
     const minute = minuteOf(now);
     if (minute <= this.#lastMinute && this.#lastMinute - minute <= MAX_REPEATED_MINUTES) return;
     this.#lastMinute = minute;
+    catchUpWithTimeZone();
     try {
       this.#onTick(tickInfoOf(new Date(now)));
     } catch (error) {
