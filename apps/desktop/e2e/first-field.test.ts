@@ -20,6 +20,19 @@ test('what is written on the start page stays before the eyes when a new chat is
   await desktop.page.keyboard.type('!');
   await draft().toBe('First words!');
   await composer(desktop.page).fill('');
+  await composer(desktop.page).evaluate((field) => {
+    const clipboardData = new DataTransfer();
+    clipboardData.items.add(new File(['Roses'], 'garden.txt', { type: 'text/plain' }));
+    field.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }));
+  });
+  const file = desktop.page.getByRole('list', { name: 'Attached files' }).getByText('garden.txt');
+  await file.waitFor();
+  await button(desktop.page, 'New chat').first().click();
+  await desktop.page.keyboard.type('!');
+  await draft().toBe('!');
+  await file.hover();
+  await button(desktop.page, 'Remove garden.txt').click();
+  await composer(desktop.page).fill('');
 });
 
 test('what is written while the first message makes its chat goes on there', async () => {

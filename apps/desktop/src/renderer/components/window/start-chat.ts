@@ -29,6 +29,7 @@ export type ChatStartShell = Pick<
   | 'isCompactMode'
   | 'onCreateSession'
   | 'onInputChange'
+  | 'hasDraft'
   | 'getDraft'
   | 'onSendMessage'
   | 'sendMessageKey'
@@ -60,9 +61,9 @@ function filterFor({ status, label }: Params): SessionFilter {
 export function createChatStarter(store: ReturnType<typeof createStore>, getShell: () => ChatStartShell) {
   /** No way leads back to the start page once there is a chat, and so none to what was written there. */
   function focusWrittenStart(): boolean {
-    const { getDraft, activeWorkspaceId } = getShell();
+    const { hasDraft, activeWorkspaceId } = getShell();
     const composer = document.querySelector('#root [data-main-composer]');
-    if (!composer || composer.closest('#air') || !getDraft(startDraftOf(activeWorkspaceId))) return false;
+    if (!composer || composer.closest('#air') || !hasDraft(startDraftOf(activeWorkspaceId))) return false;
     dispatchFocusInputEvent();
     return true;
   }
@@ -74,7 +75,7 @@ export function createChatStarter(store: ReturnType<typeof createStore>, getShel
     const session = id && store.get(sessionAtomFamily(id));
     const isUnused =
       session && !session.name && !session.isArchived && session.messages.length === 0 && !session.messageCount;
-    if (!isUnused || getShell().getDraft(session.id)) return false;
+    if (!isUnused || getShell().hasDraft(session.id)) return false;
     dispatchFocusInputEvent({ sessionId: session.id });
     return true;
   }
