@@ -1,6 +1,8 @@
 import type { RecoveryMessage } from '../backend/types.ts';
 
 const RECOVERY_CHARS = 1000;
+/** A whole long chat fits neither into a command line nor into what most models can read. */
+const RECOVERY_BYTES = 80_000;
 const SEED_CHARS = 1200;
 const SEED_MESSAGES = 24;
 
@@ -11,6 +13,15 @@ const transcript = (messages: RecoveryMessage[], maxChars: number) =>
     .map(({ type, content }) => `[${type === 'user' ? 'User' : 'Assistant'}]: ${cut(content, maxChars)}`)
     .join('\n\n');
 
+function latest(messages: RecoveryMessage[]): RecoveryMessage[] {
+  let room = RECOVERY_BYTES;
+  const tooEarly = messages.findLastIndex(({ content }) => {
+    room -= Buffer.byteLength(cut(content, RECOVERY_CHARS));
+    return room < 0;
+  });
+  return messages.slice(tooEarly + 1);
+}
+
 /** Stands directly in front of the user's message when the backend's own session can't be resumed. */
 export function formatRecoveryContext(messages: RecoveryMessage[] | undefined): string | null {
   if (!messages?.length) return null;
@@ -18,7 +29,7 @@ export function formatRecoveryContext(messages: RecoveryMessage[] | undefined): 
     '<conversation_recovery>',
     'This session was interrupted and is being restored. Here is the recent conversation context:',
     '',
-    transcript(messages, RECOVERY_CHARS),
+    transcript(latest(messages), RECOVERY_CHARS),
     '',
     'Please continue the conversation naturally from where we left off.',
     '</conversation_recovery>',

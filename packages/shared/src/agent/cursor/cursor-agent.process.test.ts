@@ -3,6 +3,7 @@ import { homedir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { ensureConfigDir } from '../../config/defaults.ts';
+import type { RecoveryMessage } from '../backend/types.ts';
 import { readEvents } from '../claude/claude-fixture.ts';
 import { CursorAgent } from './cursor-agent.ts';
 import { listCursorModels } from './installed-agent.ts';
@@ -17,7 +18,10 @@ function install(events: unknown[], ending = '') {
 }
 const args = () => readFileSync(`${binary}.args`, 'utf8').split('\n');
 
+let said: RecoveryMessage[];
+
 beforeEach(() => {
+  said = [];
   vi.stubEnv('VELTO_SERVER_TOKEN', 'secret');
   ensureConfigDir();
   mkdirSync(dirname(binary), { recursive: true });
@@ -25,6 +29,7 @@ beforeEach(() => {
     workspace: { id: 'ws', name: 'Test', slug: 'test', rootPath: homedir(), createdAt: 0 },
     session: { id: 'cursor-session', permissionMode: 'safe' },
     isHeadless: true,
+    getRecoveryMessages: () => said,
   });
 });
 afterEach(() => {
@@ -52,6 +57,14 @@ test('a turn is translated, and the next resumes its conversation', async () => 
   expect(args()).toEqual(expect.arrayContaining([' --force', 'plan', 'token=']));
   await readEvents(agent.chat('Again'));
   expect(args().join(' ')).toContain('--resume conversation');
+});
+
+test('after a restart it is told the end of a long chat, and which files are attached', async () => {
+  install([{ type: 'result', result: 'Seen' }]);
+  said = Array.from({ length: 300 }, (_, index) => ({ type: 'user', content: `Word ${index} `.repeat(99) }));
+  const attachments = [{ type: 'image', name: 'heron.png', storedPath: '/stored/heron.png' }];
+  expect(await readEvents(agent.chat('Look', attachments))).toMatchObject([{ text: 'Seen' }, { type: 'complete' }]);
+  expect(args().join('\n')).toMatch(/Word 299[^]*heron\.png\]\n\[Stored at: \/stored\/heron\.png\]\n\nLook/);
 });
 
 test.each([

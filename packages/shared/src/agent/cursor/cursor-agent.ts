@@ -1,6 +1,13 @@
 import { buildProgramEnv } from '../backend/program-environment.ts';
-import type { AgentEvent, BackendConfig, LLMQueryRequest, LLMQueryResult } from '../backend/types.ts';
+import type {
+  AgentAttachment,
+  AgentEvent,
+  BackendConfig,
+  LLMQueryRequest,
+  LLMQueryResult,
+} from '../backend/types.ts';
 import { BaseAgent } from '../base-agent.ts';
+import { buildTextPrompt } from '../claude/turn/user-message.ts';
 import { registerSession } from '../session-registration.ts';
 import { LLM_QUERY_TIMEOUT_MS } from '../session-tools/call-llm/request.ts';
 import { chatArgs, queryArgs } from './command-line.ts';
@@ -25,12 +32,13 @@ export class CursorAgent extends BaseAgent {
     this.#unregister = registerSession(this._sessionId, config, this, {});
   }
 
-  protected async *chatImpl(message: string): AsyncGenerator<AgentEvent> {
+  protected async *chatImpl(message: string, attachments?: AgentAttachment[]): AsyncGenerator<AgentEvent> {
     const binary = findCursorAgent();
     if (!binary) return yield* failed(`${NOT_INSTALLED} Install it from ${CURSOR_INSTALL_PAGE}, then reconnect.`);
     const resumeSessionId = this.#adapter.getCursorSessionId();
     // The program's conversation is known only to this agent; a later one has to tell what was said.
-    const prompt = resumeSessionId ? message : `${this.buildRecoveryContext() ?? ''}${message}`;
+    const earlier = resumeSessionId ? null : this.buildRecoveryContext();
+    const prompt = `${earlier ?? ''}${buildTextPrompt([], message, attachments)}`;
     const mode = this.permissionManager.getPermissionMode();
     const command = { prompt, mode, model: this._model, workspace: this.shellFolder, resumeSessionId };
     this.#adapter.startTurn();
