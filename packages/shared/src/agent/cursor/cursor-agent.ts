@@ -1,11 +1,5 @@
 import { buildProgramEnv } from '../backend/program-environment.ts';
-import type {
-  AgentAttachment,
-  AgentEvent,
-  BackendConfig,
-  LLMQueryRequest,
-  LLMQueryResult,
-} from '../backend/types.ts';
+import type { AgentAttachment, AgentEvent, BackendConfig, LLMQueryRequest, LLMQueryResult } from '../backend/types.ts';
 import { BaseAgent } from '../base-agent.ts';
 import { buildTextPrompt } from '../claude/turn/user-message.ts';
 import { registerSession } from '../session-registration.ts';
