@@ -44,7 +44,8 @@ class Colleague {
 }
 
 function readChats(sessionsFolder: string) {
-  return readdirSync(sessionsFolder).map((id) => {
+  const chats = readdirSync(sessionsFolder, { withFileTypes: true }).filter((entry) => entry.isDirectory());
+  return chats.map(({ name: id }) => {
     const lines = readFileSync(join(sessionsFolder, id, 'session.jsonl'), 'utf8').trim();
     const [header, ...messages] = lines.split('\n').map((line) => JSON.parse(line) as Record<string, string>);
     const answers = messages.filter(({ type }) => type === 'assistant').map(({ content }) => content!);

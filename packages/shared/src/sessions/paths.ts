@@ -1,6 +1,7 @@
 import { existsSync, mkdirSync, readdirSync, statSync, utimesSync } from 'node:fs';
 import { join, sep } from 'node:path';
 import { getWorkspaceSessionsPath } from '../workspaces/paths.ts';
+import { atomicWriteFileSync } from '../utils/disk/files.ts';
 import { requireWorkspacePresent } from '../utils/disk/workspace-presence.ts';
 import { generateUniqueSessionId, sanitizeSessionId } from './ids.ts';
 
@@ -20,9 +21,18 @@ const NEVER_USED_MS = 0;
  */
 const seenIds = new Set<string>();
 
+/** With the slash, searches that start in a session's own folder still find its files. */
+const GIT_IGNORE = `# Chats can hold keys and private words, and must outlive a stash, a clean-up and a change of branch.
+# To keep them in git anyway, empty this file; deleted, it comes back.
+/*
+`;
+
 export function ensureSessionsDir(root: string): string {
   requireWorkspacePresent(root);
-  return ensureDir(getWorkspaceSessionsPath(root));
+  const folder = ensureDir(getWorkspaceSessionsPath(root));
+  const ignoreFile = join(folder, '.gitignore');
+  if (!existsSync(ignoreFile)) atomicWriteFileSync(ignoreFile, GIT_IGNORE);
+  return folder;
 }
 
 /** A list asks for thousands of paths in one workspace, and joining looks at every character. */

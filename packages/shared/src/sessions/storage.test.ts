@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process';
 import {
   cpSync,
   existsSync,
@@ -245,4 +246,17 @@ test('a long listing in slices gives the same sessions, and lets other work run 
   expect(otherWork).toHaveBeenCalled();
   expect(sessions).toHaveLength(250);
   expect(sessions).toEqual(listSessions(root));
+});
+
+test('git takes no chat of a workspace that is a repository along, unless its user wants that', async () => {
+  const git = (...args: string[]) => execFileSync('git', args, { cwd: root, encoding: 'utf8' });
+  git('init', '--quiet');
+  const id = await createWithMessage();
+  git('clean', '-ffd');
+  expect(loadSession(root, id)?.messages).toHaveLength(1);
+  expect(git('status', '--porcelain', '--untracked-files=all')).toBe('');
+
+  writeFileSync(join(root, 'sessions', '.gitignore'), '');
+  await createWithMessage();
+  expect(git('status', '--porcelain', '--untracked-files=all')).toContain(`sessions/${id}/session.jsonl`);
 });
