@@ -94,8 +94,12 @@ test('a run is paused, resumed and stopped', async () => {
   await tile('long').getByText('0/1').waitFor();
 });
 
-test('a new task begins in the mode of new chats', async () => {
-  await call('updateWorkspaceSetting', 'permissionMode', 'safe');
+test.each([
+  ['safe', 'Ask to Edit'],
+  ['allow-all', 'Execute'],
+])('where new chats begin in mode %s, a new task begins in "%s"', async (mode, name) => {
+  await call('updateWorkspaceSetting', 'permissionMode', mode);
   await button(desktop.page, 'Plan a task').click();
-  await desktop.page.getByRole('main').getByRole('combobox', { name: 'Permissions' }).getByText('Explore').waitFor();
+  await desktop.page.getByRole('main').getByRole('combobox', { name: 'Permissions' }).getByText(name).waitFor();
+  await button(desktop.page, 'Cancel').click();
 });

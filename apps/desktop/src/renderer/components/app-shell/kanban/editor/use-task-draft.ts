@@ -41,7 +41,8 @@ async function loadForm(
 ) {
   if (target.mode === 'create') {
     const settings = await desktopApi().getWorkspaceSettings(workspaceId);
-    const permissionMode = settings?.permissionMode ?? 'ask';
+    // In Explore, as new chats mostly begin, its steps could only plan, and the run would end with nothing done.
+    const permissionMode = settings?.permissionMode === 'allow-all' ? 'allow-all' : 'ask';
     return { ...blank, projectId: target.initialProjectId ?? '', permissionMode };
   }
   const { sessionId, taskSlug, initialTitle = '' } = target;
