@@ -42,7 +42,7 @@ async function loadForm(
   if (target.mode === 'create') {
     const settings = await desktopApi().getWorkspaceSettings(workspaceId);
     // In Explore, as new chats mostly begin, its steps could only plan, and the run would end with nothing done.
-    const permissionMode = settings?.permissionMode === 'allow-all' ? 'allow-all' : 'ask';
+    const permissionMode = settings?.permissionMode === 'allow-all' ? settings.permissionMode : ('ask' as const);
     return { ...blank, projectId: target.initialProjectId ?? '', permissionMode };
   }
   const { sessionId, taskSlug, initialTitle = '' } = target;
