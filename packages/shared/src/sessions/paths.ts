@@ -21,10 +21,14 @@ const NEVER_USED_MS = 0;
  */
 const seenIds = new Set<string>();
 
-/** With the slash, searches that start in a session's own folder still find its files. */
+/**
+ * Names nothing but sessions, since a project may have a folder of this name for its own sources. With the slash, a
+ * search that starts in a session's folder still finds its files.
+ */
 const GIT_IGNORE = `# Chats can hold keys and private words, and must outlive a stash, a clean-up and a change of branch.
 # To keep them in git anyway, empty this file; deleted, it comes back.
-/*
+/.gitignore
+/[0-9][0-9][0-9][0-9][0-9][0-9]-*/
 `;
 
 export function ensureSessionsDir(root: string): string {

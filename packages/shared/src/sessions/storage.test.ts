@@ -254,7 +254,8 @@ test('git takes no chat of a workspace that is a repository along, unless its us
   const id = await createWithMessage();
   git('clean', '-ffd');
   expect(loadSession(root, id)?.messages).toHaveLength(1);
-  expect(git('status', '--porcelain', '--untracked-files=all')).toBe('');
+  writeFileSync(join(root, 'sessions', 'store.ts'), '');
+  expect(git('status', '--porcelain', '--untracked-files=all')).toBe('?? sessions/store.ts\n');
 
   writeFileSync(join(root, 'sessions', '.gitignore'), '');
   await createWithMessage();
