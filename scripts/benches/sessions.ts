@@ -1,4 +1,4 @@
-import { closeSync, mkdtempSync, openSync, readdirSync, readFileSync, readSync, rmSync, statSync } from 'node:fs';
+import { closeSync, mkdtempSync, openSync, readFileSync, readSync, rmSync, statSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { readSessionJsonl, writeSessionJsonl } from '@velto/shared/sessions/format/jsonl';
@@ -27,7 +27,7 @@ async function benchListing(root: string): Promise<string> {
     ensureSessionDir(root, id);
     await writeSessionJsonl(getSessionFilePath(root, id), makeSession(root, id, makeMessages(3)));
   }
-  const files = readdirSync(join(root, 'sessions')).map((id) => getSessionFilePath(root, id));
+  const files = listSessions(root).map(({ id }) => getSessionFilePath(root, id));
   const buffer = Buffer.alloc(HEADER_BYTES);
   const bare = best(() => {
     for (const path of files) {

@@ -113,7 +113,7 @@ it('leaves nothing of a branch whose fork fails, and the parent as it was', asyn
   await engine.manager.flushAllSessions();
   expect(engine.agents[1]!.calls).toContain('dispose');
   expect(engine.manager.getSessions()).toHaveLength(1);
-  expect(readdirSync(dirname(folder))).toEqual([id]);
+  expect(readdirSync(dirname(folder))).toEqual(['.gitignore', id]);
   expect(readFileSync(join(folder, 'session.jsonl'), 'utf8')).toBe(before);
   expect(engine.events(id)).toHaveLength(heard);
 });
