@@ -3,8 +3,22 @@ import type { PiImage, PiPrompt } from '../protocol.ts';
 
 export const joinParts = (parts: (string | null | undefined)[]): string => parts.filter(Boolean).join('\n\n');
 
-function toImage({ mimeType, base64: data }: AgentAttachment): PiImage | undefined {
-  return mimeType?.startsWith('image/') && data ? { type: 'image', data, mimeType } : undefined;
+/** The pictures that models take, and how each begins in base64. */
+const PICTURES: Partial<Record<string, string>> = {
+  'image/png': 'iVBORw0K',
+  'image/jpeg': '/9j/',
+  'image/gif': 'R0lGOD',
+  'image/webp': 'UklGR',
+};
+
+/**
+ * Renamed or made smaller, a picture is of another kind than its name says. Some providers refuse a wrong label, and with
+ * it every later message of the chat.
+ */
+function toImage({ mimeType = '', base64: data }: AgentAttachment): PiImage | undefined {
+  if (!data || !mimeType.startsWith('image/')) return undefined;
+  const kind = Object.keys(PICTURES).find((type) => data.startsWith(PICTURES[type]!)) ?? mimeType;
+  return PICTURES[kind] ? { type: 'image', data, mimeType: kind } : undefined;
 }
 
 function describe(attachment: AgentAttachment): string | undefined {
