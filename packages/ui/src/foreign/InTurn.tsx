@@ -34,16 +34,22 @@ function drawNext(): void {
 
 const lookAgain = (): void => void (frame ??= requestAnimationFrame(drawNext));
 
+function stopLooking(): void {
+  window.removeEventListener('scroll', lookAgain, { capture: true });
+  if (frame !== undefined) cancelAnimationFrame(frame);
+  frame = undefined;
+}
+
 function wait(element: HTMLElement, waits: Waiting): () => void {
   if (waiting.size === 0) window.addEventListener('scroll', lookAgain, { capture: true, passive: true });
   waiting.set(element, waits);
   lookAgain();
   return () => {
     waiting.delete(element);
-    if (waiting.size === 0) window.removeEventListener('scroll', lookAgain, { capture: true });
-    if (drawing !== element) return;
-    drawing = undefined;
-    lookAgain();
+    const wasDrawing = drawing === element;
+    if (wasDrawing) drawing = undefined;
+    if (waiting.size === 0) stopLooking();
+    else if (wasDrawing) lookAgain();
   };
 }
 
