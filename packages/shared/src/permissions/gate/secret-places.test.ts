@@ -19,6 +19,9 @@ it.each([
   ['Bash', { command: 'od -tx1 ~/.velto/c*' }, false],
   ['Bash', { command: 'jq . ~/.velto/*.json; cat .velto/*.md; ls ~/.velto ~/.velto/docs/*' }, true],
   ['Bash', { command: 'cat ~/.velto/b*/a/b.log' }, false],
+  ['Bash', { command: 'cat ~/.vel*/c*' }, false],
+  ['Bash', { command: 'cd ~/.velto && od -tx1 c*' }, false],
+  ['Bash', { command: 'cd ~/.velto && [ -f config.json ] && cat *.json && grep -rn "a*" docs' }, true],
   ['Bash', { command: 'cat src/whatsapp-auth/a.ts; grep -rn whatsapp-auth.ts .' }, true],
   ['Read', { file_path: '~/whatsapp-auth/a.ts' }, true],
   ...(process.platform === 'linux'

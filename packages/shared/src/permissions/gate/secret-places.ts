@@ -5,7 +5,12 @@ import { expandHome, isPathWithinDirectory, realPath } from './mode-paths.ts';
 /** The user's keys, which any program of this machine can decrypt, and the sign-in to WhatsApp. */
 const SIGN_IN_FILES = /(?:^|[^\w-])(?:credentials\.enc|messaging[\\/]?whatsapp-auth)(?![\w-])/;
 /** What could stand for the first or for the browser's folder: "~/.velto/c*". */
-const MAY_FIND_SECRETS = /\.velto\/+(?![^\s/{]{0,99}\.[a-df-z])[^\s/]{0,99}[*?[{]/;
+const MAY_FIND_SECRETS = /\.v(?:elto|[elt]{0,3}[*?[][^\s/]{0,9})\/+(?![^\s/{]{0,99}\.[a-df-z])[^\s/]{0,99}[*?[{]/;
+/** The same in two steps: "cd ~/.velto; cat c*". */
+const FINDS_INSIDE = [
+  /\b(?:cd|pushd) \S{0,99}\.velto\/*["']?(?:[\s;&|]|$)/,
+  /\s(?:\.\/)?(?=[bc*?[{]\S)(?![^\s/{]{0,99}\.[a-df-z])[^\s/]{0,99}[*?[{]/,
+];
 
 /** What a program was started with, and the folders above, which a search goes through. */
 const ENVIRONMENT = /^\/proc(?:\/\d+(?:\/task(?:\/\d+)?)?)?(?:\/environ)?$/;
@@ -42,6 +47,7 @@ export function namesSecrets(toolName: string, input: Record<string, unknown>): 
     line.includes(`${basename(CONFIG_DIR)}/browser`) ||
     SIGN_IN_FILES.test(line) ||
     MAY_FIND_SECRETS.test(line) ||
+    FINDS_INSIDE.every((part) => part.test(line)) ||
     paths.some((named) => isPathWithinDirectory(named, profiles) || SIGN_IN_FILES.test(realPath(named)))
   ) {
     return "The user's keys and sign-ins cannot be read.";
