@@ -1,5 +1,6 @@
 import { readFile } from 'node:fs/promises';
 import { extname } from 'node:path';
+import { convertPdf } from './pdf-to-text.ts';
 
 type Cell = string | number | boolean | Date | null | undefined;
 
@@ -93,6 +94,7 @@ const CONVERTERS: Readonly<Record<string, (path: string) => Promise<string>>> = 
   '.xlsx': convertSheets,
   '.xls': convertSheets,
   '.pptx': convertSlides,
+  '.pdf': convertPdf,
 };
 
 /** A document's text for the model; empty when it holds none. */

@@ -4,6 +4,7 @@ import { CONVERSATION_CLEARED } from '@velto/shared/agent/backend/notices';
 import { dropStaleAnchors } from '../branching/anchors.ts';
 import { spokenMessages } from '../turns/message-records.ts';
 import type { SessionEngine } from '../engine.ts';
+import { writeTextForAgent } from './document-text.ts';
 import { resizeImageForAgent } from './resize-image.ts';
 import { sessionLogger } from '../runtime-hooks.ts';
 import type { ManagedSession } from '../types.ts';
@@ -20,6 +21,7 @@ type Hooks = Pick<
   | 'getTransferredSessionSummary'
   | 'markTransferredSessionSummaryApplied'
   | 'onImageResize'
+  | 'onDocumentRead'
 >;
 
 /** What was said before the running turn and has not been cleared; all of it, or from one message on. */
@@ -88,5 +90,6 @@ export function backendHooks({ history }: Pick<SessionEngine, 'history'>, sessio
       history.persist(session);
     },
     onImageResize: (filePath, maxSizeBytes) => resizeImageForAgent(session, filePath, maxSizeBytes),
+    onDocumentRead: (filePath) => writeTextForAgent(session, filePath),
   };
 }

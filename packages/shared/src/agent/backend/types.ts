@@ -154,6 +154,8 @@ export interface BackendConfig {
   markTransferredSessionSummaryApplied?: () => void;
   /** Resolves to the path of a smaller copy, or null. */
   onImageResize?: (filePath: string, maxSizeBytes: number) => Promise<string | null>;
+  /** Resolves to the path of a copy in plain text. */
+  onDocumentRead?: (filePath: string) => Promise<string>;
 }
 
 export interface PostInitResult {

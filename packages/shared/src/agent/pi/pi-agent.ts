@@ -226,6 +226,7 @@ export class PiAgent extends BaseAgent {
       onSourceActivationRequest: this.onSourceActivationRequest,
       onSourceActivated: (sourceSlug) =>
         this.setPendingSourceActivationRestart({ sourceSlug, userMessage: this.getCurrentTurnUserMessage() ?? '' }),
+      onDocumentRead: this.config.onDocumentRead,
       emitAutomationEvent: (event, input) => this.emitAutomationEvent(event, input),
       debug: (message) => this.debug(message),
     };

@@ -31,6 +31,10 @@ beforeAll(() => {
     signal: new AbortController().signal,
     emitAutomationEvent: async () => undefined,
     onSourceActivated: debug,
+    onDocumentRead: async (path) => {
+      if (path.includes('locked')) throw new Error('No password given');
+      return `${path}.md`;
+    },
     debug,
   };
 });
@@ -56,6 +60,14 @@ test.each(['allowed', 'refused'] as const)(
     }
   },
 );
+
+test.each([
+  ['report.pdf', { action: 'modify', input: { path: expect.stringMatching(/report\.pdf\.md$/), offset: 9 } }],
+  ['locked.docx', { action: 'block', reason: expect.stringContaining('No password given') }],
+  ['notes.txt', { action: 'modify', input: { path: expect.stringMatching(/notes\.txt$/), offset: 9 } }],
+])('of a document the text is read: %s', async (path, decision) => {
+  expect(await decideToolCall({ toolName: 'read', input: { path, offset: 9 } }, host)).toEqual(decision);
+});
 
 test.each(['safe', 'ask', 'allow-all'] as const)('file tools are decided alike in %s', async (mode) => {
   session.setMode(mode);

@@ -1,6 +1,9 @@
 import { sourceNeedsAuthentication } from '../../../sources/types.ts';
+import { getFileType } from '../../../utils/content/file-types.ts';
 import { stampOfFile } from '../../../utils/disk/files.ts';
+import { messageOf } from '../../../utils/message-of.ts';
 import { getAuthToolName } from '../../managers/source-auth.ts';
+import type { BackendConfig } from '../../backend/types.ts';
 import { runPreToolUseChecks, type PreToolUseCheckResult } from '../../pre-tool-use.ts';
 import { contextOf, reportBlock, type ToolHookHost } from '../../tool-gate/check-context.ts';
 import type { PreToolUseRequest, ToolDecision, ToolInput } from '../protocol.ts';
@@ -9,6 +12,7 @@ import { normalizeToolInput, PI_TOOL_NAME_MAP, resolveToolName, resolveToolPath,
 export interface GateHost extends ToolHookHost {
   /** Ends with the turn. */
   signal: AbortSignal;
+  onDocumentRead: BackendConfig['onDocumentRead'];
   emitAutomationEvent(event: string, input: Record<string, unknown>): Promise<void>;
   onSourceActivated(sourceSlug: string): void;
 }
@@ -29,9 +33,22 @@ export async function decideToolCall(request: Request, host: GateHost): Promise<
     const input = normalizeToolInput(toolName, { ...request.input, ...resolved });
     const decision = await decide({ ...request, toolName, input }, host);
     if (decision.action === 'block' || (decision.action === 'allow' && !resolved)) return decision;
-    return { action: 'modify', input: toServerInput(toolName, decision.action === 'modify' ? decision.input : input) };
+    const allowed = decision.action === 'modify' ? decision.input : input;
+    const asText = toolName === 'Read' ? await readAsText(allowed, host) : undefined;
+    return asText ?? { action: 'modify', input: toServerInput(toolName, allowed) };
   } catch (error) {
     return block(`The permission check failed, so the call was refused: ${String(error)}`);
+  }
+}
+
+/** The library's own tool shows the bytes of a PDF or an office document, which say nothing to a model. */
+async function readAsText(input: ToolInput, { onDocumentRead }: GateHost): Promise<ToolDecision | undefined> {
+  const path = String(input.file_path);
+  if (!onDocumentRead || !['pdf', 'office'].includes(getFileType(path))) return undefined;
+  try {
+    return { action: 'modify', input: toServerInput('Read', { ...input, file_path: await onDocumentRead(path) }) };
+  } catch (error) {
+    return block(`The text of this document could not be read: ${messageOf(error)}`);
   }
 }
 

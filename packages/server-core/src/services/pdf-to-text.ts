@@ -1,0 +1,37 @@
+import { readFile } from 'node:fs/promises';
+import { fileURLToPath } from 'node:url';
+import { messageOf } from '@velto/shared/utils/message-of';
+import type { PDFPageProxy } from 'pdfjs-dist';
+
+/** A file of a few lines can repeat its text endlessly, and would fill the memory. */
+const MOST_CHARACTERS = 5_000_000;
+
+type Pieces = Awaited<ReturnType<PDFPageProxy['getTextContent']>>['items'];
+
+const wordsOf = (pieces: Pieces) =>
+  pieces.map((piece) => ('str' in piece ? piece.str + (piece.hasEOL ? '\n' : '') : '')).join('');
+
+export async function convertPdf(path: string): Promise<string> {
+  const { getDocument } = await import('pdfjs-dist/legacy/build/pdf.mjs');
+  const data = new Uint8Array(await readFile(path));
+  // Without these tables much Chinese, Japanese and Korean text comes out empty.
+  const maps = new URL('../../cmaps/', import.meta.resolve('pdfjs-dist/legacy/build/pdf.mjs'));
+  const pdf = await getDocument({ data, cMapUrl: fileURLToPath(maps), verbosity: 0 }).promise.catch(
+    (error: unknown) => {
+      // The library's own errors lose their words on the way out of a thread.
+      throw new Error(messageOf(error), { cause: String(error) });
+    },
+  );
+  let text = '';
+  let hasWords = false;
+  for (let number = 1; number <= pdf.numPages && text.length < MOST_CHARACTERS; number++) {
+    text += `\n\n## Page ${number}\n\n`;
+    const reader = (await pdf.getPage(number)).streamTextContent().getReader();
+    for (let part = await reader.read(); !part.done && text.length < MOST_CHARACTERS; part = await reader.read()) {
+      const words = wordsOf(part.value.items);
+      text += words;
+      hasWords ||= words.trim() !== '';
+    }
+  }
+  return hasWords ? text : '';
+}
