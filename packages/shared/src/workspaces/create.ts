@@ -9,6 +9,7 @@ import { ensureDefaultIconFiles } from '../statuses/icons.ts';
 import { saveStatusConfig, STATUS_CONFIG_FILE } from '../statuses/store.ts';
 import { noteWorkspaceFolder } from '../utils/disk/workspace-presence.ts';
 import { isValidWorkspace, loadWorkspaceConfig, saveWorkspaceConfig } from './config.ts';
+import { excludeFromGit } from './git-exclude.ts';
 import {
   DEFAULT_WORKSPACES_DIR,
   getWorkspaceSessionsPath,
@@ -18,11 +19,23 @@ import {
 import { ensurePluginManifest } from './plugin-manifest.ts';
 import { generateSlug } from './slug.ts';
 
+/** What the application writes into a workspace unasked, at once or later. */
+const OWN_FILES = [
+  'config.json',
+  'events.jsonl',
+  'automations-history.jsonl',
+  '.claude-plugin/plugin.json',
+  STATUS_CONFIG_FILE,
+  'statuses/icons/',
+  LABEL_CONFIG_FILE,
+];
+
 /**
  * Writes only what is missing: a folder may have lost its `config.json` alone, and its statuses and labels are the
  * user's. Throws when `config-defaults.json` is missing or something can't be written.
  */
 export function createWorkspaceAtPath(rootPath: string, name: string, defaults?: WorkspaceDefaults): WorkspaceConfig {
+  const missing = OWN_FILES.filter((name) => !existsSync(join(rootPath, name)));
   const existing = loadWorkspaceConfig(rootPath);
   const config = existing ?? makeWorkspaceConfig(name, defaults);
   const folders = [getWorkspaceSourcesPath, getWorkspaceSessionsPath, getWorkspaceSkillsPath];
@@ -32,6 +45,7 @@ export function createWorkspaceAtPath(rootPath: string, name: string, defaults?:
   ensureDefaultIconFiles(rootPath);
   if (!existsSync(join(rootPath, LABEL_CONFIG_FILE))) saveLabelConfig(rootPath, getDefaultLabelConfig());
   ensurePluginManifest(rootPath, name);
+  excludeFromGit(rootPath, missing);
   noteWorkspaceFolder(rootPath);
   return config;
 }

@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process';
 import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
@@ -147,4 +148,24 @@ it('deletes a workspace only where no other work can lie', () => {
   ]).toEqual([false, false, true]);
   expect([elsewhere, root].map((path) => loadWorkspaceConfig(path) === null)).toEqual([false, true]);
   rmSync(elsewhere, { recursive: true });
+});
+
+it('leaves a repository as it was, also in a folder or work tree of it', () => {
+  const project = join(root, '..');
+  const git = (...args: string[]) => execFileSync('git', args, { cwd: project, encoding: 'utf8' });
+  const author = ['-c', 'user.name=A', '-c', 'user.email=a@example.com'];
+  mkdirSync(project, { recursive: true });
+  git('init', '--quiet');
+  git(...author, 'commit', '--quiet', '--allow-empty', '--message=One');
+  git('worktree', 'add', '--quiet', 'tree');
+  for (const folder of [project, join(project, 'a [b] ü'), join(project, 'tree')]) {
+    createWorkspaceAtPath(folder, 'A');
+    createWorkspaceAtPath(folder, 'A');
+    writeFileSync(join(folder, 'labels', 'mine.txt'), '');
+    const status = execFileSync('git', ['status', '--short', '-uall'], { cwd: folder, encoding: 'utf8' });
+    expect(status.split('\n').filter((line) => line && !/mine\.txt|tree\/$/.test(line))).toEqual([]);
+    expect(status).toContain('labels/mine.txt');
+  }
+  const lines = readFileSync(join(project, '.git', 'info', 'exclude'), 'utf8').trim().split('\n');
+  expect(lines).toHaveLength(new Set(lines).size);
 });
