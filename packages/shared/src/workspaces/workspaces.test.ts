@@ -166,6 +166,8 @@ it('leaves a repository as it was, also in a folder or work tree of it', () => {
     expect(status.split('\n').filter((line) => line && !/mine\.txt|tree\/$/.test(line))).toEqual([]);
     expect(status).toContain('labels/mine.txt');
   }
-  const lines = readFileSync(join(project, '.git', 'info', 'exclude'), 'utf8').trim().split('\n');
+  const lines = readFileSync(join(project, '.git', 'info', 'exclude'), 'utf8')
+    .trim()
+    .split('\n');
   expect(lines).toHaveLength(new Set(lines).size);
 });
