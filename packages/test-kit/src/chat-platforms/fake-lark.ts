@@ -86,7 +86,8 @@ export class FakeLark extends FakeSocketPlatform implements FakeChatPlatform {
     if (!isKnown) return refusal(10014, 'app secret invalid');
     const ClientConfig = { PingInterval: 120, ReconnectCount: -1, ReconnectInterval: 1, ReconnectNonce: 0 };
     const data = { URL: `${this.socketUrl}/?device_id=1&service_id=1`, ClientConfig };
-    return success({ tenant_access_token: TENANT_TOKEN, expire: 7200, data });
+    // Kept for longer, a token of one fake would also do for the next.
+    return success({ tenant_access_token: TENANT_TOKEN, expire: 0, data });
   }
 
   #write(chat: string, messageId: string | undefined, content: Content): Response {

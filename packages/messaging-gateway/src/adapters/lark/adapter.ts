@@ -58,7 +58,8 @@ export class LarkAdapter extends SocketAdapter implements BotAdapter {
 
     const app = { appId, appSecret, domain: resolveLarkDomain(domain, endpoints) };
     const socket = this.#createSocket(app, applyProxy(app.domain, proxyFor?.(app.domain)));
-    this.#client = new LarkApi(app);
+    // The socket asks for the secret only when it opens.
+    this.#client = new LarkApi(app, (error) => this.report({ state: 'error', error }));
     this.#socket = socket;
     await this.open('Lark', () => socket.start({ eventDispatcher: this.#createDispatcher() }));
     this.log.info('[lark] connected', { event: 'lark_connected', domain });

@@ -219,11 +219,12 @@ it('Slack: drops bots, edits and repeats, and shows its token to no other server
   expect(messages).toMatchObject([{ text: 'a && b', timestamp: 5002, isGroup: true }, { download: undefined }]);
 });
 
-it('Slack: tells of a revoked bot token, with which its socket stays open', async () => {
-  const { fake, adapter, statuses, chat } = await connected('slack');
+it.each(['slack', 'lark'] as const)('%s: tells of refused credentials while its socket is open', async (platform) => {
+  const { fake, adapter, statuses, chat } = await connected(platform);
   fake.isRevoked = true;
-  await expect(adapter.sendText(chat, 'Lost')).rejects.toThrow('invalid_auth');
-  expect(statuses.at(-1)).toEqual({ state: 'error', error: expect.stringContaining('invalid_auth') });
+  const { refusal } = PLATFORMS[platform];
+  await expect(adapter.sendText(chat, 'Lost')).rejects.toThrow(refusal);
+  expect(statuses.at(-1)).toEqual({ state: 'error', error: expect.stringContaining(refusal) });
   expect(adapter.isConnected()).toBe(false);
 });
 
