@@ -83,7 +83,9 @@ export class LarkApi {
   }
 
   async uploadFile(file: Buffer, name: string): Promise<string> {
-    const answer = await this.#ask(this.#client.im.file.create({ data: { file_type: 'stream', file_name: name, file } }));
+    const answer = await this.#ask(
+      this.#client.im.file.create({ data: { file_type: 'stream', file_name: name, file } }),
+    );
     if (!answer?.file_key) throw new Error('Lark file upload returned no file_key');
     return answer.file_key;
   }
