@@ -1,7 +1,7 @@
 import { spawnSync } from 'node:child_process';
 import { cpSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { createServer, type AddressInfo } from 'node:net';
-import { tmpdir } from 'node:os';
+import { homedir, tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { canIsolateScripts } from '@velto/session-tools-core/runtime/filesystem-isolation';
 import { afterAll, beforeAll, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
@@ -115,6 +115,15 @@ describe('where programs can be confined', () => {
     expect(run(`set -o pipefail\n${confineProgram(`true < '${process.execPath}'`)}`).status).toBe(0);
   });
 
+  it("finds no keys of the user's in a search through their folders", () => {
+    const folder = join(homedir(), '.velto');
+    mkdirSync(folder, { recursive: true });
+    const files = ['credentials.enc', 'notes.md'].map((name) => join(folder, name));
+    onTestFinished(() => files.forEach((file) => rmSync(file)));
+    for (const file of files) writeFileSync(file, 'found it');
+    expect(run(confine(`grep -rl 'found it' '${homedir()}'`)).stdout).toBe(`${files[1]}\n`);
+  });
+
   it("gets past an alias that a shell has for the program's name", () => {
     const shell = "shopt -s expand_aliases; alias sort='sort -r'";
     expect(run(`${shell}\n${confine('sort notes.txt')}`).stdout).toBe('more\nb\na\n');
@@ -124,6 +133,8 @@ describe('where programs can be confined', () => {
     ['safe', 'cd a && git log | jq', ['git', 'jq']],
     ['ask', 'npm test && (time git log)', ['git']],
     ['ask', 'npm test', []],
+    ['safe', 'grep -n a b.txt | sort', ['sort']],
+    ['safe', 'grep -rn a . | head', ['grep']],
     ['ask', 'sort -o a b && sort a | git diff --no-index a -', ['git']],
     ['allow-all', 'git log', []],
   ] as const)('confines in mode %s what nobody was asked about: %s', (mode, command, expected) => {

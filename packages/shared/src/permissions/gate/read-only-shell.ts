@@ -37,6 +37,9 @@ function defineWalls(): string | undefined {
   return `${FUNCTION}() { if ${HAS_NO_FILE}; then ${run}; else { command cat; :; } | ${FUNCTION} "$@"; fi; }`;
 }
 
+/** By these grep goes through folders, and comes upon the user's keys, which are hidden inside the walls. */
+const GOES_THROUGH_FOLDERS = /\s["'\\]*-(?:\w*[rRd]|-(?:rec|de|di))/;
+
 export const isConfined = (line: unknown): boolean => String(line).startsWith(`${FUNCTION}()`);
 
 /**
@@ -51,6 +54,7 @@ export function confineReading(line: string, shipped: readonly CompiledBashPatte
   const walls = defineWalls();
   preparePatterns(shipped);
   const [reading, free] = [new Set<string>(), new Set(PLAIN_COMMANDS)];
+  if (GOES_THROUGH_FOLDERS.test(line)) for (const name of ['grep', 'egrep', 'fgrep']) free.delete(name);
   const note = (command: SimpleCommand) => {
     const isShipped = /^[\w-]+$/.test(command.name) && isReadOnly(command, shipped, []);
     (isShipped ? reading : free).add(command.name);
