@@ -6,13 +6,14 @@ import { isDangerousCommand } from './permission-commands.ts';
  */
 const ACTIONS = new RegExp(
   `^(?:${[
-    'send-pack|send-email|difftool|filter-branch|read-tree|checkout-index',
+    'send-pack|send-email|(?:subtree|lfs) push|svn dcommit',
+    'difftool|filter-branch|read-tree|checkout-index',
     'stash (?:drop|clear)|reflog (?:expire|delete)',
     String.raw`restore(?! --staged(?: [^\s*?[-]\S*)+$)`,
     'clean(?! (?:-d?n|--dry-run))',
     String.raw`config(?!(?: --global)? user\.(?:name|email) )`,
     'rm(?!(?: -r)? --cached )',
-    String.raw`(?:mv|switch|branch)(?: .*)? -(?:\w*[Df]\w*|-fo(?!rmat)\S*|-dis\S*)`,
+    String.raw`(?:mv|switch|branch|worktree|submodule)(?: .*)? -(?:\w*[CDf]\w*|-f(?!ormat|il)\S*|-di\S*)`,
     String.raw`(?:clone|grep)(?: .*)? -\w*[cuO]\S*`,
   ].join('|')})(?: |$)`,
 );
