@@ -1,7 +1,14 @@
 import { existsSync } from 'node:fs';
 import type { AgentSession } from '@earendil-works/pi-coding-agent';
 import type { LLMQueryRequest } from '@velto/shared/agent/backend/types';
-import type { HostMessage, HostRequest, PiInit, PiPrompt, RequestResults } from '@velto/shared/agent/pi/protocol';
+import type {
+  CompactionSummary,
+  HostMessage,
+  HostRequest,
+  PiInit,
+  PiPrompt,
+  RequestResults,
+} from '@velto/shared/agent/pi/protocol';
 import { messageOf } from '@velto/shared/utils/message-of';
 import { send } from './channel.ts';
 import { HostExtension } from './host-extension.ts';
@@ -108,6 +115,17 @@ export class AgentServer {
     process.env.VELTO_PI_MODEL_API = model.api;
   }
 
+  /** Nothing when the conversation is short enough. As a failure it would hold up the plan that waits for this. */
+  async #compact(customInstructions: string | undefined): Promise<CompactionSummary | undefined> {
+    try {
+      const { summary, firstKeptEntryId, tokensBefore } = await this.#session.compact(customInstructions);
+      return { summary, firstKeptEntryId, tokensBefore };
+    } catch (error) {
+      if (/^(?:Nothing to compact|Already compacted)/.test(messageOf(error))) return undefined;
+      throw error;
+    }
+  }
+
   async #respond(request: HostRequest & { id: string }): Promise<void> {
     const head = { type: `${request.type}_result`, id: request.id } as const;
     try {
@@ -121,11 +139,8 @@ export class AgentServer {
     switch (request.type) {
       case 'ensure_session_ready':
         return { sessionId: this.storedSessionId };
-      case 'compact': {
-        const compact = () => this.#session.compact(request.customInstructions);
-        const { summary, firstKeptEntryId, tokensBefore } = await this.#inOrder(compact);
-        return { result: { summary, firstKeptEntryId, tokensBefore } };
-      }
+      case 'compact':
+        return { result: await this.#inOrder(() => this.#compact(request.customInstructions)) };
       case 'set_auto_compaction':
         this.#session.setAutoCompactionEnabled(request.enabled);
         return { enabled: request.enabled };

@@ -229,6 +229,16 @@ test('"/compact" shortens the conversation as it is told to', async () => {
   expect(told()).not.toContain('second second');
 });
 
+test('a short conversation counts as compacted, since an accepted plan may wait for that', async () => {
+  const short = pi.createAgent({ id: 'pi-short' });
+  await say('Plan it', short);
+  expect(await say('/compact', short)).toMatchObject([
+    { type: 'status' },
+    { type: 'info', message: expect.stringMatching(/^Compacted/) },
+    { type: 'complete' },
+  ]);
+});
+
 test('any other command is plain text, and a mention attaches nothing', async () => {
   writeFileSync(join(pi.root, 'private.txt'), 'the private words');
   const { model } = lastRequest().body;
