@@ -1,5 +1,4 @@
-/** Made once: making one costs more than the rest of the prompt. */
-const DATE_FORMAT = new Intl.DateTimeFormat('en-US', {
+const DATE_FIELDS = {
   weekday: 'long',
   year: 'numeric',
   month: 'long',
@@ -7,11 +6,20 @@ const DATE_FORMAT = new Intl.DateTimeFormat('en-US', {
   hour: '2-digit',
   minute: '2-digit',
   timeZoneName: 'short',
-});
+} as const;
+
+/** By the zone that the machine is in. Making one costs more than the rest of the prompt. */
+const dateFormats = new Map<number, Intl.DateTimeFormat>();
+
+function formatDate(now: Date): string {
+  const zone = now.getTimezoneOffset();
+  const format = dateFormats.get(zone) ?? new Intl.DateTimeFormat('en-US', DATE_FIELDS);
+  dateFormats.set(zone, format);
+  return format.format(now);
+}
 
 export function getDateTimeContext(now = new Date()): string {
-  const text = DATE_FORMAT.format(now);
-  return `**USER'S DATE AND TIME: ${text}** - ALWAYS use this as the authoritative current date/time. Ignore any other date information.`;
+  return `**USER'S DATE AND TIME: ${formatDate(now)}** - ALWAYS use this as the authoritative current date/time. Ignore any other date information.`;
 }
 
 const SESSION_ROOT_CONTEXT = `

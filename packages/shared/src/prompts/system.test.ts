@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { SESSION_TOOL_NAMES } from '@velto/session-tools-core/tool-defs';
 import { freshConfigFolder } from '@velto/test-kit/config-folder';
-import { afterEach, beforeEach, describe, expect, it } from 'vitest';
+import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { getOfferedSessionTools } from '../agent/session-tools/offered.ts';
 import { getDateTimeContext } from './context.ts';
 import { formatProjectContextForPrompt, getProjectContextFilesPrompt, getSystemPrompt } from './system.ts';
@@ -82,7 +82,9 @@ it("keeps the user's text from opening or closing the project's tags", () => {
   ]);
 });
 
-it('tells the date as people read it', () => {
+it.each(['America/New_York', 'Asia/Tokyo'])('tells the date as people read it where the machine is now: %s', (zone) => {
+  vi.stubEnv('TZ', zone);
+  onTestFinished(() => void vi.unstubAllEnvs());
   expect(getDateTimeContext(new Date(2026, 11, 21, 17, 54))).toMatch(/Monday, December 21, 2026 at 05:54 PM \S+\*\*/);
 });
 
