@@ -139,6 +139,8 @@ interface RuntimeFields {
   offeredConnection?: string;
   /** What the automation, task or agent that made it asked for, until the user has been told. */
   missingConnection?: string;
+  /** Its working folder, from when the user was told that it has gone until it is back. */
+  missingFolder?: string;
   /** Lives as long as the agent. */
   sourceLink?: SourceLink;
   /** The sources whose tools the running turn began with. */

@@ -1,3 +1,6 @@
+import { mkdtempSync, renameSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import type { AgentEvent } from '@velto/shared/agent/backend/types';
 import { getSessionDraft, setSessionDraft } from '@velto/shared/config/drafts';
 import {
@@ -404,5 +407,26 @@ it('says so when what started a chat names a connection that is gone', async () 
     'assistant: You said Go',
     'user: On',
     'assistant: You said On',
+  ]);
+});
+
+it('tells the agent each time, and the user once, that the working folder is away', async () => {
+  await begin(({ context = '' }) => say(context.includes('cannot be found') ? 'Where is it?' : 'Done'));
+  const workingDirectory = mkdtempSync(join(tmpdir(), 'velto-project-'));
+  const { id } = await engine.manager.createSession(engine.workspaceId, { workingDirectory });
+  renameSync(workingDirectory, `${workingDirectory}-moved`);
+  await engine.ask(id, 'One');
+  await engine.ask(id, 'Two');
+  renameSync(`${workingDirectory}-moved`, workingDirectory);
+  await engine.ask(id, 'Three');
+  rmSync(workingDirectory, { recursive: true });
+  expect(await conversation(id)).toEqual([
+    'user: One',
+    `info: The folder "${workingDirectory}" cannot be found, so the agent works without it.`,
+    'assistant: Where is it?',
+    'user: Two',
+    'assistant: Where is it?',
+    'user: Three',
+    'assistant: Done',
   ]);
 });

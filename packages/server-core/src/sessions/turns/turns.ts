@@ -14,6 +14,7 @@ import { completionUsage, emptyRunUsage } from './completion.ts';
 import type { SessionEngine } from '../engine.ts';
 import { lastFailure, lastFinalReply, settleOpenTools } from './message-records.ts';
 import { sessionLogger, sessionRuntimeHooks } from '../runtime-hooks.ts';
+import { noteMissingFolder } from './missing-folder.ts';
 import { createAgentEventHost } from './turn-host.ts';
 import type { ManagedSession, QueuedSend, Turn } from '../types.ts';
 import { unansweredBefore } from './unanswered.ts';
@@ -175,6 +176,7 @@ export class Turns {
     if (session.toolCallbacks) mergeSessionScopedToolCallbacks(session.id, session.toolCallbacks);
     const usable = this.#engine.agents.usableAttachments(session, files);
     const context = [
+      noteMissingFolder(session, (message) => this.#warn(session, message)),
       unansweredBefore(session, turn.send),
       options?.context ?? this.#engine.requests.planAnsweredBy(session, turn.send),
     ];
