@@ -1,6 +1,7 @@
 import {
   Events,
   MessageFlags,
+  RESTEvents,
   type Client,
   type Interaction,
   type Message,
@@ -22,7 +23,7 @@ import { downloadOf } from '../socket/linked-files.ts';
 import { SocketAdapter } from '../socket/socket-adapter.ts';
 import { withForwarded } from '../with-forwarded.ts';
 import { createClient, describeClose } from './client.ts';
-import { discordApiUrl } from './credentials.ts';
+import { discordApiUrl, INVALID_TOKEN } from './credentials.ts';
 import { buildButtonRows, chunkMessage, decodeCustomId, DISCORD_MAX_BUTTONS, DISCORD_MAX_MESSAGE } from './format.ts';
 
 const EMPTY_TEXT = '\u200B';
@@ -123,6 +124,10 @@ export class DiscordAdapter extends SocketAdapter implements BotAdapter {
       this.#botUsername = client.user?.username;
       if (client.isReady()) this.report({ state: 'connected' });
     };
+    // The socket can outlive its token, and after this answer the library sends nothing more.
+    client.rest.on(RESTEvents.Response, ({ data }, { status }) => {
+      if (status === 401 && data.auth !== false) this.report({ state: 'error', error: INVALID_TOKEN });
+    });
     client.on(Events.Error, logError).on(Events.ShardError, logError);
     client.on(Events.ClientReady, reportConnected);
     client.on(Events.ShardReady, reportConnected).on(Events.ShardResume, reportConnected);

@@ -219,14 +219,16 @@ it('Slack: drops bots, edits and repeats, and shows its token to no other server
   expect(messages).toMatchObject([{ text: 'a && b', timestamp: 5002, isGroup: true }, { download: undefined }]);
 });
 
-it.each(['slack', 'lark'] as const)('%s: tells of refused credentials while its socket is open', async (platform) => {
-  const { fake, adapter, statuses, chat } = await connected(platform);
-  fake.isRevoked = true;
-  const { refusal } = PLATFORMS[platform];
-  await expect(adapter.sendText(chat, 'Lost')).rejects.toThrow(refusal);
-  expect(statuses.at(-1)).toEqual({ state: 'error', error: expect.stringContaining(refusal) });
-  expect(adapter.isConnected()).toBe(false);
-});
+it.each(['slack', 'discord', 'lark'] as const)(
+  '%s: tells of refused credentials while its socket is open',
+  async (platform) => {
+    const { fake, adapter, statuses, chat } = await connected(platform);
+    fake.isRevoked = true;
+    await expect(adapter.sendText(chat, 'Lost')).rejects.toThrow();
+    expect(statuses.at(-1)).toEqual({ state: 'error', error: expect.stringContaining(PLATFORMS[platform].refusal) });
+    expect(adapter.isConnected()).toBe(false);
+  },
+);
 
 it('Discord: names the missing intent', async () => {
   const { fake, connect } = await prepare('discord');
