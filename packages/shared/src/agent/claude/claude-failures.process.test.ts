@@ -1,6 +1,7 @@
-import { chmodSync, rmSync, writeFileSync } from 'node:fs';
+import { chmodSync, existsSync, readdirSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
+import { homedir } from 'node:os';
 import { join } from 'node:path';
 import type { ScriptedTurn } from '@velto/test-kit/models/scripted-turn';
 import { afterAll, afterEach, beforeAll, describe, expect, it, vi } from 'vitest';
@@ -8,6 +9,7 @@ import type { AgentEvent } from '../backend/types.ts';
 import type { ClaudeAgent } from './claude-agent.ts';
 import { lastConversation, ofType, runTurn, startClaudeFixture, type ClaudeFixture } from './claude-fixture.ts';
 import { getPathToClaudeCodeExecutable, setPathToClaudeCodeExecutable } from './options.ts';
+import { endOfLastProcess } from './process/ending-processes.ts';
 
 let claude: ClaudeFixture;
 beforeAll(async () => {
@@ -114,6 +116,27 @@ it('goes on when the process is killed in the middle of an answer', async () => 
   expect(outcome(events)).toEqual([expect.any(String), 'complete']);
   expect(answerOf(await runTurn(agent, 'Still there?'))).toEqual(['Alive']);
   expect(lastConversation(claude.fake)).toContain('user: Kill yourself');
+});
+
+it('remembers a conversation that has rested for months, although the executable clears away old ones', async () => {
+  const folder = join(homedir(), '.claude');
+  const cleared = join(folder, '.last-cleanup');
+  let sdkSessionId = '';
+  const onSdkSessionIdUpdate = (id: string) => void (sdkSessionId = id);
+  const rested = claude.createAgent({ onSdkSessionIdUpdate }, { id: 'rested' });
+  await runTurn(rested, 'My dog is called Rex.');
+  rested.destroy();
+  await endOfLastProcess(sdkSessionId);
+  const monthsAgo = new Date(Date.now() - 100 * 24 * 3_600_000);
+  for (const name of readdirSync(folder, { recursive: true, encoding: 'utf8' })) {
+    if (name.endsWith('.jsonl')) utimesSync(join(folder, name), monthsAgo, monthsAgo);
+  }
+  rmSync(cleared, { force: true });
+  const other = claude.createAgent({}, { id: 'other' });
+  await runTurn(other, 'Hello');
+  await expect.poll(() => existsSync(cleared)).toBe(true);
+  await runTurn(claude.createAgent({}, { id: 'rested', sdkSessionId }), 'What is his name?');
+  expect(lastConversation(claude.fake)).toContain('user: My dog is called Rex.');
 });
 
 it('tells the model of a conversation that the SDK has lost', async () => {

@@ -5,6 +5,7 @@ import { makeTestHome, type TestHome } from '@velto/test-kit/test-home';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { ClaudeAuth } from './process/auth.ts';
 import { buildClaudeSubprocessEnv, getDefaultOptions, resetClaudeConfigCheck } from './options.ts';
+import { daysToKeepConversations } from './user-config.ts';
 
 const BOM = '\u{FEFF}';
 let home: TestHome;
@@ -51,6 +52,17 @@ it('keeps a copy of what it removes, and leaves other names alone', () => {
     '.claude.json.corrupted',
   ]);
   expect(copies().sort()).toEqual(['.claude.json.backup', '.claude.json.corrupted.123']);
+});
+
+it.each([
+  ['says nothing', '{}', 365],
+  ['wants them cleared sooner', '{"cleanupPeriodDays": 7}', 365],
+  ['wants them kept longer', '{"cleanupPeriodDays": 9999}', 9999],
+  ['has settings that cannot be read', '{"cleanupPeriodDays": 9999', 36_500],
+])('keeps conversations for a year, and never clears those of a user who %s', (_name, settings, days) => {
+  mkdirSync(join(homedir(), '.claude'), { recursive: true });
+  writeFileSync(join(homedir(), '.claude', 'settings.json'), settings);
+  expect(daysToKeepConversations()).toBe(days);
 });
 
 it('keeps Bedrock and the secrets of our own process out of the environment', () => {

@@ -2,9 +2,12 @@ import { copyFileSync, existsSync, mkdirSync, readdirSync, readFileSync, rmSync,
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { debug } from '../../utils/debug.ts';
+import { readJsonFileSync } from '../../utils/disk/files.ts';
 
 const UTF8_BOM = '\u{FEFF}';
 const RETRY_MS = 100;
+const KEPT_DAYS = 365;
+const FOR_GOOD = 36_500;
 
 let isChecked = false;
 
@@ -57,6 +60,21 @@ function repair(path: string, raw: string): void {
   if (!hadBom) return;
   debug('[options] ~/.claude.json had UTF-8 BOM, rewriting without BOM');
   writeConfigSafe(path, text);
+}
+
+/**
+ * After 30 days of rest the executable deletes a conversation, and an agent whose chat is taken up again would know
+ * only the beginnings of what was said. It clears the user's own conversations too, so a longer time of theirs counts.
+ */
+export function daysToKeepConversations(): number {
+  const path = join(process.env.CLAUDE_CONFIG_DIR || join(homedir(), '.claude'), 'settings.json');
+  if (!existsSync(path)) return KEPT_DAYS;
+  try {
+    const { cleanupPeriodDays } = readJsonFileSync(path) as { cleanupPeriodDays?: unknown };
+    return Math.max(KEPT_DAYS, Number(cleanupPeriodDays) || 0);
+  } catch {
+    return FOR_GOOD;
+  }
 }
 
 function removeStaleCopies(): void {

@@ -16,6 +16,7 @@ import type { SDKMessage, SdkQueryOptions, SDKUserMessage, SlashCommand } from '
 import { createSourceProxyServers } from '../source-proxy.ts';
 import { StderrLog } from './stderr-log.ts';
 import { resolveClaudeThinkingOptions } from './thinking.ts';
+import { daysToKeepConversations } from '../user-config.ts';
 
 export interface ConversationHost {
   config: BackendConfig;
@@ -255,7 +256,11 @@ export class ClaudeConversation {
       ...FIXED_OPTIONS,
       ...executable,
       env: { ...env, ...HOST_MANAGED },
-      settings: { ...FIXED_SETTINGS, ...connectionSettings(env, config.envOverrides) },
+      settings: {
+        ...FIXED_SETTINGS,
+        ...connectionSettings(env, config.envOverrides),
+        cleanupPeriodDays: daysToKeepConversations(),
+      },
       model,
       ...resolveClaudeThinkingOptions({ thinkingLevel, model }),
       cwd: this.resolveSpawnCwd({ isRetry, sessionId: config.session?.id }),
