@@ -264,13 +264,18 @@ export abstract class BaseAgent implements AgentHostCallbacks {
   }
 
   /**
-   * The chat's own folder where none was chosen, or the chosen one has gone. That is what models are told, and in the
-   * workspace's "rm -r *" would take every chat.
+   * The folder that the model is told. Where none was chosen, it is the chat's own: in the workspace's "rm -r *" would
+   * take every chat. For the same reason no other stands in for a chosen one that has gone.
    */
   protected get shellFolder(): string {
     const { workspace, session } = this.config;
     const own = getSessionPath(workspace.rootPath, this._sessionId);
-    return [session?.workingDirectory, own].find((path) => path && existsSync(path)) ?? workspace.rootPath;
+    return session?.workingDirectory || (existsSync(own) ? own : workspace.rootPath);
+  }
+
+  /** What to tell the user when the folder has gone. */
+  protected missingFolder(): string | undefined {
+    return existsSync(this.shellFolder) ? undefined : `Directory not found: ${this.shellFolder}`;
   }
 
   /** Only before the backend's first turn: a session can be resumed only where it ran. */

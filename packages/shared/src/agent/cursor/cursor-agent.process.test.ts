@@ -76,6 +76,12 @@ test.each([
   expect(await readEvents(agent.chat(text))).toEqual([{ type: 'error', message }, { type: 'complete' }]);
 });
 
+test('it works in no other folder than the chosen one', async () => {
+  install([]);
+  agent.updateWorkingDirectory('/on/a/drive');
+  expect((await readEvents(agent.chat('Clean up')))[0]).toMatchObject({ message: 'Directory not found: /on/a/drive' });
+});
+
 test('a stop ends the turn without another event, and the command that ran', async () => {
   const text = { type: 'assistant', message: { content: [{ text: 'Hm' }] } };
   install([], `sleep 600 & echo $! > "$0.job"; echo '${JSON.stringify(text)}'; wait`);

@@ -29,6 +29,8 @@ export class CursorAgent extends BaseAgent {
   protected async *chatImpl(message: string, attachments?: AgentAttachment[]): AsyncGenerator<AgentEvent> {
     const binary = findCursorAgent();
     if (!binary) return yield* failed(`${NOT_INSTALLED} Install it from ${CURSOR_INSTALL_PAGE}, then reconnect.`);
+    const missing = this.missingFolder();
+    if (missing) return yield* failed(missing);
     const resumeSessionId = this.#adapter.getCursorSessionId();
     // The program's conversation is known only to this agent; a later one has to tell what was said.
     const earlier = resumeSessionId ? null : this.buildRecoveryContext();

@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { until } from '@velto/test-kit/waiting';
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
@@ -262,6 +262,14 @@ test('commands run where the model is told to be: in the folder of the chat, the
   const places = [pi.root, join(pi.root, 'sessions', id), chosen];
   expect(places.map((folder) => existsSync(join(folder, 'here')))).toEqual([false, true, true]);
   expect(told()).not.toContain('runs from a different directory');
+
+  // The drive is away: the same command must not empty the chat's own folder in its place.
+  rmSync(chosen, { recursive: true });
+  pi.fake.script({ tools: [{ name: 'bash', input: { command: 'rm here' } }] });
+  const events = await say('Clean up', own);
+  expect(ofType(events, 'info')).toMatchObject([{ message: `Directory not found: ${chosen}` }]);
+  expect(ofType(events, 'tool_result')).toMatchObject([{ isError: true }]);
+  expect(existsSync(join(places[1]!, 'here'))).toBe(true);
 });
 
 test('another model and another address are taken in place', async () => {

@@ -1,4 +1,5 @@
 import { spawn, type ChildProcessWithoutNullStreams } from 'node:child_process';
+import { existsSync } from 'node:fs';
 import { createInterface } from 'node:readline';
 import { startAgentProcess } from '@velto/session-tools-core/runtime/agent-processes';
 import {
@@ -55,7 +56,9 @@ export class ServerProcess {
   constructor({ command, args, env, init }: Launch, listener: ServerListener) {
     this.cwd = init.cwd;
     this.#listener = listener;
-    const child = startAgentProcess(() => spawn(command, args, { cwd: init.cwd, env, windowsHide: true }));
+    // Where the chosen folder has gone, commands are refused, but the program has to start.
+    const cwd = existsSync(init.cwd) ? init.cwd : init.workspaceRootPath;
+    const child = startAgentProcess(() => spawn(command, args, { cwd, env, windowsHide: true }));
     this.#child = child;
     child.on('error', (error) => this.#lost(`Pi subprocess error: ${error.message}`));
     child.on('exit', (code, signal) =>
