@@ -22,6 +22,8 @@ import { generateSlug } from './slug.ts';
 /** What the application writes into a workspace unasked, at once or later. */
 const OWN_FILES = [
   'config.json',
+  'views.json',
+  'canvases/',
   'events.jsonl',
   'automations-history.jsonl',
   '.claude-plugin/plugin.json',
