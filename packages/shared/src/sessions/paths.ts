@@ -1,7 +1,6 @@
 import { existsSync, mkdirSync, readdirSync, statSync, utimesSync } from 'node:fs';
 import { join, sep } from 'node:path';
 import { getWorkspaceSessionsPath } from '../workspaces/paths.ts';
-import { atomicWriteFileSync } from '../utils/disk/files.ts';
 import { requireWorkspacePresent } from '../utils/disk/workspace-presence.ts';
 import { generateUniqueSessionId, sanitizeSessionId } from './ids.ts';
 
@@ -21,22 +20,9 @@ const NEVER_USED_MS = 0;
  */
 const seenIds = new Set<string>();
 
-/**
- * Names nothing but sessions, since a project may have a folder of this name for its own sources. With the slash, a
- * search that starts in a session's folder still finds its files.
- */
-const GIT_IGNORE = `# Chats can hold keys and private words, and must outlive a stash, a clean-up and a change of branch.
-# To keep them in git anyway, empty this file; deleted, it comes back.
-/.gitignore
-/[0-9][0-9][0-9][0-9][0-9][0-9]-*/
-`;
-
 export function ensureSessionsDir(root: string): string {
   requireWorkspacePresent(root);
-  const folder = ensureDir(getWorkspaceSessionsPath(root));
-  const ignoreFile = join(folder, '.gitignore');
-  if (!existsSync(ignoreFile)) atomicWriteFileSync(ignoreFile, GIT_IGNORE);
-  return folder;
+  return ensureDir(getWorkspaceSessionsPath(root));
 }
 
 /** A list asks for thousands of paths in one workspace, and joining looks at every character. */

@@ -1,4 +1,3 @@
-import { execFileSync } from 'node:child_process';
 import {
   cpSync,
   existsSync,
@@ -246,18 +245,4 @@ test('a long listing in slices gives the same sessions, and lets other work run 
   expect(otherWork).toHaveBeenCalled();
   expect(sessions).toHaveLength(250);
   expect(sessions).toEqual(listSessions(root));
-});
-
-test('git takes no chat of a workspace that is a repository along, unless its user wants that', async () => {
-  const git = (...args: string[]) => execFileSync('git', args, { cwd: root, encoding: 'utf8' });
-  git('init', '--quiet');
-  const id = await createWithMessage();
-  git('clean', '-ffd');
-  expect(loadSession(root, id)?.messages).toHaveLength(1);
-  writeFileSync(join(root, 'sessions', 'store.ts'), '');
-  expect(git('status', '--porcelain', '--untracked-files=all')).toBe('?? sessions/store.ts\n');
-
-  writeFileSync(join(root, 'sessions', '.gitignore'), '');
-  await createWithMessage();
-  expect(git('status', '--porcelain', '--untracked-files=all')).toContain(`sessions/${id}/session.jsonl`);
 });

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { existsSync, mkdirSync, readdirSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { loadConfigDefaults } from '../config/defaults.ts';
 import type { WorkspaceConfig, WorkspaceDefaults } from '../config/types.ts';
@@ -9,7 +9,6 @@ import { ensureDefaultIconFiles } from '../statuses/icons.ts';
 import { saveStatusConfig, STATUS_CONFIG_FILE } from '../statuses/store.ts';
 import { noteWorkspaceFolder } from '../utils/disk/workspace-presence.ts';
 import { isValidWorkspace, loadWorkspaceConfig, saveWorkspaceConfig } from './config.ts';
-import { excludeFromGit } from './git-exclude.ts';
 import {
   DEFAULT_WORKSPACES_DIR,
   getWorkspaceSessionsPath,
@@ -19,35 +18,34 @@ import {
 import { ensurePluginManifest } from './plugin-manifest.ts';
 import { generateSlug } from './slug.ts';
 
-/** What the application writes into a workspace unasked, at once or later. */
-const OWN_FILES = [
-  'config.json',
-  'views.json',
-  'canvases/',
-  'events.jsonl',
-  'automations-history.jsonl',
-  '.claude-plugin/plugin.json',
-  STATUS_CONFIG_FILE,
-  'statuses/icons/',
-  LABEL_CONFIG_FILE,
-];
+/**
+ * For a workspace that is a repository. A project may have a folder of this name for its own files. With the slash, a
+ * search that starts in a chat's folder still finds something.
+ */
+const SESSIONS_GIT_IGNORE = `# Chats can hold keys and private words, and must outlive a stash, a clean-up and a change of branch.
+# To keep them in git all the same, delete this file.
+/.gitignore
+/[0-9][0-9][0-9][0-9][0-9][0-9]-*/
+`;
 
 /**
  * Writes only what is missing: a folder may have lost its `config.json` alone, and its statuses and labels are the
  * user's. Throws when `config-defaults.json` is missing or something can't be written.
  */
 export function createWorkspaceAtPath(rootPath: string, name: string, defaults?: WorkspaceDefaults): WorkspaceConfig {
-  const missing = OWN_FILES.filter((name) => !existsSync(join(rootPath, name)));
   const existing = loadWorkspaceConfig(rootPath);
   const config = existing ?? makeWorkspaceConfig(name, defaults);
-  const folders = [getWorkspaceSourcesPath, getWorkspaceSessionsPath, getWorkspaceSkillsPath];
-  for (const getPath of folders) mkdirSync(getPath(rootPath), { recursive: true });
+  const sessions = getWorkspaceSessionsPath(rootPath);
+  // Whoever has a workspace in git already goes on finding its new chats there.
+  const hadSessions = existsSync(sessions);
+  const folders = [getWorkspaceSourcesPath(rootPath), sessions, getWorkspaceSkillsPath(rootPath)];
+  for (const folder of folders) mkdirSync(folder, { recursive: true });
+  if (!hadSessions) writeFileSync(join(sessions, '.gitignore'), SESSIONS_GIT_IGNORE);
   if (!existing) saveWorkspaceConfig(rootPath, config);
   if (!existsSync(join(rootPath, STATUS_CONFIG_FILE))) saveStatusConfig(rootPath, getDefaultStatusConfig());
   ensureDefaultIconFiles(rootPath);
   if (!existsSync(join(rootPath, LABEL_CONFIG_FILE))) saveLabelConfig(rootPath, getDefaultLabelConfig());
   ensurePluginManifest(rootPath, name);
-  excludeFromGit(rootPath, missing);
   noteWorkspaceFolder(rootPath);
   return config;
 }

@@ -150,24 +150,16 @@ it('deletes a workspace only where no other work can lie', () => {
   rmSync(elsewhere, { recursive: true });
 });
 
-it('leaves a repository as it was, also in a folder or work tree of it', () => {
-  const project = join(root, '..');
-  const git = (...args: string[]) => execFileSync('git', args, { cwd: project, encoding: 'utf8' });
-  const author = ['-c', 'user.name=A', '-c', 'user.email=a@example.com'];
-  mkdirSync(project, { recursive: true });
+it('keeps the chats of a new workspace out of its repository, and leaves an older one as it is', () => {
+  const git = (...args: string[]) => execFileSync('git', args, { cwd: root, encoding: 'utf8' });
+  const chat = join(root, 'sessions/260101-calm-river');
+  createWorkspaceAtPath(root, 'A');
   git('init', '--quiet');
-  git(...author, 'commit', '--quiet', '--allow-empty', '--message=One');
-  git('worktree', 'add', '--quiet', 'tree');
-  for (const folder of [project, join(project, 'a [b] ü'), join(project, 'tree')]) {
-    createWorkspaceAtPath(folder, 'A');
-    createWorkspaceAtPath(folder, 'A');
-    writeFileSync(join(folder, 'labels', 'mine.txt'), '');
-    const status = execFileSync('git', ['status', '--short', '-uall'], { cwd: folder, encoding: 'utf8' });
-    expect(status.split('\n').filter((line) => line && !/mine\.txt|tree\/$/.test(line))).toEqual([]);
-    expect(status).toContain('labels/mine.txt');
-  }
-  const lines = readFileSync(join(project, '.git', 'info', 'exclude'), 'utf8')
-    .trim()
-    .split('\n');
-  expect(lines).toHaveLength(new Set(lines).size);
+  mkdirSync(chat);
+  writeFileSync(join(chat, 'session.jsonl'), '');
+  writeFileSync(join(root, 'sessions/store.ts'), '');
+  expect(git('status', '--short', '-uall', 'sessions')).toBe('?? sessions/store.ts\n');
+  rmSync(join(root, 'sessions/.gitignore'));
+  createWorkspaceAtPath(root, 'A');
+  expect(git('status', '--short', '-uall', 'sessions')).toContain('session.jsonl');
 });
