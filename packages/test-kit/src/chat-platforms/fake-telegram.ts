@@ -13,6 +13,7 @@ const MAX_BUTTON_BYTES = 64;
 interface Params {
   chat_id?: number | string;
   message_id?: number;
+  message_thread_id?: number;
   text?: string;
   caption?: string;
   parse_mode?: string;
@@ -54,6 +55,7 @@ export class FakeTelegram implements FakeChatPlatform {
   });
   readonly #arrivals = new EventEmitter().setMaxListeners(0);
   readonly #chatOfMessage = new Map<FakeBotMessage, number>();
+  readonly #topicOfMessage = new Map<FakeBotMessage, number>();
   readonly #files = new Map<string, string>();
   readonly #failures: { method: string; refusal?: Refusal }[] = [];
   #updates: { update_id: number }[] = [];
@@ -73,7 +75,13 @@ export class FakeTelegram implements FakeChatPlatform {
   }
 
   press(person: number, message: FakeBotMessage, buttonId: string): void {
-    const pressed = { message_id: Number(message.id), date: 1, chat: chatOf(this.#chatOfMessage.get(message)!) };
+    const topic = this.#topicOfMessage.get(message);
+    const pressed = {
+      message_id: Number(message.id),
+      date: 1,
+      chat: chatOf(this.#chatOfMessage.get(message)!),
+      ...(topic && { message_thread_id: topic, is_topic_message: true }),
+    };
     this.#push({ callback_query: { id: `${this.#lastId}`, from: userOf(person), message: pressed, data: buttonId } });
   }
 
@@ -155,6 +163,7 @@ export class FakeTelegram implements FakeChatPlatform {
         const id = ++this.#lastId;
         const message = { id: `${id}`, text: shownText(params), buttons: buttonsOf(params), file: params.file };
         this.#chatOfMessage.set(message, chatId);
+        if (params.message_thread_id) this.#topicOfMessage.set(message, params.message_thread_id);
         return { message_id: id };
       }
       case 'editMessageText':

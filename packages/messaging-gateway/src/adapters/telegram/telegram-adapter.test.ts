@@ -82,6 +82,10 @@ it('keeps the topics of the paired forum apart', async () => {
   await adapter.sendFile(`${FORUM}`, Buffer.from('# Plan'), 'plan.md', 'The plan', { threadId });
   expect(telegram.received(FORUM)).toMatchObject([{ text: 'The plan', file: { name: 'plan.md', content: '# Plan' } }]);
   expect(callsOf('sendDocument')).toMatchObject([{ message_thread_id: `${threadId}` }]);
+
+  await adapter.sendButtons(`${FORUM}`, 'Well?', [{ id: 'yes', label: 'Yes' }], { threadId });
+  telegram.press(1, telegram.received(FORUM).at(-1)!, 'yes');
+  await until(() => expect(presses).toMatchObject([{ buttonId: 'yes', threadId }]));
 });
 
 it('takes what somebody forwards as a quote, but not their own words', async () => {

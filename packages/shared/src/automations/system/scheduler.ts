@@ -34,7 +34,7 @@ const tickInfoOf = (now: Date): TickInfo => ({
 
 /** Node reads the machine's time zone once. People travel, and a change of this variable has it read again. */
 function catchUpWithTimeZone(): void {
-  if (!process.env.TZ) delete process.env.TZ;
+  if (process.env.TZ === undefined) delete process.env.TZ;
 }
 
 /** Calls back once in every minute, at its start. */
