@@ -11,7 +11,9 @@ const STATUSES: readonly unknown[] = ['pending', 'in_progress', 'completed'];
 
 function isTodo(value: unknown): value is TodoItem {
   const item = value as Partial<TodoItem> | null;
-  return typeof item?.content === 'string' && STATUSES.includes(item.status);
+  return (
+    typeof item?.content === 'string' && typeof (item.activeForm ?? '') === 'string' && STATUSES.includes(item.status)
+  );
 }
 
 /** The steps that a call of TodoWrite states. */

@@ -93,7 +93,8 @@ describe('turns', () => {
   });
 
   it('shows a plan as the answer, and the list of steps of the last call', () => {
-    const todos = [{ content: 'a', status: 'in_progress', activeForm: 'Doing a' }, { content: 1 }];
+    const odd = { content: 'b', status: 'in_progress', activeForm: { text: 'Drawing this would fail' } };
+    const todos = [{ content: 'a', status: 'in_progress', activeForm: 'Doing a' }, { content: 1 }, odd];
     const [turn] = groupMessagesByTurn([
       tool('t', 'A', { toolName: 'TodoWrite', toolInput: { todos } }),
       message('plan', 'p', { planPath: '/plans/p.md' }),
