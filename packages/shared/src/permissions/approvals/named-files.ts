@@ -21,7 +21,7 @@ const MAY_BE_HIDDEN = /(?:^|\/)\.[^/]*[*?[]/;
 
 export interface Folders {
   workingDirectory: string;
-  /** Where an earlier line has left the shell. */
+  /** Where the line starts, if not there. */
   shellFolder?: string | undefined;
 }
 

@@ -34,8 +34,7 @@ export async function decideToolCall(
     if (image)
       return 'refuse' in image ? blockWithReason(image.refuse) : changed({ ...input, file_path: image.redirectTo });
   }
-  const shellFolder = folderElsewhere(call, host);
-  const result = runPreToolUseChecks({ ...contextOf(toolName, input, host), shellFolder });
+  const result = runPreToolUseChecks({ ...contextOf(toolName, input, host), shellFolder: call.cwd });
   switch (result.type) {
     case 'modify':
       return changed(result.input);

@@ -61,6 +61,23 @@ test.each(['allowed', 'refused'] as const)(
   },
 );
 
+test('an approval does not reach the rules of the workspace from the folder in which a chat works', async () => {
+  session.setMode('ask');
+  session.permissionManager.whitelistCommand('touch');
+  const cwd = join(session.root, 'sessions/one');
+  for (const [command, runs] of [
+    ['touch note', true],
+    ['touch ../../permissions.json', false],
+  ] as const) {
+    const call = { tool_name: 'Bash', tool_input: { command }, tool_use_id: 'id', cwd } as PreToolUseInput;
+    const byPi = await decideToolCall({ toolName: 'bash', input: { command } }, { ...host, workingDirectory: cwd });
+    expect([!('decision' in (await decideForClaude(call, host))), byPi.action !== 'block'], command).toEqual([
+      runs,
+      runs,
+    ]);
+  }
+});
+
 test.each([
   ['report.pdf', { action: 'modify', input: { path: expect.stringMatching(/report\.pdf\.md$/), offset: 9 } }],
   ['locked.docx', { action: 'block', reason: expect.stringContaining('No password given') }],

@@ -62,11 +62,12 @@ async function decide(call: Request, host: GateHost): Promise<ToolDecision> {
   const { toolName, input } = call;
   await host.emitAutomationEvent('PreToolUse', automationInput('PreToolUse', toolName, input));
   if (toolName === 'Read') host.prerequisiteManager.trackReadTool(input);
-  let result = runPreToolUseChecks(contextOf(toolName, input, host));
+  const check = () => runPreToolUseChecks({ ...contextOf(toolName, input, host), shellFolder: host.workingDirectory });
+  let result = check();
   if (result.type === 'source_activation_needed') {
     const refusal = await activateSource(result, host);
     if (refusal) return block(refusal);
-    result = runPreToolUseChecks(contextOf(toolName, input, host));
+    result = check();
   }
   switch (result.type) {
     case 'modify':
