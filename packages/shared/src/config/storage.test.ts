@@ -11,6 +11,7 @@ import { backupConfigFile } from './backup.ts';
 import { ensureFirstWorkspace } from './first-run.ts';
 import { CONFIG_FILE } from './paths.ts';
 import { clearAllConfig, loadStoredConfig, saveConfig } from './storage.ts';
+import { addWorkspace } from './workspaces.ts';
 
 let folder: string;
 beforeEach(() => {
@@ -99,6 +100,18 @@ it('makes no stand-in for a workspace that went away, and deletes nothing there'
   rmSync(rootPath, { recursive: true });
   renameSync(`${rootPath}-away`, rootPath);
   await deleteSkill(rootPath, 'notes');
+});
+
+it('takes a new clone for the workspace once its user has opened that', () => {
+  const rootPath = join(folder, 'project');
+  const { id } = addWorkspace({ name: 'Project', rootPath });
+  loadStoredConfig();
+  renameSync(rootPath, `${rootPath}-old`);
+  mkdirSync(rootPath);
+  loadStoredConfig();
+  expect(isValidWorkspace(rootPath)).toBe(false);
+  expect(addWorkspace({ name: 'Project', rootPath }).id).toBe(id);
+  expect(isValidWorkspace(rootPath)).toBe(true);
 });
 
 describe('backups', () => {

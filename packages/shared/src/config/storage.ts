@@ -21,8 +21,8 @@ import { readConnections } from './llm/stored-connections.ts';
 import type { StoredConfig, Workspace } from './types.ts';
 
 /**
- * The configuration ready for use: workspace paths are absolute, and listed folders that are missing at
- * first sight are made anew.
+ * The configuration ready for use: workspace paths are absolute, and listed folders that are missing in
+ * the default place at first sight are made anew.
  * Null when there is no usable file; never throws. Tokens of remote servers are not filled in.
  */
 export function loadStoredConfig(): StoredConfig | null {
@@ -51,7 +51,7 @@ export function readStoredConfig(): StoredConfig | null {
 
 export function openWorkspaceEntry(entry: Workspace): Workspace {
   const rootPath = expandPath(entry.rootPath);
-  if (isOnMissingDrive(rootPath)) noteWorkspaceAway(rootPath);
+  if (isElsewhere(rootPath) && !existsSync(rootPath)) noteWorkspaceAway(rootPath);
   // An empty stand-in would pass for the workspace, and be in the way when that comes back.
   if (isWorkspaceAway(rootPath)) return { ...entry, rootPath };
   if (!isValidWorkspace(rootPath)) {
@@ -67,11 +67,8 @@ export function openWorkspaceEntry(entry: Workspace): Workspace {
   return { ...entry, rootPath };
 }
 
-/** A folder that was deleted leaves the one above it. */
-function isOnMissingDrive(rootPath: string): boolean {
-  const parent = dirname(rootPath);
-  return !existsSync(parent) && parent !== getDefaultWorkspacesDir();
-}
+/** The user chose the place, so a missing folder was moved or renamed, or its drive is away. */
+const isElsewhere = (rootPath: string): boolean => dirname(rootPath) !== getDefaultWorkspacesDir();
 
 export function saveConfig(config: StoredConfig): void {
   const record = moveProxyPasswordsToStore(moveTokensToStore(config));

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { realpathSync, rmSync, statSync } from 'node:fs';
+import { existsSync, realpathSync, rmSync, statSync } from 'node:fs';
 import { resolve } from 'node:path';
 import { isPathSegment } from '@velto/core/path-segment';
 import { getCredentialManager } from '../credentials/manager.ts';
@@ -52,10 +52,12 @@ export function addWorkspace({ name, rootPath, remoteServer }: NewWorkspace): Wo
         { id: generateWorkspaceId(), ...given, rootPath: resolve(expandPath(rootPath)), createdAt: Date.now() },
         config.workspaces,
       );
+  // A listed one may have been deleted and cloned anew; the place of a drive that is away stays free.
+  const hasPlace = !known || existsSync(entry.rootPath);
+  if (hasPlace && !isValidWorkspace(entry.rootPath)) createWorkspaceAtPath(entry.rootPath, name);
   if (known) {
     config.workspaces[config.workspaces.indexOf(known)] = entry;
   } else {
-    if (!isValidWorkspace(entry.rootPath)) createWorkspaceAtPath(entry.rootPath, name);
     config.workspaces.push(entry);
     if (config.workspaces.length === 1) config.activeWorkspaceId = entry.id;
   }

@@ -1,4 +1,4 @@
-import { existsSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { getSessionDraft } from '@velto/shared/config/drafts';
@@ -70,6 +70,7 @@ it('gives back what waits in a chat that cannot be deleted, instead of sending i
 it.each([
   ['nothing', () => {}],
   ['what takes no folder', (drive: string) => writeFileSync(drive, '')],
+  ['the folder above it', (drive: string) => mkdirSync(drive)],
 ])(
   'shows the sessions of a drive that comes after the start, with %s in its place until then',
   async (_, fillPlace) => {
@@ -90,7 +91,7 @@ it.each([
     };
     expect(list()).toEqual([]);
     expect([existsSync(workspace.rootPath), isWorkspaceAway(workspace.rootPath)]).toEqual([false, true]);
-    rmSync(drive, { force: true });
+    rmSync(drive, { recursive: true, force: true });
     renameSync(`${drive}-away`, drive);
     expect(list()).toEqual([sessionId]);
   },
