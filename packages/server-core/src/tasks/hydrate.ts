@@ -7,6 +7,15 @@ import type { NodeRecord, RunGraph } from './run-graph.ts';
 
 export const REPAIR_PREFIX = 'verdict-fail: ';
 
+/** Who approved a node has read what it was given then; now it may send or delete something else. */
+export const repairChanges = (reason: string): Partial<NodeRecord> => ({
+  lastFailure: rejectionNotice(reason),
+  iteration: undefined,
+  carry: undefined,
+  approval: undefined,
+  approvalRequested: undefined,
+});
+
 function retryChanges({
   attempt,
   reason,
@@ -14,7 +23,7 @@ function retryChanges({
 }: Extract<TaskRunLogEntry, { kind: 'node-retry' }>): Partial<NodeRecord> {
   if (reason.startsWith('loop:')) return { iteration: attempt, carry, attempt: 0, lastFailure: undefined };
   if (!reason.startsWith(REPAIR_PREFIX)) return { lastFailure: failureNotice(reason) };
-  return { lastFailure: rejectionNotice(reason.slice(REPAIR_PREFIX.length)), iteration: undefined, carry: undefined };
+  return repairChanges(reason.slice(REPAIR_PREFIX.length));
 }
 
 function changesOf(record: NodeRecord, entry: TaskRunLogEntry): Partial<NodeRecord> {

@@ -5,9 +5,9 @@ import { maxRepairsOf } from '@velto/shared/tasks/spec';
 import { writeNodeOutput } from '@velto/shared/tasks/storage';
 import { askSession } from '../runs/ask-session.ts';
 import type { RunUsage } from '../runs/usage.ts';
-import { REPAIR_PREFIX } from './hydrate.ts';
+import { REPAIR_PREFIX, repairChanges } from './hydrate.ts';
 import type { NodeOwner } from './node-driver.ts';
-import { rejectionNotice, VERDICT_REASK, verificationRequest } from './prompts.ts';
+import { VERDICT_REASK, verificationRequest } from './prompts.ts';
 
 const MAX_UNPARSED_REASKS = 2;
 const VERDICT_NODE = '__verdict__';
@@ -71,8 +71,7 @@ export class Verification {
     // Skipped nodes too: a route may now choose them.
     for (const node of frontier) {
       graph.returnToPending(node);
-      const mustRerun = named.includes(node.rid);
-      Object.assign(node, { mustRerun, lastFailure: rejectionNotice(reason), iteration: undefined, carry: undefined });
+      Object.assign(node, repairChanges(reason), { mustRerun: named.includes(node.rid) });
       this.#run.log({ kind: 'node-retry', nodeId: node.rid, attempt: node.attempt, reason: REPAIR_PREFIX + reason });
     }
     return true;

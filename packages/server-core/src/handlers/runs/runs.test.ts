@@ -24,6 +24,13 @@ import {
 
 setUpRuns();
 
+async function submitPlan({ agent }: Asked): Promise<void> {
+  // Replicas plan at the same time, and one would read the file while another empties it.
+  const plan = join(root(), `${agent.config!.session!.id}.md`);
+  writeFileSync(plan, 'The plan');
+  await agent.onPlanSubmitted?.(plan);
+}
+
 test('a flow retries a broken contract, skips by its guard, and closes with a result and a judgement', async () => {
   await start((message) => {
     if (message.startsWith('Previous attempt failed')) return '{"n": "7"}';
@@ -202,17 +209,20 @@ test('who approves a step reads what it will be given', async () => {
   await until(async () => expect(await call('tasks:getResults', 't')).toMatchObject({ pendingApprovals }));
 });
 
-test('a node waits through a question, and ends when its session is deleted', async () => {
+test.each<[string, (turn: Asked) => unknown]>([
+  ['a question', (turn) => turn.agent.onQuestionAsked?.({ requestId: 'q', sessionId: '', question: 'Which?' } as never)],
+  ['a plan', submitPlan],
+])('a node waits through %s, and ends when its session is deleted', async (_what, pause) => {
   await start(async (_message, turn) => {
-    const sessionId = turn.agent.config!.session!.id;
-    await turn.agent.onQuestionAsked?.({ requestId: 'q', sessionId, question: 'Which?' } as never);
-    return 'Asked';
+    await pause(turn);
+    return hang(turn);
   });
   const { manager } = app.engine;
   const run = await runTask([{ id: 'a', prompt: 'A' }]);
-  await until(() => expect(manager.isAwaitingAnswer(run.snapshot().nodes[0]!.sessionId!)).toBe(true));
+  const sessionId = () => run.snapshot().nodes[0]!.sessionId!;
+  await until(() => expect(manager.isAwaitingAnswer(sessionId()) || manager.isAwaitingPlan(sessionId())).toBe(true));
   expect(run.snapshot().status).toBe('running');
-  await manager.deleteSession(run.snapshot().nodes[0]!.sessionId!);
+  await manager.deleteSession(sessionId());
   expect(await run.waitUntilSettled()).toMatchObject({ status: 'failed', nodes: [{ state: 'cancelled' }] });
 });
 
@@ -272,9 +282,7 @@ test.each([
   ['safe', 'completed', { state: 'done' }],
 ])('a step in mode %s that submits a plan leaves its flow %s', async (permissionMode, status, step) => {
   await start(async (_message, turn) => {
-    const plan = join(root(), 'plan.md');
-    writeFileSync(plan, 'The plan');
-    await turn.agent.onPlanSubmitted?.(plan);
+    await submitPlan(turn);
     return hang(turn);
   });
   await saveFlow({ steps: [{ id: 'a', prompt: 'A', permissionMode }] });
@@ -283,16 +291,38 @@ test.each([
 
 const planThenWork = async (message: string, turn: Asked): Promise<string> => {
   if (message !== 'A') return message.startsWith('Plan approved') ? 'Done' : 'VERDICT: PASS';
-  // Replicas plan at the same time, and one would read the file while another empties it.
-  const plan = join(root(), `${turn.agent.config!.session!.id}.md`);
-  writeFileSync(plan, 'The plan');
-  await turn.agent.onPlanSubmitted?.(plan);
+  await submitPlan(turn);
   return hang(turn);
 };
 const openPlan = async () => {
   const [approval] = (await call<TaskResultsDto>('tasks:getResults', 't')).pendingApprovals ?? [];
   return approval!;
 };
+
+test('what a repair has changed is approved anew, also over a restart', async () => {
+  let drafts = 0;
+  const reply = (message: string) => {
+    if (message.includes('VERDICT')) return 'VERDICT: FAIL — nodes=a — too long';
+    return message.endsWith('A') ? `draft ${++drafts}` : 'Sent';
+  };
+  await start(reply);
+  const { runId } = await runTask([
+    { id: 'a', prompt: 'A' },
+    { id: 'b', prompt: 'Send ${nodes.a.output}', depends_on: ['a'], approval: true },
+  ]);
+  const waitsWith = (prompt: string) =>
+    until(async () => expect(await call('tasks:getResults', 't')).toMatchObject({ pendingApprovals: [{ prompt }] }));
+  await waitsWith('Send draft 1');
+  await call('tasks:approve', 't', runId, 'b', 'approved');
+  await waitsWith('Send draft 2');
+  await app.close();
+  await start(reply);
+  await call('tasks:resume', 't', runId);
+  await waitsWith('Send draft 2');
+  expect(asked).toEqual([]);
+  expect(await call('tasks:approve', 't', runId, 'b', 'approved')).toBe(true);
+  await waitsWith('Send draft 3');
+});
 
 test('a node waits until its plan is approved, also over a restart', async () => {
   await start(planThenWork);

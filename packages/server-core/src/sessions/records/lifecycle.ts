@@ -43,6 +43,7 @@ type Engine = Pick<
   | 'turns'
   | 'interruptions'
   | 'permissions'
+  | 'requests'
   | 'modes'
   | 'browser'
   | 'readState'
@@ -335,8 +336,12 @@ export class SessionLifecycle {
 
   async #forget(session: ManagedSession, reason: string): Promise<void> {
     const { id } = session;
-    const { events, history, permissions, agents, turns } = this.#engine;
-    const isPaused = session.pendingQuestionRequest ?? session.pendingAuthRequest ?? session.autoRetryPending;
+    const { events, history, permissions, agents, turns, requests } = this.#engine;
+    const isPaused =
+      session.pendingQuestionRequest ||
+      session.pendingAuthRequest ||
+      session.autoRetryPending ||
+      requests.isAwaitingPlan(session);
     await history.abandon(session);
     // Whoever waits for its answer has to hear that none will come.
     if (session.turn && !session.turn.ended) turns.onProcessingStopped(id, 'interrupted');
