@@ -210,7 +210,10 @@ test('who approves a step reads what it will be given', async () => {
 });
 
 test.each<[string, (turn: Asked) => unknown]>([
-  ['a question', (turn) => turn.agent.onQuestionAsked?.({ requestId: 'q', sessionId: '', question: 'Which?' } as never)],
+  [
+    'a question',
+    (turn) => turn.agent.onQuestionAsked?.({ requestId: 'q', sessionId: '', question: 'Which?' } as never),
+  ],
   ['a plan', submitPlan],
 ])('a node waits through %s, and ends when its session is deleted', async (_what, pause) => {
   await start(async (_message, turn) => {
