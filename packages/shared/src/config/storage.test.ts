@@ -103,6 +103,7 @@ it('makes no stand-in for a workspace that went away, and deletes nothing there'
 });
 
 it('takes a new clone for the workspace once its user has opened that', () => {
+  saveConfig(EMPTY);
   const rootPath = join(folder, 'project');
   const { id } = addWorkspace({ name: 'Project', rootPath });
   loadStoredConfig();
