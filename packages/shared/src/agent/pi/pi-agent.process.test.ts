@@ -1,5 +1,6 @@
 import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import type { ScriptedTurn } from '@velto/test-kit/models/scripted-turn';
 import { until } from '@velto/test-kit/waiting';
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import { getCredentialManager } from '../../credentials/manager.ts';
@@ -81,9 +82,28 @@ test('a file that changes while the user is asked keeps its new text', async () 
     writeFileSync(file, 'by the user');
     agent.respondToPermission(requestId, true);
   };
-  pi.fake.script({ tools: [{ name: 'write', input: { path: file, content: 'by the agent' } }] }, { text: 'Oh' });
-  expect(ofType(await say('Write'), 'tool_result')).toMatchObject([{ isError: true }]);
+  const read = { tools: [{ name: 'read', input: { path: file } }] };
+  const write = { tools: [{ name: 'write', input: { path: file, content: 'by the agent' } }] };
+  pi.fake.script(read, write, { text: 'Oh' });
+  expect(ofType(await say('Write'), 'tool_result')).toMatchObject([{ isError: false }, { isError: true }]);
   expect(readFileSync(file, 'utf8')).toBe('by the user');
+});
+
+test('a whole file is written only over what the model knows', async () => {
+  const file = join(pi.root, 'together.txt');
+  const free = pi.createAgent({ id: 'pi-together', permissionMode: 'allow-all' });
+  const read = { tools: [{ name: 'read', input: { path: 'together.txt' } }] };
+  const write = { tools: [{ name: 'write', input: { path: 'together.txt', content: 'by the agent' } }] };
+  const edit = {
+    tools: [{ name: 'edit', input: { path: 'together.txt', edits: [{ oldText: 'agent', newText: 'model' }] } }],
+  };
+  const succeeds = async (...turns: ScriptedTurn[]) => {
+    pi.fake.script(...turns);
+    return ofType(await say('Go on', free), 'tool_result').map(({ isError }) => !isError);
+  };
+  expect(await succeeds(write, edit, write)).toEqual([true, true, true]);
+  writeFileSync(file, 'by the agent and the user');
+  expect(await succeeds(write, edit, write, read, write)).toEqual([false, true, false, true, true]);
 });
 
 test('no replacement of an edit can hide from the user', async () => {

@@ -19,8 +19,10 @@ import { PiConversation } from './process/conversation.ts';
 import { RequestTimeoutError } from './process/requests.ts';
 import { ConversationLostError, type ServerProcess } from './process/server-process.ts';
 import { HostTools } from './tools/host-tools.ts';
+import { KnownFiles } from './tools/known-files.ts';
 import { withSavedScreenshot } from './tools/screenshot.ts';
 import { missingSignIn, type GateHost } from './tools/tool-gate.ts';
+import { resolveToolPath } from './tools/tool-names.ts';
 import { isRefusedToken, toErrorEvent } from './turn/errors.ts';
 import { COMPACTED, PiEventAdapter } from './turn/event-adapter.ts';
 import { ServerMessages } from './turn/server-messages.ts';
@@ -36,6 +38,7 @@ export class PiAgent extends BaseAgent {
   readonly #adapter: PiEventAdapter;
   readonly #permissions: PermissionBridge;
   readonly #tools: HostTools;
+  readonly #knownFiles = new KnownFiles();
   readonly #unregister: () => void;
   #turn: Turn | undefined;
   #steering: string | undefined;
@@ -78,6 +81,7 @@ export class PiAgent extends BaseAgent {
       takeSteering: () => this.takeSteering(),
       onSteeringTaken: () => this.onBackgroundEvent?.({ type: 'steering_taken' }),
       onSessionId: (id) => this.#conversation.noteSessionId(id),
+      onFileChanged: (path) => this.#knownFiles.noteChanged(resolveToolPath(path, this.shellFolder)),
       onCompacted: () => this.resetPrerequisiteState(),
       fire: (event, input) => this.#fire(event, input),
       debug: (message) => this.debug(message),
@@ -228,6 +232,7 @@ export class PiAgent extends BaseAgent {
       onSourceActivationRequest: this.onSourceActivationRequest,
       onSourceActivated: (sourceSlug) =>
         this.setPendingSourceActivationRestart({ sourceSlug, userMessage: this.getCurrentTurnUserMessage() ?? '' }),
+      knownFiles: this.#knownFiles,
       onDocumentRead: this.config.onDocumentRead,
       emitAutomationEvent: (event, input) => this.emitAutomationEvent(event, input),
       debug: (message) => this.debug(message),

@@ -8,6 +8,7 @@ import { SourceManager } from '../../managers/source-manager.ts';
 import { makeSessionFixture, type SessionFixture } from '../../pre-tool-use/fixture.ts';
 import { PermissionBridge } from '../../tool-gate/permission-bridge.ts';
 import type { ToolInput } from '../protocol.ts';
+import { KnownFiles } from './known-files.ts';
 import { decideToolCall, type GateHost } from './tool-gate.ts';
 
 let session: SessionFixture;
@@ -31,6 +32,7 @@ beforeAll(() => {
     signal: new AbortController().signal,
     emitAutomationEvent: async () => undefined,
     onSourceActivated: debug,
+    knownFiles: new KnownFiles(),
     onDocumentRead: async (path) => {
       if (path.includes('locked')) throw new Error('No password given');
       return `${path}.md`;

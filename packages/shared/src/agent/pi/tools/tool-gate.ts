@@ -7,11 +7,13 @@ import type { BackendConfig } from '../../backend/types.ts';
 import { runPreToolUseChecks, type PreToolUseCheckResult } from '../../pre-tool-use.ts';
 import { contextOf, reportBlock, type ToolHookHost } from '../../tool-gate/check-context.ts';
 import type { PreToolUseRequest, ToolDecision, ToolInput } from '../protocol.ts';
+import type { KnownFiles } from './known-files.ts';
 import { normalizeToolInput, PI_TOOL_NAME_MAP, resolveToolName, resolveToolPath, toServerInput } from './tool-names.ts';
 
 export interface GateHost extends ToolHookHost {
   /** Ends with the turn. */
   signal: AbortSignal;
+  knownFiles: KnownFiles;
   onDocumentRead: BackendConfig['onDocumentRead'];
   emitAutomationEvent(event: string, input: Record<string, unknown>): Promise<void>;
   onSourceActivated(sourceSlug: string): void;
@@ -19,6 +21,9 @@ export interface GateHost extends ToolHookHost {
 
 type Request = Pick<PreToolUseRequest, 'toolName' | 'toolCallId' | 'input'>;
 type ResultOf<Type> = Extract<PreToolUseCheckResult, { type: Type }>;
+
+const UNREAD =
+  'The file was not written: you have not read it yet, or it has changed since. Read it, then write it with what has to stay.';
 
 const block = (reason: string): ToolDecision => ({ action: 'block', reason });
 
@@ -62,6 +67,7 @@ async function decide(call: Request, host: GateHost): Promise<ToolDecision> {
   const { toolName, input } = call;
   await host.emitAutomationEvent('PreToolUse', automationInput('PreToolUse', toolName, input));
   if (toolName === 'Read') host.prerequisiteManager.trackReadTool(input);
+  const path = typeof input.file_path === 'string' ? input.file_path : '';
   const check = () => runPreToolUseChecks({ ...contextOf(toolName, input, host), shellFolder: host.workingDirectory });
   let result = check();
   if (result.type === 'source_activation_needed') {
@@ -69,6 +75,9 @@ async function decide(call: Request, host: GateHost): Promise<ToolDecision> {
     if (refusal) return block(refusal);
     result = check();
   }
+  if (result.type !== 'block' && toolName === 'Write' && !host.knownFiles.isKnown(path)) return block(UNREAD);
+  if (toolName === 'Read') host.knownFiles.noteRead(path);
+  if (toolName === 'Write' || toolName === 'Edit') host.knownFiles.noteChange(path);
   switch (result.type) {
     case 'modify':
       return { action: 'modify', input: result.input };

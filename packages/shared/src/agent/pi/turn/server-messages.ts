@@ -16,6 +16,7 @@ export interface ServerMessagesHost {
   takeSteering(): string | undefined;
   onSteeringTaken(): void;
   onSessionId: PiConversation['noteSessionId'];
+  onFileChanged(path: string): void;
   onCompacted(): void;
   /** Raises an event for automations. */
   fire(event: string, input: Record<string, unknown>): void;
@@ -51,6 +52,8 @@ export class ServerMessages {
     for (const event of this.#host.adapter.adaptEvent(serverEvent)) {
       if (event.type === 'info' && event.message === COMPACTED) this.#host.onCompacted();
       if (event.type === 'tool_result') {
+        const path = !event.isError && /^(?:Write|Edit)$/.test(event.toolName ?? '') && event.input?.file_path;
+        if (typeof path === 'string') this.#host.onFileChanged(path);
         const call = { tool_name: event.toolName ?? 'unknown', tool_input: event.input };
         if (event.isError) this.#host.fire('PostToolUseFailure', { ...call, error: event.result });
         else this.#host.fire('PostToolUse', { ...call, tool_response: event.result });
