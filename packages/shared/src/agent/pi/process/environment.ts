@@ -14,7 +14,7 @@ const ACCOUNT_ENV_KEYS = [
 ];
 
 /** These would win over a connection's own cloud keys, or be mixed with them. */
-const AWS_ACCOUNT_ENV_KEYS = ['AWS_BEARER_TOKEN_BEDROCK', 'AWS_PROFILE', 'AWS_SESSION_TOKEN'];
+const AWS_ACCOUNT_ENV_KEYS = ['AWS_BEARER_TOKEN_BEDROCK', 'AWS_BEDROCK_SKIP_AUTH', 'AWS_PROFILE', 'AWS_SESSION_TOKEN'];
 
 /** Only a connection that signs in through the environment speaks in the name of the user's shell. */
 export function withoutShellAccount(env: NodeJS.ProcessEnv, authType: BackendConfig['authType']): NodeJS.ProcessEnv {
