@@ -3,7 +3,7 @@ import { ServerDirectoryBrowser } from '../server-directory/ServerDirectoryBrows
 
 /** `browser` belongs outside of any form: its own would submit that one too. */
 export function useFolderPicker(onSelect: (path: string) => void) {
-  const picker = useDirectoryPicker(onSelect);
+  const picker = useDirectoryPicker(onSelect, { isForNewWorkspace: true });
   const browser = (
     <ServerDirectoryBrowser
       open={picker.showServerBrowser}

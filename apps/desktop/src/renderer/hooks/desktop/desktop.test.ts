@@ -41,6 +41,19 @@ it('never offers local folders for a remote server, however early the click', as
   expect(openFolderDialog).not.toHaveBeenCalled();
 });
 
+it.each([
+  ['of this machine, which makes it, in a window on a remote workspace', ['w', 'far'], 1],
+  ['of the server, which makes it, in a window that has no other', ['w'], 0],
+])('offers for a new workspace the folders %s', async (_name, ids, localDialogs) => {
+  const openFolderDialog = vi.fn(async () => '/here');
+  const getTransportConnectionState = async () => ({ mode: 'remote' });
+  stubApi({ getTransportConnectionState, getWindowWorkspaceIds: () => ids, openFolderDialog });
+  const { result } = renderHook(() => useDirectoryPicker(() => {}, { isForNewWorkspace: true }));
+  await act(() => result.current.pickDirectory());
+  expect(openFolderDialog).toHaveBeenCalledTimes(localDialogs);
+  expect(result.current.showServerBrowser).toBe(!localDialogs);
+});
+
 it('notifies from a window that was never in front', async () => {
   const showNotification = vi.fn();
   stubApi({ onWindowFocusChange: silent, getNotificationsEnabled: async () => true, showNotification });

@@ -16,8 +16,17 @@ export interface DirectoryPicker {
   isRemote: boolean;
 }
 
-/** Lets the user choose a folder of the machine that serves the workspace. */
-export function useDirectoryPicker(onSelect: (path: string) => void): DirectoryPicker {
+/** Beside the server of its workspace, which knows that by another id. */
+const hasOwnHost = (): boolean => desktopApi().getWindowWorkspaceIds().length > 1;
+
+/**
+ * Lets the user choose a folder of the machine that serves the workspace. A new workspace is made by the window's own
+ * host, if it has one, where a path of that server would name another folder or none.
+ */
+export function useDirectoryPicker(
+  onSelect: (path: string) => void,
+  { isForNewWorkspace = false } = {},
+): DirectoryPicker {
   const isRemote = useTransportConnectionState()?.mode === 'remote';
   const [showServerBrowser, setShowServerBrowser] = useState(false);
   const canBrowse = (isRemote || showServerBrowser) && desktopApi().isChannelAvailable(RPC_CHANNELS.fs.LIST_DIRECTORY);
@@ -25,7 +34,7 @@ export function useDirectoryPicker(onSelect: (path: string) => void): DirectoryP
     try {
       // Asked now: before the first state has come, a remote window would offer this machine's folders.
       const { mode } = await desktopApi().getTransportConnectionState();
-      if (mode === 'remote') return setShowServerBrowser(true);
+      if (mode === 'remote' && !(isForNewWorkspace && hasOwnHost())) return setShowServerBrowser(true);
       const path = await desktopApi().openFolderDialog();
       if (path) onSelect(path);
     } catch (error) {
