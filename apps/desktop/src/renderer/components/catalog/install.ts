@@ -7,6 +7,7 @@ import type {
 import { describeFailure } from '@velto/shared/i18n/engine-text';
 import { i18n } from '@velto/shared/i18n/instance';
 import type { CreateSourceInput } from '@velto/shared/sources/types';
+import { onOwnClock } from '../../lib/automations/own-clock.ts';
 import { desktopApi } from '../../lib/desktop-api.ts';
 import { toast } from '../ui/toaster.tsx';
 import { isWebAddress, requiredSecrets, taglineOf, type AnyCatalogEntry } from './catalog-entries.ts';
@@ -82,9 +83,13 @@ export class CatalogInstaller {
     if (!validation.valid) throw new Error(validation.errors[0]?.message);
   }
 
-  #addAutomation({ event, matcher, actions }: AutomationCatalogEntry, name: string) {
+  async #addAutomation({ event, matcher, actions }: AutomationCatalogEntry, name: string) {
     const eventName = event ?? (matcher.cron ? 'SchedulerTick' : 'SessionStart');
-    return desktopApi().createAutomation(this.#workspaceId, eventName, { ...matcher, actions, name });
+    return desktopApi().createAutomation(this.#workspaceId, eventName, {
+      ...(await onOwnClock(matcher)),
+      actions,
+      name,
+    });
   }
 
   async #addConnector(entry: ToolCatalogEntry, name: string, values: TypedValues, dialogId?: string): Promise<void> {

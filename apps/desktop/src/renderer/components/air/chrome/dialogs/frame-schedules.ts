@@ -1,4 +1,5 @@
 import type { AirCanvas } from '@velto/shared/air/spec';
+import { onOwnClock } from '../../../../lib/automations/own-clock.ts';
 import { desktopApi } from '../../../../lib/desktop-api.ts';
 
 const EVENT = 'SchedulerTick';
@@ -44,7 +45,7 @@ export async function replaceSchedule(
   // First, so that an expression that the server refuses doesn't cost the schedule that worked.
   if (next) {
     const actions = [{ type: 'air', canvas: canvasId, group: frameId }];
-    await desktopApi().createAutomation(workspaceId, EVENT, { ...next, actions });
+    await desktopApi().createAutomation(workspaceId, EVENT, { ...(await onOwnClock(next)), actions });
   }
   for (const { index, matcher } of old.toReversed()) {
     await desktopApi().deleteAutomation(workspaceId, EVENT, index, matcher.id);
