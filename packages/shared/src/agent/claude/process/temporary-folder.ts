@@ -29,11 +29,14 @@ function userSetup(): string {
 }
 
 function ensureFolder(): string {
-  // The system clears old temporary folders, also under an application that runs for weeks.
-  if (folder && existsSync(folder)) return folder;
-  folder = mkdtempSync(join(parentFolder(), PREFIX));
-  writeFileSync(join(folder, SHELL_SETUP_FILE), `${FORGET_USER_NAMES}${userSetup()}`);
-  if (noteFile) writeFileSync(noteFile, folder);
+  // The system clears old temporary files, also under an application that runs for weeks. A running agent then makes
+  // the folder anew for its own, but not the file without which commands see the user's aliases.
+  if (!folder || !existsSync(folder)) {
+    folder = mkdtempSync(join(parentFolder(), PREFIX));
+    if (noteFile) writeFileSync(noteFile, folder);
+  }
+  const setupFile = join(folder, SHELL_SETUP_FILE);
+  if (!existsSync(setupFile)) writeFileSync(setupFile, `${FORGET_USER_NAMES}${userSetup()}`);
   return folder;
 }
 
