@@ -87,15 +87,16 @@ export class FlowRunner {
     return this.run(spec, slug, { params: resolved.params, input, runId, invokedBy: { kind: 'ui' } }).snapshot();
   }
 
-  /** With the params and the input of an earlier run, and the flow as it is now. */
+  /** With the params, the input and the caller's folder of an earlier run, and the flow as it is now. */
   rerun(slug: string, earlierId: string): FlowRerunResult {
     const earlier = flowFolders.run(this.root, slug, earlierId);
     const params = readRunParams(earlier);
     if (!params) throw new Error(`Run "${earlierId}" has no recorded params to repeat`);
     const spec = this.#specOrThrow(slug);
-    const previousRevision = readRunSpec(earlier)?.revision;
-    const input = replayFlowRunLog(earlier.readLog())?.input;
-    const { runId } = this.run(spec, slug, { params, input, invokedBy: { kind: 'ui' } });
+    const { revision: previousRevision, cwd: ownCwd } = readRunSpec(earlier) ?? {};
+    const { input, cwd } = replayFlowRunLog(earlier.readLog()) ?? {};
+    const callerCwd = ownCwd ? undefined : cwd;
+    const { runId } = this.run(spec, slug, { params, input, callerCwd, invokedBy: { kind: 'ui' } });
     const warnedRevisionChanged = previousRevision !== undefined && previousRevision !== spec.revision;
     return { slug, runId, revision: spec.revision, warnedRevisionChanged, previousRevision };
   }

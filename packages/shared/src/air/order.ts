@@ -13,11 +13,13 @@ export function inputEdgeMap({ blocks, edges }: Graph): Inputs {
   return inputs;
 }
 
-function ancestryOf(blockId: string, inputs: Inputs): Set<string> {
-  const found = new Set(inputs.get(blockId));
+function withFeeders(blockIds: Iterable<string> | undefined, inputs: Inputs): Set<string> {
+  const found = new Set(blockIds);
   for (const id of found) for (const feeder of inputs.get(id) ?? []) found.add(feeder);
   return found;
 }
+
+const ancestryOf = (blockId: string, inputs: Inputs) => withFeeders(inputs.get(blockId), inputs);
 
 /** Each after those among them that feed it; otherwise as on the canvas. */
 function inDependencyOrder(ids: ReadonlySet<string>, canvas: Graph, inputs: Inputs): AirBlock[] {
@@ -46,8 +48,15 @@ export function contextFor(blockId: string, canvas: Graph): AirBlock[] {
 export function orderForThread(blockIds: readonly string[], canvas: Graph): AirBlock[] {
   const inputs = inputEdgeMap(canvas);
   // Two of them may be joined only by way of a block that is not among them.
-  const related = new Set(blockIds.flatMap((id) => [id, ...ancestryOf(id, inputs)]));
+  const related = withFeeders(blockIds, inputs);
   return inDependencyOrder(related, canvas, inputs).filter(({ id }) => blockIds.includes(id));
+}
+
+/** Whether what the one frame runs changes what the other one works on. */
+export function feedsFrame(canvas: AirCanvas, fromId: string, toId: string): boolean {
+  const membersOf = (frameId: string) => canvas.frames?.find(({ id }) => id === frameId)?.blockIds ?? [];
+  const related = withFeeders(membersOf(toId), inputEdgeMap(canvas));
+  return membersOf(fromId).some((id) => related.has(id));
 }
 
 /** In one pass over the connections: asking for each block what leads to it takes seconds on a large canvas. */

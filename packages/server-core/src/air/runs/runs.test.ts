@@ -7,6 +7,7 @@ import { canvasChanges, findBlock, isBusy, type AirBlock, type AirCanvas } from 
 import * as storage from '@velto/shared/air/storage/index';
 import { freshConfigFolder } from '@velto/test-kit/config-folder';
 import { expect, it, onTestFinished, vi } from 'vitest';
+import { runAirGroups } from '../../sessions/automations/pending-actions.ts';
 import { startEngine, type Script } from '../../sessions/engine-fixture.ts';
 import { canvasToolCallbacks } from '../canvas-tools.ts';
 import { sweepSessions } from '../session-sweep.ts';
@@ -163,6 +164,31 @@ it('ends an automation at a failed block, marks its sessions, and refuses a binn
   await expect(runAirGroupById(air, place, 'gone')).rejects.toThrow('not a group');
   storage.setCanvasBinned(root, place.canvasId, true);
   await expect(runAirGroupById(air, place, 'f')).rejects.toThrow('in the bin');
+});
+
+it('runs a frame on its schedule though another one waits for its user, but not one that this feeds', async () => {
+  const frames = ['asks', 'free', 'fed'].map((id) => ({ id, blockIds: [id], createdAt: 0 }));
+  const { engine, place, root, block, until, answer } = await setUp(
+    async function* ({ message, agent }) {
+      if (message === 'asks') {
+        agent.onPermissionRequest?.({ requestId: 'r', toolName: 'Bash', command: 'ls', description: '' });
+        await allowed.promise;
+      }
+      yield* say(message);
+    },
+    { blocks: ['asks', 'free', 'fed'].map(card), edges: [{ from: 'asks', to: 'fed' }], frames },
+  );
+  const allowed = Promise.withResolvers<void>();
+  const due = frames.map(({ id }) => ({ matcherId: id, automationName: id, canvas: place.canvasId, group: id }));
+  const actionPlace = { engine: engine.manager['engine'], workspaceId: place.workspace.id, workspaceRootPath: root };
+  const ended = runAirGroups(actionPlace, due as never, 3);
+  await until('asks', 'awaiting-answer');
+  await until('free', 'done');
+  expect(block('fed').status).toBe('idle');
+  engine.manager.respondToPermission(block('asks').sessionId!, 'r', true, false);
+  allowed.resolve();
+  await ended;
+  expect(answer('fed')).toContain('<block id="asks">');
 });
 
 it('tells an automation that its group was stopped, which is no success', async () => {

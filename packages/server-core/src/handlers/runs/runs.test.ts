@@ -134,6 +134,16 @@ test('an agent hears of the flow that it started, whose step cannot start it aga
   await until(() => expect(asked.at(-1)).toMatch(/^Flow "f" finished: completed[^]*further up this chain \(f\)/));
 });
 
+test('a run that an agent started is repeated in the folder of its chat', async () => {
+  await start(() => 'Done');
+  const { manager, workspaceId } = app.engine;
+  await saveFlow({ steps: [{ id: 'a', prompt: 'A' }] });
+  const { runId } = await manager.invokeFlow(workspaceId, { slug: 'f', wait: true, callerCwd: root() });
+  const again = await call<{ runId: string }>('flows:rerun', 'f', runId);
+  const { steps } = await flowEnd(again.runId);
+  expect(manager.getSessionWorkingDirectory(steps[0]!.sessionId!)).toBe(root());
+});
+
 test('an automation starts a flow, and windows hear of its run', async () => {
   const automations = { FlagChange: [{ actions: [{ type: 'flow', flow: 'f' }] }] };
   writeFileSync(join(root(), 'automations.json'), JSON.stringify({ version: 2, automations }));

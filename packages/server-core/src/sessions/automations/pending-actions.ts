@@ -6,7 +6,7 @@ import { messageOf } from '@velto/shared/utils/message-of';
 import type { SessionEngine } from '../engine.ts';
 import { sessionLogger } from '../runtime-hooks.ts';
 import { AutomationDepthError, type PromptAutomationInput } from './prompt-sessions.ts';
-import { type AutomationFlowOutcome, invokeAutomationFlow, runAutomationAirGroup } from './runners.ts';
+import { type AutomationFlowOutcome, invokeAutomationFlow, mustFollow, runAutomationAirGroup } from './runners.ts';
 
 /** Runs what a workspace's automations hand over, and writes down what became of it. None of these fails. */
 
@@ -120,26 +120,38 @@ export async function runFlow(place: ActionPlace, pending: PendingFlowInvocation
   if (matcherId) await recordHistory(root, createFlowHistoryEntry({ ...outcome, matcherId, flow }));
 }
 
+/** One that an earlier one feeds waits for it. The others don't: it may ask its user something, who is away for days. */
 export async function runAirGroups(place: ActionPlace, runs: PendingAirGroupRun[], maxDepth: number): Promise<void> {
-  const { workspaceRootPath: root } = place;
+  const started: { run: PendingAirGroupRun; ended: Promise<void> }[] = [];
   for (const run of runs) {
-    const { matcherId, group } = run;
-    let error: string | undefined;
-    const cutOff = { ok: false, error: INTERRUPTED };
-    const close = matcherId ? openRun(root, createPromptHistoryEntry({ ...cutOff, matcherId })) : undefined;
-    try {
-      const { ran, failed, isStopped } = await runAutomationAirGroup(place.engine, place.workspaceId, run, maxDepth);
-      sessionLogger().info(`[Automations] Air group ${group} ran ${ran} blocks`);
-      if (failed.length > 0) error = `Air group ${group} failed at ${failed.join(', ')}`;
-      else if (isStopped) error = INTERRUPTED;
-    } catch (failure) {
-      if (failure instanceof AutomationDepthError) return sessionLogger().info(`[Automations] ${failure.message}`);
-      error = `Air group ${group} could not run: ${messageOf(failure)}`;
-    } finally {
-      await close?.();
-    }
-    if (error) sessionLogger().error(`[Automations] ${error}`);
-    if (!matcherId) continue;
-    await recordHistory(root, createPromptHistoryEntry({ matcherId, ok: !error, error }));
+    const ahead = started.filter((earlier) => mustFollow(place, earlier.run, run)).map(({ ended }) => ended);
+    started.push({ run, ended: runAirGroup(place, run, maxDepth, ahead) });
   }
+  await Promise.all(started.map(({ ended }) => ended));
+}
+
+async function runAirGroup(
+  { engine, workspaceId, workspaceRootPath: root }: ActionPlace,
+  run: PendingAirGroupRun,
+  maxDepth: number,
+  ahead: Promise<void>[],
+): Promise<void> {
+  const { matcherId, group } = run;
+  let error: string | undefined;
+  const cutOff = { ok: false, error: INTERRUPTED };
+  const close = matcherId ? openRun(root, createPromptHistoryEntry({ ...cutOff, matcherId })) : undefined;
+  try {
+    await Promise.all(ahead);
+    const { ran, failed, isStopped } = await runAutomationAirGroup(engine, workspaceId, run, maxDepth);
+    sessionLogger().info(`[Automations] Air group ${group} ran ${ran} blocks`);
+    if (failed.length > 0) error = `Air group ${group} failed at ${failed.join(', ')}`;
+    else if (isStopped) error = INTERRUPTED;
+  } catch (failure) {
+    if (failure instanceof AutomationDepthError) return sessionLogger().info(`[Automations] ${failure.message}`);
+    error = `Air group ${group} could not run: ${messageOf(failure)}`;
+  } finally {
+    await close?.();
+  }
+  if (error) sessionLogger().error(`[Automations] ${error}`);
+  if (matcherId) await recordHistory(root, createPromptHistoryEntry({ matcherId, ok: !error, error }));
 }

@@ -1,4 +1,5 @@
 import type { AirGroupRunResult } from '@velto/shared/air/spec';
+import { feedsFrame } from '@velto/shared/air/spec';
 import type { PendingAirGroupRun } from '@velto/shared/automations/events';
 import { runAirGroupById } from '../../air/runs/group-runs.ts';
 import { getWorkspaceOrThrow } from '../../domain/workspaces.ts';
@@ -42,4 +43,21 @@ export async function runAutomationAirGroup(
   const place = { workspace: getWorkspaceOrThrow(workspaceId), canvasId: canvas };
   const triggeredBy = { automationName, timestamp: Date.now(), event, depth, sourceSessionId };
   return runAirGroupById(engine.air, place, group, triggeredBy);
+}
+
+/** The groups of one automation stand in the order that its author wants. */
+export function mustFollow(
+  { engine, workspaceId }: { engine: SessionEngine; workspaceId: string },
+  earlier: PendingAirGroupRun,
+  { canvas: canvasId, group, matcherId }: PendingAirGroupRun,
+): boolean {
+  if (earlier.matcherId === matcherId) return true;
+  if (earlier.canvas !== canvasId) return false;
+  try {
+    const canvas = engine.air.canvases.load({ workspace: getWorkspaceOrThrow(workspaceId), canvasId });
+    return feedsFrame(canvas, earlier.group, group);
+  } catch {
+    // It can't be read, which each of them is going to say.
+    return true;
+  }
 }
