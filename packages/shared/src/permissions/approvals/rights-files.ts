@@ -36,8 +36,10 @@ const IN_AGENT_SETTINGS =
 /** By these, shells, `git status`, the next log-in and others on the network start programs without a question. */
 const IN_HOME = new RegExp(
   `^(?:${[
-    String.raw`\.(?:bash\w*|profile|xprofile|z(?:shrc|shenv|profile|login|logout)|gitconfig)`,
-    String.raw`\.ssh/.*`,
+    String.raw`\.(?:bash\w*|profile|x(?:profile|initrc|session\w*)|z(?:shrc|shenv|profile|login|logout)|gitconfig)`,
+    String.raw`\.(?:ssh|local/share/(?:systemd|dbus-1))/.*`,
+    // Cursor's agent has its hooks, servers and permissions here.
+    String.raw`\.cursor/[^/]+\.json`,
     String.raw`\.velto/skills/[^/]+/SKILL.md`,
     String.raw`Library/LaunchAgents/.*`,
     String.raw`.*/Start Menu/Programs/Startup/.*`,
