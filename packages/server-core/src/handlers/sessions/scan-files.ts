@@ -4,7 +4,11 @@ import type { PackedFiles } from '@velto/shared/protocol/packed-files';
 import type { SessionFile } from '@velto/shared/protocol/sessions';
 import { createPauses } from '@velto/shared/utils/pauses';
 
-const isShown = ({ name }: Dirent): boolean => name !== 'session.jsonl' && !name.startsWith('.');
+/** The memory of an agent of another provider; who tidies it away makes the agent forget. */
+const CONVERSATION = /^[\dTZ-]+_[\da-f-]{36}\.jsonl$/;
+
+const isShown = ({ name }: Dirent): boolean =>
+  name !== 'session.jsonl' && !name.startsWith('.') && !CONVERSATION.test(name);
 
 /** The engine's own records, two for every chat, would crowd out what the user looks for. */
 const isOwnRecords = (name: string): boolean => name === 'meta';

@@ -82,7 +82,8 @@ it('gives a chat the labels whose rules fit a message of the user', async () => 
 it('lists the files of a session as a tree, and those of the workspace by what they are', async () => {
   const { id } = await create();
   const folder = folderOf(id);
-  for (const name of ['attachments', 'plans', 'empty', 'meta']) mkdirSync(join(folder, name), { recursive: true });
+  for (const name of ['attachments', 'plans', 'empty', 'meta', 'pi'])
+    mkdirSync(join(folder, name), { recursive: true });
   for (const name of [
     'attachments/a.pdf',
     'attachments/a_thumb.png',
@@ -90,6 +91,7 @@ it('lists the files of a session as a tree, and those of the workspace by what t
     'out.txt',
     '.secret',
     'meta/a.json',
+    'pi/2026-12-28T01-54-12-412Z_01a2ba5a-f339-7382-8d24-81c4c06ff1db.jsonl',
   ]) {
     writeFileSync(join(folder, name), 'x');
   }

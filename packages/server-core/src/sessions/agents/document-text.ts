@@ -18,7 +18,8 @@ export async function writeTextForAgent({ id, workspace }: ManagedSession, fileP
     .digest('hex')
     .slice(0, 16);
   const folder = join(getSessionPath(workspace.rootPath, id), 'tmp');
-  const path = join(folder, `text-${version}.md`);
+  // Hidden in the list of the chat's files, which has the document itself.
+  const path = join(folder, `.text-${version}.md`);
   if (existsSync(path)) return path;
   const text = await readOfficeFile(filePath, AbortSignal.timeout(PATIENCE_MS));
   await mkdir(folder, { recursive: true });
