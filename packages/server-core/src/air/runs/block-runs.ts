@@ -1,4 +1,4 @@
-import { chatNodeOf, isBusy, isLive, type AirBlock, type AirCanvas } from '@velto/shared/air/spec';
+import { chatNodeOf, contextFor, isBusy, isLive, type AirBlock, type AirCanvas } from '@velto/shared/air/spec';
 import { sessionLogger } from '../../sessions/runtime-hooks.ts';
 import type { AirEngine } from '../air-engine.ts';
 import { canvasKey, runKey, type Place } from '../host.ts';
@@ -10,7 +10,7 @@ interface Flight {
   ended: Promise<AirBlock>;
 }
 
-/** Knows what runs: a block runs once at a time, and the messages of a chat node one after the other. */
+/** Knows what runs: a block once at a time, after those that feed it, and the messages of a chat node in turn. */
 export class BlockRuns {
   readonly #air: RunAir & Pick<AirEngine, 'sweepNowAndThen'>;
   readonly #inFlight = new Map<string, Flight>();
@@ -41,13 +41,21 @@ export class BlockRuns {
   #begin(place: Place, blockId: string, batch?: RunBatch): Flight {
     const { canvas, block } = this.#air.canvases.requireBlock(place, blockId);
     const chat = batch ? undefined : chatNodeOf(canvas, blockId);
-    const ahead = chat?.blockIds.flatMap((id) => this.#inFlight.get(runKey(place, id)) ?? []) ?? [];
+    const inFlight = (ids: string[] = []) => ids.flatMap((id) => this.#inFlight.get(runKey(place, id)) ?? []);
+    const messages = inFlight(chat?.blockIds);
     // The user writes on instead of accepting the plan.
-    for (const other of ahead) other.run.wait?.endWithPlan();
+    for (const other of messages) other.run.wait?.endWithPlan();
+    const feeders = inFlight(contextFor(blockId, canvas).map(({ id }) => id)).filter((one) => !messages.includes(one));
     const { promise: ended, resolve } = Promise.withResolvers<AirBlock>();
     const run = new BlockRun(this.#air, place, block, batch);
     this.#inFlight.set(runKey(place, blockId), { run, ended });
-    void run.run(ahead.map((other) => other.ended)).then(() => {
+    // Without the answers that are still to come it would work on old ones, or on none.
+    for (const feeder of feeders) {
+      void feeder.ended.then(({ status }) => {
+        if (status !== 'done') run.abandon();
+      });
+    }
+    void run.run([...messages, ...feeders].map((other) => other.ended)).then(() => {
       resolve(run.block);
       this.#end(place, run, { isChat: chat !== undefined, isBatch: batch !== undefined });
     });

@@ -58,6 +58,31 @@ it('queues the messages of a chat in one session, keeps edits, and takes no old 
   expect(block('c').error).toBe('Refused');
 });
 
+it('gives a block the answers of those that are still at work when it is started, or does not run it', async () => {
+  let gate = Promise.withResolvers<void>();
+  const edges = [
+    { from: 'a', to: 'muted' },
+    { from: 'muted', to: 'b' },
+  ];
+  const { air, place, until, answer } = await setUp(
+    async function* ({ message }) {
+      if (message === 'a') await gate.promise;
+      yield* say(message);
+    },
+    { blocks: [card('a'), { ...card('muted'), enabled: false }, card('b'), card('c')], edges },
+  );
+  expect(['a', 'b', 'c'].map((id) => air.runs.start(place, id).status)).toEqual(['running', 'queued', 'running']);
+  await until('c', 'done');
+  gate.resolve();
+  await until('b', 'done');
+  expect(answer('b')).toContain('<block id="a">');
+  gate = Promise.withResolvers();
+  for (const id of ['a', 'b']) air.runs.start(place, id);
+  await until('a', 'running');
+  await air.runs.cancel(place, 'a');
+  await until('b', 'idle');
+});
+
 it('takes a connector that was switched off from a continued chat, but not one that the agent chose', async () => {
   const blocks = [
     { ...card('a'), sources: ['mail', 'docs'] },
