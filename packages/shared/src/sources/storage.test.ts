@@ -1,4 +1,4 @@
-import { cpSync, existsSync, readFileSync, statSync } from 'node:fs';
+import { cpSync, existsSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
@@ -56,6 +56,16 @@ test('saving keeps unknown keys and portable paths, and an unchanged mark writes
   expect(statSync(file()).ino).toBe(ino);
   expect(JSON.parse(readFileSync(file(), 'utf8'))).toMatchObject({ note: 'mine', local: { path: '~/projects' } });
   expect(store.loadSourceConfig(root, 'tracker')?.local).toEqual({ path });
+});
+
+test('a status or date that an agent made up counts as none, and can be recorded anew', () => {
+  addSource(root, { type: 'mcp', mcp: { url: 'http://localhost/mcp' } });
+  const stored = JSON.parse(readFileSync(file(), 'utf8'));
+  const madeUp = { connectionStatus: 'pending', lastTestedAt: '2026-01-31T12:00:00Z' };
+  writeFileSync(file(), JSON.stringify({ ...stored, ...madeUp }));
+  expect(store.loadSource(root, 'tracker')!.config).toEqual(stored);
+  store.markSourceAuthenticated(root, 'tracker');
+  expect(store.loadSourceConfig(root, 'tracker')).toMatchObject({ connectionStatus: 'connected' });
 });
 
 test('a copied folder is a source of its own', async () => {

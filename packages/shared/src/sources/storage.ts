@@ -46,6 +46,9 @@ export function loadSourceConfig(root: string, slug: string): FolderSourceConfig
     config.slug = slug;
     config.name = readName(config.name, slug);
     if ('tagline' in config) config.tagline = readName(config.tagline, '');
+    // Agents write the file, and a window that can't draw a made-up status or date shows no source at all.
+    for (const name of ['provider', 'icon', 'connectionStatus', 'connectionError', 'lastTestedAt'] as const)
+      if (!FolderSourceConfigSchema.shape[name].safeParse(config[name]).success) delete config[name];
     const { local } = config;
     const isLocal = isRecord(local) && typeof local.path === 'string';
     return (
