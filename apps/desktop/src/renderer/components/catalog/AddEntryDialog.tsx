@@ -2,6 +2,7 @@ import type { CatalogDomain } from '@velto/shared/catalog/types';
 import { CountedScroll, ForeignBlock, ForeignText } from '@velto/ui';
 import { useId, useState, type ChangeEvent } from 'react';
 import { useTranslation } from 'react-i18next';
+import { useRemoteHost } from '../../hooks/desktop/use-transport-connection-state.ts';
 import { Input, Label } from '../ui/input.tsx';
 import { RenameDialog } from '../ui/rename-dialog.tsx';
 import { SecretInput } from '../ui/secret-input.tsx';
@@ -26,6 +27,7 @@ interface AddEntryDialogProps extends Pick<CatalogAdd, 'onAdd'> {
 export function AddEntryDialog({ domain, entry, onAdd, onClose }: AddEntryDialogProps) {
   const { t } = useTranslation();
   const id = useId();
+  const server = useRemoteHost();
   const [name, setName] = useState(entry.name);
   const [values, setValues] = useState<TypedValues>({});
   const [isBusy, setBusy] = useState(false);
@@ -58,7 +60,7 @@ export function AddEntryDialog({ domain, entry, onAdd, onClose }: AddEntryDialog
       onSubmit={() => void submit()}
     >
       {fields}
-      {tool && <ForeignText className="text-muted text-sm">{connectionFacts(tool)[0]!}</ForeignText>}
+      {tool && <ForeignText className="text-muted text-sm">{connectionFacts(tool, server)[0]!}</ForeignText>}
       {instructions && (
         <CountedScroll className="max-h-40">
           <ForeignBlock className="text-sm">{instructions}</ForeignBlock>

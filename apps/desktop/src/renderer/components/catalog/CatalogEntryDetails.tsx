@@ -2,6 +2,7 @@ import type { CatalogDomain } from '@velto/shared/catalog/types';
 import { ExternalLink, Plus } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
 import { useAppShellContext } from '../../context/AppShellContext.tsx';
+import { useRemoteHost } from '../../hooks/desktop/use-transport-connection-state.ts';
 import { Info_Markdown, Info_Section } from '../info/index.ts';
 import { Button } from '../ui/button.tsx';
 import {
@@ -22,9 +23,9 @@ interface CatalogEntryDetailsProps {
   onAdd: () => void;
 }
 
-function factsOf(domain: CatalogDomain, entry: AnyCatalogEntry): string[] {
+function factsOf(domain: CatalogDomain, entry: AnyCatalogEntry, server: string | undefined): string[] {
   const tool = asTool(domain, entry);
-  if (tool) return connectionFacts(tool);
+  if (tool) return connectionFacts(tool, server);
   const trigger = 'matcher' in entry && (entry.matcher.cron ?? entry.event);
   return typeof trigger === 'string' ? [trigger] : [];
 }
@@ -34,7 +35,7 @@ export function CatalogEntryDetails({ domain, entry, added, onAdd }: CatalogEntr
   const { t } = useTranslation();
   const { onOpenUrl } = useAppShellContext();
   const { name, category, docsUrl } = entry;
-  const facts = factsOf(domain, entry);
+  const facts = factsOf(domain, entry, useRemoteHost());
   return (
     <div className="flex flex-col gap-5">
       <div className="border-line flex flex-col gap-3 rounded-lg border p-4">

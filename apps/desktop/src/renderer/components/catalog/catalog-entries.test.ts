@@ -15,6 +15,7 @@ it('names the whole command of a connector, with the variables that it sets', ()
     'Runs NODE_OPTIONS=--import=./x.js npx notes "a b" on this machine',
     'Asks for TOKEN',
   ]);
+  expect(connectionFacts(tool, 'far.example:9100')[0]).toMatch(/ on far\.example:9100$/);
 });
 
 it('tells what a flow has its agents do, and whether they ask', () => {

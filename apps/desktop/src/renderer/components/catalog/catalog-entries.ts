@@ -81,11 +81,14 @@ const commandLine = ({ command, args = [], env = {} }: StdioMcpConnection): stri
     .map(inQuotes)
     .join(' ');
 
-/** What a connector reaches and asks for, in sentences. */
-export function connectionFacts({ mcp, tokenHint }: ToolCatalogEntry): string[] {
+/** What a connector reaches and asks for, in sentences. Its program runs on `server` where the workspace lives there. */
+export function connectionFacts({ mcp, tokenHint }: ToolCatalogEntry, server?: string): string[] {
   if (!mcp) return [i18n.t('catalog.details.viaBrowser')];
   if (mcp.transport === 'stdio') {
-    const runs = i18n.t('catalog.details.runsLocally', { command: commandLine(mcp) });
+    const runs = i18n.t(server ? 'catalog.details.runsOnServer' : 'catalog.details.runsLocally', {
+      command: commandLine(mcp),
+      server,
+    });
     const keys = Object.entries(mcp.env ?? {})
       .flatMap(([key, value]) => (value ? [] : key))
       .join(', ');

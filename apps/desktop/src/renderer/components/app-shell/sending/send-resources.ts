@@ -3,6 +3,7 @@ import { describeFailure } from '@velto/shared/i18n/engine-text';
 import { i18n } from '@velto/shared/i18n/instance';
 import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
 import type { SendResourceRequest } from '../../../atoms/shell.ts';
+import { keepOwnZone } from '../../../lib/automations/own-clock.ts';
 import { desktopApi, type DesktopApi } from '../../../lib/desktop-api.ts';
 import { toast } from '../../ui/toaster.tsx';
 import { confirmActing } from './confirm-acting.ts';
@@ -22,6 +23,14 @@ function keepChosen(bundle: ResourceBundle, kind: ResourceKind, ids: readonly st
   const entries: { slug?: string; id?: string }[] = bundle.resources[kind] ?? [];
   const chosen = entries.filter(({ slug, id }) => ids.includes(slug ?? id ?? ''));
   return { ...bundle, resources: { [kind]: chosen } };
+}
+
+/** A daily task that is sent from here to a server still runs at the hour that its user knows. */
+function keepHours(bundle: ResourceBundle): ResourceBundle {
+  const { automations, ...others } = bundle.resources;
+  if (!automations) return bundle;
+  const timed = automations.map((entry) => ({ ...entry, matcher: keepOwnZone(entry.matcher) }));
+  return { ...bundle, resources: { ...others, automations: timed } };
 }
 
 /** What the target has already is never written over. */
@@ -78,7 +87,8 @@ export async function sendResources(
       toast.dismiss(id);
       return false;
     }
-    const bucket = (await importInto(target, chosen))[kind];
+    const isLeaving = mode === 'local' && target.remoteServer;
+    const bucket = (await importInto(target, isLeaving ? keepHours(chosen) : chosen))[kind];
     const { type, text } = describeOutcome(resourceIds.length, bucket, names);
     toast[type](text, { id, description: describeFailure(bucket?.failed?.[0]?.error) });
     return true;

@@ -58,6 +58,22 @@ describe('what another server sends here', () => {
   });
 });
 
+it("a daily task that goes to a server keeps its user's hour", async () => {
+  const matcher = { cron: '0 8 * * *' };
+  const automations = [{ id: 'briefing', event: 'SchedulerTick', matcher }];
+  const invokeOnServer = vi.fn(async (..._call: unknown[]) => ({}));
+  vi.stubGlobal('desktopAPI', {
+    getTransportConnectionState: async () => ({ mode: 'local' }),
+    exportResources: async () => ({ bundle: { resources: { automations } }, warnings: [] }),
+    invokeOnServer,
+  });
+  const request = { resourceType: 'automation' as const, resourceIds: ['briefing'], resourceLabel: 'Briefing' };
+  await sendResources('home', request, { id: 'far', name: 'Far', remoteServer: { url: 'wss://far' } } as Workspace);
+  const timezone = Intl.DateTimeFormat().resolvedOptions().timeZone;
+  const sent = { resources: { automations: [{ ...automations[0], matcher: { ...matcher, timezone } }] } };
+  expect(invokeOnServer.mock.lastCall).toContainEqual(sent);
+});
+
 it('offers only servers that answer, and goes on after a failure without sending a chat twice', async () => {
   const sent: string[] = [];
   const failures = new Set(['b']);

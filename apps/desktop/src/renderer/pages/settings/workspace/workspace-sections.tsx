@@ -16,6 +16,7 @@ import {
 import { Button } from '../../../components/ui/button.tsx';
 import { useAppShellContext } from '../../../context/AppShellContext.tsx';
 import { useDirectoryPicker } from '../../../hooks/desktop/use-directory-picker.ts';
+import { useRemoteHost } from '../../../hooks/desktop/use-transport-connection-state.ts';
 import type { Setting } from '../../../hooks/use-setting.ts';
 import { useSources } from '../../../hooks/use-workspace-entities.ts';
 import { desktopApi } from '../../../lib/desktop-api.ts';
@@ -68,6 +69,7 @@ export function ModeSections({ mode, cycle }: { mode: Setting<PermissionMode>; c
 
 export function AdvancedSection({ folder, localMcp }: { folder: Setting<string>; localMcp: Setting<boolean> }) {
   const { t } = useTranslation();
+  const server = useRemoteHost();
   const picker = useDirectoryPicker((path) => void folder.set(path));
   return (
     <SettingsSection title={t('settings.workspace.advanced')}>
@@ -88,7 +90,9 @@ export function AdvancedSection({ folder, localMcp }: { folder: Setting<string>;
         <StoredToggle
           setting={localMcp}
           label={t('settings.workspace.localMcp')}
-          description={t('settings.workspace.localMcpDesc')}
+          description={
+            server ? t('settings.workspace.localMcpDescRemote', { server }) : t('settings.workspace.localMcpDesc')
+          }
         />
       </SettingsCard>
       <ServerDirectoryBrowser
