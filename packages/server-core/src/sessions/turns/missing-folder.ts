@@ -9,6 +9,6 @@ export function noteMissingFolder(session: ManagedSession, warn: (message: strin
   const { workingDirectory: folder, missingFolder: toldOf } = session;
   session.missingFolder = folder && !existsSync(folder) ? folder : undefined;
   if (!session.missingFolder) return undefined;
-  if (toldOf !== folder) warn(`The folder "${folder}" cannot be found, so the agent works without it.`);
+  if (toldOf !== folder) warn(`Directory not found: ${folder}`);
   return `The working directory ${folder} cannot be found at the moment. Don't make it anew, and ask the user where it is before you write its files anywhere else.`;
 }

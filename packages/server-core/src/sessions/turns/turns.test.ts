@@ -422,7 +422,7 @@ it('tells the agent each time, and the user once, that the working folder is awa
   rmSync(workingDirectory, { recursive: true });
   expect(await conversation(id)).toEqual([
     'user: One',
-    `info: The folder "${workingDirectory}" cannot be found, so the agent works without it.`,
+    `info: Directory not found: ${workingDirectory}`,
     'assistant: Where is it?',
     'user: Two',
     'assistant: Where is it?',

@@ -416,3 +416,16 @@ describe('a process that was started ahead of the first message', () => {
     expect(reasons).toEqual(['destroy']);
   });
 });
+
+it('runs no command while the chosen folder is away, and goes on there once it is back', async () => {
+  const drive = join(claude.root, 'drive');
+  const away = claude.createAgent({}, { id: 'away', workingDirectory: drive, sdkCwd: drive });
+  setPermissionMode('away', 'allow-all');
+  claude.fake.script({ tools: [touch('here.txt')] }, { text: 'It is away.' }, { tools: [touch('here.txt')] });
+  await runTurn(away, 'Make a file');
+  expect(exists('sessions/away/here.txt')).toBe(false);
+  mkdirSync(drive);
+  await runTurn(away, 'Now');
+  expect([exists('drive/here.txt'), exists('sessions/away/here.txt')]).toEqual([true, false]);
+  expect(lastConversation(claude.fake).join()).toContain('Make a file');
+});

@@ -287,7 +287,6 @@ test('commands run where the model is told to be: in the folder of the chat, the
   rmSync(chosen, { recursive: true });
   pi.fake.script({ tools: [{ name: 'bash', input: { command: 'rm here' } }] });
   const events = await say('Clean up', own);
-  expect(ofType(events, 'info')).toMatchObject([{ message: `Directory not found: ${chosen}` }]);
   expect(ofType(events, 'tool_result')).toMatchObject([{ isError: true }]);
   expect(existsSync(join(places[1]!, 'here'))).toBe(true);
 });

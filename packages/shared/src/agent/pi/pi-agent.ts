@@ -128,8 +128,6 @@ export class PiAgent extends BaseAgent {
     this.#turn = turn;
     this.#steering = undefined;
     this.#adapter.startTurn(turn.id);
-    const missing = this.missingFolder();
-    if (missing) turn.emit({ type: 'info', message: missing, level: 'warning' });
     this.#fire('UserPromptSubmit', { prompt: message });
     // Not awaited: a stop must end the turn also while the server starts.
     this.#begin(turn, message, attachments).catch((error: unknown) => {

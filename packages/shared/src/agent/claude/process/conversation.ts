@@ -117,7 +117,9 @@ export class ClaudeConversation {
     const sourceTools = pool?.getConnectedSlugs().map((slug) => [slug, pool.getTools(slug)]);
     const key = optionsKey(options, sourceTools);
     // It was started ahead, and the user has chosen another folder since. Later a conversation stays where it began.
-    if (!this.hasBegun && options.cwd !== this.#cwd) this.teardownPersistentQuery('restart');
+    if (options.cwd !== this.#cwd && (!this.hasBegun || this.#isFolderBack(options.cwd))) {
+      this.teardownPersistentQuery('restart');
+    }
     if (this.#query && this.hasLiveQuery && key !== this.#queryKey) {
       const { hasLiveTasks, asksModel } = this.#query;
       // With a token that was renewed since, the model would refuse this turn, and the process end all the same.
@@ -229,6 +231,14 @@ export class ClaudeConversation {
     const { workspace, session } = this.#host.config;
     const folder = sessionId && getSessionPath(workspace.rootPath, sessionId);
     return firstDirectory([isRetry ? null : this.fork?.cwd, session?.sdkCwd, folder], workspace.rootPath);
+  }
+
+  /** It was away when the process started, which stands in the chat's own folder since then. */
+  #isFolderBack(cwd: string | undefined): boolean {
+    const { workspace, session } = this.#host.config;
+    return (
+      session !== undefined && cwd === session.sdkCwd && this.#cwd === getSessionPath(workspace.rootPath, session.id)
+    );
   }
 
   #noteEnd(reason: string, exited: Promise<void>): void {

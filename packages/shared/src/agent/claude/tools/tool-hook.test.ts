@@ -1,6 +1,7 @@
 import { expect, onTestFinished, test } from 'vitest';
-import { join } from 'node:path';
+import { join, relative } from 'node:path';
 import type { PermissionRequest } from '../../../permissions/permission-request.ts';
+import { getSessionPath } from '../../../sessions/paths.ts';
 import { makeSessionFixture } from '../../pre-tool-use/fixture.ts';
 import type { ToolHookHost } from '../../tool-gate/check-context.ts';
 import { PermissionBridge } from '../../tool-gate/permission-bridge.ts';
@@ -32,7 +33,7 @@ function startHost() {
     const call = { tool_name: 'Bash', tool_use_id: 'id', tool_input: { command }, cwd: join(root, folder) };
     return decideToolCall(call as PreToolUseInput, host);
   };
-  return { run, root, asked, permissionManager };
+  return { run, root, asked, permissionManager, host };
 }
 
 test('a question about a command names its folder once the shell has left that of the chat', async () => {
@@ -46,4 +47,13 @@ test('a program that was allowed for good asks about the files of the folder whe
   permissionManager.whitelistCommand('tee');
   for (const folder of ['', 'src', '.git']) await run('pwd | tee config', folder);
   expect(asked.map(({ command }) => command)).toEqual(['pwd | tee config']);
+});
+
+test('no command that is meant for a folder that has gone runs in the folder of the chat', async () => {
+  const { run, root, host } = startHost();
+  const own = relative(root, getSessionPath(root, host.sessionId));
+  expect(await run('ls', own)).toEqual({ continue: true });
+  host.session!.workingDirectory = '/on/a/drive';
+  expect(JSON.stringify(await run('ls', own))).toContain('Directory not found: /on/a/drive');
+  expect(await run('ls', 'src')).toEqual({ continue: true });
 });

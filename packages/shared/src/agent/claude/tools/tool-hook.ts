@@ -1,4 +1,6 @@
+import { existsSync } from 'node:fs';
 import { realpathIfExists } from '@velto/session-tools-core/runtime/path-security';
+import { getSessionPath } from '../../../sessions/paths.ts';
 import { debug } from '../../../utils/debug.ts';
 import { blockWithReason, runPreToolUseChecks, type PreToolUseCheckResult } from '../../pre-tool-use.ts';
 import { checkImageRead } from './image-read.ts';
@@ -34,6 +36,8 @@ export async function decideToolCall(
     if (image)
       return 'refuse' in image ? blockWithReason(image.refuse) : changed({ ...input, file_path: image.redirectTo });
   }
+  const missing = findMissingFolder(call, host);
+  if (missing) return blockWithReason(`Directory not found: ${missing}`);
   const result = runPreToolUseChecks({ ...contextOf(toolName, input, host), shellFolder: call.cwd });
   switch (result.type) {
     case 'modify':
@@ -75,6 +79,17 @@ function folderElsewhere({ tool_name, cwd }: PreToolUseInput, { session }: ToolH
   const usual = session?.workingDirectory ?? session?.sdkCwd;
   if (tool_name !== 'Bash' || !cwd || !usual) return undefined;
   return realpathIfExists(cwd) === realpathIfExists(usual) ? undefined : cwd;
+}
+
+/**
+ * When the chosen folder has gone, Claude's program starts in the chat's own. A clean-up that is meant for the chosen
+ * one would take the chat's files there.
+ */
+function findMissingFolder({ tool_name, cwd }: PreToolUseInput, host: ToolHookHost): string | undefined {
+  const chosen = host.session?.workingDirectory;
+  if (tool_name !== 'Bash' || !cwd || !chosen || existsSync(chosen)) return undefined;
+  const own = getSessionPath(host.workspace.rootPath, host.sessionId);
+  return realpathIfExists(cwd) === realpathIfExists(own) ? chosen : undefined;
 }
 
 async function askUser(
