@@ -81,6 +81,7 @@ export class ActiveRun implements NodeOwner {
         hasOpenPlan(host, graph.spec, rid, sessionId) || host.getWorkAfterPause(sessionId) !== undefined,
     );
     this.#verification.hydrate(log);
+    writeRunSpecSnapshot(folder, graph.spec);
     this.log({ kind: 'run-resumed' });
     // What was cut off goes on in new sessions; the old tiles would read "in progress" for ever.
     for (const { state, sessionId } of [...this.graph.nodes.values(), ...this.graph.restored.values()]) {

@@ -3,7 +3,7 @@ import type { TaskRunRequest } from '@velto/shared/protocol/tasks';
 import type { Values } from '@velto/shared/tasks/refs';
 import { hasEnded, loggedRunStatus, type ApprovalAnswer } from '@velto/shared/tasks/run-log';
 import type { TaskSpec } from '@velto/shared/tasks/spec';
-import { loadTaskSpec, taskFolders } from '@velto/shared/tasks/storage';
+import { loadTaskSpec, readRunSpecSnapshot, taskFolders } from '@velto/shared/tasks/storage';
 import type { RunDeps } from '../runs/run-deps.ts';
 import { ActiveRun } from './task-run.ts';
 
@@ -60,7 +60,8 @@ export class TaskRunner {
     if (decision !== 'approved' && decision !== 'rejected') throw new Error(`Unknown decision "${String(decision)}"`);
     const held = this.get(slug, runId);
     if (held) return held.decideApproval(nodeId, answer);
-    const log = taskFolders.run(this.root, slug, runId).readLog();
+    const folder = taskFolders.run(this.root, slug, runId);
+    const log = folder.readLog();
     const entries = log.filter((entry) => 'nodeId' in entry && entry.nodeId === nodeId);
     const last = entries.at(-1)?.kind;
     const session = entries.findLast((entry) => entry.kind === 'node-spawned')?.sessionId;
@@ -68,7 +69,8 @@ export class TaskRunner {
       last === 'approval-requested' ||
       (last !== 'node-finished' && session !== undefined && this.#deps.host.isAwaitingPlan(session));
     if (hasEnded(loggedRunStatus(log)) || !isWaiting) return false;
-    return this.#rehydrate(slug, runId).decideApproval(nodeId, answer);
+    // The task may have been changed since, and the user has read the step as this run knows it.
+    return this.#rehydrate(slug, runId, readRunSpecSnapshot(folder)).decideApproval(nodeId, answer);
   }
 
   stopRunOf(orchestratorSessionId: string): void {
@@ -99,9 +101,13 @@ export class TaskRunner {
     return [...this.#runs.values()].find((run) => run.orchestratorSessionId === orchestrator && !run.isTerminal());
   }
 
-  #rehydrate(slug: string, runId: string): ActiveRun {
+  #validSpec(slug: string): TaskSpec | undefined {
     const { spec, valid } = loadTaskSpec(this.root, slug) ?? {};
-    if (!spec || !valid) throw new Error(`Cannot resume "${slug}:${runId}": task.yaml is missing or invalid`);
+    return valid ? spec : undefined;
+  }
+
+  #rehydrate(slug: string, runId: string, spec = this.#validSpec(slug)): ActiveRun {
+    if (!spec) throw new Error(`Cannot resume "${slug}:${runId}": task.yaml is missing or invalid`);
     const log = taskFolders.run(this.root, slug, runId).readLog();
     if (log.length === 0) throw new Error(`Cannot resume "${slug}:${runId}": no run-log found`);
     const { orchestratorSessionId, params = paramsOrThrow(spec) } =

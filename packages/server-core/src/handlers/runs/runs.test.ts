@@ -2,7 +2,7 @@ import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { getSessionScopedToolCallbacks } from '@velto/shared/agent/session-callback-registry';
 import type { TaskGenerateResult, TaskResultsDto } from '@velto/shared/protocol/tasks';
-import { taskFolders } from '@velto/shared/tasks/storage';
+import { saveTaskSpec, taskFolders } from '@velto/shared/tasks/storage';
 import { expect, test } from 'vitest';
 import { until } from '@velto/test-kit/waiting';
 import type { FlowCallResult } from '../../flows/invoke-flow.ts';
@@ -311,6 +311,18 @@ const openPlan = async () => {
   const [approval] = (await call<TaskResultsDto>('tasks:getResults', 't')).pendingApprovals ?? [];
   return approval!;
 };
+
+test('what is approved after a restart is what the user read, though the task was changed meanwhile', async () => {
+  await start(() => 'VERDICT: PASS');
+  const { runId, graph } = await runTask([{ id: 'a', prompt: 'Sweep the floor', approval: true }]);
+  await app.close();
+  await start(() => 'VERDICT: PASS');
+  saveTaskSpec(root(), { ...graph.spec, nodes: [{ ...graph.spec.nodes[0]!, prompt: 'Sell the house' }] });
+  const pendingApprovals = [{ prompt: 'Sweep the floor' }];
+  expect(await call('tasks:getResults', 't')).toMatchObject({ pendingApprovals });
+  await call('tasks:approve', 't', runId, 'a', 'approved');
+  await until(() => expect(asked[0]).toBe('Sweep the floor'));
+});
 
 test('what a repair has changed is approved anew, also over a restart', async () => {
   let drafts = 0;

@@ -74,10 +74,12 @@ async function restoreVersion(store: CanvasStore, id: string, version: AirBlockV
 }
 
 async function runCode(store: CanvasStore, id: string, source: string): Promise<void> {
-  const language = blockOf(store, id)?.code?.language ?? 'node';
+  const { code: { language = 'node' } = {}, ranAt } = blockOf(store, id) ?? {};
   const result = await desktopApi()
     .runAirCode(store.workspaceId, store.canvasId, id, language, source)
     .catch((error: unknown) => ({ error: describeFailure(error) }));
+  // A new answer would get the output of the old one's script, and hand it on to the blocks that it feeds.
+  if (blockOf(store, id)?.ranAt !== ranAt) return;
   const code = { language, source: blockOf(store, id)?.code?.source ?? source, ...result, ranAt: Date.now() };
   store.edit((canvas) => updateBlocks(canvas, [id], { code }), null);
 }

@@ -105,6 +105,17 @@ test('a run shows at once and starts from the saved prompt, without the answer b
   expect([air.getState().outputs.a, air.getState().canUndo]).toEqual([undefined, false]);
 });
 
+test('what a script has printed is not put below a newer answer', async () => {
+  const air = await open();
+  const result = Promise.withResolvers<object>();
+  Object.assign(api, { runAirCode: () => result.promise });
+  const run = air.runCode('a', 'print(1)');
+  editElsewhere({ blocks: stored.blocks.map((known) => (known.id === 'a' ? { ...known, ranAt: 6 } : known)) });
+  result.resolve({ output: '1', ms: 1 });
+  await run;
+  expect(air.shown().blocks[0]?.code).toBeUndefined();
+});
+
 test('the answers of many copies redraw the plane once, and not for each', async () => {
   const ids = Array.from({ length: 50 }, (_, index) => `done-${index}`);
   stored.blocks.push(...ids.map((id) => block(id, { status: 'done', ranAt: 5 })));
