@@ -76,6 +76,13 @@ test.each([
   expect(await readEvents(agent.chat(text))).toEqual([{ type: 'error', message }, { type: 'complete' }]);
 });
 
+test('in Ask mode it says once that it will not ask', async () => {
+  install([{ type: 'result' }]);
+  agent.setPermissionMode('ask');
+  const events = [...(await readEvents(agent.chat('Change it'))), ...(await readEvents(agent.chat('Again')))];
+  expect(events.map(({ type }) => type)).toEqual(['info', 'complete', 'complete']);
+});
+
 test('it works in no other folder than the chosen one', async () => {
   install([]);
   agent.updateWorkingDirectory('/on/a/drive');

@@ -1,3 +1,4 @@
+import { ASKS_NOBODY } from '../backend/notices.ts';
 import { buildProgramEnv } from '../backend/program-environment.ts';
 import type { AgentAttachment, AgentEvent, BackendConfig, LLMQueryRequest, LLMQueryResult } from '../backend/types.ts';
 import { BaseAgent } from '../base-agent.ts';
@@ -20,6 +21,7 @@ export class CursorAgent extends BaseAgent {
   readonly #queries = new Set<CursorRun>();
   readonly #unregister: () => void;
   #turn: CursorRun | undefined;
+  #hasToldThatItDecides = false;
 
   constructor(config: BackendConfig) {
     super(config, 'auto');
@@ -36,6 +38,8 @@ export class CursorAgent extends BaseAgent {
     const earlier = resumeSessionId ? null : this.buildRecoveryContext();
     const prompt = `${earlier ?? ''}${buildTextPrompt([], message, attachments)}`;
     const mode = this.permissionManager.getPermissionMode();
+    if (mode === 'ask' && !this.#hasToldThatItDecides) yield { type: 'info', message: ASKS_NOBODY, level: 'warning' };
+    this.#hasToldThatItDecides ||= mode === 'ask';
     const command = { prompt, mode, model: this._model, workspace: this.shellFolder, resumeSessionId };
     this.#adapter.startTurn();
     const run = this.#run(binary, chatArgs(command), TURN_SILENCE_MS);
