@@ -6,6 +6,7 @@ import { createSource } from './create.ts';
 import { getSourceCredentialManager } from './credential-manager.ts';
 import { extractTagline, parseGuideMarkdown, starterGuide } from './guide.ts';
 import { inferGoogleServiceFromUrl as google, inferMicrosoftServiceFromUrl as microsoft } from './infer-service.ts';
+import { sourcesForWindows } from './inline-secrets.ts';
 import { addSource, freshWorkspace } from './source-fixture.ts';
 import * as store from './storage.ts';
 
@@ -66,6 +67,15 @@ test('a status or date that an agent made up counts as none, and can be recorded
   expect(store.loadSource(root, 'tracker')!.config).toEqual(stored);
   store.markSourceAuthenticated(root, 'tracker');
   expect(store.loadSourceConfig(root, 'tracker')).toMatchObject({ connectionStatus: 'connected' });
+});
+
+test('numbers among the variables and arguments in one text are taken as they are meant', () => {
+  addSource(root, { type: 'mcp', mcp: { transport: 'stdio', command: 'npx' } });
+  const stored = JSON.parse(readFileSync(file(), 'utf8'));
+  const mcp = { ...stored.mcp, args: '-y tracker-server', env: { PORT: 3000, DEBUG: true, NONE: null } };
+  writeFileSync(file(), JSON.stringify({ ...stored, mcp }));
+  const [shown] = sourcesForWindows(store.loadWorkspaceSources(root));
+  expect(shown!.config.mcp).toMatchObject({ args: ['-y', 'tracker-server'], env: { PORT: '3000', DEBUG: 'true' } });
 });
 
 test('a copied folder is a source of its own', async () => {

@@ -35,6 +35,23 @@ export function ensureSourcesDir(root: string): void {
   mkdirSync(getWorkspaceSourcesPath(root), { recursive: true });
 }
 
+const isPlain = (value: unknown) => ['string', 'number', 'boolean'].includes(typeof value);
+const textsIn = (values: unknown) =>
+  isRecord(values)
+    ? Object.fromEntries(
+        Object.entries(values).flatMap(([name, value]) => (isPlain(value) ? [[name, `${value}`]] : [])),
+      )
+    : {};
+
+/** People and agents write `"PORT": 3000`, or all arguments in one text. Whoever reads them relies on texts. */
+function readAccess(block: Record<string, unknown>): void {
+  for (const name of ['env', 'headers', 'defaultHeaders']) if (name in block) block[name] = textsIn(block[name]);
+  for (const name of ['url', 'baseUrl', 'command']) if (typeof block[name] !== 'string') delete block[name];
+  const { args } = block;
+  if (typeof args === 'string') block.args = args.split(/\s+/).filter(Boolean);
+  else if (args !== undefined) block.args = Array.isArray(args) ? args.filter(isPlain).map(String) : [];
+}
+
 /** The record as stored, not checked; null when it can't be read. */
 export function loadSourceConfig(root: string, slug: string): FolderSourceConfig | null {
   const path = join(getSourcePath(root, slug), 'config.json');
@@ -49,6 +66,7 @@ export function loadSourceConfig(root: string, slug: string): FolderSourceConfig
     // Agents write the file, and a window that can't draw a made-up status or date shows no source at all.
     for (const name of ['provider', 'icon', 'connectionStatus', 'connectionError', 'lastTestedAt'] as const)
       if (!FolderSourceConfigSchema.shape[name].safeParse(config[name]).success) delete config[name];
+    for (const block of [config.mcp, config.api]) if (isRecord(block)) readAccess(block);
     const { local } = config;
     const isLocal = isRecord(local) && typeof local.path === 'string';
     return (
