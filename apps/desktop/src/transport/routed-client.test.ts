@@ -153,4 +153,23 @@ describe('a window between two servers', () => {
     expect(routed.isChannelAvailable('sessions:get')).toBe(true);
     expect(routed.isChannelAvailable('workspace:settingsGet')).toBe(false);
   });
+
+  it.each([
+    ['tells the page to ask again when its server comes only after the window', 1],
+    ['asks for nothing twice when its server was there', 0],
+  ])('%s', async (_name, failures) => {
+    const { url } = far.remote('rw-1');
+    let attempts = 0;
+    const openSocket = (address: string) => new WebSocket(attempts++ < failures ? 'ws://127.0.0.1:9' : address);
+    const own = new WsRpcClient(local.remote('').url, { workspaceId: 'home' });
+    const work = new WsRpcClient(url, { workspaceId: 'rw-1', openSocket });
+    cleanups.push(() => [own, work].forEach((client) => client.destroy()));
+    work.connect();
+    const window = new RoutedClient(own, work);
+    const notices: unknown[] = [];
+    window.on('__transport:reconnected', (isStale) => notices.push(isStale));
+    await eventually(() => expect(window.getConnectionState().status).toBe('connected'));
+    expect(await window.invoke('sessions:get')).toMatchObject({ name: 'far' });
+    expect(notices).toEqual(Array(failures).fill(true));
+  });
 });

@@ -57,6 +57,7 @@ export class RoutedClient implements TransportClient {
     this.#local = local;
     this.#workspace = workspace;
     this.#followState();
+    if (workspace !== local) announceFirstConnection(workspace, false);
   }
 
   setClientFactory(factory: WorkspaceClientFactory): void {
@@ -167,7 +168,7 @@ export class RoutedClient implements TransportClient {
     }
     this.#followState();
     if (previous !== this.#local && previous !== next) previous.destroy();
-    if (next !== this.#local) announceFirstConnection(next);
+    if (next !== this.#local) announceFirstConnection(next, true);
   }
 
   #followState(): void {
@@ -178,15 +179,20 @@ export class RoutedClient implements TransportClient {
   }
 }
 
-/** A first connection brings no notice of its own, yet the page must load the new server's state. */
-function announceFirstConnection(client: RoutableClient): void {
+/**
+ * A first connection brings no notice of its own. Yet the page must load the state of a server that is new to it, and
+ * whatever it asked in vain of one that could not be reached when the window opened.
+ */
+function announceFirstConnection(client: RoutableClient, isNew: boolean): void {
   let leave: (() => void) | undefined;
   let isDone = false;
+  let isAwaited = isNew;
   leave = client.onConnectionStateChanged(({ status }) => {
+    if (status === 'failed' || status === 'reconnecting') isAwaited = true;
     if (isDone || status !== 'connected') return;
     isDone = true;
     leave?.();
-    client.emitReconnected(true);
+    if (isAwaited) client.emitReconnected(true);
   });
   if (isDone) leave();
 }
