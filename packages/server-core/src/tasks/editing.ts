@@ -8,6 +8,7 @@ import type {
 import type { TaskSpec } from '@velto/shared/tasks/spec';
 import { parseTaskYaml, saveTaskSpec, taskFolders } from '@velto/shared/tasks/storage';
 import type { TaskValidation } from '@velto/shared/tasks/validation';
+import { isValidWorkingDirectory } from '../domain/path-validation.ts';
 import { notFound, toValidationDto } from '../runs/validation-dto.ts';
 import { sessionLogger } from '../sessions/runtime-hooks.ts';
 import type { SessionManager } from '../sessions/session-manager.ts';
@@ -24,6 +25,8 @@ type Sessions = Pick<
   | 'adoptGeneratedTaskOrchestrator'
   | 'applyTaskLabel'
   | 'setSessionSources'
+  | 'renameSession'
+  | 'updateWorkingDirectory'
 >;
 
 export function toTaskValidationDto(result: TaskValidation): TaskValidationResultDto {
@@ -67,16 +70,23 @@ export async function createTask(
   // Before anything is written: a refusal leaves no task behind.
   if (attachTo && (!given || (given.taskSlug && !isEdit))) throw cannotAttach(parsed.spec.id, attachTo);
   const stored = isEdit ? taskFolders.readSpec(workspace.rootPath, parsed.spec.id) : undefined;
+  const before = stored === undefined ? undefined : parseTaskYaml(stored).spec;
   if (stored !== undefined) {
-    if (!parseTaskYaml(stored).spec) throw new Error(UNREADABLE_FILE);
+    if (!before) throw new Error(UNREADABLE_FILE);
     if (stored !== (request.basedOn ?? stored))
       return { slug: '', orchestratorSessionId: '', validation, yaml: stored, isOutdated: true };
   }
+  const newFolder = before && parsed.spec.cwd !== before.cwd ? parsed.spec.cwd : undefined;
+  const check = newFolder ? isValidWorkingDirectory(newFolder) : undefined;
+  if (check?.valid === false) throw new Error(check.reason);
   const spec = isEdit ? parsed.spec : { ...parsed.spec, id: taskFolders.freeSlug(workspace.rootPath, parsed.spec.id) };
   saveTaskSpec(workspace.rootPath, spec);
   const yaml = taskFolders.readSpec(workspace.rootPath, spec.id);
 
   const sessionId = await findOrchestrator(sessions, workspace.id, spec, attachTo, given?.id);
+  // Its nodes run in the folder of its chat, and the board shows the chat's name.
+  if (newFolder) await sessions.updateWorkingDirectory(sessionId, newFolder);
+  if (before && spec.title !== before.title) await sessions.renameSession(sessionId, spec.title);
   const warn = (step: string) => (error: unknown) =>
     void sessionLogger().warn(`${step} failed for orchestrator`, sessionId, error);
   const label = await sessions.applyTaskLabel(sessionId).catch(warn('applyTaskLabel'));

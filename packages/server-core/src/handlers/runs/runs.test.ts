@@ -1,4 +1,4 @@
-import { writeFileSync } from 'node:fs';
+import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { getSessionScopedToolCallbacks } from '@velto/shared/agent/session-callback-registry';
 import type { TaskGenerateResult, TaskResultsDto } from '@velto/shared/protocol/tasks';
@@ -260,6 +260,22 @@ test('a node whose question is open at a restart goes on with the answer', async
   await until(async () => expect(await call('tasks:getResults', 't')).toMatchObject({ runStatus: 'completed' }));
   expect(asked).not.toContain('A');
   expect(asked.at(-1)).toContain('Done\n\n---\n\nDone');
+});
+
+test('a task that is edited runs in the folder that it names now, and is called so on the board', async () => {
+  await start(() => 'VERDICT: PASS');
+  const nodes = [{ id: 'a', prompt: 'A' }];
+  const [before, now] = ['before', 'now'].map((name) => join(root(), name)) as [string, string];
+  for (const folder of [before, now]) mkdirSync(folder, { recursive: true });
+  const { orchestratorSessionId } = await createTask(nodes, { cwd: before });
+  const edit = (cwd: string) =>
+    createTask(nodes, { cwd, title: 'New name' }, { attachToExistingSession: orchestratorSessionId });
+  await expect(edit(join(root(), 'missing'))).rejects.toThrow('missing');
+  await edit(now);
+  await call('tasks:run', { slug: 't', orchestratorSessionId });
+  await until(async () => expect(await call('tasks:getResults', 't')).toMatchObject({ runStatus: 'completed' }));
+  const sessions = app.engine.manager.getSessions().map(({ name, workingDirectory }) => [name, workingDirectory]);
+  expect(Object.fromEntries(sessions)).toEqual({ 'New name': now, a: now });
 });
 
 test('a task whose chat is deleted stops', async () => {
