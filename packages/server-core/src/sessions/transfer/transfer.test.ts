@@ -1,7 +1,6 @@
-import { readdirSync } from 'node:fs';
-import { join } from 'node:path';
 import { addLlmConnection } from '@velto/shared/config/llm/llm-connection-store';
 import type { SessionBundle } from '@velto/shared/sessions/bundles/bundle';
+import { listSessionFolders } from '@velto/shared/sessions/paths';
 import { loadSession } from '@velto/shared/sessions/storage';
 import { freshConfigFolder } from '@velto/test-kit/config-folder';
 import { afterEach, beforeEach, expect, it } from 'vitest';
@@ -68,7 +67,7 @@ it.each([
   ['a file that is also a folder', bundle({}, { files: [file('a'), file('a/b')] }), /EEXIST|ENOTDIR/],
 ])('leaves nothing of a bundle with %s', async (_name, given, reason) => {
   await expect(imported(given, 'fork')).rejects.toThrow(reason);
-  expect([engine.manager.getSessions(), readdirSync(join(root(), 'sessions'))]).toEqual([[], []]);
+  expect([engine.manager.getSessions(), listSessionFolders(root())]).toEqual([[], []]);
 });
 
 it('exports no session that works or belongs elsewhere, and no summary of nothing', async () => {
