@@ -10,7 +10,8 @@ it.each([
   ['every sign-in is gone', [false, false], answering(false), 'reauth'],
   ['one sign-in of two is gone', [false, true], answering(false), 'ready'],
   ['the server answers nothing', [], failing, 'ready'],
-])('a start when %s', async (_name, signedIn: boolean[], getAuthState, expected) => {
-  vi.stubGlobal('desktopAPI', { getAuthState });
+  ["only the window's own host answers", [], answering(false), 'ready', 'reconnecting'],
+])('a start when %s', async (_name, signedIn: boolean[], getAuthState, expected, status = 'connected') => {
+  vi.stubGlobal('desktopAPI', { getAuthState, getTransportConnectionState: async () => ({ status }) });
   expect(await decideAppState(signedIn.map((isAuthenticated) => ({ isAuthenticated })))).toBe(expected);
 });

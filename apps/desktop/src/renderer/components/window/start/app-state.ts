@@ -13,9 +13,11 @@ export async function decideAppState(connections: Connections): Promise<AppState
     .getAuthState()
     .catch(() => undefined);
   if (state?.setupNeeds.isFullyConfigured) return 'ready';
-  // A server that can't be reached is no first start; the workspace says what is wrong, and catches up by itself.
-  if (!state && connections.length === 0) return 'ready';
-  return connections.length === 0 ? 'onboarding' : 'reauth';
+  if (connections.length > 0) return 'reauth';
+  // A server that can't be reached is no first start; the workspace says what is wrong, and catches up by itself. Its
+  // window's own host may have answered.
+  const { status } = await desktopApi().getTransportConnectionState();
+  return state && status === 'connected' ? 'onboarding' : 'ready';
 }
 
 /** Decided again with each new list of connections, until the window holds the wizard or the user's work. */

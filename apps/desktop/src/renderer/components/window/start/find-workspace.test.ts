@@ -32,7 +32,10 @@ it.each([
 ])(
   'with connections signed in as %j and a finished set-up of %s, it begins in "%s"',
   async (signedIn, isDone, state) => {
-    vi.stubGlobal('desktopAPI', { getAuthState: async () => ({ setupNeeds: { isFullyConfigured: isDone } }) });
+    vi.stubGlobal('desktopAPI', {
+      getAuthState: async () => ({ setupNeeds: { isFullyConfigured: isDone } }),
+      getTransportConnectionState: async () => ({ status: 'connected' }),
+    });
     expect(await decideAppState(signedIn.map((isAuthenticated) => ({ isAuthenticated })))).toBe(state);
   },
 );
