@@ -82,6 +82,25 @@ test("a step's plan waits on the board until it is approved there", async () => 
   await tile('planned').getByText('1/1').waitFor();
 });
 
+test('a run that a crash has cut off goes on from the board, and is not begun anew', async () => {
+  // The crash can come before the second step has asked the model.
+  desktop.answer({ text: 'The first is done' }, NEVER_ENDS, NEVER_ENDS);
+  const nodes = ['first', 'second'].map((id) => ({ id, prompt: `Do the ${id}` }));
+  await call('createTask', {
+    yaml: JSON.stringify({ id: 'cut', title: 'cut', goal: 'A goal', max_parallel: 1, nodes }),
+  });
+  await button(tile('cut'), 'Run').click();
+  await tile('cut').getByText('1/2').waitFor();
+  await desktop.restart('kill');
+  await button(tile('cut'), 'Run').click();
+  await button(latestRun(), 'Resume').click();
+  await button(latestRun(), 'Stop').click();
+  await button(latestRun(), 'Run again').waitFor();
+  const nodesAfter = [{ id: 'first', state: 'done' }, { id: 'second' }];
+  expect(await call('getTaskResults', 'cut')).toMatchObject({ runIds: [expect.any(String)], nodes: nodesAfter });
+  await button(desktop.page.getByRole('dialog'), 'Close').click();
+});
+
 test('a run is paused, resumed and stopped', async () => {
   desktop.answer(NEVER_ENDS);
   await startTask('long', {});

@@ -1,5 +1,6 @@
 import { describeFailure } from '@velto/shared/i18n/engine-text';
 import type { CreateSessionOptions } from '@velto/shared/protocol/sessions';
+import { hasEnded } from '@velto/shared/tasks/run-log';
 import { useStore } from 'jotai';
 import { useMemo } from 'react';
 import { useTranslation } from 'react-i18next';
@@ -22,9 +23,9 @@ function useRunAction(openTask: (taskId: string) => void): (taskId: string) => v
   const { activeWorkspaceId, onSendMessage } = useAppShellContext();
   return useMemo(() => {
     const run = async (slug: string, taskId: string) => {
-      // No session of a run tells that it waits at a gate. Its question is shown in place of a refusal.
-      const { pendingApprovals } = await desktopApi().getTaskResults(activeWorkspaceId, slug);
-      if (pendingApprovals) openTask(taskId);
+      // No session tells that a run waits at a gate, or was cut off: begun anew, what it has done would be done twice.
+      const { runId, runStatus } = await desktopApi().getTaskResults(activeWorkspaceId, slug);
+      if (runId && !hasEnded(runStatus)) openTask(taskId);
       else await desktopApi().runTask(activeWorkspaceId, { slug, orchestratorSessionId: taskId });
     };
     return (taskId) => {

@@ -1,5 +1,6 @@
 import { translateEngineText } from '@velto/shared/i18n/engine-text';
 import type { TaskNodeResultDto, TaskResultsDto } from '@velto/shared/protocol/tasks';
+import { hasEnded } from '@velto/shared/tasks/run-log';
 import { cn } from '@velto/ui';
 import { CircleCheck, CircleSlash, CircleX, Pause, Play, Square } from 'lucide-react';
 import type { ReactNode } from 'react';
@@ -23,7 +24,7 @@ const VERDICTS = {
 /** A run that the server no longer holds and whose log has no end was cut off. */
 function statusOf({ live, results }: TaskRun): string {
   const logged = results?.runStatus ?? '';
-  return live?.status ?? (['completed', 'failed', 'stopped'].includes(logged) ? logged : 'interrupted');
+  return live?.status ?? (hasEnded(logged) ? logged : 'interrupted');
 }
 
 interface RunProps extends TaskAddress {
@@ -63,7 +64,8 @@ function RunControls({ workspaceId, slug, sessionId, run, onOpenSession }: RunPr
             pendingApprovals.every(({ plan }) => plan) &&
             control('resumeTask', <Play />, t('tasks.resume'))}
           {['running', 'paused', 'verifying'].includes(status) && control('stopTask', <Square />, t('tasks.stop'))}
-          {['failed', 'stopped'].includes(status) &&
+          {['failed', 'stopped', 'interrupted'].includes(status) &&
+            pendingApprovals.length === 0 &&
             button(<Play />, t('flows.run.rerun'), () =>
               desktopApi().runTask(workspaceId, { slug, orchestratorSessionId: sessionId }),
             )}
