@@ -1,6 +1,7 @@
 import { existsSync, mkdirSync, readdirSync, statSync, utimesSync } from 'node:fs';
 import { join, sep } from 'node:path';
 import { getWorkspaceSessionsPath } from '../workspaces/paths.ts';
+import { makeSessionsFolder } from '../workspaces/sessions-folder.ts';
 import { requireWorkspacePresent } from '../utils/disk/workspace-presence.ts';
 import { generateUniqueSessionId, sanitizeSessionId } from './ids.ts';
 
@@ -22,7 +23,7 @@ const seenIds = new Set<string>();
 
 export function ensureSessionsDir(root: string): string {
   requireWorkspacePresent(root);
-  return ensureDir(getWorkspaceSessionsPath(root));
+  return makeSessionsFolder(root);
 }
 
 /** A list asks for thousands of paths in one workspace, and joining looks at every character. */
@@ -54,7 +55,7 @@ export function getSessionDownloadsPath(root: string, sessionId: string): string
 }
 
 export function ensureSessionDir(root: string, sessionId: string): string {
-  requireWorkspacePresent(root);
+  ensureSessionsDir(root);
   const folder = getSessionPath(root, sessionId);
   for (const name of SESSION_SUBFOLDERS) {
     const isNew = mkdirSync(join(folder, name), { recursive: true }) !== undefined;

@@ -43,12 +43,16 @@ const textsIn = (values: unknown) =>
       )
     : {};
 
+/** A shell's rules would take the backslashes out of Windows paths. */
+const wordsOf = (line: string) =>
+  (line.match(/(?:"[^"]*"|'[^']*'|[^\s"'])+/g) ?? []).map((word) => word.replaceAll(/["']/g, ''));
+
 /** People and agents write `"PORT": 3000`, or all arguments in one text. Whoever reads them relies on texts. */
 function readAccess(block: Record<string, unknown>): void {
   for (const name of ['env', 'headers', 'defaultHeaders']) if (name in block) block[name] = textsIn(block[name]);
   for (const name of ['url', 'baseUrl', 'command']) if (typeof block[name] !== 'string') delete block[name];
   const { args } = block;
-  if (typeof args === 'string') block.args = args.split(/\s+/).filter(Boolean);
+  if (typeof args === 'string') block.args = wordsOf(args);
   else if (args !== undefined) block.args = Array.isArray(args) ? args.filter(isPlain).map(String) : [];
 }
 

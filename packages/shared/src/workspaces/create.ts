@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { existsSync, mkdirSync, readdirSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { loadConfigDefaults } from '../config/defaults.ts';
 import type { WorkspaceConfig, WorkspaceDefaults } from '../config/types.ts';
@@ -11,22 +11,12 @@ import { noteWorkspaceFolder } from '../utils/disk/workspace-presence.ts';
 import { isValidWorkspace, loadWorkspaceConfig, saveWorkspaceConfig } from './config.ts';
 import {
   DEFAULT_WORKSPACES_DIR,
-  getWorkspaceSessionsPath,
   getWorkspaceSkillsPath,
   getWorkspaceSourcesPath,
 } from './paths.ts';
 import { ensurePluginManifest } from './plugin-manifest.ts';
+import { makeSessionsFolder } from './sessions-folder.ts';
 import { generateSlug } from './slug.ts';
-
-/**
- * For a workspace that is a repository. A project may have a folder of this name for its own files. With the slash, a
- * search that starts in a chat's folder still finds something.
- */
-const SESSIONS_GIT_IGNORE = `# Chats can hold keys and private words, and must outlive a stash, a clean-up and a change of branch.
-# To keep them in git all the same, delete this file.
-/.gitignore
-/[0-9][0-9][0-9][0-9][0-9][0-9]-*/
-`;
 
 /**
  * Writes only what is missing: a folder may have lost its `config.json` alone, and its statuses and labels are the
@@ -35,12 +25,9 @@ const SESSIONS_GIT_IGNORE = `# Chats can hold keys and private words, and must o
 export function createWorkspaceAtPath(rootPath: string, name: string, defaults?: WorkspaceDefaults): WorkspaceConfig {
   const existing = loadWorkspaceConfig(rootPath);
   const config = existing ?? makeWorkspaceConfig(name, defaults);
-  const sessions = getWorkspaceSessionsPath(rootPath);
-  // Whoever has a workspace in git already goes on finding its new chats there.
-  const hadSessions = existsSync(sessions);
-  const folders = [getWorkspaceSourcesPath(rootPath), sessions, getWorkspaceSkillsPath(rootPath)];
-  for (const folder of folders) mkdirSync(folder, { recursive: true });
-  if (!hadSessions) writeFileSync(join(sessions, '.gitignore'), SESSIONS_GIT_IGNORE);
+  for (const getPath of [getWorkspaceSourcesPath, getWorkspaceSkillsPath])
+    mkdirSync(getPath(rootPath), { recursive: true });
+  makeSessionsFolder(rootPath);
   if (!existing) saveWorkspaceConfig(rootPath, config);
   if (!existsSync(join(rootPath, STATUS_CONFIG_FILE))) saveStatusConfig(rootPath, getDefaultStatusConfig());
   ensureDefaultIconFiles(rootPath);

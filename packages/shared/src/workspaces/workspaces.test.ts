@@ -4,6 +4,7 @@ import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { freshConfigFolder } from '@velto/test-kit/config-folder';
 import { beforeEach, describe, expect, it, vi } from 'vitest';
+import { ensureSessionDir } from '../sessions/paths.ts';
 import { loadWorkspaceConfig, saveWorkspaceConfig } from './config.ts';
 import { createWorkspaceAtPath, generateUniqueWorkspacePath } from './create.ts';
 import { deleteWorkspaceFolder, renameWorkspaceFolder } from './folder.ts';
@@ -162,4 +163,9 @@ it('keeps the chats of a new workspace out of its repository, and leaves an olde
   rmSync(join(root, 'sessions/.gitignore'));
   createWorkspaceAtPath(root, 'A');
   expect(git('status', '--short', '-uall', 'sessions')).toContain('session.jsonl');
+  // As in a clone, which has the settings but no chats.
+  rmSync(join(root, 'sessions'), { recursive: true });
+  ensureSessionDir(root, '260101-calm-river');
+  writeFileSync(join(chat, 'session.jsonl'), '');
+  expect(git('status', '--short', '-uall', 'sessions')).toBe('');
 });

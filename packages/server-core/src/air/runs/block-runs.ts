@@ -45,7 +45,8 @@ export class BlockRuns {
     const messages = inFlight(chat?.blockIds);
     // The user writes on instead of accepting the plan.
     for (const other of messages) other.run.wait?.endWithPlan();
-    const feeders = inFlight(contextFor(blockId, canvas).map(({ id }) => id)).filter((one) => !messages.includes(one));
+    const context = chat && this.#air.chats.hasContext(place, canvas, block) ? [] : contextFor(blockId, canvas);
+    const feeders = inFlight(context.map(({ id }) => id)).filter((one) => !messages.includes(one));
     const { promise: ended, resolve } = Promise.withResolvers<AirBlock>();
     const run = new BlockRun(this.#air, place, block, batch);
     this.#inFlight.set(runKey(place, blockId), { run, ended });

@@ -41,6 +41,15 @@ export class ChatSessions {
     this.#air = air;
   }
 
+  /** Whether the block goes on in a session that was given the answers of what feeds the chat, and gets them no more. */
+  hasContext(place: Place, canvas: AirCanvas, block: AirBlock): boolean {
+    const group = chatNodeOf(canvas, block.id);
+    if (!group?.sessionId || !settingsMatch(group, block)) return false;
+    const messages = group.blockIds.map((id) => findBlock(canvas, id));
+    const isAnswered = messages.some((other) => other?.status === 'done' && other.sessionId === group.sessionId);
+    return isAnswered && isNextMessage(place, canvas, group, block);
+  }
+
   /** The chat's own session where the block goes on with it, otherwise a new one. */
   async open(place: Place, canvas: AirCanvas, block: AirBlock, create: () => Promise<Session>): Promise<Session> {
     const { host } = this.#air;

@@ -83,6 +83,30 @@ it('gives a block the answers of those that are still at work when it is started
   await until('b', 'idle');
 });
 
+it('answers in a chat that has begun, though what feeds the chat is at work anew', async () => {
+  const gate = Promise.withResolvers<void>();
+  const edges = [
+    { from: 'feeder', to: 'a' },
+    { from: 'a', to: 'b' },
+  ];
+  const blocks = [card('feeder'), card('a'), { ...card('b'), deletedAt: 1 }];
+  const { air, place, block, until } = await setUp(
+    async function* ({ message }) {
+      if (message === 'feeder') await gate.promise;
+      yield* say('ok');
+    },
+    { blocks, edges, groups: chat('a', 'b') },
+  );
+  air.runs.start(place, 'a');
+  await until('a', 'done');
+  air.runs.start(place, 'feeder');
+  air.canvases.report(place, block('b'), { deletedAt: undefined });
+  expect(air.runs.start(place, 'b').status).toBe('running');
+  await until('b', 'done');
+  gate.resolve();
+  await until('feeder', 'done');
+});
+
 it('takes a connector that was switched off from a continued chat, but not one that the agent chose', async () => {
   const blocks = [
     { ...card('a'), sources: ['mail', 'docs'] },

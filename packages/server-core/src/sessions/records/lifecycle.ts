@@ -23,6 +23,7 @@ import {
 import type { SessionMetadata } from '@velto/shared/sessions/types';
 import { requireWorkspacePresent } from '@velto/shared/utils/disk/workspace-presence';
 import { loadWorkspaceConfig } from '@velto/shared/workspaces/config';
+import { isValidWorkingDirectory } from '../../domain/path-validation.ts';
 import { readAgentAttachments } from '../agents/agent-attachments.ts';
 import { hangUpShellJobs } from '../background/shell-jobs.ts';
 import type { SessionEngine } from '../engine.ts';
@@ -106,7 +107,9 @@ export class SessionLifecycle {
   #loadWorkspace(workspace: Workspace, listed: SessionMetadata[]): number {
     const copied = listed.map(({ id }) => id).filter((id) => this.#isTakenElsewhere(workspace, id));
     const headers = copied.length ? renameCopiedSessions(workspace.rootPath, copied) : listed;
-    const defaultDirectory = loadWorkspaceConfig(workspace.rootPath)?.defaults?.workingDirectory ?? undefined;
+    const usual = loadWorkspaceConfig(workspace.rootPath)?.defaults?.workingDirectory;
+    // Agents refuse commands for a folder that has gone, and these sessions never chose it.
+    const defaultDirectory = usual && isValidWorkingDirectory(usual).valid ? usual : undefined;
     for (const header of headers) {
       const known = this.#engine.sessions.get(header.id);
       if (known) {

@@ -100,6 +100,15 @@ it("begins with the workspace's model, unless the chat has its own or another co
   expect(ids.map((id) => listed(id).model)).toEqual(['cheap', 'cheap', undefined, 'cheap']);
 });
 
+it('keeps a chat without a folder free of a usual one that has gone, also after a restart', async () => {
+  const config = loadWorkspaceConfig(root())!;
+  saveWorkspaceConfig(root(), { ...config, defaults: { ...config.defaults, workingDirectory: join(root(), 'gone') } });
+  const id = await create();
+  await engine.close();
+  engine = await start();
+  expect(engine.manager.getSessionWorkingDirectory(id)).toBeUndefined();
+});
+
 it('runs an automation without its new label while the label file has a mistake', async () => {
   mkdirSync(join(root(), 'labels'), { recursive: true });
   writeFileSync(join(root(), LABEL_CONFIG_FILE), '{ "labels": [');

@@ -21,9 +21,11 @@ export class KnownFiles {
   /** An edit fits in with what somebody else wrote elsewhere in the file, and leaves that unseen. */
   noteChange(path: string): void {
     if (this.isKnown(path)) this.#changing.add(path);
+    else this.#changing.delete(path);
   }
 
+  /** Several edits of one file may run at once, and each end counts. */
   noteChanged(path: string): void {
-    if (this.#changing.delete(path)) this.noteRead(path);
+    if (this.#changing.has(path)) this.noteRead(path);
   }
 }
