@@ -72,10 +72,17 @@ test('a status or date that an agent made up counts as none, and can be recorded
 test('numbers among the variables and arguments in one text are taken as they are meant', () => {
   addSource(root, { type: 'mcp', mcp: { transport: 'stdio', command: 'npx' } });
   const stored = JSON.parse(readFileSync(file(), 'utf8'));
-  const mcp = { ...stored.mcp, args: String.raw`-y tracker --in="C:\My files"`, env: { PORT: 3000, DEBUG: true, NONE: null } };
+  const mcp = {
+    ...stored.mcp,
+    args: String.raw`-y tracker --in="C:\My files"`,
+    env: { PORT: 3000, DEBUG: true, NONE: null },
+  };
   writeFileSync(file(), JSON.stringify({ ...stored, mcp }));
   const [shown] = sourcesForWindows(store.loadWorkspaceSources(root));
-  expect(shown!.config.mcp).toMatchObject({ args: ['-y', 'tracker', String.raw`--in=C:\My files`], env: { PORT: '3000', DEBUG: 'true' } });
+  expect(shown!.config.mcp).toMatchObject({
+    args: ['-y', 'tracker', String.raw`--in=C:\My files`],
+    env: { PORT: '3000', DEBUG: 'true' },
+  });
 });
 
 test('a copied folder is a source of its own', async () => {

@@ -9,11 +9,7 @@ import { ensureDefaultIconFiles } from '../statuses/icons.ts';
 import { saveStatusConfig, STATUS_CONFIG_FILE } from '../statuses/store.ts';
 import { noteWorkspaceFolder } from '../utils/disk/workspace-presence.ts';
 import { isValidWorkspace, loadWorkspaceConfig, saveWorkspaceConfig } from './config.ts';
-import {
-  DEFAULT_WORKSPACES_DIR,
-  getWorkspaceSkillsPath,
-  getWorkspaceSourcesPath,
-} from './paths.ts';
+import { DEFAULT_WORKSPACES_DIR, getWorkspaceSkillsPath, getWorkspaceSourcesPath } from './paths.ts';
 import { ensurePluginManifest } from './plugin-manifest.ts';
 import { makeSessionsFolder } from './sessions-folder.ts';
 import { generateSlug } from './slug.ts';
