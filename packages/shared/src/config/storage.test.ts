@@ -102,13 +102,16 @@ it('makes no stand-in for a workspace that went away, and deletes nothing there'
   await deleteSkill(rootPath, 'notes');
 });
 
-it('takes a new clone for the workspace once its user has opened that', () => {
+it.each([
+  ['a new clone', mkdirSync],
+  ['a new folder', () => {}],
+])('takes %s for the workspace once its user has opened or made that', (_name, clone) => {
   saveConfig(EMPTY);
   const rootPath = join(folder, 'project');
   const { id } = addWorkspace({ name: 'Project', rootPath });
   loadStoredConfig();
   renameSync(rootPath, `${rootPath}-old`);
-  mkdirSync(rootPath);
+  clone(rootPath);
   loadStoredConfig();
   expect(isValidWorkspace(rootPath)).toBe(false);
   expect(addWorkspace({ name: 'Project', rootPath }).id).toBe(id);

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { existsSync, realpathSync, rmSync, statSync } from 'node:fs';
-import { resolve } from 'node:path';
+import { dirname, resolve } from 'node:path';
 import { isPathSegment } from '@velto/core/path-segment';
 import { getCredentialManager } from '../credentials/manager.ts';
 import { expandPath, normalizePath, normalizePathForComparison } from '../utils/paths.ts';
@@ -52,8 +52,8 @@ export function addWorkspace({ name, rootPath, remoteServer }: NewWorkspace): Wo
         { id: generateWorkspaceId(), ...given, rootPath: resolve(expandPath(rootPath)), createdAt: Date.now() },
         config.workspaces,
       );
-  // A listed one may have been deleted and cloned anew; the place of a drive that is away stays free.
-  const hasPlace = !known || existsSync(entry.rootPath);
+  // A listed one may have been deleted, and is made or cloned anew; the place of a drive that is away stays free.
+  const hasPlace = !known || existsSync(dirname(entry.rootPath));
   if (hasPlace && !isValidWorkspace(entry.rootPath)) createWorkspaceAtPath(entry.rootPath, name);
   if (known) {
     config.workspaces[config.workspaces.indexOf(known)] = entry;
