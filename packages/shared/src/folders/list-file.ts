@@ -4,6 +4,7 @@ import { debug } from '../utils/debug.ts';
 import { saveTextFile } from '../utils/disk/file-queue.ts';
 import { readJsonFileSync } from '../utils/disk/files.ts';
 import { isRecord } from '../utils/is-record.ts';
+import { readName } from '../utils/read-name.ts';
 import { keepUnreadableCopy } from '../utils/disk/json-store.ts';
 import { notePassedOverFile } from '../utils/disk/passed-over-files.ts';
 import { readForChange } from '../utils/disk/read-for-change.ts';
@@ -24,7 +25,9 @@ export function readList<T>({ path, reader, name }: FolderFile): T[] {
   try {
     const list = readJsonFileSync(path);
     if (!isList(list)) throw new Error('It holds no list');
-    return list.filter(isRecord) as T[];
+    const folders = list.filter(isRecord).filter(({ id }) => typeof id === 'string');
+    // People and agents edit the file, and a name that is none would take the list down that the folder stands in.
+    return folders.map((folder) => ({ ...folder, name: readName(folder.name, '') })) as T[];
   } catch (error) {
     debug(`[${reader}] Failed to read ${name}:`, error);
     notePassedOverFile(path);

@@ -15,7 +15,7 @@ import {
   updateFolder,
   updateProjectFolder,
 } from './storage.ts';
-import type { EntityFolderKind, LoadedEntityFolder } from './types.ts';
+import type { EntityFolderKind } from './types.ts';
 
 let root: string;
 beforeEach(() => {
@@ -82,8 +82,8 @@ test('what is no list reads as empty and is not written over', () => {
     expect(() => createEntityFolder(root, 'flow', { name: 'A' })).toThrow("can't be read");
     expect(readFileSync(join(root, 'folders.json'), 'utf8')).toBe(text);
   }
-  writeFileSync(join(root, 'skill-folders.json'), '[{"id":"old"}]');
-  expect(loadEntityFolders(root, 'skill')).toEqual([{ id: 'old', memberIds: [] }] as unknown as LoadedEntityFolder[]);
+  writeFileSync(join(root, 'skill-folders.json'), '[{"id":"old","name":{"en":"Old"}},{"name":"No id"}]');
+  expect(loadEntityFolders(root, 'skill')).toEqual([{ id: 'old', name: '', memberIds: [] }]);
   expect(existsSync(join(root, 'source-folders.json'))).toBe(false);
 });
 

@@ -61,6 +61,28 @@ test('a colour that would load something is none', () => {
   expect([colorTheme, ...kanbanColumns.map(({ color }) => color)]).toEqual([undefined, '#fff', undefined]);
 });
 
+test('what somebody wrote in another shape reads as texts and columns', () => {
+  const { slug } = createProject(root, { name: 'By hand' });
+  const stored = {
+    description: ['Fast', 'small'],
+    details: 7,
+    workingDirectory: {},
+    kanbanColumns: ['Later', { id: 'now', name: {} }, null],
+  };
+  writeFileSync(join(getProjectPath(root, slug), 'config.json'), JSON.stringify(stored));
+  expect(loadProject(root, slug)!.config).toEqual({
+    slug,
+    name: slug,
+    description: '["Fast","small"]',
+    details: '7',
+    kanbanColumns: [
+      { id: 'Later', name: 'Later' },
+      { id: 'now', name: '' },
+      { id: 'column-3', name: '' },
+    ],
+  });
+});
+
 test('a copied folder is a project of its own', () => {
   const { slug } = createProject(root, { name: 'Original' });
   cpSync(getProjectPath(root, slug), getProjectPath(root, 'copy'), { recursive: true });

@@ -19,7 +19,7 @@ import {
   getProjectPath,
   projectExists,
 } from './paths.ts';
-import type { CreateProjectInput, LoadedProject, ProjectConfig, ProjectPatch } from './types.ts';
+import type { CreateProjectInput, KanbanColumnDef, LoadedProject, ProjectConfig, ProjectPatch } from './types.ts';
 
 export * from './assets.ts';
 export * from './memory.ts';
@@ -34,19 +34,33 @@ function dropUnsoundColor<Name extends string>(record: { [name in Name]?: unknow
   if (typeof color !== 'string' || !isCssColor(color)) delete record[name];
 }
 
+/** People and agents edit the file. A list where windows expect a text would take all projects from their screen. */
+function readText(stored: unknown): string | undefined {
+  if (stored == null) return undefined;
+  return typeof stored === 'string' ? stored : JSON.stringify(stored);
+}
+
+function readColumn(stored: unknown, index: number): KanbanColumnDef {
+  const column = isRecord(stored) ? stored : { name: stored };
+  dropUnsoundColor(column, 'color');
+  const id = readName(column.id, readName(column.name, `column-${index + 1}`));
+  return { ...column, id, name: readName(column.name, '') };
+}
+
 export function loadProjectConfig(root: string, slug: string): ProjectConfig | null {
   if (!projectExists(root, slug)) return null;
   try {
     const config = readJsonFileSync(getProjectConfigPath(root, slug));
     if (!isRecord(config)) throw new Error('It holds no project');
     dropUnsoundColor(config, 'colorTheme');
-    if (Array.isArray(config.kanbanColumns))
-      for (const column of config.kanbanColumns.filter(isRecord)) dropUnsoundColor(column, 'color');
-    const { workingDirectory } = config;
+    const { workingDirectory, kanbanColumns } = config;
     return {
       ...(config as unknown as ProjectConfig),
       name: readName(config.name, slug),
-      ...(typeof workingDirectory === 'string' && { workingDirectory: expandPath(workingDirectory) }),
+      description: readText(config.description),
+      details: readText(config.details),
+      workingDirectory: typeof workingDirectory === 'string' ? expandPath(workingDirectory) : undefined,
+      kanbanColumns: Array.isArray(kanbanColumns) ? kanbanColumns.map(readColumn) : undefined,
       // Somebody renamed or copied the folder: a change would miss it, or land in the original.
       slug,
     };
