@@ -1,9 +1,12 @@
 import { delimiter, dirname, join } from 'node:path';
 import {
   createAgentSession,
+  createBashToolDefinition,
+  defineTool,
   DefaultResourceLoader,
   SettingsManager,
   type AgentSession,
+  type BashSpawnContext,
 } from '@earendil-works/pi-coding-agent';
 import type { PiInit } from '@velto/shared/agent/pi/protocol';
 import { openConversation } from './conversations.ts';
@@ -12,6 +15,15 @@ import type { Models } from './models.ts';
 
 /** Only tools that the permission rules know, and those of the host. */
 const TOOLS = ['read', 'bash', 'edit', 'write', 'ls', 'mcp__*'];
+
+/** Commands run as in the user's shell: this process's environment holds the account of the model's connection. */
+const createShellTool = ({ cwd, commandVariables }: PiInit) => {
+  const spawnHook = (context: BashSpawnContext) => {
+    const variables = Object.entries({ ...context.env, ...commandVariables });
+    return { ...context, env: Object.fromEntries(variables.map(([name, value]) => [name, value ?? undefined])) };
+  };
+  return defineTool(createBashToolDefinition(cwd, { spawnHook }));
+};
 
 /** Left to itself the library runs the extensions of the working folder and reads the user's own sign-ins. */
 export async function createSession(init: PiInit, models: Models, extension: HostExtension): Promise<AgentSession> {
@@ -42,6 +54,7 @@ export async function createSession(init: PiInit, models: Models, extension: Hos
     model: models.find(init.model),
     thinkingLevel: init.thinkingLevel,
     sessionManager: openConversation(init),
+    customTools: [createShellTool(init)],
     tools: ripgrepPath ? [...TOOLS, 'grep'] : TOOLS,
   });
   // Requests that nobody asked for would cost the user money.

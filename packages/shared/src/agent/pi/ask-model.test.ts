@@ -55,3 +55,21 @@ test("a key for Azure is tried at its own address, not at the shell's", { timeou
   const question = { piAuthProvider: 'azure', model: '', apiKey: 'own', baseUrl: fake.url, timeoutMs: 50_000 };
   expect(await askPiModel(question)).toEqual({ success: true });
 });
+
+test("a key for Gemini is tried at Gemini, also where the user's shell chooses Google's cloud", async () => {
+  vi.stubEnv('GOOGLE_GENAI_USE_VERTEXAI', 'true');
+  const paths: (string | undefined)[] = [];
+  const server = createServer(({ url }, response) => {
+    paths.push(url);
+    response.writeHead(400).end('{}');
+  });
+  await once(server.listen(0, '127.0.0.1'), 'listening');
+  onTestFinished(() => {
+    vi.unstubAllEnvs();
+    server.closeAllConnections();
+    server.close();
+  });
+  const baseUrl = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  await askPiModel({ piAuthProvider: 'google', model: 'gemini', apiKey: 'own', baseUrl, timeoutMs: 50_000 });
+  expect(paths).toEqual(['/models/gemini:streamGenerateContent?alt=sse']);
+});

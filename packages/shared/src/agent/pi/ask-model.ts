@@ -41,6 +41,10 @@ const endpointModel = (id: string, api: Api, provider: string, baseUrl: string):
   maxTokens: 1024,
 });
 
+/** Where the user's shell chooses Google's cloud for programs, its client asks under paths that Gemini doesn't know. */
+const askGemini: typeof fetch = (input, init) =>
+  fetch(typeof input === 'string' ? input.replace('/publishers/google/models/', '/models/') : input, init);
+
 async function ask(question: ModelQuestion): Promise<AssistantMessage> {
   const { piAuthProvider, customEndpoint, baseUrl = '', timeoutMs } = question;
   const id = question.model.replace(/^pi\//, '');
@@ -50,10 +54,10 @@ async function ask(question: ModelQuestion): Promise<AssistantMessage> {
   const optionsFor = ({ api }: Model<Api>) => ({
     apiKey,
     // Amazon's client has one of its own, and signs in anew for each server.
-    ...(api !== 'bedrock-converse-stream' && { fetch: keepSecrets(fetch) }),
+    ...(api !== 'bedrock-converse-stream' && { fetch: keepSecrets(askGemini) }),
     headers: undoShellHeaders(api, apiKey),
     // The address in the user's shell would count more than this one, and get the key.
-    env: { AZURE_OPENAI_BASE_URL: baseUrl },
+    env: { AZURE_OPENAI_BASE_URL: baseUrl, AZURE_OPENAI_API_VERSION: 'v1' },
     maxTokens: 64,
     maxRetries: 0,
     signal: AbortSignal.timeout(timeoutMs),

@@ -191,6 +191,18 @@ test('what runs beside a question to the user ends with the turn', async () => {
   await until(() => expect(() => process.kill(readPid(), 0)).toThrow('ESRCH'));
 });
 
+test("a command runs with the account of the user's shell, not with that of the model's connection", async () => {
+  onTestFinished(() => void vi.unstubAllEnvs());
+  vi.stubEnv('OPENAI_API_KEY', 'of-the-shell');
+  vi.stubEnv('AWS_REGION', undefined);
+  const runtime = { piAuthProvider: 'amazon-bedrock', awsRegion: 'eu-west-1' };
+  const user = pi.createAgent({ id: 'pi-shell', permissionMode: 'allow-all' }, { authType: 'none', runtime });
+  const command = 'echo "$OPENAI_API_KEY,$AWS_REGION," > account';
+  pi.fake.script({ tools: [{ name: 'bash', input: { command } }] }, { text: 'Done' });
+  await say('Which account?', user);
+  expect(readFileSync(join(pi.root, 'account'), 'utf8')).toBe('of-the-shell,,\n');
+});
+
 test('the agent asks a second model', async () => {
   const call = { name: 'mcp__session__call_llm', input: { prompt: 'Two and two?', model: 'haiku' } };
   pi.fake.script({ tools: [call] }, { text: 'Four' }, { text: 'It says four' });

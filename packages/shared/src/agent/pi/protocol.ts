@@ -44,6 +44,8 @@ export interface PiInit extends PiRuntimeConfig {
   plansFolderPath: string;
   miniModel?: string;
   ripgrepPath?: string;
+  /** Laid over this process's environment for the model's commands; null takes a variable away. */
+  commandVariables: Record<string, string | null>;
   /** The conversation to continue; absent for a new one. */
   sdkSessionId?: string;
   branchFromSdkSessionId?: string;

@@ -4,7 +4,7 @@ import { buildProgramEnv } from '../../backend/program-environment.ts';
 import type { BackendConfig, PiBackendRuntime } from '../../backend/types.ts';
 import type { HostMessage, PiRuntimeConfig, ProxyToolDef } from '../protocol.ts';
 import { buildAwsEnv, PiCredentials } from './credentials.ts';
-import { withoutShellAccount } from './environment.ts';
+import { backToShell, withoutShellAccount } from './environment.ts';
 import { ServerProcess, type Launch, type ServerListener } from './server-process.ts';
 
 export interface ConversationHost extends ServerListener {
@@ -168,15 +168,16 @@ export class PiConversation {
     const { workspace, session, isHeadless, miniModel, envOverrides } = config;
     const { thinkingLevel, workingDirectory } = this.#host.getSettings();
     const sessionPath = session && !isHeadless ? getSessionPath(workspace.rootPath, sessionId) : '';
+    const shell = buildProgramEnv(envOverrides);
+    const env = {
+      ...withoutShellAccount(shell, this.#authType),
+      ...buildAwsEnv(credentials.piAuth, this.#runtime),
+    };
     const { branchFromSdkSessionId, branchFromSessionPath, branchFromSdkTurnId } = session ?? {};
     return {
       command: node,
       args: interceptor ? ['--require', interceptor, piServer] : [piServer],
-      env: {
-        ...withoutShellAccount(buildProgramEnv(envOverrides), this.#authType),
-        ...buildAwsEnv(credentials.piAuth, this.#runtime),
-        ...(sessionPath && { VELTO_SESSION_DIR: sessionPath }),
-      },
+      env: { ...env, ...(sessionPath && { VELTO_SESSION_DIR: sessionPath }) },
       init: {
         ...credentials,
         ...this.#runtimeConfig(),
@@ -192,6 +193,7 @@ export class PiConversation {
         plansFolderPath: getSessionPlansPath(workspace.rootPath, sessionId),
         miniModel,
         ripgrepPath: ripgrep,
+        commandVariables: backToShell(shell, env),
         sdkSessionId: this.#sessionId,
       },
     };

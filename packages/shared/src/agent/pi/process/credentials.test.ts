@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { getCredentialManager } from '../../../credentials/manager.ts';
 import type { BackendConfig } from '../../backend/types.ts';
-import { buildAwsEnv, PiCredentials } from './credentials.ts';
+import { PiCredentials } from './credentials.ts';
 
 const slug = 'pi-credentials';
 const store = getCredentialManager();
@@ -57,15 +57,4 @@ test.each([
 ])("the application's Anthropic key goes only to Anthropic: %j", async (config, apiKey) => {
   vi.spyOn(store, 'getApiKey').mockResolvedValue('anthropic-key');
   expect((await credentialsOf(config).forStart()).apiKey).toBe(apiKey);
-});
-
-test.each([
-  ['iam_credentials', 'https://bedrock-runtime.eu-west-1.amazonaws.com'],
-  ['environment', undefined],
-] as const)("with %s, a stand-in for Amazon in the user's shell gives way to %s", async (authType, address) => {
-  vi.stubEnv('AWS_ENDPOINT_URL', 'http://localhost:4566');
-  await store.setLlmIamCredentials(slug, { accessKeyId: 'id', secretAccessKey: 'secret', region: 'eu-west-1' });
-  const runtime = { piAuthProvider: 'amazon-bedrock' };
-  const { piAuth } = await credentialsOf({ authType, runtime }).forStart();
-  expect(buildAwsEnv(piAuth, runtime).AWS_ENDPOINT_URL_BEDROCK_RUNTIME).toBe(address);
 });

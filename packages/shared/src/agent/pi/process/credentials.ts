@@ -122,12 +122,7 @@ export function buildAwsEnv(
   if (piAuthProvider !== 'amazon-bedrock') return {};
   const iam = piAuth?.credential.type === 'iam' ? piAuth.credential : undefined;
   const region = iam?.region ?? awsRegion;
-  // For tests many shells name a server that stands in for all of Amazon's. Commands go on using it.
-  const hasStandIn = process.env.AWS_ENDPOINT_URL || process.env.AWS_ENDPOINT_URL_BEDROCK_RUNTIME;
   return {
-    ...(iam &&
-      region &&
-      hasStandIn && { AWS_ENDPOINT_URL_BEDROCK_RUNTIME: `https://bedrock-runtime.${region}.amazonaws.com` }),
     ...(iam && { AWS_ACCESS_KEY_ID: iam.accessKeyId, AWS_SECRET_ACCESS_KEY: iam.secretAccessKey }),
     ...(region && { AWS_REGION: region }),
     ...(iam?.sessionToken && { AWS_SESSION_TOKEN: iam.sessionToken }),
