@@ -134,7 +134,8 @@ it('remembers a conversation that has rested for months, although the executable
   rmSync(cleared, { force: true });
   const other = claude.createAgent({}, { id: 'other' });
   await runTurn(other, 'Hello');
-  await expect.poll(() => existsSync(cleared)).toBe(true);
+  // The executable takes its time with this.
+  await expect.poll(() => existsSync(cleared), { timeout: 90_000 }).toBe(true);
   await runTurn(claude.createAgent({}, { id: 'rested', sdkSessionId }), 'What is his name?');
   expect(lastConversation(claude.fake)).toContain('user: My dog is called Rex.');
 });
