@@ -192,15 +192,26 @@ test('what runs beside a question to the user ends with the turn', async () => {
 });
 
 test("a command runs with the account of the user's shell, not with that of the model's connection", async () => {
-  onTestFinished(() => void vi.unstubAllEnvs());
-  vi.stubEnv('OPENAI_API_KEY', 'of-the-shell');
-  vi.stubEnv('AWS_REGION', undefined);
-  const runtime = { piAuthProvider: 'amazon-bedrock', awsRegion: 'eu-west-1' };
-  const user = pi.createAgent({ id: 'pi-shell', permissionMode: 'allow-all' }, { authType: 'none', runtime });
-  const command = 'echo "$OPENAI_API_KEY,$AWS_REGION," > account';
+  const store = getCredentialManager();
+  await store.setLlmIamCredentials('cloud', { accessKeyId: 'own', secretAccessKey: 'own', region: 'eu-west-1' });
+  onTestFinished(async () => {
+    vi.unstubAllEnvs();
+    await store.deleteLlmCredentials('cloud');
+  });
+  const shell = {
+    AWS_ACCESS_KEY_ID: 'shell',
+    AWS_SECRET_ACCESS_KEY: undefined,
+    AWS_PROFILE: 'shell',
+    AWS_REGION: undefined,
+  };
+  for (const [name, value] of Object.entries(shell)) vi.stubEnv(name, value);
+  const runtime = { piAuthProvider: 'amazon-bedrock' };
+  const config = { connectionSlug: 'cloud', authType: 'iam_credentials', runtime } as const;
+  const user = pi.createAgent({ id: 'pi-shell', permissionMode: 'allow-all' }, config);
+  const command = `echo "${Object.keys(shell).map((name) => `$${name}`)}" > account`;
   pi.fake.script({ tools: [{ name: 'bash', input: { command } }] }, { text: 'Done' });
   await say('Which account?', user);
-  expect(readFileSync(join(pi.root, 'account'), 'utf8')).toBe('of-the-shell,,\n');
+  expect(readFileSync(join(pi.root, 'account'), 'utf8')).toBe('shell,,shell,\n');
 });
 
 test('the agent asks a second model', async () => {
