@@ -37,11 +37,19 @@ export function saveWorkspaceConfig(rootPath: string, config: WorkspaceConfig): 
   writeJsonFile(configPath(rootPath), record, isRecord);
 }
 
-/** Settings handlers store null for "none", which stays as it is. */
+const TEXT_FIELDS = ['model', 'workingDirectory', 'colorTheme', 'defaultLlmConnection'] as const;
+
+/**
+ * Settings handlers store null for "none", which stays as it is. People and agents edit the file too, and every new
+ * chat begins with these: one source as a text in place of a list would keep all of them from opening.
+ */
 function normalizeDefaults(stored: WorkspaceDefaults): WorkspaceDefaults {
   const defaults = { ...stored };
-  const { workingDirectory, permissionMode, cyclablePermissionModes, thinkingLevel } = stored;
-  if (workingDirectory) defaults.workingDirectory = expandPath(String(workingDirectory));
+  for (const field of TEXT_FIELDS) if (stored[field] && typeof stored[field] !== 'string') delete defaults[field];
+  const { permissionMode, cyclablePermissionModes, thinkingLevel, enabledSourceSlugs } = stored;
+  if (defaults.workingDirectory) defaults.workingDirectory = expandPath(defaults.workingDirectory);
+  if (enabledSourceSlugs)
+    defaults.enabledSourceSlugs = [enabledSourceSlugs].flat().filter((slug) => typeof slug === 'string');
   if (permissionMode) defaults.permissionMode = parsePermissionMode(String(permissionMode)) ?? undefined;
   if (cyclablePermissionModes) defaults.cyclablePermissionModes = normalizeCyclableModes(cyclablePermissionModes);
   if (thinkingLevel) defaults.thinkingLevel = normalizeThinkingLevel(thinkingLevel);

@@ -55,6 +55,8 @@ it.each([
   [{ workingDirectory: '~/code' }, { workingDirectory: join(homedir(), 'code') }],
   [{ thinkingLevel: 'think' }, { thinkingLevel: 'medium' }],
   [{ thinkingLevel: 'ultra' }, {}],
+  [{ enabledSourceSlugs: 'github' }, { enabledSourceSlugs: ['github'] }],
+  [{ enabledSourceSlugs: ['a', { slug: 'b' }], model: {}, workingDirectory: ['~'] }, { enabledSourceSlugs: ['a'] }],
   [
     { model: null, workingDirectory: null },
     { model: null, workingDirectory: null },
