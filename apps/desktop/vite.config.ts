@@ -180,7 +180,8 @@ export default defineConfig({
       output: {
         codeSplitting: {
           groups: [
-            // Left alone, whatever the first page shares with a lazy one is a file of its own: 150 requests at each start.
+            // Left alone, whatever the first page shares with a lazy one is a file of its own: 150 requests at each
+            // start.
             ...Object.entries(START_FILES).map(([name, modules]) => ({
               name,
               tags: ['$initial' as const],

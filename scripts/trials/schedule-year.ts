@@ -4,7 +4,9 @@ import { SchedulerService } from '@velto/shared/automations/system/scheduler';
 const ZONES = ['Europe/Budapest', 'America/New_York', 'Australia/Sydney'];
 const MINUTES = 365 * 24 * 60;
 
-/** Each with its runs in 2026, counted from the calendar. The clocks of all three zones change between 02:00 and 03:00. */
+/**
+ * Each with its runs in 2026, counted from the calendar. The clocks of all three zones change between 02:00 and 03:00.
+ */
 const RUNS_A_YEAR = {
   '0 9 * * 1-5': 261,
   '30 2 * * *': 365,

@@ -16,8 +16,8 @@ export interface GatewayContext {
   pending: PendingSendersStore;
   topics: TopicRegistry;
   /**
-   * Bindings whose chats wait until the whole answer has been sent. A quit tells them that it won't come; of a crash they
-   * would never hear, unless the next start knew them.
+   * Bindings whose chats wait until the whole answer has been sent. A quit tells them that it won't come; of a crash
+   * they would never hear, unless the next start knew them.
    */
   awaitingAnswer: NotedIds;
   /** Bindings whose chats wait until a message with files is with its session. */

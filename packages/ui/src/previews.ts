@@ -1,4 +1,6 @@
-/** A door of its own, to be loaded when somebody takes a closer look. The large libraries behind it wait longer still. */
+/**
+ * A door of its own, to be loaded when somebody takes a closer look. The large libraries behind it wait longer still.
+ */
 export * from './preview/overlays/ActivityCardsOverlay.tsx';
 export * from './preview/overlays/file-overlays.tsx';
 export * from './preview/overlays/text-overlays.tsx';

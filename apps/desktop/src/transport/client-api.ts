@@ -62,7 +62,9 @@ export interface BridgeApi {
   reconnectTransport(): Promise<void>;
   performOAuth(request: OAuthRequest): Promise<SignInResult & { email?: string }>;
   startClaudeOAuth(): Promise<SignInResult & { authUrl?: string }>;
-  /** The signal gives it up. Nothing else tells that a consent page was closed, and it holds the one port for minutes. */
+  /**
+   * The signal gives it up. Nothing else tells that a consent page was closed, and it holds the one port for minutes.
+   */
   startChatGptOAuth(connectionSlug: string, signal: AbortSignal): Promise<SignInResult>;
   relaunchApp(options?: { unasked: boolean }): Promise<void>;
   removeWorkspace(workspaceId: string): Promise<boolean>;

@@ -33,7 +33,9 @@ export async function downloadAttachment(
   throw new Error(`download failed: ${response.status} ${response.statusText}`);
 }
 
-/** Writes a stream to the temporary folder, up to the limit. Of the sender's name for it, only a plain ending is used. */
+/**
+ * Writes a stream to the temporary folder, up to the limit. Of the sender's name for it, only a plain ending is used.
+ */
 export async function saveAttachment(
   content: AsyncIterable<Uint8Array> | Iterable<Uint8Array>,
   fileName: string,

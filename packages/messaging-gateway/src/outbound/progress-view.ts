@@ -3,7 +3,9 @@ import { toolLabel, type RunEvent, type RunView } from './run-view.ts';
 
 export const THINKING_LABEL = '💭 Thinking…';
 
-/** Sends the answer when the run ends. Until then a bubble may tell what the agent does, and then becomes the answer. */
+/**
+ * Sends the answer when the run ends. Until then a bubble may tell what the agent does, and then becomes the answer.
+ */
 export class ProgressView implements RunView {
   readonly #outbox: Outbox;
   readonly #hasBubble: boolean;

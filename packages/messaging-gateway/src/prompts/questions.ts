@@ -2,7 +2,9 @@ import type { QuestionRequest } from '@velto/shared/protocol/sessions';
 import { escapeToLine } from '@velto/shared/utils/escape-hidden';
 import { inFullView } from './full-view.ts';
 
-/** The text that puts an agent's question to a chat. Options are numbered, so that a digit is answer enough on a phone. */
+/**
+ * The text that puts an agent's question to a chat. Options are numbered, so that a digit is answer enough on a phone.
+ */
 export function formatQuestion({ question, options = [], allowFreeText }: QuestionRequest): string {
   const asked = `❓ ${inFullView(question)}`;
   if (options.length === 0) return `${asked}\n\nReply with your answer.`;

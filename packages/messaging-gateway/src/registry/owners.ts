@@ -24,7 +24,9 @@ function addOwner(workspace: WorkspaceMessagingState, owner: Omit<Owner, 'addedA
   workspace.config.patchPlatform('telegram', { owners, accessMode });
 }
 
-/** Whoever redeems a code has it from the user. On Telegram the list of owners says who is trusted, and nothing else. */
+/**
+ * Whoever redeems a code has it from the user. On Telegram the list of owners says who is trusted, and nothing else.
+ */
 export function trustPairedSender(workspace: WorkspaceMessagingState, sender: ChatEvent): void {
   const { config, log } = workspace;
   const { platform, senderId } = sender;

@@ -120,8 +120,8 @@ export class Canvases {
   }
 
   /**
-   * Changes only these fields, so that what was edited during the run stays. An undefined one is removed. Who has to know
-   * that it was saved waits for `written`.
+   * Changes only these fields, so that what was edited during the run stays. An undefined one is removed. Who has to
+   * know that it was saved waits for `written`.
    */
   report(place: Place, known: AirBlock, fields: Partial<AirBlock>): AirBlock {
     const canvas = this.load(place);

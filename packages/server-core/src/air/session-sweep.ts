@@ -30,7 +30,9 @@ async function findNamedSessions(root: string): Promise<Set<string | undefined>>
 const isOfCanvas = ({ hidden, name = '' }: Session) =>
   hidden && (name.startsWith(BLOCK_SESSION_PREFIX) || name === ASSISTANT_SESSION_NAME);
 
-/** Every run leaves a hidden session, and each makes the start slower. Those that nothing names any more are deleted. */
+/**
+ * Every run leaves a hidden session, and each makes the start slower. Those that nothing names any more are deleted.
+ */
 export async function sweepSessions(host: AirHost, { id, rootPath }: Workspace, now = Date.now()): Promise<void> {
   const isResting = (session: Session) =>
     !session.isProcessing &&

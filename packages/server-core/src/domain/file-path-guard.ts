@@ -10,7 +10,8 @@ const SENSITIVE_FILES: readonly RegExp[] = [
   /\.env$/,
   /\.env\./,
   /credentials\.json$/,
-  // The user's keys for services, which any program of this machine can decrypt. Its copies can be shown in their folder.
+  // The user's keys for services, which any program of this machine can decrypt. Its copies can be shown in their
+  // folder.
   /credentials\.enc$/,
   /messaging[\\/]whatsapp-auth[\\/]/,
   /secrets?\./i,

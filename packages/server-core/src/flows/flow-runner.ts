@@ -51,7 +51,10 @@ export class FlowRunner {
     return !running.some((step) => step.sessionId === sessionId);
   }
 
-  /** With the hidden sessions of its runs; a run that is at work goes on, and loses them at its end. False when there is no such flow. */
+  /**
+   * With the hidden sessions of its runs; a run that is at work goes on, and loses them at its end. False when there is
+   * no such flow.
+   */
   deleteFlow(slug: string): boolean {
     this.#forgetTerminated();
     const ended = flowFolders.listRunIds(this.root, slug).filter((runId) => !this.get(slug, runId));

@@ -1,6 +1,8 @@
 let isEnding = false;
 
-/** Ctrl+C and a closed terminal tell every program that was started there, so the agents may end before this process. */
+/**
+ * Ctrl+C and a closed terminal tell every program that was started there, so the agents may end before this process.
+ */
 export const isToldToEnd = (): boolean => isEnding;
 
 export function onEndSignal(end: () => void): void {

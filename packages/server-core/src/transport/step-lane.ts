@@ -6,8 +6,8 @@ import type { WireText } from './codec.ts';
 const STRETCH_MS = 8;
 
 /**
- * The way of long requests to a server on this machine. Encoded at once, a file would hold up the page, and a socket takes
- * bytes several times faster than a text. Requests of one row keep their order. Serves one connection.
+ * The way of long requests to a server on this machine. Encoded at once, a file would hold up the page, and a socket
+ * takes bytes several times faster than a text. Requests of one row keep their order. Serves one connection.
  */
 export class StepLane {
   readonly #sendNow: (message: SocketMessage) => boolean;

@@ -1,6 +1,7 @@
 /**
  * What the English patterns of `guards.ts` look for, as pages in the other languages of the application say it. Words
- * are joined there, so parts of words count, except in common ones that mean something else: "Ankündigung", "bezpłatnie".
+ * are joined there, so parts of words count, except in common ones that mean something else: "Ankündigung",
+ * "bezpłatnie".
  */
 const oneOf = (texts: Record<string, string>) => new RegExp(Object.values(texts).join('|'), 'iu');
 

@@ -17,8 +17,8 @@ export interface FilesystemIsolationOptions {
 const KEY_STORE = /^credentials\.enc|\.tmp$/;
 
 /**
- * The user's keys, which any program of this machine can decrypt, and the sign-ins of the browser and to WhatsApp. A script
- * that runs unasked could hand them to the model, and whoever told it to would have them.
+ * The user's keys, which any program of this machine can decrypt, and the sign-ins of the browser and to WhatsApp. A
+ * script that runs unasked could hand them to the model, and whoever told it to would have them.
  */
 function secretPlaces(): { keyFolder: string; folders: string[] } {
   const home = join(homedir(), '.velto');
@@ -74,7 +74,9 @@ const sandboxExec: MakeWrapper = (sessionDir, options) => {
 
 const bind = (flag: string, paths: string[]) => paths.map(realpathIfExists).flatMap((path) => [flag, path, path]);
 
-/** A cover on the file alone would come off when the server writes it anew, so its folder gets one, and the rest back. */
+/**
+ * A cover on the file alone would come off when the server writes it anew, so its folder gets one, and the rest back.
+ */
 function hideKeys(folder: string): string[] {
   if (!existsSync(folder)) return [];
   const others = namesIn(folder).filter((name) => !KEY_STORE.test(name));

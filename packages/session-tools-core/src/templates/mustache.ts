@@ -49,7 +49,9 @@ export function findMatchingEnd(template: string, startPos: number, key: string)
 /** More than anybody reads or a preview shows. */
 const MOST_TEXT = 10_000_000;
 
-/** An item without a list takes the one around it, so that a few levels of sections would repeat a short list for hours. */
+/**
+ * An item without a list takes the one around it, so that a few levels of sections would repeat a short list for hours.
+ */
 class Room {
   #left = MOST_TEXT;
 

@@ -11,7 +11,9 @@ export interface AirSearchHit {
 const PLACES: readonly AirMatchIn[] = ['prompt', 'answer', 'group'];
 const plain = (text: string) => text.toLowerCase().replace(/\s+/g, ' ');
 
-/** The live blocks that hold the query, whatever its case, in canvas order. "group" is a chat node's or a frame's name. */
+/**
+ * The live blocks that hold the query, whatever its case, in canvas order. "group" is a chat node's or a frame's name.
+ */
 export function searchCanvas(
   canvas: AirCanvas,
   answers: Readonly<Record<string, string | undefined>>,

@@ -1,6 +1,8 @@
 import type { PermissionMode } from '../permissions/mode-types.ts';
 
-/** Times are milliseconds since the epoch, positions are in the plane's own units. What is unset is absent, never null. */
+/**
+ * Times are milliseconds since the epoch, positions are in the plane's own units. What is unset is absent, never null.
+ */
 
 export type AirWaitStatus = 'awaiting-auth' | 'awaiting-answer';
 export type AirBlockStatus = 'idle' | 'queued' | 'running' | AirWaitStatus | 'done' | 'error';

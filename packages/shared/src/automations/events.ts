@@ -15,7 +15,9 @@ export interface AutomationEventPayload {
   [field: string]: unknown;
 }
 
-/** What an agent reports with an event: `hook_event_name` and, by event, `tool_name`, `tool_input`, `prompt` and more. */
+/**
+ * What an agent reports with an event: `hook_event_name` and, by event, `tool_name`, `tool_input`, `prompt` and more.
+ */
 export type AgentHookInput = Record<string, unknown>;
 
 export interface ExternalEventInput {

@@ -11,8 +11,8 @@ export interface CredentialBackend {
   isAvailable(): Promise<boolean>;
   get(id: CredentialId): Promise<StoredCredential | null>;
   /**
-   * Settles when it is kept, while others are served. With `isCurrent`, only over what that accepts: another process may
-   * have written meanwhile.
+   * Settles when it is kept, while others are served. With `isCurrent`, only over what that accepts: another process
+   * may have written meanwhile.
    */
   set(id: CredentialId, credential: StoredCredential, isCurrent?: IsCurrent): Promise<void>;
   delete(id: CredentialId): Promise<boolean>;

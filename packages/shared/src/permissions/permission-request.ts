@@ -6,7 +6,9 @@ export interface RequestedChange {
   modified: string;
 }
 
-/** What "always allow" covers for the rest of the session: all that a program or tool does, or curl and wget to a host. */
+/**
+ * What "always allow" covers for the rest of the session: all that a program or tool does, or curl and wget to a host.
+ */
 export type ApprovalCoverage = { program: string } | { tool: string } | { host: string };
 
 /** A question that an agent puts to the user before a tool call runs. */

@@ -58,8 +58,8 @@ export function findAllProjectContextFiles(directory: string): string[] {
 }
 
 /**
- * Looks for them while others are served, so that the call above has them at once: a network drive takes seconds for the
- * thousand folders of a project. Never fails.
+ * Looks for them while others are served, so that the call above has them at once: a network drive takes seconds for
+ * the thousand folders of a project. Never fails.
  */
 export function prepareProjectContextFiles(directory: string): Promise<void> {
   if (freshFiles(directory)) return Promise.resolve();

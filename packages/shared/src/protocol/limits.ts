@@ -1,6 +1,8 @@
 import { RPC_CHANNELS as C, type RpcChannel } from './channels.ts';
 
-/** An exported session has up to 100 MB of files, which grow by a third on their way. A longer message ends the line. */
+/**
+ * An exported session has up to 100 MB of files, which grow by a third on their way. A longer message ends the line.
+ */
 export const MAX_MESSAGE_BYTES = 256 * 1024 * 1024;
 
 const MINUTE = 60_000;
@@ -42,7 +44,9 @@ export function rowOfRequest(channel: string): string | undefined {
   return UPLOADS.has(channel) || channel === C.window.SWITCH_WORKSPACE ? 'files' : undefined;
 }
 
-/** Each history has a row of its own: whoever goes on to another chat waits neither for the first one nor for a file. */
+/**
+ * Each history has a row of its own: whoever goes on to another chat waits neither for the first one nor for a file.
+ */
 export function rowOfAnswer(channel = '', args?: unknown[]): string | undefined {
   if (DRAFTS.has(channel)) return 'drafts';
   if (channel === C.sessions.GET_MESSAGES) return String(args?.[0]);

@@ -55,8 +55,8 @@ export class SessionPersistenceQueue {
   }
 
   /**
-   * Puts one new message on the disk without writing the rest; the caller enqueues the whole session as well. False when
-   * that failed, or when the file is behind already: the message would follow a gap, or be written twice.
+   * Puts one new message on the disk without writing the rest; the caller enqueues the whole session as well. False
+   * when that failed, or when the file is behind already: the message would follow a gap, or be written twice.
    */
   append(root: string, sessionId: string, message: StoredMessage): Promise<boolean> {
     const queued = this.#open(root, sessionId);

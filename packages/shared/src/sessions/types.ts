@@ -61,7 +61,9 @@ export interface SessionFields {
   pendingPlanExecution?: PendingPlanExecution;
   /** Found set in a stored session, its last turn was cut off by a crash or a quit. */
   isTurnRunning?: boolean;
-  /** While a turn runs: the workspace's id there. Another computer or process has another id for a folder they share. */
+  /**
+   * While a turn runs: the workspace's id there. Another computer or process has another id for a folder they share.
+   */
   turnRunsIn?: string;
   /** Found set in a stored session, shells that ran in the background ended with their process. */
   hasRunningShells?: boolean;

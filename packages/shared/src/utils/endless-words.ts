@@ -10,7 +10,9 @@ const PIECE = new RegExp(`.{${LONGEST_WORD}}(?=.)`, 'gsu');
 const PART = LONGEST_WORD / 2;
 const WHOLE_PART = new RegExp(`^${IN_WORD}*$`, 'v');
 
-/** Of a text without one, as nearly all are, this looks at a few letters. Each streamed piece of an answer asks anew. */
+/**
+ * Of a text without one, as nearly all are, this looks at a few letters. Each streamed piece of an answer asks anew.
+ */
 function mayHoldEndlessWord(text: string): boolean {
   for (let end = PART; end <= text.length; end += PART) if (WHOLE_PART.test(text.slice(end - PART, end))) return true;
   return false;

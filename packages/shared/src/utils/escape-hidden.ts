@@ -8,7 +8,10 @@ import { splitAtLookAlikes } from './look-alikes.ts';
 export const HIDDEN = String.raw`(?:(?![\t\n \u3000])[\p{Cc}\p{Cf}\p{Z}\p{Default_Ignorable_Code_Point}\u2800]|(?<=\p{M}{4})\p{M})`;
 /** Persian and the languages of India part and join letters with these within a word. */
 const JOINED = String.raw`[\p{Script=Arabic}\p{Script=Devanagari}\p{Script=Bengali}\p{Script=Malayalam}\p{Script=Sinhala}]`;
-/** Hidden characters in their ordinary places: within emoji and words, and a blank that keeps "10 km" or "Quoi ?" together. */
+/**
+ * Hidden characters in their ordinary places: within emoji and words, and a blank that keeps "10 km" or "Quoi ?"
+ * together.
+ */
 export const ORDINARY = [
   String.raw`(?<=[\p{Extended_Pictographic}\p{Emoji_Modifier}])(?:\uFE0F?\u200D(?=\p{Extended_Pictographic})|\uFE0F)`,
   String.raw`(?<=[\d#*])\uFE0F(?=\u20E3)`,

@@ -1,6 +1,8 @@
 const MOST_CHARACTERS = 2000;
 
-/** No place shows more, and a name goes to every window with each change of its list. An endless one would stall them. */
+/**
+ * No place shows more, and a name goes to every window with each change of its list. An endless one would stall them.
+ */
 export const cutName = (name: string): string =>
   name.length > MOST_CHARACTERS ? name.slice(0, MOST_CHARACTERS).toWellFormed() : name;
 

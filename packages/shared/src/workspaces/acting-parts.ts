@@ -3,8 +3,8 @@ import { join } from 'node:path';
 import { loadWorkspaceConfig } from './config.ts';
 
 /**
- * Files by which a workspace acts, or that say who may do what in it. Older builds kept there who may write to its agents
- * from a chat platform, and that is still taken over.
+ * Files by which a workspace acts, or that say who may do what in it. Older builds kept there who may write to its
+ * agents from a chat platform, and that is still taken over.
  */
 export const ACTING_FILES = [
   'automations.json',

@@ -28,7 +28,10 @@ function canDraw(token: MarkdownToken): boolean {
   return [...(token.tokens ?? []), ...(token.items ?? [])].every(canDraw);
 }
 
-/** In Markdown a blank or a stray bracket ends an address, and its rest would be read as text that the editor never showed. */
+/**
+ * In Markdown a blank or a stray bracket ends an address, and its rest would be read as text that the editor never
+ * showed.
+ */
 function toAddress(href: string): string {
   if (/^(?:[^\s()<>\\]|\([^\s()<>\\]*\))*$/.test(href)) return href;
   const encode = (character: string) => `%${character.charCodeAt(0).toString(16).toUpperCase().padStart(2, '0')}`;

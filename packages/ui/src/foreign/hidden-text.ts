@@ -51,13 +51,17 @@ function foldWhiteRun(run: string): TextPiece[] {
   return [...foldBlanks(`${lines[0]}\n`), { type: 'blank-lines', count }, ...foldBlanks(`\n${lines.at(-1)}`)];
 }
 
-/** Takes a text apart so that nothing in it can be overlooked: empty stretches are counted, the invisible is spelled. */
+/**
+ * Takes a text apart so that nothing in it can be overlooked: empty stretches are counted, the invisible is spelled.
+ */
 export const toVisiblePieces = (text: string): TextPiece[] =>
   breakEndlessWords(text)
     .split(WHITE_RUN)
     .flatMap((part, index) => (index % 2 ? foldWhiteRun(part) : markHidden(part)))
     .filter((piece) => piece.type !== 'text' || piece.text !== '');
 
-/** Code that may be copied and run as it reads. What a long run of blanks pushes out at the side comes back into view. */
+/**
+ * Code that may be copied and run as it reads. What a long run of blanks pushes out at the side comes back into view.
+ */
 export const revealCode = (code: string): string =>
   escapeHidden(code.replaceAll('\r\n', '\n')).replaceAll(/(?<=\S)[ \t]{60,}(?=\S)/g, (run) => ` ␣×${run.length} `);

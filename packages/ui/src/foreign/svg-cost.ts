@@ -34,8 +34,8 @@ function readStyleSheets(document: Document): Map<Element, string[]> {
 }
 
 /**
- * How many shapes a browser would draw for this picture. In a few lines one can repeat a group ten times in another, and
- * that one ten times in the next; the window that shows it stands still for good.
+ * How many shapes a browser would draw for this picture. In a few lines one can repeat a group ten times in another,
+ * and that one ten times in the next; the window that shows it stands still for good.
  */
 export function countShapes(svg: string): number {
   if (MULTIPLYING_ENTITY.test(svg) || ENDLESS_NOISE.test(svg)) return Infinity;

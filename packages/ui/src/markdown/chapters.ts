@@ -13,7 +13,9 @@ const FORMULAS = /\$\$|\\[([]|(?:```[^`\n]*|~~~[^~\n]*)(?:math|latex|&)/;
 export const sizeOf = (text: string): number =>
   text.length * (FORMULAS.test(text) ? SIZE_OF_SIGN : 1) + countLines(text) * SIZE_OF_LINE;
 
-/** How much of a text is drawn at once, if that is not all: what has been there before it grew this long has to stay. */
+/**
+ * How much of a text is drawn at once, if that is not all: what has been there before it grew this long has to stay.
+ */
 export const sizeOfFirstChapter = (textAtFirst: string): number =>
   sizeOf(textAtFirst) <= LONGEST_WHOLE ? LONGEST_WHOLE : CHAPTER;
 

@@ -44,8 +44,8 @@ const frame = new FrameApart({
 });
 
 /**
- * A small file can unpack to more than anyone waits for, and a long report takes seconds. Laid out apart, its styles and
- * links don't become part of the page either.
+ * A small file can unpack to more than anyone waits for, and a long report takes seconds. Laid out apart, its styles
+ * and links don't become part of the page either.
  */
 export async function docxToHtml(bytes: Uint8Array): Promise<string> {
   const html = await frame.ask(bytes);

@@ -7,7 +7,8 @@ import { describeFields, emptyFields, findFilledFields } from './in-page.js';
 
 /**
  * The page may have led to the application's address since the pane looked, so the script itself looks once more. Its
- * block keeps its functions from replacing the page's before that, and a text that compiles alone can't close the block.
+ * block keeps its functions from replacing the page's before that, and a text that compiles alone can't close the
+ * block.
  */
 export function outsideTheApplication(expression: string): string {
   void new Script(expression);
@@ -15,7 +16,9 @@ export function outsideTheApplication(expression: string): string {
   return `if (location.hostname === '${APP_HOST_NAME}') ${refusal}; {\n${expression}\n}`;
 }
 
-/** Looks from a world of the driver's own: in the page's, an earlier script could have changed what the fields answer. */
+/**
+ * Looks from a world of the driver's own: in the page's, an earlier script could have changed what the fields answer.
+ */
 async function holdsCredentials(page: DriverPage, { empty = false } = {}): Promise<boolean> {
   const world = (page.mainFrame() as Frame & { isolatedRealm(): Pick<Frame, 'evaluateHandle'> }).isolatedRealm();
   await using fields = await world.evaluateHandle(findFilledFields);

@@ -20,7 +20,10 @@ export type InputType = (typeof INPUTS)[number];
 export interface WorldListener {
   onLook(look: PageLook): void;
   onFocus(): void;
-  /** A key or a button was pressed, by the user or by an agent's command; never by a script. Frames of other sites are silent. */
+  /**
+   * A key or a button was pressed, by the user or by an agent's command; never by a script. Frames of other sites are
+   * silent.
+   */
   onInput(type: InputType): void;
   /** The page opened a link that leads into the application. */
   onLink(link: string): void;

@@ -132,7 +132,8 @@ export class Pane {
     if (this.#isDriven || this.#wasAgentLast) {
       return this.logs.addConsole('warn', `Only the user opens links of the application: ${link}`);
     }
-    // The rest of the sentence would go on in the application, and its Enter would send what the link has written there.
+    // The rest of the sentence would go on in the application, and its Enter would send what the link has written
+    // there.
     if (this.#isWriting) return this.logs.addConsole('warn', `Only a click opens links of the application: ${link}`);
     if (Date.now() - this.#lastLinkAt < LINK_PAUSE_MS) return;
     this.#lastLinkAt = Date.now();
@@ -164,8 +165,8 @@ export class Pane {
     await ignoreInput(true);
     await this.setShown(true);
     await delay(FRONT_MS);
-    // Together with the keys the page has missed that it has the focus. Told later, it would come back before a user who
-    // has turned away from it; and between these three no key gets in.
+    // Together with the keys the page has missed that it has the focus. Told later, it would come back before a user
+    // who has turned away from it; and between these three no key gets in.
     void ignoreInput(false);
     this.window.focus();
     await ignoreInput(true);
@@ -261,7 +262,10 @@ export class Pane {
     this.update({ canGoBack: currentIndex > 0, canGoForward: currentIndex < entries.length - 1 });
   }
 
-  /** An open dialog stops every operation on the page. One that the user brought about is the user's until a command comes. */
+  /**
+   * An open dialog stops every operation on the page. One that the user brought about is the user's until a command
+   * comes.
+   */
   #answerDialog(dialog: PageDialog): void {
     const isLeftOpen = this.hasDisplay && !this.#isDriven;
     this.#openDialog = isLeftOpen ? dialog : undefined;

@@ -3,7 +3,9 @@ import { CodedError } from '@velto/shared/protocol/errors';
 import type { BrowserPaneManager } from '../browser-pane-manager.ts';
 import type { Pane } from './pane.ts';
 
-/** The panes as one session may use them: only those of its workspace and server, and none that another session holds. */
+/**
+ * The panes as one session may use them: only those of its workspace and server, and none that another session holds.
+ */
 export function createSessionPanes(
   manager: BrowserPaneManager,
   { sessionId, workspaceId }: PaneOwner,

@@ -19,7 +19,10 @@ interface Connector {
   note: (signedIn: boolean) => void;
 }
 
-/** That of a remote workspace stays unmarked: its server's file is not ours to write, and its agents look for themselves. */
+/**
+ * That of a remote workspace stays unmarked: its server's file is not ours to write, and its agents look for
+ * themselves.
+ */
 async function findConnector({ rootPath, remoteServer }: Workspace, slug: string): Promise<Connector> {
   if (!remoteServer) {
     const note = (signedIn: boolean) => void (signedIn ? markSourceAuthenticated : markSourceNeedsAuth)(rootPath, slug);

@@ -13,8 +13,8 @@ interface Device {
 }
 
 /**
- * Hands a program what is typed as fast as it reads. The library itself writes on until all is taken: a long text pasted
- * into a program that reads nothing would hold up the whole application.
+ * Hands a program what is typed as fast as it reads. The library itself writes on until all is taken: a long text
+ * pasted into a program that reads nothing would hold up the whole application.
  */
 export class TerminalInput {
   readonly #pty: IPty & Device;

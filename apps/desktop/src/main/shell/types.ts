@@ -45,8 +45,9 @@ export interface OpenPageOptions {
   minimised?: boolean;
   profile: PageProfile;
   /**
-   * Source of a function that runs before the page and is given the line to the main process, for the page's id. It is asked again when the browser was
-   * restarted and by `refreshBridge`, since a reload runs the script that was registered last.
+   * Source of a function that runs before the page and is given the line to the main process, for the page's id. It is
+   * asked again when the browser was restarted and by `refreshBridge`, since a reload runs the script that was
+   * registered last.
    */
   bridge?: (pageId: number) => string;
   /** Called before the page loads, so that its listeners and the answers to its bridge are in place. */

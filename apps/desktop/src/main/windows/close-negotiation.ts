@@ -37,7 +37,10 @@ export class CloseNegotiation {
     this.#ask(page, { source });
   }
 
-  /** Before a quit or a reload. A page that would lose input asks its user; one that says nothing in time holds up neither. */
+  /**
+   * Before a quit or a reload. A page that would lose input asks its user; one that says nothing in time holds up
+   * neither.
+   */
   async agreesToLeave(page: Page): Promise<boolean> {
     if (this.#answers.has(page.id)) {
       // The earlier wish goes on when the user has answered.

@@ -19,7 +19,9 @@ export const airOpenAtom = atom(
   },
 );
 
-/** For a new page, before anything is drawn. After a reload the window stays where it was. Answers whether it is open. */
+/**
+ * For a new page, before anything is drawn. After a reload the window stays where it was. Answers whether it is open.
+ */
 export function openAirAtStart(): boolean {
   if (sessionStorage.getItem(OPEN_KEY) === null) sessionStorage.setItem(OPEN_KEY, 'true');
   return sessionStorage.getItem(OPEN_KEY) === 'true';

@@ -193,7 +193,9 @@ export type RovingTabIndex<Item> = Pick<
   'activeIndex' | 'setActiveIndex' | 'focusActiveItem' | 'getItemProps' | 'getContainerProps'
 >;
 
-/** Arrow keys for a list with one tab stop. Answers the same object each time, whose `activeIndex` is always current. */
+/**
+ * Arrow keys for a list with one tab stop. Answers the same object each time, whose `activeIndex` is always current.
+ */
 export function useRovingTabIndex<Item>(options: RovingOptions<Item>): RovingTabIndex<Item> {
   const [, redraw] = useReducer((count: number) => count + 1, 0);
   const [list] = useState(() => new RovingList(options, redraw));

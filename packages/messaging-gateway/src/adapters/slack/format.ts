@@ -39,7 +39,9 @@ export function toSlackMrkdwn(markdown = ''): string {
 const CODE_OR_ADDRESS =
   /```[^]*?```|`[^`\n]+`|<(https?:\/\/[^\s|<>]+)(?:\|([^<>]*))?>|(https?:\/\/[^\s|<>]*[^\s|<>.,;:!?)*_~])/gi;
 
-/** For edits and captions, which have no switch for previews: Slack previews no link that is named by its own address. */
+/**
+ * For edits and captions, which have no switch for previews: Slack previews no link that is named by its own address.
+ */
 export const withoutPreviews = (mrkdwn: string): string =>
   mrkdwn.replace(CODE_OR_ADDRESS, (code, linked?: string, label?: string, bare?: string) => {
     const address = linked ?? bare;

@@ -41,7 +41,9 @@ export class ChatSessions {
     this.#air = air;
   }
 
-  /** Whether the block goes on in a session that was given the answers of what feeds the chat, and gets them no more. */
+  /**
+   * Whether the block goes on in a session that was given the answers of what feeds the chat, and gets them no more.
+   */
   hasContext(place: Place, canvas: AirCanvas, block: AirBlock): boolean {
     const group = chatNodeOf(canvas, block.id);
     if (!group?.sessionId || !settingsMatch(group, block)) return false;

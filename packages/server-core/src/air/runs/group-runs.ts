@@ -7,8 +7,8 @@ import type { RunBatch } from './block-run.ts';
 type Air = Pick<AirEngine, 'canvases' | 'runs'>;
 
 /**
- * Runs the blocks in the order of their connections, as many at once as can be. What is done is left out, unless all is.
- * A failure ends the job after its layer; after a stop nothing more is started.
+ * Runs the blocks in the order of their connections, as many at once as can be. What is done is left out, unless all
+ * is. A failure ends the job after its layer; after a stop nothing more is started.
  */
 export async function runGroup(
   { canvases, runs }: Air,

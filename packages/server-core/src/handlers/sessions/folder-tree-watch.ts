@@ -14,8 +14,8 @@ export function watchFolderTree(folder: string, onChange: OnChange, onError: (er
 }
 
 /**
- * Node's own recursive watch takes each file for itself on Linux, and to forget one it looks at all others. An agent that
- * removes the packages of a project would stop the server for 10 seconds. Here only folders are watched.
+ * Node's own recursive watch takes each file for itself on Linux, and to forget one it looks at all others. An agent
+ * that removes the packages of a project would stop the server for 10 seconds. Here only folders are watched.
  */
 class FolderTreeWatch {
   readonly #onChange: OnChange;

@@ -60,7 +60,9 @@ export function registerPermissionFileHandlers(server: RpcServer, logger: Logger
   });
 }
 
-/** With every key that the user wrote. Throws for a damaged file, so that it is neither shown as empty nor written over. */
+/**
+ * With every key that the user wrote. Throws for a damaged file, so that it is neither shown as empty nor written over.
+ */
 function readFile(path: string): PermissionsConfigFile | null {
   if (!existsSync(path)) return null;
   try {

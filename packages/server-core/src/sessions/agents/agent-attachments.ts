@@ -29,7 +29,9 @@ export async function readAgentAttachments(
   return files.length ? files : undefined;
 }
 
-/** For a message that waited over a restart or is sent again. Models are shown its pictures and PDFs, not their names. */
+/**
+ * For a message that waited over a restart or is sent again. Models are shown its pictures and PDFs, not their names.
+ */
 export function readStoredAttachments(
   { workspace, id }: ManagedSession,
   attachments: StoredAttachment[] = [],

@@ -120,7 +120,9 @@ export async function runFlow(place: ActionPlace, pending: PendingFlowInvocation
   if (matcherId) await recordHistory(root, createFlowHistoryEntry({ ...outcome, matcherId, flow }));
 }
 
-/** One that an earlier one feeds waits for it. The others don't: it may ask its user something, who is away for days. */
+/**
+ * One that an earlier one feeds waits for it. The others don't: it may ask its user something, who is away for days.
+ */
 export async function runAirGroups(place: ActionPlace, runs: PendingAirGroupRun[], maxDepth: number): Promise<void> {
   const started: { run: PendingAirGroupRun; ended: Promise<void> }[] = [];
   for (const run of runs) {

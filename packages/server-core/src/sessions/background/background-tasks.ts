@@ -19,8 +19,8 @@ export const hasLiveBackgroundTasks = ({ background }: ManagedSession): boolean 
   [...background.tasks.values()].some(({ status }) => status === 'running');
 
 /**
- * A turn that was at work tells of its own end. One that gets a new agent first, for a new key, goes on as if nothing had
- * happened.
+ * A turn that was at work tells of its own end. One that gets a new agent first, for a new key, goes on as if nothing
+ * had happened.
  */
 function isUntold({ isProcessing, stopRequested, turn, messages }: ManagedSession): boolean {
   if (!isProcessing) return endsWithAnswer(messages);

@@ -76,8 +76,8 @@ async function readProc(): Promise<RunningProcess[]> {
     return { state: fields[0], group: fields[2], ticks: Number(fields[19]) };
   };
   const ownTicks = (await readStat(process.pid)).ticks;
-  // Node counts from when it was loaded, which takes long on a busy disk: what an earlier answer left running would seem
-  // to come from the next one. In some containers the uptime is that of the container, and the ticks are not.
+  // Node counts from when it was loaded, which takes long on a busy disk: what an earlier answer left running would
+  // seem to come from the next one. In some containers the uptime is that of the container, and the ticks are not.
   const bootedAt = Date.now() - uptime() * 1000;
   const ownStart = Math.min(bootedAt + ownTicks * CLOCK_TICK_MS, performance.timeOrigin);
   const read = async (pid: string): Promise<RunningProcess[]> => {

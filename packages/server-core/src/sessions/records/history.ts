@@ -143,7 +143,9 @@ export class SessionHistory {
     this.#engine.inbox.scheduleNext(session);
   }
 
-  /** The file is back that a listing could not read: the next save would put that listing's empty fields over its own. */
+  /**
+   * The file is back that a listing could not read: the next save would put that listing's empty fields over its own.
+   */
   #takeFields(session: ManagedSession, stored: StoredSession): void {
     const { events, lifecycle, modes } = this.#engine;
     const { workspaceRootPath: _root, ...fields } = pickSessionFields(stored);
@@ -203,7 +205,9 @@ export class SessionHistory {
     this.persistLast(session);
   }
 
-  /** For a change that the last message makes, or is. With `secure` after it, a long chat is not written whole for it. */
+  /**
+   * For a change that the last message makes, or is. With `secure` after it, a long chat is not written whole for it.
+   */
   persistLast(session: ManagedSession): void {
     const { id, workspace, messages, streaming } = session;
     const [before, last] = messages.slice(-2);
@@ -223,7 +227,9 @@ export class SessionHistory {
     if (!appended || !(await appended)) await this.flush(session.id);
   }
 
-  /** Makes a change of which the windows hear once it is on the disk: a crash then takes back nothing that they showed. */
+  /**
+   * Makes a change of which the windows hear once it is on the disk: a crash then takes back nothing that they showed.
+   */
   async tellWhenSaved(session: ManagedSession, change: () => void): Promise<void> {
     const saved = Promise.withResolvers<void>();
     this.#engine.events.hold(session.id, () => saved.promise);

@@ -309,7 +309,9 @@ export class SessionLifecycle {
     await this.#engine.interruptions.settleCutOff(session);
   }
 
-  /** Lets go of a workspace that was taken off the list, as at the end of the application: its files stay as they are. */
+  /**
+   * Lets go of a workspace that was taken off the list, as at the end of the application: its files stay as they are.
+   */
   async closeWorkspace(workspaceId: string): Promise<void> {
     const { sessions, turns, history, readState } = this.#engine;
     this.#engine.automations.close(workspaceId);

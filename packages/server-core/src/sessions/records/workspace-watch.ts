@@ -22,7 +22,9 @@ type Changes = Partial<SessionFields>;
 /** What a live session may do and what its user has read is decided here, not in its file. */
 const OWN_FIELDS = ['permissionMode', 'hasUnread', 'lastReadMessageId'] as const satisfies readonly (keyof Changes)[];
 
-/** What others may change in a session that nobody has opened here, and what stands in memory as it does in the file. */
+/**
+ * What others may change in a session that nobody has opened here, and what stands in memory as it does in the file.
+ */
 const LISTED_FIELDS = [
   'name',
   'labels',

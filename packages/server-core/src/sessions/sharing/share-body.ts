@@ -41,8 +41,8 @@ export async function buildShareBody(
 }
 
 /**
- * Only there is a preview to be seen. A web page or somebody in a chat platform may have written one elsewhere, naming a
- * file that nobody means to share.
+ * Only there is a preview to be seen. A web page or somebody in a chat platform may have written one elsewhere, naming
+ * a file that nobody means to share.
  */
 const isDrawn = ({ type }: StoredMessage): boolean => type === 'assistant' || type === 'plan';
 

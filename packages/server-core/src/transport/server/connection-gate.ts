@@ -118,7 +118,9 @@ function decode(text: string): MessageEnvelope | undefined {
   }
 }
 
-/** Browsers send our cookie along with the connections of any page, so a foreign page's connection counts as without. */
+/**
+ * Browsers send our cookie along with the connections of any page, so a foreign page's connection counts as without.
+ */
 function ownCookie({ headers }: IncomingMessage): string | undefined {
   const { cookie, origin, host } = headers;
   if (origin !== undefined && URL.parse(origin)?.host !== host) return undefined;

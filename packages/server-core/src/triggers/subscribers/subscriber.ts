@@ -27,7 +27,9 @@ export interface SubscriberDeps {
   getSecret(): string | undefined;
 }
 
-/** Connects again and again until it is destroyed; each kind says what one connection is and how long to wait after it. */
+/**
+ * Connects again and again until it is destroyed; each kind says what one connection is and how long to wait after it.
+ */
 export abstract class Subscriber {
   readonly trigger: TriggerConfig;
   protected attempt = 0;

@@ -8,7 +8,8 @@ const headerNames = (variable = '') =>
 
 /**
  * The vendors' clients add headers from the environment to every request, whatever its server. In this process the
- * variables can't be taken away, so these headers undo theirs; where one of theirs replaces the key, the key is put back.
+ * variables can't be taken away, so these headers undo theirs; where one of theirs replaces the key, the key is put
+ * back.
  */
 export function undoShellHeaders(api: Api, apiKey: string, env = process.env): ProviderHeaders {
   const isAnthropic = api === 'anthropic-messages';

@@ -36,8 +36,8 @@ const SESSION_TOOLS: ReadonlyMap<string, (input: ToolInput) => boolean> = new Ma
 ]);
 
 /**
- * Whether a call could do anything, by what it is given to run or to tell to others that need not ask. "Always allow" for
- * its tool must not stand for it, or it would allow everything.
+ * Whether a call could do anything, by what it is given to run or to tell to others that need not ask. "Always allow"
+ * for its tool must not stand for it, or it would allow everything.
  */
 export function actsFreely(toolName: string, input: ToolInput): boolean {
   const [, name = ''] = /^mcp__session__(.*)$/.exec(toolName) ?? [];

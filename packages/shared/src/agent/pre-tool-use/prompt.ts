@@ -56,7 +56,8 @@ function askAbout(question: Question): AskModePrompt | undefined {
   const { toolName, input } = question;
   if (FILE_WRITE_TOOLS.has(toolName)) return askAboutFile(question);
   if (toolName === 'Bash') return askAboutCommand(question);
-  // Before the other tools of sources: its question must show what the call does, and its approval must cover only that.
+  // Before the other tools of sources: its question must show what the call does, and its approval must cover only
+  // that.
   if (isApiTool(toolName)) return askAboutApi(question);
   if (toolName.startsWith('mcp__')) return askAboutMcpTool(question);
   return isHarmlessOwnTool(toolName, input) ? undefined : askAboutOtherTool(question);

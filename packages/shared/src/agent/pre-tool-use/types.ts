@@ -28,7 +28,9 @@ export interface PreToolUseContext {
   plansFolderPath?: string;
   dataFolderPath?: string;
   workingDirectory?: string;
-  /** Where a command starts: in the chat's own folder if none was chosen, or where an earlier one has left the shell. */
+  /**
+   * Where a command starts: in the chat's own folder if none was chosen, or where an earlier one has left the shell.
+   */
   shellFolder?: string | undefined;
   activeSourceSlugs: string[];
   allSourceSlugs: string[];

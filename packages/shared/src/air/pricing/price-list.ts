@@ -22,7 +22,9 @@ async function fetchFeed(url: string): Promise<PriceTable | undefined> {
   return Object.keys(table).length > 0 ? table : undefined;
 }
 
-/** The prices of models, from the public list by way of a file. Nothing is read or fetched before the first question. */
+/**
+ * The prices of models, from the public list by way of a file. Nothing is read or fetched before the first question.
+ */
 export class PriceList {
   readonly #sources: readonly string[];
   readonly #cacheFile: string;

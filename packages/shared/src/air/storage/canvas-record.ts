@@ -5,7 +5,9 @@ import { compact } from '../canvas.ts';
 import type { AirCanvas } from '../types.ts';
 import { isStorableId } from './paths.ts';
 
-/** People and agents edit these files. A member without id or place is left out; a field of the wrong kind is dropped. */
+/**
+ * People and agents edit these files. A member without id or place is left out; a field of the wrong kind is dropped.
+ */
 
 const optional = <T extends z.ZodType>(schema: T) => schema.optional().catch(undefined);
 const text = optional(z.string());

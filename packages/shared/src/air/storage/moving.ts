@@ -41,7 +41,9 @@ async function move(root: string, fromId: string, toId: string, blockIds: BlockI
   return count;
 }
 
-/** One step without a pause. The source is changed last, here and on the disk, so a failure on the way loses nothing. */
+/**
+ * One step without a pause. The source is changed last, here and on the disk, so a failure on the way loses nothing.
+ */
 function moveRecords(root: string, fromId: string, toId: string, blockIds: BlockIds, newPaths: Map<string, string>) {
   const now = Date.now();
   const source = loadCanvas(root, fromId, now);

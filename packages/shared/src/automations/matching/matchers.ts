@@ -63,8 +63,8 @@ function matchWithContext(all: Matchers, event: string, context: MatchContext): 
 }
 
 /**
- * Others choose the text, and the check of the file knows only the plainest of the patterns that never end. Watching the
- * clock takes longer than most patterns do, so they are tested together until one of them has to be told apart.
+ * Others choose the text, and the check of the file knows only the plainest of the patterns that never end. Watching
+ * the clock takes longer than most patterns do, so they are tested together until one of them has to be told apart.
  */
 function findFitting(patterns: string[], text: string): string[] {
   if (patterns.length === 0) return [];

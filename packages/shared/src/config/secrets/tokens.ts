@@ -63,7 +63,9 @@ export function deleteProxyPassword(key: ProxyAddressKey): void {
   if (readToken(proxyLogin(key))) getCredentialManager().deleteSync(proxyLogin(key));
 }
 
-/** The entry as callers use it: with the token that its file must not hold, unless that was given for another server. */
+/**
+ * The entry as callers use it: with the token that its file must not hold, unless that was given for another server.
+ */
 export function withRemoteToken(entry: Workspace): Workspace {
   const { remoteServer } = entry;
   if (!remoteServer) return entry;

@@ -36,7 +36,10 @@ export function saveAppTheme(theme: ThemeOverrides): void {
   writeJsonFile(APP_THEME_FILE, theme, isRecord);
 }
 
-/** Installs the shipped presets, once per process. A user's version of one stays as long as it is a theme, else a copy of it does. */
+/**
+ * Installs the shipped presets, once per process. A user's version of one stays as long as it is a theme, else a copy
+ * of it does.
+ */
 export function ensurePresetThemes(): void {
   if (presetsInitialized) return;
   presetsInitialized = true;

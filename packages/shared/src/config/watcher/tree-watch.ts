@@ -70,7 +70,8 @@ class FolderTree {
   #add(folder: string): void {
     try {
       this.#watch(folder);
-      // Nothing below the folder of a session or a flow is watched, and looking into thousands of them would hold up the start.
+      // Nothing below the folder of a session or a flow is watched, and looking into thousands of them would hold up
+      // the start.
       if (!/^(?:sessions|flows)\//.test(folder)) this.#addBelow(folder);
     } catch (error) {
       debug('[ConfigWatcher] Error watching workspace directory:', error);

@@ -58,7 +58,9 @@ export class HeldToolCalls {
     return taken.map((call) => toChunk(call, this.#idOf(call)));
   }
 
-  /** Without an id of its own a call's result could never be matched to it, and the model would call again and again. */
+  /**
+   * Without an id of its own a call's result could never be matched to it, and the model would call again and again.
+   */
   #idOf({ id }: TrackedToolCall): string {
     const own = id && !this.#usedIds.has(id) ? id : `call_${randomUUID()}`;
     this.#usedIds.add(own);

@@ -28,8 +28,8 @@ export const SHELLS: ReadonlySet<string> = new Set(
   'bash sh zsh dash ash ksh csh tcsh fish nu elvish xonsh pwsh powershell cmd osascript'.split(' '),
 );
 /**
- * Programs that run another command, or choose what the next ones stand for: allowed once, they would let every dangerous
- * one pass.
+ * Programs that run another command, or choose what the next ones stand for: allowed once, they would let every
+ * dangerous one pass.
  */
 export const RUNNERS: ReadonlySet<string> = new Set(
   [

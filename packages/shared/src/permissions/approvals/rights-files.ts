@@ -51,8 +51,8 @@ const IN_HOME = new RegExp(
 const IN_HOME_CONFIG = /^(?:git|fish|autostart|systemd|environment\.d)\/.*$/i;
 
 /**
- * The file that a call would write, for the user who is asked about it: a link in a cloned repository can lead anywhere.
- * One that leads to the working folder itself is the user's own.
+ * The file that a call would write, for the user who is asked about it: a link in a cloned repository can lead
+ * anywhere. One that leads to the working folder itself is the user's own.
  */
 export function writtenFile(filePath: string, workingDirectory: string): string {
   const path = resolve(workingDirectory, expandHome(filePath));
@@ -61,9 +61,9 @@ export function writtenFile(filePath: string, workingDirectory: string): string 
 }
 
 /**
- * Tells of a file whether it says what agents may do, or names programs that are started without a question. Whoever may
- * write it unasked may do everything unasked. Others name an icon or a background that is loaded at once, from an address
- * that can carry data away.
+ * Tells of a file whether it says what agents may do, or names programs that are started without a question. Whoever
+ * may write it unasked may do everything unasked. Others name an icon or a background that is loaded at once, from an
+ * address that can carry data away.
  */
 export function findRightsFiles(workspaceRootPath: string): (filePath: string) => boolean {
   // Automations run in every workspace, not only in that of the agent.

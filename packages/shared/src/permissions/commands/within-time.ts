@@ -24,9 +24,9 @@ export function withinTime<T>(milliseconds: number, work: () => T): T {
   slot.job = () => {
     result = { value: work() };
   };
-  // The clock runs on while a busy machine lets this process wait, so only the processor's time counts. A virtual machine
-  // counts there, too, how long it was halted itself, and a try may have compiled or collected garbage. So there are
-  // several, the first ones short, and none counts for more than it was given.
+  // The clock runs on while a busy machine lets this process wait, so only the processor's time counts. A virtual
+  // machine counts there, too, how long it was halted itself, and a try may have compiled or collected garbage. So
+  // there are several, the first ones short, and none counts for more than it was given.
   let spent = 0;
   for (
     let timeout = Math.ceil(milliseconds / 4);

@@ -55,7 +55,9 @@ export function isGitPath(path: string): boolean {
   return namesGit(path) || namesGit(real) || names.some((name) => isHeadName(basename(name)));
 }
 
-/** The repository inside `folder` in whose work tree the path lies. Its settings may name any of its files as a program. */
+/**
+ * The repository inside `folder` in whose work tree the path lies. Its settings may name any of its files as a program.
+ */
 export function workTreeAround(path: string, folder: string): string | undefined {
   const top = realpathIfExists(expandHome(folder));
   for (let place = nearestExisting(expandHome(path)); place?.startsWith(top); place = dirname(place)) {

@@ -1,6 +1,6 @@
 /**
- * What git needs to be told so that reading a folder changes nothing there. A cloned project may hold a repository without
- * a work tree, whose settings name programs: `cd vendor/x && git status` would run them.
+ * What git needs to be told so that reading a folder changes nothing there. A cloned project may hold a repository
+ * without a work tree, whose settings name programs: `cd vendor/x && git status` would run them.
  */
 export function getShellSafetyEnv(env: Readonly<Record<string, string | undefined>>): Record<string, string> {
   const given = Number.parseInt(env.GIT_CONFIG_COUNT ?? '', 10) || 0;

@@ -18,7 +18,9 @@ const octal = (bytes: Uint8Array) => Array.from(bytes, (byte) => `\\${byte.toStr
  */
 const HAS_NO_FILE = '[ /dev/stdin -ef /dev/null ] || [ -p /dev/stdin ] || [ -S /dev/stdin ]';
 
-/** A shell function that runs a program where it can change nothing, or undefined where this machine has no such place. */
+/**
+ * A shell function that runs a program where it can change nothing, or undefined where this machine has no such place.
+ */
 function defineWalls(): string | undefined {
   // The one place in there that takes files. Bubblewrap makes a /dev of its own, which is gone with the program.
   const isMac = process.platform === 'darwin';
@@ -43,12 +45,13 @@ const GOES_THROUGH_FOLDERS = /\s["'\\]*-(?:\w*[rRd]|-(?:rec|de|di))/;
 export const isConfined = (line: unknown): boolean => String(line).startsWith(`${FUNCTION}()`);
 
 /**
- * The line as it runs when nobody was asked about it. What it starts because of the shipped rules can change nothing, not
- * even through a repository's settings or an option that the rules have missed. What a rule of the user's or an approval
- * allows beyond that may need to write, and runs as it stands, with all that the line starts of the same program.
+ * The line as it runs when nobody was asked about it. What it starts because of the shipped rules can change nothing,
+ * not even through a repository's settings or an option that the rules have missed. What a rule of the user's or an
+ * approval allows beyond that may need to write, and runs as it stands, with all that the line starts of the same
+ * program.
  *
- * Functions take the programs' names, so the line itself stays as it is: the SDK looks in its text for the last program,
- * to know whether its exit code is a failure or means that nothing was found.
+ * Functions take the programs' names, so the line itself stays as it is: the SDK looks in its text for the last
+ * program, to know whether its exit code is a failure or means that nothing was found.
  */
 export function confineReading(line: string, shipped: readonly CompiledBashPattern[]): string {
   const walls = defineWalls();
@@ -63,9 +66,9 @@ export function confineReading(line: string, shipped: readonly CompiledBashPatte
   const result = judgeCommandLine(line, note, () => true);
   // It could be read a moment ago, so time has run out.
   if (!result.allowed) throw new Error('The machine is too busy to read the line. Try it again.');
-  // Without walls only git is left to guard: of the programs in the rules, no other starts what the files that it reads name.
-  // Not "name() {", in which a shell would replace the user's alias of that name. A snap can't start in there: it takes
-  // root's rights to set up walls of its own.
+  // Without walls only git is left to guard: of the programs in the rules, no other starts what the files that it reads
+  // name. Not "name() {", in which a shell would replace the user's alias of that name. A snap can't start in there: it
+  // takes root's rights to set up walls of its own.
   const functions = [...reading]
     .filter((name) => !free.has(name) && (walls ? !existsSync(`/snap/bin/${name}`) : name === 'git'))
     .map((name) => `function ${name} { ${FUNCTION} ${name} "$@"; }`);

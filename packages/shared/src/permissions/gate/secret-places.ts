@@ -16,8 +16,8 @@ const FINDS_INSIDE = [
 const ENVIRONMENT = /^\/proc(?:\/\d+(?:\/task(?:\/\d+)?)?)?(?:\/environ)?$/;
 
 /**
- * A line shows it where all expressions of a group fit: by the file's name, a pattern or a search in a program's folder,
- * or a language of its own. To jq ".env" and "env:" are names in a file. Each is fast over the longest line.
+ * A line shows it where all expressions of a group fit: by the file's name, a pattern or a search in a program's
+ * folder, or a language of its own. To jq ".env" and "env:" are names in a file. Each is fast over the longest line.
  */
 const SHOWS_ENVIRONMENT: readonly (readonly RegExp[])[] = [
   [/(?:\/|name ["']?)environ(?![\w./-])/],
@@ -33,9 +33,9 @@ const SHOWS_ENVIRONMENT: readonly (readonly RegExp[])[] = [
 const DISGUISE = /(?<=[\w/])['"\\]+(?=[\w/])|(?<=\/)\/+/g;
 
 /**
- * Why a call that only reads isn't harmless, or undefined. The browser's profiles hold the cookies of the sites that the
- * user is signed in to, and agents and servers are started with keys. A command is judged by its text alone, so this stops
- * the plain ways to them and not every one.
+ * Why a call that only reads isn't harmless, or undefined. The browser's profiles hold the cookies of the sites that
+ * the user is signed in to, and agents and servers are started with keys. A command is judged by its text alone, so
+ * this stops the plain ways to them and not every one.
  */
 export function namesSecrets(toolName: string, input: Record<string, unknown>): string | undefined {
   const { file_path, path, command } = input;

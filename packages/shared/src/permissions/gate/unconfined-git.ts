@@ -2,7 +2,9 @@ import { spawnSync } from 'node:child_process';
 
 const answers = new Map<string | undefined, boolean>();
 
-/** Before 2.38 git ignores `safe.bareRepository`. One that doesn't tell its version counts as such, and is asked again. */
+/**
+ * Before 2.38 git ignores `safe.bareRepository`. One that doesn't tell its version counts as such, and is asked again.
+ */
 function isOldGit(): boolean {
   const { PATH } = process.env;
   const known = answers.get(PATH);
@@ -16,8 +18,8 @@ function isOldGit(): boolean {
 
 /**
  * What can be switched off for any repository: its hooks and monitor, git's calls of itself in folders that may hold
- * others, and its own programs for signatures, which many people have set for one repository only. The last one would be
- * asked past the ban on connections, and would start the repository's programs for passwords.
+ * others, and its own programs for signatures, which many people have set for one repository only. The last one would
+ * be asked past the ban on connections, and would start the repository's programs for passwords.
  */
 const SETTINGS = [
   `'core.fsmonitor=' 'core.hooksPath=/dev/null' 'diff.submodule=short' 'status.submoduleSummary=false'`,
@@ -28,8 +30,8 @@ const SETTINGS = [
 const SWITCHED_OFF = `GIT_CONFIG_PARAMETERS="${SETTINGS}" GIT_ALLOW_PROTOCOL=none GIT_LFS_SKIP_SMUDGE=1`;
 
 /**
- * The others that name a program which a reading command starts, or a file with more settings: git may find other ones in
- * it than were found here.
+ * The others that name a program which a reading command starts, or a file with more settings: git may find other ones
+ * in it than were found here.
  */
 const PROGRAMS = [
   String.raw`(diff|filter|hook|lfs|merge)\.(.*\.)?(clean|command|driver|external|path|process|smudge|textconv)`,
@@ -85,8 +87,9 @@ const REFUSAL =
   'This would start programs that the repository itself names, and nothing on this machine could keep them from changing files. Only the user can allow it: in Ask mode, "env git" with the same arguments asks them. The reason:';
 
 /**
- * The body of a shell function whose arguments are a git command, for machines on which nothing can confine it. A project
- * from elsewhere may bring a repository whose settings start programs: there git runs only when the user was asked.
+ * The body of a shell function whose arguments are a git command, for machines on which nothing can confine it. A
+ * project from elsewhere may bring a repository whose settings start programs: there git runs only when the user was
+ * asked.
  */
 export const guardGit = (): string =>
   [

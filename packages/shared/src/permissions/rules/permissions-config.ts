@@ -29,7 +29,9 @@ export const loadWorkspacePermissionsConfig = (workspaceRootPath: string): Loade
 export const loadSourcePermissionsConfig = (workspaceRootPath: string, sourceSlug: string): LoadedFile =>
   loadFile(getSourcePermissionsPath(workspaceRootPath, sourceSlug));
 
-/** Every tool call asks for the rules, so a file is read once until it changes; a missing one is not looked for again. */
+/**
+ * Every tool call asks for the rules, so a file is read once until it changes; a missing one is not looked for again.
+ */
 class PermissionsConfigCache {
   readonly #files = new Map<string, LoadedFile>();
   readonly #merged = new Map<string, { context: PermissionsContext; config: MergedPermissionsConfig }>();

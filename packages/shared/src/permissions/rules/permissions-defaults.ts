@@ -87,7 +87,9 @@ function readWithdrawn(shipped: string): PermissionsConfigFile {
   return existsSync(path) ? PermissionsConfigSchema.parse(safeJsonParse(readFileSync(path, 'utf8'))) : {};
 }
 
-/** Adds what the shipped file has new and takes out what was withdrawn. What the user wrote stays; no denial is added. */
+/**
+ * Adds what the shipped file has new and takes out what was withdrawn. What the user wrote stays; no denial is added.
+ */
 export function migratePermissions(
   installed: PermissionsConfigFile,
   shipped: PermissionsConfigFile,

@@ -100,8 +100,8 @@ export function shouldCompileBashPattern(pattern: string): boolean {
 }
 
 /**
- * An alternative must not escape: "a|b" would allow any server's tool with "b" in its name. Nor may a server put another's
- * name into that of its tool.
+ * An alternative must not escape: "a|b" would allow any server's tool with "b" in its name. Nor may a server put
+ * another's name into that of its tool.
  */
 function confine(pattern: string, sourceSlug: string): string {
   const own = pattern.includes('|') ? `(?:${pattern})` : pattern;

@@ -84,7 +84,10 @@ export interface SessionEventFields {
   turn_started: { message: Message };
   /** The turn ended, or control passed to the user. */
   complete: { tokenUsage?: TokenUsage; hasUnread?: boolean; backgroundTasksAlive?: boolean };
-  /** `message` only after a stop by the user; `queuedMessages` then go back into the input, unless they are in the draft. */
+  /**
+   * `message` only after a stop by the user; `queuedMessages` then go back into the input, unless they are in the
+   * draft.
+   */
   interrupted: { message?: Message; queuedMessages?: string[]; areInDraft?: boolean };
   permission_request: { request: PermissionRequest & { sessionId: string } };
   credential_request: { request: AuthRequest };

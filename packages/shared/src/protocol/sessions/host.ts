@@ -51,7 +51,9 @@ export interface SessionHost {
   isAwaitingPlan(sessionId: string): boolean;
   getLastPlan(sessionId: string): Message | undefined;
   acceptPlan(sessionId: string): Promise<void>;
-  /** Of a session that stopped for a question, or for a plan that was accepted since. Without an answer it isn't done. */
+  /**
+   * Of a session that stopped for a question, or for a plan that was accepted since. Without an answer it isn't done.
+   */
   getWorkAfterPause(sessionId: string): { answer?: string } | undefined;
   onSessionNeedsUser(listener: (session: { id: string }, status: NeedsUser) => void): () => void;
   /** The tool calls that wait for the user's yes or no. */

@@ -80,7 +80,9 @@ export interface SendMessageOptions {
   messageId?: string;
   /** What the agent is told ahead of the message; it is neither stored nor shown. */
   context?: string;
-  /** The message with the latest plan or question that the sender had seen; empty for none. No later one is answered. */
+  /**
+   * The message with the latest plan or question that the sender had seen; empty for none. No later one is answered.
+   */
   seenRequestId?: string;
   /** A briefing that is no message of the user. */
   hidden?: boolean;

@@ -52,8 +52,8 @@ async function visitSessions(root: string, visit: (session: SessionMetadata) => 
 }
 
 /**
- * Starts a change of each session that needs one, while the process goes on answering. Each is asked about as soon as it
- * is read: in a list of all, the last ones would be older than what somebody has saved meanwhile.
+ * Starts a change of each session that needs one, while the process goes on answering. Each is asked about as soon as
+ * it is read: in a list of all, the last ones would be older than what somebody has saved meanwhile.
  */
 export async function changeSessions(
   root: string,

@@ -44,7 +44,9 @@ export async function updateSessionMetadata(
   if (canChange(root, sessionId)) await saveSessionChanges(root, sessionId, selectChanges(changes));
 }
 
-/** Saves the fields as they are given, and tells whoever holds the session in memory before anyone can save it again. */
+/**
+ * Saves the fields as they are given, and tells whoever holds the session in memory before anyone can save it again.
+ */
 export async function saveSessionChanges(
   root: string,
   sessionId: string,

@@ -14,8 +14,8 @@ import { keepUnreadableFile } from './unreadable-files.ts';
 const SALVAGED_FIELDS = ['name', 'sdkSessionId', 'workingDirectory', 'sdkCwd', 'llmConnection', 'model'] as const;
 
 /**
- * For a file whose header is damaged or missing: keeps a copy, and gives the session as far as its messages tell, with a
- * notice for its user. The file stays as it is until the next save. Gives nothing when it holds no message.
+ * For a file whose header is damaged or missing: keeps a copy, and gives the session as far as its messages tell, with
+ * a notice for its user. The file stays as it is until the next save. Gives nothing when it holds no message.
  */
 export function recoverSession(root: string, id: string): SessionFileContent | undefined {
   const file = getSessionFilePath(root, id);
@@ -30,8 +30,8 @@ export function recoverSession(root: string, id: string): SessionFileContent | u
 }
 
 /**
- * For a file that can't be read, or of which no message is left. Its session is listed as one that has messages, so that
- * opening it fails and names the file, and nothing is saved over that.
+ * For a file that can't be read, or of which no message is left. Its session is listed as one that has messages, so
+ * that opening it fails and names the file, and nothing is saved over that.
  */
 export function headerOfUnreadable(
   root: string,

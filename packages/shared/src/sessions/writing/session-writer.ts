@@ -26,7 +26,9 @@ import { keepUnreadableFile } from './unreadable-files.ts';
 
 /** Covers the time from reading the header on disk to the rename. The hidden name keeps it out of bundles. */
 const LOCK_NAME = '.session.lock';
-/** The lock of a process that died is free at once; the times are for one that hangs, or whose number was given anew. */
+/**
+ * The lock of a process that died is free at once; the times are for one that hangs, or whose number was given anew.
+ */
 const LOCK = { abandonedAfterMs: 120_000, patienceMs: 130_000, folderMustExist: true };
 
 /** True while any process saves the session. */

@@ -1,8 +1,8 @@
 import { constants, copyFileSync, statSync } from 'node:fs';
 
 /**
- * Keeps a copy of a session file that could not be read whole, before the next save replaces it with what could. Returns
- * the copy's path, or nothing when the file is empty or gone.
+ * Keeps a copy of a session file that could not be read whole, before the next save replaces it with what could.
+ * Returns the copy's path, or nothing when the file is empty or gone.
  */
 export function keepUnreadableFile(sessionFile: string): string | undefined {
   const stats = statSync(sessionFile, { throwIfNoEntry: false });

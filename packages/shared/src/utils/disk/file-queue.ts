@@ -18,8 +18,8 @@ interface Batch {
 
 /**
  * Files that belong together. The readers of `files.ts` see each change at once. It reaches the disk while others are
- * served, in the order of the changes, and those that come during a write share the next one. When one can't be written,
- * it is taken back with all that wait, since they may build on it.
+ * served, in the order of the changes, and those that come during a write share the next one. When one can't be
+ * written, it is taken back with all that wait, since they may build on it.
  */
 export class FileQueue {
   readonly #batches: Batch[] = [];
@@ -114,8 +114,8 @@ export function filesBelow(folder: string): string[] {
 }
 
 /**
- * Replaces the file, or makes it. Where an answer waits for the disk, others are served meanwhile; the file's readers are
- * then those of `files.ts`.
+ * Replaces the file, or makes it. Where an answer waits for the disk, others are served meanwhile; the file's readers
+ * are then those of `files.ts`.
  */
 export function saveTextFile(path: string, text: string): void {
   if (unwritten.has(path) || (isAwaited() && existsSync(path))) filesIn(path).write(path, text);

@@ -61,7 +61,9 @@ export function* readLines(path: string): Generator<string> {
   }
 }
 
-/** The records of a log, without the lines that hold none. A missing file has no records; any other failure is thrown. */
+/**
+ * The records of a log, without the lines that hold none. A missing file has no records; any other failure is thrown.
+ */
 export function readJsonLinesSync(path: string): Record<string, unknown>[] {
   try {
     return Array.from(readLines(path), parseJsonLine).filter((record) => record !== undefined);

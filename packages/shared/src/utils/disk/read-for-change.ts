@@ -1,8 +1,8 @@
 import { readTextFile, safeJsonParse } from './files.ts';
 
 /**
- * Reads a user's JSON file that is about to be changed; undefined when there is none. Readers show a file with a typo as
- * empty or default, and a change made to that would be saved over everything the user had, so here it throws.
+ * Reads a user's JSON file that is about to be changed; undefined when there is none. Readers show a file with a typo
+ * as empty or default, and a change made to that would be saved over everything the user had, so here it throws.
  */
 export function readForChange<T>(path: string, isUsable: (stored: unknown) => stored is T): T | undefined {
   const text = readTextFile(path);

@@ -9,8 +9,8 @@ import { isWorkspaceAway } from './workspace-presence.ts';
 const REMOVAL = { recursive: true, force: true, maxRetries: 5, retryDelay: 20 };
 
 /**
- * Removes the folder of a session, skill or the like from a workspace, or throws with the folder and the reason. Its main
- * file goes last, so that what could not be deleted is still there to be seen and deleted again.
+ * Removes the folder of a session, skill or the like from a workspace, or throws with the folder and the reason. Its
+ * main file goes last, so that what could not be deleted is still there to be seen and deleted again.
  */
 export function removeWorkspaceFolder(root: string, folder: string, mainFile: string): void {
   Array.from(removeInSteps(root, folder, mainFile));

@@ -3,8 +3,8 @@ import { basename, join } from 'node:path';
 
 /**
  * Reports the names of a folder's own entries as they change. A watch hangs on the folder that was there when it began:
- * `onEnd` says that it may be gone, moved or replaced, so whoever still wants it has to look and begin anew. Throws when
- * the folder can't be watched.
+ * `onEnd` says that it may be gone, moved or replaced, so whoever still wants it has to look and begin anew. Throws
+ * when the folder can't be watched.
  */
 export function watchEntries(
   folder: string,

@@ -50,7 +50,9 @@ export async function secretFetch(address: string, request: SecretRequest = {}, 
   throw new Error('Too many redirects');
 }
 
-/** The same for a library's own client, which calls it like `fetch`. Whoever follows redirects themselves goes on to. */
+/**
+ * The same for a library's own client, which calls it like `fetch`. Whoever follows redirects themselves goes on to.
+ */
 export const keepSecrets =
   (send: typeof fetch): typeof fetch =>
   (input, request) => {

@@ -2,7 +2,9 @@ import type { LoadedSource } from '@velto/shared/sources/types';
 import { atom } from 'jotai';
 import { atomFamily } from 'jotai-family';
 
-/** What came of connecting to a source. An outage passes, so only this window knows of it, and only while it is open. */
+/**
+ * What came of connecting to a source. An outage passes, so only this window knows of it, and only while it is open.
+ */
 export interface ConnectionAttempt {
   refusal?: string;
   /** Absent where it was refused untried. */

@@ -44,7 +44,9 @@ function isSameMeta(a: SessionMeta | undefined, b: SessionMeta): boolean {
   return fields.every((field) => a?.[field] === b[field]);
 }
 
-/** Only when a field differs: a new map has every list filter and sort again, and text arrives twenty times a second. */
+/**
+ * Only when a field differs: a new map has every list filter and sort again, and text arrives twenty times a second.
+ */
 function setMeta(get: Getter, set: Setter, meta: SessionMeta): void {
   if (isSameMeta(get(sessionMetaMapAtom).get(meta.id), meta)) return;
   set(sessionMetaMapAtom, new Map(get(sessionMetaMapAtom)).set(meta.id, meta));

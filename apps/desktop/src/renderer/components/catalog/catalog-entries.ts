@@ -81,7 +81,9 @@ const commandLine = ({ command, args = [], env = {} }: StdioMcpConnection): stri
     .map(inQuotes)
     .join(' ');
 
-/** What a connector reaches and asks for, in sentences. Its program runs on `server` where the workspace lives there. */
+/**
+ * What a connector reaches and asks for, in sentences. Its program runs on `server` where the workspace lives there.
+ */
 export function connectionFacts({ mcp, tokenHint }: ToolCatalogEntry, server?: string): string[] {
   if (!mcp) return [i18n.t('catalog.details.viaBrowser')];
   if (mcp.transport === 'stdio') {

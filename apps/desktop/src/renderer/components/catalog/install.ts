@@ -56,7 +56,9 @@ async function authorize(sourceSlug: string, name: string): Promise<void> {
   if (!success) toast.error(i18n.t('catalog.authIncomplete', { name }), { description: describeFailure(error) });
 }
 
-/** Adds entries to one workspace. It remembers a connector whose secrets were not saved, so a next try makes no second. */
+/**
+ * Adds entries to one workspace. It remembers a connector whose secrets were not saved, so a next try makes no second.
+ */
 export class CatalogInstaller {
   readonly #workspaceId: string;
   readonly #unfinished = new Map<string, { slug: string; settings: string; dialogId?: string }>();

@@ -36,7 +36,9 @@ function useSkillsOfFolder(folder?: string): LoadedSkill[] {
   return found && found.folder === folder ? found.skills : skills;
 }
 
-/** What a composer of this window gets whether or not its chat exists yet: its stored draft and what can be mentioned. */
+/**
+ * What a composer of this window gets whether or not its chat exists yet: its stored draft and what can be mentioned.
+ */
 export function useWorkspaceComposer(draftId: string, workingDirectory?: string) {
   const shell = useAppShellContext();
   const { isFocusedPanel } = usePanel();

@@ -28,8 +28,8 @@ interface CredentialFormProps {
 }
 
 /**
- * The fields of a key or a password. Where they and the buttons stand is the caller's affair. They come unasked and take
- * no focus: what somebody is about to write would go into them unseen, and Enter would save that as the key.
+ * The fields of a key or a password. Where they and the buttons stand is the caller's affair. They come unasked and
+ * take no focus: what somebody is about to write would go into them unseen, and Enter would save that as the key.
  */
 export function CredentialForm({ spec, disabled = false, className, onResponse, children }: CredentialFormProps) {
   const { t } = useTranslation();

@@ -81,7 +81,9 @@ function FilingMenu({ children, ...places }: PropsWithChildren<Omit<ComponentPro
   );
 }
 
-/** An item also opens by a link or by itself; a range starts from it all the same. Leaving the list ends a selection. */
+/**
+ * An item also opens by a link or by itself; a range starts from it all the same. Leaving the list ends a selection.
+ */
 function useOpenItemSelected<Item>({ selection, selectedId }: EntityPanelProps<Item>): void {
   const setState = useSetAtom(selection.stateAtom);
   useEffect(() => {

@@ -23,7 +23,9 @@ export const initialParamValues = (params: FlowParam[]): Texts =>
       .map(({ name, default: value }) => [name, typeof value === 'string' ? value : JSON.stringify(value)]),
   );
 
-/** With the runner's own coercion, so that no form accepts what the run refuses. A blank one takes its default there. */
+/**
+ * With the runner's own coercion, so that no form accepts what the run refuses. A blank one takes its default there.
+ */
 export function coerceParams(params: FlowParam[], values: Texts) {
   const coerced: Record<string, unknown> = {};
   const errors: Texts = {};

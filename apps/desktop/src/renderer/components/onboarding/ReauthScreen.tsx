@@ -21,7 +21,9 @@ interface ReauthScreenProps {
   onReset?: () => void;
 }
 
-/** For an installation whose connections have all lost their sign-in. A subscription that has ended needs another one. */
+/**
+ * For an installation whose connections have all lost their sign-in. A subscription that has ended needs another one.
+ */
 export function ReauthScreen({ connections, onConnected, onReset }: ReauthScreenProps) {
   const { t } = useTranslation();
   const [wizard, setWizard] = useState<'sign-in' | 'add'>();

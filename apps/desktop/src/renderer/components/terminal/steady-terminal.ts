@@ -14,8 +14,8 @@ const COUNTED_BY_ROWS = ['L', 'M', 'S', 'T'];
 const COUNTED_BY_COLUMNS = ['I', 'Z', 'b'];
 
 /**
- * A shell waits with what is pasted until the user presses Enter. Some of these end the paste, and the rest would run at
- * once.
+ * A shell waits with what is pasted until the user presses Enter. Some of these end the paste, and the rest would run
+ * at once.
  */
 const CONTROL = /(?![\t\r\n])\p{Cc}/gu;
 

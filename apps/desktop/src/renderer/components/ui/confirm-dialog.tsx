@@ -6,8 +6,8 @@ import { confirmSlot } from './confirm.ts';
 import { Dialog, DialogContent, DialogDescription, DialogFooter, DialogHeader, DialogTitle } from './dialog.tsx';
 
 /**
- * Another program's question comes up under the hands of those who still write there. In a form, a Tab would lead them to
- * the yes, and Enter would give it. So no button has the focus at first, and after a letter none takes keys.
+ * Another program's question comes up under the hands of those who still write there. In a form, a Tab would lead them
+ * to the yes, and Enter would give it. So no button has the focus at first, and after a letter none takes keys.
  */
 function useWritersGuard(request: object | null) {
   const title = useRef<HTMLDivElement>(null);

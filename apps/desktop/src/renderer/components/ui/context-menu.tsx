@@ -16,7 +16,8 @@ export function ContextMenu({ children, menu, onOpenChange }: ContextMenuProps) 
     isOpen.current = open;
     onOpenChange?.(open);
   };
-  // The lift after a long press would click what now lies under the finger: an item, or the ground that closes the menu.
+  // The lift after a long press would click what now lies under the finger: an item, or the ground that closes the
+  // menu.
   const endTouch = (event: TouchEvent) => {
     const isOwn = event.currentTarget.contains(event.target as Node);
     if (isOwn && isOpen.current && event.cancelable) event.preventDefault();

@@ -10,7 +10,9 @@ export async function mayLeavePage(beforeAsking?: () => Promise<unknown>): Promi
   return confirmDiscard(i18n.t('window.unsaved'));
 }
 
-/** What leads elsewhere from outside asks here: an open dialog would hide where the user is led, or go with its screen. */
+/**
+ * What leads elsewhere from outside asks here: an open dialog would hide where the user is led, or go with its screen.
+ */
 export async function mayLeaveScreen(): Promise<boolean> {
   if (!hasTypedDialog()) return true;
   const isAgreed = await confirmDiscard(i18n.t('window.unsaved'));

@@ -26,8 +26,8 @@ export const confirmAllowAll = (chatName: string): Promise<boolean> =>
   });
 
 /**
- * In Explore an agent changes nothing, and one that wants to could write a link for it. Each change of a mode, also back
- * to Explore, can set off an automation.
+ * In Explore an agent changes nothing, and one that wants to could write a link for it. Each change of a mode, also
+ * back to Explore, can set off an automation.
  */
 export const confirmMode = (chatName: string, mode: PermissionMode): Promise<boolean> =>
   confirmUnlessAsking({

@@ -3,7 +3,9 @@ import type { TransportConnectionState } from '@velto/shared/protocol/connection
 const CONNECTION_ERRORS: ReadonlySet<string> = new Set(['auth', 'network', 'timeout']);
 const UNCONNECTED: ReadonlySet<string> = new Set(['connecting', 'reconnecting', 'failed', 'disconnected']);
 
-/** Whether a failed load of the session list is only the remote connection's problem, which the banner shows already. */
+/**
+ * Whether a failed load of the session list is only the remote connection's problem, which the banner shows already.
+ */
 export function shouldTreatSessionLoadFailureAsTransportFallback(
   state: TransportConnectionState | null | undefined,
 ): boolean {

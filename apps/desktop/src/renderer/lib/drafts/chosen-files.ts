@@ -16,8 +16,8 @@ export function noteChosenFile(path: string): void {
 export const isChosenFile = (path: string): boolean => getChosen().includes(path);
 
 /**
- * Reads a file that the workspace names: in its list of files, or in a draft. On a remote server others write these, and
- * a path of theirs would otherwise attach any file of this machine, under whatever name they gave it.
+ * Reads a file that the workspace names: in its list of files, or in a draft. On a remote server others write these,
+ * and a path of theirs would otherwise attach any file of this machine, under whatever name they gave it.
  */
 export async function readWorkspaceFile(path: string): Promise<FileAttachment | null> {
   const { getTransportConnectionState, readStoredAttachment, readUserAttachment } = desktopApi();

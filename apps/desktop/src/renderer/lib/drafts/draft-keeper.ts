@@ -37,7 +37,9 @@ export class DraftKeeper {
     this.#onReplaced = onReplaced;
   }
 
-  /** What was typed while the stored drafts were on their way stays. `edits` is their state when they were asked for. */
+  /**
+   * What was typed while the stored drafts were on their way stays. `edits` is their state when they were asked for.
+   */
   load(drafts: Record<string, SessionDraft>, edits?: ReadonlyMap<string, number>): void {
     for (const [sessionId, draft] of Object.entries(drafts)) {
       // A message that is still leaving stands in the stored draft, but no longer in this one.

@@ -10,7 +10,8 @@ interface Leaving extends SessionDraft {
 
 /**
  * Messages that have left their composer, until the server has them. Each chat's stored draft begins with them, so they
- * come back after a crash of the window; the composer doesn't show them. `save` stores a chat's draft by way of `addTo`.
+ * come back after a crash of the window; the composer doesn't show them. `save` stores a chat's draft by way of
+ * `addTo`.
  */
 export class LeavingMessages {
   readonly #bySession = new Map<string, readonly Leaving[]>();

@@ -3,8 +3,8 @@ import type { FileAttachment } from '@velto/shared/config/types';
 export const DRAFT_REPLACED = 'velto:draft-replaced';
 
 /**
- * Makes the composers of a draft show its new text; without one, they read its files again. These can be large, and a new
- * text comes at every pause of who writes in another window. `isWriting` for a text that comes in mid-word.
+ * Makes the composers of a draft show its new text; without one, they read its files again. These can be large, and a
+ * new text comes at every pause of who writes in another window. `isWriting` for a text that comes in mid-word.
  */
 export function showDraft(sessionId: string, text?: string, isWriting = false): void {
   window.dispatchEvent(new CustomEvent(DRAFT_REPLACED, { detail: { sessionId, text, isWriting } }));

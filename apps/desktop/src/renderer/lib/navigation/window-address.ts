@@ -38,7 +38,9 @@ export const addressedWorkspaceId = (search: string): string | null => new URLSe
 /** For what is stored by workspace. */
 export const ownWorkspaceId = (): string | undefined => addressedWorkspaceId(location.search) ?? undefined;
 
-/** What a workspace showed last. The rest of its saved address, such as `focused`, belongs to the window that saved it. */
+/**
+ * What a workspace showed last. The rest of its saved address, such as `focused`, belongs to the window that saved it.
+ */
 export function workspaceAddress(workspaceId: string, savedSearch: string): string {
   const shown = [...new URLSearchParams(savedSearch)].filter(([name]) => VIEW_PARAMETERS.has(name));
   return `?${new URLSearchParams([['workspaceId', workspaceId], ...shown])}`;

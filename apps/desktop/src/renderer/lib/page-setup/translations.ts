@@ -22,7 +22,9 @@ const languageLoader: BackendModule = {
   },
 };
 
-/** English comes with the page; any other language is loaded when it is chosen, so a start never waits for all eight. */
+/**
+ * English comes with the page; any other language is loaded when it is chosen, so a start never waits for all eight.
+ */
 export async function setupTranslations(): Promise<I18n> {
   i18n.use(languageLoader).use(languageDetector).use(initReactI18next);
   await i18n.init({ ...I18N_SETTINGS, resources: { en: { translation: ENGLISH } }, partialBundledLanguages: true });

@@ -28,7 +28,9 @@ export const withWordingBadges = (message: string, badges: ContentBadge[]): Cont
   ...planBadge(message),
 ];
 
-/** What comes back into the draft: neither the block that an edit adds for the agent, nor the words that accept a plan. */
+/**
+ * What comes back into the draft: neither the block that an edit adds for the agent, nor the words that accept a plan.
+ */
 export const getOwnWords = (message: string): string =>
   readPlanApproval(message)?.remark ?? message.replaceAll(/\n<edit_request>\n[^]*?\n<\/edit_request>/g, '');
 

@@ -74,7 +74,9 @@ function warnOfLost(names: string[]): Message[] {
   return [newMessage('warning', text)];
 }
 
-/** Models are shown these, an image in the size that the server gave it. The agent reads any other where it is stored. */
+/**
+ * Models are shown these, an image in the size that the server gave it. The agent reads any other where it is stored.
+ */
 const isShown = ({ type }: FileAttachment) => type === 'image' || type === 'pdf';
 
 /** An older server doesn't take the files from where it has stored them; all that know pieces do. */

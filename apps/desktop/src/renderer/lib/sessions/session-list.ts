@@ -82,7 +82,9 @@ async function loadOlderSessions(store: Store): Promise<void> {
   );
 }
 
-/** The server repeats a chat's open permission questions with its messages; without them it would seem to be at work. */
+/**
+ * The server repeats a chat's open permission questions with its messages; without them it would seem to be at work.
+ */
 function askForOpenRequests(sessions: Session[]): void {
   const working = sessions.filter(({ isProcessing }) => isProcessing);
   void Promise.allSettled(working.map(({ id }) => desktopApi().getSessionMessages(id, 1)));

@@ -27,8 +27,8 @@ function textOf({ role, content, errorTitle }: Message): string {
 }
 
 /**
- * The beginning of what the last turn has left, as plain text: its answer, its question, or why it failed. The answer to
- * an earlier message would read as if all had gone well.
+ * The beginning of what the last turn has left, as plain text: its answer, its question, or why it failed. The answer
+ * to an earlier message would read as if all had gone well.
  */
 export function getNotificationPreview(messages: readonly Message[]): string {
   const last = messages.findLast(tellsOfTurn);

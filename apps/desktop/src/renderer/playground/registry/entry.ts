@@ -14,7 +14,9 @@ type Control<Value> =
 type Field<Name extends string, Value> = object extends Value ? { [K in Name]?: Value } : { [K in Name]: Value };
 
 type EntryOptions<P, C extends keyof P> = EntryFacts & {
-  /** The kind of the default gives the control; `options` may go by their labels; the first, or `value`, is the default. */
+  /**
+   * The kind of the default gives the control; `options` may go by their labels; the first, or `value`, is the default.
+   */
   controls?: { [K in C]: Control<P[K]> };
   variants?: Record<string, Partial<P>>;
   /** What controls and variants are for, by their names. */

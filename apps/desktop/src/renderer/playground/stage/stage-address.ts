@@ -1,6 +1,8 @@
 import type { Props } from '../registry/types.ts';
 
-/** What the shell asks the stage to show. Functions and elements don't fit into an address: a variant goes by its name. */
+/**
+ * What the shell asks the stage to show. Functions and elements don't fit into an address: a variant goes by its name.
+ */
 export interface StageRequest {
   id: string;
   variant?: string;

@@ -122,7 +122,8 @@ export class PersistentQuery {
 
   /**
    * Ends the turn at its next result, and sub-agents with it; the process lives on. `perTaskStopAffordance` would spare
-   * them, but the SDK tells the model of each task that is then stopped alone, and so a stop would set it to work again.
+   * them, but the SDK tells the model of each task that is then stopped alone, and so a stop would set it to work
+   * again.
    */
   interrupt(): void {
     this.#query.interrupt().catch((error: unknown) => debug('[ClaudeAgent] interrupt failed:', error));
@@ -139,8 +140,9 @@ export class PersistentQuery {
 
   /**
    * Ends the turn's stream at once and the process soon after, unless shells still run there that earlier turns have
-   * left in the background; with `keepsShells`, also those of this one. Resolves when the conversation on disk is whole,
-   * so that the next process can continue it: ended outright, this one would go on for two seconds, with tools and all.
+   * left in the background; with `keepsShells`, also those of this one. Resolves when the conversation on disk is
+   * whole, so that the next process can continue it: ended outright, this one would go on for two seconds, with tools
+   * and all.
    */
   async stop(keepsShells = false): Promise<void> {
     if (this.#stopping) return this.#stopping.over;

@@ -56,7 +56,9 @@ function preToolUse(host: HookHost, allowedCalls: Set<string>): HookCallback {
   };
 }
 
-/** A skill's line runs as it stands or not at all, so nothing can confine it. Its place in the text shows the reason. */
+/**
+ * A skill's line runs as it stands or not at all, so nothing can confine it. Its place in the text shows the reason.
+ */
 function refuseConfined(result: ToolHookResult, line: string): ToolHookResult {
   if (!result.continue || !isConfined(result.hookSpecificOutput?.updatedInput?.command)) return result;
   // The SDK joins the lines of a reason.

@@ -1,7 +1,9 @@
 import { saveBinaryResponse } from '../../../utils/large-response.ts';
 import type { ProxyToolResult } from '../protocol.ts';
 
-/** Not every model sees pictures, and a result's picture never reaches the chat: with a file, the user can be shown it. */
+/**
+ * Not every model sees pictures, and a result's picture never reaches the chat: with a file, the user can be shown it.
+ */
 export function withSavedScreenshot(result: ProxyToolResult, sessionPath: string): ProxyToolResult {
   if (!result.image) return result;
   const { data, mimeType } = result.image;

@@ -4,7 +4,9 @@ import type { BackendConfig } from '../../backend/types.ts';
 import { resolveProjectContext } from '../../conversation/project-context.ts';
 import { joinParts } from './user-message.ts';
 
-/** Nothing else ends a command of this agent or moves it to the background: a server would hold up the turn for ever. */
+/**
+ * Nothing else ends a command of this agent or moves it to the background: a server would hold up the turn for ever.
+ */
 const COMMANDS = `## Commands
 Your answer waits until a command ends. Start servers and watchers in the background, with their output in a file, and give a \`timeout\` to any other command that may not end by itself.`;
 

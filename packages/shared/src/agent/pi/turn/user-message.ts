@@ -12,8 +12,8 @@ const PICTURES: Partial<Record<string, string>> = {
 };
 
 /**
- * Renamed or made smaller, a picture is of another kind than its name says. Some providers refuse a wrong label, and with
- * it every later message of the chat.
+ * Renamed or made smaller, a picture is of another kind than its name says. Some providers refuse a wrong label, and
+ * with it every later message of the chat.
  */
 function toImage({ mimeType = '', base64: data }: AgentAttachment): PiImage | undefined {
   if (!data || !mimeType.startsWith('image/')) return undefined;

@@ -6,10 +6,10 @@ import { parseWord } from './braces.ts';
 const PRINTED_TEXT = /^"\$\(cat <<'([A-Z]+)'\n([^]+)\n\1\n\)"$/;
 
 /**
- * Before version 4 bash looked for the end of "$(" without knowing of here-documents, and others do with faults of their
- * own. Each quote or comment in the text may hide from them what follows. But they never stop too early where both
- * brackets of a pair are seen or hidden together; and where they stop too late, nothing of the line runs, unless what
- * follows ends the quote or the bracket that they are looking for.
+ * Before version 4 bash looked for the end of "$(" without knowing of here-documents, and others do with faults of
+ * their own. Each quote or comment in the text may hide from them what follows. But they never stop too early where
+ * both brackets of a pair are seen or hidden together; and where they stop too late, nothing of the line runs, unless
+ * what follows ends the quote or the bracket that they are looking for.
  */
 const SIGN = String.raw`[^()\\$\r'"\`]|\\(?=\w)|\$(?![({[])`;
 const IN_LINE = `(?!\n)(?:${SIGN})`;

@@ -63,7 +63,8 @@ describe('Explore mode with the shipped rules', () => {
         errors.push(plain.errors);
         const confined = confineReading(line, config.readOnlyBashPatterns);
         if (confined === line) continue;
-        // Nobody should notice the walls around a program that only reads, but for the settings that git needs in there.
+        // Nobody should notice the walls around a program that only reads, but for the settings that git needs in
+        // there.
         const { status, output } = await scratch.run(confined);
         const [inside, outside] = [output, plain.output].map((lines) =>
           lines.filter((text) => !text.startsWith('command line:')),

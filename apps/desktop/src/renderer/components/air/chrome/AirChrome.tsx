@@ -69,7 +69,9 @@ function Dialogs() {
   );
 }
 
-/** What stands around the plane. The bar at the top has 56 pixels; the toolbar stands at the middle of the lower edge. */
+/**
+ * What stands around the plane. The bar at the top has 56 pixels; the toolbar stands at the middle of the lower edge.
+ */
 export function AirChrome({ canClose, onClose }: AirChromeProps) {
   return (
     <>

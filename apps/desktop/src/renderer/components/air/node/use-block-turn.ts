@@ -65,7 +65,9 @@ function turnOf(messages: Message[], status: AirBlock['status']): BlockTurn {
 /** Of a run that ended without an answer only the session tells. */
 const hasNoAnswer = ({ status, ranAt }: AirBlock) => status !== 'done' && ranAt !== undefined;
 
-/** The session is loaded where it says more than the stored answer or `wantsSteps` is set, not for every card on screen. */
+/**
+ * The session is loaded where it says more than the stored answer or `wantsSteps` is set, not for every card on screen.
+ */
 export function useBlockTurn(block: AirBlock, wantsSteps = false): BlockTurn {
   const { sessionId = '', status, startedAt, ranAt } = block;
   const ms = block.usage?.ms;

@@ -12,7 +12,9 @@ function serveNext(): void {
   startTransition(next);
 }
 
-/** Turns true some frames after it is wanted, for one caller in each: many whole cards at once would make a move jerk. */
+/**
+ * Turns true some frames after it is wanted, for one caller in each: many whole cards at once would make a move jerk.
+ */
 export function useInTurn(isWanted: boolean, isUrgent: boolean): boolean {
   const [isServed, setServed] = useState(false);
   if (isServed && !isWanted) setServed(false);

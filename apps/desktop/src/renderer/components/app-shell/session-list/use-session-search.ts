@@ -30,7 +30,9 @@ async function searchContent(workspaceId: string, query: string, searchId: strin
   }
 }
 
-/** The search for the open chat, which follows after a pause: the list answers first, and no key makes the chat jump. */
+/**
+ * The search for the open chat, which follows after a pause: the list answers first, and no key makes the chat jump.
+ */
 export function useSettledQuery(): string {
   const store = useStore();
   const [settled, setSettled] = useState('');

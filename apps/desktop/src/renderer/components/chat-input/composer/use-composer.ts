@@ -71,7 +71,8 @@ export function useComposer(props: FreeFormInputProps) {
   const latestSubmit = useLatest(submitMessage);
   const submit = async (): Promise<void> => {
     const written = text.read();
-    // Whoever pastes a file and presses Enter means both; without its files the message would take them out of its draft.
+    // Whoever pastes a file and presses Enter means both; without its files the message would take them out of its
+    // draft.
     const coming = files.loaded();
     if (coming) await coming;
     if (isLinkedTextUnread(sessionId) && !(await confirmLinkedText(written))) return;

@@ -36,8 +36,8 @@ interface Composer extends Pick<
 }
 
 /**
- * The composer of the panel in front, or of the canvas's zoomed chat, goes on where the first field ends, and leaves its
- * picture for the next start. Answers the attributes of its element.
+ * The composer of the panel in front, or of the canvas's zoomed chat, goes on where the first field ends, and leaves
+ * its picture for the next start. Answers the attributes of its element.
  */
 export function useFirstField(composer: Composer) {
   const { autoFocus = false, isFocusedPanel = false, isZoomedChat = false, compactMode = false, field } = composer;

@@ -51,8 +51,8 @@ function listen<Detail>(name: string, handle: (detail: Detail, event: Event) => 
 }
 
 /**
- * Sends the accepted plan that waits at the server, if its compaction went through. The server lets one caller go ahead.
- * It forgets a plan whose compaction came to nothing, and puts what was written to it back into the draft.
+ * Sends the accepted plan that waits at the server, if its compaction went through. The server lets one caller go
+ * ahead. It forgets a plan whose compaction came to nothing, and puts what was written to it back into the draft.
  */
 async function sendCompacted(sessionId: string, submit: (planPath: string, draft: string) => void): Promise<void> {
   const pending = await desktopApi().getPendingPlanExecution(sessionId);

@@ -15,7 +15,9 @@ function paint(marks: Marks): () => void {
   return () => painted.forEach(({ highlight, range }) => highlight.delete(range));
 }
 
-/** Paints now and after every redraw, which the ranges don't survive. The text itself is React's and stays untouched. */
+/**
+ * Paints now and after every redraw, which the ranges don't survive. The text itself is React's and stays untouched.
+ */
 export function keepPainted(content: HTMLElement, findMarks: () => Marks): () => void {
   let wipe = paint(findMarks());
   let frame = 0;

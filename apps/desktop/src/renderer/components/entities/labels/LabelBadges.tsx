@@ -82,7 +82,9 @@ export function LabelBadgeRow({ sessionLabels, labels, onLabelsChange, sessionId
   );
 }
 
-/** The chip of a label in a list's row. It changes every entry of its label, and is no button: an option can't hold one. */
+/**
+ * The chip of a label in a list's row. It changes every entry of its label, and is no button: an option can't hold one.
+ */
 export function EntityListLabelBadge(props: Entries & { label: LabelConfig; rawValue?: string }) {
   const { label, rawValue, sessionLabels, onLabelsChange } = props;
   const [anchor, setAnchor] = useState<Element>();

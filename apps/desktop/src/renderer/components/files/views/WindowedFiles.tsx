@@ -85,7 +85,9 @@ const Line = memo(function Line({
 const keyOf = ({ group, start }: FileLine): string =>
   start === undefined ? `h:${group.key}` : group.files[start]!.path;
 
-/** Files as rows or as a grid, of which only those near the view exist. All heights are known, so nothing is measured. */
+/**
+ * Files as rows or as a grid, of which only those near the view exist. All heights are known, so nothing is measured.
+ */
 export function WindowedFiles(props: WindowedFilesProps) {
   const { groups, layout, header, minWidth, collapsed } = props;
   const scroller = useRef<HTMLDivElement>(null);

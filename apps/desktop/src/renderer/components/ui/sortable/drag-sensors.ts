@@ -32,7 +32,9 @@ export const SmartKeyboardSensor = KeyboardSensor.configure({
 
 export const dragSensors = [SmartPointerSensor, SmartKeyboardSensor];
 
-/** For rows and tiles that keyboard users move from a menu: the plugin would make a second button and tab stop of each. */
+/**
+ * For rows and tiles that keyboard users move from a menu: the plugin would make a second button and tab stop of each.
+ */
 export const POINTER_DRAGGING = {
   sensors: [SmartPointerSensor],
   plugins: defaultPreset.plugins

@@ -25,8 +25,8 @@ const W_OUTPUT = 5;
 const W_CACHE_WRITE = 1.25;
 
 /**
- * Only the total is reported, and 0 by a model without a known price. The halves are estimates, rounded as they are shown
- * so that they add up to it.
+ * Only the total is reported, and 0 by a model without a known price. The halves are estimates, rounded as they are
+ * shown so that they add up to it.
  */
 export function splitCost({ inputTokens, outputTokens, cacheCreationTokens = 0, costUsd }: Priced): CostSplit {
   const inputWeight = inputTokens * W_INPUT + cacheCreationTokens * W_CACHE_WRITE;
