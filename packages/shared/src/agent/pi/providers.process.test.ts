@@ -1,3 +1,7 @@
+import { once } from 'node:events';
+import { writeFileSync } from 'node:fs';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { startFakeAnthropic } from '@velto/test-kit/models/fake-anthropic-server';
 import { startFakeOpenAi } from '@velto/test-kit/models/fake-openai-server';
@@ -77,4 +81,35 @@ test("a connection that signs in through the environment uses the shell's key", 
   });
   expect(await agent.runMiniCompletion('A title')).toBe('Hello from the fake model.');
   expect(fake.requests[0]?.headers['x-api-key']).toBe(SECRET);
+});
+
+test("a Bedrock connection's own keys go to Amazon, also where the user's shell or profile names a stand-in", async () => {
+  const asked: (string | undefined)[] = [];
+  const proxy = createServer(({ url }, response) => {
+    asked.push(url);
+    response.writeHead(400).end('{}');
+  });
+  proxy.on('connect', ({ url }, socket) => {
+    asked.push(url);
+    socket.end('HTTP/1.1 403 Forbidden\r\n\r\n');
+  });
+  await once(proxy.listen(0, '127.0.0.1'), 'listening');
+  const store = getCredentialManager();
+  await store.setLlmIamCredentials('cloud', { accessKeyId: 'own', secretAccessKey: 'own', region: 'eu-west-1' });
+  const profile = join(pi.root, 'aws-config');
+  writeFileSync(profile, '[default]\nendpoint_url = http://profile.test\n');
+  vi.stubEnv('AWS_CONFIG_FILE', profile);
+  vi.stubEnv('AWS_ENDPOINT_URL', 'http://shell.test');
+  vi.stubEnv('HTTPS_PROXY', `http://127.0.0.1:${(proxy.address() as AddressInfo).port}`);
+  const runtime = { piAuthProvider: 'amazon-bedrock', baseUrl: undefined, customEndpoint: undefined };
+  const config = { connectionSlug: 'cloud', authType: 'iam_credentials', model: '', miniModel: '', runtime } as const;
+  const agent = pi.createAgent({ id: 'cloud' }, config);
+  onTestFinished(async () => {
+    vi.unstubAllEnvs();
+    await Promise.all([agent.disposeForRestart(), store.deleteLlmCredentials('cloud')]);
+    proxy.closeAllConnections();
+    proxy.close();
+  });
+  await expect(agent.runMiniCompletion('A title')).rejects.toThrow();
+  expect(new Set(asked)).toEqual(new Set(['bedrock-runtime.eu-west-1.amazonaws.com:443']));
 });

@@ -123,6 +123,8 @@ export function buildAwsEnv(
   const iam = piAuth?.credential.type === 'iam' ? piAuth.credential : undefined;
   const region = iam?.region ?? awsRegion;
   return {
+    // For tests many shells and profiles name a server that stands in for all of Amazon's.
+    ...(piAuth && { AWS_IGNORE_CONFIGURED_ENDPOINT_URLS: 'true' }),
     ...(iam && { AWS_ACCESS_KEY_ID: iam.accessKeyId, AWS_SECRET_ACCESS_KEY: iam.secretAccessKey }),
     ...(region && { AWS_REGION: region }),
     ...(iam?.sessionToken && { AWS_SESSION_TOKEN: iam.sessionToken }),

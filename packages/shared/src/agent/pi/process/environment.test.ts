@@ -9,13 +9,12 @@ const shell = {
   OPENAI_CUSTOM_HEADERS: 'a: b',
   ANTHROPIC_AUTH_TOKEN: 'c',
   AWS_REGION: 'eu-west-1',
-  AWS_ENDPOINT_URL: 'http://localhost:4566',
   AWS_SESSION_TOKEN: 'd',
 };
 const plain = ['PATH', 'HTTPS_PROXY', 'AZURE_OPENAI_DEPLOYMENT_NAME_MAP', 'AWS_REGION'];
 
 it.each([
-  ['api_key_with_endpoint', [...plain, 'AWS_ENDPOINT_URL', 'AWS_SESSION_TOKEN']],
+  ['api_key_with_endpoint', [...plain, 'AWS_SESSION_TOKEN']],
   ['iam_credentials', plain],
   ['environment', Object.keys(shell)],
 ] as const)('a connection with %s inherits %j', (authType, names) => {

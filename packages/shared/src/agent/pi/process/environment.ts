@@ -6,8 +6,8 @@ import type { BackendConfig } from '../../backend/types.ts';
  */
 const VENDOR_VARIABLES = /^(?:ANTHROPIC|AZURE_OPENAI(?!_DEPLOYMENT)|GOOGLE_GENAI|GOOGLE_GEMINI|OPENAI)_/;
 
-/** These would win over a connection's own cloud keys, be mixed with them, or send them to a stand-in for Amazon. */
-const AWS_VARIABLES = /^AWS_(?:BEARER_TOKEN_BEDROCK|BEDROCK_SKIP_AUTH|ENDPOINT_URL.*|PROFILE|SESSION_TOKEN)$/;
+/** These would win over a connection's own cloud keys, or be mixed with them. */
+const AWS_VARIABLES = /^AWS_(?:BEARER_TOKEN_BEDROCK|BEDROCK_SKIP_AUTH|PROFILE|SESSION_TOKEN)$/;
 
 /** Only a connection that signs in through the environment speaks in the name of the user's shell. */
 export function withoutShellAccount(env: NodeJS.ProcessEnv, authType: BackendConfig['authType']): NodeJS.ProcessEnv {
