@@ -56,8 +56,12 @@ test("a key for Azure is tried at its own address, not at the shell's", { timeou
   expect(await askPiModel(question)).toEqual({ success: true });
 });
 
-test("a key for Gemini is tried at Gemini, also where the user's shell chooses Google's cloud", async () => {
-  vi.stubEnv('GOOGLE_GENAI_USE_VERTEXAI', 'true');
+test.each([
+  ['true', ''],
+  ['true', '/v1/publishers/google'],
+  ['false', '/v1/publishers/google'],
+])("a key for Gemini is tried where chats ask, with Google's cloud in the shell %s, at %j", async (usesCloud, path) => {
+  vi.stubEnv('GOOGLE_GENAI_USE_VERTEXAI', usesCloud);
   const paths: (string | undefined)[] = [];
   const server = createServer(({ url }, response) => {
     paths.push(url);
@@ -69,7 +73,7 @@ test("a key for Gemini is tried at Gemini, also where the user's shell chooses G
     server.closeAllConnections();
     server.close();
   });
-  const baseUrl = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  const baseUrl = `http://127.0.0.1:${(server.address() as AddressInfo).port}${path}`;
   await askPiModel({ piAuthProvider: 'google', model: 'gemini', apiKey: 'own', baseUrl, timeoutMs: 50_000 });
-  expect(paths).toEqual(['/models/gemini:streamGenerateContent?alt=sse']);
+  expect(paths).toEqual([`${path}/models/gemini:streamGenerateContent?alt=sse`]);
 });

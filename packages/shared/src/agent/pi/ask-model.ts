@@ -42,8 +42,15 @@ const endpointModel = (id: string, api: Api, provider: string, baseUrl: string):
 });
 
 /** Where the user's shell chooses Google's cloud for programs, its client asks under paths that Gemini doesn't know. */
-const askGemini: typeof fetch = (input, init) =>
-  fetch(typeof input === 'string' ? input.replace('/publishers/google/models/', '/models/') : input, init);
+const askGemini = (address: string): typeof fetch => {
+  const base = address.replace(/\/$/, '');
+  const wrong = `${base}/publishers/google/models/`;
+  return (input, init) =>
+    fetch(
+      typeof input === 'string' && input.startsWith(wrong) ? `${base}/models/${input.slice(wrong.length)}` : input,
+      init,
+    );
+};
 
 async function ask(question: ModelQuestion): Promise<AssistantMessage> {
   const { piAuthProvider, customEndpoint, baseUrl = '', timeoutMs } = question;
@@ -51,10 +58,10 @@ async function ask(question: ModelQuestion): Promise<AssistantMessage> {
   const context: Context = { messages: [{ role: 'user', content: 'Say ok', timestamp: Date.now() }] };
   // Servers on this machine often want some key, whatever it is.
   const apiKey = question.apiKey || 'not-needed';
-  const optionsFor = ({ api }: Model<Api>) => ({
+  const optionsFor = ({ api, baseUrl: usualAddress }: Model<Api>) => ({
     apiKey,
     // Amazon's client has one of its own, and signs in anew for each server.
-    ...(api !== 'bedrock-converse-stream' && { fetch: keepSecrets(askGemini) }),
+    ...(api !== 'bedrock-converse-stream' && { fetch: keepSecrets(askGemini(baseUrl || usualAddress)) }),
     headers: undoShellHeaders(api, apiKey),
     // The address in the user's shell would count more than this one, and get the key.
     env: { AZURE_OPENAI_BASE_URL: baseUrl, AZURE_OPENAI_API_VERSION: 'v1' },

@@ -83,27 +83,36 @@ test("a connection that signs in through the environment uses the shell's key", 
   expect(fake.requests[0]?.headers['x-api-key']).toBe(SECRET);
 });
 
-test("a Bedrock connection's own keys go to Amazon, also where the user's shell or profile names a stand-in", async () => {
-  const asked: (string | undefined)[] = [];
-  const proxy = createServer(({ url }, response) => {
-    asked.push(url);
+test.each([
+  ['iam_credentials', 'bedrock-runtime.eu-west-1.amazonaws.com:443'],
+  ['environment', 'shell.test'],
+] as const)("with %s, a Bedrock connection asks %s where the user's shell and profile name others", async (...row) => {
+  const [authType, host] = row;
+  const asked = new Set<string | undefined>();
+  const proxy = createServer(({ headers }, response) => {
+    asked.add(headers.host);
     response.writeHead(400).end('{}');
   });
-  proxy.on('connect', ({ url }, socket) => {
-    asked.push(url);
+  proxy.on('connect', ({ headers }, socket) => {
+    asked.add(headers.host);
     socket.end('HTTP/1.1 403 Forbidden\r\n\r\n');
   });
   await once(proxy.listen(0, '127.0.0.1'), 'listening');
   const store = getCredentialManager();
-  await store.setLlmIamCredentials('cloud', { accessKeyId: 'own', secretAccessKey: 'own', region: 'eu-west-1' });
+  const keys = { accessKeyId: 'own', secretAccessKey: 'own', region: 'eu-west-1' };
+  if (authType === 'iam_credentials') await store.setLlmIamCredentials('cloud', keys);
   const profile = join(pi.root, 'aws-config');
-  writeFileSync(profile, '[default]\nendpoint_url = http://profile.test\n');
+  const settings = ['aws_access_key_id = a', 'aws_secret_access_key = b', 'endpoint_url = http://profile.test'];
+  writeFileSync(profile, ['[default]', ...settings].join('\n'));
   vi.stubEnv('AWS_CONFIG_FILE', profile);
+  vi.stubEnv('AWS_PROFILE', undefined);
   vi.stubEnv('AWS_ENDPOINT_URL', 'http://shell.test');
   vi.stubEnv('HTTPS_PROXY', `http://127.0.0.1:${(proxy.address() as AddressInfo).port}`);
-  const runtime = { piAuthProvider: 'amazon-bedrock', baseUrl: undefined, customEndpoint: undefined };
-  const config = { connectionSlug: 'cloud', authType: 'iam_credentials', model: '', miniModel: '', runtime } as const;
-  const agent = pi.createAgent({ id: 'cloud' }, config);
+  const usesShellAccount = authType === 'environment';
+  const cloud = { piAuthProvider: 'amazon-bedrock', awsRegion: 'eu-west-1', usesShellAccount };
+  const runtime = { ...cloud, baseUrl: undefined, customEndpoint: undefined };
+  const config = { connectionSlug: 'cloud', authType, model: '', miniModel: '', runtime };
+  const agent = pi.createAgent({ id: `cloud-${authType}` }, config);
   onTestFinished(async () => {
     vi.unstubAllEnvs();
     await Promise.all([agent.disposeForRestart(), store.deleteLlmCredentials('cloud')]);
@@ -111,5 +120,5 @@ test("a Bedrock connection's own keys go to Amazon, also where the user's shell 
     proxy.close();
   });
   await expect(agent.runMiniCompletion('A title')).rejects.toThrow();
-  expect(new Set(asked)).toEqual(new Set(['bedrock-runtime.eu-west-1.amazonaws.com:443']));
+  expect([...asked]).toEqual([host]);
 });

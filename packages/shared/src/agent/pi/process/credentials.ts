@@ -117,7 +117,7 @@ async function requestTokens(provider: string | undefined, refreshToken: string)
 
 export function buildAwsEnv(
   piAuth: PiAuth | null,
-  { piAuthProvider, awsRegion }: PiBackendRuntime,
+  { piAuthProvider, awsRegion, usesShellAccount }: PiBackendRuntime,
 ): Record<string, string> {
   if (piAuthProvider !== 'amazon-bedrock') return {};
   const iam = piAuth?.credential.type === 'iam' ? piAuth.credential : undefined;
@@ -127,6 +127,9 @@ export function buildAwsEnv(
     ...(piAuth && { AWS_IGNORE_CONFIGURED_ENDPOINT_URLS: 'true' }),
     ...(iam && { AWS_ACCESS_KEY_ID: iam.accessKeyId, AWS_SECRET_ACCESS_KEY: iam.secretAccessKey }),
     ...(region && { AWS_REGION: region }),
+    // The library takes a user who names no profile for signed out, though Amazon's client would find the default one,
+    // or the role of the machine. With a profile named, it no longer has a region of its own to fall back on.
+    ...(usesShellAccount && region && !process.env.AWS_PROFILE && { AWS_PROFILE: 'default' }),
     ...(iam?.sessionToken && { AWS_SESSION_TOKEN: iam.sessionToken }),
     ...(!process.env.AWS_BEDROCK_FORCE_HTTP1 && { AWS_BEDROCK_FORCE_HTTP1: '1' }),
   };
