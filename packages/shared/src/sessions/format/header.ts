@@ -61,12 +61,14 @@ const TEXT_FIELDS = [
   'sdkSessionId',
   'llmConnection',
   'model',
+  'preview',
 ] as const satisfies readonly (keyof SessionHeader)[];
 
 const FIELD_CHECKS: readonly (readonly [keyof SessionHeader, (value: unknown) => boolean])[] = [
   ...TEXT_FIELDS.map((field) => [field, isText] as const),
   ['labels', isTextList],
   ['enabledSourceSlugs', isTextList],
+  ['lastMessageAt', Number.isFinite],
 ];
 
 /** People write these by hand, and `"labels": "bug"` in one file must not take the whole session list down. */

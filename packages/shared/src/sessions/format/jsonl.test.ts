@@ -81,7 +81,7 @@ test('the session folder may move, whatever its name', async () => {
 });
 
 test('what is broken is left out, the rest is read', async () => {
-  const malformed = { permissionMode: 'nonsense', labels: 'bug', workingDirectory: 4 };
+  const malformed = { permissionMode: 'nonsense', labels: 'bug', workingDirectory: 4, lastMessageAt: 'noon' };
   await writeSessionJsonl(file, session([said('user', 'u1')], malformed as never));
   const [header] = readFileSync(file, 'utf8').split('\n');
   appendFileSync(file, `7\n\n${header}\n{"id":"odd","type":"user","content":{}}\n{"id":"half","content":"cut o`);

@@ -10,6 +10,7 @@ import { getWalkOrder } from '../../../lib/sidebar/sidebar-items.ts';
 import { KEYS } from '../../../lib/storage.ts';
 import { ContextMenu } from '../../ui/context-menu.tsx';
 import { SidebarUpdateBanner } from '../banners/SidebarUpdateBanner.tsx';
+import { ScreenBoundary } from '../screens/ScreenBoundary.tsx';
 import { useStoredState } from '../use-stored-state.ts';
 import { WorkspaceSwitcher } from '../workspaces/WorkspaceSwitcher.tsx';
 import { ExperienceLevelSwitcher } from './ExperienceLevelSwitcher.tsx';
@@ -96,7 +97,9 @@ export function LeftSidebar({ isCollapsed = false, onToggleCollapsed, isFloating
     <div className="flex h-full flex-col gap-3 px-2.5 pb-2">
       {!isFloating && <WorkspaceSwitcher variant={isCollapsed ? 'rail' : 'sidebar'} />}
       <NewChatButton isCollapsed={isCollapsed} />
-      <Places level={level} isCollapsed={isCollapsed} onNavigate={onNavigate} />
+      <ScreenBoundary>
+        <Places level={level} isCollapsed={isCollapsed} onNavigate={onNavigate} />
+      </ScreenBoundary>
       <SidebarUpdateBanner collapsed={isCollapsed} />
       <div className={cn('flex items-center gap-1', isCollapsed && 'flex-col')}>
         <ExperienceLevelSwitcher level={level} onChange={setLevel} isCollapsed={isCollapsed} />

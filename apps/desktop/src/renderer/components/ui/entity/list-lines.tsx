@@ -1,5 +1,5 @@
 import { defaultRangeExtractor, useVirtualizer, type Range, type VirtualItem } from '@tanstack/react-virtual';
-import { cn } from '@velto/ui';
+import { cn, DrawGuard } from '@velto/ui';
 import { useCallback, useEffect, useLayoutEffect, useMemo, useRef, type ComponentType, type ReactNode } from 'react';
 import { useScrollPlace } from '../../../lib/navigation/use-scroll-place.ts';
 import { animateFold } from './fold-animation.ts';
@@ -99,7 +99,13 @@ export function ListLines<Item>(props: ListLinesProps<Item>) {
     onToggleCollapse?.(groupKey);
   };
   const draw = (line: Line<Item>) => {
-    if (line.kind === 'row') return list.renderItem(line.item, line.index, line.index === 0);
+    if (line.kind === 'row') {
+      return (
+        <DrawGuard text={line.key} resetKey={line.item} className="px-4">
+          {list.renderItem(line.item, line.index, line.index === 0)}
+        </DrawGuard>
+      );
+    }
     const { group, isCollapsed } = line;
     return (
       <GroupHeader group={group} isCollapsed={isCollapsed} onToggle={onToggleCollapse && (() => toggle(group.key))} />
