@@ -14,6 +14,7 @@ const sources = [
   'apps/desktop/index.html',
   'apps/desktop/vite.config.ts',
   'packages/core/src',
+  'packages/server-core/src/transport',
   'packages/shared/src',
   'packages/ui/src',
   'package-lock.json',

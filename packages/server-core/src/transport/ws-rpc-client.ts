@@ -22,7 +22,6 @@ import { callEach, ChannelListeners } from './client/listeners.ts';
 import { PendingCalls } from './client/pending-calls.ts';
 import { deserializeEnvelope, isLongerThan, serializeEnvelope, serializeInPieces } from './codec.ts';
 import { FileLane } from './file-lane.ts';
-import { StepLane } from './step-lane.ts';
 import type { RpcClient } from './types.ts';
 import { toWireError } from './wire-error.ts';
 
@@ -51,7 +50,6 @@ export class WsRpcClient implements RpcClient {
   #serverVersion: string | null = null;
   #serverChannels: ReadonlySet<string> | undefined;
   #fileLane: FileLane | undefined;
-  #stepLane: StepLane | undefined;
   #tickTimer: ReturnType<typeof setInterval> | undefined;
   #lastHeardAt = 0;
   #probedAt = 0;
@@ -60,7 +58,7 @@ export class WsRpcClient implements RpcClient {
   constructor(url: string, { requestTimeout = REQUEST_TIMEOUT_MS, ...options }: WsRpcClientOptions = {}) {
     this.#requestTimeout = requestTimeout;
     const clientCapabilities = [...(options.clientCapabilities ?? [])];
-    // On this machine a file takes no time, and pieces would.
+    // What this machine's server answers comes at once.
     if ((options.mode ?? modeOf(url)) === 'remote') clientCapabilities.push(PIECE_CHANNEL);
     this.#declared = new Set(clientCapabilities);
     this.handleCapability(PIECE_CHANNEL, (piece, row) => this.#takePiece(piece, row));
@@ -141,8 +139,8 @@ export class WsRpcClient implements RpcClient {
     if (!this.isConnected) await this.#connection.ensureConnected(channel);
     const id = crypto.randomUUID();
     const request: MessageEnvelope = { id, type: 'request', channel, args };
-    const row = rowOfRequest(channel);
-    const text = row && this.#stepLane ? serializeInPieces(request) : serializeEnvelope(request);
+    const row = this.#fileLane && rowOfRequest(channel);
+    const text = row ? serializeInPieces(request, MAX_MESSAGE_BYTES) : serializeEnvelope(request);
     const length = typeof text === 'string' ? text.length : Infinity;
     // It would end the connection, and every other call with it.
     if (typeof text === 'string' && isLongerThan(MAX_MESSAGE_BYTES, text)) {
@@ -152,7 +150,7 @@ export class WsRpcClient implements RpcClient {
     const limit = channelLimit(channel, isLarge ? BULKY_LIMIT_MS : this.#requestTimeout);
     const fillsLine = isLarge && !leavesLineFree(channel, args, length);
     const answer = this.#calls.wait(id, channel, limit, isLarge, fillsLine);
-    const departure = row && (this.#stepLane ?? this.#fileLane)?.send(text, row);
+    const departure = row && this.#fileLane?.send(text, row);
     if (departure) departure.catch((error: Error) => this.#calls.fail(id, error));
     else if (!this.#connection.send(text as string)) {
       this.#calls.fail(id, new Error(`Not connected (channel: ${channel})`));
@@ -172,7 +170,6 @@ export class WsRpcClient implements RpcClient {
     this.#serverVersion = serverVersion ?? null;
     this.#serverChannels = Array.isArray(registeredChannels) ? new Set(registeredChannels) : undefined;
     this.#fileLane = this.#openFileLane();
-    this.#stepLane = this.#declared.has(PIECE_CHANNEL) ? undefined : this.#openStepLane();
     this.#lastHeardAt = Date.now();
     clearInterval(this.#tickTimer);
     this.#tickTimer = setInterval(() => {
@@ -182,17 +179,12 @@ export class WsRpcClient implements RpcClient {
   }
 
   #openFileLane(): FileLane | undefined {
-    if (!this.#declared.has(PIECE_CHANNEL) || !this.#serverChannels?.has(PIECE_CHANNEL)) return undefined;
+    // Also on this machine: a browser's page stands still for as long as its socket takes over a large message.
+    if (!this.#serverChannels?.has(PIECE_CHANNEL)) return undefined;
     const lane: FileLane = new FileLane(
       (...piece) => this.invoke(PIECE_CHANNEL, ...piece),
       () => this.#fileLane === lane && this.#connection.connect(),
     );
-    return lane;
-  }
-
-  #openStepLane(): StepLane {
-    // What was still being encoded when the line broke has failed, and must not be carried out on the next one.
-    const lane: StepLane = new StepLane((message) => this.#stepLane === lane && this.#connection.send(message));
     return lane;
   }
 
@@ -203,7 +195,6 @@ export class WsRpcClient implements RpcClient {
 
   #lost(message: string): void {
     this.#fileLane = undefined;
-    this.#stepLane = undefined;
     clearInterval(this.#tickTimer);
     this.#calls.failAll(message);
   }
@@ -227,7 +218,7 @@ export class WsRpcClient implements RpcClient {
     if (this.#probedAt <= this.#lastHeardAt) {
       this.#probedAt = now;
       // Where files and histories come in pieces, each piece shows life.
-      const othersEnd = this.#fileLane && now + REQUEST_TIMEOUT_MS;
+      const othersEnd = this.#fileLane && this.#declared.has(PIECE_CHANNEL) ? now + REQUEST_TIMEOUT_MS : undefined;
       const callsEnd = Math.min(this.#calls.latestDeadline(othersEnd), now + LONGEST_PROBE_MS);
       this.#probeDeadline = Math.max(now + PROBE_ANSWER_MS, callsEnd);
       this.#connection.send(serializeEnvelope({ id: crypto.randomUUID(), type: 'request', channel: '', args: [] }));

@@ -254,8 +254,7 @@ export class WsRpcServer implements RpcServer {
     return known;
   }
 
-  #openFileLane(client: ClientConnection): FileLane | undefined {
-    if (!client.capabilities.has(PIECE_CHANNEL)) return undefined;
+  #openFileLane(client: ClientConnection): FileLane {
     const { ws } = client;
     return new FileLane(
       (...piece) => this.#calls.call(client, PIECE_CHANNEL, piece),
@@ -298,7 +297,7 @@ export class WsRpcServer implements RpcServer {
     try {
       const text = serializeInPieces(response);
       const row = rowOfAnswer(request.channel, request.args);
-      const arrival = row && client.fileLane?.send(text, row);
+      const arrival = row && client.capabilities.has(PIECE_CHANNEL) && client.fileLane?.send(text, row);
       if (arrival) client.heldEvents.holdFor(row, arrival);
       else sendText(client.ws, text);
     } catch (error) {

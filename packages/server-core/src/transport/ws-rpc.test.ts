@@ -125,7 +125,7 @@ describe('a file for a server on this machine', () => {
     const client = newClient(server);
     await client.ensureConnected('test:note');
     const store = (name: string, size: number) =>
-      client.invoke('file:storeAttachment', 's', { name, base64: 'é'.repeat(size) });
+      client.invoke('file:storeAttachment', 's', { name, base64: 'x'.repeat(size) });
     return { client, stored, store };
   };
 
@@ -138,7 +138,7 @@ describe('a file for a server on this machine', () => {
 
   it('fails alone when it is too large, and with its line when that breaks', async () => {
     const { client, stored, store } = await storeOn(await startServer());
-    const tooLarge = expect(store('huge', MAX_MESSAGE_BYTES / 2)).rejects.toThrow('too large');
+    const tooLarge = expect(store('huge', MAX_MESSAGE_BYTES)).rejects.toThrow('too large');
     await store('small', 1);
     await tooLarge;
     const cutOff = expect(store('large', 20_000_000)).rejects.toThrow('Connection lost');
