@@ -15,9 +15,9 @@ interface Departure extends PromiseWithResolvers<void> {
 }
 
 /**
- * One end of the way that files take between two machines: in pieces, while all other messages pass between the pieces.
- * Messages of one row keep their order, and the rows take turns. Only the answers of the other side tell how much is on
- * its way, since sockets, proxies and the system take megabytes at once. Serves one connection.
+ * One end of the way that files take: in pieces, while all other messages pass between the pieces. Messages of one row
+ * keep their order, and the rows take turns. Only the answers of the other side tell how much is on its way, since
+ * sockets, proxies and the system take megabytes at once. Serves one connection.
  */
 export class FileLane {
   readonly #sendPiece: SendPiece;
