@@ -50,6 +50,8 @@ export function normalizeHeaderPermissionModes<T extends Partial<SessionHeader>>
 
 const isText = (value: unknown) => typeof value === 'string';
 const isTextList = (value: unknown) => Array.isArray(value) && value.every(isText);
+/** Other programs count nanoseconds, which are beyond the last date; the day of such a time can't be told. */
+const isTime = (value: unknown) => typeof value === 'number' && value >= 0 && value <= 8.64e15;
 
 const TEXT_FIELDS = [
   'id',
@@ -68,7 +70,7 @@ const FIELD_CHECKS: readonly (readonly [keyof SessionHeader, (value: unknown) =>
   ...TEXT_FIELDS.map((field) => [field, isText] as const),
   ['labels', isTextList],
   ['enabledSourceSlugs', isTextList],
-  ['lastMessageAt', Number.isFinite],
+  ['lastMessageAt', isTime],
 ];
 
 /** People write these by hand, and `"labels": "bug"` in one file must not take the whole session list down. */

@@ -89,6 +89,10 @@ test('what is broken is left out, the rest is read', async () => {
   expect(read.messages.map(({ id }) => id)).toEqual(['u1']);
   for (const field of Object.keys(malformed)) expect(read).not.toHaveProperty(field);
 
+  const inNanoseconds = 1.79e18;
+  writeFileSync(file, header!.replace('"noon"', String(inNanoseconds)));
+  expect(readSessionJsonl(file)).not.toHaveProperty('lastMessageAt');
+
   for (const text of ['', '\n\n', 'no json\n', '[1]\n']) {
     writeFileSync(file, text);
     expect(readSessionJsonl(file)).toBeUndefined();
