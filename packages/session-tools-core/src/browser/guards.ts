@@ -78,7 +78,7 @@ export async function guardRiskyClick(call: VerbCall, target: string | Point): S
   if (!asksFirst(call)) return undefined;
   return confirm(call, 'click', async () => {
     const { label, url } = await call.fns.describeElement(target);
-    return { label: [label].find(looksLikeRiskyAction)?.trim(), url };
+    return { label: looksLikeRiskyAction(label) ? label.trim() : undefined, url };
   });
 }
 

@@ -1,5 +1,4 @@
-import type { AirGroupRunResult } from '@velto/shared/air/spec';
-import { feedsFrame } from '@velto/shared/air/spec';
+import { feedsFrame, type AirGroupRunResult } from '@velto/shared/air/spec';
 import type { PendingAirGroupRun } from '@velto/shared/automations/events';
 import { runAirGroupById } from '../../air/runs/group-runs.ts';
 import { getWorkspaceOrThrow } from '../../domain/workspaces.ts';

@@ -8,8 +8,7 @@ import {
   abandonSocket,
   closeQuietly,
   listenToSocket,
-  trySend,
-  type SocketMessage,
+  trySendText,
   type ClientSocket,
   type SocketHandlers,
 } from './socket.ts';
@@ -85,9 +84,9 @@ export class Connection {
     return this.#connected;
   }
 
-  /** Best effort: false when the message was not handed to an open socket. */
-  send(message: SocketMessage): boolean {
-    return trySend(this.#socket, message);
+  /** Best effort: false when the text was not handed to an open socket. */
+  send(text: string): boolean {
+    return trySendText(this.#socket, text);
   }
 
   /** Completes once calls can be sent; starts an attempt when nothing else will. */

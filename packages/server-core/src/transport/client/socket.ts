@@ -1,6 +1,3 @@
-/** A text, or its bytes. */
-export type SocketMessage = string | Uint8Array<ArrayBuffer>;
-
 /** What a client needs of a WebSocket; the platform's own has it, and so has the one of the library `ws`. */
 export interface ClientSocket {
   readonly readyState: number;
@@ -8,7 +5,7 @@ export interface ClientSocket {
   onmessage: ((event: never) => void) | null;
   onclose: ((event: never) => void) | null;
   onerror: ((event: never) => void) | null;
-  send(message: SocketMessage): void;
+  send(text: string): void;
   close(): void;
 }
 
@@ -50,11 +47,11 @@ export function closeQuietly(socket: ClientSocket): boolean {
   }
 }
 
-/** Best effort: false when the message was not handed to the socket. */
-export function trySend(socket: ClientSocket | undefined, message: SocketMessage): boolean {
+/** Best effort: false when the text was not handed to the socket. */
+export function trySendText(socket: ClientSocket | undefined, text: string): boolean {
   if (socket?.readyState !== OPEN) return false;
   try {
-    socket.send(message);
+    socket.send(text);
     return true;
   } catch {
     return false;
