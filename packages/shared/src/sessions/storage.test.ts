@@ -235,7 +235,10 @@ test('a project lets go of all its sessions, archived and just changed ones too'
 });
 
 test('a long listing in slices gives the same sessions, and lets other work run meanwhile', async () => {
-  for (let index = 0; index < 250; index++) {
+  // On a fast machine this many would need no pause.
+  let now = 0;
+  vi.spyOn(performance, 'now').mockImplementation(() => (now += 100));
+  for (let index = 0; index < 5; index++) {
     mkdirSync(getSessionPath(root, `s${index}`), { recursive: true });
     writeFileSync(getSessionFilePath(root, `s${index}`), JSON.stringify({ id: `s${index}`, lastUsedAt: index }));
   }
@@ -243,6 +246,6 @@ test('a long listing in slices gives the same sessions, and lets other work run 
   setImmediate(otherWork);
   const sessions = await listSessionsInSlices(root);
   expect(otherWork).toHaveBeenCalled();
-  expect(sessions).toHaveLength(250);
+  expect(sessions).toHaveLength(5);
   expect(sessions).toEqual(listSessions(root));
 });
