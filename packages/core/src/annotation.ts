@@ -37,3 +37,20 @@ export interface AnnotationV1 {
   /** Free room for features built on annotations, such as the note of a follow-up. */
   meta?: Record<string, unknown>;
 }
+
+const isObject = (value: unknown): value is object => typeof value === 'object' && value !== null;
+
+function isSelector(value: unknown): value is AnnotationSelector {
+  if (!isObject(value)) return false;
+  const { exact = '', prefix = '', suffix = '', start = 0, end = 0 } = value as Record<string, unknown>;
+  return [exact, prefix, suffix].every((text) => typeof text === 'string') && [start, end].every(Number.isFinite);
+}
+
+/** Other programs write session files, too, and one odd mark would take the chat's whole screen down. */
+export function isAnnotation(value: unknown): value is AnnotationV1 {
+  if (!isObject(value)) return false;
+  const { id, target, body = [] } = value as Partial<AnnotationV1>;
+  const selectors: unknown = target?.selectors;
+  const isPlaced = Array.isArray(selectors) && selectors.length > 0 && selectors.every(isSelector);
+  return typeof id === 'string' && isPlaced && Array.isArray(body) && body.every(isObject);
+}

@@ -1,4 +1,4 @@
-import type { AnnotationV1 } from './annotation.ts';
+import { isAnnotation, type AnnotationV1 } from './annotation.ts';
 import type { StoredAttachment } from './attachment.ts';
 
 export const MESSAGE_ROLES = [
@@ -153,7 +153,10 @@ export function messageToStored(message: Message): StoredMessage {
 
 export function storedToMessage(stored: StoredMessage): Message {
   const { type, timestamp, ...fields } = stored;
-  return { ...fields, role: type, timestamp: timestamp ?? Date.now() };
+  const message: Message = { ...fields, role: type, timestamp: timestamp ?? Date.now() };
+  const { annotations } = fields;
+  if (annotations) message.annotations = Array.isArray(annotations) ? annotations.filter(isAnnotation) : [];
+  return message;
 }
 
 /** Ids for messages that the server makes. */

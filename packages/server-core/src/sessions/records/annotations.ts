@@ -1,4 +1,4 @@
-import type { AnnotationV1, Message } from '@velto/core/index';
+import { isAnnotation, type AnnotationV1, type Message } from '@velto/core/index';
 import type { SessionEngine } from '../engine.ts';
 import { sessionLogger } from '../runtime-hooks.ts';
 import type { ManagedSession } from '../types.ts';
@@ -16,10 +16,7 @@ const tooLarge = (size: number) => `payload too large (${size} bytes > ${MAX_ANN
 export function addAnnotation(message: Message, sessionId: string, annotation: AnnotationV1): Outcome {
   const { id } = message;
   const existing = message.annotations ?? [];
-  const selectors = annotation?.target?.selectors;
-  if (!annotation?.id || !Array.isArray(selectors) || !selectors.length) {
-    return { refusal: `invalid annotation payload for message ${id}` };
-  }
+  if (!annotation?.id || !isAnnotation(annotation)) return { refusal: `invalid annotation payload for message ${id}` };
   const given = annotation.target.source?.messageId;
   if (given !== id) return { refusal: `target source.messageId mismatch (${given} !== ${id})` };
   const source = { ...annotation.target.source, sessionId, messageId: id };

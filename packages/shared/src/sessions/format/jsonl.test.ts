@@ -134,6 +134,21 @@ test('messages change only their role and lose what is transient', () => {
   expect(storedToMessage({ id: 'b', type: 'user', content: '' }).timestamp).toBeGreaterThan(1e12);
 });
 
+test('of marks that another program wrote, only whole ones are read', () => {
+  const mark = { id: 'mark', target: { selectors: [{ type: 'text-quote', exact: 'x' }] } };
+  const odd = [
+    null,
+    'mark',
+    { id: 'a' },
+    { ...mark, body: [null] },
+    { id: 'b', target: { selectors: [{ exact: 7 }] } },
+  ];
+  const readMarks = (annotations: unknown) =>
+    storedToMessage({ ...said('assistant', 'a'), annotations } as StoredMessage).annotations;
+  expect(readMarks([...odd, mark])).toEqual([mark]);
+  expect(readMarks({ mark })).toEqual([]);
+});
+
 test.each([
   ['[skill:mine:write] <b>tidy</b>   up\nnotes [file:/a/b c.md]', 'tidy up notes'],
   ['<edit_request>\nchange <x>\n</edit_request>', undefined],
