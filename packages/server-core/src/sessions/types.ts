@@ -132,7 +132,8 @@ interface RuntimeFields {
   toolCallbacks?: SessionScopedToolCallbacks;
   stopRequested?: boolean;
   turnStartFinalMessageId?: string;
-  authRetryAttempted?: boolean;
+  /** When a turn last ran again by itself after a refused sign-in. */
+  authRetriedAt?: number;
   autoRetryPending?: AutoRetry;
   pendingAuthRequest?: AuthRequest;
   /** The user has been told that it would take the place of the session's own, which was removed. */

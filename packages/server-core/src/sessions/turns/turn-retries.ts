@@ -9,6 +9,9 @@ type Engine = Pick<SessionEngine, 'events' | 'agents' | 'inbox' | 'turns'>;
 /** How long after the end of its turn a message is still recognised as the one that is sent again by itself. */
 const AUTO_RETRY_WINDOW_MS = 30_000;
 
+/** A renewed sign-in lasts longer. One that is refused sooner has not just run out. */
+const SHORTEST_SIGN_IN_MS = 5 * 60_000;
+
 type Holder = Pick<ManagedSession, 'autoRetryPending'>;
 
 /** Keeps one of two equal messages: the automatic second sending after a source came online, and the user's own. */
@@ -44,12 +47,12 @@ export class TurnRetries {
     this.#engine = engine;
   }
 
-  /** Runs the turn once more with a new agent, which reads fresh credentials. At most once for a session. */
+  /** Runs the turn once more with a new agent, which reads fresh credentials: a long turn outlives several of them. */
   attemptAuthRetry(session: ManagedSession, errorCode: string): boolean {
-    const { turn } = session;
-    if (session.authRetryAttempted || !turn || turn.ended || turn.isUnprompted) return false;
+    const { turn, authRetriedAt = 0 } = session;
+    if (Date.now() - authRetriedAt < SHORTEST_SIGN_IN_MS || !turn || turn.ended || turn.isUnprompted) return false;
     this.#engine.inbox.settleSteering(session);
-    session.authRetryAttempted = true;
+    session.authRetriedAt = Date.now();
     turn.ended = true;
     const message = 'Token expired, refreshing session…';
     this.#engine.events.emit(session, 'info', { message, timestamp: Date.now() });

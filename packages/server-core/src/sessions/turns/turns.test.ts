@@ -11,7 +11,7 @@ import {
 import type { SessionEvent } from '@velto/shared/protocol/sessions';
 import { loadSession } from '@velto/shared/sessions/storage';
 import { freshConfigFolder } from '@velto/test-kit/config-folder';
-import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { claimAutoRetryPending } from './turn-retries.ts';
 import { startEngine, type Asked, type Script, type TestEngine } from '../engine-fixture.ts';
 import { setSessionRuntimeHooks } from '../runtime-hooks.ts';
@@ -196,8 +196,8 @@ it('runs a turn once more with a new agent when its credentials were refused', a
     error: { code: 'expired_oauth_token', title: 'Signed out', message: 'Sign in', canRetry: false, actions: [] },
   } as never;
   const id = await begin(function* ({ message }) {
-    if (++attempts !== 2) yield refusal;
-    else yield* say(`You said ${message}`);
+    if (++attempts === 2 || attempts === 5) yield* say(`You said ${message}`);
+    else yield refusal;
   });
   await engine.ask(id, 'Hello');
   await engine.heard('complete', id);
@@ -205,10 +205,17 @@ it('runs a turn once more with a new agent when its credentials were refused', a
   expect(engine.agents).toHaveLength(2);
   expect(engine.agents[0]!.calls).toContain('dispose');
 
-  // Only once for a session: a key that stays wrong would otherwise run for ever.
+  // A key that stays wrong would otherwise run for ever.
   await engine.ask(id, 'Again');
   expect((await conversation(id)).at(-1)).toBe('error: Signed out: Sign in');
   expect([starts, stops]).toEqual([3, 3]);
+
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 8 * 3_600_000 });
+  onTestFinished(() => void vi.useRealTimers());
+  const sent = engine.events(id).length;
+  await engine.ask(id, 'The next day');
+  await vi.waitFor(() => expect(types(engine.events(id).slice(sent))).toContain('complete'));
+  expect((await conversation(id)).at(-1)).toBe('assistant: You said The next day');
 });
 
 it('sends the first words at once and the rest in few pieces, before anything that follows them', async () => {

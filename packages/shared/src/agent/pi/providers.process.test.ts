@@ -12,6 +12,8 @@ import { createBackendFromResolvedContext } from '../backend/create-backend.ts';
 import { contextOf } from '../backend/factory.ts';
 import { readEvents } from '../claude/claude-fixture.ts';
 import { startPiFixture, type PiFixture } from './pi-fixture.ts';
+import { REFRESH_AHEAD_MS } from './process/credentials.ts';
+import { BEAT_MS } from './process/watchdog.ts';
 
 const claims = { 'https://api.openai.com/auth': { chatgpt_account_id: 'account' } };
 const SECRET = `head.${btoa(JSON.stringify(claims))}.signature`;
@@ -46,6 +48,38 @@ test.each([
   );
   expect(await agent.runMiniCompletion('A title')).toBe(text);
   for (const { headers } of fake.requests) expect(JSON.stringify(headers)).toContain(SECRET);
+});
+
+test('a chat goes on with a sign-in that was renewed elsewhere, also within a turn', async () => {
+  const fake = await startFakeOpenAi();
+  const store = getCredentialManager();
+  const signIn = (accessToken: string) => store.setLlmOAuth('renewed', { accessToken });
+  await signIn('first');
+  const runtime = { piAuthProvider: 'kimi-coding', baseUrl: fake.url, customEndpoint: undefined };
+  const config = { connectionSlug: 'renewed', authType: 'oauth', model: '', runtime } as const;
+  const agent = pi.createAgent({ id: 'renewed', permissionMode: 'allow-all' }, config);
+  onTestFinished(async () => {
+    vi.useRealTimers();
+    await Promise.all([agent.disposeForRestart(), store.deleteLlmCredentials('renewed'), fake.close()]);
+  });
+  await readEvents(agent.chat('Hello'));
+  await signIn('second');
+  fake.respond(({ headers }) =>
+    headers.authorization === 'Bearer third'
+      ? { text: 'Done' }
+      : { tools: [{ name: 'bash', input: { command: ':' } }] },
+  );
+  vi.useFakeTimers({ toFake: ['Date', 'setInterval', 'clearInterval'] });
+  let isRenewed = false;
+  await readEvents(agent.chat('Work for long'), ({ type }) => {
+    if (type !== 'tool_start' || isRenewed) return;
+    isRenewed = true;
+    void signIn('third');
+    vi.setSystemTime(Date.now() + REFRESH_AHEAD_MS);
+    vi.advanceTimersByTime(BEAT_MS);
+  });
+  const used = new Set(fake.requests.map(({ headers }) => headers.authorization));
+  expect([...used]).toEqual(['Bearer first', 'Bearer second', 'Bearer third']);
 });
 
 test("a connection without its own credential doesn't take the shell's", async () => {

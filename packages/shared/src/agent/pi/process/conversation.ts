@@ -3,11 +3,14 @@ import { getSessionPath, getSessionPlansPath } from '../../../sessions/paths.ts'
 import { buildProgramEnv } from '../../backend/program-environment.ts';
 import type { BackendConfig, PiBackendRuntime } from '../../backend/types.ts';
 import type { HostMessage, PiRuntimeConfig, ProxyToolDef } from '../protocol.ts';
-import { buildAwsEnv, PiCredentials } from './credentials.ts';
+import { buildAwsEnv, PiCredentials, REFRESH_AHEAD_MS } from './credentials.ts';
 import { backToShell, withoutShellAccount } from './environment.ts';
 import { ServerProcess, type Launch, type ServerListener } from './server-process.ts';
 
-export interface ConversationHost extends ServerListener {
+/** Rarely enough that one lost connection is told once, often enough that no token runs out in between. */
+const RENEWAL_MS = 0.8 * REFRESH_AHEAD_MS;
+
+export interface ConversationHost extends Omit<ServerListener, 'onBeat'> {
   config: BackendConfig;
   sessionId: string;
   getSettings(): { model: string; thinkingLevel: ThinkingLevel; workingDirectory: string };
@@ -28,6 +31,7 @@ export class PiConversation {
   #sessionId: string | undefined;
   #mayFork = true;
   #hasStartedBefore = false;
+  #renewedAt = 0;
   #isClosed = false;
 
   constructor(host: ConversationHost) {
@@ -69,8 +73,16 @@ export class PiConversation {
       server = await this.ensureSubprocess();
     }
     this.#registerTools(server);
-    if (await this.#credentials.refreshIfExpiring()) await this.#pushTokens();
+    await this.#keepSignedIn();
     return server;
+  }
+
+  /** Some sign-ins last a quarter of an hour, less than many turns. Another chat may have renewed this one. */
+  async #keepSignedIn(): Promise<void> {
+    if (this.#host.config.authType !== 'oauth') return;
+    this.#renewedAt = Date.now();
+    await this.#credentials.refreshIfExpiring();
+    await this.#pushTokens();
   }
 
   /** Without a server nothing is lost: the next start reads the settings anew. */
@@ -134,7 +146,10 @@ export class PiConversation {
     await this.#stopping;
     const launch = await this.#launch();
     if (this.#isClosed) throw new Error('Pi subprocess was stopped');
-    const server = new ServerProcess(launch, this.#host);
+    const onBeat = () => {
+      if (Date.now() - this.#renewedAt > RENEWAL_MS) void this.#keepSignedIn();
+    };
+    const server = new ServerProcess(launch, { ...this.#host, onBeat });
     this.#server = server;
     this.#registeredTools = '';
     await server.ready;

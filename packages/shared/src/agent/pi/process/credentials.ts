@@ -5,7 +5,7 @@ import { messageOf } from '../../../utils/message-of.ts';
 import type { BackendConfig, PiBackendRuntime } from '../../backend/types.ts';
 import type { PiAuth } from '../protocol.ts';
 
-const REFRESH_AHEAD_MS = 300_000;
+export const REFRESH_AHEAD_MS = 300_000;
 
 /** By connection, for all agents: a refresh token is good only once. */
 const runningRefreshes = new Map<string, Promise<void>>();
@@ -32,8 +32,6 @@ export class PiCredentials {
   }
 
   async forStart(): Promise<{ piAuth: PiAuth | null; apiKey: string }> {
-    // After a refused token the engine builds a new agent at once, while the old one still refreshes.
-    await runningRefreshes.get(this.#slug);
     await this.refreshIfExpiring();
     const piAuth = await this.getPiAuth();
     const takesLegacyKey = !piAuth && !this.#runtime.customEndpoint;
@@ -74,14 +72,14 @@ export class PiCredentials {
     return isAnthropic && !baseUrl ? store.getApiKey() : null;
   }
 
-  /** True when it refreshed. */
-  async refreshIfExpiring(): Promise<boolean> {
-    if (this.#config.authType !== 'oauth') return false;
+  async refreshIfExpiring(): Promise<void> {
+    if (this.#config.authType !== 'oauth') return;
+    // After a refused token the engine builds a new agent at once, while the old one still refreshes.
+    await runningRefreshes.get(this.#slug);
     const tokens = await getCredentialManager().getLlmOAuth(this.#slug).catch(logged);
     const unknownExpiry = this.#runtime.piAuthProvider === 'github-copilot' ? 0 : Infinity;
-    if (!tokens?.refreshToken || (tokens.expiresAt || unknownExpiry) >= Date.now() + REFRESH_AHEAD_MS) return false;
+    if (!tokens?.refreshToken || (tokens.expiresAt || unknownExpiry) >= Date.now() + REFRESH_AHEAD_MS) return;
     await this.refresh();
-    return true;
   }
 
   /** Never fails: the host is told that the user has to sign in again. */

@@ -32,6 +32,8 @@ export interface ServerListener {
   onError(text: string, isOneShot: boolean): void;
   /** Not called for a server that was told to stop. */
   onExit(message: string, server: ServerProcess): void;
+  /** Every few seconds while a prompt runs. */
+  onBeat(): void;
   debug(message: string): void;
 }
 
@@ -47,7 +49,10 @@ export class ServerProcess {
   readonly #ready = Promise.withResolvers<void>();
   readonly #exited = Promise.withResolvers<void>();
   readonly #watchdog = new Watchdog(
-    () => this.send({ type: 'ping' }),
+    () => {
+      this.send({ type: 'ping' });
+      this.#listener.onBeat();
+    },
     () => this.#giveUp(),
   );
   #state: 'starting' | 'ready' | 'gone' = 'starting';
