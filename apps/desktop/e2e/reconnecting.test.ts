@@ -64,3 +64,12 @@ test('the open workspace follows its server too, with what has changed there', a
   await page.getByRole('option', { name: 'Review the sign-in form' }).waitFor();
   expect(await storedAddress()).toBe(server.url);
 });
+
+test('a terminal says that it runs on this machine', async () => {
+  const { page } = desktop;
+  const address = new URL(page.url());
+  address.searchParams.set('route', 'terminals');
+  await page.goto(address.href);
+  await button(page, 'New terminal').last().click();
+  await page.getByText('Runs on this computer, not on the server').waitFor();
+});

@@ -69,6 +69,8 @@ describe('sending a message', () => {
     const mayClose = saveBeforeClose();
     await sent;
     expect([read().isProcessing, await mayClose]).toEqual([isProcessing, false]);
+    // A stop of that turn would drop what waits.
+    expect(read().messages[0]!.isQueued).toBeFalsy();
     expect(read().messages.at(-1)).toMatchObject({
       role: 'error',
       content: 'Failed to send message: no connection',

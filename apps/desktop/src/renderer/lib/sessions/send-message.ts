@@ -12,7 +12,7 @@ import type { createStore } from 'jotai';
 import { messageOf } from '@velto/shared/utils/message-of';
 import type { Session } from '../../../shared/types.ts';
 import { loadedSessionsAtom, sessionAtomFamily, updateSessionAtom } from '../../atoms/sessions/sessions.ts';
-import { sendFailureId } from '../../event-processor/helpers.ts';
+import { mapMessages, sendFailureId } from '../../event-processor/helpers.ts';
 import { holdClose } from '../before-close.ts';
 import { desktopApi } from '../desktop-api.ts';
 import { withoutSecondCopy } from '../drafts/drafts.ts';
@@ -171,8 +171,15 @@ async function deliver(store: Store, message: OutgoingMessage): Promise<boolean>
     reportError(error, { tags: { errorSource: 'send' }, extra: { sessionId } });
     const reason = messageOf(error);
     const failure = { ...newMessage('error', `Failed to send message: ${reason}`), id: sendFailureId(optimistic.id) };
+    // A stop drops what waits for the running answer, and only this window has the text.
+    const markUnsent = ({ id, isPending }: Message) =>
+      id === optimistic.id && isPending ? { isQueued: undefined } : null;
     // A turn that ran before goes on: only this message failed.
-    change((session) => ({ ...session, isProcessing: wasBusy, messages: [...session.messages, failure] }));
+    change((session) => ({
+      ...session,
+      isProcessing: wasBusy,
+      messages: [...mapMessages(session.messages, markUnsent), failure],
+    }));
     return false;
   } finally {
     depart();

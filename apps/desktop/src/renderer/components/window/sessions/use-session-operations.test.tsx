@@ -1,7 +1,11 @@
 import { cleanup, renderHook, waitFor } from '@testing-library/react';
 import { createStore, Provider } from 'jotai';
 import { afterEach, expect, it, vi } from 'vitest';
-import { sessionOptionsAtom } from '../../../atoms/sessions/session-requests.ts';
+import {
+  addPermissionRequestAtom,
+  pendingPermissionsAtom,
+  sessionOptionsAtom,
+} from '../../../atoms/sessions/session-requests.ts';
 import { sessionMetaMapAtom } from '../../../atoms/sessions/sessions.ts';
 import * as reporter from '../../../lib/error-reporter.ts';
 import * as questions from '../../ui/confirm.ts';
@@ -40,4 +44,25 @@ it('a mode that the server never got is not shown as the chat’s', async () => 
   result.current.onSessionOptionsChange('s', { permissionMode: 'safe' });
   expect(shownMode()).toBe('safe');
   await waitFor(() => expect(shownMode()).toBe('allow-all'));
+});
+
+it.each([
+  ['that nobody waits for any more takes its question away', async () => false, false],
+  ['that never reached the server leaves its question', () => Promise.reject(new Error('Not connected')), true],
+])('an answer %s', async (_what, respondToPermission, isAsked) => {
+  vi.stubGlobal('desktopAPI', { respondToPermission });
+  vi.spyOn(reporter, 'reportError').mockReturnValue();
+  const store = createStore();
+  store.set(addPermissionRequestAtom, 's', {
+    requestId: 'r',
+    sessionId: 's',
+    toolName: 'Bash',
+    command: 'ls',
+    description: '',
+  });
+  const { result } = renderHook(() => useSessionOperations('w', 'slug', Boolean), {
+    wrapper: ({ children }) => <Provider store={store}>{children}</Provider>,
+  });
+  await result.current.onRespondToPermission('s', 'r', true, false);
+  expect(store.get(pendingPermissionsAtom).has('s')).toBe(isAsked);
 });

@@ -128,14 +128,22 @@ export function useSessionOperations(
 
       onSessionOptionsChange: (sessionId, updates) => changeSessionOptions(store, sessionId, updates),
 
-      // The request goes away whatever the answer's fate: an agent that is gone must not block the input.
+      // A server that refuses an answer no longer asks. One that never heard it still waits, and asks only once.
       onRespondToPermission: async (sessionId, requestId, allowed, alwaysAllow, options) => {
-        await desktopApi().respondToPermission(sessionId, requestId, allowed, alwaysAllow, options).catch(showFailure);
-        store.set(removePermissionRequestAtom, sessionId, requestId);
+        try {
+          await desktopApi().respondToPermission(sessionId, requestId, allowed, alwaysAllow, options);
+          store.set(removePermissionRequestAtom, sessionId, requestId);
+        } catch (error) {
+          showFailure(error);
+        }
       },
       onRespondToCredential: async (sessionId, requestId, response) => {
-        await desktopApi().respondToCredential(sessionId, requestId, response).catch(showFailure);
-        store.set(removeCredentialRequestAtom, sessionId, requestId);
+        try {
+          await desktopApi().respondToCredential(sessionId, requestId, response);
+          store.set(removeCredentialRequestAtom, sessionId, requestId);
+        } catch (error) {
+          showFailure(error);
+        }
       },
     };
   }, [store, t, workspaceId, workspaceSlug, hasDraft]);
