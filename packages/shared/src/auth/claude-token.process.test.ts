@@ -5,6 +5,7 @@ import { startFakeAuthServer, type FakeAuthServer } from '@velto/test-kit/web/fa
 import { makeTestHome, type TestHome } from '@velto/test-kit/test-home';
 import { eventually } from '@velto/test-kit/waiting';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { resolveAuthEnvVars } from '../config/llm/auth-env.ts';
 import { migrateLegacyCredentials } from '../config/llm/migrations.ts';
 import { CredentialManager, getCredentialManager } from '../credentials/manager.ts';
 import { SecureStorageBackend } from '../credentials/secure-storage.ts';
@@ -93,6 +94,17 @@ test.each([
   auth.script(answer);
   expect(await getValidClaudeOAuthToken('claude-max')).toEqual({ accessToken: null });
   expect(await getValidClaudeOAuthToken('claude-max')).toEqual({ accessToken: expect.stringMatching(/^access-/) });
+});
+
+test('without a network the user is told so, and not to sign in again', async () => {
+  await storeSignIn('claude-max', expired());
+  vi.stubEnv('VELTO_CLAUDE_TOKEN_URL', 'http://127.0.0.1:1');
+  const connection = { providerType: 'anthropic', authType: 'oauth' } as const;
+  const resolve = () => resolveAuthEnvVars(connection, 'claude-max', manager, getValidClaudeOAuthToken);
+  const warning = expect.stringMatching(/^Cannot connect to the sign-in server/);
+  // The second one waits for the first.
+  expect(await Promise.all([resolve(), resolve()])).toEqual(Array(2).fill({ envVars: {}, success: false, warning }));
+  expect(await manager.hasLlmCredentials('claude-max', 'oauth')).toBe(true);
 });
 
 test('a sign-in that comes while an old one is being refused survives', async () => {

@@ -6,6 +6,7 @@ import { credentialsDir } from '../credentials/secure-storage.ts';
 import { join } from 'node:path';
 import { debug } from '../utils/debug.ts';
 import { refreshClaudeToken } from './claude-oauth.ts';
+import { SignInServerUnreachable } from './token-endpoint.ts';
 
 export interface MigrationRequired {
   reason: 'legacy_token';
@@ -16,6 +17,8 @@ export interface ClaudeTokenResult {
   /** Null when no valid token can be had. */
   accessToken: string | null;
   migrationRequired?: MigrationRequired;
+  /** Why the provider could not be asked. The sign-in is as good as it was. */
+  unreachable?: string;
 }
 
 interface SignIn {
@@ -67,8 +70,8 @@ export async function getValidClaudeOAuthToken(connectionSlug: string): Promise<
   const { refreshToken } = signIn;
   const other = running.get(refreshToken);
   if (other) {
-    await other;
-    return { accessToken: usableToken(await readSignIn(manager, connectionSlug)) };
+    const { unreachable } = await other;
+    return { accessToken: usableToken(await readSignIn(manager, connectionSlug)), unreachable };
   }
   const refresh = refreshAlone(manager, connectionSlug).finally(() => running.delete(refreshToken));
   running.set(refreshToken, refresh);
@@ -104,6 +107,7 @@ export async function performTokenRefresh(
   } catch (error) {
     const text = messageOf(error);
     debug(`[claude-token] Refresh failed for ${connectionSlug}: ${text}`);
+    if (error instanceof SignInServerUnreachable) return { accessToken: null, unreachable: text };
     if (!REFUSALS.some((refusal) => text.includes(refusal))) return NO_TOKEN;
     await forgetRefused(manager, refreshToken, connectionSlug);
     const isOld = originalSource === undefined || originalSource === 'cli';

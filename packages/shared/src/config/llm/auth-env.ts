@@ -90,7 +90,7 @@ export interface ResolvedAuthEnv {
   warning?: string;
 }
 
-type ClaudeTokenSource = (slug: string) => Promise<{ accessToken?: string | null }>;
+type ClaudeTokenSource = (slug: string) => Promise<{ accessToken?: string | null; unreachable?: string }>;
 
 /**
  * The variables that carry a connection's credential. Each agent passes its own to its subprocess: written into
@@ -121,7 +121,9 @@ export async function resolveAuthEnvVars(
     case 'bearer_token':
       return carry('CLAUDE_CODE_OAUTH_TOKEN', await credentials.getLlmApiKey(slug), 'No token found for');
     case 'oauth': {
-      const { accessToken } = await getValidOAuthToken(slug);
+      const { accessToken, unreachable } = await getValidOAuthToken(slug);
+      // Without a network, nobody has to sign in again.
+      if (!accessToken && unreachable) return { envVars, success: false, warning: unreachable };
       return carry('CLAUDE_CODE_OAUTH_TOKEN', accessToken, 'Failed to get OAuth token for');
     }
     default:

@@ -10,10 +10,11 @@ import type { BackendDriver, ConnectionCheckResult } from './types.ts';
 const PLACEHOLDER_KEY = 'none';
 
 async function checkSignIn(slug: string): Promise<ConnectionCheckResult> {
-  const { accessToken, migrationRequired } = await getValidClaudeOAuthToken(slug);
+  const { accessToken, migrationRequired, unreachable } = await getValidClaudeOAuthToken(slug);
   // It may have been revoked since, which only a question would tell.
   if (accessToken) return { success: true, isUntried: true };
-  return { success: false, error: migrationRequired?.message ?? 'OAuth token expired. Please re-authenticate.' };
+  const error = migrationRequired?.message ?? unreachable ?? 'OAuth token expired. Please re-authenticate.';
+  return { success: false, error };
 }
 
 type Secret = { apiKey?: string; oauthToken?: string; baseUrl?: string } | { error: string };
