@@ -20,10 +20,10 @@ function earlierRules(): [commit: string, rules: PermissionsConfigFile][] {
   }
 }
 
-const textsOf = ({ allowedBashPatterns = [], allowedMcpPatterns = [], blockedCommandHints = [] }) => ({
-  bash: allowedBashPatterns.map(patternText).toSorted(),
-  mcp: allowedMcpPatterns.map(patternText).toSorted(),
-  hints: blockedCommandHints.map((hint) => JSON.stringify(hint)).toSorted(),
+const textsOf = ({ allowedBashPatterns, allowedMcpPatterns, blockedCommandHints }: PermissionsConfigFile) => ({
+  bash: allowedBashPatterns?.map(patternText).toSorted(),
+  mcp: allowedMcpPatterns?.map(patternText).toSorted(),
+  hints: blockedCommandHints?.map((hint) => JSON.stringify(hint)).toSorted(),
 });
 
 it('leaves no rule in an installed copy that a later version has corrected', ({ skip }) => {
