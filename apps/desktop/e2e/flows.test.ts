@@ -33,6 +33,8 @@ test('a flow is built, run with a parameter, and read while it streams', async (
   await page.locator('[contenteditable=true]').fill('Collect the news');
   await button('Add step').click();
   await page.locator('[contenteditable=true]').nth(1).fill('Write it up');
+  await button('Delete step').last().click();
+  await dialog().getByRole('button', { name: 'Cancel' }).click();
   // Leaving the page loses nothing.
   await entry('Automations').click();
   await keptFromClosing(page);

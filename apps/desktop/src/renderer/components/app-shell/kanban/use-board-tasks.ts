@@ -9,6 +9,7 @@ import { useSessionStatuses } from '../../entities/statuses/session-status.tsx';
 import { assembleTasks, isTile } from './model/assemble-tasks.ts';
 import type { SpecNodeSummary } from './model/subtask-rows.ts';
 import type { KanbanTask, TaskLookups } from './types.ts';
+import { useModelChoices } from './use-model-choices.ts';
 
 const READS_AT_ONCE = 6;
 
@@ -86,6 +87,7 @@ export function useBoardTasks(workspaceId: string, { statuses }: TaskLookups, is
   const asking = useAtomValue(pendingPermissionsAtom);
   const metas = useMemo(() => [...metaMap.values()], [metaMap]);
   const gated = useGates(workspaceId, metas);
+  const { modelOf } = useModelChoices();
   const slugs = useMemo(
     () =>
       metas
@@ -98,6 +100,6 @@ export function useBoardTasks(workspaceId: string, { statuses }: TaskLookups, is
   const specNodesBySlug = useSpecNodes(workspaceId, slugs, isEditing);
   return useMemo(() => {
     const has = (id: string) => asking.has(id) || gated.some((meta) => meta === metaMap.get(id));
-    return assembleTasks(metas, { statuses, specNodesBySlug, waiting: { has } });
-  }, [metaMap, metas, statuses, specNodesBySlug, asking, gated]);
+    return assembleTasks(metas, { statuses, specNodesBySlug, waiting: { has }, modelOf });
+  }, [metaMap, metas, statuses, specNodesBySlug, asking, gated, modelOf]);
 }

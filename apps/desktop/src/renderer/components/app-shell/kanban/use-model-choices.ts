@@ -1,5 +1,6 @@
 import { DEFAULT_MODEL } from '@velto/shared/config/models';
 import { useMemo } from 'react';
+import type { SessionMeta } from '../../../atoms/sessions/session-meta.ts';
 import { useAppShellContext } from '../../../context/AppShellContext.tsx';
 import { buildModelCatalog, FALLBACK_MODEL_GROUPS } from '../../../lib/providers/model-catalog.ts';
 
@@ -13,11 +14,17 @@ export function useModelChoices() {
       llmConnections.find(({ isDefault }) => isDefault);
     const group = groups.find(({ connectionSlug }) => connectionSlug === usual?.slug) ?? groups[0];
     const model = group?.models.find(({ id }) => id === usual?.defaultModel) ?? group?.models[0];
+    const defaultModel = model?.id ?? DEFAULT_MODEL;
     return {
       groups: groups.length > 0 ? groups : FALLBACK_MODEL_GROUPS,
       modelToConnection,
-      defaultModel: model?.id ?? DEFAULT_MODEL,
+      defaultModel,
       defaultConnection: group?.connectionSlug,
+      /** A chat whose user chose none runs on the default of its connection. */
+      modelOf: (session: Pick<SessionMeta, 'model' | 'llmConnection'>): string =>
+        session.model ??
+        llmConnections.find(({ slug }) => slug === session.llmConnection)?.defaultModel ??
+        defaultModel,
     };
   }, [llmConnections, workspaceDefaultLlmConnection]);
 }

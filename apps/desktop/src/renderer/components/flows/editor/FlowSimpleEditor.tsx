@@ -4,6 +4,7 @@ import { useMemo, useState, type ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { ModelProviderGroup } from '../../../lib/providers/model-catalog.ts';
 import { uid } from '../../../lib/step-graph.ts';
+import { confirmDeletion } from '../../app-shell/dialogs/confirm-deletion.ts';
 import { SettingsCard, SettingsSection, SettingsToggle } from '../../settings/index.ts';
 import { Button } from '../../ui/button.tsx';
 import { ModelSelect } from '../../ui/pickers/model-select.tsx';
@@ -82,6 +83,10 @@ function Steps({ form, onChange, fallbackModel, workspaceId }: FlowSimpleEditorP
     changeSteps((steps) => [...steps, step]);
     setAdded(step.uid);
   };
+  const remove = async ({ uid: gone, title, prompt }: EditorStep) => {
+    if (prompt.trim() && !(await confirmDeletion(title.trim() || t('flows.editor.untitledStep')))) return;
+    changeSteps((steps) => removeStep(steps, gone));
+  };
   return (
     <SettingsSection title={t('flows.labelSteps')} description={t('flows.editor.stepsHelp')}>
       <SortableList
@@ -106,7 +111,7 @@ function Steps({ form, onChange, fallbackModel, workspaceId }: FlowSimpleEditorP
             onChange={(patch) =>
               changeSteps((steps) => steps.map((row) => (row.uid === id ? { ...row, ...patch } : row)))
             }
-            onRemove={() => changeSteps((steps) => removeStep(steps, id))}
+            onRemove={() => void remove(step)}
           />
         )}
       />

@@ -35,12 +35,10 @@ export function StatusBadge({ status, live = false }: { status: SessionStatus; l
 export function ModelChip({ model, short, className }: { model: string; short?: boolean; className?: string }) {
   return (
     <span className={cn('text-muted inline-flex min-w-0 items-center gap-1 text-xs', className)}>
-      <ProviderIcon
-        src={getProviderIcon(getModelProvider(model) ?? 'anthropic')}
-        fallback={<Dot />}
-        className="size-3"
-      />
-      <span className="truncate">{short ? getModelShortName(model) : getModelDisplayName(model)}</span>
+      <ProviderIcon src={getProviderIcon(getModelProvider(model) ?? '')} fallback={<Dot />} className="size-3" />
+      <span className="truncate">
+        {short || model.includes('/') ? getModelShortName(model) : getModelDisplayName(model)}
+      </span>
     </span>
   );
 }

@@ -8,6 +8,7 @@ import { confirm } from '../../../ui/confirm.ts';
 import { LoadingIndicator } from '../../../ui/display/loading-indicator.tsx';
 import { Input } from '../../../ui/input.tsx';
 import { Textarea } from '../../../ui/textarea.tsx';
+import { confirmDeletion } from '../../dialogs/confirm-deletion.ts';
 import { useModelChoices } from '../use-model-choices.ts';
 import { Problem, SubtaskCard } from './SubtaskCard.tsx';
 import type { DraftState, TaskDraft } from './task-draft.ts';
@@ -61,12 +62,14 @@ function Rows({ draft }: { draft: TaskDraft }) {
   const { groups, defaultModel } = useModelChoices();
   const graph = useMemo(() => graphOfSubtasks(rows), [rows]);
   const setRows = (subtasks: EditorSubtask[]) => draft.edit({ subtasks });
-  const remove = (gone: string) =>
+  const remove = async ({ uid: gone, title, prompt }: EditorSubtask) => {
+    if (prompt.trim() && !(await confirmDeletion(title.trim() || t('tasks.untitledSubtask')))) return;
     setRows(
       rows
         .filter(({ uid }) => uid !== gone)
         .map((row) => ({ ...row, dependsOn: row.dependsOn.filter((uid) => uid !== gone) })),
     );
+  };
   return (
     <>
       <ol className="flex flex-col gap-2 empty:hidden">
@@ -76,7 +79,7 @@ function Rows({ draft }: { draft: TaskDraft }) {
             {...{ row, rows, graph, groups, showsProblems }}
             inheritedModel={orchModel || defaultModel}
             onChange={(patch) => setRows(rows.with(index, { ...row, ...patch }))}
-            onRemove={() => remove(row.uid)}
+            onRemove={() => void remove(row)}
           />
         ))}
       </ol>

@@ -1,6 +1,7 @@
 import { describeFailure } from '@velto/shared/i18n/engine-text';
 import { i18n } from '@velto/shared/i18n/instance';
 import type { TaskCreateResult, TaskGenerateResult, ValidationDto } from '@velto/shared/protocol/tasks';
+import type { TaskSpec } from '@velto/shared/tasks/spec';
 import { atom, type createStore } from 'jotai';
 import { TASK_STARTED_TOAST } from '../../../../atoms/board.ts';
 import { desktopApi } from '../../../../lib/desktop-api.ts';
@@ -59,6 +60,7 @@ export class TaskDraft {
   readonly #key: string;
   /** The hidden session that wrote the plan; a new task takes it as its orchestrator. */
   #plannerId: string | undefined;
+  #plan: TaskSpec | undefined;
 
   constructor(store: Store, workspaceId: string, form: SpecForm, sessionId?: string) {
     this.#store = store;
@@ -149,7 +151,8 @@ export class TaskDraft {
       return void (error ? showFailed(new Error(error)) : toast.error(i18n.t('tasks.toastNoPlan')));
     }
     this.#plannerId = orchestratorSessionId;
-    this.update({ form: takePlan(this.state.form, spec), mode: 'manual' });
+    this.update({ form: takePlan(this.state.form, spec, this.#plan), mode: 'manual' });
+    this.#plan = spec;
     warnOfDeferredFeatures(validation);
   }
 

@@ -65,3 +65,12 @@ test.each([
   const { permissionMode, subtasks } = takePlan({ ...EMPTY_FORM, permissionMode: chosen }, plan);
   expect([permissionMode, subtasks.map(({ extra }) => extra?.permissionMode)]).toEqual([mode, ofNodes]);
 });
+
+test('a plan leaves what the user wrote, and fills in the rest', () => {
+  const written = { goal: 'Ship it by Friday, and tell Ana', acceptanceCriteria: 'Ana knows' };
+  const first = takePlan({ ...EMPTY_FORM, ...written }, SPEC);
+  expect(first).toMatchObject({ ...written, title: 'Another title', maxRepairs: '0' });
+  const next = { ...SPEC, title: 'A third title', acceptance_criteria: 'It is out' };
+  const second = takePlan({ ...first, acceptanceCriteria: ' ' }, next, SPEC);
+  expect(second).toMatchObject({ title: 'A third title', goal: written.goal, acceptanceCriteria: 'It is out' });
+});

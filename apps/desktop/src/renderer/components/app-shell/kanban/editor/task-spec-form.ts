@@ -126,27 +126,34 @@ function withinMode(mode: PermissionMode | undefined, chosen: PermissionMode = '
   return mode && PERMISSION_MODES.indexOf(mode) <= PERMISSION_MODES.indexOf(chosen) ? mode : undefined;
 }
 
-/** Where a plan says nothing, and about where it works, the user's own choices hold. */
-export function takePlan(form: SpecForm, spec: TaskSpec): SpecForm {
+const PLANNED_TEXTS = ['title', 'goal', 'acceptanceCriteria', 'maxRepairs'] as const;
+
+/**
+ * What the user has written or chosen holds, and so does where the task works; the plan fills in the rest. Texts of the
+ * plan before, which the user has left as they were, go with it.
+ */
+export function takePlan(form: SpecForm, spec: TaskSpec, before?: TaskSpec): SpecForm {
   const nodes = spec.nodes.map(({ permissionMode, ...node }) => {
     const allowed = withinMode(permissionMode, form.permissionMode);
     return allowed ? { ...node, permissionMode: allowed } : node;
   });
-  const { title, goal, acceptanceCriteria, maxRepairs, subtasks, extra } = specToForm({ ...spec, nodes });
+  const plan = specToForm({ ...spec, nodes });
+  const last = before && specToForm(before);
+  const texts = PLANNED_TEXTS.map((name) => {
+    const isOwn = form[name].trim() && form[name] !== last?.[name];
+    return [name, isOwn ? form[name] : plan[name]];
+  });
   const { model = form.orchModel, llmConnection } = spec.defaults ?? {};
   const permissionMode = withinMode(spec.defaults?.permissionMode, form.permissionMode) ?? form.permissionMode;
   const orchConnection = llmConnection ?? (model === form.orchModel ? form.orchConnection : undefined);
   return {
     ...form,
-    title,
-    goal,
-    acceptanceCriteria,
-    maxRepairs,
-    subtasks,
+    ...Object.fromEntries(texts),
+    subtasks: plan.subtasks,
     permissionMode,
     orchConnection,
     orchModel: model,
-    extra: { ...form.extra, ...extra },
+    extra: { ...form.extra, ...plan.extra },
   };
 }
 

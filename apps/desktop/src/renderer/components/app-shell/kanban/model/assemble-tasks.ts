@@ -1,4 +1,3 @@
-import { DEFAULT_MODEL } from '@velto/shared/config/models';
 import { isSameJson } from '@velto/shared/utils/same';
 import type { SessionMeta } from '../../../../atoms/sessions/session-meta.ts';
 import { getSessionStatus } from '../../../../lib/sessions/display/session-state.ts';
@@ -14,6 +13,8 @@ export interface BoardSources {
   specNodesBySlug: ReadonlyMap<string, SpecNodeSummary[]>;
   /** The sessions that wait for a permission, or an approval. */
   waiting: { has: (sessionId: string) => boolean };
+  /** The one that it runs on, whoever chose it. */
+  modelOf: (meta: SessionMeta) => string;
 }
 
 export const isTile = (meta: SessionMeta): boolean =>
@@ -38,7 +39,7 @@ const hasOpenPlan = ({ taskRunId, kanbanColumn, lastMessageRole, isProcessing }:
   Boolean(taskRunId) && kanbanColumn === 'in-progress' && lastMessageRole === 'plan' && !isProcessing;
 
 function toTask(meta: SessionMeta, children: SessionMeta[], sources: BoardSources): KanbanTask {
-  const { statuses, specNodesBySlug, waiting } = sources;
+  const { statuses, specNodesBySlug, waiting, modelOf } = sources;
   const isWaiting = (session: SessionMeta) =>
     waiting.has(session.id) || session.awaitsUser === true || hasOpenPlan(session);
   const { id, projectId, taskSlug, isFlagged, isProcessing, createdAt, lastMessageAt, messageCount } = meta;
@@ -48,7 +49,7 @@ function toTask(meta: SessionMeta, children: SessionMeta[], sources: BoardSource
     id: child.id,
     title: getSessionTitle(child),
     runState: runStateOf(child, statuses),
-    model: child.model ?? DEFAULT_MODEL,
+    model: modelOf(child),
     taskNodeId: child.taskNodeId,
     createdAt: child.createdAt,
     hasPendingPrompt: isWaiting(child),
@@ -65,8 +66,8 @@ function toTask(meta: SessionMeta, children: SessionMeta[], sources: BoardSource
     statusId,
     title: getSessionTitle(meta),
     column: meta.kanbanColumn ?? statusToColumn(statusId),
-    model: meta.model ?? DEFAULT_MODEL,
-    subtasks: mergeSubtaskRows(nodes, rows, DEFAULT_MODEL),
+    model: modelOf(meta),
+    subtasks: mergeSubtaskRows(nodes, rows, modelOf(meta)),
     subtaskTotal: nodes?.length ? undefined : meta.taskNodeCount,
     hasPendingPrompt: isWaiting(meta) || rows.some((row) => row.hasPendingPrompt),
     costUsd: meta.tokenUsage?.costUsd || undefined,

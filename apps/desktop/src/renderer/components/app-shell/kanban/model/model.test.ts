@@ -13,7 +13,8 @@ const meta = (id: string, fields: Partial<SessionMeta> = {}): SessionMeta => ({
   ...fields,
 });
 const nodes = ['a', 'qa-added', 'b'].map((id) => ({ id, title: id }));
-const sources = { statuses, specNodesBySlug: new Map([['spec', nodes]]), waiting: new Set(['retry']) };
+const modelOf = ({ model = 'usual' }: SessionMeta) => model;
+const sources = { statuses, specNodesBySlug: new Map([['spec', nodes]]), waiting: new Set(['retry']), modelOf };
 
 test.each<[Partial<SessionMeta>, string]>([
   [{ sessionStatus: 'done', isProcessing: true }, 'done'],

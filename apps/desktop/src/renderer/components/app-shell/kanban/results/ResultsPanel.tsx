@@ -35,6 +35,8 @@ function RunControls({ workspaceId, slug, sessionId, run, onOpenSession }: RunPr
   const { t } = useTranslation();
   const { runId, pendingApprovals = [] } = run.results ?? {};
   const status = statusOf(run);
+  const { tokensUsed: used = 0 } = run.live ?? {};
+  const { tokenBudget: limit = Infinity } = run;
   const button = (icon: ReactNode, label: string, act: () => Promise<unknown>) => (
     <Button variant="outline" size="sm" onClick={() => void act().then(run.reload, showFailure)}>
       {icon}
@@ -71,6 +73,7 @@ function RunControls({ workspaceId, slug, sessionId, run, onOpenSession }: RunPr
             )}
         </div>
       )}
+      {status === 'paused' && used >= limit && <p>{t('engine.runs.tokenBudget', { used, limit })}</p>}
       {runId &&
         pendingApprovals.map((gate, place) => (
           <ApprovalCard

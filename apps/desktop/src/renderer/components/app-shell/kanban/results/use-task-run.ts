@@ -16,6 +16,7 @@ export interface TaskRun {
   results?: TaskResultsDto;
   /** Only while the server has the run in memory. */
   live?: TaskRunSnapshotDto | null;
+  tokenBudget?: number;
   error?: string;
   reload: () => void;
 }
@@ -25,8 +26,9 @@ const POLL_MS = 3000;
 
 async function readRun(workspaceId: string, slug: string) {
   const results = await desktopApi().getTaskResults(workspaceId, slug);
-  const live = results.runId ? (await desktopApi().getTask(workspaceId, slug, results.runId)).run : null;
-  return { results, live };
+  if (!results.runId) return { results, live: null };
+  const { run: live, spec } = await desktopApi().getTask(workspaceId, slug, results.runId);
+  return { results, live, tokenBudget: spec?.token_budget };
 }
 
 /** Tasks have no push, so the latest run is read again whenever one of its sessions moves on. */
