@@ -46,6 +46,12 @@ it.each(['say "yes"', String.raw`C:\temp`, 'as base64'])('finds %s', async (quer
   expect(await searchSessions(query, folder)).toMatchObject([{ sessionId: 'marks' }]);
 });
 
+it('finds the words beside a picture, but not its bytes', async () => {
+  writeSession('picture', ['{}', user('Look at this', { attachments: [{ thumbnailBase64: 'iVBORxqzAA==' }] })]);
+  expect(await searchSessions('look at', folder)).toMatchObject([{ sessionId: 'picture' }]);
+  expect(await searchSessions('xqz', folder)).toEqual([]);
+});
+
 it('finds text where a repository ignores the folder', async () => {
   mkdirSync(join(folder, '.git'));
   writeFileSync(join(folder, '.gitignore'), '*');

@@ -39,12 +39,15 @@ export function getRipgrepPath(): string | undefined {
 
 /** Encoded bytes hold every short word by chance. A message that only speaks of the encoding is found. */
 const INLINE_DATA = /base64,\S|base64":|"base64"/i;
+/** Every message with a picture has one, and its own words are to be found. */
+const THUMBNAIL = /"thumbnailBase64":"[^"]*"/g;
 const TYPE_MARKER = '"type":"(user|assistant)"';
 
+/** As it stands in the file, where quotes and backslashes are escaped. */
+const asStored = (query: string) => JSON.stringify(query).slice(1, -1);
+
 function buildArguments(query: string, folder: string, ignoreCase: boolean): string[] {
-  // As it stands in the file, where quotes and backslashes are escaped.
-  const stored = JSON.stringify(query).slice(1, -1);
-  const literal = stored.replace(/[.*+?^${}()|[\]\\]/g, String.raw`\$&`);
+  const literal = asStored(query).replace(/[.*+?^${}()|[\]\\]/g, String.raw`\$&`);
   const pattern = `${TYPE_MARKER}.*${literal}|${literal}.*${TYPE_MARKER}`;
   const limits = ['--json', '--max-count', '10', '-g', '**/session.jsonl'];
   // A home folder is often a repository that ignores everything, and some people set options for every search.
@@ -77,9 +80,12 @@ class SearchResults {
     const { data } = JSON.parse(output) as MatchRecord;
     const segments = (data.path.text ?? '').split(/[\\/]/);
     const sessionId = segments[segments.indexOf('session.jsonl') - 1];
-    const line = data.lines.text ?? '';
+    const stored = data.lines.text ?? '';
+    const line = stored.replaceAll(THUMBNAIL, '');
     const isHeader = data.line_number === 1;
     if (!sessionId || isHeader || line.includes('"isIntermediate":true') || INLINE_DATA.test(line)) return;
+    const isChance = line !== stored && !line.toLowerCase().includes(asStored(this.#query).toLowerCase());
+    if (isChance) return;
     this.#count(sessionId, line, data);
   }
 

@@ -1,5 +1,6 @@
 import { useTranslation } from 'react-i18next';
 import { SettingsCard, SettingsRow, SettingsSection, SettingsToggle } from '../../../components/settings/index.ts';
+import { useActiveWorkspace } from '../../../context/AppShellContext.tsx';
 import { useSetting, type SettingSource } from '../../../hooks/use-setting.ts';
 import { desktopApi } from '../../../lib/desktop-api.ts';
 import { formatDecimal } from '../../../lib/figures.ts';
@@ -35,8 +36,12 @@ export function PerformanceSection() {
   const rtk = useSetting({ initial: null, read: () => api.getRtkStatus({ refresh: true }) });
   const { value: gain } = useSetting({ initial: null, read: () => api.getRtkGain() });
   const isMissing = rtk.value?.path === null;
+  const isWorkElsewhere = Boolean(useActiveWorkspace()?.remoteServer);
   return (
-    <SettingsSection title={t('settings.ai.performance')}>
+    <SettingsSection
+      title={t('settings.ai.performance')}
+      description={isWorkElsewhere ? t('settings.ai.performanceHere') : undefined}
+    >
       <SettingsCard>
         <SelfLoadingToggle
           label={t('settings.ai.extendedPromptCache')}
