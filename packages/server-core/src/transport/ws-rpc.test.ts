@@ -214,6 +214,19 @@ describe('a file on its way to another machine', () => {
     await eventually(() => expect(order).toEqual(expected));
   });
 
+  it('as a pasted picture of a draft, lets its text pass, and the files of a message', async () => {
+    const server = await startServer();
+    const order: string[] = [];
+    for (const channel of ['drafts:setFiles', 'drafts:set', 'file:storeAttachment'] as const) {
+      server.handle(channel, () => void order.push(channel));
+    }
+    const client = newClient(server);
+    await client.ensureConnected('test');
+    const picture = client.invoke('drafts:setFiles', 'a', file);
+    await Promise.all([picture, client.invoke('file:storeAttachment', 'a', 'small'), client.invoke('drafts:set', 'a')]);
+    expect(order.at(-1)).toBe('drafts:setFiles');
+  });
+
   it('as a pasted picture in a draft, lets all pass but the changes of drafts', async () => {
     const server = await startServer();
     const order: string[] = [];

@@ -9,7 +9,14 @@ import {
   saveWorkspaceConversation,
   saveWorkspacePlan,
 } from './conversations.ts';
-import { deleteSessionDraft, flushDrafts, getAllSessionDrafts, getSessionDraft, setSessionDraft } from './drafts.ts';
+import {
+  deleteSessionDraft,
+  fillSessionDraft,
+  flushDrafts,
+  getAllSessionDrafts,
+  getSessionDraft,
+  setSessionDraft,
+} from './drafts.ts';
 import { DRAFTS_FILE } from './paths.ts';
 import type { SessionDraft } from './types.ts';
 
@@ -81,6 +88,21 @@ it('keeps what was pasted when it is only named, and leaves out what it never ha
   expect(getSessionDraft('one')).toEqual({ text: 'ab', attachments: [whole] });
   await setSessionDraft('two', { text: 'c', attachments: [pasted] });
   expect(getSessionDraft('two')).toEqual({ text: 'c' });
+});
+
+it('waits for what was pasted behind the text that names it, unless it was taken off since', async () => {
+  const [mine, other] = ['mine.png', 'other.png'].map((name) => ({ path: name, name }));
+  const stored = () => JSON.parse(readFileSync(DRAFTS_FILE, 'utf8')).drafts;
+  await setSessionDraft('one', { text: '', attachments: [mine!, other!] });
+  expect([getSessionDraft('one'), stored()]).toEqual([null, {}]);
+  await setSessionDraft('one', { text: 'a', attachments: [mine!] });
+  expect(stored()).toEqual({ one: { text: 'a' } });
+  const files = [other!, mine!].map((file) => ({ ...file, content }));
+  await fillSessionDraft('one', files);
+  await fillSessionDraft('two', files);
+  await setSessionDraft('one', { text: 'ab', attachments: [mine!] });
+  expect(getAllSessionDrafts()).toEqual({ one: { text: 'ab', attachments: [{ ...mine, content }] } });
+  expect(stored().one.attachments).toHaveLength(1);
 });
 
 it('reads pictures that stand in the file itself, and keeps the text when a picture is gone', () => {

@@ -1,9 +1,11 @@
 import { createKeyedMutex } from '../utils/keyed-mutex.ts';
-import { isDraftAttachmentRef, normalizeDraftAttachment } from './drafts/checks.ts';
+import { isAwaited, normalizeDraftAttachment } from './drafts/checks.ts';
 import { DraftFiles } from './drafts/files.ts';
+import { isSameList } from '../utils/same.ts';
 import type { DraftAttachmentRef, SessionDraft } from './types.ts';
 
 export {
+  isAwaited,
   isDraftAttachmentContent,
   isDraftAttachmentRef,
   isSessionDraft,
@@ -19,12 +21,35 @@ let drafts = new Map<string, SessionDraft>();
 let changed = 0;
 let written = 0;
 
-export function getSessionDraft(sessionId: string): SessionDraft | null {
+/** For whoever changes it: with the files that are still awaited. */
+export function getNamedDraft(sessionId: string): SessionDraft | null {
   return currentDrafts().get(sessionId) ?? null;
 }
 
+export function getSessionDraft(sessionId: string): SessionDraft | null {
+  const draft = getNamedDraft(sessionId);
+  return draft && withoutAwaited(draft);
+}
+
 export function getAllSessionDrafts(): Record<string, SessionDraft> {
-  return Object.fromEntries(currentDrafts());
+  return Object.fromEntries(readableDrafts());
+}
+
+function readableDrafts(): Map<string, SessionDraft> {
+  const readable = new Map<string, SessionDraft>();
+  for (const [sessionId, named] of currentDrafts()) {
+    const draft = withoutAwaited(named);
+    if (draft) readable.set(sessionId, draft);
+  }
+  return readable;
+}
+
+function withoutAwaited(draft: SessionDraft): SessionDraft | null {
+  const { text, attachments = [] } = draft;
+  if (!attachments.some(isAwaited)) return draft;
+  const there = attachments.filter((ref) => !isAwaited(ref));
+  if (!text && there.length === 0) return null;
+  return { text, ...(there.length > 0 && { attachments: there }) };
 }
 
 /** Whether two states of a draft differ in their text only. */
@@ -35,28 +60,41 @@ export function haveSameAttachments(a: SessionDraft | null, b: SessionDraft | nu
 
 /**
  * Readers see it at once; settles when it is on disk. An empty draft removes the session's entry. What was pasted needs
- * its content only once: named without it, it stays as it is.
+ * its content only once: named without it, it stays as it is, or waits for `fillSessionDraft`.
  */
 export async function setSessionDraft(
   sessionId: string,
   { text, attachments: given = [] }: SessionDraft,
 ): Promise<void> {
-  const stored = getSessionDraft(sessionId)?.attachments ?? [];
-  const attachments = given.flatMap((ref) => completeAttachment(ref, stored) ?? []);
+  const stored = getNamedDraft(sessionId)?.attachments ?? [];
+  const attachments = given.map((ref) => completeAttachment(ref, stored));
   if (!text && attachments.length === 0) return deleteSessionDraft(sessionId);
   currentDrafts().set(sessionId, { text, ...(attachments.length > 0 && { attachments }) });
   changed++;
   await flushDrafts();
 }
 
-function completeAttachment(
-  given: DraftAttachmentRef,
-  stored: readonly DraftAttachmentRef[],
-): DraftAttachmentRef | undefined {
-  const known = !given.content && stored.find(({ path, name }) => path === given.path && name === given.name);
-  if (known) return known;
-  const ref: unknown = normalizeDraftAttachment(given);
-  return isDraftAttachmentRef(ref) ? ref : undefined;
+function completeAttachment(given: DraftAttachmentRef, stored: readonly DraftAttachmentRef[]): DraftAttachmentRef {
+  const known = !given.content && stored.find((ref) => isSameFile(ref, given));
+  return known || normalizeDraftAttachment(given);
+}
+
+const isSameFile = (a: DraftAttachmentRef, b: DraftAttachmentRef) => a.path === b.path && a.name === b.name;
+
+/** Brings the contents of pasted files that the draft names. What was taken off since stays away. */
+export async function fillSessionDraft(sessionId: string, given: readonly DraftAttachmentRef[]): Promise<void> {
+  for (const file of given.map(normalizeDraftAttachment)) {
+    const fill = (): SessionDraft | undefined => {
+      const { text, attachments = [] } = getNamedDraft(sessionId) ?? { text: '' };
+      const filled = attachments.map((ref) => (isAwaited(ref) && isSameFile(ref, file) ? file : ref));
+      return isSameList(filled, attachments) ? undefined : { text, attachments: filled };
+    };
+    if (!file.content || !fill()) continue;
+    await files.keep(file.content);
+    // As it is now: writing goes on meanwhile.
+    const draft = fill();
+    if (draft) await setSessionDraft(sessionId, draft);
+  }
 }
 
 export async function deleteSessionDraft(sessionId: string): Promise<void> {
@@ -81,7 +119,7 @@ export function flushDrafts(): Promise<void> {
   return inTurn('drafts', async () => {
     const state = changed;
     if (state === written) return;
-    await files.write(new Map(drafts));
+    await files.write(readableDrafts());
     written = state;
   });
 }

@@ -40,6 +40,8 @@ const DRAFTS: ReadonlySet<string> = new Set(Object.values(C.drafts));
  * its window is in, so a switch stays behind it.
  */
 export function rowOfRequest(channel: string): string | undefined {
+  // Beside the draft's text, and beside the files of a message.
+  if (channel === C.drafts.SET_FILES) return channel;
   if (DRAFTS.has(channel)) return 'drafts';
   return UPLOADS.has(channel) || channel === C.window.SWITCH_WORKSPACE ? 'files' : undefined;
 }
@@ -69,6 +71,7 @@ const BULKY_CHANNELS: ReadonlySet<string> = new Set<string>([
   C.file.WRITE,
   C.drafts.GET,
   C.drafts.GET_ALL,
+  C.drafts.SET_FILES,
   C.resources.EXPORT,
   C.resources.IMPORT,
   C.transfer.CHUNK,

@@ -40,6 +40,7 @@ export const sessions = {
   getAllDrafts: invoke(C.drafts.GET_ALL),
   getDraft: invoke(C.drafts.GET),
   setDraft: invoke(C.drafts.SET),
+  setDraftFiles: invoke(C.drafts.SET_FILES),
   onDraftChanged: listener(C.drafts.CHANGED),
 
   onSessionEvent: listener(C.sessions.EVENT),

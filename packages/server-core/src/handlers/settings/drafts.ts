@@ -1,8 +1,11 @@
 import {
   deleteSessionDraft,
+  fillSessionDraft,
   getAllSessionDrafts,
+  getNamedDraft,
   getSessionDraft,
   haveSameAttachments,
+  isAwaited,
   isSessionDraftClosed,
   mergeAttachments,
   pathsOf,
@@ -31,7 +34,7 @@ export function registerDraftHandlers(server: RpcServer, sessionManager: Handler
   server.handle(C.drafts.SET, async ({ clientId }, sessionId, draft, changedTexts, origin) => {
     if (isSessionDraftClosed(sessionId)) return null;
     const before = getSessionDraft(sessionId);
-    const { text: current, attachments: stored = [] } = before ?? { text: '' };
+    const { text: current, attachments: stored = [] } = getNamedDraft(sessionId) ?? { text: '' };
     const files = pathsOf(draft.attachments);
     const writer = `${origin?.window} ${sessionId}`;
     const last = lastWrites.get(writer);
@@ -48,11 +51,20 @@ export function registerDraftHandlers(server: RpcServer, sessionManager: Handler
     const written = setSessionDraft(sessionId, { text, attachments });
     const told = haveSameAttachments(before, getSessionDraft(sessionId)) ? [text] : [];
     server.push(C.drafts.CHANGED, { to: 'all', exclude: clientId }, sessionId, ...told);
-    if (!isSameList(pathsOf(attachments), files)) server.push(C.drafts.CHANGED, { to: 'client', clientId }, sessionId);
+    const awaited = pathsOf(getNamedDraft(sessionId)?.attachments?.filter(isAwaited));
+    const withoutAwaited = (paths: string[]) => paths.filter((path) => !awaited.includes(path));
+    const isMissed = !isSameList(withoutAwaited(pathsOf(attachments)), withoutAwaited(files));
+    if (isMissed) server.push(C.drafts.CHANGED, { to: 'client', clientId }, sessionId);
     if (text) void sessionManager.expectMessage(sessionId);
     await written;
     // With what came during the write, of which the window takes no notice while it waits.
     const now = getSessionDraft(sessionId)?.text ?? '';
     return now === draft.text ? null : now;
+  });
+  server.handle(C.drafts.SET_FILES, async ({ clientId }, sessionId, files) => {
+    const before = getSessionDraft(sessionId);
+    await fillSessionDraft(sessionId, files);
+    const isChanged = !haveSameAttachments(before, getSessionDraft(sessionId));
+    if (isChanged) server.push(C.drafts.CHANGED, { to: 'all', exclude: clientId }, sessionId);
   });
 }

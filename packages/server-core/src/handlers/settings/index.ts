@@ -51,6 +51,7 @@ export const HANDLED_CHANNELS = [
   C.preferences.WRITE,
   C.drafts.GET,
   C.drafts.SET,
+  C.drafts.SET_FILES,
   C.drafts.DELETE,
   C.drafts.GET_ALL,
   ...SWITCHES.map(([channel]) => channel),

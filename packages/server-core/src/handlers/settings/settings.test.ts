@@ -139,6 +139,21 @@ it('keeps what two windows attach, and tells the one that did not know', async (
   await vi.waitFor(() => expect(told).toEqual([['both']]));
 });
 
+it('tells of a pasted file once its content is there, and keeps it whoever writes meanwhile', async () => {
+  const other = handlers.connect();
+  const told: unknown[] = [];
+  other.on(C.drafts.CHANGED, (...args) => told.push(args));
+  const [picture, list] = ['large.png', '/list.txt'].map((path) => ({ path, name: path }));
+  await call(C.drafts.SET, 'late', { text: 'Look', attachments: [picture] });
+  const since = { window: 'other', step: 1, files: [] };
+  await other.invoke(C.drafts.SET, 'late', { text: 'Look', attachments: [list] }, ['Look'], since);
+  await call(C.drafts.SET, 'late', { text: 'Look here', attachments: [picture, list] }, ['Look']);
+  const file = { ...picture, content: { type: 'image', mimeType: 'image/png', size: 3, base64: 'AAAA' } };
+  await call(C.drafts.SET_FILES, 'late', [file]);
+  expect(await call(C.drafts.GET, 'late')).toEqual({ text: 'Look here', attachments: [file, list] });
+  await vi.waitFor(() => expect(told).toEqual([['late', 'Look here'], ['late']]));
+});
+
 it("drops a deleted chat's draft, also one that a window saves too late", async () => {
   const { id } = await call<{ id: string }>(C.sessions.CREATE, handlers.engine.workspaceId);
   await call(C.drafts.SET, id, { text: 'Private' });

@@ -1,5 +1,5 @@
 import type { StoredAttachment } from '@velto/core/index';
-import { getSessionDraft, setSessionDraft } from '@velto/shared/config/drafts';
+import { getNamedDraft, setSessionDraft } from '@velto/shared/config/drafts';
 import type { SessionEngine } from '../engine.ts';
 
 /** Gives back what the user wrote and no agent took, whether or not a window is there. Settles when it is on disk. */
@@ -9,7 +9,7 @@ export function addToDraft(
   texts: string[],
   files: StoredAttachment[] = [],
 ): Promise<void> {
-  const { text = '', attachments = [] } = getSessionDraft(sessionId) ?? {};
+  const { text = '', attachments = [] } = getNamedDraft(sessionId) ?? {};
   const saved = setSessionDraft(sessionId, {
     text: [text, ...texts].filter(Boolean).join('\n\n'),
     attachments: [...attachments, ...files.map(({ name, storedPath: path }) => ({ name, path }))],

@@ -23,6 +23,9 @@ export function isDraftAttachmentRef(value: unknown): value is DraftAttachmentRe
   return value.content === undefined ? isAbsolutePath(value.path) : isDraftAttachmentContent(value.content);
 }
 
+/** Named already, while its content is still on its way. */
+export const isAwaited = (ref: DraftAttachmentRef): boolean => !isDraftAttachmentRef(ref);
+
 export function isDraftAttachmentContent(value: unknown): value is DraftAttachmentContent {
   return (
     isRecord(value) &&

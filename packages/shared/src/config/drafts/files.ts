@@ -72,6 +72,13 @@ export class DraftFiles {
 
   async #writeAttachment({ path, name, content }: DraftAttachmentRef, used: Set<string>) {
     if (!content) return { path, name };
+    const contentFile = await this.keep(content);
+    used.add(contentFile);
+    return { path, name, contentFile };
+  }
+
+  /** Answers its file's name. A large one is written before a draft has it, whose text would wait for it otherwise. */
+  async keep(content: DraftAttachmentContent): Promise<string> {
     let contentFile = [...this.#contents].find(([, known]) => isDeepStrictEqual(known, content))?.[0];
     if (!contentFile) {
       contentFile = `${randomUUID()}.json`;
@@ -79,8 +86,7 @@ export class DraftFiles {
     }
     // The very object, so that the next comparison is over at once.
     this.#contents.set(contentFile, content);
-    used.add(contentFile);
-    return { path, name, contentFile };
+    return contentFile;
   }
 }
 

@@ -42,6 +42,7 @@ export const SESSION_CHANNELS = {
     GET: 'drafts:get',
     GET_ALL: 'drafts:getAll',
     SET: 'drafts:set',
+    SET_FILES: 'drafts:setFiles',
     DELETE: 'drafts:delete',
     CHANGED: 'drafts:changed',
   },

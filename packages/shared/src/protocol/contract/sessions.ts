@@ -1,5 +1,5 @@
 import type { StoredAttachment } from '@velto/core/index';
-import type { DraftOrigin, FileAttachment, SessionDraft } from '../../config/types.ts';
+import type { DraftAttachmentRef, DraftOrigin, FileAttachment, SessionDraft } from '../../config/types.ts';
 import type { SessionBundle } from '../../sessions/bundles/bundle-types.ts';
 import type {
   CreateSessionOptions,
@@ -91,5 +91,7 @@ export interface SessionsContract {
     changedTexts?: readonly string[],
     origin?: DraftOrigin,
   ) => string | null;
+  /** Pasted files that the draft names already: no text waits for them. */
+  'drafts:setFiles': (sessionId: string, files: DraftAttachmentRef[]) => void;
   'drafts:delete': (sessionId: string) => void;
 }

@@ -1,5 +1,5 @@
 import type { StoredAttachment } from '@velto/core/index';
-import type { DraftOrigin, FileAttachment, SessionDraft } from '@velto/shared/config/types';
+import type { DraftAttachmentRef, DraftOrigin, FileAttachment, SessionDraft } from '@velto/shared/config/types';
 import type { TransportMode } from '@velto/shared/protocol/connection';
 import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { saveBeforeClose } from '../before-close.ts';
@@ -289,6 +289,44 @@ describe('drafts', () => {
     drafts.setText('a', 'once more');
     await fail();
     expect(await sentAfter(nothing)).toEqual([whole]);
+  });
+
+  it('send a large file behind its text, which waits for none, until the server has it', async () => {
+    vi.spyOn(console, 'error').mockReturnValue();
+    const setDraftFiles = vi.fn<(id: string, files: DraftAttachmentRef[]) => Promise<void>>();
+    const arrivals = Array.from({ length: 2 }, () => Promise.withResolvers<void>());
+    for (const { promise } of arrivals) setDraftFiles.mockReturnValueOnce(promise);
+    const getDraft = vi.fn(async () => ({ text: 'theirs' }));
+    let isOlderServer = false;
+    const isChannelAvailable = () => !isOlderServer;
+    vi.stubGlobal('desktopAPI', { setDraft: noteAndSet, setDraftFiles, getDraft, isChannelAvailable });
+    const drafts = new DraftKeeper();
+    const large = file('large.txt', { text: 'x'.repeat(100_000) });
+    const named = [{ path: 'large.txt', name: 'large.txt' }];
+    const savedAfter = async (change: () => void) => {
+      change();
+      drafts.flush();
+      await vi.advanceTimersByTimeAsync(0);
+      return setDraft.mock.lastCall![1].attachments;
+    };
+    const type = () => drafts.setText('a', `${drafts.getText('a')}.`);
+    expect(await savedAfter(() => drafts.setAttachments('a', [large]))).toEqual(named);
+    expect(await savedAfter(type)).toEqual(named);
+    expect(setDraftFiles.mock.calls).toEqual([['a', drafts.getAttachmentRefs('a')]]);
+
+    const [isSaved, refreshed] = [drafts.saveAll(), drafts.refresh('a')].map((end) => end.then(Boolean, () => 'lost'));
+    await vi.advanceTimersByTimeAsync(0);
+    // It tells of no file that it doesn't have, and this one would be gone from the composer.
+    expect(getDraft).not.toHaveBeenCalled();
+    arrivals[0]!.reject(new Error('Connection lost'));
+    expect([await isSaved, await refreshed]).toEqual(['lost', 'lost']);
+    const isStored = drafts.saveAll();
+    await vi.advanceTimersByTimeAsync(0);
+    expect([setDraft.mock.lastCall![1].attachments, setDraftFiles.mock.calls.length]).toEqual([named, 2]);
+    arrivals[1]!.resolve();
+    expect(await isStored).toBe(true);
+    isOlderServer = true;
+    expect(await savedAfter(() => drafts.setAttachments('b', [large]))).toEqual(drafts.getAttachmentRefs('b'));
   });
 
   it('take files of this machine only if its user chose them, since others write the drafts of a remote server', async () => {

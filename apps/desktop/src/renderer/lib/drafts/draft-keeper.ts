@@ -68,6 +68,8 @@ export class DraftKeeper {
       return;
     }
     const edits = this.#edits.get(sessionId);
+    // The server tells of no file before it has the whole.
+    await this.#copyOf(sessionId).arrival;
     const stored = await desktopApi().getDraft(sessionId);
     if (this.#leaving.has(sessionId) || edits !== this.#edits.get(sessionId)) return;
     this.#adopt(sessionId, stored ?? { text: '' });
@@ -142,7 +144,7 @@ export class DraftKeeper {
   saveAll = async (): Promise<true> => {
     const uncertain = [...this.#copies].filter(([, { unconfirmed }]) => unconfirmed).map(([sessionId]) => sessionId);
     for (const sessionId of new Set([...this.#getUnsaved(), ...uncertain])) this.#save(sessionId);
-    await Promise.all([...this.#copies.values()].map(({ unconfirmed }) => unconfirmed));
+    await Promise.all([...this.#copies.values()].map(({ arrival }) => arrival));
     return true;
   };
 

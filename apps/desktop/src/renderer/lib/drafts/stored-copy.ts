@@ -1,11 +1,19 @@
 import { pathsOf } from '@velto/shared/config/drafts/merge-attachments';
 import type { DraftAttachmentRef, DraftOrigin, SessionDraft } from '@velto/shared/config/types';
+import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
 import { desktopApi } from '../desktop-api.ts';
 import { reportError } from '../error-reporter.ts';
 
 /** Each load of the page counts as another window. */
 const WINDOW = crypto.randomUUID();
 let steps = 0;
+
+/** Of a content that goes along with the text. A longer one would hold it up for as long as it takes itself. */
+const SHORT = 64 * 1024;
+const isLong = ({ content }: DraftAttachmentRef) => (content?.base64 ?? content?.text ?? '').length > SHORT;
+
+/** An older server wants them with the text. */
+const takesFiles = () => desktopApi().isChannelAvailable(RPC_CHANNELS.drafts.SET_FILES);
 
 const newOrigin = (files: string[]): DraftOrigin => ({ window: WINDOW, step: ++steps, files });
 
@@ -21,6 +29,7 @@ export class StoredCopy {
   /** Its files. Their contents, up to 20 MB each, don't go along with every few words. */
   #known: readonly DraftAttachmentRef[] = [];
   #unconfirmed?: Promise<unknown>;
+  readonly #following = new Set<Promise<unknown>>();
 
   constructor(sessionId: string) {
     this.#sessionId = sessionId;
@@ -33,6 +42,11 @@ export class StoredCopy {
   /** The last save, while it is on its way or when it has failed. */
   get unconfirmed(): Promise<unknown> | undefined {
     return this.#unconfirmed;
+  }
+
+  /** Settles when its files are there, too. */
+  get arrival(): Promise<unknown> {
+    return Promise.all([this.#unconfirmed, ...this.#following]);
   }
 
   /** For a state that the server has told of. */
@@ -49,7 +63,9 @@ export class StoredCopy {
   /** `onStored` hears the text that is stored now, with what others wrote, unless a later save is on its way. */
   save(draft: SessionDraft, onStored: (text: string, files?: string[]) => void): void {
     const [texts, origin] = [this.#texts, this.#origin];
-    const saved = desktopApi().setDraft(this.#sessionId, this.#withoutKnown(draft), texts, origin);
+    const { refs, late } = this.#shorten(draft.attachments ?? []);
+    const short = refs.length > 0 ? { ...draft, attachments: refs } : draft;
+    const saved = desktopApi().setDraft(this.#sessionId, short, texts, origin);
     // While it is unknown what has arrived, the first ones stay, and this one takes the place of the last.
     this.#texts = [...(texts.length > 1 ? texts.slice(0, 3) : []), draft.text];
     this.#unconfirmed = saved;
@@ -66,19 +82,32 @@ export class StoredCopy {
         reportError(error);
       },
     );
+    if (late.length > 0) this.#sendFiles(late, saved);
   }
 
-  #withoutKnown(draft: SessionDraft): SessionDraft {
-    const { text, attachments = [] } = draft;
+  /** Only once they are named: the server keeps no others. */
+  #sendFiles(files: DraftAttachmentRef[], named: Promise<unknown>): void {
+    const fail = (error: unknown) => {
+      // The next save brings them again.
+      this.#known = [];
+      this.#unconfirmed = sent;
+      reportError(error);
+      throw error;
+    };
+    const sent: Promise<void> = named.then(() => desktopApi().setDraftFiles(this.#sessionId, files).catch(fail));
+    this.#following.add(sent);
+    const end = () => this.#following.delete(sent);
+    sent.then(end, end);
+  }
+
+  /** What the server has is only named, and so is what comes `late`. */
+  #shorten(attachments: readonly DraftAttachmentRef[]): { refs: DraftAttachmentRef[]; late: DraftAttachmentRef[] } {
     const known = this.#known;
     this.#known = attachments;
-    if (attachments.length === 0) return draft;
     // Older drafts may hold several pasted files under one name, which alone would mean the first.
-    const isEnough = (ref: DraftAttachmentRef) =>
-      known.includes(ref) && !attachments.some((other) => other !== ref && other.path === ref.path);
-    return {
-      text,
-      attachments: attachments.map((ref) => (isEnough(ref) ? { path: ref.path, name: ref.name } : ref)),
-    };
+    const named = attachments.filter((ref) => !attachments.some((other) => other !== ref && other.path === ref.path));
+    const late = named.filter((ref) => !known.includes(ref) && isLong(ref) && takesFiles());
+    const isEnough = (ref: DraftAttachmentRef) => named.includes(ref) && (known.includes(ref) || late.includes(ref));
+    return { refs: attachments.map((ref) => (isEnough(ref) ? { path: ref.path, name: ref.name } : ref)), late };
   }
 }
