@@ -30,6 +30,7 @@ export interface AutomationInfoPageProps extends AutomationMenuActions, Pick<Aut
 function When({ event, matcher, cron, timezone, conditions }: AutomationListItem) {
   const { t } = useTranslation();
   const lines = flattenConditions(conditions);
+  const defaultZone = useActiveWorkspace()?.remoteServer ? 'automations.serverZone' : 'automations.systemDefault';
   return (
     <Info_Table labelWidth={LABEL_WIDTH}>
       <Info_Table.Row label={t('automations.phase.event')}>
@@ -49,7 +50,7 @@ function When({ event, matcher, cron, timezone, conditions }: AutomationListItem
         </Info_Table.Row>
       )}
       {cron && (
-        <Info_Table.Row label={t('automations.labelTimezone')} value={timezone || t('automations.systemDefault')} />
+        <Info_Table.Row label={t('automations.labelTimezone')} value={timezone || t(defaultZone)} />
       )}
       {cron && (
         <Info_Table.Row label={t('cron.nextRuns')}>
