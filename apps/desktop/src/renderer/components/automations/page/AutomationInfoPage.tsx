@@ -49,9 +49,7 @@ function When({ event, matcher, cron, timezone, conditions }: AutomationListItem
           {describeCron(cron)} <code className="text-muted ml-2">{cron}</code>
         </Info_Table.Row>
       )}
-      {cron && (
-        <Info_Table.Row label={t('automations.labelTimezone')} value={timezone || t(defaultZone)} />
-      )}
+      {cron && <Info_Table.Row label={t('automations.labelTimezone')} value={timezone || t(defaultZone)} />}
       {cron && (
         <Info_Table.Row label={t('cron.nextRuns')}>
           {describeNextRuns(cron, timezone).map((run) => (
