@@ -5,14 +5,9 @@ import type { Session } from '@velto/shared/protocol/sessions';
 import { sessionLogger } from '../../sessions/runtime-hooks.ts';
 import type { AirEngine } from '../air-engine.ts';
 import { canvasKey, type Place } from '../host.ts';
-import { createBlockSession } from './block-session.ts';
+import { connectionFor, createBlockSession } from './block-session.ts';
 
 type Air = Pick<AirEngine, 'host' | 'canvases' | 'runs'>;
-
-const settingsMatch = (group: AirGroup, block: AirBlock) =>
-  group.sessionModel === block.model &&
-  group.sessionPermissionMode === block.permissionMode &&
-  group.sessionLlmConnection === block.llmConnection;
 
 /** Whether the block is the chat's next message: never answered, and followed only by messages that wait. */
 function isNextMessage({ workspace, canvasId }: Place, canvas: AirCanvas, group: AirGroup, block: AirBlock): boolean {
@@ -46,10 +41,17 @@ export class ChatSessions {
    */
   hasContext(place: Place, canvas: AirCanvas, block: AirBlock): boolean {
     const group = chatNodeOf(canvas, block.id);
-    if (!group?.sessionId || !settingsMatch(group, block)) return false;
+    if (!group?.sessionId || !this.#settingsMatch(place, group, block)) return false;
     const messages = group.blockIds.map((id) => findBlock(canvas, id));
     const isAnswered = messages.some((other) => other?.status === 'done' && other.sessionId === group.sessionId);
     return isAnswered && isNextMessage(place, canvas, group, block);
+  }
+
+  /** By the connection that the session is bound to: under a new default, the recorded one would be asked unseen. */
+  #settingsMatch(place: Place, group: AirGroup, block: AirBlock): boolean {
+    if (group.sessionModel !== block.model || group.sessionPermissionMode !== block.permissionMode) return false;
+    const session = this.#air.host.getSessions(place.workspace.id).find(({ id }) => id === group.sessionId);
+    return connectionFor(place, session ?? {})?.slug === connectionFor(place, block)?.slug;
   }
 
   /** The chat's own session where the block goes on with it, otherwise a new one. */
@@ -61,7 +63,7 @@ export class ChatSessions {
     const isNext = isNextMessage(place, canvas, group, block);
     const { sessionId } = group;
     // One that was stopped at a sign-in would take every later end of a turn for a pause.
-    const canGoOn = isNext && sessionId && settingsMatch(group, block) && !host.isAwaitingAuth(sessionId);
+    const canGoOn = isNext && sessionId && this.#settingsMatch(place, group, block) && !host.isAwaitingAuth(sessionId);
     const continued = canGoOn && (await host.getSession(sessionId));
     if (continued) {
       // An accepted plan has raised the session's mode.
@@ -105,7 +107,8 @@ export class ChatSessions {
     if (block.sessionId || contextFor(blockId, canvas).length > 0) return;
     const previous = this.#warmUp;
     const warmUp: { key: string; sessionId?: string } = { key: canvasKey(place) + group.id };
-    const isCurrent = !previous?.sessionId || (previous.sessionId === group.sessionId && settingsMatch(group, block));
+    const isCurrent =
+      !previous?.sessionId || (previous.sessionId === group.sessionId && this.#settingsMatch(place, group, block));
     if (previous?.key === warmUp.key && isCurrent) return;
     this.#warmUp = warmUp;
     try {

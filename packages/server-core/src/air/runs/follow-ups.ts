@@ -1,13 +1,12 @@
 import { fanOutSteps, parseFanOutSubtasks, type AirBlock, type ProcessStep } from '@velto/shared/air/spec';
 import { readBlockOutput } from '@velto/shared/air/storage/index';
-import { getDefaultLlmConnection, getLlmConnection } from '@velto/shared/config/llm/llm-connection-store';
 import { getSummarizationModel } from '@velto/shared/config/llm/llm-connections';
 import { askSession } from '../../runs/ask-session.ts';
 import { sessionLogger } from '../../sessions/runtime-hooks.ts';
 import type { AirEngine } from '../air-engine.ts';
 import { buildProcessOnCanvas } from '../canvas-tools.ts';
 import type { Place } from '../host.ts';
-import { createBlockSession } from './block-session.ts';
+import { connectionFor, createBlockSession } from './block-session.ts';
 import { runGroup } from './group-runs.ts';
 
 type Air = Pick<AirEngine, 'host' | 'canvases' | 'runs'>;
@@ -61,9 +60,11 @@ export async function fanOutBlock(air: Air, place: Place, blockId: string): Prom
   if (!request) throw new Error('Air: this node has no request to fan out.');
   const subtasks = await decomposeIntoSubtasks(air, place, block, request);
   if (subtasks.length < 2) throw new Error(NOT_SPLIT);
-  const { model: synthesisModel, llmConnection } = block;
-  const connection = getLlmConnection(llmConnection ?? getDefaultLlmConnection() ?? '');
+  const { model: synthesisModel } = block;
+  const connection = connectionFor(place, block);
   const subtaskModel = connection ? getSummarizationModel(connection) : undefined;
+  // Named with the model, which another connection may not serve.
+  const llmConnection = connection?.slug;
   let count = 0;
   const steps = fanOutSteps(request, subtasks, () => `s${++count}`, { subtaskModel, synthesisModel, llmConnection });
   return { ids: await buildAndRun(air, place, blockId, steps) };

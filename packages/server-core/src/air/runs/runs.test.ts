@@ -5,6 +5,8 @@ import type { AgentEvent } from '@velto/shared/agent/backend/types';
 import { getSessionScopedToolCallbacks } from '@velto/shared/agent/session-callback-registry';
 import { canvasChanges, findBlock, isBusy, type AirBlock, type AirCanvas } from '@velto/shared/air/spec';
 import * as storage from '@velto/shared/air/storage/index';
+import { addLlmConnection, setDefaultLlmConnection } from '@velto/shared/config/llm/llm-connection-store';
+import { loadWorkspaceConfig, saveWorkspaceConfig } from '@velto/shared/workspaces/config';
 import { freshConfigFolder } from '@velto/test-kit/config-folder';
 import { expect, it, onTestFinished, vi } from 'vitest';
 import { runAirGroups } from '../../sessions/automations/pending-actions.ts';
@@ -398,6 +400,37 @@ it('fans out, reviews, and moves the results with their past answers and files',
   expect(storage.loadCanvas(root, target)).toMatchObject({ edges: { length: 5 }, frames: [{ blockIds: ids }] });
   expect(storage.readBlockHistory(root, target, id)).toMatchObject([{ text: 'Fine' }]);
   expect(storage.listCanvasAssets(root, target)).toMatchObject([{ relativePath: 'docs/n.txt' }]);
+});
+
+it('goes on in a session only with the connection that it is bound to', async () => {
+  const connection = { providerType: 'pi_compat', authType: 'none' } as const;
+  const { air, engine, place, block, until } = await setUp(() => say('Fine'), { groups: chat() });
+  for (const slug of ['one', 'two']) addLlmConnection({ ...connection, slug, name: slug });
+  setDefaultLlmConnection('one');
+  for (const next of [card('a'), { ...card('kept'), llmConnection: 'one' }, card('moved')]) {
+    const before = air.canvases.load(place);
+    const groups = before.groups!.map((group) => ({ ...group, blockIds: [...group.blockIds, next.id] }));
+    air.canvases.change(place, canvasChanges(before, { ...before, blocks: [...before.blocks, next], groups }));
+    air.runs.start(place, next.id);
+    await until(next.id, 'done');
+    setDefaultLlmConnection('two');
+  }
+  const sessionOf = (id: string) => engine.manager.getSessions().find((session) => session.id === block(id).sessionId)!;
+  expect(sessionOf('kept').id).toBe(sessionOf('a').id);
+  expect(['a', 'moved'].map((id) => sessionOf(id).llmConnection)).toEqual(['one', 'two']);
+});
+
+it("names a sub-task's fast model with the connection that serves it", async () => {
+  const script: Script = ({ message }) => say(message.startsWith('Split') ? '["x", "y"]' : 'Fine');
+  const { air, place, root, block } = await setUp(script, { blocks: [card('a')] });
+  for (const slug of ['application', 'workspace']) {
+    const models = [`${slug}-large`, `${slug}-mini`];
+    addLlmConnection({ slug, name: slug, providerType: 'pi_compat', authType: 'none', models });
+  }
+  const config = loadWorkspaceConfig(root)!;
+  saveWorkspaceConfig(root, { ...config, defaults: { ...config.defaults, defaultLlmConnection: 'workspace' } });
+  const { ids } = await fanOutBlock(air, place, 'a');
+  expect(block(ids[0]!)).toMatchObject({ model: 'workspace-mini', llmConnection: 'workspace' });
 });
 
 it('lets no block write or raise one that has more permissions than itself', async () => {

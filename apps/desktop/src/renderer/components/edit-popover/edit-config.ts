@@ -1,3 +1,4 @@
+import { DOC_REFS } from '@velto/shared/docs/refs';
 import { i18n } from '@velto/shared/i18n/instance';
 
 /** What is being edited, as the agent is told. */
@@ -138,7 +139,7 @@ export type EditKind = keyof typeof EDIT_KINDS;
 /** `path` is the workspace's folder; for a skill its own folder, for the preferences their file. */
 export function getEditConfig(kind: EditKind, path: string) {
   const { label, title, file, guide, task, example }: EditKindRow = EDIT_KINDS[kind];
-  const context = guide ? `${task} Read the guide ${guide} in the application's docs folder first.` : task;
+  const context = guide ? `${task} Read the guide ${DOC_REFS.docsDir}${guide} first.` : task;
   const filePath = file && !path.replaceAll('\\', '/').endsWith(`/${file}`) ? `${path}/${file}` : path;
   return { context: { label, filePath, context }, displayLabel: i18n.t(title), example: i18n.t(example) };
 }

@@ -16,7 +16,7 @@ interface Titled {
 }
 
 /** Stands as the name that its chip shows. A preview may end in the middle of one. */
-const MENTION = new RegExp(`\\[(?:file|folder|skill|source):${MENTIONED_PATH}(?:\\]|$)`, 'g');
+const MENTION = new RegExp(`\\[(?:file|folder|skill|source|colleague):${MENTIONED_PATH}(?:\\]|$)`, 'g');
 
 const clean = (text = ''): string =>
   startOfMessage(text)

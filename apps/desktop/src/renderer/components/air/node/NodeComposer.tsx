@@ -92,10 +92,9 @@ export const ChatComposer = memo(function ChatComposer(props: { card: Card; last
   const draftId = composer.sessionId;
   useWordsOfBinned(() => ({ blockId: last.id, draftId, title: nodeTitle(card), text: getDraft(draftId) }));
   const busy = card.blocks.filter(({ status }) => isBusy(status));
+  const target = { card, lastId: last.id, usualConnection: composer.currentConnection };
   const submit = (text: string, attachments: FileAttachment[] = []) =>
-    void sendFrom(draftId, text, attachments, () =>
-      sendToChat(store, air, { card, lastId: last.id }, { text, attachments }),
-    );
+    void sendFrom(draftId, text, attachments, () => sendToChat(store, air, target, { text, attachments }));
   return (
     <InputContainer
       {...composer}

@@ -42,7 +42,11 @@ function open(lastBlock: Partial<AirBlock>) {
   };
   vi.stubGlobal('desktopAPI', { uploadAirCanvasAsset });
   const store = createStore();
-  const chat = { card: { id: 'chat', blocks: canvas.blocks } as unknown as Card, lastId: 'b' };
+  const chat = {
+    card: { id: 'chat', blocks: canvas.blocks } as unknown as Card,
+    lastId: 'b',
+    usualConnection: 'usual',
+  };
   const send = (text: string, ...files: string[]) =>
     sendToChat(store, air, chat, {
       text,
@@ -82,4 +86,13 @@ it('lets the next one go when a file is refused, but not past those before it', 
   storing.resolve();
   await Promise.all([first, last]);
   expect(sent().map(({ prompt }) => prompt)).toEqual(['first', 'last']);
+});
+
+it.each([
+  [{ status: 'done' }, 'usual'],
+  [{ status: 'done', llmConnection: 'own' }, 'own'],
+] as const)('after a message with %o the next one names the connection %s', async (last, llmConnection) => {
+  const { send, sent } = open(last);
+  await send('next');
+  expect(sent()).toMatchObject([{ llmConnection }]);
 });

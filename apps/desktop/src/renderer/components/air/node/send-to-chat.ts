@@ -26,22 +26,31 @@ async function answerQuestion(store: Store, { blocks }: Card, text: string, isAn
   return isAnswer;
 }
 
-/** As its composer shows them. While the message waits, others may be chosen for the next one. */
-function chosenSettings(store: Store, air: Air, { id }: Card, lastId: string): StepSettings {
-  const { model, llmConnection, permissionMode, sources } = findBlock(air.getState().canvas, lastId) ?? {};
-  return { model, llmConnection, permissionMode, sources, ...store.get(nextSettingsAtomFamily(id)) };
+interface ChatTarget {
+  card: Card;
+  /** The chat's last block, which a first message fills. */
+  lastId: string;
+  /** Named in the message, or a new default would later send the conversation to another provider. */
+  usualConnection?: string;
 }
 
-/** `lastId` is the chat's last block, which a first message fills. */
+/** As its composer shows them. While the message waits, others may be chosen for the next one. */
+function chosenSettings(store: Store, air: Air, { card, lastId, usualConnection }: ChatTarget): StepSettings {
+  const last = findBlock(air.getState().canvas, lastId);
+  const { model, llmConnection = usualConnection, permissionMode, sources } = last ?? {};
+  return { model, llmConnection, permissionMode, sources, ...store.get(nextSettingsAtomFamily(card.id)) };
+}
+
 export async function sendToChat(
   store: Store,
   air: Air,
-  { card, lastId }: { card: Card; lastId: string },
+  target: ChatTarget,
   { text, attachments }: { text: string; attachments: readonly FileAttachment[] },
 ): Promise<void> {
+  const { card, lastId } = target;
   const nextSettings = nextSettingsAtomFamily(card.id);
   const chosen = store.get(nextSettings);
-  const settings = chosenSettings(store, air, card, lastId);
+  const settings = chosenSettings(store, air, target);
   const { earlier, depart } = queueDeparture(draftIdOf(card.id));
   try {
     if (await answerQuestion(store, card, text, attachments.length === 0)) return;

@@ -12,9 +12,9 @@ it.each([
   [{ name: 'Fix login', preview: 'fix login - page crash' }, 'Fix login', 'page crash'],
   [{ name: 'Fix login', preview: 'Fix login:page' }, 'Fix login', ''],
   [
-    { name: 'Bug', preview: 'Use [skill:w:review] on [file:src/a.ts] and [folder:lib/ol' },
+    { name: 'Bug', preview: '[colleague:ana] Use [skill:w:review] on [file:src/a.ts] and [folder:lib/ol' },
     'Bug',
-    'Use review on a.ts and ol',
+    'ana Use review on a.ts and ol',
   ],
   [{ name: 'Bug', preview: 'It fails' }, 'Bug', 'It fails'],
 ])('titles %j', (session, title, preview) => {
