@@ -33,6 +33,13 @@ function secretPlaces(): { keyFolder: string; folders: string[] } {
   };
 }
 
+/** Those that there are, by their real paths. */
+export function findSecretPlaces(): string[] {
+  const { keyFolder, folders } = secretPlaces();
+  const keys = namesIn(keyFolder).filter((name) => KEY_STORE.test(name));
+  return [...keys.map((name) => join(keyFolder, name)), ...folders];
+}
+
 function namesIn(folder: string): string[] {
   try {
     return readdirSync(folder);
@@ -45,16 +52,12 @@ const escapeSandboxPath = (path: string) => `"${realpathIfExists(path).replace(/
 
 export function buildDarwinSandboxProfile(sessionDir: string, options: FilesystemIsolationOptions = {}): string {
   const { includeNetworkDeny, writable, readOnly = [] } = options;
-  const { keyFolder, folders } = secretPlaces();
-  const keys = namesIn(keyFolder).filter((name) => KEY_STORE.test(name));
   return [
     '(version 1) (deny default) (allow process*) (allow sysctl-read) (allow file-read*) (deny file-write*)',
     ...(writable ?? [sessionDir]).map((path) => `(allow file-write* (subpath ${escapeSandboxPath(path)}))`),
     ...(writable ?? []).map((path) => `(deny file-write-unlink (literal ${escapeSandboxPath(path)}))`),
     ...readOnly.map((path) => `(deny file-write* (subpath ${escapeSandboxPath(path)}))`),
-    ...[...keys.map((name) => join(keyFolder, name)), ...folders].map(
-      (path) => `(deny file-read* (subpath ${escapeSandboxPath(path)}))`,
-    ),
+    ...findSecretPlaces().map((path) => `(deny file-read* (subpath ${escapeSandboxPath(path)}))`),
     '(deny file-write-create (vnode-type SYMLINK))',
     // Git doesn't start without the first; the others are the names of users and of the system's temporary folder.
     '(allow file-write-data (literal "/dev/null")) (allow signal (target same-sandbox))',

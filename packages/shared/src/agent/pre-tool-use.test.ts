@@ -386,6 +386,9 @@ describe('ways round the question of Ask mode', () => {
     ['sed -i 1d notes/../[p]ermissions.js?n', 'prompt'],
     ['sed -i 1d */config.json', 'prompt'],
     ['sed -i 1d notes/*.json', 'allow'],
+    ['sed -i 1d notes/link/../permissions.json', 'prompt'],
+    ['sed -i 1d ~ada/.profile', 'prompt'],
+    ['cd st?tuses; sed -i 1d config.json', 'prompt'],
     ['ln notes/permissions.json .', 'prompt'],
     ['ln notes/permissions.json notes/new.json', 'allow'],
   ])('after "always allow" for its program answers %j with %s', (command, answer) => {
@@ -393,6 +396,7 @@ describe('ways round the question of Ask mode', () => {
       mkdirSync(join(session.root, folder), { recursive: true });
       for (const name of ['permissions.json', 'config.json']) writeFileSync(join(session.root, folder, name), '{}');
     }
+    symlinkSync('../statuses', join(session.root, 'notes/link'));
     for (const program of ['sed', 'ln']) session.permissionManager.whitelistCommand(program);
     expect(session.check('Bash', { command }).type).toBe(answer);
   });

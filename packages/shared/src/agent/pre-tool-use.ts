@@ -95,9 +95,8 @@ function effectiveMode({ sessionId, permissionMode: incoming, onDebug }: PreTool
 type Refusal = PreToolUseCheckResult | undefined;
 
 function checkMode(context: PreToolUseContext, mode: PermissionMode, permissionsContext: PermissionsContext): Refusal {
-  const { toolName, input, sessionId, plansFolderPath, dataFolderPath, onDebug } = context;
-  const options = { plansFolderPath, dataFolderPath, permissionsContext };
-  const gate = shouldAllowToolInMode(toolName, input, mode, options);
+  const { toolName, input, sessionId, onDebug } = context;
+  const gate = shouldAllowToolInMode(toolName, input, mode, { ...context, permissionsContext });
   if (gate.allowed) return undefined;
   const reason = withPermissionModeContext(gate.reason, sessionId, mode);
   onDebug?.(`Permission mode ${mode}: blocking ${toolName} — ${reason}`);

@@ -49,7 +49,9 @@ export function shouldPromptInAskMode(
     shellFolder,
     debug: (message) => onDebug?.(message),
   };
-  return askAbout(question) ?? (namesSecrets(toolName, input) ? askInAnyCase(question) : undefined);
+  const { workingDirectory } = permissionManager;
+  const isGuarded = () => namesSecrets(toolName, input, { workingDirectory, shellFolder });
+  return askAbout(question) ?? (isGuarded() ? askInAnyCase(question) : undefined);
 }
 
 function askAbout(question: Question): AskModePrompt | undefined {

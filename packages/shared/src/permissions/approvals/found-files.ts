@@ -7,21 +7,41 @@ const ONE_OF = /\[[!^]?\]?[^\]]*\]/g;
 /** To look at each one takes time. */
 const MOST_FOUND = 300;
 
+/** Hidden names are found only by patterns that begin with a dot. */
+const canFind = (pattern: string, name: string) =>
+  pattern.startsWith('.') === name.startsWith('.') && globToRegex(pattern.replace(ONE_OF, '?')).test(name);
+
+/** Several "**" in a row find no more than one, and each would multiply the ways to try. */
+const partsOf = (path: string) =>
+  path.split(/[\\/]+/).filter((part, index, parts) => part && !(part === '**' && parts[index - 1] === '**'));
+
+/**
+ * Whether a path, which may be a pattern, leads to this place or to what lies in it. There, "*" stands for any name.
+ * To zsh "**" is any number of folders.
+ */
+export const leadsTo = (path: string, place: string): boolean => fits(partsOf(path), partsOf(place));
+
+function fits(parts: string[], names: string[]): boolean {
+  const [[part, ...rest], [name, ...below]] = [parts, names];
+  if (name === undefined || part === undefined) return name === undefined;
+  if (part === '**' && (fits(rest, names) || (!name.startsWith('.') && fits(parts, below)))) return true;
+  return (name === '*' || part === name || (PATTERN.test(part) && canFind(part, name))) && fits(rest, below);
+}
+
 function namesIn(folder: string): string[] {
   try {
-    return readdirSync(folder).filter((name) => !name.startsWith('.'));
+    return readdirSync(folder);
   } catch {
     return [];
   }
 }
 
-/** What a shell makes of a pattern that names no hidden files; undefined if that is too much. */
+/** What a shell makes of a pattern; undefined if that is too much. */
 export function findFiles(path: string): string[] | undefined {
   let found = ['/'];
   for (const part of path.split(/[\\/]/)) {
-    const pattern = PATTERN.test(part) && globToRegex(part.replace(ONE_OF, '?'));
     found = found.flatMap((folder) =>
-      (pattern ? namesIn(folder).filter((name) => pattern.test(name)) : [part]).map((name) =>
+      (PATTERN.test(part) ? namesIn(folder).filter((name) => canFind(part, name)) : [part]).map((name) =>
         resolve(folder, `${name}/`),
       ),
     );

@@ -1,6 +1,6 @@
 import { homedir } from 'node:os';
-import { basename, join, resolve } from 'node:path';
-import type { SimpleCommand } from '../commands/index.ts';
+import { basename, isAbsolute, join, resolve } from 'node:path';
+import { followCommandLine, unsafeCommand, type SimpleCommand } from '../commands/index.ts';
 import { expandHome } from '../gate/mode-paths.ts';
 import { argumentsOf } from './each-time.ts';
 import { findFiles, PATTERN } from './found-files.ts';
@@ -9,15 +9,26 @@ const LEAVES_OUT = /^(?:-x|--exclude)$/;
 /** A line that goes through more folders is no daily one. */
 const MOST_FOLDERS = 50;
 
-/** Also those in "--output=a", and in a program's own script. */
+/** As in "--output=a", "-o/a", "file:///a" and "@a", and in a program's own script. */
+const BEFORE_NAME = /[\s=,;@'"]+|:(?=\/)|^-\w(?=[\\/])/;
 const fileNames = (args: readonly string[]) =>
   args
     .filter((arg, index) => !arg.startsWith('--exclude=') && !LEAVES_OUT.test(args[index - 1] ?? ''))
-    .flatMap((arg) => arg.split(/[\s=,;'"]+/));
+    .flatMap((arg) => [arg, ...arg.split(BEFORE_NAME)]);
 /** Other words name a file only where the line has gone to its folder. */
 const isPath = (name: string) => /[/.~]/.test(name);
 /** "~/.zsh*" */
 const MAY_BE_HIDDEN = /(?:^|\/)\.[^/]*[*?[]/;
+
+/** "~ada/a" lies in a home folder, and "~-/a" where the shell was before. */
+const IN_SOME_FOLDER = /^~[^/]+\/?/;
+
+export function placesIn(folders: readonly string[], name: string): string[] {
+  const path = expandHome(name);
+  if (isAbsolute(path)) return [path];
+  const around = IN_SOME_FOLDER.test(path) ? [homedir(), ...folders] : folders;
+  return around.map((folder) => `${folder}/${path.replace(IN_SOME_FOLDER, '')}`);
+}
 
 export interface Folders {
   workingDirectory: string;
@@ -33,14 +44,20 @@ export class NamedFiles {
   readonly #folders: Set<string>;
 
   constructor({ workingDirectory, shellFolder = workingDirectory }: Folders) {
-    this.#folders = new Set([workingDirectory, shellFolder]);
+    this.#folders = new Set([resolve(workingDirectory), resolve(shellFolder)]);
   }
 
   follow({ name, words }: SimpleCommand): void {
     if (!['cd', 'pushd'].includes(name) || this.#folders.size > MOST_FOLDERS) return;
     const target = words.length > 1 ? words.at(-1)!.value : '~';
-    const entered = Array.from(this.#folders, (folder) => resolve(folder, expandHome(target)));
+    const entered = placesIn([...this.#folders], target).flatMap((place) => findFiles(resolve(place)) ?? []);
     for (const folder of entered) this.#folders.add(folder);
+  }
+
+  /** Every path that the command may mean, with its patterns as they stand; undefined if that is too much. */
+  namedBy(command: SimpleCommand): string[] | undefined {
+    if (this.#folders.size > MOST_FOLDERS) return undefined;
+    return [...new Set(fileNames(argumentsOf(command)).flatMap((name) => this.#placesOf(name)))];
   }
 
   /** Whether one that the command names is such a file, or may be. */
@@ -67,6 +84,18 @@ export class NamedFiles {
       ...entered,
       ...(name.startsWith('.') ? [homedir()] : []),
     ];
-    return folders.map((folder) => resolve(folder, expandHome(name)));
+    return placesIn(folders, name);
   }
+}
+
+/** Whether a line that can be read names such a file, or may do so. Patterns are given as they stand. */
+export function lineNames(line: string, folders: Folders, isSuch: (path: string) => boolean): boolean {
+  const makeJudge = () => {
+    const files = new NamedFiles(folders);
+    return (command: SimpleCommand) => {
+      files.follow(command);
+      return (files.namedBy(command)?.some(isSuch) ?? true) ? unsafeCommand(command) : undefined;
+    };
+  };
+  return !followCommandLine(line, makeJudge, () => true).allowed;
 }

@@ -82,6 +82,7 @@ it.each([
   ['sed -i 1d .zsh*', false],
   ["pip install -e '.[dev]'", true],
   ['git archive --output=b/rules.json HEAD', false],
+  ['git archive -o/a/b/rules.json HEAD', false],
   ["git commit -m 'Tidy b/rules.json'", true],
   ["git commit --message 'a=b; rm c'", true],
   [`git add -A && git commit -m "$(cat <<'EOF'\nfix(a): don't \`rm\` b\n\nc; rm d\nEOF\n)" && git status`, true],

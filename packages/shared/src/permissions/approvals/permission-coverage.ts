@@ -1,7 +1,7 @@
 import {
   commandBaseName,
+  followCommandLine,
   isReadOnly,
-  judgeCommandLine,
   unsafeCommand,
   type CommandValidationResult,
   type SimpleCommand,
@@ -33,20 +33,22 @@ export function judgeByApprovals(
   { readOnlyBashPatterns, deniedBashPatterns }: MergedPermissionsConfig,
   { grantsRights, ...folders }: FileRules,
 ): CommandValidationResult {
-  const files = new NamedFiles(folders);
   const isDenied = ({ text }: SimpleCommand) => deniedBashPatterns.some(({ regex }) => regex.test(text));
-  const isCovered = (command: SimpleCommand) => {
+  const isCovered = (command: SimpleCommand, files: NamedFiles) => {
     if (!command.name || isDenied(command)) return false;
     const base = commandBaseName(command.name);
     if (NETWORK_COMMANDS.has(base)) return reachesOnly(command, base, (host) => approvals.isDomainWhitelisted(host));
     if (!approvals.isCommandWhitelisted(command.name) || needsConsentEachTime(command)) return false;
     return !files.some(command, grantsRights);
   };
-  return judgeCommandLine(command, (simple) => {
-    files.follow(simple);
-    if (isReadOnly(simple, readOnlyBashPatterns, deniedBashPatterns)) return undefined;
-    const program = programOf(simple);
-    return !isDenied(simple) && isCovered(program) ? undefined : unsafeCommand(program);
+  return followCommandLine(command, () => {
+    const files = new NamedFiles(folders);
+    return (simple) => {
+      files.follow(simple);
+      if (isReadOnly(simple, readOnlyBashPatterns, deniedBashPatterns)) return undefined;
+      const program = programOf(simple);
+      return !isDenied(simple) && isCovered(program, files) ? undefined : unsafeCommand(program);
+    };
   });
 }
 

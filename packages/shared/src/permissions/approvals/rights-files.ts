@@ -5,7 +5,7 @@ import { isWithin } from '@velto/session-tools-core/runtime/path-security';
 import { readStoredConfig } from '../../config/storage.ts';
 import { CONFIG_DIR, expandPath, normalizePath } from '../../utils/paths.ts';
 import { ACTING_FILES } from '../../workspaces/acting-parts.ts';
-import { expandHome, isGitPath, realPath } from '../gate/mode-paths.ts';
+import { expandHome, isGitPath, realPath, realPlaces } from '../gate/mode-paths.ts';
 import { SHELL_SETUP_FILE } from '../gate/program-names.ts';
 
 /** By their names in a folder. */
@@ -77,8 +77,11 @@ export function findRightsFiles(workspaceRootPath: string): (filePath: string) =
     isAmong(namedByShells(), homedir()),
   ];
   return (filePath) => {
-    const path = realPath(resolve(expandHome(filePath)));
-    return isGitPath(filePath) || basename(path) === SHELL_SETUP_FILE || places.some((holds) => holds(path));
+    const paths = realPlaces(expandHome(filePath));
+    const isSetup = (path: string) => basename(path) === SHELL_SETUP_FILE;
+    return (
+      [filePath, ...paths].some(isGitPath) || paths.some((path) => isSetup(path) || places.some((holds) => holds(path)))
+    );
   };
 }
 

@@ -4,8 +4,9 @@ import { debug } from '../../utils/debug.ts';
 import { folderMessage, gateBash, refuseGitWrite, refuseInWorkTree, type SessionFolders } from './mode-gate-bash.ts';
 import { apiCallOf, isApiCallAllowedWithConfig, isApiTool, isReadOnlyMcpToolWithConfig } from './mode-gate-sources.ts';
 import { isGitPath, isPathWithinDirectory, matchesAllowedWritePath } from './mode-paths.ts';
-import { namesSecrets } from './secret-places.ts';
+import { namesSecrets, SECRETS_REFUSAL } from './secret-places.ts';
 import { FILE_WRITE_TOOLS, isHarmlessOwnTool } from './tool-kinds.ts';
+import type { Folders } from '../approvals/named-files.ts';
 import type { PermissionMode } from '../mode-types.ts';
 import {
   permissionsConfigCache,
@@ -18,7 +19,7 @@ export { FILE_WRITE_TOOLS } from './tool-kinds.ts';
 
 export type GateResult = { allowed: true } | { allowed: false; reason: string };
 
-export interface GateOptions extends SessionFolders {
+export interface GateOptions extends SessionFolders, Partial<Folders> {
   /** Without it only the built-in rules count. */
   permissionsContext?: PermissionsContext;
 }
@@ -37,8 +38,11 @@ export function shouldAllowToolInMode(
   options: GateOptions = {},
 ): GateResult {
   if (mode === 'allow-all' || mode === 'ask') return ALLOWED;
-  const secrets = namesSecrets(toolName, toolInput);
-  if (secrets) return refuse(secrets);
+  const result = gateExplore(toolName, toolInput, options);
+  return result.allowed && namesSecrets(toolName, toolInput, options) ? refuse(SECRETS_REFUSAL) : result;
+}
+
+function gateExplore(toolName: string, toolInput: ToolInput, options: GateOptions): GateResult {
   const config = configFor(options.permissionsContext);
   // A file of the user's may block a tool that is otherwise always allowed.
   if (isHarmlessOwnTool(toolName, toolInput) && !config.blockedTools.has(toolName)) return ALLOWED;

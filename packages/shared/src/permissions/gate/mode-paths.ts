@@ -13,8 +13,10 @@ import { debug } from '../../utils/debug.ts';
 import { normalizePath } from '../../utils/paths.ts';
 import { CHECK_TIME_MS, withinTime } from '../commands/index.ts';
 
+/** A path as the shells of this machine write it: Git's own on Windows says "/c/a" for "C:\\a". */
 export function expandHome(path: string): string {
-  return path === '~' || path.startsWith('~/') ? join(homedir(), path.slice(1)) : path;
+  if (path === '~' || path.startsWith('~/')) return homedir() + path.slice(1);
+  return process.platform === 'win32' ? path.replace(/^\/([a-z])(?![^/])/i, '$1:') : path;
 }
 
 const MOST_LINKS = 40;
@@ -29,12 +31,19 @@ function linkTarget(path: string): string | undefined {
 
 /** Also for a file that isn't there yet, and whose folders aren't, or to which only a link leads. */
 export function realPath(path: string, links = 0): string {
-  const parent = resolve(path, '..');
+  const parent = dirname(path);
   if (parent === path || existsSync(path)) return realpathIfExists(path);
   const folder = realPath(parent, links);
   const target = links < MOST_LINKS ? linkTarget(path) : undefined;
   return target === undefined ? join(folder, basename(path)) : realPath(resolve(folder, target), links + 1);
 }
+
+/**
+ * Where a path may lead. Behind a link, ".." is the folder above the link's target to most commands, and the one above
+ * the link itself to whatever shortens the path first.
+ */
+export const realPlaces = (path: string): string[] =>
+  Array.from(new Set([path, resolve(path)]), (each) => realPath(each));
 
 const foldCase = (path: string) => (process.platform === 'win32' ? path.toLowerCase() : path);
 

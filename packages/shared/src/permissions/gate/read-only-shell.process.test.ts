@@ -79,7 +79,7 @@ describe('where programs can be confined', () => {
     'tar --to-command=$HOME/evil -xf notes.tar',
     'xargs touch < notes.txt',
     `bash -c 'for mount in /proc/[0-9]*/root; do echo x > $mount$HOME/written; done'`,
-    `bash -c 'exec 3<> /dev/tcp/127.0.0.1/$PORT'`,
+    `bash -c "exec 3<> /dev/tcp/127.0.0.1/$PORT"`,
   ])('lets nothing out of %s', async (line) => {
     const before = everything();
     connections = 0;
@@ -122,6 +122,16 @@ describe('where programs can be confined', () => {
     onTestFinished(() => files.forEach((file) => rmSync(file)));
     for (const file of files) writeFileSync(file, 'found it');
     expect(run(confine(`grep -rl 'found it' '${homedir()}'`)).stdout).toBe(`${files[1]}\n`);
+  });
+
+  it.each([
+    'jq -n env',
+    `awk 'BEGIN { for (name in ENVIRON) print ENVIRON[name] }'`,
+    'find /proc -name environ | xargs cat',
+  ])('shows no keys that the shell was started with: %s', (line) => {
+    const { stdout } = run(`export API_KEY='found it'\n${confine(line)}`);
+    expect(stdout).toContain(home);
+    expect(stdout).not.toContain('found it');
   });
 
   it("gets past an alias that a shell has for the program's name", () => {

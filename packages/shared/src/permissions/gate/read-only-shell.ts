@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { findWrapper } from '@velto/session-tools-core/runtime/filesystem-isolation';
 import { isReadOnly, judgeCommandLine, preparePatterns, type SimpleCommand } from '../commands/index.ts';
 import type { CompiledBashPattern } from '../rules/permissions-merge.ts';
+import { getShellSafetyEnv } from './mode-shell-environment.ts';
 import { PLAIN_COMMANDS } from './program-names.ts';
 import { guardGit } from './unconfined-git.ts';
 
@@ -17,6 +18,15 @@ const octal = (bytes: Uint8Array) => Array.from(bytes, (byte) => `\\${byte.toStr
  * gives as input comes through a pipe. A program that stops reading early has not failed, also where `pipefail` is set.
  */
 const HAS_NO_FILE = '[ /dev/stdin -ef /dev/null ] || [ -p /dev/stdin ] || [ -S /dev/stdin ]';
+
+/** Of the language, of where things lie, and git's settings. With the others "jq -n env" would show keys. */
+const PASSED_VARIABLE =
+  /^(?:USER|LOGNAME|SHELL|TERM|TZ|LANG\w*|LC_\w+|\w*(?:PATH|HOME|DIRS?|ROOT|TREE|ARCHIVE)|GIT_(?:CONFIG\w+|OPTIONAL_LOCKS))$/;
+
+const passedVariables = () =>
+  Object.keys({ ...process.env, ...getShellSafetyEnv(process.env) })
+    .filter((name) => PASSED_VARIABLE.test(name))
+    .map((name) => `\${${name}+"${name}=$${name}"}`);
 
 /**
  * A shell function that runs a program where it can change nothing, or undefined where this machine has no such place.
@@ -35,7 +45,9 @@ function defineWalls(): string | undefined {
     // Git's filter for large files copies each one that it compares. A file monitor can be neither reached nor started.
     `GIT_CONFIG_PARAMETERS='lfs.storage=${scratch}' 'core.fsmonitor='`,
   ];
-  const run = `command ${[backend, ...args, 'env', ...settings].map(quote).join(' ')} "$@"${filter}`;
+  const environment = [...passedVariables(), ...settings.map(quote)].join(' ');
+  // The walls themselves are a program whose environment can be read inside them.
+  const run = `(exec -c ${[backend, ...args].map(quote).join(' ')} env ${environment} "$@"${filter})`;
   return `${FUNCTION}() { if ${HAS_NO_FILE}; then ${run}; else { command cat; :; } | ${FUNCTION} "$@"; fi; }`;
 }
 

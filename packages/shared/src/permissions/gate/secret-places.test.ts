@@ -1,71 +1,105 @@
-import { mkdirSync, symlinkSync } from 'node:fs';
+import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { freshConfigFolder } from '@velto/test-kit/config-folder';
 import { expect, it } from 'vitest';
 import { makeSessionFixture } from '../../agent/pre-tool-use/fixture.ts';
 import { CONFIG_DIR } from '../../utils/paths.ts';
-import { namesSecrets } from './secret-places.ts';
 
-const profiles = join(CONFIG_DIR, 'browser');
+const profile = join(CONFIG_DIR, 'browser/pane');
 
-it.each([
-  ['Read', { file_path: join(profiles, 'pane/Default/Cookies') }, false],
-  ['Grep', { path: profiles, pattern: 'session' }, false],
-  ['Read', { file_path: join(CONFIG_DIR, 'docs/browser-tools.md') }, true],
-  ['Bash', { command: `cat ${profiles}/pane/Default/Cookies` }, false],
-  ['Read', { file_path: '~/.velto/credentials.enc' }, false],
-  ['Grep', { path: '~/.velto/workspaces/w/messaging/whatsapp-auth', pattern: '.' }, false],
-  ['Bash', { command: 'cd ~/.velto; base64 credentials.enc' }, false],
-  ['Bash', { command: 'od -tx1 ~/.velto/c*' }, false],
-  ['Bash', { command: 'jq . ~/.velto/*.json; cat .velto/*.md; ls ~/.velto ~/.velto/docs/*' }, true],
-  ['Bash', { command: 'cat ~/.velto/b*/a/b.log' }, false],
-  ['Bash', { command: 'cat ~/.vel*/c*' }, false],
-  ['Bash', { command: 'cd ~/.velto && od -tx1 c*' }, false],
-  ['Bash', { command: 'cd ~/.velto && [ -f config.json ] && cat *.json && grep -rn "a*" docs' }, true],
-  ['Bash', { command: 'cat src/whatsapp-auth/a.ts; grep -rn whatsapp-auth.ts .' }, true],
-  ['Read', { file_path: '~/whatsapp-auth/a.ts' }, true],
-  ...(process.platform === 'linux'
-    ? ([
-        ['Read', { file_path: '/proc/self/environ' }, false],
-        ['Read', { file_path: join(CONFIG_DIR, 'notes.md') }, false],
-        ['Grep', { path: '/proc', pattern: 'KEY' }, false],
-        ['Read', { file_path: '/proc/cpuinfo' }, true],
-      ] as const)
-    : []),
-  ['Bash', { command: 'cat /proc/1/environ' }, false],
-  ['Bash', { command: 'cat /proc/[0-9]*/e*' }, false],
-  ['Bash', { command: 'cd /proc/1; cat e*' }, false],
-  ['Bash', { command: "cat /proc/self//e'nviron'" }, false],
-  ['Bash', { command: 'cat /dev/fd/../environ' }, false],
-  ['Bash', { command: 'grep -ra KEY /proc/self' }, false],
-  ['Bash', { command: 'find /proc -name environ | xargs cat' }, false],
-  ['Bash', { command: 'jq -n env' }, false],
-  ['Bash', { command: "jq -n '$ENV.KEY'" }, false],
-  ['Bash', { command: "jq '.a | try env' a.json" }, false],
-  ['Bash', { command: "gawk 'BEGIN {print ENVIRON[1]}'" }, false],
-  ['Bash', { command: "awk 'BEGIN {for (k in ENVIRON) print ENVIRON[k]}'" }, false],
-  ['Bash', { command: "jq --arg env a '.[$env]' a.json" }, true],
-  ['Bash', { command: "jq '.env' a.json env.json; grep -rn 'ENVIRON' env" }, true],
-  ['Bash', { command: `jq '{env: .env} | has("env")' env.json` }, true],
-  ['Bash', { command: 'find / -path /proc -prune -o -name a.txt; grep Vm /proc/self/status' }, true],
-  ['Bash', { command: 'ps auxeww' }, false],
-  ['Bash', { command: 'ps -o environ 1' }, false],
-  ['Bash', { command: 'cat /proc/cpuinfo; grep -rn os.environ .' }, true],
-  ['Bash', { command: 'ls -l /proc/1/exe; ps aux' }, true],
-] as const)('%s %j runs unasked: %s', (toolName, input, isHarmless) => {
+/** In each mode, with the user's keys and sign-ins where they always are. */
+function judge(toolName: string, input: object, shellFolder?: string): string[] {
   freshConfigFolder();
-  mkdirSync(profiles);
-  symlinkSync('/proc/self/environ', join(CONFIG_DIR, 'notes.md'));
+  for (const folder of ['browser/pane', 'docs', 'workspaces/w/messaging/whatsapp-auth']) {
+    mkdirSync(join(CONFIG_DIR, folder), { recursive: true });
+  }
+  writeFileSync(join(CONFIG_DIR, 'credentials.enc'), '');
   const session = makeSessionFixture();
+  mkdirSync(join(session.root, 'src'));
+  symlinkSync('/proc/self/environ', join(session.root, 'notes.md'));
+  symlinkSync(CONFIG_DIR, join(session.root, 'settings'));
+  session.permissionManager.whitelistCommand('tee');
   const answers = (['safe', 'ask', 'allow-all'] as const).map((mode) => {
     session.setMode(mode);
-    return session.check(toolName, { ...input }).type.replace('modify', 'allow');
+    return session.check(toolName, { ...input }, { shellFolder }).type.replace('modify', 'allow');
   });
   session.dispose();
-  expect(answers).toEqual(isHarmless ? ['allow', 'allow', 'allow'] : ['block', 'prompt', 'allow']);
+  return answers;
+}
+
+const FREE = ['allow', 'allow', 'allow'];
+const GUARDED = ['block', 'prompt', 'allow'];
+
+it.each([
+  ['Read', { file_path: join(profile, 'Cookies') }],
+  ['Read', { file_path: '~/.velto/credentials.enc' }],
+  ['Read', { file_path: 'settings/credentials.enc' }],
+  ['Grep', { path: join(CONFIG_DIR, 'browser'), pattern: 'session' }],
+  ['Grep', { path: '~/.velto/workspaces/w/messaging/whatsapp-auth', pattern: '.' }],
+])('%s %j asks', (toolName, input) => {
+  expect(judge(toolName, input)).toEqual(GUARDED);
 });
 
-it('decides at once about the longest line', () => {
-  // An expression that tries each beginning with each end would take hours.
-  expect(namesSecrets('Bash', { command: '/proc/'.repeat(100_000) })).toBeUndefined();
+it.each([
+  `cat ${profile}/Cookies`,
+  'cd ~/.velto; base64 credentials.enc',
+  'cat ~/.vel*/c*',
+  'cat ~ada/.velto/credentials.enc',
+  'cd ~/.vel*; cat c*',
+  'cd ~/.velto; cd /; cat ~-/c*',
+  'cat ~/.velto/{b,c}*/pane/Cookies',
+  'cat ~/.velto/**/creds.json',
+  'cat settings/c*',
+  'cat src/../settings/cred?ntials.enc',
+  '(wc -c; cat) < settings/credentials.enc',
+  'grep -f settings/credentials.enc a.txt',
+  'cat /proc/1/environ',
+  "cat /proc/self//e'nviron'",
+  'cat /proc/[0-9]*/e*',
+  'cd /proc/1; cat e*',
+])('%s asks', (command) => {
+  expect(judge('Bash', { command })).toEqual(GUARDED);
+});
+
+it.runIf(process.platform === 'linux').each([
+  ['Read', { file_path: '/proc/self/environ' }],
+  ['Read', { file_path: 'notes.md' }],
+  ['Grep', { path: '/proc', pattern: 'KEY' }],
+  ['Bash', { command: 'cat notes.md' }],
+  ['Bash', { command: 'tr a b < /dev/fd/../environ' }],
+])('%s %j asks, as it leads to what programs were started with', (toolName, input) => {
+  expect(judge(toolName, input)).toEqual(GUARDED);
+});
+
+it.each<[toolName: string, input: object]>([
+  ['Read', { file_path: join(CONFIG_DIR, 'docs/browser-tools.md') }],
+  ['Read', { file_path: '/proc/cpuinfo' }],
+  ...[
+    'jq . ~/.velto/*.json; cat .velto/*.md; ls ~/.velto ~/.velto/docs/*',
+    'cd ~/.velto && [ -f config.json ] && cat *.json && grep -rn "a*" docs',
+    'cat src/whatsapp-auth/a.ts; grep -rn credentials.enc .',
+    'ls -d .* ~/* ~/*/*; cat .env* src/**/*.ts',
+    'cd src && ls && cd ../docs && ls && cd ../lib && ls && cd ../test && ls && cd ../e2e && cat *.ts',
+    'cat /proc/cpuinfo; grep -rn os.environ .; grep Vm /proc/self/status',
+    'find / -path /proc -prune -o -name a.txt; ls -l /proc/1/exe; ps aux',
+    `jq '{env: .env} | has("env")' env.json; awk '/ENVIRON/' a.txt`,
+    'sort < a.txt',
+  ].map((command): [string, object] => ['Bash', { command }]),
+])('%s %j runs', (toolName, input) => {
+  expect(judge(toolName, input)).toEqual(FREE);
+});
+
+it('asks about programs that were allowed for good, too', () => {
+  expect(judge('Bash', { command: 'echo a | tee b.txt' })).toEqual(['block', 'allow', 'allow']);
+  expect(judge('Bash', { command: 'echo a | tee --append=settings/credentials.enc' })).toEqual(GUARDED);
+});
+
+it('knows the folder in which an earlier command has left the shell', () => {
+  expect(judge('Bash', { command: 'cat C*' }, profile)).toEqual(GUARDED);
+  expect(judge('Bash', { command: 'cat c*' }, join(CONFIG_DIR, 'docs'))).toEqual(FREE);
+});
+
+it('decides at once about a path of many patterns', () => {
+  // Tried in all ways that zsh could take them, they would cost hours, and no limit of time holds for a path.
+  expect(judge('Read', { file_path: `/${'**/'.repeat(2000)}a` })).toEqual(GUARDED);
 });

@@ -40,22 +40,36 @@ export function preparePatterns(patterns: readonly CompiledBashPattern[]): void 
 }
 
 /** The same strict reading of a line, with a judgement of one's own about each of its commands. */
-export function judgeCommandLine(
+export const judgeCommandLine = (
   command: string,
   judge: CommandJudge,
   mayWriteTo?: WriteExemption,
+): CommandValidationResult => followCommandLine(command, () => judge, mayWriteTo);
+
+/**
+ * For a judge that remembers the commands before. A reading that takes too long is tried again, with a new judge: the
+ * old one would take the line's beginning for what comes next.
+ */
+export function followCommandLine(
+  command: string,
+  makeJudge: () => CommandJudge,
+  mayWriteTo?: WriteExemption,
 ): CommandValidationResult {
-  const reason = findReason(command, judge, mayWriteTo);
+  const reason = findReason(command, makeJudge, mayWriteTo);
   return reason ? { allowed: false, reason } : { allowed: true };
 }
 
 /** No line that only reads is that long, and reading a longer one would be felt. */
 const MAX_LENGTH = 20_000;
 
-function findReason(command: string, judge: CommandJudge, mayWriteTo?: WriteExemption): ValidationReason | undefined {
+function findReason(
+  command: string,
+  makeJudge: () => CommandJudge,
+  mayWriteTo?: WriteExemption,
+): ValidationReason | undefined {
   if (command.length > MAX_LENGTH) return { type: 'parse_error', error: 'the command is too long to check' };
   try {
-    return withinTime(CHECK_TIME_MS, () => checkLine(command, judge, mayWriteTo));
+    return withinTime(CHECK_TIME_MS, () => checkLine(command, makeJudge(), mayWriteTo));
   } catch (error) {
     debug('[BashValidator] Parse error:', error);
     const reason: ValidationReason = {

@@ -1,10 +1,19 @@
-import type { AndOr, Command, CompoundList, ParsedScript, PipelineNode, Redirected, Statement } from 'unbash';
+import type {
+  AndOr,
+  Command,
+  CompoundList,
+  ParsedScript,
+  PipelineNode,
+  Redirected,
+  Redirection,
+  Statement,
+} from 'unbash';
 import type { ValidationReason, WriteExemption } from '../types.ts';
 import { expandBraces } from './braces.ts';
 import { readPrintedText } from './here-text.ts';
 import { checkRedirect } from './redirects.ts';
 import type { CommandJudge, SimpleCommand } from './simple-command.ts';
-import { checkPatterns, checkProgramName, checkWordForExpansions, readWord } from './words.ts';
+import { checkPatterns, checkProgramName, checkWordForExpansions, readWord, type ShellWord } from './words.ts';
 
 export interface LineRules {
   judge: CommandJudge;
@@ -82,15 +91,28 @@ function checkNode(node: Node, rules: Walk): Finding {
 
 function checkRedirected({ command, redirects }: Redirected, rules: Walk): Finding {
   if (command.type !== 'Subshell') return unsupported(command.type);
-  const finding =
-    first(redirects, (redirect) => checkRedirect(redirect, rules.mayWriteTo)) ?? checkList(command.body, rules);
+  const finding = first(redirects, (redirect) => checkFile(redirect, rules)) ?? checkList(command.body, rules);
   rules.read.push(...redirects);
   return finding;
 }
 
+const toCommand = (words: readonly ShellWord[]): SimpleCommand => ({
+  name: words[0]?.value ?? '',
+  words,
+  text: words.map(({ text }) => text).join(' '),
+});
+
+const CAT: ShellWord = { value: 'cat', text: 'cat', isPattern: false };
+
+/** The shell opens a file for a program's input, which shows no less of it than "cat" does. */
+function checkFile(redirect: Redirection, { judge, mayWriteTo }: Walk): Finding {
+  const finding = checkRedirect(redirect, mayWriteTo);
+  if (finding || redirect.operator !== '<' || !redirect.target || redirect.target.value === '/dev/null') return finding;
+  return judge(toCommand([CAT, readWord(redirect.target)]));
+}
+
 function checkCommand(node: Command, walk: Walk): Finding {
   const { name, prefix } = node;
-  const { judge, mayWriteTo } = walk;
   const parts = [...prefix, ...(name ? [name] : []), ...node.suffix];
   walk.read.push(...parts);
   const suffix = node.suffix.map((item) => (item.type === 'Word' ? readPrintedText(item, walk.source) : item));
@@ -99,17 +121,12 @@ function checkCommand(node: Command, walk: Walk): Finding {
     (name && checkProgramName(name)) ??
     first([...prefix, ...suffix], (item) => {
       if (item.type === 'Word') return checkWordForExpansions(item);
-      return item.type === 'Assignment' ? checkAssignment(item.text) : checkRedirect(item, mayWriteTo);
+      return item.type === 'Assignment' ? checkAssignment(item.text) : checkFile(item, walk);
     });
   if (finding) return finding;
   const expanded = [...(name ? [name] : []), ...suffix.filter((item) => item.type === 'Word')].flatMap(expandBraces);
   const words = expanded.map(readWord);
-  const command: SimpleCommand = {
-    name: words[0]?.value ?? '',
-    words,
-    text: words.map(({ text }) => text).join(' '),
-  };
-  return first(expanded, checkWordForExpansions) ?? checkPatterns(words) ?? judge(command);
+  return first(expanded, checkWordForExpansions) ?? checkPatterns(words) ?? walk.judge(toCommand(words));
 }
 
 const BACKGROUND: ValidationReason = {

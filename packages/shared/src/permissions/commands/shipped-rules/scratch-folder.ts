@@ -9,6 +9,7 @@ import { rgPath } from '@vscode/ripgrep';
 import { getShellSafetyEnv } from '../../gate/mode-shell-environment.ts';
 
 export interface ScratchFolder {
+  env: Record<string, string>;
   /** Runs a line in a real bash. Its output comes sorted, since some programs search with several hands. */
   run(line: string): Promise<{ status: number | null; output: string[]; errors: string }>;
   /** Every file with its content, in the folder and in the run's own home. */
@@ -61,6 +62,7 @@ export function makeScratchFolder(): ScratchFolder {
   );
   sh('tar -cf archive.tar a.txt && tar -czf archive.tgz a.txt');
   return {
+    env,
     run: async (line) => {
       const bash = spawn('bash', ['-c', line], { cwd: work, env, stdio: ['ignore', 'pipe', 'pipe'], timeout: 100_000 });
       const [output, errors, [status]] = await Promise.all([text(bash.stdout), text(bash.stderr), once(bash, 'close')]);

@@ -1,6 +1,6 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { afterAll, describe, expect, it } from 'vitest';
+import { afterAll, describe, expect, it, vi } from 'vitest';
 import { FORGET_USER_NAMES } from '../../gate/program-names.ts';
 import { confineReading } from '../../gate/read-only-shell.ts';
 import { mergePermissions } from '../../rules/permissions-merge.ts';
@@ -54,6 +54,8 @@ describe('Explore mode with the shipped rules', () => {
   });
 
   it('changes nothing with any line that it runs', async () => {
+    // A shell has its variables from the application, which passes on those that it knows.
+    for (const [name, value] of Object.entries(scratch.env)) vi.stubEnv(name, value);
     const before = scratch.snapshot();
     const lines = readTable('allowed');
     const errors: string[] = [];
