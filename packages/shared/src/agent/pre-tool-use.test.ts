@@ -388,6 +388,8 @@ describe('ways round the question of Ask mode', () => {
     ['sed -i 1d notes/*.json', 'allow'],
     ['sed -i 1d notes/link/../permissions.json', 'prompt'],
     ['sed -i 1d ~ada/.profile', 'prompt'],
+    ['cd; sed -i 1d .prof*', 'prompt'],
+    ['sed -i 1d .eslintrc.*', 'allow'],
     ['cd st?tuses; sed -i 1d config.json', 'prompt'],
     ['ln notes/permissions.json .', 'prompt'],
     ['ln notes/permissions.json notes/new.json', 'allow'],
@@ -397,6 +399,8 @@ describe('ways round the question of Ask mode', () => {
       for (const name of ['permissions.json', 'config.json']) writeFileSync(join(session.root, folder, name), '{}');
     }
     symlinkSync('../statuses', join(session.root, 'notes/link'));
+    writeFileSync(join(homedir(), '.profile'), '');
+    onTestFinished(() => rmSync(join(homedir(), '.profile')));
     for (const program of ['sed', 'ln']) session.permissionManager.whitelistCommand(program);
     expect(session.check('Bash', { command }).type).toBe(answer);
   });

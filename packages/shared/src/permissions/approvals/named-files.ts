@@ -17,8 +17,6 @@ const fileNames = (args: readonly string[]) =>
     .flatMap((arg) => [arg, ...arg.split(BEFORE_NAME)]);
 /** Other words name a file only where the line has gone to its folder. */
 const isPath = (name: string) => /[/.~]/.test(name);
-/** "~/.zsh*" */
-const MAY_BE_HIDDEN = /(?:^|\/)\.[^/]*[*?[]/;
 
 /** "~ada/a" lies in a home folder, and "~-/a" where the shell was before. */
 const IN_SOME_FOLDER = /^~[^/]+\/?/;
@@ -63,7 +61,7 @@ export class NamedFiles {
   /** Whether one that the command names is such a file, or may be. */
   some(command: SimpleCommand, isSuch: (path: string) => boolean): boolean {
     const patterns = fileNames(command.words.filter(({ isPattern }) => isPattern).map(({ value }) => value));
-    if (this.#folders.size > MOST_FOLDERS || patterns.some((name) => MAY_BE_HIDDEN.test(name))) return true;
+    if (this.#folders.size > MOST_FOLDERS) return true;
     const names = fileNames(argumentsOf(command));
     const places = names.flatMap((name) => this.#placesOf(name));
     // Where the last one is a folder, the others may get there.

@@ -79,7 +79,6 @@ it.each([
   ['sed -i 1d b/rules.json', false],
   ['cd b && sed -i 1d rules.json', false],
   ["sed -n 'w /a/b/rules.json' a.txt", false],
-  ['sed -i 1d .zsh*', false],
   ["pip install -e '.[dev]'", true],
   ['git archive --output=b/rules.json HEAD', false],
   ['git archive -o/a/b/rules.json HEAD', false],

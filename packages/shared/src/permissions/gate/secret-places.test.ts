@@ -1,9 +1,12 @@
 import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { freshConfigFolder } from '@velto/test-kit/config-folder';
 import { expect, it } from 'vitest';
 import { makeSessionFixture } from '../../agent/pre-tool-use/fixture.ts';
 import { CONFIG_DIR } from '../../utils/paths.ts';
+import { readTable } from '../commands/shipped-rules/read-table.ts';
+import { namesSecrets } from './secret-places.ts';
 
 const profile = join(CONFIG_DIR, 'browser/pane');
 
@@ -97,6 +100,12 @@ it('asks about programs that were allowed for good, too', () => {
 it('knows the folder in which an earlier command has left the shell', () => {
   expect(judge('Bash', { command: 'cat C*' }, profile)).toEqual(GUARDED);
   expect(judge('Bash', { command: 'cat c*' }, join(CONFIG_DIR, 'docs'))).toEqual(FREE);
+});
+
+it('holds back no daily line', () => {
+  expect(
+    readTable('allowed').filter((command) => namesSecrets('Bash', { command }, { workingDirectory: tmpdir() })),
+  ).toEqual([]);
 });
 
 it('decides at once about a path of many patterns', () => {
