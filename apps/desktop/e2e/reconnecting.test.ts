@@ -73,3 +73,13 @@ test('a terminal says that it runs on this machine', async () => {
   await button(page, 'New terminal').last().click();
   await page.getByText('Runs on this computer, not on the server').waitFor();
 });
+
+test('a window that opens while its server is away does not call the workspace empty', async () => {
+  const { page } = desktop;
+  await server.stop();
+  const address = new URL(page.url());
+  address.searchParams.set('route', 'allSessions');
+  await page.goto(address.href);
+  await page.locator('[data-panel-role=navigator]').getByText('The server can’t be reached').waitFor();
+  expect(await page.getByText('No chats').count()).toBe(0);
+});

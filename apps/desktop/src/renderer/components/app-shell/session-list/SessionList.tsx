@@ -1,20 +1,22 @@
 import { useAtom, useAtomValue } from 'jotai';
-import { MessagesSquare, SearchX } from 'lucide-react';
+import { CloudOff, MessagesSquare, SearchX } from 'lucide-react';
 import { useDeferredValue, useEffect, useRef, type KeyboardEvent, type ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
 import { getSessionFilterKey, type SessionFilter } from '../../../../shared/navigation-state.ts';
 import { useAction } from '../../../actions/registry.tsx';
 import { sessionSearchTextAtom } from '../../../atoms/sessions/session-list.ts';
 import { pendingPermissionsAtom } from '../../../atoms/sessions/session-requests.ts';
-import type { SessionMeta } from '../../../atoms/sessions/sessions.ts';
+import { sessionMetaMapAtom, type SessionMeta } from '../../../atoms/sessions/sessions.ts';
 import { scopedProjectIdAtom } from '../../../atoms/shell.ts';
 import { useAppShellContext } from '../../../context/AppShellContext.tsx';
+import { useTransportConnectionState } from '../../../hooks/desktop/use-transport-connection-state.ts';
 import { isAimedByPointer, isLetter } from '../../../lib/focus/aim.ts';
 import { dispatchFocusInputEvent } from '../../../lib/focus/focus-input.ts';
 import { useZoneRef } from '../../../lib/focus/focus-zones.ts';
 import { getSessionTitle } from '../../../lib/sessions/session-title.ts';
 import { EntityListEmptyScreen } from '../../ui/entity/entity-list-empty.tsx';
 import { EntityList } from '../../ui/entity/entity-list.tsx';
+import { getLinkProblemKey } from '../workspaces/use-workspace-choices.ts';
 import { useRenaming } from './menus/use-renaming.tsx';
 import { BatchSessionMenu } from './menus/BatchSessionMenu.tsx';
 import { SessionMenu } from './menus/SessionMenu.tsx';
@@ -35,6 +37,10 @@ const EMPTY_TEXTS: Partial<Record<SessionFilter['kind'], string>> = {
 
 function EmptyList({ filter, filters, query }: SessionListSettings & { query: string }) {
   const { t } = useTranslation();
+  const problemKey = getLinkProblemKey(useTransportConnectionState());
+  const isUnread = useAtomValue(sessionMetaMapAtom).size === 0;
+  // "No chats" would look as if they were lost.
+  if (problemKey && isUnread) return <EntityListEmptyScreen icon={<CloudOff />} title={t(problemKey)} />;
   if (query) return <EntityListEmptyScreen icon={<SearchX />} title={t('search.noResults', { query })} />;
   const isNarrowed = Object.values(filters).some((entries) => Object.keys(entries).length > 0);
   const text = isNarrowed ? 'sessionList.emptyNarrowed' : (EMPTY_TEXTS[filter.kind] ?? 'sessionList.emptyFilter');
