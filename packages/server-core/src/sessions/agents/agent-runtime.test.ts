@@ -1,7 +1,8 @@
 import { tmpdir } from 'node:os';
 import { addLlmConnection } from '@velto/shared/config/llm/llm-connection-store';
+import { getCredentialManager } from '@velto/shared/credentials/manager';
 import { freshConfigFolder } from '@velto/test-kit/config-folder';
-import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { startEngine, type TestEngine } from '../engine-fixture.ts';
 
 let engine: TestEngine;
@@ -58,4 +59,19 @@ it('asks for a connection where there is none', async () => {
   const { id } = await manager.createSession(workspaceId);
   await engine.ask(id, 'Hello');
   expect((await manager.getSession(id))?.messages.at(-1)?.content).toMatch(/^No model is connected yet/);
+});
+
+it.each([
+  ['signed out', 'reauth', ''],
+  ['offline', undefined, 'token'],
+])('offers to sign in where that helps: %s', async (authWarning, action, accessToken) => {
+  const { manager, workspaceId } = engine;
+  engine.onAgent = (agent) => (agent.postInit = () => Promise.resolve({ authInjected: false, authWarning }));
+  addLlmConnection({ slug: 'max', name: 'Max', providerType: 'anthropic', authType: 'oauth' });
+  await getCredentialManager().setLlmOAuth('max', { accessToken });
+  onTestFinished(() => getCredentialManager().deleteLlmCredentials('max'));
+  const { id } = await manager.createSession(workspaceId, { llmConnection: 'max' });
+  await engine.ask(id, 'Hello');
+  const { content, errorOriginal, errorActions } = (await manager.getSession(id))!.messages.at(-1)!;
+  expect([errorOriginal ?? content, errorActions?.[0]?.action]).toEqual([authWarning, action]);
 });

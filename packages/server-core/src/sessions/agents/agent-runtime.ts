@@ -2,6 +2,7 @@ import { setTimeout as wait } from 'node:timers/promises';
 import type { AgentAttachment } from '@velto/shared/agent/backend/types';
 import { resolveBackendContext, type BackendContext } from '@velto/shared/agent/backend/factory';
 import { unregisterSessionScopedToolCallbacks } from '@velto/shared/agent/session-callback-registry';
+import { isConnectionAuthenticated } from '@velto/shared/auth/state';
 import { resetManagedAnthropicAuthEnvVars } from '@velto/shared/config/llm/auth-env';
 import { toCustomModel } from '@velto/shared/config/llm/llm-connections';
 import { getCredentialManager } from '@velto/shared/credentials/manager';
@@ -9,6 +10,7 @@ import { loadWorkspaceConfig } from '@velto/shared/workspaces/config';
 import { resetSummarizationClient } from '@velto/shared/utils/summarize';
 import type { SessionAgent } from '../agent.ts';
 import { connectAgent } from './agent-callbacks.ts';
+import { ConnectionError } from './connection-error.ts';
 import { coreConfigOf, filterAttachmentsForModelInput } from './agent-config.ts';
 import { createRealAgent, createTemporaryAgent, hostRuntime, loadBackends, type CreateAgent } from './create-agent.ts';
 import { hasLiveBackgroundTasks } from '../background/background-tasks.ts';
@@ -121,8 +123,12 @@ export class AgentRuntime {
       connectAgent(this.#engine, session, agent);
       const init = await agent.postInit?.();
       if (init?.authInjected === false) {
-        if (!context.connection) throw new Error('No model is connected yet. Connect one, then try again.');
-        throw new Error(init.authWarning ?? 'The model connection has no credentials.');
+        const { connection } = context;
+        if (!connection) throw new Error('No model is connected yet. Connect one, then try again.');
+        const originalError = init.authWarning ?? 'The model connection has no credentials.';
+        // With a sign-in that only could not be renewed just now, there is nothing to update.
+        if (await isConnectionAuthenticated(connection)) throw new Error(originalError);
+        throw new ConnectionError('signed_out', { originalError });
       }
       if (session.isDeleted) throw new Error(`Session ${session.id} was deleted`);
     } catch (error) {

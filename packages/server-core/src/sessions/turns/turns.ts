@@ -7,7 +7,7 @@ import type { SessionStopReason } from '@velto/shared/protocol/sessions';
 import { messageOf } from '@velto/shared/utils/message-of';
 import { isToldToEnd } from '../../platform/end-signals.ts';
 import { readStoredAttachments } from '../agents/agent-attachments.ts';
-import { ConnectionRemovedError } from '../agents/removed-connection.ts';
+import { ConnectionError } from '../agents/connection-error.ts';
 import { AgentStarts } from './agent-starts.ts';
 import { applyAgentEvent, changesHistory, completeStreaming, endsTurn } from './agent-events.ts';
 import { completionUsage, emptyRunUsage } from './completion.ts';
@@ -79,7 +79,7 @@ async function endsWithProcess(): Promise<boolean> {
 }
 
 function failureEvent(failure: unknown, { isReplay }: Turn): AgentEvent {
-  if (failure instanceof ConnectionRemovedError) return failure.event;
+  if (failure instanceof ConnectionError) return failure.event;
   const message = messageOf(failure);
   return isReplay ? replayFailure(message) : { type: 'error', message };
 }

@@ -28,17 +28,19 @@ const final = (title: string, message: string, ...actions: RecoveryAction[]): Er
   canRetry: false,
 });
 
+const INVALID_CREDENTIALS = final(
+  'Invalid Credentials',
+  'Your API key or OAuth token is missing or invalid.',
+  reauth('Update credentials'),
+);
+
 export const ERROR_DEFINITIONS: Record<ErrorCode, ErrorDefinition> = {
   invalid_api_key: final(
     'Invalid API Key',
     'Your API key was rejected. It may be invalid or expired.',
     reauth('Update API key'),
   ),
-  invalid_credentials: final(
-    'Invalid Credentials',
-    'Your API key or OAuth token is missing or invalid.',
-    reauth('Update credentials'),
-  ),
+  invalid_credentials: INVALID_CREDENTIALS,
   response_too_large: final(
     'Response Too Large',
     'The tool response was too large to display inline. The full output has been saved to disk.',
@@ -126,6 +128,8 @@ export const ERROR_DEFINITIONS: Record<ErrorCode, ErrorDefinition> = {
     undefined,
     settings('Open Settings'),
   ),
+  // Known before anything is sent, so that no second try with fresh credentials follows.
+  signed_out: INVALID_CREDENTIALS,
   sdk_binary_missing: retryable(
     'Claude Code binary missing from app bundle',
     'The Claude Agent SDK binary expected on disk is not present. This usually means the app bundle is incomplete (interrupted download, partial update, or a security tool removed it). Reinstalling Velto typically fixes this.',

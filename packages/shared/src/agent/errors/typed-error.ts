@@ -20,6 +20,7 @@ export type ErrorCode =
   | 'provider_error'
   | 'queued_message_replay_failed'
   | 'connection_removed'
+  | 'signed_out'
   | 'sdk_binary_missing'
   | 'sdk_cwd_missing'
   | 'unknown_error';
