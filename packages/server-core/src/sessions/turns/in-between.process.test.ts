@@ -199,17 +199,20 @@ describe("the agent's own commands", () => {
     expect((await lines(id)).at(-1)).toMatch(/^info: Memory cleared/);
   });
 
-  it('tell it also when they were stopped too late', async () => {
+  it.each([
+    ['/clear', 'Memory cleared'],
+    ['/compact', 'Compacted'],
+  ])('tell it also when they were stopped too late: %s', async (command, notice) => {
     const id = await create();
     await ask(id, 'Hello');
-    await client.invoke(C.SEND_MESSAGE, id, '/clear');
+    await client.invoke(C.SEND_MESSAGE, id, command);
     await client.invoke(C.CANCEL, id, false);
     await heard(id, 'complete', 2);
     await ask(id, 'And now?');
     const known = model.requests.findLast(({ body }) => JSON.stringify(body.messages).includes('And now?'))!;
     // Whether the stop came in time is up to the agent's program; the chat says what has become of its memory.
-    const isCleared = (await lines(id)).some((one) => one.startsWith('info: Memory cleared'));
-    expect(isCleared).toBe(!JSON.stringify(known.body.messages).includes('Hello'));
+    const isTold = (await lines(id)).some((one) => one.startsWith(`info: ${notice}`));
+    expect(isTold).toBe(!JSON.stringify(known.body.messages).includes('Hello'));
   });
 
   it("change the session's thinking level too", async () => {

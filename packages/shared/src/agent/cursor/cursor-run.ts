@@ -59,9 +59,9 @@ export class CursorRun {
     this.#end(failure);
     const child = this.#child;
     if (!child) return;
-    // The command that it was running would go on.
+    // The command that it was running would go on. On Windows it can be found only while the agent lives.
     const hangUp = () => signalFamily(child, 'SIGHUP');
-    if (child.kill('SIGTERM')) child.once('exit', hangUp);
+    if (hasGroups && child.kill('SIGTERM')) child.once('exit', hangUp);
     else hangUp();
     setTimeout(() => child.kill('SIGKILL'), KILL_AFTER_MS).unref();
   }
