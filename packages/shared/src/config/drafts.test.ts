@@ -103,6 +103,11 @@ it('waits for what was pasted behind the text that names it, unless it was taken
   await setSessionDraft('one', { text: 'ab', attachments: [mine!] });
   expect(getAllSessionDrafts()).toEqual({ one: { text: 'ab', attachments: [{ ...mine, content }] } });
   expect(stored().one.attachments).toHaveLength(1);
+
+  await setSessionDraft('one', { text: 'ab', attachments: [other!] });
+  const large = { ...other!, content: { ...content, base64: 'A'.repeat(5_000_000) } };
+  await Promise.all([fillSessionDraft('one', [large]), deleteSessionDraft('one')]);
+  expect([getAllSessionDrafts(), readdirSync(join(folder, 'draft-attachments'))]).toEqual([{}, []]);
 });
 
 it('reads pictures that stand in the file itself, and keeps the text when a picture is gone', () => {

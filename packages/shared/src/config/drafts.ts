@@ -1,7 +1,8 @@
+import { finishBeforeEnd } from '../utils/disk/unfinished-work.ts';
 import { createKeyedMutex } from '../utils/keyed-mutex.ts';
+import { isSameList } from '../utils/same.ts';
 import { isAwaited, normalizeDraftAttachment } from './drafts/checks.ts';
 import { DraftFiles } from './drafts/files.ts';
-import { isSameList } from '../utils/same.ts';
 import type { DraftAttachmentRef, SessionDraft } from './types.ts';
 
 export {
@@ -83,18 +84,21 @@ const isSameFile = (a: DraftAttachmentRef, b: DraftAttachmentRef) => a.path === 
 
 /** Brings the contents of pasted files that the draft names. What was taken off since stays away. */
 export async function fillSessionDraft(sessionId: string, given: readonly DraftAttachmentRef[]): Promise<void> {
-  for (const file of given.map(normalizeDraftAttachment)) {
-    const fill = (): SessionDraft | undefined => {
-      const { text, attachments = [] } = getNamedDraft(sessionId) ?? { text: '' };
-      const filled = attachments.map((ref) => (isAwaited(ref) && isSameFile(ref, file) ? file : ref));
-      return isSameList(filled, attachments) ? undefined : { text, attachments: filled };
-    };
-    if (!file.content || !fill()) continue;
-    await files.keep(file.content);
-    // As it is now: writing goes on meanwhile.
-    const draft = fill();
-    if (draft) await setSessionDraft(sessionId, draft);
-  }
+  for (const file of given.map(normalizeDraftAttachment)) await finishBeforeEnd(fillIn(sessionId, file));
+}
+
+async function fillIn(sessionId: string, file: DraftAttachmentRef): Promise<void> {
+  const fill = (): SessionDraft | undefined => {
+    const { text, attachments = [] } = getNamedDraft(sessionId) ?? { text: '' };
+    const filled = attachments.map((ref) => (isAwaited(ref) && isSameFile(ref, file) ? file : ref));
+    return isSameList(filled, attachments) ? undefined : { text, attachments: filled };
+  };
+  if (!file.content || !fill()) return;
+  await files.keep(file.content);
+  // It may have been taken off meanwhile, and then leaves the disk again.
+  const draft = fill();
+  changed++;
+  await (draft ? setSessionDraft(sessionId, draft) : flushDrafts());
 }
 
 export async function deleteSessionDraft(sessionId: string): Promise<void> {
