@@ -9,6 +9,7 @@ import {
 import { sessionMetaMapAtom } from '../../../atoms/sessions/sessions.ts';
 import * as reporter from '../../../lib/error-reporter.ts';
 import * as questions from '../../ui/confirm.ts';
+import { toast } from '../../ui/toaster.tsx';
 import { useSessionOperations } from './use-session-operations.ts';
 
 afterEach(cleanup);
@@ -47,9 +48,11 @@ it('a mode that the server never got is not shown as the chat’s', async () => 
 });
 
 it.each([
-  ['that nobody waits for any more takes its question away', async () => false, false],
-  ['that never reached the server leaves its question', () => Promise.reject(new Error('Not connected')), true],
-])('an answer %s', async (_what, respondToPermission, isAsked) => {
+  ['that is taken', async () => true, false, 0],
+  ['that comes too late is told of', async () => false, false, 1],
+  ['that never reached the server leaves its question', () => Promise.reject(new Error('Not connected')), true, 1],
+])('a yes %s', async (_what, respondToPermission, isAsked, notices) => {
+  const tell = vi.spyOn(toast, 'error').mockReturnValue('');
   vi.stubGlobal('desktopAPI', { respondToPermission });
   vi.spyOn(reporter, 'reportError').mockReturnValue();
   const store = createStore();
@@ -64,5 +67,5 @@ it.each([
     wrapper: ({ children }) => <Provider store={store}>{children}</Provider>,
   });
   await result.current.onRespondToPermission('s', 'r', true, false);
-  expect(store.get(pendingPermissionsAtom).has('s')).toBe(isAsked);
+  expect([store.get(pendingPermissionsAtom).has('s'), tell.mock.calls.length]).toEqual([isAsked, notices]);
 });

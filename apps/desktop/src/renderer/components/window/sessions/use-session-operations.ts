@@ -19,6 +19,7 @@ import { syncSessionOptions } from '../../../lib/sessions/session-list.ts';
 import { getSessionTitle } from '../../../lib/sessions/session-title.ts';
 import { holdsNothing } from '../../../lib/sessions/unused-chats.ts';
 import { confirm } from '../../ui/confirm.ts';
+import { toast } from '../../ui/toaster.tsx';
 import { showFailure } from '../show-failure.ts';
 import { changeSessionOptions } from './change-session-options.ts';
 
@@ -131,8 +132,10 @@ export function useSessionOperations(
       // A server that refuses an answer no longer asks. One that never heard it still waits, and asks only once.
       onRespondToPermission: async (sessionId, requestId, allowed, alwaysAllow, options) => {
         try {
-          await desktopApi().respondToPermission(sessionId, requestId, allowed, alwaysAllow, options);
+          const isHeard = await desktopApi().respondToPermission(sessionId, requestId, allowed, alwaysAllow, options);
           store.set(removePermissionRequestAtom, sessionId, requestId);
+          // An administrator's approval can come too late, and what was approved would seem to run.
+          if (allowed && !isHeard) toast.error(t('auth.nobodyWaits'));
         } catch (error) {
           showFailure(error);
         }
