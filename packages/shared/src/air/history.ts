@@ -1,4 +1,6 @@
 import { applyCanvasChanges, canvasChanges, hasChanges } from './changes.ts';
+import { chatNodeOf, isLive } from './canvas.ts';
+import { CLEARANCE_X, rightEdge } from './layout.ts';
 import type { AirCanvas } from './types.ts';
 
 /** The canvas right before and right after one edit. Only what differs between the two is ever taken back. */
@@ -33,9 +35,25 @@ export function remember(history: History, step: HistoryStep, limit: number): Hi
   return { past: history.past.with(-1, joined), future: [] };
 }
 
+/** The step may be an old one, and out of sight. What was answered since is found in the bin, and not lost. */
+function binAnswers(before: AirCanvas, after: AirCanvas): AirCanvas {
+  const left = new Set(after.blocks.map(({ id }) => id));
+  // The answer of a copy is older than the copy, and also in the original.
+  const answered = before.blocks.filter(
+    (block) => isLive(block) && !left.has(block.id) && block.status === 'done' && (block.ranAt ?? 0) > block.createdAt,
+  );
+  if (answered.length === 0) return after;
+  const deletedAt = Date.now();
+  // A message has no place of its own, and would come back on top of its chat.
+  const free = rightEdge(after) + CLEARANCE_X;
+  const binned = answered.map((block) => ({ ...block, deletedAt, x: chatNodeOf(before, block.id) ? free : block.x }));
+  return { ...after, blocks: [...after.blocks, ...binned] };
+}
+
 /** The step that leads back is made anew, so that a block returns as it was when it went, with its run's state. */
 function reverse(step: HistoryStep, current: AirCanvas): HistoryStep {
-  return { before: current, after: applyCanvasChanges(current, canvasChanges(step.after, step.before)) };
+  const after = applyCanvasChanges(current, canvasChanges(step.after, step.before));
+  return { before: current, after: binAnswers(current, after) };
 }
 
 export function stepBack({ past, future }: History, current: AirCanvas): HistoryMove | undefined {
