@@ -3,7 +3,13 @@ import { emptyHistory, remember, stepBack, stepForward } from './history.ts';
 import type { AirBlock, AirCanvas } from './types.ts';
 
 const block = (id: string, fields: Partial<AirBlock> = {}): AirBlock => ({
-  ...{ id, x: 0, y: 0, prompt: id, enabled: true, status: 'idle', createdAt: 1 },
+  id,
+  x: 0,
+  y: 0,
+  prompt: id,
+  enabled: true,
+  status: 'idle',
+  createdAt: 1,
   ...fields,
 });
 const canvas = (...blocks: AirBlock[]): AirCanvas => {
