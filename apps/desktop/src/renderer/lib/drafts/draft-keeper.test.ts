@@ -207,11 +207,16 @@ describe('drafts', () => {
     expect(later).toEqual([lost, lost, lost, lost! + 1]);
   });
 
-  it('are read again when events were lost, apart from what is typed meanwhile', async () => {
+  it('are read again when events were lost, apart from what is typed or pasted meanwhile', async () => {
     const drafts = new DraftKeeper();
     drafts.load({ changed: { text: 'Buy' }, sent: { text: 'Hello' }, typed: { text: 'x' } });
     for (const id of ['changed', 'typed']) drafts.setText(id, `${drafts.getText(id)} bread`);
     await drafts.keepUntilSent('leaving', 'Never left', [], Promise.resolve(false));
+    // The server tells of it later than of a text.
+    setDraft.mockImplementationOnce(async () => {
+      drafts.setAttachments('pasted', [file('large.png')]);
+      return null;
+    });
     getAllDrafts.mockImplementation(async () => {
       drafts.setText('typed', 'x bread and');
       return { changed: { text: 'Buy bread today' }, typed: { text: 'x bread' }, leaving: { text: 'Never left' } };
@@ -219,6 +224,7 @@ describe('drafts', () => {
     await drafts.reload();
     const texts = ['changed', 'sent', 'typed', 'leaving'].map(drafts.getText);
     expect(texts).toEqual(['Buy bread today', '', 'x bread and', '']);
+    expect(drafts.getAttachmentRefs('pasted')).toHaveLength(1);
   });
 
   it('give back what was written in a chat that is gone, with a message that could not leave', async () => {
@@ -323,6 +329,8 @@ describe('drafts', () => {
     const isStored = drafts.saveAll();
     await vi.advanceTimersByTimeAsync(0);
     expect([setDraft.mock.lastCall![1].attachments, setDraftFiles.mock.calls.length]).toEqual([named, 2]);
+    // A server that has started anew since then would take it for one that another window took off.
+    expect(origins.at(-1)!.files).toEqual([]);
     arrivals[1]!.resolve();
     expect(await isStored).toBe(true);
     isOlderServer = true;

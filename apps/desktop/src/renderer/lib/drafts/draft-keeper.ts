@@ -50,10 +50,8 @@ export class DraftKeeper {
 
   /** For a window that has missed what others saved. */
   async reload(): Promise<void> {
-    await this.saveAll();
-    // Typed since then.
-    this.flush();
     const edits = new Map(this.#edits);
+    await this.saveAll();
     const stored = await desktopApi().getAllDrafts();
     const gone = [...this.#drafts.keys()].filter((sessionId) => !stored[sessionId]);
     this.load({ ...stored, ...Object.fromEntries(gone.map((sessionId) => [sessionId, { text: '' }])) }, edits);

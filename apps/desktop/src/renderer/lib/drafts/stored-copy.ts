@@ -62,10 +62,12 @@ export class StoredCopy {
 
   /** `onStored` hears the text that is stored now, with what others wrote, unless a later save is on its way. */
   save(draft: SessionDraft, onStored: (text: string, files?: string[]) => void): void {
-    const [texts, origin] = [this.#texts, this.#origin];
+    const [texts, { files, ...origin }] = [this.#texts, this.#origin];
     const { refs, late } = this.#shorten(draft.attachments ?? []);
+    // Another window seems to have taken off what is named here and missing there, as after a restart of the server.
+    const before = files.filter((path) => !late.some((ref) => ref.path === path));
     const short = refs.length > 0 ? { ...draft, attachments: refs } : draft;
-    const saved = desktopApi().setDraft(this.#sessionId, short, texts, origin);
+    const saved = desktopApi().setDraft(this.#sessionId, short, texts, { ...origin, files: before });
     // While it is unknown what has arrived, the first ones stay, and this one takes the place of the last.
     this.#texts = [...(texts.length > 1 ? texts.slice(0, 3) : []), draft.text];
     this.#unconfirmed = saved;
