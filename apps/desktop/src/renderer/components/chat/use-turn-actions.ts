@@ -7,9 +7,12 @@ import {
   type ActivityItem,
   type FileChange,
 } from '@velto/ui';
+import { useStore } from 'jotai';
 import { useMemo, useState } from 'react';
 import type { Session } from '../../../shared/types.ts';
 import { useAppShellContext } from '../../context/AppShellContext.tsx';
+import { sendFailureId } from '../../event-processor/helpers.ts';
+import { recallUnsent } from '../../lib/sessions/send-message.ts';
 import { useLatest } from '../../lib/use-latest.ts';
 import { approvePlan } from '../chat-input/index.ts';
 import { openFileLink } from './open-file-link.ts';
@@ -30,13 +33,18 @@ export function useTurnActions(session: Session) {
   const shell = useAppShellContext();
   const [overlay, setOverlay] = useState<OverlayState | null>(null);
   const latest = useLatest({ session, shell });
+  const store = useStore();
 
   const actions = useMemo<TurnActions>(() => {
-    const sendAgain = ({ content, badges, attachments }: Message) => {
+    const sendAgain = (message: Message, hasLeft: boolean) => {
       const { session: current, shell: root } = latest();
+      const { content, badges } = message;
+      const { attachments, storedAttachments } = hasLeft
+        ? { storedAttachments: message.attachments }
+        : recallUnsent(store, current.id, message);
       // The send step finds the other badges by itself.
       const own = badges?.filter(({ type }) => type === 'context' || type === 'colleague');
-      void root.onSendMessage(current.id, content, undefined, undefined, own, attachments);
+      void root.onSendMessage(current.id, content, attachments, undefined, own, storedAttachments);
     };
     return {
       openFile: (path, line) =>
@@ -77,11 +85,12 @@ export function useTurnActions(session: Session) {
       },
       retryFrom: (messageId) => {
         const { messages } = latest().session;
+        const unsent = messages.find(({ id }) => sendFailureId(id) === messageId);
         const position = messages.findIndex(({ id }) => id === messageId);
-        const question = messages.slice(0, position).findLast(({ role }) => role === 'user');
-        if (question) sendAgain(question);
+        const question = unsent ?? messages.slice(0, position).findLast(({ role }) => role === 'user');
+        if (question) sendAgain(question, !unsent);
       },
     };
-  }, [latest]);
+  }, [latest, store]);
   return { actions, overlay, closeOverlay: () => setOverlay(null) };
 }

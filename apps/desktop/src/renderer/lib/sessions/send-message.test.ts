@@ -6,11 +6,12 @@ import type { Session } from '../../../shared/types.ts';
 import { addSessionAtom, replaceLoadedSessionAtom, sessionAtomFamily } from '../../atoms/sessions/sessions.ts';
 import { saveBeforeClose } from '../before-close.ts';
 import { setErrorSink } from '../error-reporter.ts';
-import { sendSessionMessage } from './send-message.ts';
+import { recallUnsent, sendSessionMessage } from './send-message.ts';
 
 const sendMessage = vi.fn();
 const storeAttachment = vi.fn();
 const isChannelAvailable = vi.fn();
+const getTransportConnectionState = vi.fn();
 let store: ReturnType<typeof createStore>;
 let restore: () => void;
 beforeEach(() => {
@@ -19,7 +20,8 @@ beforeEach(() => {
   sendMessage.mockReset().mockResolvedValue({ accepted: true });
   storeAttachment.mockReset();
   isChannelAvailable.mockReset().mockReturnValue(false);
-  vi.stubGlobal('desktopAPI', { sendMessage, storeAttachment, isChannelAvailable });
+  getTransportConnectionState.mockReset().mockResolvedValue({ status: 'connected' });
+  vi.stubGlobal('desktopAPI', { sendMessage, storeAttachment, isChannelAvailable, getTransportConnectionState });
 });
 afterEach(() => {
   restore();
@@ -93,6 +95,19 @@ describe('sending a message', () => {
     expect(sendMessage.mock.calls[0]![2]).toEqual([
       expect.objectContaining({ name: 'kept.png', base64: 'small', storedPath: '/stored/kept.png' }),
     ]);
+  });
+
+  it('keeps its files while the line is down, for when it is sent again', async () => {
+    open();
+    storeAttachment.mockRejectedValue(new Error('no connection'));
+    getTransportConnectionState.mockResolvedValue({ status: 'reconnecting' });
+    const attachments = [{ name: 'pasted.png' } as FileAttachment];
+    expect(await sendSessionMessage(store, { sessionId: 's', text: '', attachments })).toBe(false);
+    const [unsent, notice] = read().messages;
+    expect([unsent!.attachments, notice!.role]).toMatchObject([attachments, 'error']);
+    expect(sendMessage).not.toHaveBeenCalled();
+    expect(recallUnsent(store, 's', unsent!).attachments).toEqual(attachments);
+    expect(read().messages).toEqual([]);
   });
 
   it('takes along what the session has stored already', async () => {

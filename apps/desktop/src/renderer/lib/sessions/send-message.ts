@@ -41,6 +41,22 @@ const newMessage = (role: Message['role'], content: string): Message => ({
   timestamp: Date.now(),
 });
 
+type Files = Pick<OutgoingMessage, 'attachments' | 'storedAttachments'>;
+
+/** Of messages that did not leave, by message. A pasted picture is nowhere else. */
+const unsentFiles = new Map<string, Files>();
+
+/** Takes a message that did not leave out of its chat, to be sent again with the files that this answers. */
+export function recallUnsent(store: Store, sessionId: string, { id, attachments }: Message): Files {
+  const files = unsentFiles.get(id) ?? { storedAttachments: attachments };
+  unsentFiles.delete(id);
+  const isOther = (message: Message) => message.id !== id && message.id !== sendFailureId(id);
+  const update = (session: Session | null) =>
+    session && { ...session, messages: session.messages.filter((message) => isOther(message)) };
+  store.set(updateSessionAtom, { sessionId, update });
+  return files;
+}
+
 interface SentAttachment extends FileAttachment {
   storedPath: string;
   markdownPath?: string;
@@ -51,10 +67,18 @@ interface StoredPair {
   stored: StoredAttachment;
 }
 
+async function isLineDown(): Promise<boolean> {
+  const state = await desktopApi().getTransportConnectionState();
+  return state.status !== 'connected';
+}
+
+/** Rejects when the server can't be reached: the message would not arrive either, and must keep its files. */
 async function storeAttachments(sessionId: string, attachments: FileAttachment[]) {
   const results = await Promise.allSettled(
     attachments.map((attachment) => desktopApi().storeAttachment(sessionId, withoutSecondCopy(attachment))),
   );
+  const failure = results.find((result) => result.status === 'rejected');
+  if (failure && (await isLineDown())) throw failure.reason;
   const pairs: StoredPair[] = [];
   const failedNames: string[] = [];
   for (const [index, attachment] of attachments.entries()) {
@@ -135,12 +159,14 @@ async function deliver(store: Store, message: OutgoingMessage): Promise<boolean>
   const seenRequestId = findSeenRequest(store, sessionId);
   const { earlier, depart } = queueDeparture(sessionId);
   let wasBusy = isBusy();
+  let isStored = false;
   noteUsedChat(sessionId);
   if (attachments.length > 0 || earlier) {
     change((session) => ({ ...session, messages: [...session.messages, optimistic] }));
   }
   try {
     const { pairs, failedNames } = await storeAttachments(sessionId, attachments);
+    isStored = true;
     await earlier;
     wasBusy = isBusy();
     const stored = [...storedAttachments, ...pairs.map((pair) => toKeptAttachment(pair.stored))];
@@ -169,6 +195,7 @@ async function deliver(store: Store, message: OutgoingMessage): Promise<boolean>
     return true;
   } catch (error) {
     reportError(error, { tags: { errorSource: 'send' }, extra: { sessionId } });
+    if (!isStored) unsentFiles.set(optimistic.id, { attachments, storedAttachments });
     const reason = messageOf(error);
     const failure = { ...newMessage('error', `Failed to send message: ${reason}`), id: sendFailureId(optimistic.id) };
     // A stop drops what waits for the running answer, and only this window has the text.
