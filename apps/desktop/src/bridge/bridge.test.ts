@@ -176,7 +176,7 @@ describe('sign-ins', () => {
         { sourceSlug: 'mail', callbackUrl: 'http://localhost:6477/callback', sessionId: 'x', authRequestId: undefined },
       ],
       ['__shell:openExternal', started.authUrl],
-      ['__oauth:waitForCallback', 'cb'],
+      ['__oauth:waitForCallback', 'cb', 's1'],
       ['oauth:complete', { flowId: 'f1', code: 'c', state: 's1' }],
       ['__oauth:closeCallbackServer', 'cb'],
     ]);

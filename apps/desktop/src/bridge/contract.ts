@@ -90,7 +90,7 @@ export interface BridgeRequests {
   '__shell:showItemInFolder': (path: string) => void;
   /** A loopback server that catches one sign-in redirect. Closing is safe at any time and ends the waiting. */
   '__oauth:openCallbackServer': (options: CallbackServerOptions) => { id: string; url: string };
-  '__oauth:waitForCallback': (id: string) => { query: Record<string, string> };
+  '__oauth:waitForCallback': (id: string, state: string) => { query: Record<string, string> };
   '__oauth:closeCallbackServer': (id: string) => void;
   'server:invokeOnServer': (url: string, token: string, channel: string, ...args: unknown[]) => unknown;
   'i18n:changeLanguage': (code: string) => void;

@@ -133,7 +133,7 @@ async function runLoopbackFlow<R extends SignInResult>(
     flow.signal?.throwIfAborted();
     await native.invoke('__shell:openExternal', webAddress(started.authUrl));
     flow.pageOpened?.();
-    const redirect = native.invoke('__oauth:waitForCallback', server.id);
+    const redirect = native.invoke('__oauth:waitForCallback', server.id, started.state);
     const { query } = await withinLimit(CONSENT_LIMIT_MS, CONSENT_MISSED, redirect);
     const refusal = refusalOf(query, started.state);
     if (refusal) {

@@ -20,6 +20,15 @@ it('waits for a request on one of its paths and gives its query', async () => {
   await expect(fetch(`${url}/callback`)).rejects.toThrow();
 });
 
+it('waits on when the page of an earlier attempt is answered', async () => {
+  const { url, promise, expect: expectState } = await start();
+  expectState('second');
+  const earlier = await fetch(`${url}/callback?code=a&state=first`);
+  expect([earlier.status, await earlier.text()]).toEqual([400, expect.stringContaining('earlier attempt')]);
+  await fetch(`${url}/callback?code=b&state=second`);
+  expect(await promise).toEqual({ query: { code: 'b', state: 'second' } });
+});
+
 it('shows what the provider says as text, never as markup', async () => {
   const { url } = await start({ deeplinkUrl: 'velto://x' });
   const page = await (await fetch(`${url}/callback?code=a&error=denied&error_description=%3Cscript%3Ex`)).text();

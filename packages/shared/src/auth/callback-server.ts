@@ -6,6 +6,7 @@ import { generateCallbackPage } from './callback-page.ts';
 const START_PORT = 6477;
 const MAX_PORT_ATTEMPTS = 100;
 const DEFAULT_PATHS = ['/callback', '/oauth/callback'];
+const EARLIER_PAGE = 'This page belongs to an earlier attempt. Use the page that was opened last.';
 
 export interface CallbackServerOptions {
   /** Exactly this port; without it the first free one of a fixed range. */
@@ -32,6 +33,8 @@ export interface CallbackServer {
   url: string;
   /** The first redirect that arrives, whatever it carries. Fails when the server is closed before. */
   promise: Promise<{ query: Record<string, string> }>;
+  /** From now on a redirect that names another state is turned away, and the wait goes on. */
+  expect(state: string): void;
   close(): void;
 }
 
@@ -46,6 +49,7 @@ export async function createCallbackServer(options: CallbackServerOptions = {}):
     reject(new Error('The callback server was closed'));
   };
   const url = `http://localhost:${port}`;
+  let expectedState: string | undefined;
   const paths = new Set(options.callbackPaths ?? DEFAULT_PATHS);
   server.on('error', reject);
   server.on('request', (request: IncomingMessage, response: ServerResponse) => {
@@ -56,6 +60,11 @@ export async function createCallbackServer(options: CallbackServerOptions = {}):
         return;
       }
       const query = Object.fromEntries(target.searchParams);
+      // Who clicked twice has two pages open, and may answer the older one first.
+      if (expectedState && query.state && query.state !== expectedState) {
+        answer(response, 400, pageFor({ error: EARLIER_PAGE }, options));
+        return;
+      }
       const { status, page } = options.respond?.(query) ?? { status: 200, page: pageFor(query, options) };
       answer(response, status, page);
       resolve({ query });
@@ -67,7 +76,7 @@ export async function createCallbackServer(options: CallbackServerOptions = {}):
       close();
     }
   });
-  return { url, promise, close };
+  return { url, promise, expect: (state) => void (expectedState = state), close };
 }
 
 function pageFor(query: Record<string, string>, { appType, deeplinkUrl }: CallbackServerOptions): string {

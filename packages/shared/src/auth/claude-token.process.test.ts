@@ -87,12 +87,12 @@ test('a refused refresh signs the connection out and is not tried again', async 
 });
 
 test.each([
-  ['a server error', { status: 503, body: 'busy' }],
-  ['an answer that is no JSON', { status: 200, body: '<html>' }],
-])('%s leaves the sign-in for the next attempt', async (_kind, answer) => {
+  ['a server error', { status: 503, body: 'busy' }, 'Token refresh failed: 503 - busy'],
+  ['an answer that is no JSON', { status: 200, body: '<html>' }, undefined],
+])('%s leaves the sign-in for the next attempt', async (_kind, answer, unreachable) => {
   await storeSignIn('claude-max', expired());
   auth.script(answer);
-  expect(await getValidClaudeOAuthToken('claude-max')).toEqual({ accessToken: null });
+  expect(await getValidClaudeOAuthToken('claude-max')).toEqual({ accessToken: null, unreachable });
   expect(await getValidClaudeOAuthToken('claude-max')).toEqual({ accessToken: expect.stringMatching(/^access-/) });
 });
 

@@ -35,7 +35,7 @@ export async function requestTokens(
     body: text,
   });
   const answer = await response.text().catch(() => `HTTP ${response.status} ${response.statusText}`);
-  if (!response.ok) throw new Error(`${action} failed: ${response.status} - ${refusalMessage(answer)}`);
+  if (!response.ok) throw failureOf(response, `${action} failed: ${response.status} - ${refusalMessage(answer)}`);
   const parsed = tryParseJson(answer);
   if (!isRecord(parsed)) throw new Error(`${action} failed: the answer of the sign-in server cannot be read`);
   if (typeof parsed.access_token !== 'string' || !parsed.access_token) {
@@ -46,6 +46,12 @@ export async function requestTokens(
 
 /** Nobody has answered, so nothing was refused: a sign-in is as good as it was. */
 export class SignInServerUnreachable extends Error {}
+
+/** Gateways answer for a server that is away, and one that is too busy hasn't looked at the request. */
+export function failureOf({ status }: Response, text: string): Error {
+  const isAway = status === 408 || status === 429 || status > 501;
+  return isAway ? new SignInServerUnreachable(text) : new Error(text);
+}
 
 /** A request to a sign-in server, with a time limit and a readable failure. */
 export async function send(url: string, request: RequestInit): Promise<Response> {

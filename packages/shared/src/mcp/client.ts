@@ -1,10 +1,12 @@
 import type { Client } from '@modelcontextprotocol/sdk/client/index.js';
-import { StreamableHTTPClientTransport, StreamableHTTPError } from '@modelcontextprotocol/sdk/client/streamableHttp.js';
+import { StreamableHTTPError } from '@modelcontextprotocol/sdk/client/streamableHttp.js';
 import type { Transport } from '@modelcontextprotocol/sdk/shared/transport.js';
 import type { CallToolResult, Tool } from '@modelcontextprotocol/sdk/types.js';
 import { createLogger } from '../utils/debug.ts';
 import { LocalServerTransport, type StdioConfig } from './local-server-transport.ts';
+import { createRemoteTransport } from './remote-server-transport.ts';
 import { createSdkClient } from './sdk-client.ts';
+import { TOOL_SILENCE_LIMIT_MS } from './types.ts';
 import { hideSecrets, hideSecretsInError, secretsOf } from './quoted-secrets.ts';
 import { messageOf } from '../utils/message-of.ts';
 
@@ -16,15 +18,11 @@ export type McpClientConfig =
   | ({ transport: 'stdio' } & StdioConfig)
   | { transport: 'http'; url: string; headers?: Record<string, string> };
 
-/** How long a tool may stay silent. The library's own minute would cut off tools that still work. */
-export const TOOL_SILENCE_LIMIT_MS = 30 * 60_000;
 /** A server could hand out further pages for ever. */
 const MAX_TOOL_PAGES = 50;
 
 function createTransport(config: McpClientConfig): Transport {
-  if (config.transport === 'http') {
-    return new StreamableHTTPClientTransport(new URL(config.url), { requestInit: { headers: config.headers } });
-  }
+  if (config.transport === 'http') return createRemoteTransport(config.url, config.headers);
   const transport = new LocalServerTransport(config);
   // Not logged: servers print their settings, secrets among them.
   transport.stderr.resume();
@@ -36,6 +34,11 @@ function withStatus(error: unknown): unknown {
   if (!(error instanceof StreamableHTTPError) || !error.code || error.code < 100) return error;
   return new Error(`HTTP ${error.code}: ${error.message}`, { cause: error });
 }
+
+/** Whether the server doesn't know our session, as after its restart. Many say so with a 400, as the library's examples do. */
+const isForgotten = (error: unknown): boolean =>
+  error instanceof StreamableHTTPError &&
+  (error.code === 404 || (error.code === 400 && /session/i.test(error.message)));
 
 export async function listAllTools(client: Client, timeout?: number): Promise<Tool[]> {
   const tools: Tool[] = [];
@@ -104,7 +107,7 @@ export class VeltoMcpClient {
   async #use<T>(request: (client: Client) => Promise<T>): Promise<T> {
     this.#openRequests++;
     try {
-      return hideSecrets(await this.#ask(await this.#connected(), request), this.#secrets);
+      return hideSecrets(await this.#ask(request), this.#secrets);
     } catch (error) {
       throw hideSecretsInError(error, this.#secrets);
     } finally {
@@ -112,14 +115,16 @@ export class VeltoMcpClient {
     }
   }
 
-  async #ask<T>(client: Client, request: (client: Client) => Promise<T>): Promise<T> {
+  async #ask<T>(request: (client: Client) => Promise<T>, isRepeat = false): Promise<T> {
+    const client = await this.#connected();
     try {
       return await request(client);
     } catch (error) {
-      // A restarted server has forgotten our session; the next request makes a new one.
-      const isForgotten = error instanceof StreamableHTTPError && error.code === 404;
-      if (isForgotten) void client.close().catch(() => {});
-      throw withStatus(error);
+      if (!isForgotten(error)) throw withStatus(error);
+      this.#forget(client);
+      void client.close().catch(() => {});
+      if (isRepeat) throw withStatus(error);
+      return this.#ask(request, true);
     }
   }
 

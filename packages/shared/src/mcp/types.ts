@@ -24,3 +24,6 @@ export function splitProxyToolName(proxyName: string): { slug: string; toolName:
   const [, slug, toolName] = /^mcp__(.+?)__(.+)$/s.exec(proxyName) ?? [];
   return slug && toolName ? { slug, toolName } : null;
 }
+
+/** How long a tool may stay silent. The libraries' own limits would cut off tools that still work. */
+export const TOOL_SILENCE_LIMIT_MS = 30 * 60_000;

@@ -21,9 +21,10 @@ export function serveOAuthCallbacks(page: Page): void {
       servers.set(id, server);
       return { id, url: server.url };
     },
-    '__oauth:waitForCallback': (id) => {
+    '__oauth:waitForCallback': (id, state) => {
       const server = servers.get(id);
       if (!server) throw new Error('The sign-in has ended');
+      server.expect(state);
       return server.promise;
     },
     '__oauth:closeCallbackServer': close,

@@ -25,7 +25,8 @@ it('ends the pause after a failed refresh when the user signs in outside the cha
 
 it.each([
   ['a time without a network', () => Promise.reject(new TypeError('fetch failed')), true],
-  ['an outage of the provider', async () => new Response('Try later', { status: 503 }), false],
+  ['an outage of the provider', async () => new Response('Try later', { status: 503 }), true],
+  ['an error of the provider', async () => new Response('Oh no', { status: 500 }), false],
 ])('needs no new sign-in after %s', async (_what, fail, isStillSignedIn) => {
   const rootPath = freshWorkspace();
   const oauth = { authorizationUrl: 'https://a.test', tokenUrl: 'https://a.test/token', clientId: 'velto' };

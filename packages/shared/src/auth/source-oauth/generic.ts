@@ -8,6 +8,7 @@ import type {
   OAuthTokens,
   PreparedOAuthFlow,
 } from '../oauth-flow.ts';
+import { failureOf } from '../token-endpoint.ts';
 import { tryParseJson } from '../../utils/try-parse-json.ts';
 import {
   codeGrant,
@@ -41,7 +42,9 @@ const WORDING = {
 async function ask(step: keyof typeof WORDING, url: string, grant: Record<string, string>, clientSecret?: string) {
   const form = { ...grant, ...(clientSecret && { client_secret: clientSecret }) };
   const response = await postForm(url, form, { Accept: 'application/json' });
-  if (!response.ok) throw new Error(`${WORDING[step].refused} (${response.status}): ${await refusalOf(response)}`);
+  if (!response.ok) {
+    throw failureOf(response, `${WORDING[step].refused} (${response.status}): ${await refusalOf(response)}`);
+  }
   const answer = parseTokenResponse(await response.text(), response.headers.get('content-type'));
   if (!answer.error) return answer;
   const error = textOf(answer.error) ?? JSON.stringify(answer.error);

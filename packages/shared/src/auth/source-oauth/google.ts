@@ -8,6 +8,7 @@ import type {
   PreparedOAuthFlow,
 } from '../oauth-flow.ts';
 import { authorizeInBrowser, type BrowserSignInOptions, type CallbackQuery } from './browser-sign-in.ts';
+import { failureOf } from '../token-endpoint.ts';
 import { getGoogleScopes, type ScopeChoice } from './scopes.ts';
 import {
   codeGrant,
@@ -88,7 +89,7 @@ export async function refreshGoogleToken(
   if (!client) throw new Error(NO_CLIENT_FOR_REFRESH);
   const form = { client_id: client.clientId, client_secret: client.clientSecret, ...refreshGrant(token) };
   const response = await postForm(googleOAuthConfig().tokenUrl, form);
-  if (!response.ok) throw new Error('Failed to refresh Google token');
+  if (!response.ok) throw failureOf(response, 'Failed to refresh Google token');
   const { accessToken, expiresAt } = tokensOf(await readAnswer(response));
   return { accessToken, expiresAt };
 }

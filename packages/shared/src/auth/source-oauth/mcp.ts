@@ -7,7 +7,7 @@ import type {
   PreparedOAuthFlow,
 } from '../oauth-flow.ts';
 import { generateState } from '../pkce.ts';
-import { send, SignInServerUnreachable } from '../token-endpoint.ts';
+import { failureOf, send, SignInServerUnreachable } from '../token-endpoint.ts';
 import { discoverOAuthMetadata, type OAuthMetadata } from './discovery.ts';
 import {
   codeGrant,
@@ -136,7 +136,7 @@ export async function refreshMcpTokens(
   clientId: string,
 ): Promise<McpOAuthTokens> {
   const response = await postForm(endpoint, { ...refreshGrant(refreshToken), client_id: clientId });
-  if (!response.ok) throw new Error('Failed to refresh token');
+  if (!response.ok) throw failureOf(response, 'Failed to refresh token');
   const tokens = mcpTokensOf(await readAnswer(response));
   return { ...tokens, refreshToken: tokens.refreshToken ?? refreshToken };
 }

@@ -8,6 +8,7 @@ import type {
   PreparedOAuthFlow,
 } from '../oauth-flow.ts';
 import { authorizeInBrowser, type BrowserSignInOptions } from './browser-sign-in.ts';
+import { failureOf } from '../token-endpoint.ts';
 import { getMicrosoftScopes, type ScopeChoice } from './scopes.ts';
 import {
   codeGrant,
@@ -51,7 +52,7 @@ export function exchangeMicrosoftOAuth(params: OAuthExchangeParams): Promise<OAu
 export async function refreshMicrosoftToken(refreshToken: string): Promise<OAuthTokens> {
   const { tokenUrl, clientId } = microsoftOAuthConfig();
   const response = await postForm(tokenUrl, { client_id: clientId, ...refreshGrant(refreshToken) });
-  if (!response.ok) throw new Error('Failed to refresh Microsoft token');
+  if (!response.ok) throw failureOf(response, 'Failed to refresh Microsoft token');
   return tokensOf(await readAnswer(response));
 }
 

@@ -3,7 +3,7 @@ import { tryParseJson } from '../../utils/try-parse-json.ts';
 import { withQuery } from '../oauth-flow.ts';
 import type { OAuthExchangeParams, OAuthTokens, PreparedOAuthFlow } from '../oauth-flow.ts';
 import { generatePKCE, generateState } from '../pkce.ts';
-import { send } from '../token-endpoint.ts';
+import { send, SignInServerUnreachable } from '../token-endpoint.ts';
 
 /** A refusal ends up in the chat and in `config.json`, and may be a whole web page. */
 const MAX_REFUSAL_LENGTH = 1000;
@@ -26,7 +26,7 @@ export const refusalOf = async (response: Response) => (await response.text()).s
 
 export async function readAnswer(response: Response): Promise<Answer> {
   const answer = tryParseJson(await response.text());
-  if (!isRecord(answer)) throw new Error('The answer of the sign-in server cannot be read');
+  if (!isRecord(answer)) throw new SignInServerUnreachable('The answer of the sign-in server cannot be read');
   return answer;
 }
 

@@ -1,3 +1,4 @@
+import { SignInServerUnreachable } from '../../auth/token-endpoint.ts';
 import { startOAuthMcpServer, type OAuthMcpServer } from '@velto/test-kit/web/oauth-mcp-server';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { getSourceCredentialManager } from '../credential-manager.ts';
@@ -42,6 +43,17 @@ test('a refused refresh asks for a sign-in and is not tried again at once', asyn
   await expect(get()).rejects.toThrow('Rate limited after recent failure');
   expect(server.grants).toHaveLength(2);
   expect(loadSourceConfig(root, 'tracker')).toMatchObject({ isAuthenticated: false, connectionStatus: 'needs_auth' });
+});
+
+test('a sign-in outlives an hour in which only a gateway answers for its provider', async () => {
+  const { fetch } = globalThis;
+  const gateway = async (url: string, init?: RequestInit) =>
+    url.endsWith('/token') ? new Response('<h1>Service Unavailable</h1>', { status: 503 }) : fetch(url, init);
+  vi.stubGlobal('fetch', gateway);
+  await expect(credentials.refresh(source)).rejects.toThrow(SignInServerUnreachable);
+  expect(loadSourceConfig(root, 'tracker')?.isAuthenticated).toBe(true);
+  vi.stubGlobal('fetch', fetch);
+  expect(await credentials.refresh(source)).toMatch(/^access-/);
 });
 
 test('no other server gets the refresh token, though the source names one for its sign-ins', async () => {

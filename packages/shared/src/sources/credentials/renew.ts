@@ -1,7 +1,7 @@
 import { renewalAddressOf } from '@velto/session-tools-core/source-helpers';
 import type { OAuthTokens } from '../../auth/oauth-flow.ts';
 import { readAnswer, textOf } from '../../auth/source-oauth/token-request.ts';
-import { send } from '../../auth/token-endpoint.ts';
+import { failureOf, send } from '../../auth/token-endpoint.ts';
 import type { StoredCredential } from '../../credentials/types.ts';
 import { isRecord } from '../../utils/is-record.ts';
 import type { ApiSourceConfig } from '../types.ts';
@@ -33,7 +33,7 @@ export async function refreshApiRenew(api: ApiSourceConfig, stored: StoredCreden
   if (!response.ok) {
     // The reason is written to `config.json`, and a refusal may quote the token.
     const refusal = (await response.text()).replaceAll(stored.value, '[token]');
-    throw new Error(`Renew endpoint returned ${response.status}: ${refusal.slice(0, MAX_REFUSAL_LENGTH)}`);
+    throw failureOf(response, `Renew endpoint returned ${response.status}: ${refusal.slice(0, MAX_REFUSAL_LENGTH)}`);
   }
   const answer = await readAnswer(response);
   const accessToken = textOf(answer[tokenField]);

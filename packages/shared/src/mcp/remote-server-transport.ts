@@ -1,0 +1,76 @@
+import { ReadableStream } from 'node:stream/web';
+import { StreamableHTTPClientTransport } from '@modelcontextprotocol/sdk/client/streamableHttp.js';
+import type { JSONRPCMessage, RequestId } from '@modelcontextprotocol/sdk/types.js';
+import type { Dispatcher } from 'undici';
+import { TOOL_SILENCE_LIMIT_MS } from './types.ts';
+
+const CUT_OFF = 'The connection broke before the server had answered. It may have done the work all the same.';
+
+const GLOBAL_DISPATCHER = Symbol.for('undici.globalDispatcher.1');
+
+/** `fetch` gives up on a server that is silent for five minutes, and takes other limits only by this way. */
+const patiently: Pick<Dispatcher, 'dispatch'> = {
+  dispatch(options, handler) {
+    const { [GLOBAL_DISPATCHER]: dispatcher } = globalThis as unknown as Record<symbol, Dispatcher>;
+    const limits = { headersTimeout: TOOL_SILENCE_LIMIT_MS, bodyTimeout: TOOL_SILENCE_LIMIT_MS };
+    return dispatcher!.dispatch({ ...options, ...limits }, handler);
+  },
+};
+
+const failureOf = (id: RequestId): JSONRPCMessage => ({
+  jsonrpc: '2.0',
+  id,
+  error: { code: -32000, message: CUT_OFF },
+});
+
+function requestIdIn(init: RequestInit | undefined): RequestId | undefined {
+  return init?.method === 'POST' ? (JSON.parse(String(init.body)) as { id?: RequestId }).id : undefined;
+}
+
+/**
+ * Reaches a remote server. When an answer's stream ends without the answer, since the server has gone or this machine
+ * has slept, the library's own transport says nothing, and the call would wait until its time limit.
+ */
+export function createRemoteTransport(url: string, headers?: Record<string, string>): StreamableHTTPClientTransport {
+  /** The library asks for the rest of these answers itself. */
+  const resumed = new Set<RequestId>();
+
+  async function* endWithAnswer(stream: AsyncIterable<Uint8Array>, id: RequestId) {
+    const decoder = new TextDecoder();
+    let lineStart = '\n';
+    let canResume = false;
+    try {
+      for await (const chunk of stream) {
+        if (!canResume) {
+          const text = lineStart + decoder.decode(chunk, { stream: true });
+          canResume = /[\r\n]id:/.test(text);
+          lineStart = text.slice(-3);
+        }
+        yield chunk;
+      }
+    } catch {
+      // Told below, behind what did arrive.
+    }
+    if (canResume) resumed.add(id);
+    // To a request that has its answer, a second one means nothing.
+    else yield Buffer.from(`\n\ndata: ${JSON.stringify(failureOf(id))}\n\n`);
+  }
+
+  const transport = new StreamableHTTPClientTransport(new URL(url), {
+    requestInit: { headers },
+    async fetch(input, init) {
+      const response = await fetch(input, { ...init, dispatcher: patiently } as RequestInit);
+      const isStream = response.ok && response.headers.get('content-type')?.startsWith('text/event-stream');
+      const id = isStream ? requestIdIn(init) : undefined;
+      if (id === undefined || !response.body) return response;
+      const stream = ReadableStream.from(endWithAnswer(response.body, id));
+      return new Response(stream as unknown as Response['body'], response);
+    },
+  });
+  transport.onerror = ({ message }) => {
+    if (!message.startsWith('Maximum reconnection attempts')) return;
+    for (const id of resumed) transport.onmessage?.(failureOf(id));
+    resumed.clear();
+  };
+  return transport;
+}
