@@ -43,6 +43,16 @@ test('the run log leads to a chat', async () => {
   await dialog().waitFor({ state: 'detached' });
 });
 
+test('a panel that cannot be shown leaves the canvas as it was', async () => {
+  const { page } = desktop;
+  await page.route('**/AirCatalogPanel*', (route) => route.abort());
+  await button(canvas(), 'Connectors').click();
+  await button(page.getByRole('dialog', { name: 'Something went wrong' }), 'Close').click();
+  await canvas().getByText('Take the night train.').waitFor();
+  await page.unroute('**/AirCatalogPanel*');
+  await page.reload();
+});
+
 test('the assistant answers, and still knows the conversation and the next words after a reload', async () => {
   const assistant = canvas().getByRole('region', { name: 'Assistant' });
   await button(canvas(), 'Assistant').click();

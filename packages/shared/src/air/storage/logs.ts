@@ -1,9 +1,25 @@
+import { z } from 'zod';
 import { debug } from '../../utils/debug.ts';
 import { tryReadJsonFileSync } from '../../utils/disk/files.ts';
 import { isRecord } from '../../utils/is-record.ts';
 import { appendJsonLineSync, readJsonLinesSync } from '../../utils/disk/json-lines.ts';
 import type { AirRunRecord } from '../types.ts';
 import { getCanvasPath, writeJson } from './paths.ts';
+
+const text = z.string().optional().catch(undefined);
+const number = z.number().optional().catch(undefined);
+
+/** People edit this file, too; a line that doesn't say which block ran when, and how it ended, is no run. */
+const Run = z.looseObject({
+  blockId: z.string(),
+  startedAt: z.number(),
+  outcome: z.enum(['done', 'error', 'cancelled']),
+  ms: z.number().catch(0),
+  prompt: z.string().catch(''),
+  error: text,
+  costUsd: number,
+  toolCostUsd: number,
+});
 
 /** A run that has its answer must not fail for its line in the log. */
 export function appendRun(root: string, canvasId: string, record: AirRunRecord): void {
@@ -16,7 +32,8 @@ export function appendRun(root: string, canvasId: string, record: AirRunRecord):
 
 /** The newest first. */
 export function readRunLog(root: string, canvasId: string): AirRunRecord[] {
-  return readJsonLinesSync(getCanvasPath(root, canvasId, 'runs.jsonl')).toReversed() as unknown as AirRunRecord[];
+  const lines = readJsonLinesSync(getCanvasPath(root, canvasId, 'runs.jsonl')).toReversed();
+  return lines.flatMap((line) => Run.safeParse(line).data ?? []);
 }
 
 export function readAssistantRecord(root: string, canvasId: string): { sessionId?: string; past: string[] } {

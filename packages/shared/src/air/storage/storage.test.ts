@@ -130,3 +130,14 @@ it('finds the live blocks of a saved canvas by prompt, answer and the name of wh
   ]);
   expect(searchCanvas(canvas, {}, ' ')).toEqual([]);
 });
+
+it('reads the runs of a log that was damaged by hand', () => {
+  const run = { blockId: 'a', startedAt: 1, ms: 5, outcome: 'done', prompt: 'Ask', model: 'm' } as const;
+  const append = (line: object) => storage.appendRun(root, 'one', line as typeof run);
+  save('one', {});
+  const { outcome: _outcome, ...unfinished } = run;
+  for (const line of [run, {}, unfinished, { ...run, outcome: 'lost' }, { ...run, startedAt: 'now' }]) append(line);
+  append({ ...run, startedAt: 2, ms: null, prompt: 7, error: {}, costUsd: '1' });
+  const mended = { ...run, startedAt: 2, ms: 0, prompt: '', error: undefined, costUsd: undefined };
+  expect(storage.readRunLog(root, 'one')).toEqual([mended, run]);
+});

@@ -1,13 +1,19 @@
+import { DrawGuard } from '@velto/ui';
 import { useAtom } from 'jotai';
-import { Suspense, useEffect } from 'react';
+import { Suspense, useEffect, type ReactNode } from 'react';
+import { useTranslation } from 'react-i18next';
 import {
   airCrystallisingAtom,
   airEntityAtom,
   airPanelAtom,
   airSchedulingAtom,
   airSettingsAtom,
+  type AirPanel,
 } from '../../../atoms/air.ts';
 import { lazyExport } from '../../app-shell/screens/lazy-export.ts';
+import { AirSheet } from '../../ui/air-sheet.tsx';
+import { Button } from '../../ui/button.tsx';
+import { reloadPage } from '../../ui/leave-page.ts';
 import { useAirActions } from '../air-context.ts';
 import { useAirChatTitles } from './activity/use-air-chat-titles.ts';
 import { AirBar } from './bar/AirBar.tsx';
@@ -35,15 +41,48 @@ function Services() {
   return null;
 }
 
-function Panels() {
+interface GuardedProps {
+  onClose: () => void;
+  children: ReactNode;
+}
+
+/** A failure stays with the one thing that was opened, which then closes like any other. */
+function Guarded({ onClose, children }: GuardedProps) {
+  const { t } = useTranslation();
+  const failure = (
+    <AirSheet open title={t('auth.somethingWentWrong')} className="h-auto max-w-sm" onClose={onClose}>
+      {/* A browser never asks again for code that failed to load. */}
+      <Button variant="outline" onClick={() => void reloadPage()}>
+        {t('common.reload')}
+      </Button>
+    </AirSheet>
+  );
+  return (
+    <DrawGuard text="" fallback={failure}>
+      <Suspense>{children}</Suspense>
+    </DrawGuard>
+  );
+}
+
+function Panel({ panel, onClose: close }: { panel: AirPanel; onClose: () => void }) {
   const { canvasId } = useAirActions();
-  const [panel, setPanel] = useAtom(airPanelAtom);
-  const close = () => setPanel(null);
   if (panel === 'connectors' || panel === 'skills')
     return <AirCatalogPanel key={panel} panel={panel} onClose={close} />;
   if (!canvasId) return null;
   if (panel === 'assistant') return <AirAssistant key={canvasId} onClose={close} />;
   return panel === 'runs' && <AirRunLog key={canvasId} onClose={close} />;
+}
+
+function Panels() {
+  const [panel, setPanel] = useAtom(airPanelAtom);
+  const close = () => setPanel(null);
+  return (
+    panel && (
+      <Guarded key={panel} onClose={close}>
+        <Panel panel={panel} onClose={close} />
+      </Guarded>
+    )
+  );
 }
 
 function Dialogs() {
@@ -61,10 +100,26 @@ function Dialogs() {
   );
   return (
     <>
-      {settingsPage && <AirSettings firstPage={settingsPage} onClose={() => setSettingsPage(null)} />}
-      {entity && <AirEntity entity={entity} onClose={() => setEntity(null)} />}
-      {blockId && <CrystalliseDialog key={blockId} blockId={blockId} onClose={() => setBlockId(null)} />}
-      {frame && <AirScheduleDialog key={frame.id} group={frame} onClose={() => setFrame(null)} />}
+      {settingsPage && (
+        <Guarded onClose={() => setSettingsPage(null)}>
+          <AirSettings firstPage={settingsPage} onClose={() => setSettingsPage(null)} />
+        </Guarded>
+      )}
+      {entity && (
+        <Guarded onClose={() => setEntity(null)}>
+          <AirEntity entity={entity} onClose={() => setEntity(null)} />
+        </Guarded>
+      )}
+      {blockId && (
+        <Guarded key={blockId} onClose={() => setBlockId(null)}>
+          <CrystalliseDialog blockId={blockId} onClose={() => setBlockId(null)} />
+        </Guarded>
+      )}
+      {frame && (
+        <Guarded key={frame.id} onClose={() => setFrame(null)}>
+          <AirScheduleDialog group={frame} onClose={() => setFrame(null)} />
+        </Guarded>
+      )}
     </>
   );
 }
@@ -77,12 +132,8 @@ export function AirChrome({ canClose, onClose }: AirChromeProps) {
     <>
       <Services />
       <AirBar onClose={canClose ? onClose : undefined} />
-      <Suspense>
-        <Panels />
-      </Suspense>
-      <Suspense>
-        <Dialogs />
-      </Suspense>
+      <Panels />
+      <Dialogs />
     </>
   );
 }
