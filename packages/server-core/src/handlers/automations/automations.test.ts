@@ -9,6 +9,7 @@ import { createCanvas } from '@velto/shared/air/storage/index';
 import { readAutomationHistory } from '@velto/shared/automations/history/store';
 import { RetryScheduler } from '@velto/shared/automations/webhooks/retry-scheduler';
 import type { AutomationHistoryEntry, TestAutomationResult, TriggerView } from '@velto/shared/protocol/automations';
+import { addSource } from '@velto/shared/sources/source-fixture';
 import { freshConfigFolder } from '@velto/test-kit/config-folder';
 import { afterEach, beforeEach, expect, it } from 'vitest';
 import { WebSocketServer } from 'ws';
@@ -82,6 +83,14 @@ it('records a turn that failed as a failure', async () => {
   await automate('FlagChange', { actions: prompt('Fail') });
   await manager().flagSession((await manager().createSession(handlers.engine.workspaceId)).id);
   await until(() => expect(history()).toMatchObject([{ ok: false, error: 'The model refused' }]));
+});
+
+it('records a turn that had to do without the connector that it is about as a failure', async () => {
+  addSource(root(), { isAuthenticated: false, mcp: { url: 'https://a.test/mcp', authType: 'oauth' } });
+  await automate('FlagChange', { actions: prompt('Read @tracker') });
+  await manager().flagSession((await manager().createSession(handlers.engine.workspaceId)).id);
+  const error = '"Tracker" could not be connected, so the answer has to do without it.';
+  await until(() => expect(history()).toMatchObject([{ ok: false, error }]));
 });
 
 it('shows a tried prompt as started, and then what became of it', async () => {

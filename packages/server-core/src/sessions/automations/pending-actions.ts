@@ -5,6 +5,7 @@ import { recordHistory } from '@velto/shared/automations/history/store';
 import { messageOf } from '@velto/shared/utils/message-of';
 import type { SessionEngine } from '../engine.ts';
 import { sessionLogger } from '../runtime-hooks.ts';
+import { answeredWithout } from '../sources/session-sources.ts';
 import { AutomationDepthError, type PromptAutomationInput } from './prompt-sessions.ts';
 import { type AutomationFlowOutcome, invokeAutomationFlow, mustFollow, runAutomationAirGroup } from './runners.ts';
 
@@ -55,7 +56,7 @@ export async function runPrompt(
   });
   try {
     const started = await engine.automations.prompts.execute({ ...pending, ...workspace, maxDepth, onCreated });
-    error ??= failureOfTurn(engine, started.sessionId);
+    error ??= failureOfTurn(engine, started.sessionId, pending.mentions);
   } catch (failure) {
     // An automation on "Stop" hears its own session stop. That is no run, and must not hide the one that was.
     error = messageOf(failure);
@@ -86,8 +87,12 @@ export function startPrompt(
   return started.promise;
 }
 
-/** A turn that the model refused, that a quit has cut off or that ends with a question looks like an answered one. */
-function failureOfTurn({ sessions, requests }: SessionEngine, sessionId: string): string | undefined {
+/** A turn that the model refused, that a quit has cut off or that had to do without a connector looks like a good one. */
+function failureOfTurn(
+  { sessions, requests, sources }: SessionEngine,
+  sessionId: string,
+  mentions: readonly string[] = [],
+): string | undefined {
   const session = sessions.get(sessionId);
   if (!session) return undefined;
   const { messages, isTurnRunning, isProcessing, permissionMode } = session;
@@ -96,7 +101,9 @@ function failureOfTurn({ sessions, requests }: SessionEngine, sessionId: string)
   if (permissionMode !== 'safe' && requests.isAwaitingPlan(session)) return ASKED;
   if (isTurnRunning && !isProcessing) return INTERRUPTED;
   const last = messages.findLast(({ role }) => role === 'error' || role === 'assistant');
-  return last?.role === 'error' ? last.content : undefined;
+  if (last?.role === 'error') return last.content;
+  const missing = sources.firstMissing(session, mentions);
+  return missing && answeredWithout(missing);
 }
 
 export async function runFlow(place: ActionPlace, pending: PendingFlowInvocation): Promise<void> {

@@ -1,7 +1,7 @@
 import { isPathSegment } from '@velto/core/path-segment';
 import type { SourceActivation } from '@velto/session-tools-core/types';
 import { cleanupSourceRuntimeArtifacts } from '@velto/shared/agent/backend/factory';
-import { loadSource } from '@velto/shared/sources/storage';
+import { getSourcesBySlugs, loadSource } from '@velto/shared/sources/storage';
 import { isSourceUsable, type LoadedSource } from '@velto/shared/sources/types';
 import type { SessionEngine } from '../engine.ts';
 import { sessionLogger } from '../runtime-hooks.ts';
@@ -24,6 +24,9 @@ export const namesSource = (message: string, { slug, name }: { slug: string; nam
 
 /** A folder or a site is reached with tools that the agent has anyway. */
 const hasServer = ({ config }: LoadedSource) => config.type === 'mcp' || config.type === 'api';
+
+export const answeredWithout = (name: string): string =>
+  `"${name}" could not be connected, so the answer has to do without it.`;
 
 const logFailure = (error: unknown) => sessionLogger().warn('The sources of a session could not be applied:', error);
 
@@ -70,6 +73,14 @@ export class SessionSources {
   /** The message names one that was switched on, or came, too late for the running turn. */
   comesTooLateFor({ enabledSourceSlugs = [], sourcesOfTurn = [] }: ManagedSession, message: string): boolean {
     return enabledSourceSlugs.some((slug) => !sourcesOfTurn.includes(slug) && namesSource(message, { slug }));
+  }
+
+  /** The name of the first of these whose tools the session's last turn lacked. */
+  firstMissing(session: ManagedSession, mentions: readonly string[]): string | undefined {
+    const { workspace, enabledSourceSlugs = [], sourcesOfTurn } = session;
+    if (!sourcesOfTurn) return undefined;
+    const missing = enabledSourceSlugs.filter((slug) => mentions.includes(slug) && !sourcesOfTurn.includes(slug));
+    return getSourcesBySlugs(workspace.rootPath, missing).find(hasServer)?.config.name;
   }
 
   async set(session: ManagedSession, slugs: string[]): Promise<void> {

@@ -14,6 +14,7 @@ import { completionUsage, emptyRunUsage } from './completion.ts';
 import type { SessionEngine } from '../engine.ts';
 import { lastFailure, lastFinalReply, settleOpenTools } from './message-records.ts';
 import { sessionLogger, sessionRuntimeHooks } from '../runtime-hooks.ts';
+import { answeredWithout } from '../sources/session-sources.ts';
 import { noteMissingFolder } from './missing-folder.ts';
 import { createAgentEventHost } from './turn-host.ts';
 import type { ManagedSession, QueuedSend, Turn } from '../types.ts';
@@ -169,7 +170,7 @@ export class Turns {
     const { message, attachments, storedAttachments, options } = turn.send;
     await this.#engine.sources.prepareTurn(session, message);
     for (const name of session.sourceLink?.takeFailed() ?? []) {
-      this.#warn(session, `"${name}" could not be connected, so the answer has to do without it.`);
+      this.#warn(session, answeredWithout(name));
     }
     const files = attachments ?? (await readStoredAttachments(session, storedAttachments));
     if (isStopped()) return undefined;
