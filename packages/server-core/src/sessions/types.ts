@@ -117,7 +117,7 @@ interface RuntimeFields {
   isProcessing: boolean;
   lastMessageAt: number;
   isFlagged: boolean;
-  /** Counts the starts of turns: a stream that ends late compares it before it ends the next turn. */
+  /** Counts the starts of turns: what an agent asks is open only in the one that it asked in. */
   processingGeneration: number;
   messageQueue: QueuedSend[];
   background: BackgroundWork;

@@ -41,10 +41,6 @@ function forgetFork(session: ManagedSession): void {
 /** What a backend asks and reports while it opens or resumes its own conversation. */
 export function backendHooks({ history }: Pick<SessionEngine, 'history'>, session: ManagedSession): Hooks {
   const { id } = session;
-  const saveNow = () => {
-    history.persist(session);
-    void history.flush(id);
-  };
   const needsSeed = () =>
     session.branchSeedFromMessageId !== undefined ||
     (session.branchContextStrategy === 'seeded-fresh-session' && !session.branchSeedApplied);
@@ -61,17 +57,17 @@ export function backendHooks({ history }: Pick<SessionEngine, 'history'>, sessio
       } else {
         sessionLogger().info(`SDK session ID captured for ${id}: ${sdkSessionId}`);
       }
-      saveNow();
+      history.persistAtOnce(session);
     },
     onSdkSessionIdCleared() {
       session.sdkSessionId = undefined;
-      saveNow();
+      history.persistAtOnce(session);
     },
     onBranchForkInvalidated() {
       session.sdkSessionId = undefined;
       forgetFork(session);
       sessionLogger().info(`Branch fork invalidated for ${id}: cleared all fork metadata`);
-      saveNow();
+      history.persistAtOnce(session);
     },
     getRecoveryMessages: () => conversation(session),
     getBranchFallbackMessages: () => conversation(session),

@@ -48,7 +48,7 @@ export class SessionTitles {
       // The user may have named or deleted the session meanwhile.
       if (session.name || session.isDeleted) return;
       if (!title) return sessionLogger().warn(`No title was generated for session ${session.id}`);
-      await this.#setName(session, title);
+      await this.rename(session, title);
       sessionLogger().info(`Generated title for session ${session.id}: ${title}`);
     } catch (error) {
       sessionLogger().error(`Failed to generate a title for session ${session.id}:`, error);
@@ -84,15 +84,11 @@ export class SessionTitles {
     this.#engine.events.emit(session, 'info', { message: `API error: ${text.slice(0, 200)}`, level: 'warning' });
   }
 
-  async #setName(session: ManagedSession, name: string): Promise<void> {
+  async rename(session: ManagedSession, name: string): Promise<void> {
     session.name = name;
     this.#engine.events.emit(session, 'title_generated', { title: name });
     await this.#engine.history.save(session, { name });
     this.#engine.watch.sessionFileChanged(session);
-  }
-
-  async rename(session: ManagedSession, name: string): Promise<void> {
-    await this.#setName(session, name);
   }
 
   /** Names the session anew, after how the conversation went on. */
@@ -126,7 +122,7 @@ export class SessionTitles {
       // The user may have named the session meanwhile.
       const title = session.name === name ? generated : session.name;
       if (!title) return fail('Failed to generate title');
-      await this.#setName(session, title);
+      await this.rename(session, title);
       return { success: true, title };
     } catch (error) {
       sessionLogger().error(`Failed to refresh the title of session ${session.id}:`, error);

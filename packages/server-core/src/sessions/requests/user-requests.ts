@@ -105,10 +105,6 @@ export class UserRequests {
     this.#engine.history.persist(session);
   }
 
-  isAwaitingAnswer(session: ManagedSession): boolean {
-    return session.pendingQuestionRequest !== undefined;
-  }
-
   getOpenQuestion(session: ManagedSession): QuestionRequest | undefined {
     this.#engine.history.ensureLoaded(session);
     const asked = openQuestions(session).at(-1);

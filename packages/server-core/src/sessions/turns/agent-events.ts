@@ -20,7 +20,7 @@ export interface AgentEventHost {
   /** True when the turn's message is sent again with fresh credentials, so that the failure is not shown. */
   retryAfterAuthFailure(code: string): boolean;
   authFailureCode(message: string): string | undefined;
-  sourceActivated(originalMessage: string): void;
+  sourceActivated(): void;
   steerUndelivered(message: string): void;
   addUsage(usage: TurnUsage): void;
 }
@@ -173,9 +173,9 @@ const handlers: Handlers = {
     host.emit('typed_error', { error, timestamp: message.timestamp });
   },
 
-  source_activated(_session, { sourceSlug, originalMessage }, host) {
+  source_activated(_session, { sourceSlug }, host) {
     host.emit('source_activated', { sourceSlug });
-    host.sourceActivated(originalMessage);
+    host.sourceActivated();
   },
 
   steer_undelivered(_session, { message }, host) {

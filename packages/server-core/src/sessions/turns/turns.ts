@@ -144,8 +144,7 @@ export class Turns {
     // One that handed over and was followed by another must not end that one.
     if (session.turn !== turn) return;
     if (failure !== undefined) this.#reportFailure(session, turn, failure);
-    const failed = turn.failed || failure !== undefined;
-    this.onProcessingStopped(session.id, session.stopRequested ? 'interrupted' : failed ? 'error' : 'complete');
+    this.onProcessingStopped(session.id, session.stopRequested ? 'interrupted' : turn.failed ? 'error' : 'complete');
   }
 
   /** After a question the user can answer faster than the agent winds down, and it takes one turn at a time. */
@@ -233,6 +232,7 @@ export class Turns {
   }
 
   #reportFailure(session: ManagedSession, turn: Turn, failure: unknown): void {
+    turn.failed = true;
     sessionLogger().error(`Turn of session ${session.id} failed:`, failure);
     if (session.stopRequested) return;
     applyAgentEvent(session, failureEvent(failure, turn), createAgentEventHost(this.#engine, session));
