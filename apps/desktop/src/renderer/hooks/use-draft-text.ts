@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react';
 import { useAppShellContext } from '../context/AppShellContext.tsx';
-import { DRAFT_REPLACED } from '../lib/drafts/show-draft.ts';
+import { DRAFT_CHANGED, type DraftChange } from '../lib/drafts/show-draft.ts';
 
 /** The text of a field that is kept like a composer's: a look at another view doesn't cost it, nor does a restart. */
 export function useDraftText(draftId: string): [text: string, change: (text: string) => void] {
@@ -8,11 +8,11 @@ export function useDraftText(draftId: string): [text: string, change: (text: str
   const [text, setText] = useState(() => getDraft(draftId));
   useEffect(() => {
     const follow = (event: Event) => {
-      const { sessionId, text: next } = (event as CustomEvent<{ sessionId: string; text?: string }>).detail;
+      const { sessionId, text: next } = (event as CustomEvent<DraftChange>).detail;
       if (sessionId === draftId && next !== undefined) setText(next);
     };
-    window.addEventListener(DRAFT_REPLACED, follow);
-    return () => window.removeEventListener(DRAFT_REPLACED, follow);
+    window.addEventListener(DRAFT_CHANGED, follow);
+    return () => window.removeEventListener(DRAFT_CHANGED, follow);
   }, [draftId]);
   const change = (next: string) => {
     setText(next);

@@ -12,7 +12,7 @@ import { newLabelAtom } from '../../atoms/shell.ts';
 import { useAppShellContext, useSessionOptionsFor } from '../../context/AppShellContext.tsx';
 import { usePanel } from '../../context/PanelContext.tsx';
 import { desktopApi } from '../../lib/desktop-api.ts';
-import { shareDraft } from '../../lib/drafts/show-draft.ts';
+import { showDraft, showFiles } from '../../lib/drafts/show-draft.ts';
 import { reportError } from '../../lib/error-reporter.ts';
 import { useSessionStatuses } from '../entities/statuses/session-status.tsx';
 import { toast } from '../ui/toaster.tsx';
@@ -52,12 +52,12 @@ export function useWorkspaceComposer(draftId: string, workingDirectory?: string)
     initialValue: shell.getDraft(draftId),
     onInputChange(text) {
       shell.onInputChange(draftId, text);
-      shareDraft(draftId, { text });
+      showDraft(draftId, text);
     },
     loadAttachments: () => shell.hydrateDraftAttachments(draftId),
     onAttachmentsChange(attachments) {
       shell.onAttachmentsChange(draftId, attachments);
-      shareDraft(draftId, { attachments });
+      showFiles(draftId, attachments);
     },
     workingDirectory,
     skills: useSkillsOfFolder(workingDirectory),

@@ -4,7 +4,7 @@ import { memo } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { Session } from '../../../shared/types.ts';
 import { useAppShellContext } from '../../context/AppShellContext.tsx';
-import { restoreInput } from '../../lib/drafts/show-draft.ts';
+import { showDraft } from '../../lib/drafts/show-draft.ts';
 import {
   InputContainer,
   InputErrorBoundary,
@@ -60,7 +60,7 @@ export const ChatInputZone = memo(function ChatInputZone(props: ChatInputZonePro
     takeDraft: () => {
       const draft = shell.getDraft(id);
       shell.onInputChange(id, '');
-      restoreInput(id, '');
+      showDraft(id, '');
       return draft;
     },
     putBackDraft: (text) => shell.giveBackInput(id, text),

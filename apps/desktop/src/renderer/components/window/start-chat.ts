@@ -13,7 +13,7 @@ import type { AppShellContextType } from '../../context/AppShellContext.tsx';
 import type { NavigateOptions } from '../../context/NavigationContext.tsx';
 import { desktopApi } from '../../lib/desktop-api.ts';
 import { startDraftOf } from '../../lib/drafts/drafts.ts';
-import { restoreInput } from '../../lib/drafts/show-draft.ts';
+import { showDraft } from '../../lib/drafts/show-draft.ts';
 import { isWriting } from '../../lib/focus/aim.ts';
 import { dispatchFocusInputEvent } from '../../lib/focus/focus-input.ts';
 import { parseBadges } from '../../lib/sessions/message-badges.ts';
@@ -90,7 +90,7 @@ export function createChatStarter(store: ReturnType<typeof createStore>, getShel
       // The user may have begun to write.
       const text = [input, getShell().getDraft(sessionId)].filter(Boolean).join(' ');
       getShell().onInputChange(sessionId, text);
-      restoreInput(sessionId, text);
+      showDraft(sessionId, text);
     }, INPUT_DELAY_MS);
   }
 

@@ -7,7 +7,7 @@ import { isComposing } from '../focus/composing.ts';
 import { isSameRef, restoreAttachment, toRefs } from './draft-attachments.ts';
 import { appendRestoredInput, coerceInputText } from './input-text.ts';
 import { LeavingMessages } from './leaving-messages.ts';
-import { restoreInput, type showDraft } from './show-draft.ts';
+import type { showDraft } from './show-draft.ts';
 import { StoredCopy } from './stored-copy.ts';
 
 export const DRAFT_SAVE_DEBOUNCE_MS = 500;
@@ -123,7 +123,7 @@ export class DraftKeeper {
       'storedPath' in file ? { path: file.storedPath, name: file.name } : toRefs([file]),
     );
     this.#set(sessionId, all, [...this.getAttachmentRefs(sessionId), ...refs]);
-    if (text || refs.length === 0) restoreInput(sessionId, all, written !== '');
+    if (text) this.#onReplaced(sessionId, all, written !== '');
     if (refs.length > 0) this.#onReplaced(sessionId);
   };
 

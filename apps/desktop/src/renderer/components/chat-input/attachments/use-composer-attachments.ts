@@ -3,7 +3,7 @@ import { useCallback, useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { holdClose } from '../../../lib/before-close.ts';
 import { readWorkspaceFile } from '../../../lib/drafts/chosen-files.ts';
-import { DRAFT_REPLACED, DRAFT_WRITTEN } from '../../../lib/drafts/show-draft.ts';
+import { DRAFT_CHANGED, type DraftChange } from '../../../lib/drafts/show-draft.ts';
 import { reportError } from '../../../lib/error-reporter.ts';
 import { getPathBasename } from '../../../lib/platform.ts';
 import { noteUsedChat } from '../../../lib/sessions/unused-chats.ts';
@@ -78,14 +78,13 @@ function useDraftFiles(
 ): void {
   useEffect(() => {
     const follow = (event: Event) => {
-      const { detail } = event as CustomEvent<{ sessionId: string; text?: string; attachments?: FileAttachment[] }>;
-      if (detail.sessionId !== sessionId) return;
-      if (event.type === DRAFT_REPLACED && detail.text === undefined) reload();
-      else if (detail.attachments) show(detail.attachments);
+      const { sessionId: changed, text, attachments } = (event as CustomEvent<DraftChange>).detail;
+      if (changed !== sessionId || text !== undefined) return;
+      if (attachments) show(attachments);
+      else reload();
     };
-    const changes = [DRAFT_REPLACED, DRAFT_WRITTEN];
-    for (const change of changes) window.addEventListener(change, follow);
-    const stop = () => changes.forEach((change) => window.removeEventListener(change, follow));
+    window.addEventListener(DRAFT_CHANGED, follow);
+    const stop = () => window.removeEventListener(DRAFT_CHANGED, follow);
     return () => void Promise.resolve(getReading()).finally(stop);
   }, [sessionId, reload, show, getReading]);
 }

@@ -11,7 +11,7 @@ import { ActionRegistryProvider } from '../../../actions/registry.tsx';
 import { InputContainer } from '../InputContainer.tsx';
 import { loadEditor } from '../editor/open-text-field.ts';
 import { dragsPath } from '../../../lib/dragged-path.ts';
-import { shareDraft, showDraft } from '../../../lib/drafts/show-draft.ts';
+import { showDraft, showFiles } from '../../../lib/drafts/show-draft.ts';
 import { isUntouchedChat, noteCreatedChat } from '../../../lib/sessions/unused-chats.ts';
 import { FreeFormInput, type FreeFormInputProps } from './FreeFormInput.tsx';
 
@@ -204,7 +204,7 @@ describe('the composer', () => {
     cleanup();
     // One that nobody has used would be deleted.
     expect(isUntouchedChat(chat)).toBe(false);
-    shareDraft('s', { attachments: [quick!] });
+    showFiles('s', [quick!]);
     reading.resolve(late!);
     await vi.waitFor(() => expect(onAttachmentsChange).toHaveBeenCalledExactlyOnceWith([quick, late]));
   });

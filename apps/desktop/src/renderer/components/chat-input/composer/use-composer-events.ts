@@ -1,5 +1,5 @@
 import { useEffect, type RefObject } from 'react';
-import { DRAFT_REPLACED, DRAFT_WRITTEN } from '../../../lib/drafts/show-draft.ts';
+import { DRAFT_CHANGED } from '../../../lib/drafts/show-draft.ts';
 import {
   clearPendingFocusForSession,
   consumePendingFocusForSession,
@@ -43,9 +43,7 @@ export function useComposerEvents(options: ComposerEventOptions): void {
         clearPendingFocusForSession(sessionId);
         field.current?.focus();
       }),
-      listen('velto:restore-input', ({ text, isWriting }) => latest().setText(text ?? '', isWriting)),
-      listen(DRAFT_REPLACED, ({ text, isWriting }) => text !== undefined && latest().setText(text, isWriting)),
-      listen(DRAFT_WRITTEN, ({ text }) => text !== undefined && latest().setText(text)),
+      listen(DRAFT_CHANGED, ({ text, isWriting }) => text !== undefined && latest().setText(text, isWriting)),
       listen('velto:paste-files', ({ files }, event) => {
         if (!files || !latest().addFiles(files)) return;
         // Another panel with the same chat gets them through the draft.
