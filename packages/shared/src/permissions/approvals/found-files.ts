@@ -11,21 +11,21 @@ const MOST_FOUND = 300;
 const canFind = (pattern: string, name: string) =>
   pattern.startsWith('.') === name.startsWith('.') && globToRegex(pattern.replace(ONE_OF, '?')).test(name);
 
-/** Several "**" in a row find no more than one, and each would multiply the ways to try. */
-const partsOf = (path: string) =>
-  path.split(/[\\/]+/).filter((part, index, parts) => part && !(part === '**' && parts[index - 1] === '**'));
+const partsOf = (path: string) => path.split(/[\\/]+/).filter(Boolean);
 
 /**
- * Whether a path, which may be a pattern, leads to this place or to what lies in it. There, "*" stands for any name.
- * To zsh "**" is any number of folders.
+ * Whether a path leads to this place or to what lies in it. There, "*" stands for any name. In a pattern "**" is any
+ * number of folders, as to zsh.
  */
-export const leadsTo = (path: string, place: string): boolean => fits(partsOf(path), partsOf(place));
-
-function fits(parts: string[], names: string[]): boolean {
-  const [[part, ...rest], [name, ...below]] = [parts, names];
-  if (name === undefined || part === undefined) return name === undefined;
-  if (part === '**' && (fits(rest, names) || (!name.startsWith('.') && fits(parts, below)))) return true;
-  return (name === '*' || part === name || (PATTERN.test(part) && canFind(part, name))) && fits(rest, below);
+export function leadsTo(path: string, place: string, isPattern: boolean): boolean {
+  const fits = (parts: string[], names: string[]): boolean => {
+    const [[part, ...rest], [name, ...below]] = [parts, names];
+    if (name === undefined || part === undefined) return name === undefined;
+    const isFound = isPattern && PATTERN.test(part) && canFind(part, name);
+    if (isPattern && part === '**' && (fits(rest, names) || (isFound && fits(parts, below)))) return true;
+    return (name === '*' || part === name || isFound) && fits(rest, below);
+  };
+  return fits(partsOf(path), partsOf(place));
 }
 
 function namesIn(folder: string): string[] {

@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { basename, isAbsolute, join, resolve } from 'node:path';
 import { followCommandLine, unsafeCommand, type SimpleCommand } from '../commands/index.ts';
@@ -34,6 +35,8 @@ export interface Folders {
   shellFolder?: string | undefined;
 }
 
+type Test = (path: string) => boolean;
+
 /**
  * Finds the files that the programs of a line are told of, one command after the other. Which folder the shell is in by
  * then is a guess, so a name counts in every folder that the line has gone to, and a hidden one in the home folder.
@@ -49,30 +52,29 @@ export class NamedFiles {
     if (!['cd', 'pushd'].includes(name) || this.#folders.size > MOST_FOLDERS) return;
     const target = words.length > 1 ? words.at(-1)!.value : '~';
     const entered = placesIn([...this.#folders], target).flatMap((place) => findFiles(resolve(place)) ?? []);
-    for (const folder of entered) this.#folders.add(folder);
+    const existing = entered.filter((folder) => existsSync(folder));
+    // Of a folder that the line itself makes nothing is known yet. To count others that aren't there would double them
+    // with each step: "(cd a; ls); (cd b; ls)".
+    for (const folder of existing.length > 0 ? existing : entered) this.#folders.add(folder);
   }
 
-  /** Every path that the command may mean, with its patterns as they stand; undefined if that is too much. */
-  namedBy(command: SimpleCommand): string[] | undefined {
-    if (this.#folders.size > MOST_FOLDERS) return undefined;
-    return [...new Set(fileNames(argumentsOf(command)).flatMap((name) => this.#placesOf(name)))];
-  }
-
-  /** Whether one that the command names is such a file, or may be. */
-  some(command: SimpleCommand, isSuch: (path: string) => boolean): boolean {
-    const patterns = fileNames(command.words.filter(({ isPattern }) => isPattern).map(({ value }) => value));
+  /**
+   * Whether one that the command names is such a file, or may be. `mayFind` is asked about what the shell has yet to
+   * complete.
+   */
+  some(command: SimpleCommand, isSuch: Test, mayFind: Test = (path) => findFiles(path)?.some(isSuch) ?? true): boolean {
     if (this.#folders.size > MOST_FOLDERS) return true;
     const names = fileNames(argumentsOf(command));
-    const places = names.flatMap((name) => this.#placesOf(name));
+    const patterns = fileNames(command.words.filter(({ isPattern }) => isPattern).map(({ value }) => value));
     // Where the last one is a folder, the others may get there.
-    const copies = this.#placesOf(names.at(-1) ?? '').flatMap((folder) =>
-      names.filter(isPath).map((name) => join(folder, basename(name))),
+    const copies = this.#placesOf(names.at(-1) ?? '')
+      .filter((place) => !existsSync(place) || existsSync(`${place}/`))
+      .flatMap((folder) => names.filter(isPath).map((name) => join(folder, basename(name))));
+    const placesOf = (list: string[]) => list.flatMap((name) => this.#placesOf(name));
+    return (
+      [...new Set([...placesOf(names), ...copies])].some(isSuch) ||
+      placesOf(patterns.filter((name) => PATTERN.test(name))).some(mayFind)
     );
-    const found = patterns
-      .filter((name) => PATTERN.test(name))
-      .flatMap((name) => this.#placesOf(name))
-      .map(findFiles);
-    return [...new Set([...places, ...copies])].some(isSuch) || found.some((files) => !files || files.some(isSuch));
   }
 
   #placesOf(name: string): string[] {
@@ -86,13 +88,13 @@ export class NamedFiles {
   }
 }
 
-/** Whether a line that can be read names such a file, or may do so. Patterns are given as they stand. */
-export function lineNames(line: string, folders: Folders, isSuch: (path: string) => boolean): boolean {
+/** Whether a line that can be read names such a file, or may do so. */
+export function lineNames(line: string, folders: Folders, isSuch: Test, mayFind: Test): boolean {
   const makeJudge = () => {
     const files = new NamedFiles(folders);
     return (command: SimpleCommand) => {
       files.follow(command);
-      return (files.namedBy(command)?.some(isSuch) ?? true) ? unsafeCommand(command) : undefined;
+      return files.some(command, isSuch, mayFind) ? unsafeCommand(command) : undefined;
     };
   };
   return !followCommandLine(line, makeJudge, () => true).allowed;

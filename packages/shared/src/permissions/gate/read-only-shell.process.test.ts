@@ -134,6 +134,11 @@ describe('where programs can be confined', () => {
     expect(stdout).not.toContain('found it');
   });
 
+  it('leaves to git what tells it where to look', () => {
+    vi.stubEnv('GIT_INDEX_FILE', 'none');
+    expect(run(`export GIT_INDEX_FILE=none\n${confine('git ls-files')}`)).toEqual({ status: 0, stdout: '' });
+  });
+
   it("gets past an alias that a shell has for the program's name", () => {
     const shell = "shopt -s expand_aliases; alias sort='sort -r'";
     expect(run(`${shell}\n${confine('sort notes.txt')}`).stdout).toBe('more\nb\na\n');

@@ -19,9 +19,18 @@ const octal = (bytes: Uint8Array) => Array.from(bytes, (byte) => `\\${byte.toStr
  */
 const HAS_NO_FILE = '[ /dev/stdin -ef /dev/null ] || [ -p /dev/stdin ] || [ -S /dev/stdin ]';
 
-/** Of the language, of where things lie, and git's settings. With the others "jq -n env" would show keys. */
-const PASSED_VARIABLE =
-  /^(?:USER|LOGNAME|SHELL|TERM|TZ|LANG\w*|LC_\w+|\w*(?:PATH|HOME|DIRS?|ROOT|TREE|ARCHIVE)|GIT_(?:CONFIG\w+|OPTIONAL_LOCKS))$/;
+/**
+ * Of the language, of where things lie, which version of a tool was chosen, and git's settings. With the others
+ * "jq -n env" would show keys.
+ */
+const PASSED_VARIABLE = new RegExp(
+  `^(?:${[
+    // By the last one git knows whose repositories it may read under sudo.
+    String.raw`USER|LOGNAME|SHELL|TERM|TZ|LANG\w*|LC_\w+|SUDO_UID`,
+    String.raw`\w*(?:PATH|HOME|DIRS?|DIRECTOR(?:Y|IES)|ROOT|TREE|ARCHIVE|VERSION|COLORS)`,
+    String.raw`GIT_(?:CONFIG\w+|OPTIONAL_LOCKS|INDEX_FILE|DISCOVERY\w+)`,
+  ].join('|')})$`,
+);
 
 const passedVariables = () =>
   Object.keys({ ...process.env, ...getShellSafetyEnv(process.env) })

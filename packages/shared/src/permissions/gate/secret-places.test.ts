@@ -8,6 +8,7 @@ import { CONFIG_DIR } from '../../utils/paths.ts';
 import { readTable } from '../commands/shipped-rules/read-table.ts';
 import { namesSecrets } from './secret-places.ts';
 
+const PACKAGES = [...'abcdefgh'];
 const profile = join(CONFIG_DIR, 'browser/pane');
 
 /** In each mode, with the user's keys and sign-ins where they always are. */
@@ -18,7 +19,7 @@ function judge(toolName: string, input: object, shellFolder?: string): string[] 
   }
   writeFileSync(join(CONFIG_DIR, 'credentials.enc'), '');
   const session = makeSessionFixture();
-  mkdirSync(join(session.root, 'src'));
+  for (const name of PACKAGES) mkdirSync(join(session.root, 'src', name), { recursive: true });
   symlinkSync('/proc/self/environ', join(session.root, 'notes.md'));
   symlinkSync(CONFIG_DIR, join(session.root, 'settings'));
   session.permissionManager.whitelistCommand('tee');
@@ -87,6 +88,8 @@ it.each<[toolName: string, input: object]>([
     'find / -path /proc -prune -o -name a.txt; ls -l /proc/1/exe; ps aux',
     `jq '{env: .env} | has("env")' env.json; awk '/ENVIRON/' a.txt`,
     'sort < a.txt',
+    `grep -rn '/** @deprecated' src; git grep -n '/**'; rg -g '/**/*.ts' x`,
+    PACKAGES.map((name) => `(cd src/${name} && ls *.ts)`).join('; '),
   ].map((command): [string, object] => ['Bash', { command }]),
 ])('%s %j runs', (toolName, input) => {
   expect(judge(toolName, input)).toEqual(FREE);
@@ -109,6 +112,8 @@ it('holds back no daily line', () => {
 });
 
 it('decides at once about a path of many patterns', () => {
-  // Tried in all ways that zsh could take them, they would cost hours, and no limit of time holds for a path.
-  expect(judge('Read', { file_path: `/${'**/'.repeat(2000)}a` })).toEqual(GUARDED);
+  // Tried in all ways that zsh could take them, they would cost hours.
+  const path = `/${'**/*/'.repeat(2000)}a`;
+  expect(judge('Bash', { command: `cat ${path}` })).toEqual(GUARDED);
+  expect(judge('Read', { file_path: path })).toEqual(FREE);
 });

@@ -22,9 +22,12 @@ export function namesSecrets(
   { workingDirectory = homedir(), shellFolder = workingDirectory }: Partial<Folders> = {},
 ): boolean {
   const secrets = [...findSecretPlaces(), ...ENVIRONMENTS];
-  const isSecret = (named: string) =>
-    realPlaces(named).some((place) => secrets.some((secret) => leadsTo(place, secret)));
-  if (toolName === 'Bash') return lineNames(String(command), { workingDirectory, shellFolder }, isSecret);
+  const isSecret = (named: string, isPattern = false) =>
+    realPlaces(named).some((place) => secrets.some((secret) => leadsTo(place, secret, isPattern)));
+  if (toolName === 'Bash') {
+    const mayFind = (pattern: string) => isSecret(pattern, true);
+    return lineNames(String(command), { workingDirectory, shellFolder }, (path) => isSecret(path), mayFind);
+  }
   const paths = [file_path, path]
     .filter((named) => typeof named === 'string')
     .flatMap((named) => placesIn([workingDirectory, shellFolder], named));
