@@ -66,6 +66,8 @@ export interface SessionAgent extends AgentHostCallbacks {
   /** Ends the process behind an agent at rest, unless it has background work; the next turn starts another. */
   releaseIdleProcess?(): void;
   stopTask?(taskId: string): Promise<void>;
+  /** Ends all of them at once. Ended one by one, each would set the agent to work again. */
+  stopSubagents?(): void;
   getSdkSlashCommands?(): string[];
   getSdkSkills?(): string[];
   ensureBranchReady?(): Promise<void>;

@@ -138,6 +138,8 @@ export abstract class BaseAgent implements AgentHostCallbacks {
   /** True when the live runtime took the change. */
   updateRuntimeConfig?(update: Record<string, unknown>): boolean | Promise<boolean>;
   stopTask?(taskId: string): Promise<void>;
+  /** Ends all of them at once. Ended one by one, each would set the agent to work again. */
+  stopSubagents?(): void;
   /** Starts the process behind the agent ahead of its next turn. */
   startProcess?(): Promise<void>;
   /** Ends the process behind an agent at rest, unless it has background work; the next turn starts another. */

@@ -107,9 +107,7 @@ export class BackgroundTasks {
   /** Ends what the agent still has at work; given up alone, it would go on unseen. */
   stopAll(session: ManagedSession, cause: string): void {
     const taskIds = this.markOrphaned(session, cause);
-    for (const taskId of taskIds) {
-      session.agent?.stopTask?.(taskId).catch((error: unknown) => sessionLogger().warn('A task goes on:', error));
-    }
+    if (taskIds.length) session.agent?.stopSubagents?.();
     this.announceOrphaned(session, taskIds);
   }
 

@@ -413,6 +413,10 @@ export class ClaudeAgent extends BaseAgent {
     return this.#conversation.stopTask(taskId);
   }
 
+  override stopSubagents(): void {
+    this.#conversation.stopSubagents();
+  }
+
   respondToPermission(requestId: string, allowed: boolean, alwaysAllow = false): void {
     this.#permissions.respondToPermission(requestId, allowed, alwaysAllow);
   }

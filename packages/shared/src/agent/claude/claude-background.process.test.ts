@@ -75,6 +75,16 @@ it('changes the model without ending a running task, and stops a task alone', as
   await vi.waitFor(() => expect(events).toContainEqual(expect.objectContaining({ taskId, status: 'stopped' })));
 });
 
+it('ends sub-agents between turns without setting the model to work', async () => {
+  await startResearch();
+  claude.fake.respond(() => ({ text: 'Done' }));
+  const before = claude.fake.requests.length;
+  agent.stopSubagents();
+  await vi.waitFor(() => expect(events.map(({ type }) => type)).toContain('task_completed'));
+  await runTurn(agent, 'And now?');
+  expect(claude.fake.requests.slice(before).filter((request) => !asks(request, 'And now?'))).toEqual([]);
+});
+
 it.each([
   ['once after a question to the user', () => agent.interruptForHandoff('question_asked'), 1],
   ['never after a stop', () => agent.forceAbort(), 0],

@@ -203,6 +203,11 @@ export class ClaudeConversation {
     await this.#query.stopTask(taskId);
   }
 
+  /** The SDK wakes the model for each task that is stopped alone, but not for what an interruption ends. */
+  stopSubagents(): void {
+    this.#query?.interrupt();
+  }
+
   teardownPersistentQuery(reason = 'teardown'): void {
     this.#query?.teardown(reason);
     this.#query = null;
