@@ -18,6 +18,8 @@ export type McpClientConfig =
   | ({ transport: 'stdio' } & StdioConfig)
   | { transport: 'http'; url: string; headers?: Record<string, string> };
 
+/** Local servers install themselves, or load a model, before they answer; nobody waits for them meanwhile. */
+const START_LIMIT_MS = 5 * 60_000;
 /** A server could hand out further pages for ever. */
 const MAX_TOOL_PAGES = 50;
 
@@ -138,7 +140,8 @@ export class VeltoMcpClient {
     // A local server that has died is started again by the next request.
     client.onclose = () => this.#forget(client);
     try {
-      await client.connect(createTransport(this.#config));
+      const timeout = this.#config.transport === 'stdio' ? START_LIMIT_MS : undefined;
+      await client.connect(createTransport(this.#config), { timeout });
       await client.listTools().catch((error: unknown) => {
         throw new Error(`MCP connection failed health check: ${messageOf(withStatus(error))}`, { cause: error });
       });

@@ -1,3 +1,4 @@
+import { existsSync, writeFileSync } from 'node:fs';
 import { McpServer } from '@modelcontextprotocol/sdk/server/mcp.js';
 import { StdioServerTransport } from '@modelcontextprotocol/sdk/server/stdio.js';
 import { z } from 'zod';
@@ -11,4 +12,8 @@ server.registerTool('crash', {}, () => process.exit(1));
 server.registerTool('odd', { inputSchema: { 'sort order': z.string() } }, () => say(''));
 // Like many, it would run on when its input ends.
 if (process.env.STAYS) setInterval(() => {}, 60_000);
+// Like one that installs itself first.
+const { STARTS_WITH: signal } = process.env;
+if (signal) writeFileSync(`${signal}.begun`, '');
+while (signal && !existsSync(signal)) await new Promise((resolve) => setTimeout(resolve, 10));
 await server.connect(new StdioServerTransport());

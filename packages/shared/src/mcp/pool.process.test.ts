@@ -1,5 +1,5 @@
 import { once } from 'node:events';
-import { mkdtempSync, rmSync, statSync } from 'node:fs';
+import { existsSync, mkdtempSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
@@ -47,6 +47,16 @@ it('starts a local server once, without the secrets of the host, and again after
   expect((await serverEnv()).pid).toBe(env.pid);
   expect(await pool.callTool('mcp__local__crash', {})).toMatchObject({ isError: true, sourceSlug: 'local' });
   expect((await serverEnv()).pid).not.toBe(env.pid);
+}, 60_000);
+
+it('waits for a local server that takes minutes to start', async () => {
+  const signal = join(sessionPath, 'installed');
+  vi.useFakeTimers({ toFake: ['setTimeout'] });
+  const connected = pool.sync({ local: { ...local, env: { STARTS_WITH: signal } } });
+  while (!existsSync(`${signal}.begun`)) await new Promise(setImmediate);
+  vi.advanceTimersByTime(4 * 60_000);
+  writeFileSync(signal, '');
+  expect(await connected).toEqual([]);
 }, 60_000);
 
 it('strikes out the secrets that a server quotes, and leaves its settings', async () => {

@@ -74,6 +74,19 @@ it.each([
   expect(text).toContain(reason);
 });
 
+it('tells where the next page is, and how long to wait, without the key', async () => {
+  const auth = { type: 'query', queryParam: 'key' } as const;
+  const link = (rel: string) => ({
+    headers: { link: `<https://shop.test/v1/items?key=secret-key&page=2>; rel="${rel}"` },
+  });
+  const ask = async (response: Response) => (await run(auth, 'secret-key', {}, response)).text;
+  const next = '[]\n\n[Link: <https://shop.test/v1/items?key=[REDACTED]&page=2>; rel="next"]';
+  expect(await ask(new Response('[]', link('next')))).toBe(next);
+  expect(await ask(new Response('[]', link('first')))).toBe('[]');
+  const busy = new Response('Too many', { status: 429, headers: { 'retry-after': '30' } });
+  expect(await ask(busy)).toBe('API Error 429: Too many\n\n[Retry-After: 30]');
+});
+
 it.each<[ApiConfig['auth'], ApiCredentialSource, string]>([
   [{ type: 'query', queryParam: 'key' }, 'secret-key', 'secret-key'],
   [{ type: 'basic' }, { username: 'secret-key', password: '' }, 'secret-key'],

@@ -18,6 +18,7 @@ import { secretFetch } from '../utils/network/secret-fetch.ts';
 const log = createLogger('api-tools');
 /** An error text is never saved to a file, yet it must not fill the model's context. */
 const MAX_ERROR_LENGTH = 48_000;
+const MAX_HINT_LENGTH = 4_000;
 
 export interface ApiConfig {
   /** The source's slug. */
@@ -102,6 +103,16 @@ function send(config: ApiConfig, credential: ApiCredential, { path, method, para
   return secretFetch(urlWith(credential), { method, headers, body, signal });
 }
 
+/**
+ * Many services say only beside the body where the next page is, and how long to wait. Without it a first page passes
+ * for everything there is.
+ */
+function hintsOf({ headers }: Response): string {
+  const [link, wait] = [headers.get('link') ?? '', headers.get('retry-after')];
+  const hints = [/rel="?next\b/i.test(link) && `Link: ${link}`, wait && `Retry-After: ${wait}`];
+  return hints.map((hint) => (hint ? `\n\n[${hint.slice(0, MAX_HINT_LENGTH)}]` : '')).join('');
+}
+
 const answer = (text: string) => ({ content: [{ type: 'text' as const, text }] });
 
 export function createApiTool(
@@ -123,13 +134,14 @@ export function createApiTool(
       const response = await send(config, credential, call, signal);
       const bytes = await readBody(response);
       if (typeof bytes === 'number') return fail(tooLarge(bytes));
-      if (!response.ok) return fail(`API Error ${response.status}: ${bytes.toString()}`);
+      const hints = hideCredential(hintsOf(response), credential);
+      if (!response.ok) return fail(`API Error ${response.status}: ${bytes.toString()}${hints}`);
       const { params: input, _intent: intent } = call;
       // Before the guard, which saves a long text and has a model summarize it.
       const body = sessionPath && looksLikeBinary(bytes) ? bytes : hideCredential(bytes.toString(), credential);
       const replacement =
         sessionPath && (await guardLargeResult(body, { sessionPath, toolName: name, input, intent, summarize }));
-      return answer(replacement || body.toString());
+      return answer((replacement || body.toString()) + hints);
     } catch (error) {
       return fail(`Request failed: ${messageOf(error)}`);
     }
