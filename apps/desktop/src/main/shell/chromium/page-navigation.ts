@@ -13,6 +13,7 @@ interface Frame {
 /** Where a page is and how far it has loaded, from what the browser reports about its frames. */
 export class PageNavigation {
   readonly #startUrl: string;
+  readonly #isOurs: boolean;
   readonly #events: Emitter<PageEvents>;
   readonly #frames = new Set<string>();
   #url: string;
@@ -23,10 +24,15 @@ export class PageNavigation {
   #blank: boolean;
   /** The browser shows its own page about a failed load. */
   #failed = false;
+  #isWhole = false;
 
-  constructor({ url, profile }: OpenPageOptions, startUrl: string, events: Emitter<PageEvents>) {
+  constructor(
+    { url, profile }: Pick<OpenPageOptions, 'url' | 'profile'>,
+    startUrl: string,
+    events: Emitter<PageEvents>,
+  ) {
     this.#url = url;
-    this.#blank = profile === 'app';
+    this.#isOurs = this.#blank = profile === 'app';
     this.#startUrl = startUrl;
     this.#events = events;
   }
@@ -66,7 +72,7 @@ export class PageNavigation {
         if (params['frameId'] === target.id) this.#navigating = false;
         return;
       case 'Page.frameStoppedLoading':
-        if (params['frameId'] === target.id) this.#setLoading(false);
+        if (params['frameId'] === target.id) this.#stopped(target);
         return;
       case 'Page.frameNavigated':
         return this.#navigated(params['frame'] as Frame);
@@ -78,6 +84,12 @@ export class PageNavigation {
       case 'Page.frameAttached':
         return void this.#frames.add(params['frameId'] as string);
     }
+  }
+
+  #stopped(target: Target): void {
+    // The browser's Escape key ends a load half-way, even before a page can take it, and the window would stay empty.
+    if (this.#isOurs && !this.#isWhole) target.send('Page.navigate', { url: this.#url }).catch(() => {});
+    this.#setLoading(false);
   }
 
   #setLoading(isLoading: boolean): void {
@@ -93,6 +105,7 @@ export class PageNavigation {
     this.#blank = frame.url.startsWith(this.#startUrl);
     if (this.#blank) return;
     this.#failed = frame.unreachableUrl !== undefined;
+    this.#isWhole = this.#failed;
     if (frame.unreachableUrl) this.#events.emit('load-failed', frame.unreachableUrl);
     else this.#moved(frame.url);
   }
@@ -105,6 +118,7 @@ export class PageNavigation {
   #loaded(target: Target): void {
     if (this.#blank || this.#failed) return;
     this.#loading = false;
+    this.#isWhole = true;
     if (!this.#ready) {
       this.#ready = true;
       // Without this, "back" leads to the blank page that the window started with.
