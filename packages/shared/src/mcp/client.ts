@@ -66,6 +66,8 @@ export class VeltoMcpClient {
   readonly #secrets: string[];
   #client: Client | undefined;
   #connection: Promise<Client> | undefined;
+  /** Whose sessions the server has forgotten. Closing one at once would cut off its other calls, which can be repeated. */
+  readonly #outdated = new Set<Client>();
   #openRequests = 0;
 
   constructor(config: McpClientConfig) {
@@ -97,9 +99,10 @@ export class VeltoMcpClient {
 
   /** Also ends a connection that is still being made. */
   async close(): Promise<void> {
-    const client = this.#client;
-    this.#forget(client);
-    await client?.close();
+    const clients = [this.#client, ...this.#outdated];
+    this.#forget(this.#client);
+    this.#outdated.clear();
+    await Promise.all(clients.map((client) => client?.close()));
   }
 
   #forget(client: Client | undefined): void {
@@ -124,7 +127,7 @@ export class VeltoMcpClient {
     } catch (error) {
       if (!isForgotten(error)) throw withStatus(error);
       this.#forget(client);
-      void client.close().catch(() => {});
+      this.#outdated.add(client);
       if (isRepeat) throw withStatus(error);
       return this.#ask(request, true);
     }

@@ -51,7 +51,8 @@ it('gives the files and links of an answer, also after the server has restarted'
   await connect();
   expect(await call('read')).toEqual({ content: READ, isError: false });
   knownSessions.clear();
-  expect(await call('read')).toEqual({ content: READ, isError: false });
+  const answers = await Promise.all(Array.from({ length: 10 }, () => call('read')));
+  expect(answers).toEqual(Array(10).fill({ content: READ, isError: false }));
 });
 
 it.each(Object.keys(ANSWERS))('says so when the answer never comes, instead of waiting for it: %s', async (tool) => {
