@@ -57,28 +57,19 @@ export function useSessionOperations(
       desktopApi()
         .sessionCommand(sessionId, record)
         .then(() => undefined, showFailure);
-    const plain = (type: 'flag' | 'unflag' | 'archive' | 'unarchive' | 'markRead' | 'markUnread') => (id: string) =>
-      void command(id, { type } as SessionCommand);
+    const plain = (type: 'flag' | 'unflag' | 'archive' | 'unarchive') => (id: string) => void command(id, { type });
+    const mark = (hasUnread: boolean) => (sessionId: string) => {
+      store.set(updateSessionAtom, { sessionId, update: (session) => session && { ...session, hasUnread } });
+      void command(sessionId, { type: hasUnread ? 'markUnread' : 'markRead' });
+    };
 
     return {
       onFlagSession: plain('flag'),
       onUnflagSession: plain('unflag'),
       onArchiveSession: plain('archive'),
       onUnarchiveSession: plain('unarchive'),
-      onMarkSessionUnread: (id) => {
-        store.set(updateSessionAtom, {
-          sessionId: id,
-          update: (session) => session && { ...session, hasUnread: true },
-        });
-        void command(id, { type: 'markUnread' });
-      },
-      onMarkSessionRead: (id) => {
-        store.set(updateSessionAtom, {
-          sessionId: id,
-          update: (session) => session && { ...session, hasUnread: false },
-        });
-        void command(id, { type: 'markRead' });
-      },
+      onMarkSessionUnread: mark(true),
+      onMarkSessionRead: mark(false),
       onRenameSession: (id, name) => void command(id, { type: 'rename', name }),
       // Nobody asked for it, and it is told again when the connection is back.
       onSetActiveViewingSession: (id) =>
