@@ -43,7 +43,7 @@ const newMessage = (role: Message['role'], content: string): Message => ({
 
 type Files = Pick<OutgoingMessage, 'attachments' | 'storedAttachments'>;
 
-/** Of messages that did not leave, by message. A pasted picture is nowhere else. */
+/** By message, until the server has stored them. A pasted picture is nowhere else. */
 const unsentFiles = new Map<string, Files>();
 
 /** Takes a message that did not leave out of its chat, to be sent again with the files that this answers. */
@@ -137,6 +137,13 @@ function replaceMessage(messages: Message[], id: string, replacements: Message[]
   return index < 0 ? [...messages, ...replacements] : messages.toSpliced(index, 1, ...replacements);
 }
 
+function withFailure(messages: Message[], unsentId: string, error: unknown): Message[] {
+  const notice = newMessage('error', `Failed to send message: ${messageOf(error)}`);
+  // A stop drops what waits for the running answer, and only this window has the text.
+  const markUnsent = ({ id, isPending }: Message) => (id === unsentId && isPending ? { isQueued: undefined } : null);
+  return [...mapMessages(messages, markUnsent), { ...notice, id: sendFailureId(unsentId) }];
+}
+
 /** Shows the message at once and hands it to the server. Tells whether the server has it; else its failure is shown. */
 export const sendSessionMessage = (store: Store, message: OutgoingMessage): Promise<boolean> =>
   holdClose(deliver(store, message));
@@ -159,14 +166,14 @@ async function deliver(store: Store, message: OutgoingMessage): Promise<boolean>
   const seenRequestId = findSeenRequest(store, sessionId);
   const { earlier, depart } = queueDeparture(sessionId);
   let wasBusy = isBusy();
-  let isStored = false;
   noteUsedChat(sessionId);
+  unsentFiles.set(optimistic.id, { attachments, storedAttachments });
   if (attachments.length > 0 || earlier) {
     change((session) => ({ ...session, messages: [...session.messages, optimistic] }));
   }
   try {
     const { pairs, failedNames } = await storeAttachments(sessionId, attachments);
-    isStored = true;
+    unsentFiles.delete(optimistic.id);
     await earlier;
     wasBusy = isBusy();
     const stored = [...storedAttachments, ...pairs.map((pair) => toKeptAttachment(pair.stored))];
@@ -195,17 +202,11 @@ async function deliver(store: Store, message: OutgoingMessage): Promise<boolean>
     return true;
   } catch (error) {
     reportError(error, { tags: { errorSource: 'send' }, extra: { sessionId } });
-    if (!isStored) unsentFiles.set(optimistic.id, { attachments, storedAttachments });
-    const reason = messageOf(error);
-    const failure = { ...newMessage('error', `Failed to send message: ${reason}`), id: sendFailureId(optimistic.id) };
-    // A stop drops what waits for the running answer, and only this window has the text.
-    const markUnsent = ({ id, isPending }: Message) =>
-      id === optimistic.id && isPending ? { isQueued: undefined } : null;
     // A turn that ran before goes on: only this message failed.
     change((session) => ({
       ...session,
       isProcessing: wasBusy,
-      messages: [...mapMessages(session.messages, markUnsent), failure],
+      messages: withFailure(session.messages, optimistic.id, error),
     }));
     return false;
   } finally {
