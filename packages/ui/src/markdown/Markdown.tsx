@@ -107,8 +107,8 @@ function Formatted(props: MarkdownProps) {
     onFileClick,
     wrapBlock,
     diagramWithoutExpand,
+    isToBeApproved,
   } = props;
-  const { isToBeApproved } = props;
   const math = useMathPlugin(text);
   const plugins = useMemo(() => (math ? { math } : undefined), [math]);
   const actions = useMemo(
