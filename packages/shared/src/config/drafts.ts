@@ -54,10 +54,8 @@ function withoutAwaited(draft: SessionDraft): SessionDraft | null {
 }
 
 /** Whether two states of a draft differ in their text only. */
-export function haveSameAttachments(a: SessionDraft | null, b: SessionDraft | null): boolean {
-  const [refs, others] = [a?.attachments ?? [], b?.attachments ?? []];
-  return refs.length === others.length && refs.every((ref, index) => ref === others[index]);
-}
+export const haveSameAttachments = (a: SessionDraft | null, b: SessionDraft | null): boolean =>
+  isSameList(a?.attachments ?? [], b?.attachments ?? []);
 
 /**
  * Readers see it at once; settles when it is on disk. An empty draft removes the session's entry. What was pasted needs

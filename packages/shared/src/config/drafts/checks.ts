@@ -44,6 +44,6 @@ export function normalizeDraftAttachment({ path, name, content }: DraftAttachmen
   return { path, name, content: { type, mimeType, size, ...Object.fromEntries(texts) } };
 }
 
-function isAbsolutePath(path: string): boolean {
+export function isAbsolutePath(path: string): boolean {
   return path.startsWith('/') || /^[a-z]:[\\/]/i.test(path);
 }

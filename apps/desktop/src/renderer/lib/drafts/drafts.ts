@@ -1,8 +1,7 @@
+import { isAbsolutePath, normalizeDraftAttachment } from '@velto/shared/config/drafts/checks';
 import type { DraftAttachmentRef, FileAttachment } from '@velto/shared/config/types';
 
 export const CONTENT_PERSIST_CAP = 20 * 1024 * 1024;
-
-export const isAbsolutePath = (path: string): boolean => path.startsWith('/') || /^[A-Za-z]:[\\/]/.test(path);
 
 /** For the way to the server: a text beside its bytes doubles the time that a large file holds up the window. */
 export const withoutSecondCopy = (attachment: FileAttachment): FileAttachment =>
@@ -14,18 +13,10 @@ function estimateContentSize({ base64 = '', text = '' }: FileAttachment): number
 
 /** A file on disk is stored by its path, anything else with its content; nothing when that is too large to keep. */
 export function toDraftRef(attachment: FileAttachment): DraftAttachmentRef | undefined {
-  const { path, name, type, mimeType, size, base64, text, thumbnailBase64 } = attachment;
+  const { path, name } = attachment;
   if (isAbsolutePath(path)) return { path, name };
   if (estimateContentSize(attachment) > CONTENT_PERSIST_CAP) return undefined;
-  const content = {
-    type,
-    mimeType,
-    size,
-    ...(base64 !== undefined && { base64 }),
-    ...(text !== undefined && { text }),
-    ...(thumbnailBase64 !== undefined && { thumbnailBase64 }),
-  };
-  return { path, name, content };
+  return normalizeDraftAttachment({ path, name, content: attachment });
 }
 
 export function attachmentFromContentRef({ path, name, content }: DraftAttachmentRef): FileAttachment | undefined {

@@ -1,3 +1,4 @@
+import { isAbsolutePath } from '@velto/shared/config/drafts/checks';
 import type { FileAttachment } from '@velto/shared/config/types';
 import type { PermissionMode } from '@velto/shared/permissions/mode-types';
 import {
@@ -12,7 +13,6 @@ import { GripVertical, Trash2, X } from 'lucide-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { skillsAtom, sourcesAtom } from '../../../atoms/entities/workspace-entities.ts';
-import { isAbsolutePath } from '../../../lib/drafts/drafts.ts';
 import { getPathBasename } from '../../../lib/platform.ts';
 import { dependencyCandidates, type GraphRow } from '../../../lib/step-graph.ts';
 import { FreeFormInput } from '../../chat-input/index.ts';
