@@ -99,6 +99,15 @@ test('a drag is one step of undo, and what is binned comes back with its answer'
   await expect.poll(async () => (await stored()).blocks.length).toBe(3);
   await press('Control+z');
   await expect.poll(async () => (await stored()).blocks.length).toBe(2);
+
+  // The keys then mean the copy, and not the card whose menu made it.
+  await button('More', block()).click();
+  await desktop.page.getByRole('menuitem', { name: 'Duplicate' }).click();
+  await air().locator('[data-air-plane]:focus').waitFor();
+  await press('Delete');
+  await expect.poll(async () => (await stored()).blocks[2]?.deletedAt).toBeGreaterThan(0);
+  for (const _ of ['the deletion', 'the copy']) await press('Control+z');
+  await expect.poll(async () => (await stored()).blocks.length).toBe(2);
   await button('Show everything').click();
 
   await block().locator('header').click();

@@ -1,4 +1,4 @@
-import { contextFor, type AirBlock, type AirCanvas } from '@velto/shared/air/spec';
+import { chatNodeOf, contextFor, type AirBlock, type AirCanvas } from '@velto/shared/air/spec';
 import { listCanvasAssets, readBlockOutput } from '@velto/shared/air/storage/index';
 import { quoteAnswer } from '../../runs/prompt-parts.ts';
 
@@ -12,11 +12,21 @@ function scopeOf({ instructions, frames = [] }: AirCanvas, block: AirBlock): str
   return texts.length > 0 ? `${texts.join('\n\n')}\n\n---\n\n` : '';
 }
 
+/** A chat that goes on in a new session, as after an undo or in another mode, still knows what the user said in it. */
 function upstreamOf(canvas: AirCanvas, block: AirBlock, root: string): string {
-  const answers = contextFor(block.id, canvas).flatMap(({ id, code }) => {
+  const thread = chatNodeOf(canvas, block.id)?.blockIds;
+  const answers = contextFor(block.id, canvas).flatMap((earlier) => {
+    const { id, code } = earlier;
+    const said = thread?.includes(id) && buildNextMessage(earlier).trim();
     const output = code?.output?.trim();
     const answer = readBlockOutput(root, canvas.id, id)?.text.trim();
-    const text = [answer, output && `Output of the code above:\n${output}`].filter(Boolean).join('\n\n');
+    const text = [
+      said && `The user wrote:\n${said}`,
+      said && answer ? `The answer was:\n${answer}` : answer,
+      output && `Output of the code above:\n${output}`,
+    ]
+      .filter(Boolean)
+      .join('\n\n');
     return text ? [quoteAnswer('block', `id="${id}"`, text)] : [];
   });
   return paragraph('Here is what the blocks you are connected to produced, in order. Use it:', answers);

@@ -109,6 +109,28 @@ it('answers in a chat that has begun, though what feeds the chat is at work anew
   await until('feeder', 'done');
 });
 
+it('tells the new session of a chat in another mode what the user said before, but not what feeds the chat was asked', async () => {
+  const edges = [
+    { from: 'feeder', to: 'a' },
+    { from: 'a', to: 'b' },
+  ];
+  const blocks = [card('feeder'), { ...card('a'), prompt: 'My number is 7' }, { ...card('b'), deletedAt: 1 }];
+  const { air, place, block, until, answer } = await setUp(
+    ({ message }) => say(message.endsWith('b') ? message : 'Noted.'),
+    { blocks, edges, groups: chat('a', 'b') },
+  );
+  for (const id of ['feeder', 'a']) {
+    air.runs.start(place, id);
+    await until(id, 'done');
+  }
+  air.canvases.report(place, block('b'), { deletedAt: undefined, permissionMode: 'allow-all' });
+  air.runs.start(place, 'b');
+  await until('b', 'done');
+  expect(block('b').sessionId).not.toBe(block('a').sessionId);
+  expect(answer('b')).toContain('<block id="feeder">\nNoted.\n</block>');
+  expect(answer('b')).toContain('The user wrote:\nMy number is 7\n\nThe answer was:\nNoted.\n</block>');
+});
+
 it('takes a connector that was switched off from a continued chat, but not one that the agent chose', async () => {
   const blocks = [
     { ...card('a'), sources: ['mail', 'docs'] },

@@ -32,6 +32,8 @@ import { useAirActions } from '../air-context.ts';
 import { shareNode } from '../chrome/share-node.ts';
 import { blockIdsOf, isStarred, NEW_CHAT_SIZE, type Card } from '../plane/cards.ts';
 import { usePlaneCommands } from '../plane/plane-commands.ts';
+import { usePlaneState } from '../plane/plane-state.ts';
+import { planeElement } from '../plane/plane-view.ts';
 import { CONTROL_MARKS } from './control-marks.ts';
 import { MoreMenuTrigger } from '../../ui/lists/more-menu-trigger.tsx';
 
@@ -144,6 +146,9 @@ export function NodeMenuItems({ card }: { card: Card }) {
 export function NodeControls({ card }: { card: Card }) {
   const { t } = useTranslation();
   const plane = usePlaneCommands();
+  const { store, selectedCards } = usePlaneState();
+  // The keys mean what is selected, such as the copy that was just made, and not the card whose menu made it.
+  const findFinalFocus = () => store.get(selectedCards).length === 0 || planeElement();
   const needsUser = card.blocks.some(({ status }) => isWaiting(status));
   return (
     <div className="flex shrink-0 items-center gap-0.5">
@@ -156,7 +161,7 @@ export function NodeControls({ card }: { card: Card }) {
       {isStarred(card.blocks) && <Star className="text-info mx-1 size-3.5 fill-current" />}
       <DropdownMenu>
         <MoreMenuTrigger {...CONTROL_MARKS} tooltip={false} />
-        <StyledDropdownMenuContent align="end">
+        <StyledDropdownMenuContent align="end" finalFocus={findFinalFocus}>
           <NodeMenuItems card={card} />
         </StyledDropdownMenuContent>
       </DropdownMenu>

@@ -9,7 +9,7 @@ import type { AirOperations, Point } from '../use-air-canvas.ts';
 import { blockIdsOf, cardsByBlock, NEW_CHAT_SIZE, UNMEASURED_BLOCK_HEIGHT, type Card } from './cards.ts';
 import { CARD_GAP, centreOf, clearPlace } from './geometry.ts';
 import type { PlaneState } from './plane-state.ts';
-import { createPlaneView, screenSize, type Camera, type PlaneView } from './plane-view.ts';
+import { createPlaneView, planeElement, screenSize, type Camera, type PlaneView } from './plane-view.ts';
 
 const SIZES = { chat: NEW_CHAT_SIZE, block: { width: BLOCK_WIDTH, height: UNMEASURED_BLOCK_HEIGHT } };
 
@@ -83,6 +83,8 @@ function duplicateCards({ state, air, view }: Parts, cards: readonly Card[]): vo
   const ids = copies.flatMap((id) => holders.get(id)?.id ?? []);
   view.select(ids);
   void view.reveal(ids[0] ?? '');
+  // On the button that was pressed, Enter would make one more copy instead of opening this one.
+  planeElement()?.focus();
 }
 
 /** It takes a model's answer, during which the user goes on elsewhere: the view must not leave them. */
