@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from 'node:util';
 import { McpServer } from '@modelcontextprotocol/sdk/server/mcp.js';
 import { z } from 'zod';
 import { createLogger } from '../utils/debug.ts';
@@ -29,8 +30,11 @@ export interface ApiConfig {
   docsUrl?: string;
 }
 
-/** Asked at every call, so that a credential that changes during a session counts at once. */
-export type CredentialGetter = () => Promise<ApiCredential | null | undefined>;
+/**
+ * Asked at every call, so that a credential that changes during a session counts at once; and once more with one that
+ * the service has refused.
+ */
+export type CredentialGetter = (refused?: ApiCredential) => Promise<ApiCredential | null | undefined>;
 export type ApiCredentialSource = ApiCredential | CredentialGetter;
 
 export interface ApiServer {
@@ -131,7 +135,15 @@ export function createApiTool(
     };
     try {
       credential = (isTokenGetter(source) ? await source() : source) ?? '';
-      const response = await send(config, credential, call, signal);
+      let response = await send(config, credential, call, signal);
+      if (response.status === 401 && isTokenGetter(source)) {
+        const renewed = await source(credential).catch(() => undefined);
+        if (renewed && !isDeepStrictEqual(renewed, credential)) {
+          await response.body?.cancel();
+          credential = renewed;
+          response = await send(config, credential, call, signal);
+        }
+      }
       const bytes = await readBody(response);
       if (typeof bytes === 'number') return fail(tooLarge(bytes));
       const hints = hideCredential(hintsOf(response), credential);

@@ -13,7 +13,7 @@ export const SERVER_BUILD_ERRORS = {
   CREDENTIALS_NEEDED: 'Credentials needed',
 } as const;
 
-export type TokenGetter = () => Promise<string>;
+export type TokenGetter = (refused?: unknown) => Promise<string>;
 
 export interface SourceWithCredential {
   source: LoadedSource;

@@ -6,6 +6,8 @@ import { hasRenewEndpoint, isRefreshableSource, type LoadedSource } from './type
 import { messageOf } from '../utils/message-of.ts';
 
 export const DEFAULT_COOLDOWN_MS = 5 * 60_000;
+/** A service that refuses a token this young will refuse the next one too. */
+const FRESH_TOKEN_MS = 60_000;
 
 export interface TokenRefreshResult {
   success: boolean;
@@ -18,6 +20,7 @@ export interface TokenRefreshResult {
 /** Renews the tokens of one session's sources before they are used, and pauses after a failure. */
 export class TokenRefreshManager {
   readonly #failedAttempts = new Map<string, number>();
+  readonly #renewedAt = new Map<string, number>();
   readonly #credentials: SourceCredentialManager;
   readonly #cooldownMs: number;
   readonly #log: (message: string) => void;
@@ -53,20 +56,23 @@ export class TokenRefreshManager {
     return stored !== null && this.#isDue(source, stored);
   }
 
-  async ensureFreshToken(source: LoadedSource): Promise<TokenRefreshResult> {
+  /** With the token that the service has just refused, though by our clock it is still good, it is renewed, too. */
+  async ensureFreshToken(source: LoadedSource, refused?: string): Promise<TokenRefreshResult> {
     const { slug } = source.config;
     if (this.isInCooldown(slug)) {
       this.#log(`Skipping ${slug} - in cooldown after recent failure`);
       return { success: false, rateLimited: true, reason: 'Rate limited after recent failure' };
     }
     const stored = await this.#credentials.load(source);
-    if (stored && !this.#isDue(source, stored)) return { success: true, token: stored.value };
+    const isRefused = stored?.value === refused && this.#canRenew(source, stored) && !this.#isFresh(slug);
+    if (stored && !isRefused && !this.#isDue(source, stored)) return { success: true, token: stored.value };
     this.#log(`Refreshing token for ${slug}`);
     try {
       const token = await this.#credentials.refresh(source);
       if (!token) return this.#fail(source, 'Refresh returned null', 'Token refresh failed');
       this.#log(`Successfully refreshed token for ${slug}`);
       this.clearCooldown(slug);
+      this.#renewedAt.set(slug, Date.now());
       markSourceAuthenticated(source.workspaceRootPath, slug);
       Object.assign(source.config, SIGNED_IN);
       return { success: true, token };
@@ -103,9 +109,15 @@ export class TokenRefreshManager {
     };
   }
 
+  #isFresh = (slug: string): boolean => Date.now() - (this.#renewedAt.get(slug) ?? 0) < FRESH_TOKEN_MS;
+
+  #canRenew(source: LoadedSource, stored: StoredCredential | null): boolean {
+    return Boolean(stored?.refreshToken) || hasRenewEndpoint(source);
+  }
+
   /** A token that can be renewed and doesn't say how long it lasts is renewed every time. */
   #isDue(source: LoadedSource, stored: StoredCredential): boolean {
-    if (!stored.refreshToken && !hasRenewEndpoint(source)) return false;
+    if (!this.#canRenew(source, stored)) return false;
     return !stored.expiresAt || this.#credentials.needsRefresh(stored);
   }
 
@@ -118,9 +130,10 @@ export class TokenRefreshManager {
   }
 }
 
-export function createTokenGetter(refreshManager: TokenRefreshManager, source: LoadedSource): () => Promise<string> {
-  return async () => {
-    const { token, reason } = await refreshManager.ensureFreshToken(source);
+export function createTokenGetter(refreshManager: TokenRefreshManager, source: LoadedSource) {
+  return async (refused?: unknown): Promise<string> => {
+    const refusedToken = typeof refused === 'string' ? refused : undefined;
+    const { token, reason } = await refreshManager.ensureFreshToken(source, refusedToken);
     if (!token) throw new Error(reason || `No token for ${source.config.slug}`);
     return token;
   };

@@ -1,6 +1,7 @@
 import { SignInServerUnreachable } from '../../auth/token-endpoint.ts';
 import { startOAuthMcpServer, type OAuthMcpServer } from '@velto/test-kit/web/oauth-mcp-server';
 import { beforeEach, expect, test, vi } from 'vitest';
+import { createApiTool } from '../api-tools.ts';
 import { getSourceCredentialManager } from '../credential-manager.ts';
 import { addSource, freshWorkspace } from '../source-fixture.ts';
 import { deleteSource, loadSourceConfig } from '../storage.ts';
@@ -34,6 +35,26 @@ test('ten sessions at once refresh an expired token once, and the next refresh w
   await getters[0]!();
   expect(server.grants).toEqual(['authorization_code', 'refresh_token']);
   expect(await credentials.refresh(source)).toMatch(/^access-/);
+});
+
+test('an API whose token is refused before its time gets a new one, once', async () => {
+  const api = addSource(root, {
+    slug: 'api',
+    api: { baseUrl: 'https://a.example', authType: 'bearer', renewEndpoint: { path: 'renew' } },
+  });
+  // As after a sign-in with a clock that was a day ahead.
+  await credentials.save(api, { value: 'expired', expiresAt: Date.now() + 86_400_000 });
+  const asked: string[] = [];
+  vi.stubGlobal('fetch', async (url: string, { headers }: RequestInit) => {
+    asked.push(`${new URL(url).pathname} ${new Headers(headers).get('authorization')}`);
+    if (url.endsWith('renew')) return Response.json({ access_token: 'renewed', expires_in: 3600 });
+    return new Response('', { status: 401 });
+  });
+  const getToken = createTokenGetter(new TokenRefreshManager(credentials), api);
+  const { handler } = createApiTool({ name: 'api', baseUrl: 'https://a.example', auth: { type: 'bearer' } }, getToken);
+  for (let count = 0; count < 2; count++) await handler({ path: 'items', method: 'GET' });
+  const expected = ['/items Bearer expired', '/renew Bearer expired', '/items Bearer renewed', '/items Bearer renewed'];
+  expect(asked).toEqual(expected);
 });
 
 test('a refused refresh asks for a sign-in and is not tried again at once', async () => {
