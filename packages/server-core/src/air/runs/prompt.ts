@@ -12,12 +12,14 @@ function scopeOf({ instructions, frames = [] }: AirCanvas, block: AirBlock): str
   return texts.length > 0 ? `${texts.join('\n\n')}\n\n---\n\n` : '';
 }
 
-/** A chat that goes on in a new session, as after an undo or in another mode, still knows what the user said in it. */
+/** A chat that goes on in a new session, as after an undo or in another mode, still knows what was said in it. */
 function upstreamOf(canvas: AirCanvas, block: AirBlock, root: string): string {
-  const thread = chatNodeOf(canvas, block.id)?.blockIds;
-  const answers = contextFor(block.id, canvas).flatMap((earlier) => {
+  const thread = chatNodeOf(canvas, block.id)?.blockIds ?? [];
+  // The undo of a message in another window takes its connections along, also the one to the message after it.
+  const inTurn = thread.slice(1).map((to, index) => ({ from: thread[index]!, to }));
+  const answers = contextFor(block.id, { ...canvas, edges: [...canvas.edges, ...inTurn] }).flatMap((earlier) => {
     const { id, code } = earlier;
-    const said = thread?.includes(id) && buildNextMessage(earlier).trim();
+    const said = thread.includes(id) && buildNextMessage(earlier).trim();
     const output = code?.output?.trim();
     const answer = readBlockOutput(root, canvas.id, id)?.text.trim();
     const text = [

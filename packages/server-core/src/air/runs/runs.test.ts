@@ -110,10 +110,7 @@ it('answers in a chat that has begun, though what feeds the chat is at work anew
 });
 
 it('tells the new session of a chat in another mode what the user said before, but not what feeds the chat was asked', async () => {
-  const edges = [
-    { from: 'feeder', to: 'a' },
-    { from: 'a', to: 'b' },
-  ];
+  const edges = [{ from: 'feeder', to: 'a' }];
   const blocks = [card('feeder'), { ...card('a'), prompt: 'My number is 7' }, { ...card('b'), deletedAt: 1 }];
   const { air, place, block, until, answer } = await setUp(
     ({ message }) => say(message.endsWith('b') ? message : 'Noted.'),

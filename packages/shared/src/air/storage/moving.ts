@@ -1,6 +1,7 @@
 import { writeAsset } from '../../projects/assets.ts';
 import { compact, GROUP_SESSION_FIELDS, withFieldsOf } from '../canvas.ts';
 import { applyCanvasChanges, canvasChanges } from '../changes.ts';
+import { rightEdge } from '../layout.ts';
 import type { AirBlock, AirCanvas, AirGroup, CanvasAssetInfo } from '../types.ts';
 import {
   deleteBlockOutput,
@@ -103,9 +104,10 @@ function withArrivals(target: AirCanvas, source: AirCanvas, blocks: AirBlock[]):
   const movesWhole = ({ blockIds }: { blockIds: string[] }) =>
     blockIds.length > 0 && blockIds.every((id) => ids.has(id));
   const groups = source.groups?.filter(movesWhole) ?? [];
-  const there = [...target.blocks, ...(target.groups ?? [])].map(xOf);
+  // A chat is wider than the clearance.
+  const there = [...[...target.blocks, ...(target.groups ?? [])].map(xOf), rightEdge(target)];
   const shift =
-    there.length > 0 ? Math.max(...there) - Math.min(...[...blocks, ...groups].map(xOf)) + MOVE_CLEARANCE_X : 0;
+    target.blocks.length > 0 ? Math.max(...there) - Math.min(...[...blocks, ...groups].map(xOf)) + MOVE_CLEARANCE_X : 0;
   const shifted = <T extends { x: number }>(record: T): T => ({ ...record, x: record.x + shift });
   const arrivals: AirCanvas = {
     ...target,

@@ -54,6 +54,13 @@ it('moves chosen blocks with their answers and files, and leaves a split chat wi
   expect(['one', 'two'].map((id) => storage.readBlockOutput(root, id, 'a')?.text)).toEqual([undefined, 'A']);
 });
 
+it('moves blocks beside a wide chat, and not onto it', async () => {
+  save('one', { blocks: [card('a')] });
+  save('two', { blocks: [card('b')], groups: [{ ...holder('chat', 'b'), width: 1080 }] });
+  await storage.moveBlocksToCanvas(root, 'one', 'two', ['a']);
+  expect(storage.loadCanvas(root, 'two').blocks[1]!.x).toBeGreaterThan(1080);
+});
+
 it('keeps what was edited while the files of a move were copied', async () => {
   save('one', { blocks: [card('a')] });
   save('two', {});

@@ -130,7 +130,11 @@ export function AirPlane() {
           onNodesChange={useNodeChanges()}
           onNodeDragStop={pointer.endDrag}
           onConnectEnd={pointer.endConnection}
-          onPaneClick={plane.stopEditing}
+          onPaneClick={() => {
+            // The press that pans the plane never reaches the browser, which would do this.
+            getSelection()?.removeAllRanges();
+            plane.stopEditing();
+          }}
         >
           {scale >= LOD_SCALE && <Background gap={32} size={2} color="var(--line-strong)" />}
           <AirFrames />
