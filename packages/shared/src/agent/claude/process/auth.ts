@@ -13,8 +13,8 @@ const SECRET_VARIABLES: ReadonlySet<string> = new Set([
 
 /**
  * The user's own "~/.claude/settings.json" can name another address, key or key program, and counts more than the
- * environment does. Only settings given with the query stand above it; an empty text there means none. They travel on
- * the command line, which every user of the machine can read, so they hold no secret: `HOST_MANAGED` guards those.
+ * environment does. Only settings given with the query stand above it; an empty text there means none. Secrets aren't
+ * repeated there: `HOST_MANAGED` guards them.
  */
 export function connectionSettings(env: Record<string, string>, envOverrides: Record<string, string> = {}) {
   const routing = Object.fromEntries(CLAUDE_ROUTING_ENV_KEYS.map((name) => [name, env[name] ?? '']));

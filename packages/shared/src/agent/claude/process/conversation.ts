@@ -6,7 +6,7 @@ import { debug } from '../../../utils/debug.ts';
 import { connectionSettings, type ClaudeAuth } from './auth.ts';
 import { firstDirectory, type BranchFork } from '../turn/branch.ts';
 import { withheldNames } from '../turn/commands.ts';
-import { taskOutcome } from '../turn/event-adapter.ts';
+import { taskCompletion } from '../turn/event-adapter.ts';
 import { memoryNotice } from '../turn/memory-notice.ts';
 import { getDefaultOptions } from '../options.ts';
 import { endOfLastProcess, noteEndingProcess } from './ending-processes.ts';
@@ -39,10 +39,9 @@ export class ClaudeConversation {
   readonly #stderr = new StderrLog();
   #query: PersistentQuery | null = null;
   #queryKey = '';
-  /** The running process can't be given another. */
-  #token: string | undefined;
+  /** Of the last process, which can't be given another folder or token. */
+  #startOptions: SdkQueryOptions = {};
   #stopped: Promise<void> = Promise.resolve();
-  #cwd = '';
   #isClosed = false;
   #cutOffHelpers = new Set<string>();
   readonly withheldCommands = new Set<string>();
@@ -68,13 +67,13 @@ export class ClaudeConversation {
     return this.sessionId !== null || this.fork !== null;
   }
 
-  get hasLiveQuery() {
-    return this.#query !== null && !this.#query.isEnded;
+  get #live(): PersistentQuery | null {
+    return this.#query?.isEnded ? null : this.#query;
   }
 
   /** Why the last process ended by itself, and what it said. */
   get processFailure() {
-    return { failure: this.#query?.failure, stderr: this.#stderr.text, cwd: this.#cwd };
+    return { failure: this.#query?.failure, stderr: this.#stderr.text, cwd: this.#startOptions.cwd ?? '' };
   }
 
   /** Resolves to the turn's messages. */
@@ -91,7 +90,7 @@ export class ClaudeConversation {
   }
 
   async currentModel(): Promise<string | undefined> {
-    return this.hasLiveQuery ? this.#query?.currentModel() : undefined;
+    return this.#live?.currentModel();
   }
 
   /** Of the process that would serve the next turn. */
@@ -102,7 +101,7 @@ export class ClaudeConversation {
   /** Starts the process that the next turn needs, unless it runs already. */
   async start(): Promise<void> {
     // Somebody only begins to write, and a renewed token would end what runs in the background.
-    if (this.hasLiveQuery && this.#query?.hasLiveTasks) return;
+    if (this.#live?.hasLiveTasks) return;
     await this.#queryForNextTurn(false);
     // Closed while the credentials were on their way.
     if (this.#isClosed) this.close();
@@ -117,37 +116,41 @@ export class ClaudeConversation {
     const sourceTools = pool?.getConnectedSlugs().map((slug) => [slug, pool.getTools(slug)]);
     const key = optionsKey(options, sourceTools);
     // It was started ahead, and the user has chosen another folder since. Later a conversation stays where it began.
-    if (options.cwd !== this.#cwd && (!this.hasBegun || this.#isFolderBack(options.cwd))) {
+    if (options.cwd !== this.#startOptions.cwd && (!this.hasBegun || this.#isFolderBack(options.cwd))) {
       this.teardownPersistentQuery('restart');
     }
-    if (this.#query && this.hasLiveQuery && key !== this.#queryKey) {
-      const { hasLiveTasks, asksModel } = this.#query;
+    const running = this.#live;
+    if (running && key !== this.#queryKey) {
+      const token = this.#startOptions.env?.CLAUDE_CODE_OAUTH_TOKEN;
       // With a token that was renewed since, the model would refuse this turn, and the process end all the same.
-      const isStale = !asksModel && options.env?.CLAUDE_CODE_OAUTH_TOKEN !== this.#token;
-      if (hasLiveTasks && !isStale) await this.#changeLive(this.#query, options);
+      const isStale = !running.asksModel && options.env?.CLAUDE_CODE_OAUTH_TOKEN !== token;
+      if (running.hasLiveTasks && !isStale) await this.#changeLive(running, options);
       else this.teardownPersistentQuery('restart');
     }
-    if (!this.#query || !this.hasLiveQuery) {
-      const predecessor = this.sessionId && endOfLastProcess(this.sessionId);
-      // From the top, since settings may change and another caller may start a process meanwhile.
-      if (predecessor) return predecessor.then(() => this.#queryForNextTurn(isRetry));
-      this.#stderr.clear();
-      this.#cwd = options.cwd ?? '';
-      this.#queryKey = key;
-      this.#token = options.env?.CLAUDE_CODE_OAUTH_TOKEN;
-      this.#host.onNewProcess();
-      this.#query = new PersistentQuery(
-        { ...options, mcpServers: this.#servers() },
-        {
-          onSessionId: (id) => this.#noteSessionId(id),
-          onBetweenTurns: (between) => this.routeBackgroundMessage(between),
-          onUnpromptedTurn: () => this.#host.onBackgroundEvent({ type: 'unprompted_turn' }),
-          onEnded: (reason, exited) => this.#noteEnd(reason, exited),
-        },
-      );
-      void this.#query.commands().then((commands) => this.#noteCommands(commands));
-    }
-    return this.#query;
+    if (this.#live) return this.#live;
+    const predecessor = this.sessionId && endOfLastProcess(this.sessionId);
+    // From the top, since settings may change and another caller may start a process meanwhile.
+    if (predecessor) return predecessor.then(() => this.#queryForNextTurn(isRetry));
+    this.#queryKey = key;
+    return this.#startQuery(options);
+  }
+
+  #startQuery(options: SdkQueryOptions): PersistentQuery {
+    this.#stderr.clear();
+    this.#startOptions = options;
+    this.#host.onNewProcess();
+    const query = new PersistentQuery(
+      { ...options, mcpServers: this.#servers() },
+      {
+        onSessionId: (id) => this.#noteSessionId(id),
+        onBetweenTurns: (between) => this.routeBackgroundMessage(between),
+        onUnpromptedTurn: () => this.#host.onBackgroundEvent({ type: 'unprompted_turn' }),
+        onEnded: (reason, exited) => this.#noteEnd(reason, exited),
+      },
+    );
+    this.#query = query;
+    void query.commands().then((commands) => this.#noteCommands(commands));
+    return query;
   }
 
   routeBackgroundMessage(message: SDKMessage): void {
@@ -156,18 +159,11 @@ export class ClaudeConversation {
     const steps = this.#host.subagentSteps(message);
     for (const step of steps) this.#host.onBackgroundEvent({ type: 'subagent_step', step });
     if (steps.length > 0) return;
-    const subtype = 'subtype' in message ? message.subtype : '';
-    if (message.type !== 'system' || message.subtype !== 'task_notification' || !message.task_id) {
-      debug(`[bg-lifecycle] dropping unexpected between-turns message: ${message.type}/${subtype}`);
-      return;
+    if (message.type === 'system' && message.subtype === 'task_notification' && message.task_id) {
+      return this.#host.onBackgroundEvent(taskCompletion(message));
     }
-    this.#host.onBackgroundEvent({
-      type: 'task_completed',
-      taskId: message.task_id,
-      status: taskOutcome(message.status),
-      ...(message.output_file ? { outputFile: message.output_file } : {}),
-      ...(message.summary ? { summary: message.summary } : {}),
-    });
+    const subtype = 'subtype' in message ? message.subtype : '';
+    debug(`[bg-lifecycle] dropping unexpected between-turns message: ${message.type}/${subtype}`);
   }
 
   /**
@@ -199,8 +195,8 @@ export class ClaudeConversation {
   }
 
   async stopTask(taskId: string): Promise<void> {
-    if (!this.#query || !this.hasLiveQuery) throw new Error(`Task ${taskId} is not running any more.`);
-    await this.#query.stopTask(taskId);
+    if (!this.#live) throw new Error(`Task ${taskId} is not running any more.`);
+    await this.#live.stopTask(taskId);
   }
 
   /** The SDK wakes the model for each task that is stopped alone, but not for what an interruption ends. */
@@ -241,9 +237,8 @@ export class ClaudeConversation {
   /** It was away when the process started, which stands in the chat's own folder since then. */
   #isFolderBack(cwd: string | undefined): boolean {
     const { workspace, session } = this.#host.config;
-    return (
-      session !== undefined && cwd === session.sdkCwd && this.#cwd === getSessionPath(workspace.rootPath, session.id)
-    );
+    if (!session || cwd !== session.sdkCwd) return false;
+    return this.#startOptions.cwd === getSessionPath(workspace.rootPath, session.id);
   }
 
   #noteEnd(reason: string, exited: Promise<void>): void {

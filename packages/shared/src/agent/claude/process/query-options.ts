@@ -33,7 +33,7 @@ export const FIXED_OPTIONS: SdkQueryOptions = {
   includePartialMessages: true,
   // Else only those in the background are heard, the others just with their calls.
   forwardSubagentText: true,
-  // They hold the connection's key, which would stand in the command line that every program can read.
+  // Not on the command line, which every user of the machine can read.
   settingsDelivery: 'initialize',
 };
 

@@ -1,6 +1,6 @@
 import { isParentTaskTool } from '@velto/core/tool-names';
 import { BaseEventAdapter } from '../../backend/base-event-adapter.ts';
-import type { AgentEvent, AgentEventOf, BackgroundTaskOutcome } from '../../backend/events.ts';
+import type { AgentEvent, AgentEventOf } from '../../backend/events.ts';
 import { extractToolResults, extractToolStarts, ToolIndex, type ToolUseBlock } from '../../backend/tool-matching.ts';
 import { writeDiagnostic } from '../../../utils/debug.ts';
 import type {
@@ -40,9 +40,16 @@ interface PendingText {
 
 const TASK_OUTCOMES: ReadonlySet<string> = new Set(['completed', 'failed', 'stopped']);
 
+type TaskNotification = Extract<SdkSystemMessage, { subtype: 'task_notification' }>;
+
 /** Anything but the three ways to end counts as completed. */
-export const taskOutcome = (status: unknown): BackgroundTaskOutcome =>
-  TASK_OUTCOMES.has(status as string) ? (status as BackgroundTaskOutcome) : 'completed';
+export const taskCompletion = (notification: TaskNotification): AgentEventOf<'task_completed'> => ({
+  type: 'task_completed',
+  taskId: notification.task_id,
+  status: TASK_OUTCOMES.has(notification.status) ? notification.status : 'completed',
+  ...(notification.output_file ? { outputFile: notification.output_file } : {}),
+  ...(notification.summary ? { summary: notification.summary } : {}),
+});
 
 const texts = (list: unknown): string[] | undefined =>
   Array.isArray(list) ? list.filter((item) => typeof item === 'string') : undefined;
@@ -243,7 +250,7 @@ export class ClaudeEventAdapter extends BaseEventAdapter {
       toolIndex: this.#toolIndex,
       emittedToolStartIds: this.#emittedToolStarts,
       activeParentTools: this.#activeParentTools,
-      ...(this.currentTurnId ? { turnId: this.currentTurnId } : {}),
+      ...this.#place(),
       sessionDir: this.#callbacks.sessionDir,
     });
     for (const { toolName, toolUseId } of starts)
@@ -258,7 +265,7 @@ export class ClaudeEventAdapter extends BaseEventAdapter {
       blocksOf(message.message?.content),
       message.parent_tool_use_id,
       message.tool_use_result,
-      { toolIndex: this.#toolIndex, ...(this.currentTurnId ? { turnId: this.currentTurnId } : {}) },
+      { toolIndex: this.#toolIndex, ...this.#place() },
     );
     for (const event of events) {
       if (event.type === 'tool_result' && event.toolName && isParentTaskTool(event.toolName)) {
@@ -272,7 +279,7 @@ export class ClaudeEventAdapter extends BaseEventAdapter {
     const { tool_use_id: id, parent_tool_use_id: parent, elapsed_time_seconds: elapsedSeconds, heartbeat } = message;
     // A hook that waits for the user: the call itself has not begun.
     if (heartbeat && id.startsWith('hook-')) return [];
-    const turn = this.currentTurnId ? { turnId: this.currentTurnId } : {};
+    const turn = this.#place();
     const progress: AgentEvent[] =
       elapsedSeconds === undefined ? [] : [{ type: 'task_progress', toolUseId: parent || id, elapsedSeconds, ...turn }];
     // A heartbeat's own id names no call.
@@ -327,21 +334,12 @@ export class ClaudeEventAdapter extends BaseEventAdapter {
     this.#sdkSkills = texts(message.skills) ?? this.#sdkSkills;
   }
 
-  #adaptTaskNotification(message: Extract<SdkSystemMessage, { subtype: 'task_notification' }>): AgentEvent[] {
+  #adaptTaskNotification(message: TaskNotification): AgentEvent[] {
     if (!message.task_id) {
       this.#debug('[EventAdapter] task_notification missing task_id, skipping');
       return [];
     }
-    return [
-      {
-        type: 'task_completed',
-        taskId: message.task_id,
-        status: taskOutcome(message.status),
-        ...(message.output_file ? { outputFile: message.output_file } : {}),
-        ...(message.summary ? { summary: message.summary } : {}),
-        ...(this.currentTurnId ? { turnId: this.currentTurnId } : {}),
-      },
-    ];
+    return [{ ...taskCompletion(message), ...this.#place() }];
   }
 
   #place() {
