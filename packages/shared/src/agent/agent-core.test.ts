@@ -1,9 +1,10 @@
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
-import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { freshConfigFolder } from '@velto/test-kit/config-folder';
 import { saveConfig } from '../config/storage.ts';
+import { cleanupModeState } from '../permissions/mode-manager.ts';
 import { invalidateSkillsCache } from '../skills/storage.ts';
 import { detectBackgroundEvents } from './backend/background-detection.ts';
 import { EventQueue } from './backend/event-queue.ts';
@@ -37,23 +38,27 @@ class EchoAgent extends BaseAgent {
     if (retry) yield* this.chat(retry, undefined, { isRetry: true });
     yield { type: 'info', message: this.getCurrentTurnUserMessage() ?? 'none' };
   }
-  abort() {}
   forceAbort() {}
   isProcessing = () => false;
-  respondToPermission() {}
   runMiniCompletion = async () => null;
   queryLlm = async () => ({ text: '' });
 }
 
-const agentWith = (config: Partial<BackendConfig> = {}) =>
-  new EchoAgent(
+function agentWith(config: Partial<BackendConfig> = {}) {
+  const agent = new EchoAgent(
     {
       workspace: { id: 'w', name: 'w', slug: 'w', rootPath: root, createdAt: 0 },
-      session: { id: 's', workingDirectory: root },
+      session: { id: 's', workingDirectory: root, permissionMode: 'ask' },
       ...config,
     },
     'model',
   );
+  onTestFinished(() => {
+    agent.dispose();
+    cleanupModeState('s');
+  });
+  return agent;
+}
 
 async function say(agent: BaseAgent, text: string, skillSlugs?: string[]) {
   const events: AgentEvent[] = [];

@@ -9,6 +9,7 @@ import type {
   AgentHostCallbacks,
   AgentSource,
   BackendConfig,
+  BrowserActionInfo,
   ChatOptions,
   LLMQueryRequest,
   LLMQueryResult,
@@ -41,6 +42,9 @@ import { buildCallLlmRequest } from './session-tools/call-llm/request.ts';
 import { UsageTracker } from './conversation/usage-tracker.ts';
 import { buildSpawnSessionHelp, toSpawnSessionRequest } from './session-tools/spawn-session-input.ts';
 import { EarlierConversation } from './conversation/earlier-conversation.ts';
+import { registerSession } from './session-registration.ts';
+import type { ToolHookHost } from './tool-gate/check-context.ts';
+import { PermissionBridge } from './tool-gate/permission-bridge.ts';
 
 /**
  * One session's agent, without the road to its model. A backend turns one user message into a stream of events;
@@ -76,6 +80,8 @@ export abstract class BaseAgent implements AgentHostCallbacks {
   readonly pathProcessor = new PathProcessor();
   readonly usageTracker: UsageTracker;
   readonly prerequisiteManager: PrerequisiteManager;
+  protected readonly permissions: PermissionBridge;
+  protected readonly unregister: () => void;
   readonly #earlier: EarlierConversation;
   #configWatcher: ConfigWatcherManager | null = null;
   #pendingRestart: PendingSourceActivationRestart | null = null;
@@ -111,6 +117,12 @@ export abstract class BaseAgent implements AgentHostCallbacks {
       onDebug: debug,
     });
     this.prerequisiteManager = new PrerequisiteManager(workspace.rootPath, debug);
+    this.permissions = new PermissionBridge({
+      permissionManager: this.permissionManager,
+      getHandler: () => this.onPermissionRequest,
+      debug,
+    });
+    this.unregister = registerSession(this._sessionId, config, this);
   }
 
   // What every backend provides.
@@ -120,11 +132,9 @@ export abstract class BaseAgent implements AgentHostCallbacks {
     attachments?: AgentAttachment[],
     options?: ChatOptions,
   ): AsyncGenerator<AgentEvent>;
-  abstract abort(reason?: string): void | Promise<void>;
   /** Ends a running turn at once. */
   abstract forceAbort(reason?: AbortReason): void;
   abstract isProcessing(): boolean;
-  abstract respondToPermission(requestId: string, allowed: boolean, alwaysAllow?: boolean): void;
   abstract runMiniCompletion(prompt: string): Promise<string | null>;
   abstract queryLlm(request: LLMQueryRequest): Promise<LLMQueryResult>;
 
@@ -151,6 +161,10 @@ export abstract class BaseAgent implements AgentHostCallbacks {
 
   async postInit(): Promise<PostInitResult> {
     return { authInjected: true };
+  }
+
+  abort(): void {
+    this.forceAbort();
   }
 
   /** Stops the turn because control passes to the user; nothing failed. */
@@ -233,6 +247,35 @@ export abstract class BaseAgent implements AgentHostCallbacks {
     this.prerequisiteManager.resetReadState();
   }
 
+  // Questions to the user.
+
+  respondToPermission(requestId: string, allowed: boolean, alwaysAllow = false): void {
+    this.permissions.respondToPermission(requestId, allowed, alwaysAllow);
+  }
+
+  /** False at once where nobody can be asked. */
+  requestBrowserActionConfirmation(info: BrowserActionInfo): Promise<boolean> {
+    return this.permissions.requestBrowserActionConfirmation(info);
+  }
+
+  protected toolHookHost(): ToolHookHost {
+    const { workspace, session, automationSystem, onImageResize } = this.config;
+    return {
+      sessionId: this._sessionId,
+      session,
+      workspace,
+      workingDirectory: this.workingDirectory,
+      sourceManager: this.sourceManager,
+      permissionManager: this.permissionManager,
+      prerequisiteManager: this.prerequisiteManager,
+      permissions: this.permissions,
+      automations: automationSystem,
+      onImageResize,
+      onSourceActivationRequest: this.onSourceActivationRequest,
+      debug: (message) => this.debug(message),
+    };
+  }
+
   // Settings.
 
   getModel(): string {
@@ -273,11 +316,6 @@ export abstract class BaseAgent implements AgentHostCallbacks {
     const { workspace, session } = this.config;
     const own = getSessionPath(workspace.rootPath, this._sessionId);
     return session?.workingDirectory || (existsSync(own) ? own : workspace.rootPath);
-  }
-
-  /** What to tell the user when the folder has gone. */
-  protected missingFolder(): string | undefined {
-    return existsSync(this.shellFolder) ? undefined : `Directory not found: ${this.shellFolder}`;
   }
 
   /** Only before the backend's first turn: a session can be resumed only where it ran. */
@@ -406,6 +444,7 @@ export abstract class BaseAgent implements AgentHostCallbacks {
   }
 
   destroy(): void {
+    this.unregister();
     this.stopConfigWatcher();
     this.permissionManager.clearWhitelists();
     this.sourceManager.resetSeenSources();

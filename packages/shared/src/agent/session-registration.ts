@@ -9,18 +9,16 @@ import {
   type SessionScopedToolCallbacks,
 } from './session-callback-registry.ts';
 
-type OwnTools = Pick<SessionScopedToolCallbacks, 'queryFn' | 'spawnSessionFn'>;
+interface RegisteredAgent extends AgentHostCallbacks {
+  queryLlm: SessionScopedToolCallbacks['queryFn'] & {};
+  preExecuteSpawnSession: SessionScopedToolCallbacks['spawnSessionFn'] & {};
+}
 
 /**
  * Makes the agent known under its session's id, where the session's tools and the mode's listeners look for it. The
  * callbacks are read when they are needed, since the host sets them later. Returns what undoes it.
  */
-export function registerSession(
-  id: string,
-  { session, isHeadless }: BackendConfig,
-  host: AgentHostCallbacks,
-  ownTools: OwnTools,
-): () => void {
+export function registerSession(id: string, { session, isHeadless }: BackendConfig, host: RegisteredAgent): () => void {
   const log = (message: string) => host.onDebug?.(`[Agent] ${message}`);
   const initialMode = session?.permissionMode ?? loadConfigDefaults().workspaceDefaults.permissionMode;
   initializeModeState(id, initialMode, {
@@ -39,7 +37,8 @@ export function registerSession(
       log(`onQuestionAsked received: ${request.question.slice(0, 60)}`);
       return host.onQuestionAsked?.(request);
     },
-    ...ownTools,
+    queryFn: (request) => host.queryLlm(request),
+    spawnSessionFn: (input) => host.preExecuteSpawnSession(input),
   });
   return () => {
     clearPlanFileState(id);

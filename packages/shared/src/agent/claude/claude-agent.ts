@@ -14,7 +14,6 @@ import type {
   AgentEvent,
   AgentEventOf,
   BackendConfig,
-  BrowserActionInfo,
   ChatOptions,
   LLMQueryRequest,
   LLMQueryResult,
@@ -34,10 +33,8 @@ import { buildToolGate } from './tools/hooks.ts';
 import { detectInactiveSourceToolError } from './turn/inactive-source.ts';
 import { queryLlm, runMiniCompletion } from './one-shot.ts';
 import { getDefaultOptions } from './options.ts';
-import { PermissionBridge } from '../tool-gate/permission-bridge.ts';
 import { resolveProjectContext } from '../conversation/project-context.ts';
 import type { SDKMessage, SdkQueryOptions } from './sdk-types.ts';
-import { registerSession } from '../session-registration.ts';
 import { processError } from './process/spawn-error.ts';
 import { PinnedSystemPrompt } from './process/system-prompt.ts';
 import { keepHelpersInTurn } from './tools/foreground-helpers.ts';
@@ -58,10 +55,8 @@ export class ClaudeAgent extends BaseAgent {
   readonly #auth: ClaudeAuth;
   readonly #conversation: ClaudeConversation;
   readonly #adapter: ClaudeEventAdapter;
-  readonly #permissions: PermissionBridge;
   readonly #prompt = new PinnedSystemPrompt();
   readonly #usage: UsageLedger;
-  readonly #unregister: () => void;
   #isInTurn = false;
   #pendingSteerMessage: string | null = null;
   #lastTurnHadAttachments = false;
@@ -82,17 +77,8 @@ export class ClaudeAgent extends BaseAgent {
       onDebug: (message) => this.debug(message),
       mapSDKError: (kind, text) => this.#mapSDKError(kind, text),
     });
-    this.#permissions = new PermissionBridge({
-      permissionManager: this.permissionManager,
-      getHandler: () => this.onPermissionRequest,
-      debug: (message) => this.debug(message),
-    });
     this.#conversation = this.#createConversation();
     this.debug(`Using model: ${model}`);
-    this.#unregister = registerSession(this._sessionId, this.config, this, {
-      queryFn: (request) => this.queryLlm(request),
-      spawnSessionFn: (input) => this.preExecuteSpawnSession(input),
-    });
     if (!config.isHeadless) this.startConfigWatcher();
   }
 
@@ -318,33 +304,15 @@ export class ClaudeAgent extends BaseAgent {
     return buildToolGate(
       {
         decide: async (call, signal) => {
-          const decision = await decideToolCall(call, this.#toolHookHost(), signal);
+          const decision = await decideToolCall(call, this.toolHookHost(), signal);
           return this.config.isAnswerHandedOn?.() ? keepHelpersInTurn(call, decision) : decision;
         },
-        checkToolPermission: (...call) => this.#permissions.checkToolPermission(...call),
+        checkToolPermission: (...call) => this.permissions.checkToolPermission(...call),
         takeSteering: () => this.#deliverSteering(),
         onBackgroundEvent: (event) => this.onBackgroundEvent?.(event),
       },
       userHooks,
     );
-  }
-
-  #toolHookHost() {
-    const { workspace, session, automationSystem, onImageResize } = this.config;
-    return {
-      sessionId: this._sessionId,
-      session,
-      workspace,
-      workingDirectory: this.workingDirectory,
-      sourceManager: this.sourceManager,
-      permissionManager: this.permissionManager,
-      prerequisiteManager: this.prerequisiteManager,
-      permissions: this.#permissions,
-      automations: automationSystem,
-      onImageResize,
-      onSourceActivationRequest: this.onSourceActivationRequest,
-      debug: (message: string) => this.debug(message),
-    };
   }
 
   async #mapSDKError(kind: string, text: string): Promise<AgentEvent> {
@@ -361,10 +329,6 @@ export class ClaudeAgent extends BaseAgent {
 
   isProcessing(): boolean {
     return this.#isInTurn;
-  }
-
-  abort(): void {
-    this.forceAbort();
   }
 
   forceAbort(reason: AbortReason = 'user_stop'): void {
@@ -417,15 +381,6 @@ export class ClaudeAgent extends BaseAgent {
     this.#conversation.stopSubagents();
   }
 
-  respondToPermission(requestId: string, allowed: boolean, alwaysAllow = false): void {
-    this.#permissions.respondToPermission(requestId, allowed, alwaysAllow);
-  }
-
-  /** False at once where nobody can be asked. */
-  requestBrowserActionConfirmation(info: BrowserActionInfo): Promise<boolean> {
-    return this.#permissions.requestBrowserActionConfirmation(info);
-  }
-
   override getSdkSlashCommands(): string[] {
     return this.#offered(this.#adapter.sdkSlashCommands);
   }
@@ -459,12 +414,11 @@ export class ClaudeAgent extends BaseAgent {
   override destroy(): void {
     this.#abortReason ??= 'user_stop';
     this.#conversation.close();
-    this.#permissions.clear();
+    this.permissions.clear();
     this.#prompt.reset();
     this.onSourcesListChange = undefined;
     this.onConfigValidationError = undefined;
     this.onUsageUpdate = undefined;
-    this.#unregister();
     super.destroy();
   }
 }

@@ -1,9 +1,9 @@
+import { existsSync } from 'node:fs';
 import { ASKS_NOBODY } from '../backend/notices.ts';
 import { buildProgramEnv } from '../backend/program-environment.ts';
 import type { AgentAttachment, AgentEvent, BackendConfig, LLMQueryRequest, LLMQueryResult } from '../backend/types.ts';
 import { BaseAgent } from '../base-agent.ts';
 import { buildTextPrompt } from '../claude/turn/user-message.ts';
-import { registerSession } from '../session-registration.ts';
 import { LLM_QUERY_TIMEOUT_MS } from '../session-tools/call-llm/request.ts';
 import { chatArgs, queryArgs } from './command-line.ts';
 import { CursorRun } from './cursor-run.ts';
@@ -19,20 +19,17 @@ export class CursorAgent extends BaseAgent {
   protected readonly backendName = 'Cursor';
   readonly #adapter = new CursorEventAdapter();
   readonly #queries = new Set<CursorRun>();
-  readonly #unregister: () => void;
   #turn: CursorRun | undefined;
   #hasToldThatItDecides = false;
 
   constructor(config: BackendConfig) {
     super(config, 'auto');
-    this.#unregister = registerSession(this._sessionId, config, this, {});
   }
 
   protected async *chatImpl(message: string, attachments?: AgentAttachment[]): AsyncGenerator<AgentEvent> {
     const binary = findCursorAgent();
     if (!binary) return yield* failed(`${NOT_INSTALLED} Install it from ${CURSOR_INSTALL_PAGE}, then reconnect.`);
-    const missing = this.missingFolder();
-    if (missing) return yield* failed(missing);
+    if (!existsSync(this.shellFolder)) return yield* failed(`Directory not found: ${this.shellFolder}`);
     const resumeSessionId = this.#adapter.getCursorSessionId();
     // The program's conversation is known only to this agent; a later one has to tell what was said.
     const earlier = resumeSessionId ? null : this.buildRecoveryContext();
@@ -72,16 +69,12 @@ export class CursorAgent extends BaseAgent {
     return this.#turn !== undefined;
   }
 
-  abort(): void {
-    this.forceAbort();
-  }
-
   forceAbort(): void {
     this.#turn?.stop();
     this.#turn = undefined;
   }
 
-  respondToPermission(): void {
+  override respondToPermission(): void {
     this.debug('[cursor] respondToPermission ignored: the CLI decides by flag, not by prompt');
   }
 
@@ -112,7 +105,6 @@ export class CursorAgent extends BaseAgent {
   override destroy(): void {
     this.forceAbort();
     for (const query of this.#queries) query.stop();
-    this.#unregister();
     super.destroy();
   }
 }

@@ -6,15 +6,12 @@ import type {
   AgentAttachment,
   AgentEvent,
   BackendConfig,
-  BrowserActionInfo,
   LLMQueryRequest,
   LLMQueryResult,
 } from '../backend/types.ts';
 import { BaseAgent } from '../base-agent.ts';
 import { SourceActivationDrainController } from '../managers/source-activation-drain.ts';
 import { runBrowserTool } from '../session-tools/browser-tool.ts';
-import { registerSession } from '../session-registration.ts';
-import { PermissionBridge } from '../tool-gate/permission-bridge.ts';
 import { PiConversation } from './process/conversation.ts';
 import { RequestTimeoutError } from './process/requests.ts';
 import { ConversationLostError, type ServerProcess } from './process/server-process.ts';
@@ -36,10 +33,8 @@ export class PiAgent extends BaseAgent {
   protected readonly backendName = 'Velto Backend';
   readonly #conversation: PiConversation;
   readonly #adapter: PiEventAdapter;
-  readonly #permissions: PermissionBridge;
   readonly #tools: HostTools;
   readonly #knownFiles = new KnownFiles();
-  readonly #unregister: () => void;
   #turn: Turn | undefined;
   #steering: string | undefined;
 
@@ -47,11 +42,6 @@ export class PiAgent extends BaseAgent {
     super({ ...config, provider: 'pi' }, '', getModelContextWindow(config.model ?? ''));
     this.#adapter = new PiEventAdapter({ miniModel: config.miniModel, toErrorEvent: (text) => this.#failure(text) });
     this.#adapter.setSessionDir(this.sessionPath);
-    this.#permissions = new PermissionBridge({
-      permissionManager: this.permissionManager,
-      getHandler: () => this.onPermissionRequest,
-      debug: (message) => this.debug(message),
-    });
     this.#tools = new HostTools({
       config: this.config,
       sessionId: this._sessionId,
@@ -65,10 +55,6 @@ export class PiAgent extends BaseAgent {
       },
     });
     this.#conversation = this.#createConversation(this.#createServerMessages());
-    this.#unregister = registerSession(this._sessionId, this.config, this, {
-      queryFn: (request) => this.queryLlm(request),
-      spawnSessionFn: (input) => this.preExecuteSpawnSession(input),
-    });
     if (!config.isHeadless) this.startConfigWatcher();
   }
 
@@ -215,25 +201,15 @@ export class PiAgent extends BaseAgent {
   }
 
   #gateHost({ signal }: Turn, { cwd }: ServerProcess): GateHost {
-    const { workspace, session, automationSystem } = this.config;
     return {
+      ...this.toolHookHost(),
       signal,
-      sessionId: this._sessionId,
-      session,
-      workspace,
       workingDirectory: cwd,
-      sourceManager: this.sourceManager,
-      permissionManager: this.permissionManager,
-      prerequisiteManager: this.prerequisiteManager,
-      permissions: this.#permissions,
-      automations: automationSystem,
-      onSourceActivationRequest: this.onSourceActivationRequest,
       onSourceActivated: (sourceSlug) =>
         this.setPendingSourceActivationRestart({ sourceSlug, userMessage: this.getCurrentTurnUserMessage() ?? '' }),
       knownFiles: this.#knownFiles,
       onDocumentRead: this.config.onDocumentRead,
       emitAutomationEvent: (event, input) => this.emitAutomationEvent(event, input),
-      debug: (message) => this.debug(message),
     };
   }
 
@@ -243,17 +219,13 @@ export class PiAgent extends BaseAgent {
     return this.#turn?.isOver === false;
   }
 
-  abort(): void {
-    this.forceAbort();
-  }
-
   forceAbort(reason: AbortReason = 'user_stop'): void {
     this.#fire('Stop');
     if (reason === 'user_stop') this.#steering = undefined;
     // After a handoff the server stops by itself, once it has stored the tool's result.
     if (this.isProcessing() && !isHandoff(reason)) this.#conversation.abort();
     this.#turn?.end();
-    this.#permissions.clear();
+    this.permissions.clear();
   }
 
   /** Goes to the model after its next tool call. */
@@ -266,14 +238,6 @@ export class PiAgent extends BaseAgent {
     const message = this.#steering;
     this.#steering = undefined;
     return message;
-  }
-
-  respondToPermission(requestId: string, allowed: boolean, alwaysAllow = false): void {
-    this.#permissions.respondToPermission(requestId, allowed, alwaysAllow);
-  }
-
-  requestBrowserActionConfirmation(info: BrowserActionInfo): Promise<boolean> {
-    return this.#permissions.requestBrowserActionConfirmation(info);
   }
 
   // Single questions, beside the conversation.
@@ -341,9 +305,9 @@ export class PiAgent extends BaseAgent {
   /** The session's sources stay connected for the next agent. */
   override disposeForRestart(): Promise<void> {
     this.#turn?.end();
-    this.#permissions.clear();
+    this.permissions.clear();
     this.stopConfigWatcher();
-    this.#unregister();
+    this.unregister();
     return this.#conversation.close();
   }
 
