@@ -1,7 +1,7 @@
 import { mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
+import { afterAll, beforeAll, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { createScopedLogger, sanitizeFilename, validateFilePath } from './index.ts';
 
 const OUTSIDE = 'Access denied: file path is outside allowed directories';
@@ -65,6 +65,15 @@ describe('validateFilePath', () => {
     ['~/.velto/workspaces/w/messaging/whatsapp-auth/creds.json', SENSITIVE],
   ])('refuses %s', async (given, message) => {
     await expect(validateFilePath(given.replace('<base>', base))).rejects.toThrow(message);
+  });
+
+  it('looks on Windows at no computer that no allowed folder lies on', async () => {
+    const share = join(base, 'home/notes/a.txt').replace('/', '//');
+    expect(await validateFilePath(share)).toBe(join(home, 'notes/a.txt'));
+    vi.spyOn(process, 'platform', 'get').mockReturnValue('win32');
+    onTestFinished(() => void vi.restoreAllMocks());
+    await expect(validateFilePath(share)).rejects.toThrow(OUTSIDE);
+    expect(await validateFilePath(share, [`\\\\${base.split('/')[1]}\\projects`])).toBe(join(home, 'notes/a.txt'));
   });
 });
 

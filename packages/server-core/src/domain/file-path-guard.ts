@@ -1,7 +1,10 @@
 import { readlink, realpath, stat } from 'node:fs/promises';
 import { homedir, tmpdir } from 'node:os';
 import { basename, dirname, isAbsolute, join, normalize, resolve, sep } from 'node:path';
+import { isForeignShare } from '@velto/shared/utils/network/foreign-share';
 import { CONFIG_DIR } from '@velto/shared/utils/paths';
+
+const OUTSIDE = 'Access denied: file path is outside allowed directories';
 
 const SENSITIVE_FILES: readonly RegExp[] = [
   /\.ssh[\\/]/,
@@ -32,12 +35,14 @@ export async function validateFilePath(
   const path = normalised.startsWith('~') ? homedir() + normalised.slice(1) : normalised;
   if (!isAbsolute(path)) throw new Error('Only absolute file paths are allowed');
 
+  const allowed = await withRealPaths([homedir(), tmpdir(), ...additionalAllowedDirs]);
+  // An answer need only name the path: it is looked up before anybody clicks.
+  if (isForeignShare(filePath, allowed)) throw new Error(OUTSIDE);
   const existing = await realpath(path).catch(() => undefined);
   // Writing a new file follows the links above it, so it counts where it would really appear.
   const destination = existing ?? (await realPathOfNewFile(path));
-  const allowed = await withRealPaths([homedir(), tmpdir(), ...additionalAllowedDirs]);
   if (!allowed.some((folder) => isInside(destination, folder))) {
-    throw new Error('Access denied: file path is outside allowed directories');
+    throw new Error(OUTSIDE);
   }
   const result = existing ?? path;
   // The browser's profiles hold the cookies of the sites that the user is signed in to.
@@ -75,7 +80,7 @@ async function realPathOfNewFile(path: string, linksLeft = 40): Promise<string> 
   const target = await readlink(path).catch(() => undefined);
   // A link to a file that is missing: writing to it creates the file there.
   if (target !== undefined) {
-    if (linksLeft === 0) throw new Error('Access denied: file path is outside allowed directories');
+    if (linksLeft === 0) throw new Error(OUTSIDE);
     return realPathOfNewFile(resolve(parent, target), linksLeft - 1);
   }
   return join(await realPathOfNewFile(parent, linksLeft), basename(path));

@@ -1,5 +1,6 @@
 import { FEATURE_FLAGS } from '../feature-flags.ts';
 import { BUILT_IN_MCP_SERVERS } from '../sources/built-in-servers.ts';
+import { FOREIGN_SHARE_REFUSAL, namesForeignShare } from '../permissions/gate/foreign-shares.ts';
 import { shouldAllowToolInMode } from '../permissions/gate/mode-gate.ts';
 import { confineReading } from '../permissions/gate/read-only-shell.ts';
 import { getPermissionModeDiagnostics } from '../permissions/mode-manager.ts';
@@ -96,7 +97,11 @@ type Refusal = PreToolUseCheckResult | undefined;
 
 function checkMode(context: PreToolUseContext, mode: PermissionMode, permissionsContext: PermissionsContext): Refusal {
   const { toolName, input, sessionId, onDebug } = context;
-  const gate = shouldAllowToolInMode(toolName, input, mode, { ...context, permissionsContext });
+  const folders = [context.workingDirectory, context.shellFolder, context.workspaceRootPath];
+  const gate =
+    mode === 'safe' && namesForeignShare(toolName, input, folders)
+      ? { allowed: false as const, reason: FOREIGN_SHARE_REFUSAL }
+      : shouldAllowToolInMode(toolName, input, mode, { ...context, permissionsContext });
   if (gate.allowed) return undefined;
   const reason = withPermissionModeContext(gate.reason, sessionId, mode);
   onDebug?.(`Permission mode ${mode}: blocking ${toolName} — ${reason}`);

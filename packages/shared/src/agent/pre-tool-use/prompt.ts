@@ -1,4 +1,5 @@
 import { validateCommandLine } from '../../permissions/commands/index.ts';
+import { namesForeignShare } from '../../permissions/gate/foreign-shares.ts';
 import { FILE_WRITE_TOOLS, shouldAllowToolInMode, writtenPath } from '../../permissions/gate/mode-gate.ts';
 import { apiCallOf, isApiCallAllowedWithConfig, isApiTool } from '../../permissions/gate/mode-gate-sources.ts';
 import { namesSecrets } from '../../permissions/gate/secret-places.ts';
@@ -50,6 +51,9 @@ export function shouldPromptInAskMode(
     debug: (message) => onDebug?.(message),
   };
   const { workingDirectory } = permissionManager;
+  if (namesForeignShare(toolName, input, [workingDirectory, shellFolder, question.workspaceRootPath])) {
+    return askInAnyCase(question);
+  }
   const isGuarded = () => namesSecrets(toolName, input, { workingDirectory, shellFolder });
   return askAbout(question) ?? (isGuarded() ? askInAnyCase(question) : undefined);
 }

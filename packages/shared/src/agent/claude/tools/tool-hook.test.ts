@@ -1,7 +1,9 @@
-import { expect, onTestFinished, test } from 'vitest';
+import { truncateSync, writeFileSync } from 'node:fs';
 import { join, relative } from 'node:path';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import type { PermissionRequest } from '../../../permissions/permission-request.ts';
 import { getSessionPath } from '../../../sessions/paths.ts';
+import { PrerequisiteManager } from '../../managers/prerequisite-manager.ts';
 import { makeSessionFixture } from '../../pre-tool-use/fixture.ts';
 import type { ToolHookHost } from '../../tool-gate/check-context.ts';
 import { PermissionBridge } from '../../tool-gate/permission-bridge.ts';
@@ -56,4 +58,20 @@ test('no command that is meant for a folder that has gone runs in the folder of 
   host.session!.workingDirectory = '/on/a/drive';
   expect(JSON.stringify(await run('ls', own))).toContain('Directory not found: /on/a/drive');
   expect(await run('ls', 'src')).toEqual({ continue: true });
+});
+
+test('a picture is looked at only once it may be read', async () => {
+  const { root, host, asked } = startHost();
+  const path = join(root, 'large.png');
+  writeFileSync(path, '');
+  truncateSync(path, 2 ** 23);
+  const onImageResize = vi.fn(async () => 'small.png');
+  Object.assign(host, { onImageResize, prerequisiteManager: new PrerequisiteManager(root) });
+  const read = (file_path: string) =>
+    decideToolCall({ tool_name: 'Read', tool_use_id: 'id', tool_input: { file_path } } as PreToolUseInput, host);
+  vi.spyOn(process, 'platform', 'get').mockReturnValue('win32');
+  onTestFinished(() => void vi.restoreAllMocks());
+  expect(await read(`/${path}`)).toMatchObject({ reason: 'User denied permission' });
+  expect([asked.length, onImageResize.mock.calls.length]).toEqual([1, 0]);
+  expect(await read(path)).toMatchObject({ hookSpecificOutput: { updatedInput: { file_path: 'small.png' } } });
 });

@@ -20,22 +20,29 @@ const changed = (updatedInput: Record<string, unknown>): ToolHookResult => ({
 
 const block = (reason: string): ToolHookResult => ({ continue: false, decision: 'block', reason });
 
+const inputOf = ({ tool_input }: PreToolUseInput) => (tool_input ?? {}) as Record<string, unknown>;
+
 /** Decides about one tool call of the model; it may wait for the user. */
 export async function decideToolCall(
   call: PreToolUseInput,
   host: ToolHookHost,
   signal?: AbortSignal,
 ): Promise<ToolHookResult> {
+  const result = await checkCall(call, host, signal);
+  if (call.tool_name !== 'Read' || !result.continue) return result;
+  // Only now: a look at the file may be what the user was asked about.
+  const input = result.hookSpecificOutput?.updatedInput ?? inputOf(call);
+  const image = await checkImageRead(input.file_path, host);
+  if (!image) return result;
+  return 'refuse' in image ? blockWithReason(image.refuse) : changed({ ...input, file_path: image.redirectTo });
+}
+
+async function checkCall(call: PreToolUseInput, host: ToolHookHost, signal?: AbortSignal): Promise<ToolHookResult> {
   const { tool_name: toolName, tool_use_id: toolUseId } = call;
   // A call that can't be told from others can't be checked either.
   if (!toolName || !toolUseId) return blockWithReason('The call names no tool or has no id.');
-  const input = (call.tool_input ?? {}) as Record<string, unknown>;
-  if (toolName === 'Read') {
-    host.prerequisiteManager.trackReadTool(input);
-    const image = await checkImageRead(input.file_path, host);
-    if (image)
-      return 'refuse' in image ? blockWithReason(image.refuse) : changed({ ...input, file_path: image.redirectTo });
-  }
+  const input = inputOf(call);
+  if (toolName === 'Read') host.prerequisiteManager.trackReadTool(input);
   const missing = findMissingFolder(call, host);
   if (missing) return blockWithReason(`Directory not found: ${missing}`);
   const result = runPreToolUseChecks({ ...contextOf(toolName, input, host), shellFolder: call.cwd });

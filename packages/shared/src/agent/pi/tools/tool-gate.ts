@@ -75,14 +75,25 @@ async function decide(call: Request, host: GateHost): Promise<ToolDecision> {
     if (refusal) return block(refusal);
     result = check();
   }
-  if (result.type !== 'block' && toolName === 'Write' && !host.knownFiles.isKnown(path)) return block(UNREAD);
-  if (toolName === 'Read') host.knownFiles.noteRead(path);
-  if (toolName === 'Write' || toolName === 'Edit') host.knownFiles.noteChange(path);
+  const note = () => {
+    if (toolName === 'Read') host.knownFiles.noteRead(path);
+    if (toolName === 'Write' || toolName === 'Edit') host.knownFiles.noteChange(path);
+  };
+  // A look at the file may be the very thing that was refused or is asked about.
+  const mayLook = result.type !== 'block' && (result.type !== 'prompt' || result.promptType === 'file_write');
+  if (mayLook && toolName === 'Write' && !host.knownFiles.isKnown(path)) return block(UNREAD);
+  if (mayLook) note();
+  const decision = await settle(call, result, host);
+  if (!mayLook && decision.action !== 'block') note();
+  return decision;
+}
+
+async function settle(call: Request, result: PreToolUseCheckResult, host: GateHost): Promise<ToolDecision> {
   switch (result.type) {
     case 'modify':
       return { action: 'modify', input: result.input };
     case 'block':
-      reportBlock(toolName, result.reason, host);
+      reportBlock(call.toolName, result.reason, host);
       return block(result.reason);
     case 'source_activation_needed':
       // The checks ended before they asked the user, so this is no permission.
