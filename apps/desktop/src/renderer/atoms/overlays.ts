@@ -1,12 +1,6 @@
 import type { SourceType } from '@velto/shared/sources/types';
 import { atom } from 'jotai';
 
-export interface EntityOpeners {
-  openAddSource?: (type?: SourceType) => void;
-  openAddSkill?: () => void;
-  openAddAutomation?: () => void;
-}
-
 /** Each new request opens the small chat in which the user describes what an agent should add. */
 export const addEntityAtom = atom<{ kind: 'source' | 'skill' | 'automation'; sourceType?: SourceType } | null>(null);
 

@@ -9,12 +9,11 @@ import type {
   PermissionResponseOptions,
 } from '@velto/shared/protocol/sessions';
 import type { LoadedSkill } from '@velto/shared/skills/types';
-import type { LoadedSource } from '@velto/shared/sources/types';
+import type { LoadedSource, SourceType } from '@velto/shared/sources/types';
 import type { StatusConfig } from '@velto/shared/statuses/types';
 import { atom, useAtomValue } from 'jotai';
 import { createContext, useCallback, useContext, useMemo } from 'react';
 import type { Session } from '../../shared/types.ts';
-import type { EntityOpeners } from '../atoms/overlays.ts';
 import {
   pendingCredentialsAtom,
   pendingPermissionsAtom,
@@ -32,16 +31,11 @@ export interface NewChatActionParams {
   input?: string;
 }
 
-/** What the frame adds for the screens inside it. A screen offers no entry for a member that is absent. */
-export interface FrameMembers extends EntityOpeners {
-  onJumpToTaskSessions?: (sessionId: string) => void;
-}
-
 /**
  * What the window's root offers to every screen. A change of it redraws them all, so sessions, their requests and
  * their options are not in it: the hooks below read those from the store.
  */
-export interface AppShellContextType extends FrameMembers {
+export interface AppShellContextType {
   workspaces: Workspace[];
   activeWorkspaceId: string;
   activeWorkspaceSlug: string;
@@ -56,6 +50,11 @@ export interface AppShellContextType extends FrameMembers {
   enabledModes: PermissionMode[];
   sendMessageKey: SendMessageKey;
   isCompactMode: boolean;
+
+  openAddSource: (type?: SourceType) => void;
+  openAddSkill: () => void;
+  openAddAutomation: () => void;
+  onJumpToTaskSessions: (sessionId: string) => void;
 
   onCreateSession: (workspaceId: string, options?: CreateSessionOptions) => Promise<Session>;
   onSendMessage: (

@@ -19,7 +19,6 @@ import { ListPlaceholder } from '../app-shell/entity-lists/list-parts.tsx';
 import { ProblemsNotice } from '../app-shell/entity-lists/ProblemsNotice.tsx';
 import { MenuEntry } from '../app-shell/entity-lists/ResourceMenus.tsx';
 import type { NavigatorProps } from '../app-shell/screens/navigators.tsx';
-import { hasPage } from '../app-shell/screens/pages.tsx';
 import { EntityPanel } from '../entities/EntityPanel.tsx';
 import { EntityListBadge } from '../ui/entity/entity-list-badge.tsx';
 import { AutomationMenu } from './AutomationMenu.tsx';
@@ -38,7 +37,7 @@ const getSearchText = (automation: AutomationListItem) => `${automation.name} ${
 function AddMenu({ onAddFlow, onEditFile }: { onAddFlow: () => void; onEditFile?: () => void }) {
   const { t } = useTranslation();
   const { openAddAutomation } = useAppShellContext();
-  const openCatalog = hasPage('catalog') ? () => navigate(routes.view.automationsCatalog()) : undefined;
+  const openCatalog = () => navigate(routes.view.automationsCatalog());
   return (
     <DropdownMenu>
       <DropdownMenuTrigger>
@@ -173,7 +172,7 @@ export function AutomationsListPanel({ state: { details, filter } }: NavigatorPr
             title={t('automations.emptyTitle')}
             description={t('automations.emptyDescription')}
             addLabel={t('sidebarMenu.addAutomation')}
-            onAdd={openAddAutomation ?? addFlow}
+            onAdd={openAddAutomation}
           />
         }
       />

@@ -9,7 +9,6 @@ import { useAppShellContext } from '../../context/AppShellContext.tsx';
 import { navigate, routes } from '../../lib/navigate.ts';
 import { AddButton, ListPlaceholder } from '../app-shell/entity-lists/list-parts.tsx';
 import type { NavigatorProps } from '../app-shell/screens/navigators.tsx';
-import { hasPage } from '../app-shell/screens/pages.tsx';
 import { EntityPanel } from '../entities/EntityPanel.tsx';
 import { EntityListBadge } from '../ui/entity/entity-list-badge.tsx';
 import { FlowMenu } from './FlowMenu.tsx';
@@ -50,7 +49,7 @@ function FlowList({ selectedId }: { selectedId?: string }) {
     trailing: flow.lastRun && <RunIcon status={flow.lastRun.status} />,
     menu: <FlowMenu {...actionsOf(flow)} canRun={flow.valid} />,
   });
-  const catalog = hasPage('catalog') && (
+  const catalog = (
     <IconButton label={t('composer.selectFromCatalog')} onClick={() => navigate(routes.view.flowsCatalog())}>
       <LayoutGrid />
     </IconButton>

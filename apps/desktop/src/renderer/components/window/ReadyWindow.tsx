@@ -1,17 +1,13 @@
 import type { LlmConnectionWithStatus } from '@velto/shared/config/llm/llm-connections';
 import type { Workspace } from '@velto/shared/config/types';
+import type { SourceType } from '@velto/shared/sources/types';
 import { PlatformProvider } from '@velto/ui';
 import { useStore } from 'jotai';
 import { lazy, Suspense, useCallback, useEffect, useMemo, type ReactNode, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { ParsedRoute } from '../../../shared/route-parser.ts';
 import { addEntityAtom } from '../../atoms/overlays.ts';
-import {
-  AppShellProvider,
-  useAppShellContext,
-  type AppShellContextType,
-  type FrameMembers,
-} from '../../context/AppShellContext.tsx';
+import { AppShellProvider, useAppShellContext, type AppShellContextType } from '../../context/AppShellContext.tsx';
 import { NavigationProvider, type NavigateOptions } from '../../context/NavigationContext.tsx';
 import { useLinkInterceptor } from '../../hooks/use-link-interceptor.ts';
 import { useNotifications } from '../../hooks/use-notifications.ts';
@@ -76,7 +72,7 @@ export function WindowProvider({ children, ...props }: ReadyWindowProps & { chil
   useAirNotifications(showRouteNotification);
   useDesktopFeatures();
   const { isLoaded, loadError, reload } = useSessions(drafts, notify);
-  const openers = useFrameMembers();
+  const openers = useOpeners();
 
   const { handleOpenFile, previewState, closePreview } = useLinkInterceptor(LINK_OPERATIONS);
   useEffect(() => closeOnNavigation(closePreview), [closePreview]);
@@ -190,14 +186,14 @@ export function ReadyWindow(props: ReadyWindowProps) {
   );
 }
 
-function useFrameMembers(): FrameMembers {
+function useOpeners() {
   const store = useStore();
   return useMemo(
     () => ({
-      openAddSource: (sourceType) => store.set(addEntityAtom, { kind: 'source', sourceType }),
+      openAddSource: (sourceType?: SourceType) => store.set(addEntityAtom, { kind: 'source', sourceType }),
       openAddSkill: () => store.set(addEntityAtom, { kind: 'skill' }),
       openAddAutomation: () => store.set(addEntityAtom, { kind: 'automation' }),
-      onJumpToTaskSessions: (id) => jumpToTaskSessions(store, id),
+      onJumpToTaskSessions: (id: string) => jumpToTaskSessions(store, id),
     }),
     [store],
   );

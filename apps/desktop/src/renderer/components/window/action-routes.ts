@@ -75,7 +75,7 @@ export function createActionRouteHandler(store: Store, getShell: () => ShellOper
 
   return async ({ name, id, params }: ParsedRoute, options: NavigateOptions = {}): Promise<void> => {
     if (name === 'new-session') return startChat(params, options);
-    if (name === 'add-source') return getShell().openAddSource?.();
+    if (name === 'add-source') return getShell().openAddSource();
     if (name === 'copy') return copy(params.text, options.isFromLink);
     if (!Object.hasOwn(commandsWithId, name)) console.warn('[Navigation] Unknown action:', name);
     else if (id) await commandsWithId[name]?.(id, params, options.isFromLink);

@@ -58,6 +58,3 @@ export const SHELL_DIALOGS: readonly ShellDialogRow[] = [
   row(folderDeletionAtom, 'DeleteFolderDialog', () => import('./DeleteFolderDialog.tsx')),
   row(messagingDialogAtom, 'MessagingDialogHost', () => import('../../messaging/MessagingDialogHost.tsx')),
 ];
-
-/** Whether setting this atom would open anything; what leads to a dialog asks first. */
-export const hasDialog = (request: Atom<unknown>): boolean => SHELL_DIALOGS.some((known) => known.request === request);

@@ -14,7 +14,6 @@ import { navigate, routes } from '../../../lib/navigate.ts';
 import { EntityPanel } from '../../entities/EntityPanel.tsx';
 import type { FolderStore } from '../../entities/use-entity-folder-groups.tsx';
 import type { NavigatorProps } from '../screens/navigators.tsx';
-import { hasPage } from '../screens/pages.tsx';
 import { AddButton, ListPlaceholder } from './list-parts.tsx';
 import { MenuEntry } from './ResourceMenus.tsx';
 
@@ -52,7 +51,7 @@ export function ProjectsListPanel({ state: { details } }: NavigatorProps<'projec
     store.set(scopedProjectIdAtom, config.id);
     navigate(routes.view.allSessions(), { skipAutoSelect: true });
   };
-  const open = (project: LoadedProject) => hasPage('project') && navigate(routes.view.projects(getId(project)));
+  const open = (project: LoadedProject) => navigate(routes.view.projects(getId(project)));
   const mapItem = (project: LoadedProject) => {
     const { id, slug, name, description, colorTheme } = project.config;
     return {

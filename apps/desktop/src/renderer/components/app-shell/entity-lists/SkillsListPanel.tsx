@@ -9,7 +9,6 @@ import { SkillAvatar } from '../../entities/avatars/SkillAvatar.tsx';
 import { EntityPanel } from '../../entities/EntityPanel.tsx';
 import { EntityListBadge } from '../../ui/entity/entity-list-badge.tsx';
 import type { NavigatorProps } from '../screens/navigators.tsx';
-import { hasPage } from '../screens/pages.tsx';
 import { AddButton, ListPlaceholder } from './list-parts.tsx';
 import { READ_ONLY_SKILL, SkillMenu } from './ResourceMenus.tsx';
 import { useResourceActions } from './use-resource-actions.tsx';
@@ -17,7 +16,7 @@ import { useResourceActions } from './use-resource-actions.tsx';
 const getId = ({ slug }: LoadedSkill) => slug;
 const getName = ({ slug, metadata }: LoadedSkill) => metadata.name || slug;
 const getSearchText = ({ slug, metadata }: LoadedSkill) => [metadata.name, slug, metadata.description].join(' ');
-const open = ({ slug }: LoadedSkill) => hasPage('skill') && navigate(routes.view.skills(slug));
+const open = ({ slug }: LoadedSkill) => navigate(routes.view.skills(slug));
 
 export function SkillsListPanel({ state: { details } }: NavigatorProps<'skills'>) {
   const { t } = useTranslation();

@@ -11,7 +11,6 @@ import { EntityPanel } from '../../entities/EntityPanel.tsx';
 import { EntityListBadge } from '../../ui/entity/entity-list-badge.tsx';
 import { SetupAuthBanner } from '../banners/SetupAuthBanner.tsx';
 import type { NavigatorProps } from '../screens/navigators.tsx';
-import { hasPage } from '../screens/pages.tsx';
 import { AddButton, ListPlaceholder } from './list-parts.tsx';
 import { SourceMenu } from './ResourceMenus.tsx';
 import { findWaitingSource, getBrowserSignIn } from './source-sign-in.ts';
@@ -33,7 +32,7 @@ export function SourcesListPanel({ state: { details, filter } }: NavigatorProps<
   const add = {
     onBrowseCatalog: () => navigate(routes.view.sourcesCatalog()),
     addLabel: t('sidebarMenu.addSource'),
-    onAdd: openAddSource && (() => openAddSource(type)),
+    onAdd: () => openAddSource(type),
   };
   const waiting = findWaitingSource(items);
   const mapItem = (source: LoadedSource) => {
@@ -72,9 +71,7 @@ export function SourcesListPanel({ state: { details, filter } }: NavigatorProps<
         mapItem={mapItem}
         selection={sourceSelection}
         selectedId={details?.type === 'source' ? details.sourceSlug : undefined}
-        onItemClick={(source) =>
-          hasPage('source') && navigate(routes.view.sources({ type, sourceSlug: getId(source) }))
-        }
+        onItemClick={(source) => navigate(routes.view.sources({ type, sourceSlug: getId(source) }))}
         folderKind="source"
         workspaceId={activeWorkspaceId}
         containerProps={{ 'aria-label': t('sidebar.sources'), 'data-list-role': 'sources' }}

@@ -6,7 +6,6 @@ import { desktopApi } from '../../../lib/desktop-api.ts';
 import { navigate, routes } from '../../../lib/navigate.ts';
 import { toast } from '../../ui/toaster.tsx';
 import { showFailure } from '../../window/show-failure.ts';
-import { hasPage } from '../screens/pages.tsx';
 
 /** By workspace and source: a second call must not load the start page over a sign-in that is under way. */
 const signInPanes = new Map<string, string | undefined>();
@@ -33,12 +32,9 @@ export function getBrowserSignIn(workspaceId: string, { config }: LoadedSource):
   return () => void signIn().catch(showFailure);
 }
 
-/** The first source that waits for the user and that this window can help. */
+/** The first source that waits for the user. */
 export function findWaitingSource(sources: readonly LoadedSource[]) {
-  const source = sources.find(
-    (one) =>
-      one.config.enabled !== false && sourceNeedsAuthentication(one) && (isOAuthSource(one) || hasPage('source')),
-  );
+  const source = sources.find((one) => one.config.enabled !== false && sourceNeedsAuthentication(one));
   if (!source) return undefined;
   const { slug, name } = source.config;
   const route = isOAuthSource(source) ? routes.action.oauth(slug) : routes.view.sources({ sourceSlug: slug });

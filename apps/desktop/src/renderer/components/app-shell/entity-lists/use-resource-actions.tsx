@@ -15,7 +15,6 @@ import { toast } from '../../ui/toaster.tsx';
 import { failWith } from '../../window/show-failure.ts';
 import { confirmDeletion } from '../dialogs/confirm-deletion.ts';
 import { NameDialog } from '../dialogs/NameDialog.tsx';
-import { hasPage } from '../screens/pages.tsx';
 
 interface Resource {
   slug: string;
@@ -63,7 +62,7 @@ export function useResourceActions(kind: keyof typeof KINDS) {
     const revealFailed = failWith(t('toast.failedToReveal', { fileManager: getFileManagerName(t) }));
     return {
       onRename: () => setRenamed(resource),
-      onOpenInNewWindow: hasPage(kind) ? () => onOpenUrl(`velto://${pathOf(slug)}?window=focused`) : undefined,
+      onOpenInNewWindow: () => onOpenUrl(`velto://${pathOf(slug)}?window=focused`),
       canShowInFinder: !isRemote,
       onShowInFinder: () => void desktopApi().showInFolder(folderPath).catch(revealFailed),
       onSendToWorkspace: workspaces.length > 1 ? send : undefined,

@@ -18,7 +18,7 @@ export interface NavigatorRow<Type extends NavigatorType> {
 }
 
 /** The list beside the panels, by navigator. */
-const NAVIGATORS: { [Type in NavigatorType]?: NavigatorRow<Type> } = {
+const NAVIGATORS: { [Type in NavigatorType]: NavigatorRow<Type> } = {
   sessions: { List: ({ state }) => <SessionsNavigator filter={state.filter} /> },
   settings: {
     List: lazyExport(() => import('../../../pages/settings/SettingsNavigator.tsx'), 'SettingsList'),
@@ -69,8 +69,8 @@ const NAVIGATORS: { [Type in NavigatorType]?: NavigatorRow<Type> } = {
 };
 
 export function findNavigator(type: NavigatorType): NavigatorRow<NavigatorType> | undefined {
-  const row = NAVIGATORS[type] as NavigatorRow<NavigatorType> | undefined;
-  return row?.channel && !desktopApi().isChannelAvailable(row.channel) ? undefined : row;
+  const row = NAVIGATORS[type] as NavigatorRow<NavigatorType>;
+  return row.channel && !desktopApi().isChannelAvailable(row.channel) ? undefined : row;
 }
 
 export const hasNavigator = (type: NavigatorType): boolean => findNavigator(type) !== undefined;

@@ -11,7 +11,6 @@ import { desktopApi } from '../../../lib/desktop-api.ts';
 import { navigate } from '../../../lib/navigate.ts';
 import { showFailure } from '../../window/show-failure.ts';
 import { confirmDeletion } from '../dialogs/confirm-deletion.ts';
-import { hasNavigator } from '../screens/navigators.tsx';
 
 export function AddItem({ labelKey, onAdd }: { labelKey: string; onAdd: () => void }) {
   const { t } = useTranslation();
@@ -25,7 +24,6 @@ export function AddItem({ labelKey, onAdd }: { labelKey: string; onAdd: () => vo
 
 function ConfigureItem({ labelKey, subpage }: { labelKey: string; subpage: SettingsSubpage }) {
   const { t } = useTranslation();
-  if (!hasNavigator('settings')) return null;
   return (
     <StyledDropdownMenuItem onClick={() => navigate(routes.view.settings(subpage))}>
       <Settings2 />

@@ -18,7 +18,6 @@ import type { LinkItem } from '../../../lib/sidebar/sidebar-items.ts';
 import { LabelIcon, LabelValueTypeIcon } from '../../entities/labels/LabelIcon.tsx';
 import { StatusMark, useSessionStatuses, useStatusLabel } from '../../entities/statuses/session-status.tsx';
 import { EditViewsItem, LabelsMenu, StatusesMenu, StatusMenu, ViewsMenu } from './SidebarMenu.tsx';
-import { hasNavigator } from '../screens/navigators.tsx';
 import { useSessionCounts } from './use-session-counts.ts';
 
 const ALL_VIEWS_ID = '__all__';
@@ -42,7 +41,6 @@ export function useChatEntries(go: (route: Route) => void): LinkItem[] {
   const counts = useSessionCounts();
   const labelOf = useStatusLabel();
   const current = state.navigator === 'sessions' ? getSessionFilterKey(state.filter) : undefined;
-  const statusMenu = hasNavigator('settings') ? <StatusesMenu /> : undefined;
 
   const entry = (filter: SessionFilter, rest: Pick<LinkItem, 'title' | 'icon'> & Partial<LinkItem>): LinkItem => {
     const key = getSessionFilterKey(filter);
@@ -92,7 +90,7 @@ export function useChatEntries(go: (route: Route) => void): LinkItem[] {
   );
   return [
     ...statusEntries,
-    entry({ kind: 'flagged' }, { title: t('sidebar.flagged'), icon: <Flag />, menu: statusMenu }),
+    entry({ kind: 'flagged' }, { title: t('sidebar.flagged'), icon: <Flag />, menu: <StatusesMenu /> }),
     entry({ kind: 'archived' }, { title: t('sidebar.archived'), icon: <Archive /> }),
     labelsEntry,
     ...(views.length > 0 ? [viewsEntry] : []),

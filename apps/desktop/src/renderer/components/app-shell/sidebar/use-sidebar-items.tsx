@@ -52,10 +52,10 @@ function usePlaceMenus(go: (route: Route) => void): Partial<Record<string, React
   return {
     'nav:projects': <AddItem labelKey="sidebarMenu.addProject" onAdd={addProject} />,
     'nav:chats': <AllChatsMenu />,
-    'nav:sources': openAddSource && <AddItem labelKey="sidebarMenu.addSource" onAdd={openAddSource} />,
-    'nav:skills': openAddSkill && <AddItem labelKey="sidebarMenu.addSkill" onAdd={openAddSkill} />,
+    'nav:sources': <AddItem labelKey="sidebarMenu.addSource" onAdd={openAddSource} />,
+    'nav:skills': <AddItem labelKey="sidebarMenu.addSkill" onAdd={openAddSkill} />,
     'nav:flows': <AddItem labelKey="flows.new" onAdd={() => go(routes.view.flowEdit(NEW_FLOW))} />,
-    'nav:automations': openAddAutomation && <AddItem labelKey="sidebarMenu.addAutomation" onAdd={openAddAutomation} />,
+    'nav:automations': <AddItem labelKey="sidebarMenu.addAutomation" onAdd={openAddAutomation} />,
   };
 }
 

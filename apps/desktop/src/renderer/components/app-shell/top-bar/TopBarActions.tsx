@@ -22,7 +22,6 @@ import { showFailure } from '../../window/show-failure.ts';
 import { hasCanvas } from '../../../lib/air/air-focus.ts';
 import { CanvasButtons } from '../../air/chrome/activity/CanvasButtons.tsx';
 import { DiscordIcon } from '../../ui/display/glyphs.tsx';
-import { hasDialog } from '../dialogs/dialog-table.ts';
 
 /** The addresses are settings of the build; a link without one is left out. */
 const OUTWARD_LINKS = [
@@ -100,7 +99,7 @@ export function TopBarActions({ isCompact, maxVisibleBadges }: { isCompact: bool
     <>
       {hasCanvas() && <CanvasButtons />}
       <BrowserBadges limit={maxVisibleBadges} />
-      {!isCompact && hasDialog(filesMediaOverlayAtom) && <FilesButtons />}
+      {!isCompact && <FilesButtons />}
       {hasSharedChats && (
         <IconButton label={t('shareManager.title')} side="bottom" onClick={() => setShareManagerOpen(true)}>
           <CloudUpload />

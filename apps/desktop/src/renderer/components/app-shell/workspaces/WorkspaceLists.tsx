@@ -5,7 +5,6 @@ import { useTranslation } from 'react-i18next';
 import { useActionRegistry } from '../../../actions/registry.tsx';
 import { settingsScopeAtom } from '../../../atoms/shell.ts';
 import { navigate, routes } from '../../../lib/navigate.ts';
-import { hasPage } from '../screens/pages.tsx';
 import { useWorkspaceChoices, type SwitcherFacts } from './use-workspace-choices.ts';
 import { WorkspaceButtons, WorkspaceLabel } from './WorkspaceRow.tsx';
 
@@ -41,18 +40,14 @@ export function WorkspaceMenuItems({ facts, onDone }: ListProps) {
         </StyledDropdownMenuItem>
       ))}
       <StyledDropdownMenuSeparator />
-      {add && (
-        <StyledDropdownMenuItem onClick={add}>
-          <FolderPlus />
-          {t('workspace.addWorkspace')}
-        </StyledDropdownMenuItem>
-      )}
-      {hasPage('settings') && (
-        <StyledDropdownMenuItem onClick={openSettings}>
-          <Settings />
-          {t('sidebar.settings')}
-        </StyledDropdownMenuItem>
-      )}
+      <StyledDropdownMenuItem onClick={add}>
+        <FolderPlus />
+        {t('workspace.addWorkspace')}
+      </StyledDropdownMenuItem>
+      <StyledDropdownMenuItem onClick={openSettings}>
+        <Settings />
+        {t('sidebar.settings')}
+      </StyledDropdownMenuItem>
       <StyledDropdownMenuItem onClick={() => registry.execute('app.newWindow')}>
         <AppWindow />
         {t('menu.newWindow')}
@@ -85,12 +80,10 @@ export function WorkspaceDrawerRows({ facts, onDone }: ListProps) {
           <WorkspaceButtons choice={choice} onDone={onDone} />
         </div>
       ))}
-      {add && (
-        <button type="button" className={ROW} onClick={closingFirst(add)}>
-          <FolderPlus className="text-muted mx-1 size-5" />
-          {t('workspace.addWorkspace')}
-        </button>
-      )}
+      <button type="button" className={ROW} onClick={closingFirst(add)}>
+        <FolderPlus className="text-muted mx-1 size-5" />
+        {t('workspace.addWorkspace')}
+      </button>
     </div>
   );
 }

@@ -7,7 +7,6 @@ import { useAppShellContext } from '../../../context/AppShellContext.tsx';
 import { desktopApi } from '../../../lib/desktop-api.ts';
 import { toast } from '../../ui/toaster.tsx';
 import { showFailure } from '../../window/show-failure.ts';
-import { hasDialog } from '../dialogs/dialog-table.ts';
 import { useRemoteHealth } from './use-remote-health.ts';
 import { useWorkspaceRemoval } from './use-workspace-removal.ts';
 
@@ -48,7 +47,6 @@ export function useWorkspaceChoices({ unread, activeProblemKey }: SwitcherFacts)
   const { workspaces, activeWorkspaceId, onSelectWorkspace } = useAppShellContext();
   const showCreation = useSetAtom(workspaceCreationAtom);
   const healthOf = useRemoteHealth(workspaces.filter(({ id }) => id !== activeWorkspaceId));
-  const canCreate = hasDialog(workspaceCreationAtom);
 
   const remove = useWorkspaceRemoval();
   const choices = workspaces.map((workspace) => {
@@ -57,7 +55,7 @@ export function useWorkspaceChoices({ unread, activeProblemKey }: SwitcherFacts)
     const problemKey = isActive ? activeProblemKey : ownProblemKey;
     const open = (inNewWindow: boolean) => {
       if (!problemKey) onSelectWorkspace(workspace.id, inNewWindow).catch(showFailure);
-      else if (workspace.remoteServer && canCreate) showCreation({ reconnectWorkspace: workspace });
+      else if (workspace.remoteServer) showCreation({ reconnectWorkspace: workspace });
       else toast.error(t(problemKey), { description: workspace.name });
     };
     const hasUnread = unread[workspace.id] === true;
@@ -70,7 +68,7 @@ export function useWorkspaceChoices({ unread, activeProblemKey }: SwitcherFacts)
       remove: () => remove(workspace),
     };
   });
-  return { choices, add: canCreate ? () => showCreation({}) : undefined };
+  return { choices, add: () => showCreation({}) };
 }
 
 export type WorkspaceChoice = ReturnType<typeof useWorkspaceChoices>['choices'][number];

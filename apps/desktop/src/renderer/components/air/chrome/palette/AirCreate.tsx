@@ -25,7 +25,7 @@ export function AirCreate({ onChoose }: { onChoose: () => void }) {
           className="justify-start px-2 font-normal"
           onClick={() => {
             onChoose();
-            open?.();
+            open();
           }}
         >
           <Plus />

@@ -36,7 +36,7 @@ export function TaskMenu({ task, columns, actions, onRename }: TaskMenuProps) {
           </StyledDropdownMenuItem>
         ))}
       </Submenu>
-      {onJumpToTaskSessions && task.taskSlug && (
+      {task.taskSlug && (
         <MenuAction icon={ListTree} label={t('kanban.showChats')} onClick={() => onJumpToTaskSessions(task.id)} />
       )}
       <StyledDropdownMenuSeparator />
