@@ -128,6 +128,28 @@ it('tells the new session of a chat in another mode what the user said before, b
   expect(answer('b')).toContain('The user wrote:\nMy number is 7\n\nThe answer was:\nNoted.\n</block>');
 });
 
+it('goes on after a run of the frame with the answers that the chat shows, and not with those before them', async () => {
+  const blocks = [card('a'), { ...card('b'), deletedAt: 1 }, { ...card('c'), deletedAt: 1 }];
+  const frames = [{ id: 'f', blockIds: ['a'], createdAt: 0 }];
+  const answers = ['Monday', 'Tuesday'];
+  const { air, place, block, until, answer } = await setUp(
+    ({ message }) => say(message === 'a' ? answers.shift()! : message),
+    { blocks, groups: chat('a', 'b', 'c'), frames },
+  );
+  const send = async (id: string) => {
+    air.canvases.report(place, block(id), { deletedAt: undefined });
+    air.runs.start(place, id);
+    await until(id, 'done');
+  };
+  await send('a');
+  await runAirGroupById(air, place, 'f');
+  await send('b');
+  expect(answer('b')).toContain('Tuesday');
+  await send('c');
+  expect(answer('c')).toBe('c');
+  expect(block('c').sessionId).toBe(block('b').sessionId);
+});
+
 it('takes a connector that was switched off from a continued chat, but not one that the agent chose', async () => {
   const blocks = [
     { ...card('a'), sources: ['mail', 'docs'] },
