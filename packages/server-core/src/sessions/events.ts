@@ -62,12 +62,8 @@ export class SessionEvents {
    * and after a tool call it would stand below it.
    */
   emit<Type extends SessionEventType>(session: ManagedSession, type: Type, fields: SessionEventFields[Type]): void {
-    this.flushDelta(session);
+    this.flushDelta(session.id, session.workspace.id);
     this.send({ type, sessionId: session.id, ...fields } as SessionEvent, session.workspace.id);
-  }
-
-  flushDelta({ id, workspace }: ManagedSession): void {
-    this.#flushDelta(id, workspace.id);
   }
 
   /** The next delta is a turn's first. */
@@ -85,14 +81,14 @@ export class SessionEvents {
     }
     if (!this.#streamed.has(sessionId)) {
       this.#streamed.add(sessionId);
-      this.#flushDelta(sessionId, workspaceId);
+      this.flushDelta(sessionId, workspaceId);
     } else if (!this.#timers.has(sessionId)) {
-      const flush = () => this.#flushDelta(sessionId, workspaceId);
+      const flush = () => this.flushDelta(sessionId, workspaceId);
       this.#timers.set(sessionId, setTimeout(flush, DELTA_BATCH_INTERVAL_MS));
     }
   }
 
-  #flushDelta(sessionId: string, workspaceId: string): void {
+  flushDelta(sessionId: string, workspaceId: string): void {
     const pending = this.#takeDelta(sessionId);
     if (!pending?.text) return;
     const { text: delta, turnId } = pending;

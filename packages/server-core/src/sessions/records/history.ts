@@ -202,13 +202,13 @@ export class SessionHistory {
   /** Adds a message at the end. `secure` has to follow. */
   add(session: ManagedSession, message: Message): void {
     session.messages.push(message);
-    this.persistLast(session);
+    this.#persistLast(session);
   }
 
   /**
    * For a change that the last message makes, or is. With `secure` after it, a long chat is not written whole for it.
    */
-  persistLast(session: ManagedSession): void {
+  #persistLast(session: ManagedSession): void {
     const { id, workspace, messages, streaming } = session;
     const [before, last] = messages.slice(-2);
     const known = this.#storedEnds.get(session);
@@ -235,7 +235,7 @@ export class SessionHistory {
     this.#engine.events.hold(session.id, () => saved.promise);
     try {
       change();
-      this.persistLast(session);
+      this.#persistLast(session);
       await this.secure(session, session.messages.at(-1)?.id ?? '');
     } finally {
       saved.resolve();
@@ -281,8 +281,7 @@ export class SessionHistory {
 
   #failureOf({ id, workspace }: ManagedSession): string | undefined {
     const failure = sessionPersistenceQueue.getFailure(workspace.rootPath, id);
-    if (failure === undefined) return undefined;
-    return messageOf(failure);
+    return failure === undefined ? undefined : messageOf(failure);
   }
 
   /** Rejects when the change is not on disk. */

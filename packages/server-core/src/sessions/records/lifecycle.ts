@@ -194,7 +194,7 @@ export class SessionLifecycle {
     const session = sessions.get(sessionId);
     if (!session) return null;
     history.ensureLoaded(session);
-    events.flushDelta(session);
+    events.flushDelta(sessionId, session.workspace.id);
     return this.toSession(session, { messages: withStreamingReply(session) });
   }
 

@@ -1,6 +1,7 @@
 import type { Message } from '@velto/core/index';
 import { afterBackgrounding, endsRetry, isOpenTool, reportsFailure } from '@velto/core/message-rules';
 import type { AgentEvent, AgentEventOf, TurnUsage } from '@velto/shared/agent/backend/types';
+import { parseError } from '@velto/shared/agent/errors';
 import type { SessionEventFields, SessionEventType } from '@velto/shared/protocol/sessions';
 import { completeTask, completeTool, createMessage, findTool, withReply } from './message-records.ts';
 import type { ManagedSession } from '../types.ts';
@@ -19,7 +20,6 @@ export interface AgentEventHost {
   compactionCompleted(): void;
   /** True when the turn's message is sent again with fresh credentials, so that the failure is not shown. */
   retryAfterAuthFailure(code: string): boolean;
-  authFailureCode(message: string): string | undefined;
   sourceActivated(): void;
   steerUndelivered(message: string): void;
   addUsage(usage: TurnUsage): void;
@@ -30,9 +30,6 @@ type Handlers = {
 };
 
 const AUTH_FAILURES: ReadonlySet<string> = new Set(['invalid_api_key', 'invalid_credentials', 'expired_oauth_token']);
-
-export const isAuthFailure = (code: string | undefined): code is string =>
-  code !== undefined && AUTH_FAILURES.has(code);
 
 const handlers: Handlers = {
   text_delta(session, { text, turnId, parentToolUseId }, host) {
@@ -150,8 +147,8 @@ const handlers: Handlers = {
   },
 
   error(session, { message }, host) {
-    const code = host.authFailureCode(message);
-    if (code && host.retryAfterAuthFailure(code)) return;
+    const { code } = parseError(new Error(message));
+    if (AUTH_FAILURES.has(code) && host.retryAfterAuthFailure(code)) return;
     completeStreaming(session, host);
     const error = createMessage('error', message);
     session.messages.push(error);
@@ -159,7 +156,7 @@ const handlers: Handlers = {
   },
 
   typed_error(session, { error }, host) {
-    if (isAuthFailure(error.code) && host.retryAfterAuthFailure(error.code)) return;
+    if (AUTH_FAILURES.has(error.code) && host.retryAfterAuthFailure(error.code)) return;
     completeStreaming(session, host);
     const message = createMessage('error', error.title ? `${error.title}: ${error.message}` : error.message, {
       errorCode: error.code,

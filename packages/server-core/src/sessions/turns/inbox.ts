@@ -102,7 +102,7 @@ export class Inbox {
     // The model would read it as words, and drop its work for them.
     if (isCommand(message)) return false;
     // One that is about to run again, with fresh credentials, has ended.
-    if (!turn?.hasOutput || turn.ended || turn.steered || turn.handedOff || session.stopRequested) return false;
+    if (!turn?.hasOutput || turn.ended || turn.steered || session.stopRequested) return false;
     const connection = this.#engine.agents.resolveContext(session).connection;
     if (!connection || resolveMidStreamBehavior(connection) !== 'steer') return false;
     return agent?.redirect?.(message) ?? false;

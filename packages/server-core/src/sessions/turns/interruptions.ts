@@ -60,13 +60,15 @@ export class Interruptions {
     const isFirstStop = !session.stopRequested;
     session.stopRequested = true;
     session.isTurnRunning = undefined;
-    if (isFirstStop) session.agent?.forceAbort('user_stop');
-    // What earlier answers left running is still wanted.
-    if (isFirstStop && userStop) void hangUpShellJobs(sessionId, session.turn?.startedAt);
+    if (isFirstStop) {
+      session.agent?.forceAbort('user_stop');
+      // What earlier answers left running is still wanted.
+      if (userStop) void hangUpShellJobs(sessionId, session.turn?.startedAt);
+      if (session.turn) this.#forceEnd(session, session.turn, 'timeout');
+    }
     session.sourceLink?.pool.cancelCalls();
     const message = silent || !isFirstStop ? undefined : interruptedNotice();
     if (message) session.messages.push(message);
-    if (isFirstStop && session.turn) this.#forceEnd(session, session.turn, 'timeout');
     if (waiting) return this.#giveBack(session, waiting, message, isFromChat);
     events.emit(session, 'interrupted', { message });
     history.persist(session);

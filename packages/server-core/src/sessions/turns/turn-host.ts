@@ -1,6 +1,5 @@
 import { DEFAULT_TOKEN_USAGE } from '@velto/core/index';
-import { parseError } from '@velto/shared/agent/errors';
-import { isAuthFailure, type AgentEventHost } from './agent-events.ts';
+import type { AgentEventHost } from './agent-events.ts';
 import { addTurnUsage } from './completion.ts';
 import { recordAnchor } from '../branching/anchors.ts';
 import type { SessionEngine } from '../engine.ts';
@@ -29,10 +28,6 @@ export function createAgentEventHost(engine: Engine, session: ManagedSession): A
       requests
         .markCompactionComplete(session)
         .catch((error: unknown) => sessionLogger().error('The end of a compaction was not saved:', error));
-    },
-    authFailureCode(message) {
-      const { code } = parseError(new Error(message));
-      return isAuthFailure(code) ? code : undefined;
     },
     retryAfterAuthFailure: (code) => retries.attemptAuthRetry(session, code),
     sourceActivated: () => retries.armAutoRetry(session),
