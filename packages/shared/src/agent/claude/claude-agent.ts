@@ -115,11 +115,8 @@ export class ClaudeAgent extends BaseAgent {
     attachments?: AgentAttachment[],
     options: ChatOptions = {},
   ): AsyncGenerator<AgentEvent> {
-    if (options.isRetry) {
-      yield* this.#runTurn(message, attachments, true);
-      return;
-    }
-    yield* this.#asTurn(this.#answer(message, attachments));
+    if (options.isRetry) yield* this.#runTurn(message, attachments, true);
+    else yield* this.#asTurn(this.#answer(message, attachments));
   }
 
   async *#answer(message: string, attachments?: AgentAttachment[]): AsyncGenerator<AgentEvent> {

@@ -6,8 +6,6 @@ import { withCredentials } from '../../config/llm/auth-env.ts';
 import { parseValidationError } from '../../config/llm/error-texts.ts';
 import { getDefaultSummarizationModel } from '../../config/models.ts';
 
-export { parseValidationError };
-
 export interface AnthropicCheck {
   model?: string;
   apiKey?: string;

@@ -4,8 +4,8 @@ import { join } from 'node:path';
 import { makeTestHome, type TestHome } from '@velto/test-kit/test-home';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { ClaudeAuth } from './process/auth.ts';
-import { buildClaudeSubprocessEnv, getDefaultOptions, resetClaudeConfigCheck } from './options.ts';
-import { daysToKeepConversations } from './user-config.ts';
+import { buildClaudeSubprocessEnv, getDefaultOptions } from './options.ts';
+import { daysToKeepConversations, resetClaudeConfigCheck } from './user-config.ts';
 
 const BOM = '\u{FEFF}';
 let home: TestHome;

@@ -6,8 +6,6 @@ import { isExtendedPromptCacheEnabled } from '../../interceptor-common.ts';
 import { getShellSafetyEnv } from '../../permissions/gate/mode-shell-environment.ts';
 import { ensureClaudeConfig } from './user-config.ts';
 
-export { ensureClaudeConfig, resetClaudeConfigCheck, writeConfigSafe } from './user-config.ts';
-
 export interface ClaudeDefaultOptions {
   env: Record<string, string>;
   pathToClaudeCodeExecutable?: string;

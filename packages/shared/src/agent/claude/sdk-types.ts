@@ -12,7 +12,6 @@ export type {
   HookCallback,
   HookCallbackMatcher,
   HookEvent,
-  HookInput,
   Options as SdkQueryOptions,
   Query as SdkQuery,
   SDKAssistantMessage,

@@ -5,8 +5,6 @@ import type { SourcePool } from '../backend/types.ts';
 import { createSdkMcpServer, tool } from './sdk.ts';
 import { jsonSchemaToInputShape } from './tools/input-schema.ts';
 
-export { jsonPropToInputSchema, jsonSchemaToInputShape, MAX_SCHEMA_DEPTH } from './tools/input-schema.ts';
-
 /** One in-process server per connected source; its tools run through the session's pool. */
 export function createSourceProxyServers(pool: SourcePool): Record<string, McpSdkServerConfigWithInstance> {
   const servers = pool.getConnectedSlugs().flatMap((slug) => {
