@@ -32,11 +32,10 @@ export class MessagingGateway {
   constructor(context: GatewayContext, pairing: PairingConsumer) {
     this.#context = context;
     this.#prompts = new Prompts(context);
-    this.#router = new Router(
-      context,
-      new Commands(context, pairing),
-      (binding) => this.#renderers.get(binding)?.hasUnseenRequest ?? false,
-    );
+    this.#router = new Router(context, new Commands(context, pairing), {
+      hasUnseenRequest: (binding) => this.#renderers.get(binding)?.hasUnseenRequest ?? false,
+      onRouted: (message) => this.#catchUp(message),
+    });
     this.#buttons = new Buttons(context, this.#prompts);
   }
 
@@ -45,7 +44,7 @@ export class MessagingGateway {
     const { platform, capabilities } = adapter;
     void this.unregisterAdapter(platform);
     this.#adapters.set(platform, adapter);
-    adapter.onMessage((message) => this.#router.route(adapter, message).finally(() => this.#catchUp(message)));
+    adapter.onMessage((message) => this.#router.route(adapter, message));
     adapter.onButtonPress((press) => this.#buttons.handle(adapter, press).finally(() => this.#catchUp(press)));
     this.#context.log.info('adapter registered', { event: 'adapter_registered', platform, capabilities });
   }

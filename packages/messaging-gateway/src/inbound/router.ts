@@ -25,11 +25,17 @@ export const LOST_MESSAGE =
 const storedIdOf = ({ platform, channelId, messageId, timestamp }: IncomingMessage): string | undefined =>
   messageId ? `msg-${hash('sha256', `${platform}/${channelId}/${messageId}/${timestamp}`).slice(0, 24)}` : undefined;
 
+interface Output {
+  hasUnseenRequest(binding: ChannelBinding): boolean;
+  /** Called before the next message of the chat, which could else answer a question that nobody has seen. */
+  onRouted(message: IncomingMessage): void;
+}
+
 /** Takes each message of a chat to the commands or to the chat's session. */
 export class Router {
   readonly #context: GatewayContext;
   readonly #commands: Commands;
-  readonly #hasUnseenRequest: (binding: ChannelBinding) => boolean;
+  readonly #output: Output;
   readonly #rejections: Rejections;
   readonly #inOrder = createKeyedMutex();
   readonly #unread = new UnreadMessages();
@@ -37,9 +43,9 @@ export class Router {
   readonly #downloads = new Map<IncomingMessage, () => Promise<void>>();
   #isStopped = false;
 
-  constructor(context: GatewayContext, commands: Commands, hasUnseenRequest: (binding: ChannelBinding) => boolean) {
+  constructor(context: GatewayContext, commands: Commands, output: Output) {
     this.#context = context;
-    this.#hasUnseenRequest = hasUnseenRequest;
+    this.#output = output;
     this.#commands = commands;
     this.#rejections = new Rejections(context);
   }
@@ -47,7 +53,9 @@ export class Router {
   /** One message of a chat after the other, or a text would overtake the "/new" or the photo before it. */
   async route(adapter: ChatAdapter, message: IncomingMessage): Promise<void> {
     try {
-      await this.#inOrder(JSON.stringify(chatOf(message)), () => this.#route(adapter, message));
+      await this.#inOrder(JSON.stringify(chatOf(message)), () =>
+        this.#route(adapter, message).finally(() => this.#output.onRouted(message)),
+      );
     } finally {
       await discardDownloads(message.attachments);
     }
@@ -117,7 +125,7 @@ export class Router {
     const { sessions, log } = this.#context;
     const { text, attachments } = message;
     const { sessionId } = binding;
-    const isEarlier = this.#hasUnseenRequest(binding);
+    const isEarlier = this.#output.hasUnseenRequest(binding);
     const files = await resolveAttachments(this.#context, sessionId, attachments);
     const attachmentCount = files.attachments?.length ?? 0;
     const fields = { ...chatOf(binding), sessionId, bindingId: binding.id, attachmentCount };

@@ -25,8 +25,9 @@ export class Renderer {
   readonly #awaitingAnswer: NotedIds;
   /** Also before the agent has said or done anything. */
   #isAtWork = false;
-  /** False for one that has only told of the last end of the application. */
+  /** Whether its chat was shown what waited when it joined. */
   isUpToDate = false;
+  #askedId?: string;
   readonly #unseenRequests = new Set<object>();
   /** The request that the outbox has come to. */
   #arriving?: object;
@@ -44,7 +45,6 @@ export class Renderer {
   }
 
   handle(event: SessionEvent): void {
-    this.isUpToDate = true;
     if (STARTS.has(event.type)) this.#begin();
     switch (event.type) {
       case 'text_delta':
@@ -67,7 +67,7 @@ export class Renderer {
       case 'plan_submitted':
         return this.#request(() => this.#prompts.plans.post(this.#outbox, event.message));
       case 'question_request':
-        return this.#request(() => this.#post(formatQuestion(event.request)));
+        return this.#ask(event.request);
       case 'credential_request':
       case 'auth_request':
         return this.#post(CREDENTIALS_NOTICE);
@@ -78,7 +78,7 @@ export class Renderer {
   showOpen(requests: PermissionRequest[], question?: QuestionRequest): void {
     this.isUpToDate = true;
     for (const request of requests) this.#prompts.permissions.post(this.#outbox, request);
-    if (question) this.#post(formatQuestion(question));
+    if (question) this.#ask(question);
   }
 
   /** Ends a run of which no more will be heard, also one of the last start. Settles when the chat was told. */
@@ -134,6 +134,13 @@ export class Renderer {
   #endRun(how: 'finish' | 'abandon'): void {
     this.#run?.[how]();
     this.#run = undefined;
+  }
+
+  #ask(question: QuestionRequest): void {
+    // One that was asked while the chat joined comes both ways.
+    if (question.requestId === this.#askedId) return;
+    this.#askedId = question.requestId;
+    this.#request(() => this.#post(formatQuestion(question)));
   }
 
   #request(post: () => void): void {

@@ -76,9 +76,11 @@ it('shows a chat that joins a session what its agent waits for already', async (
   const question = { requestId: 'q', sessionId: 's1', question: 'Which?', options: ['One'], allowFreeText: false };
   test.sessions.getOpenQuestion = () => question;
   test.sessions.getOpenPermissionRequests.mockReturnValue([request('r1')]);
+  // The session's other work goes on while the chat is told that it has joined.
+  chat.beforeCall = () => test.emit('title_generated');
   for (const text of ['/bind s1', '/status']) {
     await chat.write(text, { channelId: 'phone' });
-    await test.emit('title_generated');
+    await vi.advanceTimersByTimeAsync(0);
   }
   const beginnings = chat.texts('phone').map((text) => text.slice(0, 8));
   expect(beginnings).toEqual(['Bound to', '⏸ Permis', '❓ Which?', 'Bound to']);
@@ -203,6 +205,17 @@ it('takes nothing for an answer that was written before the question was there t
   await vi.waitFor(() => expect(chat.texts().join()).toContain('Delete the backups?'));
   void chat.write('no');
   await vi.waitFor(() => expect(answerQuestion).toHaveBeenCalledExactlyOnceWith('s1', 'no'));
+});
+
+it('takes nothing for an answer that was written before its chat had joined', async () => {
+  const test = new TestMessaging();
+  const chat = await test.paired('discord');
+  const request = { requestId: 'q', sessionId: 's2', question: 'Delete the backups?', allowFreeText: true };
+  test.sessions.getOpenQuestion = () => request;
+  const answerQuestion = vi.spyOn(test.sessions, 'answerQuestion');
+  await Promise.all([chat.write('/bind s2'), chat.write('yes, go on')]);
+  expect(test.sessions.sendMessage).toHaveBeenCalledOnce();
+  expect(answerQuestion).not.toHaveBeenCalled();
 });
 
 it('takes an answer that comes before the platform has confirmed the question', async () => {
