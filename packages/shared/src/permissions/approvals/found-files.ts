@@ -1,5 +1,6 @@
 import { readdirSync } from 'node:fs';
 import { resolve } from 'node:path';
+import { CHECK_TIME_MS, withinTime } from '../commands/index.ts';
 import { globToRegex } from '../gate/mode-paths.ts';
 
 export const PATTERN = /[*?[]/;
@@ -8,24 +9,38 @@ const ONE_OF = /\[[!^]?\]?[^\]]*\]/g;
 const MOST_FOUND = 300;
 
 /** Hidden names are found only by patterns that begin with a dot. */
-const canFind = (pattern: string, name: string) =>
-  pattern.startsWith('.') === name.startsWith('.') && globToRegex(pattern.replace(ONE_OF, '?')).test(name);
+function nameFinder(pattern: string): (name: string) => boolean {
+  const regex = globToRegex(pattern.replace(ONE_OF, '?'));
+  return (name) => pattern.startsWith('.') === name.startsWith('.') && regex.test(name);
+}
+
+/** Undefined where it takes too long: a pattern can be made to take years. */
+function inTime<T>(work: () => T): T | undefined {
+  try {
+    return withinTime(CHECK_TIME_MS, work);
+  } catch {
+    return undefined;
+  }
+}
 
 const partsOf = (path: string) => path.split(/[\\/]+/).filter(Boolean);
 
-/**
- * Whether a path leads to this place or to what lies in it. There, "*" stands for any name. In a pattern "**" is any
- * number of folders, as to zsh.
- */
-export function leadsTo(path: string, place: string, isPattern: boolean): boolean {
-  const fits = (parts: string[], names: string[]): boolean => {
-    const [[part, ...rest], [name, ...below]] = [parts, names];
-    if (name === undefined || part === undefined) return name === undefined;
-    const isFound = isPattern && PATTERN.test(part) && canFind(part, name);
-    if (isPattern && part === '**' && (fits(rest, names) || (isFound && fits(parts, below)))) return true;
-    return (name === '*' || part === name || isFound) && fits(rest, below);
-  };
-  return fits(partsOf(path), partsOf(place));
+/** Whether a path leads to this place, in which "*" stands for any name, or to what lies in it. */
+export function leadsTo(path: string, place: string): boolean {
+  const parts = partsOf(path);
+  return partsOf(place).every((name, index) => name === parts[index] || (name === '*' && index < parts.length));
+}
+
+/** The same for a pattern that the shell has yet to complete. To zsh "**" is any number of folders. */
+export const mayLeadTo = (pattern: string, places: readonly string[]): boolean =>
+  inTime(() => places.some((place) => fits(partsOf(pattern), partsOf(place)))) ?? true;
+
+function fits(parts: string[], names: string[]): boolean {
+  const [[part, ...rest], [name, ...below]] = [parts, names];
+  if (name === undefined || part === undefined) return name === undefined;
+  const isFound = PATTERN.test(part) && nameFinder(part)(name);
+  if (part === '**' && (fits(rest, names) || (isFound && fits(parts, below)))) return true;
+  return (name === '*' || part === name || isFound) && fits(rest, below);
 }
 
 function namesIn(folder: string): string[] {
@@ -40,12 +55,17 @@ function namesIn(folder: string): string[] {
 export function findFiles(path: string): string[] | undefined {
   let found = ['/'];
   for (const part of path.split(/[\\/]/)) {
-    found = found.flatMap((folder) =>
-      (PATTERN.test(part) ? namesIn(folder).filter((name) => canFind(part, name)) : [part]).map((name) =>
-        resolve(folder, `${name}/`),
-      ),
-    );
-    if (found.length > MOST_FOUND) return undefined;
+    if (PATTERN.test(part)) {
+      const listed = found.map((folder) => ({ folder, names: namesIn(folder) }));
+      const isFound = nameFinder(part);
+      const matching = inTime(() =>
+        listed.flatMap(({ folder, names }) => names.filter(isFound).map((name) => resolve(folder, name))),
+      );
+      if (!matching || matching.length > MOST_FOUND) return undefined;
+      found = matching;
+    } else {
+      found = found.map((folder) => resolve(folder, `${part}/`));
+    }
   }
   return found;
 }

@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { basename, isAbsolute, join, resolve } from 'node:path';
 import { followCommandLine, unsafeCommand, type SimpleCommand } from '../commands/index.ts';
+import { findFarDrives } from '../gate/far-drives.ts';
 import { expandHome } from '../gate/mode-paths.ts';
 import { argumentsOf } from './each-time.ts';
 import { findFiles, PATTERN } from './found-files.ts';
@@ -9,6 +10,9 @@ import { findFiles, PATTERN } from './found-files.ts';
 const LEAVES_OUT = /^(?:-x|--exclude)$/;
 /** A line that goes through more folders is no daily one. */
 const MOST_FOLDERS = 50;
+
+/** Each part of a path costs a look at the disk, and braces make many long ones of a few words. */
+const MOST_PARTS = 30_000;
 
 /** As in "--output=a", "-o/a", "file:///a" and "@a", and in a program's own script. */
 const BEFORE_NAME = /[\s=,;@'"]+|:(?=\/)|^-\w(?=[\\/])/;
@@ -43,16 +47,19 @@ type Test = (path: string) => boolean;
  */
 export class NamedFiles {
   readonly #folders: Set<string>;
+  readonly #isFar: Test;
+  #parts = 0;
 
   constructor({ workingDirectory, shellFolder = workingDirectory }: Folders) {
     this.#folders = new Set([resolve(workingDirectory), resolve(shellFolder)]);
+    this.#isFar = findFarDrives([...this.#folders]);
   }
 
   follow({ name, words }: SimpleCommand): void {
     if (!['cd', 'pushd'].includes(name) || this.#folders.size > MOST_FOLDERS) return;
     const target = words.length > 1 ? words.at(-1)!.value : '~';
     const entered = placesIn([...this.#folders], target).flatMap((place) => findFiles(resolve(place)) ?? []);
-    const existing = entered.filter((folder) => existsSync(folder));
+    const existing = entered.filter((folder) => this.#isFar(folder) || existsSync(folder));
     // Of a folder that the line itself makes nothing is known yet. To count others that aren't there would double them
     // with each step: "(cd a; ls); (cd b; ls)".
     for (const folder of existing.length > 0 ? existing : entered) this.#folders.add(folder);
@@ -68,11 +75,14 @@ export class NamedFiles {
     const patterns = fileNames(command.words.filter(({ isPattern }) => isPattern).map(({ value }) => value));
     // Where the last one is a folder, the others may get there.
     const copies = this.#placesOf(names.at(-1) ?? '')
-      .filter((place) => !existsSync(place) || existsSync(`${place}/`))
+      .filter((place) => this.#isFar(place) || !existsSync(place) || existsSync(`${place}/`))
       .flatMap((folder) => names.filter(isPath).map((name) => join(folder, basename(name))));
     const placesOf = (list: string[]) => list.flatMap((name) => this.#placesOf(name));
+    const places = [...new Set([...placesOf(names), ...copies])];
+    for (const place of places) this.#parts += place.split('/').length;
     return (
-      [...new Set([...placesOf(names), ...copies])].some(isSuch) ||
+      this.#parts > MOST_PARTS ||
+      places.some(isSuch) ||
       placesOf(patterns.filter((name) => PATTERN.test(name))).some(mayFind)
     );
   }
@@ -90,12 +100,15 @@ export class NamedFiles {
 
 /** Whether a line that can be read names such a file, or may do so. */
 export function lineNames(line: string, folders: Folders, isSuch: Test, mayFind: Test): boolean {
-  const makeJudge = () => {
-    const files = new NamedFiles(folders);
-    return (command: SimpleCommand) => {
-      files.follow(command);
-      return files.some(command, isSuch, mayFind) ? unsafeCommand(command) : undefined;
-    };
+  const files = new NamedFiles(folders);
+  const look = (command: SimpleCommand) => {
+    files.follow(command);
+    return files.some(command, isSuch, mayFind) ? unsafeCommand(command) : undefined;
   };
-  return !followCommandLine(line, makeJudge, () => true).allowed;
+  return !followCommandLine(
+    line,
+    () => undefined,
+    look,
+    () => true,
+  ).allowed;
 }

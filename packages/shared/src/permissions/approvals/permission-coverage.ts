@@ -34,21 +34,26 @@ export function judgeByApprovals(
   { grantsRights, ...folders }: FileRules,
 ): CommandValidationResult {
   const isDenied = ({ text }: SimpleCommand) => deniedBashPatterns.some(({ regex }) => regex.test(text));
-  const isCovered = (command: SimpleCommand, files: NamedFiles) => {
-    if (!command.name || isDenied(command)) return false;
-    const base = commandBaseName(command.name);
-    if (NETWORK_COMMANDS.has(base)) return reachesOnly(command, base, (host) => approvals.isDomainWhitelisted(host));
-    if (!approvals.isCommandWhitelisted(command.name) || needsConsentEachTime(command)) return false;
-    return !files.some(command, grantsRights);
+  const files = new NamedFiles(folders);
+  /** What was allowed for good, which may be told of any file, by the whole command. */
+  const approved = new Map<SimpleCommand, SimpleCommand>();
+  const isCovered = (command: SimpleCommand, program: SimpleCommand) => {
+    if (!program.name || isDenied(command) || isDenied(program)) return false;
+    const base = commandBaseName(program.name);
+    if (NETWORK_COMMANDS.has(base)) return reachesOnly(program, base, (host) => approvals.isDomainWhitelisted(host));
+    if (!approvals.isCommandWhitelisted(program.name) || needsConsentEachTime(program)) return false;
+    approved.set(command, program);
+    return true;
   };
-  return followCommandLine(command, () => {
-    const files = new NamedFiles(folders);
-    return (simple) => {
-      files.follow(simple);
-      if (isReadOnly(simple, readOnlyBashPatterns, deniedBashPatterns)) return undefined;
-      const program = programOf(simple);
-      return !isDenied(simple) && isCovered(program, files) ? undefined : unsafeCommand(program);
-    };
+  const judge = (simple: SimpleCommand) => {
+    if (isReadOnly(simple, readOnlyBashPatterns, deniedBashPatterns)) return undefined;
+    const program = programOf(simple);
+    return isCovered(simple, program) ? undefined : unsafeCommand(program);
+  };
+  return followCommandLine(command, judge, (simple) => {
+    files.follow(simple);
+    const program = approved.get(simple);
+    return program && files.some(program, grantsRights) ? unsafeCommand(program) : undefined;
   });
 }
 

@@ -1,7 +1,7 @@
 import { homedir } from 'node:os';
 import { realpathIfExists } from '@velto/session-tools-core/runtime/path-security';
 import { isForeignShare } from '../../utils/network/foreign-share.ts';
-import { followCommandLine } from '../commands/index.ts';
+import { judgeCommandLine, type SimpleCommand } from '../commands/index.ts';
 
 export const FOREIGN_SHARE_REFUSAL =
   "This names a computer in the network that the chat's folder is not on. Windows would send the user's login there. Switch to Ask or Allow All mode to reach it.";
@@ -28,11 +28,11 @@ const HAS_SINGLE_SLASH = /[^\\/][\\/][^\\/]/;
 function sharesInLine(line: string): string[] {
   const words: string[] = [];
   const note = (...more: string[]) => void words.push(...more.flatMap((word) => [word, ...word.split(BEFORE_PATH)]));
-  const makeJudge = () => (command: { words: readonly { value: string }[] }) => {
-    note(...command.words.map(({ value }) => value));
+  const judge = ({ words: given }: SimpleCommand) => {
+    note(...given.map(({ value }) => value));
     return undefined;
   };
-  const { allowed } = followCommandLine(line, makeJudge, (target) => {
+  const { allowed } = judgeCommandLine(line, judge, (target) => {
     note(target);
     return true;
   });

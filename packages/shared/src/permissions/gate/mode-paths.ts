@@ -1,4 +1,4 @@
-import { existsSync, readlinkSync } from 'node:fs';
+import { existsSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { basename, dirname, join, resolve } from 'node:path';
 import {
@@ -12,6 +12,7 @@ import {
 import { debug } from '../../utils/debug.ts';
 import { normalizePath } from '../../utils/paths.ts';
 import { CHECK_TIME_MS, withinTime } from '../commands/index.ts';
+import { linkTarget } from './far-drives.ts';
 
 /** A path as the shells of this machine write it: Git's own on Windows says "/c/a" for "C:\\a". */
 export function expandHome(path: string): string {
@@ -20,14 +21,6 @@ export function expandHome(path: string): string {
 }
 
 const MOST_LINKS = 40;
-
-function linkTarget(path: string): string | undefined {
-  try {
-    return readlinkSync(path);
-  } catch {
-    return undefined;
-  }
-}
 
 /** Also for a file that isn't there yet, and whose folders aren't, or to which only a link leads. */
 export function realPath(path: string, links = 0): string {
@@ -40,10 +33,12 @@ export function realPath(path: string, links = 0): string {
 
 /**
  * Where a path may lead. Behind a link, ".." is the folder above the link's target to most commands, and the one above
- * the link itself to whatever shortens the path first.
+ * the link itself to whatever shortens the path first. Nothing is looked at where `isFar` says so.
  */
-export const realPlaces = (path: string): string[] =>
-  Array.from(new Set([path, resolve(path)]), (each) => realPath(each));
+export const realPlaces = (path: string, isFar = (_path: string) => false): string[] =>
+  Array.from(new Set([path, resolve(path)]))
+    .filter((each) => !isFar(each))
+    .map((each) => realPath(each));
 
 const foldCase = (path: string) => (process.platform === 'win32' ? path.toLowerCase() : path);
 

@@ -1,8 +1,9 @@
 import { homedir } from 'node:os';
 import { findSecretPlaces } from '@velto/session-tools-core/runtime/filesystem-isolation';
-import { leadsTo } from '../approvals/found-files.ts';
+import { leadsTo, mayLeadTo } from '../approvals/found-files.ts';
 import { lineNames, placesIn, type Folders } from '../approvals/named-files.ts';
-import { realPath, realPlaces } from './mode-paths.ts';
+import { findFarDrives } from './far-drives.ts';
+import { realPlaces } from './mode-paths.ts';
 
 /** What programs were started with: agents and servers get keys so. */
 const ENVIRONMENTS = ['/proc/*/environ', '/proc/*/task/*/environ'];
@@ -22,14 +23,13 @@ export function namesSecrets(
   { workingDirectory = homedir(), shellFolder = workingDirectory }: Partial<Folders> = {},
 ): boolean {
   const secrets = [...findSecretPlaces(), ...ENVIRONMENTS];
-  const isSecret = (named: string, isPattern = false) =>
-    realPlaces(named).some((place) => secrets.some((secret) => leadsTo(place, secret, isPattern)));
-  if (toolName === 'Bash') {
-    const mayFind = (pattern: string) => isSecret(pattern, true);
-    return lineNames(String(command), { workingDirectory, shellFolder }, (path) => isSecret(path), mayFind);
-  }
-  const paths = [file_path, path]
+  const isFar = findFarDrives([workingDirectory, shellFolder, ...secrets]);
+  const placesOf = (named: string) => realPlaces(named, isFar);
+  const isSecret = (named: string) => placesOf(named).some((place) => secrets.some((secret) => leadsTo(place, secret)));
+  const mayFind = (pattern: string) => placesOf(pattern).some((place) => mayLeadTo(place, secrets));
+  if (toolName === 'Bash') return lineNames(String(command), { workingDirectory, shellFolder }, isSecret, mayFind);
+  return [file_path, path]
     .filter((named) => typeof named === 'string')
-    .flatMap((named) => placesIn([workingDirectory, shellFolder], named));
-  return paths.some((named) => isSecret(named) || ABOVE_ENVIRONMENT.test(realPath(named)));
+    .flatMap((named) => placesIn([workingDirectory, shellFolder], named))
+    .some((named) => isSecret(named) || placesOf(named).some((place) => ABOVE_ENVIRONMENT.test(place)));
 }

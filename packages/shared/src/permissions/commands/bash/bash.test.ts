@@ -1,6 +1,6 @@
 import { describe, expect, it } from 'vitest';
 import type { CompiledBashPattern } from '../types.ts';
-import { judgeCommandLine, validateBashCommand } from './index.ts';
+import { followCommandLine, judgeCommandLine, validateBashCommand, type SimpleCommand } from './index.ts';
 
 const patterns = (...sources: string[]): CompiledBashPattern[] =>
   sources.map((source) => ({ source, regex: new RegExp(source) }));
@@ -50,4 +50,15 @@ it('refuses when the check itself fails', () => {
     throw new Error('broken');
   };
   expect(judgeCommandLine('ls', judge)).toEqual({ allowed: false, reason: { type: 'parse_error', error: 'broken' } });
+});
+
+it('waits for a look at a slow drive, instead of reading the line again', () => {
+  const heard: string[] = [];
+  const look = ({ text }: SimpleCommand) => {
+    heard.push(text);
+    Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 30);
+    return undefined;
+  };
+  expect(followCommandLine('cat a && ls', () => undefined, look)).toEqual({ allowed: true });
+  expect(heard).toEqual(['cat a', 'ls']);
 });

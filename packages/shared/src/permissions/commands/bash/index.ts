@@ -2,7 +2,7 @@ import { parse } from 'unbash';
 import { debug } from '../../../utils/debug.ts';
 import type { CommandValidationResult, CompiledBashPattern, ValidationReason, WriteExemption } from '../types.ts';
 import { CHECK_TIME_MS, OutOfTimeError, withinTime } from '../within-time.ts';
-import { isReadOnly, unsafeCommand, type CommandJudge } from './simple-command.ts';
+import { isReadOnly, unsafeCommand, type CommandJudge, type SimpleCommand } from './simple-command.ts';
 import { checkScript } from './walk.ts';
 import { messageOf } from '../../../utils/message-of.ts';
 
@@ -40,23 +40,42 @@ export function preparePatterns(patterns: readonly CompiledBashPattern[]): void 
 }
 
 /** The same strict reading of a line, with a judgement of one's own about each of its commands. */
-export const judgeCommandLine = (
+export function judgeCommandLine(
   command: string,
   judge: CommandJudge,
   mayWriteTo?: WriteExemption,
-): CommandValidationResult => followCommandLine(command, () => judge, mayWriteTo);
+): CommandValidationResult {
+  const reason = findReason(command, () => judge, mayWriteTo);
+  return reason ? { allowed: false, reason } : { allowed: true };
+}
 
 /**
- * For a judge that remembers the commands before. A reading that takes too long is tried again, with a new judge: the
- * old one would take the line's beginning for what comes next.
+ * With a second judge, who hears of the commands that passed the first, one after the other, and may look at the disk. A
+ * slow drive would use up the time for the reading, which would then begin again and again.
  */
 export function followCommandLine(
   command: string,
-  makeJudge: () => CommandJudge,
+  judge: CommandJudge,
+  look: CommandJudge,
   mayWriteTo?: WriteExemption,
 ): CommandValidationResult {
-  const reason = findReason(command, makeJudge, mayWriteTo);
-  return reason ? { allowed: false, reason } : { allowed: true };
+  let passed: SimpleCommand[] = [];
+  const makeJudge = (): CommandJudge => {
+    passed = [];
+    return (simple) => {
+      const finding = judge(simple);
+      if (!finding) passed.push(simple);
+      return finding;
+    };
+  };
+  const later = findReason(command, makeJudge, mayWriteTo);
+  if (!later?.isUndecided) {
+    for (const simple of passed) {
+      const reason = look(simple);
+      if (reason) return { allowed: false, reason };
+    }
+  }
+  return later ? { allowed: false, reason: later } : { allowed: true };
 }
 
 /** No line that only reads is that long, and reading a longer one would be felt. */
