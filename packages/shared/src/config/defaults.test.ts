@@ -1,6 +1,8 @@
+import { spawnSync } from 'node:child_process';
 import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { freshConfigFolder } from '@velto/test-kit/config-folder';
+import { rgPath } from '@vscode/ripgrep';
 import { beforeEach, expect, it, vi } from 'vitest';
 
 // Preparing the folder happens once per process, so each test loads the modules anew.
@@ -76,4 +78,17 @@ it('copies the docs that can be read, once', async () => {
   rmSync(DOCS_DIR, { recursive: true });
   initializeDocs();
   expect(existsSync(DOCS_DIR)).toBe(false);
+});
+
+it('keeps the sign-ins out of what searches through the folder find', async () => {
+  (await load()).ensureConfigDir();
+  const signIns = ['credentials.enc', 'browser/pane/Local State', 'workspaces/w/messaging/whatsapp-auth/creds.json'];
+  for (const name of [...signIns, 'workspaces/w/notes.md']) {
+    mkdirSync(dirname(join(folder, name)), { recursive: true });
+    writeFileSync(join(folder, name), 'found it');
+  }
+  const search = (place: string) =>
+    spawnSync(rgPath, ['--hidden', '-l', 'found it', join(folder, place)], { encoding: 'utf8' }).stdout;
+  const notes = `${join(folder, 'workspaces/w/notes.md')}\n`;
+  expect([search(''), search('workspaces/w')]).toEqual([notes, notes]);
 });

@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { PERMISSION_MODE_ORDER, parsePermissionMode, type PermissionMode } from '../permissions/mode-types.ts';
 import { debug } from '../utils/debug.ts';
@@ -40,8 +40,23 @@ export function ensureConfigDir(): void {
   if (directoryReady) return;
   mkdirSync(CONFIG_DIR, { recursive: true });
   removeLeftovers();
+  keepSearchesOut();
   ensureConfigDefaults();
   directoryReady = true;
+}
+
+/**
+ * The search tools of agents go through all that lies in a folder, and would show the sign-ins in there unasked. They
+ * pass over what this file names.
+ */
+function keepSearchesOut(): void {
+  const file = join(CONFIG_DIR, '.ignore');
+  if (existsSync(file)) return;
+  try {
+    writeFileSync(file, '/credentials.enc*\n/browser/\n/workspaces/*/messaging/whatsapp-auth/\n');
+  } catch (error) {
+    debug('[config] Could not keep searches out of the sign-ins:', error);
+  }
 }
 
 export function ensureConfigDefaults(): void {
