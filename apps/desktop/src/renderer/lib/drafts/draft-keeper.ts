@@ -75,7 +75,7 @@ export class DraftKeeper {
 
   hasDraft = (sessionId: string): boolean =>
     this.getText(sessionId) !== '' || this.getAttachmentRefs(sessionId).length > 0;
-  getText = (sessionId: string): string => coerceInputText(this.#drafts.get(sessionId)?.text);
+  getText = (sessionId: string): string => this.#drafts.get(sessionId)?.text ?? '';
   /** Of drafts that this window's user has changed, and not only another one's. */
   getEditedIds = (): Iterable<string> => this.#edits.keys();
   getAttachmentRefs = (sessionId: string): DraftAttachmentRef[] => this.#drafts.get(sessionId)?.attachments ?? [];

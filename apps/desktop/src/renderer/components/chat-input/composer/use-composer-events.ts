@@ -11,7 +11,6 @@ import type { RichTextInputHandle } from '../editor/text-field.ts';
 interface ComposerEventOptions {
   sessionId?: string;
   isFocusedPanel: boolean;
-  disabled: boolean;
   field: RefObject<RichTextInputHandle | null>;
   setText: (text: string, isWriting?: boolean) => void;
   addFiles: (files: File[]) => boolean;

@@ -38,14 +38,7 @@ export function useComposer(props: FreeFormInputProps) {
   const dictation = useDictationInto(field, sessionId);
   const settings = useTypingSettings();
   useImperativeHandle(props.inputRef, () => field.current!, []);
-  useComposerEvents({
-    sessionId,
-    isFocusedPanel,
-    disabled,
-    field,
-    setText: text.adopt,
-    addFiles: files.paste,
-  });
+  useComposerEvents({ sessionId, isFocusedPanel, field, setText: text.adopt, addFiles: files.paste });
 
   useStrayLetters(field, isFocusedPanel || props.isZoomedChat === true);
 
