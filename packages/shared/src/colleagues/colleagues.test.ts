@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, it, onTestFinished } from 'vitest';
 import { emptyCanvas, type AirBlock } from '../air/spec.ts';
+import { mentionedColleagues } from './briefings.ts';
 import { crystallise } from './crystallise.ts';
 import { createColleague, deleteColleague, setColleagueAvatar, updateColleague } from './storage.ts';
 
@@ -26,6 +27,17 @@ it('crystallises what takes part in a chain, and a model only where the chain ag
   expect(colleague).not.toHaveProperty('llmConnection');
   expect(() => fromChain({ prompt: 'x', enabled: false })).toThrow('out of context');
   expect(() => fromChain({}, {})).toThrow('nothing to crystallise');
+});
+
+it('gives no colleague an id that mentions of another one hold, or that a mention cannot hold', () => {
+  const root = mkdtempSync(join(tmpdir(), 'colleagues-'));
+  onTestFinished(() => rmSync(root, { recursive: true }));
+  const hire = (name: string) => createColleague(root, { name }).id;
+  const [first, second] = [hire('New'), hire('New')];
+  deleteColleague(root, first);
+  deleteColleague(root, second);
+  expect([first, second, hire('New')]).toEqual(['new', 'new-2', 'new-3']);
+  expect(mentionedColleagues(`[colleague:${hire('Ann [Sales]')}] Hello`)).toEqual(['ann-sales']);
 });
 
 it('gives each colleague a folder of its own, with one picture', () => {

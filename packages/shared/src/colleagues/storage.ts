@@ -4,7 +4,7 @@ import { z } from 'zod';
 import { compact } from '../air/canvas.ts';
 import { isStorableId, requireStorableId } from '../air/storage/paths.ts';
 import { atomicWriteFileSync, tryReadJsonFileSync } from '../utils/disk/files.ts';
-import { writeJsonFile } from '../utils/disk/json-store.ts';
+import { trySaving, writeJsonFile } from '../utils/disk/json-store.ts';
 import { namesIn } from '../utils/disk/names-in.ts';
 import { notePassedOverFile } from '../utils/disk/passed-over-files.ts';
 import { removeWorkspaceFolder } from '../utils/disk/remove-folder.ts';
@@ -56,6 +56,10 @@ function tidy(stored: z.output<typeof Stored>, id: string): Colleague {
 
 const folderOf = (root: string, id: string) => join(root, 'colleagues', requireStorableId(id));
 const fileOf = (root: string, id: string) => join(folderOf(root, id), COLLEAGUE_FILE);
+const deletedIdsFile = (root: string) => join(root, 'colleagues', '.deleted.json');
+
+/** Cards, drafts and schedules still mention them, and must not call up somebody else. */
+const readDeletedIds = (root: string): string[] => list.parse(tryReadJsonFileSync(deletedIdsFile(root)));
 
 export const listColleagueIds = (root: string): string[] =>
   namesIn(join(root, 'colleagues'))
@@ -63,13 +67,14 @@ export const listColleagueIds = (root: string): string[] =>
     .toSorted();
 
 export function colleagueSlug(root: string, name: string): string {
-  const words = name.toLowerCase().replace(/[\s/\\:*?"<>|.\p{Cc}-]+/gu, '-');
+  // A bracket would end the mention that it stands in.
+  const words = name.toLowerCase().replace(/[\s/\\:*?"<>|.[\]\p{Cc}-]+/gu, '-');
   const base =
     words
       .replace(/^-/, '')
       .slice(0, MAX_SLUG_LENGTH)
       .replace(/-$|\p{Surrogate}$/u, '') || 'colleague';
-  const taken = new Set(listColleagueIds(root));
+  const taken = new Set([...listColleagueIds(root), ...readDeletedIds(root)]);
   let slug = base;
   for (let number = 2; taken.has(slug); number++) slug = `${base}-${number}`;
   return slug;
@@ -111,7 +116,9 @@ export function updateColleague(root: string, id: string, patch: ColleaguePatch,
 }
 
 export function deleteColleague(root: string, id: string): void {
+  const isKnown = listColleagueIds(root).includes(id);
   removeWorkspaceFolder(root, folderOf(root, id), COLLEAGUE_FILE);
+  if (isKnown) trySaving(() => writeJsonFile(deletedIdsFile(root), [...readDeletedIds(root), id], Array.isArray));
 }
 
 export function setColleagueAvatar(root: string, id: string, picturePath: string): Colleague {
