@@ -9,7 +9,7 @@ const firstQuestions = (workspaceId: string): Question[] => [
   [C.workspaces.GET],
   [C.window.GET_WORKSPACE],
   [C.llmConnections.LIST],
-  [C.drafts.GET_ALL],
+  [C.drafts.GET_ALL, { contents: false }],
   [C.input.GET_SEND_MESSAGE_KEY],
   [C.workspace.SETTINGS_GET, workspaceId],
   [C.statuses.LIST, workspaceId],

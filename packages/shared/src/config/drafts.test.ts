@@ -14,6 +14,7 @@ import {
   fillSessionDraft,
   flushDrafts,
   getAllSessionDrafts,
+  getDraftsWithoutContents,
   getSessionDraft,
   setSessionDraft,
 } from './drafts.ts';
@@ -108,6 +109,31 @@ it('waits for what was pasted behind the text that names it, unless it was taken
   const large = { ...other!, content: { ...content, base64: 'A'.repeat(5_000_000) } };
   await Promise.all([fillSessionDraft('one', [large]), deleteSessionDraft('one')]);
   expect([getAllSessionDrafts(), readdirSync(join(folder, 'draft-attachments'))]).toEqual([{}, []]);
+});
+
+it('reads what was pasted only when its draft is opened, and keeps it until then', async () => {
+  const path = (name: string) => join(folder, 'draft-attachments', name);
+  const attachments = [{ ...pasted, contentFile: 'one.json' }];
+  const twins = [content, { ...content, size: 4 }].map((each) => ({ ...pasted, content: each }));
+  mkdirSync(path(''));
+  for (const name of ['one.json', 'other.json']) writeFileSync(path(name), 'not yet');
+  const other = { text: 'b', attachments: [{ ...pasted, contentFile: 'other.json' }] };
+  writeFileSync(
+    DRAFTS_FILE,
+    JSON.stringify({ drafts: { one: { text: 'a', attachments }, other, twins: { text: '', attachments: twins } } }),
+  );
+  await setSessionDraft('new', { text: 'c' });
+  await deleteSessionDraft('other');
+  expect(getDraftsWithoutContents()).toEqual({
+    one: { text: 'a', attachments: [pasted] },
+    twins: { text: '', attachments: twins },
+    new: { text: 'c' },
+  });
+  writeFileSync(path('one.json'), JSON.stringify(content));
+  await setSessionDraft('one', { text: 'ab', attachments: [pasted] });
+  expect(getSessionDraft('one')).toEqual({ text: 'ab', attachments: [{ ...pasted, content }] });
+  const kept = readdirSync(path(''));
+  expect([kept.includes('one.json'), kept.includes('other.json')]).toEqual([true, false]);
 });
 
 it('reads pictures that stand in the file itself, and keeps the text when a picture is gone', () => {

@@ -1,18 +1,19 @@
 import { finishBeforeEnd } from '../utils/disk/unfinished-work.ts';
 import { createKeyedMutex } from '../utils/keyed-mutex.ts';
 import { isSameList } from '../utils/same.ts';
-import { isAwaited, normalizeDraftAttachment } from './drafts/checks.ts';
+import { normalizeDraftAttachment } from './drafts/checks.ts';
 import { DraftFiles } from './drafts/files.ts';
+import { isAwaited, isEnoughNamed, isSameFile, nameOnly } from './drafts/named-files.ts';
 import type { DraftAttachmentRef, SessionDraft } from './types.ts';
 
 export {
-  isAwaited,
   isDraftAttachmentContent,
   isDraftAttachmentRef,
   isSessionDraft,
   normalizeDraftAttachment,
 } from './drafts/checks.ts';
 export { mergeAttachments, pathsOf } from './drafts/merge-attachments.ts';
+export { isAwaited } from './drafts/named-files.ts';
 
 const files = new DraftFiles();
 const inTurn = createKeyedMutex();
@@ -24,7 +25,11 @@ let written = 0;
 
 /** For whoever changes it: with the files that are still awaited. */
 export function getNamedDraft(sessionId: string): SessionDraft | null {
-  return currentDrafts().get(sessionId) ?? null;
+  const draft = currentDrafts().get(sessionId);
+  if (!draft?.attachments?.some(({ contentFile }) => contentFile)) return draft ?? null;
+  const whole = { ...draft, attachments: draft.attachments.flatMap((ref) => files.complete(ref)) };
+  drafts.set(sessionId, whole);
+  return whole;
 }
 
 export function getSessionDraft(sessionId: string): SessionDraft | null {
@@ -33,7 +38,19 @@ export function getSessionDraft(sessionId: string): SessionDraft | null {
 }
 
 export function getAllSessionDrafts(): Record<string, SessionDraft> {
+  for (const sessionId of currentDrafts().keys()) getNamedDraft(sessionId);
   return Object.fromEntries(readableDrafts());
+}
+
+/** With the names of their files only: contents, up to 20 MB each, would hold up the start of every window. */
+export function getDraftsWithoutContents(): Record<string, SessionDraft> {
+  const short = readableDrafts();
+  for (const [sessionId, { text, attachments }] of short) {
+    const shorten = (ref: DraftAttachmentRef) =>
+      isEnoughNamed(ref, attachments!) ? nameOnly(ref) : files.complete(ref);
+    if (attachments) short.set(sessionId, { text, attachments: attachments.flatMap(shorten) });
+  }
+  return Object.fromEntries(short);
 }
 
 function readableDrafts(): Map<string, SessionDraft> {
@@ -77,8 +94,6 @@ function completeAttachment(given: DraftAttachmentRef, stored: readonly DraftAtt
   const known = !given.content && stored.find((ref) => isSameFile(ref, given));
   return known || normalizeDraftAttachment(given);
 }
-
-const isSameFile = (a: DraftAttachmentRef, b: DraftAttachmentRef) => a.path === b.path && a.name === b.name;
 
 /** Brings the contents of pasted files that the draft names. What was taken off since stays away. */
 export async function fillSessionDraft(sessionId: string, given: readonly DraftAttachmentRef[]): Promise<void> {

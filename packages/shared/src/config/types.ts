@@ -154,6 +154,8 @@ export interface DraftAttachmentRef {
   path: string;
   name: string;
   content?: DraftAttachmentContent;
+  /** Where the server keeps `content` until somebody opens the draft. No window sees it. */
+  contentFile?: string;
 }
 
 /** Unsent input of a session. */

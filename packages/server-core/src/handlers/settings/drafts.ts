@@ -2,6 +2,7 @@ import {
   deleteSessionDraft,
   fillSessionDraft,
   getAllSessionDrafts,
+  getDraftsWithoutContents,
   getNamedDraft,
   getSessionDraft,
   haveSameAttachments,
@@ -29,7 +30,9 @@ export function registerDraftHandlers(server: RpcServer, sessionManager: Handler
   /** By window and draft. A window whose answer was lost goes on from here, and its words must not come twice. */
   const lastWrites = new Map<string, { text: string } & DraftOrigin>();
   server.handle(C.drafts.GET, (_context, sessionId) => getSessionDraft(sessionId));
-  server.handle(C.drafts.GET_ALL, () => getAllSessionDrafts());
+  server.handle(C.drafts.GET_ALL, (_context, options) =>
+    options?.contents === false ? getDraftsWithoutContents() : getAllSessionDrafts(),
+  );
   server.handle(C.drafts.DELETE, (_context, sessionId) => deleteSessionDraft(sessionId));
   server.handle(C.drafts.SET, async ({ clientId }, sessionId, draft, changedTexts, origin) => {
     if (isSessionDraftClosed(sessionId)) return null;

@@ -151,6 +151,12 @@ it('tells of a pasted file once its content is there, and keeps it whoever write
   const file = { ...picture, content: { type: 'image', mimeType: 'image/png', size: 3, base64: 'AAAA' } };
   await call(C.drafts.SET_FILES, 'late', [file]);
   expect(await call(C.drafts.GET, 'late')).toEqual({ text: 'Look here', attachments: [file, list] });
+  const all = (...options: unknown[]) => call<Record<string, { attachments: unknown }>>(C.drafts.GET_ALL, ...options);
+  const answers = await Promise.all([all(), all({ contents: false })]);
+  expect(answers.map(({ late }) => late!.attachments)).toEqual([
+    [file, list],
+    [picture, list],
+  ]);
   await vi.waitFor(() => expect(told).toEqual([['late', 'Look here'], ['late']]));
 });
 

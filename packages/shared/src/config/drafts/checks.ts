@@ -20,11 +20,9 @@ export function isSessionDraft(value: unknown): value is SessionDraft {
 /** Without content, the file is read from its path again, so that path must be a whole one. */
 export function isDraftAttachmentRef(value: unknown): value is DraftAttachmentRef {
   if (!isRecord(value) || typeof value.path !== 'string' || typeof value.name !== 'string') return false;
-  return value.content === undefined ? isAbsolutePath(value.path) : isDraftAttachmentContent(value.content);
+  if (value.content !== undefined) return isDraftAttachmentContent(value.content);
+  return typeof value.contentFile === 'string' || isAbsolutePath(value.path);
 }
-
-/** Named already, while its content is still on its way. */
-export const isAwaited = (ref: DraftAttachmentRef): boolean => !isDraftAttachmentRef(ref);
 
 export function isDraftAttachmentContent(value: unknown): value is DraftAttachmentContent {
   return (

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { statSync } from 'node:fs';
+import { existsSync, statSync } from 'node:fs';
 import { chmod, mkdir, realpath, rm, stat } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
@@ -16,8 +16,8 @@ const CONTENTS_DIR = join(dirname(DRAFTS_FILE), 'draft-attachments');
 
 /** The drafts on disk: their texts in one small file, and what was pasted into them in files that are written once. */
 export class DraftFiles {
-  /** By file name. */
-  readonly #contents = new Map<string, DraftAttachmentContent>();
+  /** By file name. What nobody has asked for is not read. */
+  readonly #contents = new Map<string, DraftAttachmentContent | undefined>();
   /** The file as it was last read or written here. */
   #stamp?: string;
   /** The same, of what was written here only: it needs no look at whether it can be read. */
@@ -34,7 +34,7 @@ export class DraftFiles {
     const drafts = new Map<string, SessionDraft>();
     for (const [sessionId, draft] of Object.entries(isDraftsFile(stored) ? stored.drafts : {})) {
       if (isRecord(draft) && Array.isArray(draft.attachments)) {
-        draft.attachments = draft.attachments.flatMap((attachment) => this.#readAttachment(attachment));
+        draft.attachments = draft.attachments.filter((attachment) => this.#isThere(attachment));
       }
       if (isSessionDraft(draft)) drafts.set(sessionId, draft);
     }
@@ -61,19 +61,29 @@ export class DraftFiles {
   }
 
   /** A content that is gone costs its attachment, not the text beside it. */
-  #readAttachment(stored: unknown): unknown[] {
-    if (!isRecord(stored) || typeof stored.contentFile !== 'string') return [stored];
-    const { path, name, contentFile } = stored;
-    const content = isPathSegment(contentFile) && tryReadJsonFileSync(join(CONTENTS_DIR, contentFile));
-    if (!isDraftAttachmentContent(content)) return [];
-    this.#contents.set(contentFile, content);
-    return [{ path, name, content }];
+  #isThere(stored: unknown): boolean {
+    if (!isRecord(stored) || stored.contentFile === undefined) return true;
+    const { contentFile } = stored;
+    if (!isPathSegment(contentFile) || !existsSync(join(CONTENTS_DIR, contentFile))) return false;
+    this.#contents.set(contentFile, undefined);
+    return true;
   }
 
-  async #writeAttachment({ path, name, content }: DraftAttachmentRef, used: Set<string>) {
-    if (!content) return { path, name };
-    const contentFile = await this.keep(content);
-    used.add(contentFile);
+  /** Answers the attachment with its content, or nothing when that can't be read. */
+  complete(stored: DraftAttachmentRef): DraftAttachmentRef[] {
+    const { path, name, contentFile } = stored;
+    if (!contentFile) return [stored];
+    const content = this.#contents.get(contentFile) ?? tryReadJsonFileSync(join(CONTENTS_DIR, contentFile));
+    const isWhole = isDraftAttachmentContent(content);
+    if (isWhole) this.#contents.set(contentFile, content);
+    // The next write would remove the damaged file.
+    else this.#contents.delete(contentFile);
+    return isWhole ? [{ path, name, content }] : [];
+  }
+
+  async #writeAttachment({ path, name, content, ...stored }: DraftAttachmentRef, used: Set<string>) {
+    const contentFile = content ? await this.keep(content) : stored.contentFile;
+    if (contentFile) used.add(contentFile);
     return { path, name, contentFile };
   }
 

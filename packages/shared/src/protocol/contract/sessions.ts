@@ -82,7 +82,8 @@ export interface SessionsContract {
   'file:storeAttachment': (sessionId: string, attachment: FileAttachment) => StoredAttachment;
   'file:readAttachment': (path: string) => FileAttachment | null;
   'file:readUserAttachment': (path: string) => FileAttachment | null;
-  'drafts:getAll': () => Record<string, SessionDraft>;
+  /** Without `contents`, pasted files are only named, and `drafts:get` brings the rest. Older servers send all. */
+  'drafts:getAll': (options?: { contents: boolean }) => Record<string, SessionDraft>;
   'drafts:get': (sessionId: string) => SessionDraft | null;
   /** With the stored state that the window has changed, for two may write; answers a text that came of both. */
   'drafts:set': (

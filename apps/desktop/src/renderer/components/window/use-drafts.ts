@@ -13,7 +13,7 @@ export function useDrafts(): DraftKeeper {
   const [drafts] = useState(() => new DraftKeeper(showDraft));
   useEffect(() => {
     const api = desktopApi();
-    api.getAllDrafts().then((stored) => drafts.load(stored), reportError);
+    api.getAllDrafts({ contents: false }).then((stored) => drafts.load(stored), reportError);
     const stop = api.onDraftChanged((sessionId, text) => void drafts.refresh(sessionId, text).catch(reportError));
     // What was typed while the line was down is nowhere else.
     const stopRetrying = api.onReconnected(

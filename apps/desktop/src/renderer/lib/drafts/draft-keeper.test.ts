@@ -337,6 +337,36 @@ describe('drafts', () => {
     expect(await savedAfter(() => drafts.setAttachments('b', [large]))).toEqual(drafts.getAttachmentRefs('b'));
   });
 
+  it('get the contents of files that are only named when a composer shows them, and lose none until then', async () => {
+    const content = { type: 'image', mimeType: 'image/png', size: 3, base64: 'AAAA' } as const;
+    const [named, gone] = ['a.png', 'gone.png'].map((path) => ({ path, name: path }));
+    const getDraft = vi.fn(async () => ({ text: 'x', attachments: [{ ...named!, content }] }));
+    vi.stubGlobal('desktopAPI', { setDraft: noteAndSet, getDraft });
+    const drafts = new DraftKeeper();
+    drafts.load({ a: { text: 'x', attachments: [named!, gone!] } });
+    const savedAfter = (change: () => void) => {
+      change();
+      drafts.flush();
+      return setDraft.mock.lastCall![1].attachments;
+    };
+    expect(savedAfter(() => drafts.setText('a', 'xy'))).toEqual([named, gone]);
+    for (const _try of [1, 2]) getDraft.mockRejectedValueOnce(new Error('Connection lost'));
+    await expect(drafts.hydrateAttachments('a')).rejects.toThrow('Connection lost');
+    const added = { path: '/b.txt', name: '/b.txt' };
+    expect(savedAfter(() => drafts.setAttachments('a', [file('/b.txt')]))).toEqual([named, gone, added]);
+
+    getDraft.mockRejectedValueOnce(new Error('Connection lost'));
+    const picture = attachmentFromContentRef({ ...named!, content })!;
+    vi.stubGlobal('desktopAPI', {
+      ...desktopAPI,
+      readUserAttachment,
+      getTransportConnectionState: async () => ({ mode }),
+    });
+    expect(await drafts.hydrateAttachments('a')).toEqual([picture]);
+    expect(savedAfter(() => drafts.setAttachments('a', [picture]))).toEqual([named]);
+    expect(savedAfter(() => drafts.setAttachments('a', []))).toBeUndefined();
+  });
+
   it('take files of this machine only if its user chose them, since others write the drafts of a remote server', async () => {
     mode = 'remote';
     readUserAttachment.mockImplementation(async (path) => file(path));

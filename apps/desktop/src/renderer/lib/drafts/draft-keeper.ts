@@ -1,4 +1,5 @@
 import type { StoredAttachment } from '@velto/core/index';
+import { isAwaited, isSameFile } from '@velto/shared/config/drafts/named-files';
 import type { DraftAttachmentRef, FileAttachment, SessionDraft } from '@velto/shared/config/types';
 import { mergeTexts } from '@velto/shared/utils/merge-texts';
 import { holdClose } from '../before-close.ts';
@@ -52,7 +53,7 @@ export class DraftKeeper {
   async reload(): Promise<void> {
     const edits = new Map(this.#edits);
     await this.saveAll();
-    const stored = await desktopApi().getAllDrafts();
+    const stored = await desktopApi().getAllDrafts({ contents: false });
     const gone = [...this.#drafts.keys()].filter((sessionId) => !stored[sessionId]);
     this.load({ ...stored, ...Object.fromEntries(gone.map((sessionId) => [sessionId, { text: '' }])) }, edits);
   }
@@ -83,8 +84,13 @@ export class DraftKeeper {
   setText = (sessionId: string, value: unknown): void =>
     this.#set(sessionId, coerceInputText(value), this.getAttachmentRefs(sessionId));
 
-  setAttachments = (sessionId: string, attachments: FileAttachment[]): void =>
-    this.#set(sessionId, this.getText(sessionId), this.#toRefs(sessionId, attachments));
+  setAttachments = (sessionId: string, attachments: FileAttachment[]): void => {
+    const refs = this.#toRefs(sessionId, attachments);
+    // No composer could show them without their contents, so nobody has taken them off.
+    const isUnseen = (ref: DraftAttachmentRef) => isAwaited(ref) && !refs.some((other) => isSameFile(other, ref));
+    const unseen = this.getAttachmentRefs(sessionId).filter(isUnseen);
+    this.#set(sessionId, this.getText(sessionId), [...unseen, ...refs]);
+  };
 
   /** For a message that leaves this draft's composer. */
   keepUntilSent = (
@@ -128,6 +134,9 @@ export class DraftKeeper {
   };
 
   hydrateAttachments = async (sessionId: string): Promise<FileAttachment[]> => {
+    const isShort = this.getAttachmentRefs(sessionId).some(isAwaited);
+    // The line can break under a large answer; the second question waits until it is back.
+    if (isShort) await this.#fetchContents(sessionId).catch(() => this.#fetchContents(sessionId));
     const restored = await Promise.all(this.getAttachmentRefs(sessionId).map(restoreAttachment));
     return restored.filter((attachment) => attachment !== null);
   };
@@ -165,6 +174,17 @@ export class DraftKeeper {
   #toRefs(sessionId: string, attachments: readonly FileAttachment[]): DraftAttachmentRef[] {
     const present = this.getAttachmentRefs(sessionId);
     return toRefs(attachments).map((ref) => present.find((other) => isSameRef(other, ref)) ?? ref);
+  }
+
+  /** Of files that the server has only named so far. */
+  async #fetchContents(sessionId: string): Promise<void> {
+    const { attachments: stored = [] } = (await desktopApi().getDraft(sessionId)) ?? {};
+    const draft = this.#drafts.get(sessionId);
+    if (!draft?.attachments) return;
+    const find = (ref: DraftAttachmentRef) => stored.find((other) => isSameFile(other, ref)) ?? [];
+    const attachments = draft.attachments.flatMap((ref) => (isAwaited(ref) ? find(ref) : ref));
+    this.#drafts.set(sessionId, { ...draft, attachments });
+    this.#copyOf(sessionId).noteFiles(attachments.filter((ref) => stored.includes(ref)));
   }
 
   #copyOf(sessionId: string): StoredCopy {

@@ -1,4 +1,5 @@
 import { pathsOf } from '@velto/shared/config/drafts/merge-attachments';
+import { isEnoughNamed, nameOnly } from '@velto/shared/config/drafts/named-files';
 import type { DraftAttachmentRef, DraftOrigin, SessionDraft } from '@velto/shared/config/types';
 import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
 import { desktopApi } from '../desktop-api.ts';
@@ -60,6 +61,11 @@ export class StoredCopy {
     this.#known = attachments;
   }
 
+  /** Whose contents the server has told of. */
+  noteFiles(attachments: readonly DraftAttachmentRef[]): void {
+    this.#known = [...this.#known, ...attachments];
+  }
+
   /** `onStored` hears the text that is stored now, with what others wrote, unless a later save is on its way. */
   save(draft: SessionDraft, onStored: (text: string, files?: string[]) => void): void {
     const [texts, { files, ...origin }] = [this.#texts, this.#origin];
@@ -106,10 +112,9 @@ export class StoredCopy {
   #shorten(attachments: readonly DraftAttachmentRef[]): { refs: DraftAttachmentRef[]; late: DraftAttachmentRef[] } {
     const known = this.#known;
     this.#known = attachments;
-    // Older drafts may hold several pasted files under one name, which alone would mean the first.
-    const named = attachments.filter((ref) => !attachments.some((other) => other !== ref && other.path === ref.path));
+    const named = attachments.filter((ref) => isEnoughNamed(ref, attachments));
     const late = named.filter((ref) => !known.includes(ref) && isLong(ref) && takesFiles());
     const isEnough = (ref: DraftAttachmentRef) => named.includes(ref) && (known.includes(ref) || late.includes(ref));
-    return { refs: attachments.map((ref) => (isEnough(ref) ? { path: ref.path, name: ref.name } : ref)), late };
+    return { refs: attachments.map((ref) => (isEnough(ref) ? nameOnly(ref) : ref)), late };
   }
 }
