@@ -9,6 +9,8 @@ import { escapeToLine } from '../foreign/hidden-text.ts';
 import { LongText } from '../foreign/LongText.tsx';
 import { remoteHostOf } from '../foreign/remote-host.ts';
 import { hasEndlessWord } from '../foreign/slow-scripts.ts';
+import { Link } from '../markdown/Link.tsx';
+import { MarkdownActionsContext } from '../markdown/MarkdownContext.tsx';
 import { SentFollowUps, splitFollowUps } from './SentFollowUps.tsx';
 
 interface UserMessageBubbleProps {
@@ -58,17 +60,35 @@ function Badge({ badge, onFileClick }: { badge: ContentBadge; onFileClick?: (pat
   );
 }
 
+/** Without the stop behind it, and with a bracket only if it has both. */
+const ADDRESS = /(https?:\/\/(?:[^\s<>"'()]|\([^\s<>"'()]*\))*(?:[^\s<>"'()[\].,;:!?*_]|\([^\s<>"'()]*\)))/gi;
+
+const withLinks = (text: string): ReactNode =>
+  text.split(ADDRESS).map((part, index) =>
+    index % 2 === 0 ? (
+      part
+    ) : (
+      <Link key={index} href={part}>
+        {part}
+      </Link>
+    ),
+  );
+
+function Plain({ children: text }: { children: string }) {
+  return <LongText draw={withLinks}>{breakEndlessWords(text)}</LongText>;
+}
+
 /** Puts badges at their offsets. One that overlaps another is left out. */
 function withBadges(content: string, badges: ContentBadge[], onFileClick?: (path: string) => void): ReactNode[] {
   const parts: ReactNode[] = [];
   let position = 0;
   for (const badge of badges.toSorted((a, b) => a.start - b.start)) {
     if (badge.start < position || badge.end > content.length) continue;
-    parts.push(<LongText key={position}>{breakEndlessWords(content.slice(position, badge.start))}</LongText>);
+    parts.push(<Plain key={position}>{content.slice(position, badge.start)}</Plain>);
     parts.push(<Badge key={`badge-${badge.start}`} badge={badge} onFileClick={onFileClick} />);
     position = badge.end;
   }
-  parts.push(<LongText key={position}>{breakEndlessWords(content.slice(position))}</LongText>);
+  parts.push(<Plain key={position}>{content.slice(position)}</Plain>);
   return parts;
 }
 
@@ -94,7 +114,7 @@ function Attachment({ attachment, onOpen }: { attachment: StoredAttachment; onOp
 }
 
 export function UserMessageBubble(props: UserMessageBubbleProps) {
-  const { content, attachments = [], badges = [], isPending, isQueued, onFileClick, compactMode } = props;
+  const { content, attachments = [], badges = [], isPending, isQueued, onUrlClick, onFileClick, compactMode } = props;
   const { t } = useTranslation();
   const [isOpen, setOpen] = useState(false);
   const { text, followUps } = splitFollowUps(content);
@@ -111,7 +131,7 @@ export function UserMessageBubble(props: UserMessageBubbleProps) {
       {content && (
         <div
           className={cn(
-            'bg-bubble contain-paint max-w-[85%] rounded-xl rounded-br-xs px-3.5 py-2 text-md [overflow-wrap:anywhere] whitespace-break-spaces',
+            'bg-bubble [&_a]:underline contain-paint max-w-[85%] rounded-xl rounded-br-xs px-3.5 py-2 text-md [overflow-wrap:anywhere] whitespace-break-spaces',
             hasEndlessWord(content) && '[font-kerning:none]',
             compactMode && 'max-w-[92%]',
             isQueued && 'opacity-60',
@@ -124,7 +144,9 @@ export function UserMessageBubble(props: UserMessageBubbleProps) {
               isLong && !isOpen && 'max-h-60 overflow-hidden [mask-image:linear-gradient(black_70%,transparent)]',
             )}
           >
-            {withBadges(text, badges, onFileClick)}
+            <MarkdownActionsContext value={{ onUrlClick }}>
+              {withBadges(text, badges, onFileClick)}
+            </MarkdownActionsContext>
             <SentFollowUps followUps={followUps} />
           </div>
           {isLong && (
