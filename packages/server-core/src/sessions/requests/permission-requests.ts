@@ -13,9 +13,6 @@ const MAX_ADMIN_REMEMBER_MINUTES = 60;
 type ShownRequest = SessionEventFields['permission_request']['request'];
 
 interface PendingRequest {
-  sessionId: string;
-  type?: PermissionRequest['type'];
-  commandHash?: string;
   /** What the windows were shown. */
   shown: ShownRequest;
   /** That of the turn that waits for the answer. */
@@ -45,13 +42,12 @@ function runsInBackground(session: ManagedSession, toolUseId: string | undefined
 /** Tool calls that wait for the user's yes or no; the agent stays inside the call meanwhile. */
 export class PermissionRequests {
   readonly #engine: Engine;
-  readonly #broker: PrivilegedExecutionBroker;
+  readonly #broker = new PrivilegedExecutionBroker(sessionLogger());
   readonly #pending = new Map<string, PendingRequest>();
   readonly #remembered = new Map<string, RememberWindow>();
 
-  constructor(engine: Engine, broker = new PrivilegedExecutionBroker(sessionLogger())) {
+  constructor(engine: Engine) {
     this.#engine = engine;
-    this.#broker = broker;
   }
 
   request(session: ManagedSession, request: PermissionRequest): void {
@@ -66,13 +62,7 @@ export class PermissionRequests {
     }
     const ttl = registered && { commandHash, approvalTtlSeconds: registered.approvalTtlSeconds };
     const shown = { ...request, ...ttl, sessionId: session.id };
-    this.#pending.set(pendingKey(session.id, requestId), {
-      sessionId: session.id,
-      type,
-      commandHash,
-      shown,
-      generation: session.processingGeneration,
-    });
+    this.#pending.set(pendingKey(session.id, requestId), { shown, generation: session.processingGeneration });
     this.#engine.events.emit(session, 'permission_request', { request: shown });
     this.#engine.requests.notifyNeedsUser(session, 'awaiting-answer');
   }
@@ -84,7 +74,7 @@ export class PermissionRequests {
     const isAwaited = ({ generation, shown }: PendingRequest) =>
       (isProcessing && generation === processingGeneration) || runsInBackground(session, shown.toolUseId);
     return [...this.#pending.values()]
-      .filter((request) => request.sessionId === id && isAwaited(request))
+      .filter((request) => request.shown.sessionId === id && isAwaited(request))
       .map(({ shown }) => shown);
   }
 
@@ -144,8 +134,8 @@ export class PermissionRequests {
     }
     this.#pending.delete(key);
     if (this.getOpen(session).length === 0) this.#engine.requests.settleNeedsUser(session);
-    if (pending?.type === 'admin_approval') {
-      const { commandHash } = pending;
+    if (pending?.shown.type === 'admin_approval') {
+      const { commandHash } = pending.shown;
       const result = this.#broker.resolveApproval(requestId, allowed, { expectedCommandHash: commandHash });
       if (!result.ok) {
         sessionLogger().warn(`Admin approval rejected by broker for ${requestId}: ${result.reason}`);
@@ -188,9 +178,7 @@ export class PermissionRequests {
   }
 
   forget(sessionId: string): void {
-    for (const [key, request] of this.#pending) {
-      if (request.sessionId === sessionId) this.#pending.delete(key);
-    }
+    for (const [key, { shown }] of this.#pending) if (shown.sessionId === sessionId) this.#pending.delete(key);
     for (const key of this.#remembered.keys()) {
       if (key.startsWith(rememberKey(sessionId, ''))) this.#remembered.delete(key);
     }
