@@ -46,6 +46,16 @@ it('does not answer on a connection that was left while the agent was being buil
   expect(agents.map(({ calls }) => calls.includes('chat Hello'))).toEqual([false, true]);
 });
 
+it('answers by the instructions of the project that a chat was moved to', async () => {
+  const { manager, workspaceId, agents } = engine;
+  const { id } = await manager.createSession(workspaceId, { projectId: 'old' });
+  await engine.ask(id, 'Hello');
+  await manager.setSessionProjectId(id, 'new');
+  await engine.ask(id, 'And now?');
+  const asked = agents.find(({ calls }) => calls.includes('chat And now?'));
+  expect(asked?.config?.session?.projectId).toBe('new');
+});
+
 it('starts an agent ahead only for the last of many chats that are made at once', async () => {
   const { manager, workspaceId, agents } = engine;
   const chats = await Promise.all(Array.from({ length: 9 }, () => manager.createSession(workspaceId)));

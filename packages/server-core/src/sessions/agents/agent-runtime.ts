@@ -116,7 +116,7 @@ export class AgentRuntime {
 
   async #build(session: ManagedSession): Promise<void> {
     const context = this.#contextForAgent(session);
-    const signatures = this.#signaturesOf(context);
+    const signatures = this.#signaturesOf(session, context);
     session.sourceLink = new SourceLink(session);
     const agent = await this.#createAgent(context, coreConfigOf(this.#engine, session, context), hostRuntime());
     try {
@@ -150,11 +150,12 @@ export class AgentRuntime {
     this.#engine.events.emit(session, 'info', { message, level: 'warning', timestamp: Date.now() });
   }
 
-  #signaturesOf(context: BackendContext): Signatures {
+  #signaturesOf({ projectId }: ManagedSession, context: BackendContext): Signatures {
     const setups = this.#setups.get(context.connection?.slug) ?? 0;
     return {
       runtime: buildBackendRuntimeSignature(context),
-      restart: `${setups}:${buildRestartRequiredSignature(context)}`,
+      // An agent keeps the instructions and the memory file of the project that it was built with.
+      restart: `${setups}:${projectId}:${buildRestartRequiredSignature(context)}`,
     };
   }
 
@@ -171,7 +172,7 @@ export class AgentRuntime {
     const { agent } = session;
     if (!agent) return;
     const context = this.resolveContext(session);
-    const next = this.#signaturesOf(context);
+    const next = this.#signaturesOf(session, context);
     const current = this.#signatures.get(agent);
     if (!current) return void this.#signatures.set(agent, next);
     if (current.runtime === next.runtime && current.restart === next.restart) return;

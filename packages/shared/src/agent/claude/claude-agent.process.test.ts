@@ -108,6 +108,16 @@ it('tells each turn with its own cost, also in a new process or after a restart'
   expect(lastConversation(claude.fake).filter((line) => /: (?:one|two|three)$/.test(line))).toHaveLength(3);
 });
 
+it('goes on with a conversation by what the user has changed since it began', async () => {
+  const first = claude.createAgent({}, { id: 'changed' });
+  await runTurn(first, 'Hello');
+  first.destroy();
+  updatePreferences({ name: 'Ada Later' });
+  await runTurn(claude.createAgent({}, { id: 'changed' }), 'And now?');
+  expect(lastConversation(claude.fake)[0]).toContain('Hello');
+  expect(JSON.stringify(claude.fake.requests.at(-1)?.body.system)).toContain('Ada Later');
+});
+
 it('tells each turn with its own cost after a process that was killed', async () => {
   const children: ChildProcess[] = [];
   onTestFinished(onAgentProcess((child) => children.push(child)));

@@ -275,7 +275,8 @@ export class ClaudeConversation {
       ...resolveClaudeThinkingOptions({ thinkingLevel, model }),
       cwd: this.resolveSpawnCwd({ isRetry, sessionId: config.session?.id }),
       ...this.#continuation(),
-      systemPrompt,
+      // Else the program goes on with the prompt of the first turn for good, also in another folder or project.
+      systemPrompt: { type: 'custom', prompt: systemPrompt, snapshot: false },
       ...getToolGate(),
       stderr: (chunk) => this.#stderr.add(chunk),
     };
