@@ -131,7 +131,7 @@ export function UserMessageBubble(props: UserMessageBubbleProps) {
       {content && (
         <div
           className={cn(
-            'bg-bubble [&_a]:underline contain-paint max-w-[85%] rounded-xl rounded-br-xs px-3.5 py-2 text-md [overflow-wrap:anywhere] whitespace-break-spaces',
+            'bg-bubble [&_a]:underline [&_a]:decoration-ghost [&_a]:underline-offset-3 contain-paint max-w-[85%] rounded-xl rounded-br-xs px-3.5 py-2 text-md [overflow-wrap:anywhere] whitespace-break-spaces',
             hasEndlessWord(content) && '[font-kerning:none]',
             compactMode && 'max-w-[92%]',
             isQueued && 'opacity-60',
