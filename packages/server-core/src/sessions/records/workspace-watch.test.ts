@@ -1,6 +1,6 @@
 import { cpSync, mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { getSessionFilePath } from '@velto/shared/sessions/paths';
+import { getSessionFilePath, getSessionPath } from '@velto/shared/sessions/paths';
 import { addWorkspace, removeWorkspace } from '@velto/shared/config/workspaces';
 import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
 import { createSession, loadSession } from '@velto/shared/sessions/storage';
@@ -115,7 +115,8 @@ it('shows the sessions of a copied workspace beside those of the original, now a
   }
   const { id: copied } = engine.manager.getSessions(copyId).find(({ name }) => name === 'Parent')!;
   await engine.ask(copied, 'Again');
-  expect(engine.agents[0]!.config!.session!.sdkSessionId).toBeUndefined();
+  const { sdkSessionId, sdkCwd } = engine.agents[0]!.config!.session!;
+  expect([sdkSessionId, sdkCwd]).toEqual([undefined, getSessionPath(copy, copied)]);
   const told = engine.agents[0]!.config!.getBranchSeedMessages!();
   expect(told.slice(0, 2).map(({ content }) => content)).toEqual(['Hello', 'Fine']);
 });

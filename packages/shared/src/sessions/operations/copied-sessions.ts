@@ -1,4 +1,5 @@
 import { renameSync, statSync } from 'node:fs';
+import { basename } from 'node:path';
 import { drawSessionId, getSessionPath } from '../paths.ts';
 import { sessionPersistenceQueue } from '../persistence-queue.ts';
 import type { SessionFields, SessionMetadata } from '../types.ts';
@@ -37,8 +38,11 @@ export function renameCopiedSessions(root: string, ids: readonly string[]): Sess
   const renamed = new Set(newIds.values());
   return listSessions(root).map((session) => {
     if (!renamed.has(session.id)) return session;
+    const isInOwnFolder = newIds.get(session.sdkCwd && basename(session.sdkCwd)) === session.id;
     const changes = {
       ...LEFT_TO_ORIGINAL,
+      // In the original's folder its agent would write among the original's files.
+      sdkCwd: isInOwnFolder ? getSessionPath(root, session.id) : session.sdkCwd,
       parentSessionId: newIds.get(session.parentSessionId) ?? session.parentSessionId,
       branchSeedFromMessageId: session.sdkSessionId && '',
     };
