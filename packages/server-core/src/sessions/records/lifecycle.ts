@@ -21,6 +21,7 @@ import {
   renameCopiedSessions,
 } from '@velto/shared/sessions/storage';
 import type { SessionMetadata } from '@velto/shared/sessions/types';
+import { forgetSessionDeletion } from '@velto/shared/sessions/writing/deleted-sessions';
 import { requireWorkspacePresent } from '@velto/shared/utils/disk/workspace-presence';
 import { loadWorkspaceConfig } from '@velto/shared/workspaces/config';
 import { isValidWorkingDirectory } from '../../domain/path-validation.ts';
@@ -120,6 +121,8 @@ export class SessionLifecycle {
       }
       const workingDirectory = header.workingDirectory ?? defaultDirectory;
       const session = createManagedSession(header, workspace, { workingDirectory });
+      // Somebody may have put a deleted folder back, and no change to it would be saved.
+      forgetSessionDeletion(getSessionPath(workspace.rootPath, header.id));
       this.register(session);
       if (header.isTurnRunning) void clearUpKilledScript(session);
     }

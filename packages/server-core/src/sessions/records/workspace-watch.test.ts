@@ -87,6 +87,20 @@ it('shows the sessions of a workspace that was taken off the list and added agai
   await vi.waitFor(() => expect(told()).toEqual({ to: 'workspace', workspaceId: again.id }));
 });
 
+it('saves changes to a chat whose deleted folder was put back', async () => {
+  const { manager, workspaceId } = engine;
+  const { id } = await manager.createSession(workspaceId);
+  const folder = getSessionPath(root(), id);
+  const backup = join(root(), 'backup');
+  cpSync(folder, backup, { recursive: true });
+  await manager.deleteSession(id);
+  cpSync(backup, folder, { recursive: true });
+  manager.openWorkspace(manager.getWorkspaces()[0]!);
+  await manager.flagSession(id);
+  await manager.flushAllSessions();
+  expect(loadSession(root(), id)).toMatchObject({ isFlagged: true });
+});
+
 it('shows the sessions of a copied workspace beside those of the original, now and after a restart', async () => {
   const { id: parent } = await engine.manager.createSession(engine.workspaceId, { name: 'Parent' });
   await engine.manager.createSession(engine.workspaceId, { name: 'Child', parentSessionId: parent });
