@@ -25,6 +25,8 @@ export interface ValidatedBranch {
   fork: ForkFields;
   /** That of the parent, also a removed one: the branch holds the same conversation. */
   llmConnection?: string;
+  /** Its instructions are those of the conversation. */
+  projectId?: string;
 }
 
 /** New sessions that go on from a message of another. The parent is only read. */
@@ -74,7 +76,8 @@ export class SessionBranching {
       sdkCwd: parent.sdkCwd,
     });
     const llmConnection = parent.llmConnection ?? backend.connection?.slug;
-    return { sourceMessageId: messageId, parentFolder, messages, backend, fork, llmConnection };
+    const { projectId } = parent;
+    return { sourceMessageId: messageId, parentFolder, messages, backend, fork, llmConnection, projectId };
   }
 
   /** Makes a session that was just created the branch. When that fails, nothing of the session stays. */
@@ -90,7 +93,7 @@ export class SessionBranching {
   }
 
   async #fill(session: ManagedSession, branch: ValidatedBranch): Promise<void> {
-    const { sourceMessageId, parentFolder, messages, backend, fork, llmConnection } = branch;
+    const { sourceMessageId, parentFolder, messages, backend, fork, llmConnection, projectId } = branch;
     const isFork = fork.branchFromSdkSessionId !== undefined;
     const ownMessages = await takeFilesAlong(messages, parentFolder, folderOf(session));
     Object.assign(session, {
@@ -101,6 +104,7 @@ export class SessionBranching {
       branchContextStrategy: isFork ? 'sdk-fork' : 'seeded-fresh-session',
       // A later change of the default must not hand the fork to a backend that cannot read it.
       llmConnection,
+      projectId: session.projectId ?? projectId,
       connectionLocked: Boolean(backend.connection),
     } satisfies Partial<ManagedSession>);
     const messageIds = messages.map(({ id }) => id);
