@@ -122,6 +122,7 @@ describe('call_llm', () => {
     [{ attachments: [wide, wide, wide] }, 'Total attachment size exceeds 2MB limit.'],
     [{ attachments: ['binary'] }, 'appears to be a binary file'],
     [{ attachments: ['/dev/zero'] }, 'not a regular file'],
+    [{ attachments: ['/proc/self/environ'] }, "The user's keys and sign-ins cannot be read"],
     [{ attachments: ['photo.png'] }, 'Image attachments are not supported. Use'],
   ])('asks no model with %j', async (args, message) => {
     expect(await call('call_llm', { prompt: 'Go', ...args })).toContain(message);

@@ -74,9 +74,12 @@ export class NamedFiles {
     const names = fileNames(argumentsOf(command));
     const patterns = fileNames(command.words.filter(({ isPattern }) => isPattern).map(({ value }) => value));
     // Where the last one is a folder, the others may get there.
-    const copies = this.#placesOf(names.at(-1) ?? '')
+    const last = names.at(-1) ?? '';
+    const copies = this.#placesOf(last)
       .filter((place) => this.#isFar(place) || !existsSync(place) || existsSync(`${place}/`))
-      .flatMap((folder) => names.filter(isPath).map((name) => join(folder, basename(name))));
+      .flatMap((folder) =>
+        names.filter((name) => name !== last && isPath(name)).map((name) => join(folder, basename(name))),
+      );
     const placesOf = (list: string[]) => list.flatMap((name) => this.#placesOf(name));
     const places = [...new Set([...placesOf(names), ...copies])];
     for (const place of places) this.#parts += place.split('/').length;

@@ -33,12 +33,16 @@ export function findFarDrives(near: readonly string[]): (path: string) => boolea
 const MOST_LINKS = 40;
 
 /** Goes link by link, since the system would follow them to the drive. */
-export function leadsToOne(drives: readonly string[], path: string): boolean {
-  const names = path.split('/');
+export const leadsToOne = (drives: readonly string[], path: string): boolean =>
+  passesThrough(path, (place) => drives.includes(place));
+
+/** Whether such a place lies on the way, with links not yet followed. `isLast`: nothing of the path is left behind it. */
+export function passesThrough(path: string, isSuch: (place: string, isLast: boolean) => boolean): boolean {
+  const names = path.split('/').filter(Boolean);
   let place = '/';
   for (let links = 0; names.length > 0 && links < MOST_LINKS;) {
     const next = join(place, names.shift()!);
-    if (drives.includes(next)) return true;
+    if (isSuch(next, names.length === 0)) return true;
     const target = linkTarget(next);
     if (target === undefined) {
       place = next;

@@ -121,7 +121,10 @@ describe('where programs can be confined', () => {
     const files = ['credentials.enc', 'notes.md'].map((name) => join(folder, name));
     onTestFinished(() => files.forEach((file) => rmSync(file)));
     for (const file of files) writeFileSync(file, 'found it');
-    expect(run(confine(`grep -rl 'found it' '${homedir()}'`)).stdout).toBe(`${files[1]}\n`);
+    const found = ['-rl', String.raw`-l\r`, '-{l,r}'].map(
+      (options) => run(confine(`grep ${options} 'found it' '${homedir()}'`)).stdout,
+    );
+    expect(new Set(found)).toEqual(new Set([`${files[1]}\n`]));
   });
 
   it.each([
@@ -150,6 +153,7 @@ describe('where programs can be confined', () => {
     ['ask', 'npm test', []],
     ['safe', 'grep -n a b.txt | sort', ['sort']],
     ['safe', 'grep -rn a . | head', ['grep']],
+    ['safe', 'grep a *', ['grep']],
     ['ask', 'sort -o a b && sort a | git diff --no-index a -', ['git']],
     ['allow-all', 'git log', []],
   ] as const)('confines in mode %s what nobody was asked about: %s', (mode, command, expected) => {

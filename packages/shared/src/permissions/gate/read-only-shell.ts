@@ -61,7 +61,11 @@ function defineWalls(): string | undefined {
 }
 
 /** By these grep goes through folders, and comes upon the user's keys, which are hidden inside the walls. */
-const GOES_THROUGH_FOLDERS = /\s["'\\]*-(?:\w*[rRd]|-(?:rec|de|di))/;
+const GOES_THROUGH_FOLDERS = /^-(?:\w*[rRd]|-(?:rec|de|di))/;
+/** By what the shell makes of its words: "grep -\\r x" does so, and "grep x *" where a file is named "-r". */
+const searchesFolders = ({ name, words }: SimpleCommand) =>
+  /^[ef]?grep$/.test(name) &&
+  words.some(({ value, isPattern }) => GOES_THROUGH_FOLDERS.test(value) || (isPattern && /^[*?[]/.test(value)));
 
 export const isConfined = (line: unknown): boolean => String(line).startsWith(`${FUNCTION}()`);
 
@@ -78,10 +82,10 @@ export function confineReading(line: string, shipped: readonly CompiledBashPatte
   const walls = defineWalls();
   preparePatterns(shipped);
   const [reading, free] = [new Set<string>(), new Set(PLAIN_COMMANDS)];
-  if (GOES_THROUGH_FOLDERS.test(line)) for (const name of ['grep', 'egrep', 'fgrep']) free.delete(name);
   const note = (command: SimpleCommand) => {
     const isShipped = /^[\w-]+$/.test(command.name) && isReadOnly(command, shipped, []);
     (isShipped ? reading : free).add(command.name);
+    if (isShipped && searchesFolders(command)) free.delete(command.name);
     return undefined;
   };
   const result = judgeCommandLine(line, note, () => true);

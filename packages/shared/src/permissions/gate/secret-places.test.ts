@@ -40,6 +40,7 @@ it.each([
   ['Read', { file_path: 'settings/credentials.enc' }],
   ['Grep', { path: join(CONFIG_DIR, 'browser'), pattern: 'session' }],
   ['Grep', { path: '~/.velto/workspaces/w/messaging/whatsapp-auth', pattern: '.' }],
+  ['Grep', { path: 'settings/workspaces', pattern: '.', glob: '**/*' }],
 ])('%s %j asks', (toolName, input) => {
   expect(judge(toolName, input)).toEqual(GUARDED);
 });
@@ -71,13 +72,17 @@ it.runIf(process.platform === 'linux').each([
   ['Grep', { path: '/proc', pattern: 'KEY' }],
   ['Bash', { command: 'cat notes.md' }],
   ['Bash', { command: 'tr a b < /dev/fd/../environ' }],
-])('%s %j asks, as it leads to what programs were started with', (toolName, input) => {
+  ['Bash', { command: 'cd ~/.velto; cat /proc/self/cwd/c*' }],
+  ['Bash', { command: 'cat /dev/stdin/credentials.enc < ~/.velto' }],
+])('%s %j asks, as it leads to what programs were started with or have opened', (toolName, input) => {
   expect(judge(toolName, input)).toEqual(GUARDED);
 });
 
 it.each<[toolName: string, input: object]>([
   ['Read', { file_path: join(CONFIG_DIR, 'docs/browser-tools.md') }],
   ['Read', { file_path: '/proc/cpuinfo' }],
+  ['Grep', { path: '~/.velto', pattern: '.', glob: '*.{md,json}' }],
+  ['Grep', { pattern: '.', glob: '**/*' }],
   ...[
     'jq . ~/.velto/*.json; cat .velto/*.md; ls ~/.velto ~/.velto/docs/*',
     'cd ~/.velto && [ -f config.json ] && cat *.json && grep -rn "a*" docs',
@@ -87,7 +92,8 @@ it.each<[toolName: string, input: object]>([
     'cat /proc/cpuinfo; grep -rn os.environ .; grep Vm /proc/self/status',
     'find / -path /proc -prune -o -name a.txt; ls -l /proc/1/exe; ps aux',
     `jq '{env: .env} | has("env")' env.json; awk '/ENVIRON/' a.txt`,
-    'sort < a.txt',
+    'sort < a.txt; cat /dev/stdin < a.txt',
+    'readlink /proc/1/cwd; ls -l /proc/*/cwd; ls -l /proc/1/fd/',
     `grep -rn '/** @deprecated' src; git grep -n '/**'; rg -g '/**/*.ts' x`,
     PACKAGES.map((name) => `(cd src/${name} && ls *.ts)`).join('; '),
   ].map((command): [string, object] => ['Bash', { command }]),

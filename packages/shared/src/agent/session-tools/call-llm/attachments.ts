@@ -2,6 +2,7 @@ import { readFile, stat } from 'node:fs/promises';
 import { basename, extname, resolve } from 'node:path';
 import { errorText } from '@velto/session-tools-core/response';
 import { expandHome } from '../../../permissions/gate/mode-paths.ts';
+import { namesSecrets, SECRETS_REFUSAL } from '../../../permissions/gate/secret-places.ts';
 import { outlineFile } from './file-outline.ts';
 
 const MAX_FILE_LINES = 2000;
@@ -119,6 +120,7 @@ async function load(entry: AttachmentEntry, basePath = ''): Promise<AttachmentRe
   const { path: given, ...range } = typeof entry === 'string' ? { path: entry } : { ...entry };
   if (typeof given !== 'string' || !given) refuse(`Invalid path (got ${typeof given})`);
   const path = resolve(basePath, expandHome(given));
+  if (namesSecrets('Read', { path })) refuse(SECRETS_REFUSAL);
   const name = escapeXml(basename(path));
   const file = { ...range, path, name, size: await sizeOfFile(path, name) };
   const extension = extname(path).slice(1).toLowerCase();
