@@ -2,7 +2,6 @@ import type { BackgroundEvent } from '@velto/shared/agent/backend/types';
 import type { SessionAgent } from '../agent.ts';
 import { applyAgentEvent } from '../turns/agent-events.ts';
 import type { SessionEngine } from '../engine.ts';
-import { createMessage } from '../turns/message-records.ts';
 import { agentLogger, sessionLogger } from '../runtime-hooks.ts';
 import { registerSessionTools } from './session-tools.ts';
 import { createAgentEventHost } from '../turns/turn-host.ts';
@@ -42,7 +41,9 @@ export function connectAgent(engine: Engine, session: ManagedSession, agent: Ses
   agent.onSourceActivationRequest = (slug) => engine.sources.activate(session, slug);
   agent.onSpawnSession = (request) => lifecycle.spawn(session, request);
   agent.onBackgroundEvent = (event) => backgroundEvent(engine, session, event);
-  agent.onBackendAuthRequired = (message) => authRequired(engine, session, message);
+  // An error would end the turn in the windows, while the agent may work on with what it has.
+  agent.onBackendAuthRequired = (message) =>
+    backgroundEvent(engine, session, { type: 'info', message, level: 'warning' });
   registerSessionTools(engine, session);
 }
 
@@ -88,12 +89,4 @@ function backgroundEvent(engine: Engine, session: ManagedSession, event: Backgro
     default:
       sessionLogger().debug('[bg-lifecycle]', event.type, session.id);
   }
-}
-
-function authRequired(engine: Engine, session: ManagedSession, message: string): void {
-  const error = { code: 'expired_oauth_token', message };
-  const record = createMessage('error', message, { errorCode: error.code });
-  session.messages.push(record);
-  engine.events.emit(session, 'typed_error', { error, timestamp: record.timestamp });
-  engine.history.persist(session);
 }

@@ -85,3 +85,18 @@ it.each([
   const { content, errorOriginal, errorActions } = (await manager.getSession(id))!.messages.at(-1)!;
   expect([errorOriginal ?? content, errorActions?.[0]?.action]).toEqual([authWarning, action]);
 });
+
+it('does not show a chat as ended whose sign-in could not be renewed within a turn', async () => {
+  const { manager, workspaceId } = engine;
+  engine.onAgent = (agent) => {
+    const { chat } = agent;
+    agent.chat = async function* (...asked) {
+      agent.onBackendAuthRequired?.('Not renewed');
+      yield* chat(...asked);
+    };
+  };
+  const { id } = await manager.createSession(workspaceId);
+  await engine.ask(id, 'Hello');
+  const told = engine.events(id).filter((event) => JSON.stringify(event).includes('Not renewed'));
+  expect(told).toMatchObject([{ type: 'info', level: 'warning' }]);
+});
