@@ -80,7 +80,8 @@ export class TokenRefreshManager {
       const reason = messageOf(error);
       if (!(error instanceof SignInServerUnreachable)) return this.#fail(source, reason, `Refresh error: ${reason}`);
       this.#log(`Failed for ${slug}: ${reason}`);
-      this.recordFailure(slug);
+      // By our clock the refused token is still good, and a pause would keep it from the next call.
+      if (!isRefused) this.recordFailure(slug);
       return { success: false, reason };
     }
   }

@@ -57,6 +57,18 @@ test('an API whose token is refused before its time gets a new one, once', async
   expect(asked).toEqual(expected);
 });
 
+test('an API is back at once after an outage in which its good token was refused and nobody could renew it', async () => {
+  const api = addSource(root, {
+    slug: 'api',
+    api: { baseUrl: 'https://a.example', authType: 'bearer', renewEndpoint: { path: 'renew' } },
+  });
+  await credentials.save(api, { value: 'good', expiresAt: Date.now() + 86_400_000 });
+  const getToken = createTokenGetter(new TokenRefreshManager(credentials), api);
+  vi.stubGlobal('fetch', async () => new Response('', { status: 503 }));
+  await expect(getToken('good')).rejects.toThrow('503');
+  expect(await getToken()).toBe('good');
+});
+
 test('a refused refresh asks for a sign-in and is not tried again at once', async () => {
   server.revokeAll();
   const get = createTokenGetter(new TokenRefreshManager(credentials), source);
