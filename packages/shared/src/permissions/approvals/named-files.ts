@@ -1,13 +1,15 @@
 import { existsSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { basename, isAbsolute, join, resolve } from 'node:path';
-import { followCommandLine, unsafeCommand, type SimpleCommand } from '../commands/index.ts';
+import { commandBaseName, followCommandLine, unsafeCommand, type SimpleCommand } from '../commands/index.ts';
 import { findFarDrives } from '../gate/far-drives.ts';
 import { expandHome } from '../gate/mode-paths.ts';
 import { argumentsOf } from './each-time.ts';
 import { findFiles, PATTERN } from './found-files.ts';
 
-const LEAVES_OUT = /^(?:-x|--exclude)$/;
+/** To other programs such an option may be a flag, or the name of a file, and what stands behind it another one. */
+const TAKES_TEXT = /^(?:git|gh)$/;
+const LEAVES_OUT = /^(?:\w*tar --exclude|zip -x)$/;
 /** A line that goes through more folders is no daily one. */
 const MOST_FOLDERS = 50;
 
@@ -16,10 +18,19 @@ const MOST_PARTS = 30_000;
 
 /** As in "--output=a", "-o/a", "file:///a" and "@a", and in a program's own script. */
 const BEFORE_NAME = /[\s=,;@'"]+|:(?=\/)|^-\w(?=[\\/])/;
-const fileNames = (args: readonly string[]) =>
-  args
-    .filter((arg, index) => !arg.startsWith('--exclude=') && !LEAVES_OUT.test(args[index - 1] ?? ''))
-    .flatMap((arg) => [arg, ...arg.split(BEFORE_NAME)]);
+const fileNames = (args: readonly string[]) => args.flatMap((arg) => [arg, ...arg.split(BEFORE_NAME)]);
+
+/** What may be files of all that a program was told. Behind "--" it is no option, whatever it looks like. */
+function toldFiles(command: SimpleCommand): string[] {
+  const base = commandBaseName(command.name);
+  const values = command.words.slice(1).map(({ value }) => value);
+  if (values.includes('--')) return values;
+  const isLeftOut = (arg: string, option = '') =>
+    LEAVES_OUT.test(`${base} ${arg.startsWith('--') ? arg.replace(/=[^]*/, '') : option}`);
+  const args = TAKES_TEXT.test(base) ? argumentsOf(command) : values;
+  return args.filter((arg, index) => !isLeftOut(arg, args[index - 1]));
+}
+
 /** Other words name a file only where the line has gone to its folder. */
 const isPath = (name: string) => /[/.~]/.test(name);
 
@@ -71,7 +82,7 @@ export class NamedFiles {
    */
   some(command: SimpleCommand, isSuch: Test, mayFind: Test = (path) => findFiles(path)?.some(isSuch) ?? true): boolean {
     if (this.#folders.size > MOST_FOLDERS) return true;
-    const names = fileNames(argumentsOf(command));
+    const names = fileNames(toldFiles(command));
     const patterns = fileNames(command.words.filter(({ isPattern }) => isPattern).map(({ value }) => value));
     // Where the last one is a folder, the others may get there.
     const last = names.at(-1) ?? '';

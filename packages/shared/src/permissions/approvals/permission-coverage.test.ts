@@ -78,6 +78,8 @@ it.each([
   ["sed -i '/one/d; s/a/the end/; s|/usr|/etc|' a.txt", true],
   ['sed -i 1d b/rules.json', false],
   ['cd b && sed -i 1d rules.json', false],
+  ['sed -i -e 1d -- -x b/rules.json', false],
+  ['sed -i -f --message b/rules.json', false],
   ["sed -n 'w /a/b/rules.json' a.txt", false],
   ["pip install -e '.[dev]'", true],
   ['git archive --output=b/rules.json HEAD', false],

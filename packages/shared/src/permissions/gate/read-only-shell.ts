@@ -62,7 +62,7 @@ function defineWalls(): string | undefined {
 
 /** By these grep goes through folders, and comes upon the user's keys, which are hidden inside the walls. */
 const GOES_THROUGH_FOLDERS = /^-(?:\w*[rRd]|-(?:rec|de|di))/;
-/** By what the shell makes of its words: "grep -\\r x" does so, and "grep x *" where a file is named "-r". */
+/** By what the shell makes of its words: "grep -\r x" does so, and "grep x *" where a file is named "-r". */
 const searchesFolders = ({ name, words }: SimpleCommand) =>
   /^[ef]?grep$/.test(name) &&
   words.some(({ value, isPattern }) => GOES_THROUGH_FOLDERS.test(value) || (isPattern && /^[*?[]/.test(value)));

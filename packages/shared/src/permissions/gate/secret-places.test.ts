@@ -58,6 +58,7 @@ it.each([
   'cat src/../settings/cred?ntials.enc',
   '(wc -c; cat) < settings/credentials.enc',
   'grep -f settings/credentials.enc a.txt',
+  "grep -a '' -x settings/credentials.enc",
   'cat /proc/1/environ',
   "cat /proc/self//e'nviron'",
   'cat /proc/[0-9]*/e*',
