@@ -118,12 +118,22 @@ export async function refreshSessionList(store: Store): Promise<void> {
 
 /** Messages that could not be sent, each with its notice. Only this window has their text. */
 export function findUnsentMessages(messages: Message[], stored: Message[] = []): Message[] {
+  const byId = new Map(messages.map((message) => [message.id, message]));
+  const noticeOf = ({ role, id }: Message) => (role === 'user' ? byId.get(sendFailureId(id)) : undefined);
+  // Of a long chat, the window may know only the end.
+  const start = stored.findIndex(({ id }) => id === messages[0]?.id);
+  const unheard = stored.slice(Math.max(start, 0)).flatMap(({ role, content }) => (role === 'user' ? content : []));
+  const take = ({ content }: Message): boolean => {
+    const index = unheard.indexOf(content);
+    if (index >= 0) unheard.splice(index, 1);
+    return index >= 0;
+  };
+  // People write "go on" more than once, so what is known to have arrived accounts for its own text first.
+  for (const message of messages) if (message.role === 'user' && !noticeOf(message)) take(message);
   // The line may have broken between the server taking a message and saying so.
-  const hasArrived = ({ id, content }: Message) =>
-    stored.some((other) => other.id === id) || stored.findLast(({ role }) => role === 'user')?.content === content;
   return messages.flatMap((message) => {
-    const notice = message.role === 'user' && messages.find(({ id }) => id === sendFailureId(message.id));
-    return notice && !hasArrived(message) ? [message, notice] : [];
+    const notice = noticeOf(message);
+    return notice && !take(message) ? [message, notice] : [];
   });
 }
 

@@ -2,7 +2,12 @@ import type { Message } from '@velto/core/index';
 import { createStore } from 'jotai';
 import { expect, it, onTestFinished, vi } from 'vitest';
 import { backgroundTasksAtomFamily, type BackgroundTask } from '../../atoms/sessions/background-tasks.ts';
-import { addSessionAtom, sessionMetaMapAtom } from '../../atoms/sessions/sessions.ts';
+import {
+  addSessionAtom,
+  loadedSessionsAtom,
+  sessionAtomFamily,
+  sessionMetaMapAtom,
+} from '../../atoms/sessions/sessions.ts';
 import { rendererLog } from '../diagnostics/logger.ts';
 import { createSessionRecovery } from './session-recovery.ts';
 
@@ -32,6 +37,26 @@ it('background tasks that ended during an outage no longer run, also in a chat t
   await createSessionRecovery(store).onConnected(true);
   const statuses = store.get(backgroundTasksAtomFamily('s')).map(({ status }) => status);
   expect(statuses).toEqual(['running', 'orphaned', 'failed']);
+});
+
+it.each([
+  ['a message that repeats the last one', ['Go on', 'Go on!'], ['Go on'], ['Go on', 'Go on!']],
+  ['none that arrived unheard', ['Go on', 'Go on!'], ['Go on', 'Go on'], ['Go on', 'Go on']],
+  ['none that arrived before another', ['One!', 'Two!'], ['One', 'Two'], ['One', 'Two']],
+])('after an outage the window still offers to send again %s', async (_what, here, there, expected) => {
+  const user = (content: string, id: string): Message => ({ id, role: 'user', content, timestamp: 0 });
+  // An exclamation mark stands for the notice that the message could not be sent.
+  const messages = here.flatMap((text, index) => {
+    const message = user(text.replace('!', ''), `here-${index}`);
+    return text.endsWith('!') ? [message, { ...user('!', `${message.id}-failed`), role: 'error' as const }] : message;
+  });
+  serve(there.map((text, index) => user(text, `there-${index}`)));
+  const store = createStore();
+  store.set(addSessionAtom, { ...chat, messages });
+  store.set(loadedSessionsAtom, new Set(['s']));
+  await createSessionRecovery(store).onConnected(true);
+  const shown = store.get(sessionAtomFamily('s'))?.messages.map(({ content }) => content);
+  expect(shown).toEqual(expected.flatMap((text) => (text.endsWith('!') ? [text.slice(0, -1), '!'] : text)));
 });
 
 it('a recovery that was cut is repeated at the next connection, stale or not', async () => {
