@@ -16,6 +16,9 @@ const MOST_FOLDERS = 50;
 /** Each part of a path costs a look at the disk, and braces make many long ones of a few words. */
 const MOST_PARTS = 30_000;
 
+/** A line can hold thousands of patterns that go through hundreds of folders each. */
+const LONGEST_SEARCH_MS = 500;
+
 /** As in "--output=a", "-o/a", "file:///a" and "@a", and in a program's own script. */
 const BEFORE_NAME = /[\s=,;@'"]+|:(?=\/)|^-\w(?=[\\/])/;
 const fileNames = (args: readonly string[]) => args.flatMap((arg) => [arg, ...arg.split(BEFORE_NAME)]);
@@ -60,6 +63,7 @@ export class NamedFiles {
   readonly #folders: Set<string>;
   readonly #isFar: Test;
   #parts = 0;
+  #searchedMs = 0;
 
   constructor({ workingDirectory, shellFolder = workingDirectory }: Folders) {
     this.#folders = new Set([resolve(workingDirectory), resolve(shellFolder)]);
@@ -69,7 +73,9 @@ export class NamedFiles {
   follow({ name, words }: SimpleCommand): void {
     if (!['cd', 'pushd'].includes(name) || this.#folders.size > MOST_FOLDERS) return;
     const target = words.length > 1 ? words.at(-1)!.value : '~';
-    const entered = placesIn([...this.#folders], target).flatMap((place) => findFiles(resolve(place)) ?? []);
+    const entered = placesIn([...this.#folders], target).flatMap(
+      (place) => findFiles(resolve(place), this.#isFar) ?? [],
+    );
     const existing = entered.filter((folder) => this.#isFar(folder) || existsSync(folder));
     // Of a folder that the line itself makes nothing is known yet. To count others that aren't there would double them
     // with each step: "(cd a; ls); (cd b; ls)".
@@ -80,7 +86,11 @@ export class NamedFiles {
    * Whether one that the command names is such a file, or may be. `mayFind` is asked about what the shell has yet to
    * complete.
    */
-  some(command: SimpleCommand, isSuch: Test, mayFind: Test = (path) => findFiles(path)?.some(isSuch) ?? true): boolean {
+  some(
+    command: SimpleCommand,
+    isSuch: Test,
+    mayFind: Test = (path) => findFiles(path, this.#isFar)?.some(isSuch) ?? true,
+  ): boolean {
     if (this.#folders.size > MOST_FOLDERS) return true;
     const names = fileNames(toldFiles(command));
     const patterns = fileNames(command.words.filter(({ isPattern }) => isPattern).map(({ value }) => value));
@@ -97,8 +107,15 @@ export class NamedFiles {
     return (
       this.#parts > MOST_PARTS ||
       places.some(isSuch) ||
-      placesOf(patterns.filter((name) => PATTERN.test(name))).some(mayFind)
+      placesOf(patterns.filter((name) => PATTERN.test(name))).some((pattern) => this.#completes(pattern, mayFind))
     );
+  }
+
+  #completes(pattern: string, mayFind: Test): boolean {
+    const start = performance.now();
+    const isFound = this.#searchedMs > LONGEST_SEARCH_MS || mayFind(pattern);
+    this.#searchedMs += performance.now() - start;
+    return isFound;
   }
 
   #placesOf(name: string): string[] {

@@ -55,6 +55,7 @@ it.each([
   'cat ~/.velto/{b,c}*/pane/Cookies',
   'cat ~/.velto/**/creds.json',
   'cat settings/c*',
+  'cat s*/credentials.enc',
   'cat src/../settings/cred?ntials.enc',
   '(wc -c; cat) < settings/credentials.enc',
   'grep -f settings/credentials.enc a.txt',
@@ -74,8 +75,10 @@ it.runIf(process.platform === 'linux').each([
   ['Bash', { command: 'cat notes.md' }],
   ['Bash', { command: 'tr a b < /dev/fd/../environ' }],
   ['Bash', { command: 'cd ~/.velto; cat /proc/self/cwd/c*' }],
+  ['Bash', { command: 'cat /proc/*/root/etc/hostname' }],
+  ['Bash', { command: 'cmp -i 9 -l /proc/1/mem /dev/zero' }],
   ['Bash', { command: 'cat /dev/stdin/credentials.enc < ~/.velto' }],
-])('%s %j asks, as it leads to what programs were started with or have opened', (toolName, input) => {
+])('%s %j asks, as it leads to what programs hold', (toolName, input) => {
   expect(judge(toolName, input)).toEqual(GUARDED);
 });
 

@@ -2,7 +2,7 @@ import { homedir } from 'node:os';
 import { basename, matchesGlob } from 'node:path';
 import { findSecretPlaces } from '@velto/session-tools-core/runtime/filesystem-isolation';
 import { isWithin } from '@velto/session-tools-core/runtime/path-security';
-import { leadsTo, mayLeadTo } from '../approvals/found-files.ts';
+import { findFiles, leadsTo, mayLeadTo } from '../approvals/found-files.ts';
 import { lineNames, placesIn, type Folders } from '../approvals/named-files.ts';
 import { findFarDrives, passesThrough } from './far-drives.ts';
 import { realPlaces } from './mode-paths.ts';
@@ -12,7 +12,7 @@ import { realPlaces } from './mode-paths.ts';
  * the program is in or has opened by then.
  */
 const OF_PROGRAMS = [
-  ...['environ', 'cwd/*', 'fd/*/*'].flatMap((name) => [`/proc/*/${name}`, `/proc/*/task/*/${name}`]),
+  ...['environ', 'mem', 'cwd/*', 'root/*', 'fd/*/*'].flatMap((name) => [`/proc/*/${name}`, `/proc/*/task/*/${name}`]),
   '/dev/fd/*/*',
   '/dev/stdin/*',
 ];
@@ -26,6 +26,16 @@ const ABOVE_ENVIRONMENT = /^\/proc(?:\/\d+(?:\/task(?:\/\d+)?)?)?$/;
 /** What a search is told to look at it goes through, whatever keeps it out otherwise, see `keepSearchesOut`. */
 const includes = (glob: string, name: string) =>
   [glob, ...glob.split(/[\s,]+/)].some((each) => matchesGlob(name, basename(each)));
+
+/** A line that goes from folder to folder names the same places again with each command. */
+function askOnce(test: (path: string) => boolean): (path: string) => boolean {
+  const answers = new Map<string, boolean>();
+  return (path) => {
+    const answer = answers.get(path) ?? test(path);
+    answers.set(path, answer);
+    return answer;
+  };
+}
 
 export const SECRETS_REFUSAL =
   "The user's keys and sign-ins cannot be read, nor what programs were started with, which holds keys too.";
@@ -43,10 +53,16 @@ export function namesSecrets(
   const isFar = findFarDrives([workingDirectory, shellFolder, ...secrets]);
   const placesOf = (named: string) => realPlaces(named, isFar);
   const isUnclear = (named: string) => !isFar(named) && leadsToOurs(named);
-  const isSecret = (named: string) =>
-    isUnclear(named) || placesOf(named).some((place) => secrets.some((secret) => leadsTo(place, secret)));
-  const mayFind = (pattern: string) =>
-    isUnclear(pattern) || placesOf(pattern).some((place) => mayLeadTo(place, secrets));
+  const isSecret = askOnce(
+    (named) => isUnclear(named) || placesOf(named).some((place) => secrets.some((secret) => leadsTo(place, secret))),
+  );
+  const mayFind = askOnce(
+    (pattern) =>
+      isUnclear(pattern) ||
+      placesOf(pattern).some((place) => mayLeadTo(place, secrets)) ||
+      // It may find a link that leads there.
+      Boolean(findFiles(pattern, isFar)?.some(isSecret)),
+  );
   if (toolName === 'Bash') return lineNames(String(command), { workingDirectory, shellFolder }, isSecret, mayFind);
   const isInView = (place: string) =>
     ABOVE_ENVIRONMENT.test(place) ||
