@@ -9,6 +9,8 @@ const ACTIONS = new RegExp(
     'send-pack|send-email|(?:subtree|lfs) push|svn dcommit',
     'difftool|filter-branch|read-tree|checkout-index',
     'stash (?:drop|clear)|reflog (?:expire|delete)',
+    // Only the patch says which files it changes: in the home folder also those by which shells start.
+    String.raw`apply(?! --(?:check|stat) [^-]\S*$)`,
     String.raw`restore(?! --staged(?: [^\s*?[-]\S*)+$)`,
     'clean(?! (?:-d?n|--dry-run))',
     String.raw`config(?!(?: --global)? user\.(?:name|email) )`,
