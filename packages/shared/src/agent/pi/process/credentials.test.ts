@@ -37,6 +37,18 @@ test.each([
   expect((await signedIn().forStart()).piAuth?.credential).toMatchObject({ access });
 });
 
+test('a message does not wait for a sign-in server that never answers', async () => {
+  await store.setLlmOAuth(slug, { accessToken: 'old', refreshToken: 'refresh', expiresAt: Date.now() });
+  const limit = new AbortController();
+  vi.spyOn(AbortSignal, 'timeout').mockReturnValue(limit.signal);
+  vi.stubGlobal('fetch', (_url: string, { signal }: RequestInit) => {
+    limit.abort(new Error('too late'));
+    return new Promise((_resolve, reject) => signal?.aborted && reject(signal.reason as Error));
+  });
+  const start = await credentialsOf({ authType: 'oauth', runtime: { piAuthProvider: 'github-copilot' } }).forStart();
+  expect([start.piAuth?.credential, told]).toMatchObject([{ access: 'old' }, ['Token refresh failed: too late']]);
+});
+
 test('a sign-in stays with the server that it was made for', async () => {
   await store.setLlmOAuth(slug, { accessToken: 'token' });
   vi.spyOn(store, 'isSignedInAtServer').mockResolvedValue(false);

@@ -6,6 +6,7 @@ import type { BackendConfig, PiBackendRuntime } from '../../backend/types.ts';
 import type { PiAuth } from '../protocol.ts';
 
 export const REFRESH_AHEAD_MS = 300_000;
+const REFRESH_LIMIT_MS = 30_000;
 
 /** By connection, for all agents: a refresh token is good only once. */
 const runningRefreshes = new Map<string, Promise<void>>();
@@ -109,7 +110,9 @@ async function requestTokens(provider: string | undefined, refreshToken: string)
   if (!provider) throw new Error('the connection names no provider');
   if (provider === 'openai-codex') return refreshChatGptTokens(refreshToken);
   const { refreshPiOAuth } = await import('../../../auth/pi-oauth.ts');
-  const { access, refresh, expires } = await refreshPiOAuth(provider, refreshToken);
+  // The library waits for minutes, and the chat's message with it.
+  const limit = AbortSignal.timeout(REFRESH_LIMIT_MS);
+  const { access, refresh, expires } = await refreshPiOAuth(provider, refreshToken, limit);
   return { accessToken: access, refreshToken: refresh, expiresAt: expires };
 }
 
