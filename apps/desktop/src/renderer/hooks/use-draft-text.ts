@@ -12,8 +12,10 @@ export function useDraftText(draftId: string): [text: string, change: (text: str
       if (sessionId === draftId && next !== undefined) setText(next);
     };
     window.addEventListener(DRAFT_CHANGED, follow);
+    // It may have come since the field was drawn.
+    setText(getDraft(draftId));
     return () => window.removeEventListener(DRAFT_CHANGED, follow);
-  }, [draftId]);
+  }, [draftId, getDraft]);
   const change = (next: string) => {
     setText(next);
     onInputChange(draftId, next);

@@ -42,6 +42,9 @@ function useSkillsOfFolder(folder?: string): LoadedSkill[] {
 export function useWorkspaceComposer(draftId: string, workingDirectory?: string) {
   const shell = useAppShellContext();
   const { isFocusedPanel } = usePanel();
+  const { getDraft } = shell;
+  // The field may have begun with another chat's draft, or before the stored ones had come.
+  useEffect(() => showDraft(draftId, getDraft(draftId)), [draftId, getDraft]);
   return {
     sessionId: draftId,
     workspaceId: shell.activeWorkspaceId,

@@ -5,8 +5,11 @@ import { showDraft } from '../../lib/drafts/show-draft.ts';
 import { reportError } from '../../lib/error-reporter.ts';
 import { beforeClose } from '../../lib/before-close.ts';
 
-/** The user may leave for another window, or close this one, before the pause after the last key is over. */
-const LEAVING = ['pagehide', 'blur'];
+/**
+ * The user may leave for another window, or close this one, before the pause after the last key is over. What a page
+ * sends at its very end can be lost on a busy machine.
+ */
+const LEAVING = ['beforeunload', 'pagehide', 'blur'];
 
 /** The window's drafts, in step with the stored ones and so with every other window. */
 export function useDrafts(): DraftKeeper {
