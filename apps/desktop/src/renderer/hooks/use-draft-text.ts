@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react';
 import { useAppShellContext } from '../context/AppShellContext.tsx';
-import { DRAFT_CHANGED, type DraftChange } from '../lib/drafts/show-draft.ts';
+import { DRAFT_CHANGED, showDraft, type DraftChange } from '../lib/drafts/show-draft.ts';
 
 /** The text of a field that is kept like a composer's: a look at another view doesn't cost it, nor does a restart. */
 export function useDraftText(draftId: string): [text: string, change: (text: string) => void] {
@@ -13,7 +13,7 @@ export function useDraftText(draftId: string): [text: string, change: (text: str
     };
     window.addEventListener(DRAFT_CHANGED, follow);
     // It may have come since the field was drawn.
-    setText(getDraft(draftId));
+    showDraft(draftId, getDraft(draftId));
     return () => window.removeEventListener(DRAFT_CHANGED, follow);
   }, [draftId, getDraft]);
   const change = (next: string) => {
