@@ -56,10 +56,12 @@ export default function (isMac, onShortcut) {
     event.preventDefault();
     if (event.deltaY !== 0) onShortcut(event.deltaY < 0 ? 'zoom-in' : 'zoom-out');
   };
-  // Only while Control is held: with such a listener all scrolling waits for the page's scripts.
+  // Only while Control is held, or could be without this page's hearing of it: with such a listener all scrolling waits
+  // for the page's scripts.
   const followControl = ({ ctrlKey }) => {
-    if (ctrlKey) addEventListener('wheel', zoomByWheel, { passive: false });
+    if (ctrlKey || !document.hasFocus()) addEventListener('wheel', zoomByWheel, { passive: false });
     else removeEventListener('wheel', zoomByWheel);
   };
   for (const name of ['keydown', 'keyup', 'pointerover']) addEventListener(name, followControl, true);
+  for (const name of ['focus', 'blur']) addEventListener(name, followControl);
 }

@@ -25,5 +25,7 @@ export function zoomTarget(target: Target, factor: number): void {
       ? target.send('Emulation.clearDeviceMetricsOverride')
       : target.send('Emulation.setDeviceMetricsOverride', metrics);
   zooming.catch(() => {});
+  // Two fingers on a touchpad have a zoom of their own, which the key for the whole size undoes, too.
+  if (scale === 1) target.send('Emulation.setPageScaleFactor', { pageScaleFactor: 1 }).catch(() => {});
   target.send('Runtime.evaluate', { expression: styleExpression(scale === 1 ? '' : SQUARE_FRAMES) }).catch(() => {});
 }
