@@ -12,7 +12,7 @@ it.each([
   for (const name of ['addEventListener', 'removeEventListener'] as const) vi.stubGlobal(name, page[name].bind(page));
   vi.stubGlobal('document', { hasFocus: () => hasFocus });
   const shortcuts: string[] = [];
-  takeKeys(false, (shortcut: string) => void shortcuts.push(shortcut));
+  takeKeys(false, (shortcut) => void shortcuts.push(shortcut));
   page.dispatchEvent(Object.assign(new Event('pointerover'), keys));
   const turn = Object.assign(new Event('wheel', { cancelable: true }), { ctrlKey: true, deltaY: -1 });
   page.dispatchEvent(turn);
