@@ -16,7 +16,10 @@ const MOST_FOLDERS = 50;
 /** Each part of a path costs a look at the disk, and braces make many long ones of a few words. */
 const MOST_PARTS = 30_000;
 
-/** A line can hold thousands of patterns that go through hundreds of folders each. */
+/**
+ * A line can hold thousands of patterns that go through hundreds of folders each. Only the processor's time counts: on a
+ * busy machine the clock runs out over a daily line.
+ */
 const LONGEST_SEARCH_MS = 500;
 
 /** As in "--output=a", "-o/a", "file:///a" and "@a", and in a program's own script. */
@@ -112,9 +115,10 @@ export class NamedFiles {
   }
 
   #completes(pattern: string, mayFind: Test): boolean {
-    const start = performance.now();
+    const startedAt = process.threadCpuUsage();
     const isFound = this.#searchedMs > LONGEST_SEARCH_MS || mayFind(pattern);
-    this.#searchedMs += performance.now() - start;
+    const { user, system } = process.threadCpuUsage(startedAt);
+    this.#searchedMs += (user + system) / 1000;
     return isFound;
   }
 

@@ -2,7 +2,7 @@ import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { freshConfigFolder } from '@velto/test-kit/config-folder';
-import { expect, it } from 'vitest';
+import { expect, it, vi } from 'vitest';
 import { makeSessionFixture } from '../../agent/pre-tool-use/fixture.ts';
 import { CONFIG_DIR } from '../../utils/paths.ts';
 import { readTable } from '../commands/shipped-rules/read-table.ts';
@@ -119,6 +119,12 @@ it('holds back no daily line', () => {
   expect(
     readTable('allowed').filter((command) => namesSecrets('Bash', { command }, { workingDirectory: tmpdir() })),
   ).toEqual([]);
+});
+
+it('holds back no pattern because a busy machine lets the check wait', () => {
+  let now = 0;
+  vi.spyOn(performance, 'now').mockImplementation(() => (now += 10_000));
+  expect(judge('Bash', { command: 'cat src/*.ts; cat docs/*.md' })).toEqual(FREE);
 });
 
 it('decides at once about a path of many patterns', () => {
