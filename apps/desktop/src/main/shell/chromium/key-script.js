@@ -51,16 +51,23 @@ export default function (isMac, onShortcut) {
   addEventListener('keydown', takeKey, true);
   addEventListener('contextmenu', (event) => lastInLine(event, () => event.preventDefault()), true);
 
+  // A touchpad reports many small turns, which would be a step each. In an enlarged window a wheel's are smaller, too.
+  const SMALLEST_NOTCH = 30;
+  let turned = 0;
   const zoomByWheel = (event) => {
     if (!event.ctrlKey || event.defaultPrevented) return;
     event.preventDefault();
-    if (event.deltaY !== 0) onShortcut(event.deltaY < 0 ? 'zoom-in' : 'zoom-out');
+    turned += event.deltaY;
+    if (Math.abs(turned) < SMALLEST_NOTCH) return;
+    onShortcut(turned < 0 ? 'zoom-in' : 'zoom-out');
+    turned = 0;
   };
   // Only while Control is held, or could be without this page's hearing of it: with such a listener all scrolling waits
   // for the page's scripts.
-  const followControl = ({ ctrlKey }) => {
+  const followControl = ({ type, ctrlKey }) => {
     if (ctrlKey || !document.hasFocus()) addEventListener('wheel', zoomByWheel, { passive: false });
-    else removeEventListener('wheel', zoomByWheel);
+    // When the page moves below the pointer, as after each step, the browser makes one up that knows of no key.
+    else if (type !== 'pointerover') removeEventListener('wheel', zoomByWheel);
   };
   for (const name of ['keydown', 'keyup', 'pointerover']) addEventListener(name, followControl, true);
   for (const name of ['focus', 'blur']) addEventListener(name, followControl);

@@ -3,19 +3,26 @@ import takeKeys from './key-script.js';
 
 afterEach(() => vi.unstubAllGlobals());
 
+const held = ['pointerover', true] as const;
+
 it.each([
-  ['Control was pressed here', true, { ctrlKey: true }, ['zoom-in']],
-  ['another window has the keyboard, and hears of Control alone', false, {}, ['zoom-in']],
-  ['scrolling must not wait for the page', true, {}, []],
-])('the wheel with Control zooms by our steps only: %s', (_case, hasFocus, keys, expected) => {
+  ['Control is held', true, [held], [-120], ['zoom-in']],
+  ['the page has moved below the pointer since', true, [held, ['pointerover', false]], [-120], ['zoom-in']],
+  ['another window has the keyboard, and hears of Control alone', false, [], [-120], ['zoom-in']],
+  ['a touchpad turns it bit by bit', true, [held], [-9, -9, -9, -9], ['zoom-in']],
+  ['scrolling must not wait for the page', true, [held, ['keyup', false]], [-120], []],
+] as const)('the wheel with Control zooms by our steps only: %s', (_case, hasFocus, before, turns, expected) => {
   const page = new EventTarget();
   for (const name of ['addEventListener', 'removeEventListener'] as const) vi.stubGlobal(name, page[name].bind(page));
   vi.stubGlobal('document', { hasFocus: () => hasFocus });
   const shortcuts: string[] = [];
   takeKeys(false, (shortcut) => void shortcuts.push(shortcut));
-  page.dispatchEvent(Object.assign(new Event('pointerover'), keys));
-  const turn = Object.assign(new Event('wheel', { cancelable: true }), { ctrlKey: true, deltaY: -1 });
-  page.dispatchEvent(turn);
+  page.dispatchEvent(new Event('blur'));
+  for (const [type, ctrlKey] of before) page.dispatchEvent(Object.assign(new Event(type), { ctrlKey }));
+  for (const deltaY of turns) {
+    const turn = Object.assign(new Event('wheel', { cancelable: true }), { ctrlKey: true, deltaY });
+    page.dispatchEvent(turn);
+    expect(turn.defaultPrevented).toBe(expected.length > 0);
+  }
   expect(shortcuts).toEqual(expected);
-  expect(turn.defaultPrevented).toBe(expected.length > 0);
 });
