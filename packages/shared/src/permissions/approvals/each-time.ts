@@ -25,6 +25,9 @@ export function needsConsentEachTime(command: SimpleCommand): boolean {
 /** The command "e" of sed, and that flag of a replacement, run what they are given. */
 const SED_RUNS = /(?:^|\n|[^\sa-zA-Z])[gimpIM\d]*\s*e[gimpIM\d]*(?:[\s;}#]|$)/;
 
+/** It shows the user's token, or takes a whole project away. */
+const GH_RISKS = /^gh (?:auth (?!status$)|repo delete )/;
+
 /** `isFed`: whether an interpreter that is told of no file may get its program from elsewhere. */
 function isRisky(words: Words, isFed = true): boolean {
   const base = commandBaseName(words[0] ?? '');
@@ -34,6 +37,7 @@ function isRisky(words: Words, isFed = true): boolean {
     hasDangerousArguments(words) ||
     runsInlineCode(words, isFed) ||
     (base === 'git' && isRiskyGit(words.slice(1))) ||
+    GH_RISKS.test([base, ...words.slice(1)].join(' ')) ||
     (/^g?sed$/.test(base) && words.some((arg) => SED_RUNS.test(arg.replace(/^-[a-zA-Z]*?e/, ''))))
   );
 }

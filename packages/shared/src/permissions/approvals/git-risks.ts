@@ -1,13 +1,14 @@
 import { isDangerousCommand } from './permission-commands.ts';
 
 /**
- * As "push" and "reset", these throw work away, send it off, or name programs that git starts. Not so to take a file
- * out of the next commit, to be told what would go, or to say who works here.
+ * As "push" and "reset", these throw work away, send it off, show passwords, or name programs that git starts. Not so to
+ * take a file out of the next commit, to be told what would go, or to say who works here.
  */
 const ACTIONS = new RegExp(
   `^(?:${[
     'send-pack|send-email|(?:subtree|lfs) push|svn dcommit',
     'difftool|filter-branch|read-tree|checkout-index',
+    String.raw`credential\S*|bisect run|submodule(?: -\S+)* foreach`,
     'stash (?:drop|clear)|reflog (?:expire|delete)',
     // Only the patch says which files it changes: in the home folder also those by which shells start.
     String.raw`apply(?! --(?:check|stat) [^-]\S*$)`,

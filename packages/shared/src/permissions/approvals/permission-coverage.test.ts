@@ -4,7 +4,7 @@ import { judgeByApprovals } from './permission-coverage.ts';
 
 const approvals = {
   isCommandWhitelisted: (name: string) =>
-    /^(?:printf|hash|git|git.exe|node|deno|php|python3|perl|find|awk|sed|docker|nodemon|tar|pip|\.venv\/bin\/activate)$/.test(
+    /^(?:printf|hash|git|git.exe|gh|node|deno|php|python3|perl|find|awk|sed|docker|nodemon|tar|pip|\.venv\/bin\/activate)$/.test(
       name,
     ),
   isDomainWhitelisted: (host: string) => host === 'a.example',
@@ -41,6 +41,16 @@ it.each([
   ['git apply --check a.patch', true],
   ['git apply --check a.patch --apply', false],
   ['cd ~ && git apply a.patch', false],
+  ['git credential fill', false],
+  ['git bisect run ./a.sh', false],
+  ['git bisect good', true],
+  ['git submodule --quiet foreach ./a.sh', false],
+  ['gh auth token', false],
+  ['gh auth status --show-token', false],
+  ['gh auth status', true],
+  ['gh repo delete a --yes', false],
+  ['gh repo view a', true],
+  ["gh pr create --title a --body 'gh auth token'", true],
   ['git switch -c next', true],
   ['git switch main --discard-changes', false],
   ["git branch --format='%(refname)'", true],
