@@ -104,6 +104,9 @@ it('waits for what was pasted behind the text that names it, unless it was taken
   await setSessionDraft('one', { text: 'ab', attachments: [mine!] });
   expect(getAllSessionDrafts()).toEqual({ one: { text: 'ab', attachments: [{ ...mine, content }] } });
   expect(stored().one.attachments).toHaveLength(1);
+  const previewed = { ...mine!, content: { ...content, thumbnailBase64: 'BBBB' } };
+  await fillSessionDraft('one', [previewed]);
+  expect(getSessionDraft('one')?.attachments).toEqual([previewed]);
 
   await setSessionDraft('one', { text: 'ab', attachments: [other!] });
   const large = { ...other!, content: { ...content, base64: 'A'.repeat(5_000_000) } };

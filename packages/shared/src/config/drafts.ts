@@ -95,7 +95,10 @@ function completeAttachment(given: DraftAttachmentRef, stored: readonly DraftAtt
   return known || normalizeDraftAttachment(given);
 }
 
-/** Brings the contents of pasted files that the draft names. What was taken off since stays away. */
+/**
+ * Brings the contents of pasted files that the draft names, and again when a picture has got its preview. What was taken
+ * off since stays away.
+ */
 export async function fillSessionDraft(sessionId: string, given: readonly DraftAttachmentRef[]): Promise<void> {
   for (const file of given.map(normalizeDraftAttachment)) await finishBeforeEnd(fillIn(sessionId, file));
 }
@@ -103,7 +106,7 @@ export async function fillSessionDraft(sessionId: string, given: readonly DraftA
 async function fillIn(sessionId: string, file: DraftAttachmentRef): Promise<void> {
   const fill = (): SessionDraft | undefined => {
     const { text, attachments = [] } = getNamedDraft(sessionId) ?? { text: '' };
-    const filled = attachments.map((ref) => (isAwaited(ref) && isSameFile(ref, file) ? file : ref));
+    const filled = attachments.map((ref) => (isSameFile(ref, file) ? file : ref));
     return isSameList(filled, attachments) ? undefined : { text, attachments: filled };
   };
   if (!file.content || !fill()) return;
