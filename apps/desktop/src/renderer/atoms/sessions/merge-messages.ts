@@ -1,5 +1,5 @@
 import type { Message } from '@velto/core/index';
-import { saysTheSame } from '../../event-processor/helpers.ts';
+import { saysTheSame, sendFailureId } from '../../event-processor/helpers.ts';
 
 /** Whether two records stand for one message; windows name some records themselves until the next reload. */
 export function isSameMessage(local: Message, stored: Message): boolean {
@@ -33,4 +33,33 @@ export function mergeLiveMessages(local: Message[], stored: Message[]): Message[
   });
   const onlyLocal = local.filter((message) => !known.some((candidate) => isSameMessage(message, candidate)));
   return [...known, ...onlyLocal];
+}
+
+/** By how much the clocks of window and server may differ. */
+const CLOCK_DIFFERENCE_MS = 5000;
+
+/** Of a long chat the window may know only the end, and of one that an outage kept from loading, nothing. */
+function skipUnloaded(stored: Message[], first: Message | undefined): Message[] {
+  if (!first) return stored;
+  const start = stored.findIndex(({ id }) => id === first.id);
+  return start >= 0 ? stored.slice(start) : stored.filter((it) => it.timestamp > first.timestamp - CLOCK_DIFFERENCE_MS);
+}
+
+/** Messages that could not be sent, each with its notice. Only this window has their text. */
+export function findUnsentMessages(messages: Message[], stored: Message[] = []): Message[] {
+  const byId = new Map(messages.map((message) => [message.id, message]));
+  const noticeOf = ({ role, id }: Message) => (role === 'user' ? byId.get(sendFailureId(id)) : undefined);
+  const unheard = skipUnloaded(stored, messages[0]).flatMap(({ role, content }) => (role === 'user' ? content : []));
+  const take = ({ content }: Message): boolean => {
+    const index = unheard.indexOf(content);
+    if (index >= 0) unheard.splice(index, 1);
+    return index >= 0;
+  };
+  // People write "go on" more than once, so what is known to have arrived accounts for its own text first.
+  for (const message of messages) if (message.role === 'user' && !noticeOf(message)) take(message);
+  // The line may have broken between the server taking a message and saying so.
+  return messages.flatMap((message) => {
+    const notice = noticeOf(message);
+    return notice && !take(message) ? [message, notice] : [];
+  });
 }

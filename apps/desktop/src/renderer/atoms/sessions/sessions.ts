@@ -5,7 +5,7 @@ import type { Session } from '../../../shared/types.ts';
 import { desktopApi } from '../../lib/desktop-api.ts';
 import { forgetSession } from '../../lib/storage.ts';
 import { backgroundTasksAtomFamily, dismissBackgroundFinishedAtom } from './background-tasks.ts';
-import { mergeLiveMessages } from './merge-messages.ts';
+import { findUnsentMessages, mergeLiveMessages } from './merge-messages.ts';
 import { extractSessionMeta, findLastFinalMessageId, type SessionMeta } from './session-meta.ts';
 
 export * from './session-meta.ts';
@@ -156,7 +156,9 @@ export const refreshSessionsMetadataAtom = atom(
     for (const session of sessions) {
       const local = get(sessionAtomFamily(session.id));
       const isLoaded = loadedSessionIds.has(session.id);
-      set(sessionAtomFamily(session.id), local && isLoaded ? withLocalShare(session, local) : session);
+      const unsent = isLoaded ? [] : findUnsentMessages(local?.messages ?? []);
+      const listed = unsent.length > 0 ? { ...session, messages: unsent } : session;
+      set(sessionAtomFamily(session.id), local && isLoaded ? withLocalShare(session, local) : listed);
       if (!local && isLoaded) unloaded.push(session.id);
     }
     if (unloaded.length > 0) {
@@ -178,6 +180,7 @@ function mergeLoaded(current: Session | null, loaded: Session): { session: Sessi
   let messages = loaded.messages ?? [];
   if (isStale) messages = current.messages;
   else if (hasLocal && current.isProcessing) messages = mergeLiveMessages(current.messages, messages);
+  else messages = [...messages, ...findUnsentMessages(current.messages, messages)];
   const session = {
     ...current,
     messages,

@@ -1,4 +1,3 @@
-import type { Message } from '@velto/core/index';
 import { DEFAULT_THINKING_LEVEL } from '@velto/shared/config/models/thinking';
 import { FIRST_SESSIONS } from '@velto/shared/protocol/first-sessions';
 import type { createStore } from 'jotai';
@@ -6,6 +5,7 @@ import type { ViewRoute } from '../../../shared/routes.ts';
 import type { Session } from '../../../shared/types.ts';
 import { parseSessionIdFromRoute } from '../../atoms/panel-stack.ts';
 import { backgroundTasksAtomFamily } from '../../atoms/sessions/background-tasks.ts';
+import { findUnsentMessages } from '../../atoms/sessions/merge-messages.ts';
 import { sessionOptionsAtom } from '../../atoms/sessions/session-requests.ts';
 import {
   initializeSessionsAtom,
@@ -17,7 +17,6 @@ import {
   updateSessionAtom,
   windowWorkspaceIdAtom,
 } from '../../atoms/sessions/sessions.ts';
-import { sendFailureId } from '../../event-processor/helpers.ts';
 import { desktopApi } from '../desktop-api.ts';
 import { get, KEYS } from '../storage.ts';
 import { readAddress } from '../navigation/window-address.ts';
@@ -114,27 +113,6 @@ export async function refreshSessionList(store: Store): Promise<void> {
   const sessions = await fetchSessionList(store, { reason: 'manual-or-authoritative', removeMissing: true });
   applySessionList(store, sessions, true);
   await reconcileModes(store);
-}
-
-/** Messages that could not be sent, each with its notice. Only this window has their text. */
-export function findUnsentMessages(messages: Message[], stored: Message[] = []): Message[] {
-  const byId = new Map(messages.map((message) => [message.id, message]));
-  const noticeOf = ({ role, id }: Message) => (role === 'user' ? byId.get(sendFailureId(id)) : undefined);
-  // Of a long chat, the window may know only the end.
-  const start = stored.findIndex(({ id }) => id === messages[0]?.id);
-  const unheard = stored.slice(Math.max(start, 0)).flatMap(({ role, content }) => (role === 'user' ? content : []));
-  const take = ({ content }: Message): boolean => {
-    const index = unheard.indexOf(content);
-    if (index >= 0) unheard.splice(index, 1);
-    return index >= 0;
-  };
-  // People write "go on" more than once, so what is known to have arrived accounts for its own text first.
-  for (const message of messages) if (message.role === 'user' && !noticeOf(message)) take(message);
-  // The line may have broken between the server taking a message and saying so.
-  return messages.flatMap((message) => {
-    const notice = noticeOf(message);
-    return notice && !take(message) ? [message, notice] : [];
-  });
 }
 
 export type RefreshOutcome = 'refreshed' | 'preserved_stale_messages' | 'failed';

@@ -1,6 +1,7 @@
 import type { Message } from '@velto/core/index';
 import { createStore } from 'jotai';
 import { expect, it, onTestFinished, vi } from 'vitest';
+import { panelStackAtom, type PanelStackEntry } from '../../atoms/panel-stack.ts';
 import { backgroundTasksAtomFamily, type BackgroundTask } from '../../atoms/sessions/background-tasks.ts';
 import {
   addSessionAtom,
@@ -58,6 +59,22 @@ it.each([
   const shown = store.get(sessionAtomFamily('s'))?.messages.map(({ content }) => content);
   expect(shown).toEqual(expected.flatMap((text) => (text.endsWith('!') ? [text.slice(0, -1), '!'] : text)));
 });
+
+it.each([true, false])(
+  'a message that could not leave stays in a chat that had not loaded (stale: %s)',
+  async (isStale) => {
+    const message = (id: string, content: string, timestamp: number, role: Message['role'] = 'user') =>
+      ({ id, role, content, timestamp }) satisfies Message;
+    const unsent = [message('here', 'Go on', 1e9), message('here-failed', 'No connection', 1e9, 'error')];
+    const earlier = message('there', 'Go on', 0);
+    serve([earlier]);
+    const store = createStore();
+    store.set(panelStackAtom, [{ id: 'p', route: 'allSessions/session/s' } as PanelStackEntry]);
+    store.set(addSessionAtom, { ...chat, messages: unsent });
+    await createSessionRecovery(store).onConnected(isStale);
+    expect(store.get(sessionAtomFamily('s'))?.messages).toEqual([earlier, ...unsent]);
+  },
+);
 
 it('a recovery that was cut is repeated at the next connection, stale or not', async () => {
   serve().mockRejectedValueOnce(new Error('Connection lost'));

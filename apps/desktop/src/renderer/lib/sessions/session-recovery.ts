@@ -1,6 +1,7 @@
 import type { createStore } from 'jotai';
 import { backgroundTasksAtomFamily } from '../../atoms/sessions/background-tasks.ts';
 import { visibleSessionIdsAtom } from '../../atoms/panel-stack.ts';
+import { findUnsentMessages } from '../../atoms/sessions/merge-messages.ts';
 import {
   clearRequestsAtom,
   pendingCredentialsAtom,
@@ -15,7 +16,7 @@ import {
 import { getSessionsToRefreshAfterStaleReconnect } from '../connection/index.ts';
 import { rendererLog } from '../diagnostics/logger.ts';
 import { fetchSessionList } from './fetch-session-list.ts';
-import { applySessionList, findUnsentMessages, reconcileModes, refreshSession } from './session-list.ts';
+import { applySessionList, reconcileModes, refreshSession } from './session-list.ts';
 
 type Store = ReturnType<typeof createStore>;
 
