@@ -184,6 +184,7 @@ it('takes a number for its option from a chat that was bound after the question'
   const { id } = await manager.createSession(engine.workspaceId);
   await manager.sendMessage(id, 'Paint');
   await chat.write(`/pair ${host.registry.generatePairingCode(engine.workspaceId, id, 'discord').code}`);
+  await until(() => expect(chat.texts().join()).toContain('Colour?'));
   await chat.write('2');
   await until(() => expect(chat.texts()).toContain('The user answered your question with: Blue'));
 });
