@@ -96,8 +96,8 @@ function completeAttachment(given: DraftAttachmentRef, stored: readonly DraftAtt
 }
 
 /**
- * Brings the contents of pasted files that the draft names, and again when a picture has got its preview. What was taken
- * off since stays away.
+ * Brings the contents of pasted files that the draft names, and again when a picture has got its preview. What was
+ * taken off since stays away.
  */
 export async function fillSessionDraft(sessionId: string, given: readonly DraftAttachmentRef[]): Promise<void> {
   for (const file of given.map(normalizeDraftAttachment)) await finishBeforeEnd(fillIn(sessionId, file));

@@ -37,7 +37,10 @@ function withStatus(error: unknown): unknown {
   return new Error(`HTTP ${error.code}: ${error.message}`, { cause: error });
 }
 
-/** Whether the server doesn't know our session, as after its restart. Many say so with a 400, as the library's examples do. */
+/**
+ * Whether the server doesn't know our session, as after its restart. Many say so with a 400, as the library's examples
+ * do.
+ */
 const isForgotten = (error: unknown): boolean =>
   error instanceof StreamableHTTPError &&
   (error.code === 404 || (error.code === 400 && /session/i.test(error.message)));
@@ -66,7 +69,9 @@ export class VeltoMcpClient {
   readonly #secrets: string[];
   #client: Client | undefined;
   #connection: Promise<Client> | undefined;
-  /** Whose sessions the server has forgotten. Closing one at once would cut off its other calls, which can be repeated. */
+  /**
+   * Whose sessions the server has forgotten. Closing one at once would cut off its other calls, which can be repeated.
+   */
   readonly #outdated = new Set<Client>();
   #openRequests = 0;
 

@@ -3,7 +3,9 @@ import { detectExtensionFromMagic, downloadName, saveBinaryResponse } from '../u
 
 type Block = CallToolResult['content'][number];
 
-/** A tool's result as one text. Pictures, sounds and other bytes become files, where the session has a folder for them. */
+/**
+ * A tool's result as one text. Pictures, sounds and other bytes become files, where the session has a folder for them.
+ */
 export function resultText(result: CallToolResult, proxyName: string, sessionPath?: string): string {
   const parts = (result.content ?? []).flatMap((block) => blockText(block, proxyName, sessionPath) ?? []);
   return parts.length > 0 ? parts.join('\n') : JSON.stringify(result);

@@ -16,7 +16,9 @@ function isNextMessage({ workspace, canvasId }: Place, canvas: AirCanvas, group:
   return !isAnswered && later.every((other) => other.status === 'queued' || (!isLive(other) && !other.sessionId));
 }
 
-/** A run of the frame answers a chat's messages anew, each in a session of its own, and the chat's own never hears it. */
+/**
+ * A run of the frame answers a chat's messages anew, each in a session of its own, and the chat's own never hears it.
+ */
 function remembersLast(canvas: AirCanvas, { blockIds, sessionId }: AirGroup): boolean {
   const messages = blockIds.flatMap((id) => findBlock(canvas, id) ?? []);
   const answered = messages.filter((other) => isLive(other) && other.sessionId && other.ranAt);

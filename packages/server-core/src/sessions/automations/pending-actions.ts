@@ -87,7 +87,9 @@ export function startPrompt(
   return started.promise;
 }
 
-/** A turn that the model refused, that a quit has cut off or that had to do without a connector looks like a good one. */
+/**
+ * A turn that the model refused, that a quit has cut off or that had to do without a connector looks like a good one.
+ */
 function failureOfTurn(
   { sessions, requests, sources }: SessionEngine,
   sessionId: string,

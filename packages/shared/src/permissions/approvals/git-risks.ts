@@ -1,8 +1,8 @@
 import { isDangerousCommand } from './permission-commands.ts';
 
 /**
- * As "push" and "reset", these throw work away, send it off, show passwords, or name programs that git starts. Not so to
- * take a file out of the next commit, to be told what would go, or to say who works here.
+ * As "push" and "reset", these throw work away, send it off, show passwords, or name programs that git starts. Not so
+ * to take a file out of the next commit, to be told what would go, or to say who works here.
  */
 const ACTIONS = new RegExp(
   `^(?:${[

@@ -17,8 +17,8 @@ const MOST_FOLDERS = 50;
 const MOST_PARTS = 30_000;
 
 /**
- * A line can hold thousands of patterns that go through hundreds of folders each. Only the processor's time counts: on a
- * busy machine the clock runs out over a daily line.
+ * A line can hold thousands of patterns that go through hundreds of folders each. Only the processor's time counts: on
+ * a busy machine the clock runs out over a daily line.
  */
 const LONGEST_SEARCH_MS = 500;
 

@@ -36,7 +36,9 @@ const MOST_LINKS = 40;
 export const leadsToOne = (drives: readonly string[], path: string): boolean =>
   passesThrough(path, (place) => drives.includes(place));
 
-/** Whether such a place lies on the way, with links not yet followed. `isLast`: nothing of the path is left behind it. */
+/**
+ * Whether such a place lies on the way, with links not yet followed. `isLast`: nothing of the path is left behind it.
+ */
 export function passesThrough(path: string, isSuch: (place: string, isLast: boolean) => boolean): boolean {
   const names = path.split('/').filter(Boolean);
   let place = '/';

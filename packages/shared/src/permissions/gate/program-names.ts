@@ -12,8 +12,8 @@ const PLAIN_PROGRAMS = words(`
 
 /**
  * These have no way to write a file or to start a program. They stay outside, where they see the real processes, ports,
- * devices and owners, where `cd` has an effect, and where one that ends early leaves the rest of a file to the next. The
- * walls would also take several times longer to build than most of them run.
+ * devices and owners, where `cd` has an effect, and where one that ends early leaves the rest of a file to the next.
+ * The walls would also take several times longer to build than most of them run.
  */
 export const PLAIN_COMMANDS: ReadonlySet<string> = new Set([...FOLDER_COMMANDS, ...PLAIN_PROGRAMS]);
 

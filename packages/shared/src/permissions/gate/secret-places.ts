@@ -17,7 +17,9 @@ const OF_PROGRAMS = [
   '/dev/stdin/*',
 ];
 const OUR_FOLDER = new RegExp(`^/proc/${process.pid}/(?:task/\\d+/)?(?:cwd|fd/\\d+)$`);
-/** Looked up from here, "/proc/self/cwd" and "/dev/stdin" are ours, and not those of the program that is told of them. */
+/**
+ * Looked up from here, "/proc/self/cwd" and "/dev/stdin" are ours, and not those of the program that is told of them.
+ */
 const leadsToOurs = (path: string) =>
   process.platform === 'linux' && passesThrough(path, (place, isLast) => !isLast && OUR_FOLDER.test(place));
 /** A search goes through these to the same. */

@@ -50,8 +50,8 @@ export function judgeCommandLine(
 }
 
 /**
- * With a second judge, who hears of the commands that passed the first, one after the other, and may look at the disk. A
- * slow drive would use up the time for the reading, which would then begin again and again.
+ * With a second judge, who hears of the commands that passed the first, one after the other, and may look at the disk.
+ * A slow drive would use up the time for the reading, which would then begin again and again.
  */
 export function followCommandLine(
   command: string,
