@@ -45,21 +45,21 @@ function skipUnloaded(stored: Message[], first: Message | undefined): Message[] 
   return start >= 0 ? stored.slice(start) : stored.filter((it) => it.timestamp > first.timestamp - CLOCK_DIFFERENCE_MS);
 }
 
-/** Messages that could not be sent, each with its notice. Only this window has their text. */
+/** Messages that are on their way or could not be sent, these with their notice. Only this window has their text. */
 export function findUnsentMessages(messages: Message[], stored: Message[] = []): Message[] {
   const byId = new Map(messages.map((message) => [message.id, message]));
-  const noticeOf = ({ role, id }: Message) => (role === 'user' ? byId.get(sendFailureId(id)) : undefined);
+  const noticeOf = ({ id }: Message) => byId.get(sendFailureId(id));
   const unheard = skipUnloaded(stored, messages[0]).flatMap(({ role, content }) => (role === 'user' ? content : []));
   const take = ({ content }: Message): boolean => {
     const index = unheard.indexOf(content);
     if (index >= 0) unheard.splice(index, 1);
     return index >= 0;
   };
+  const users = messages.filter(({ role }) => role === 'user');
+  const isOpen = (message: Message) => message.isPending === true || noticeOf(message) !== undefined;
   // People write "go on" more than once, so what is known to have arrived accounts for its own text first.
-  for (const message of messages) if (message.role === 'user' && !noticeOf(message)) take(message);
+  for (const message of users) if (!isOpen(message)) take(message);
   // The line may have broken between the server taking a message and saying so.
-  return messages.flatMap((message) => {
-    const notice = noticeOf(message);
-    return notice && !take(message) ? [message, notice] : [];
-  });
+  const unsent = users.filter((message) => isOpen(message) && !take(message));
+  return unsent.flatMap((message) => [message, noticeOf(message) ?? []].flat());
 }

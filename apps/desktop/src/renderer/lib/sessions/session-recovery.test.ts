@@ -61,11 +61,12 @@ it.each([
 });
 
 it.each([true, false])(
-  'a message that could not leave stays in a chat that had not loaded (stale: %s)',
+  'messages that are on their way or could not leave stay in a chat that had not loaded (stale: %s)',
   async (isStale) => {
     const message = (id: string, content: string, timestamp: number, role: Message['role'] = 'user') =>
       ({ id, role, content, timestamp }) satisfies Message;
-    const unsent = [message('here', 'Go on', 1e9), message('here-failed', 'No connection', 1e9, 'error')];
+    const failed = [message('here', 'Go on', 1e9), message('here-failed', 'No connection', 1e9, 'error')];
+    const unsent = [...failed, { ...message('leaving', 'Look', 1e9), isPending: true }];
     const earlier = message('there', 'Go on', 0);
     serve([earlier]);
     const store = createStore();
