@@ -77,6 +77,9 @@ test('a newcomer asks in a chat, connects a second step that uses the answer, an
   await button('Stop').waitFor({ state: 'detached' });
   const asked = desktop.model.requests.map(({ body }) => JSON.stringify(body));
   expect(asked.some((body) => body.includes('Plan a day there') && body.includes('Lisbon, for its light.'))).toBe(true);
+  await block().getByTitle('Edit').click();
+  expect(await block().getByRole('textbox').textContent()).toBe('Plan a day there');
+  await press('Escape');
 
   await press('Control+a');
   await button('Frame').click();

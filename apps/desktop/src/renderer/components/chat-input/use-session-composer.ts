@@ -38,13 +38,17 @@ function useSkillsOfFolder(folder?: string): LoadedSkill[] {
 
 /**
  * What a composer of this window gets whether or not its chat exists yet: its stored draft and what can be mentioned.
+ * A field whose text is kept elsewhere begins with `ownText`, which the draft must not replace.
  */
-export function useWorkspaceComposer(draftId: string, workingDirectory?: string) {
+export function useWorkspaceComposer(draftId: string, workingDirectory?: string, ownText?: string) {
   const shell = useAppShellContext();
   const { isFocusedPanel } = usePanel();
   const { getDraft } = shell;
   // The field may have begun with another chat's draft, or before the stored ones had come.
-  useEffect(() => showDraft(draftId, getDraft(draftId)), [draftId, getDraft]);
+  const hasDraft = ownText === undefined;
+  useEffect(() => {
+    if (hasDraft) showDraft(draftId, getDraft(draftId));
+  }, [draftId, getDraft, hasDraft]);
   return {
     sessionId: draftId,
     workspaceId: shell.activeWorkspaceId,
@@ -52,7 +56,7 @@ export function useWorkspaceComposer(draftId: string, workingDirectory?: string)
     sendMessageKey: shell.sendMessageKey,
     compactMode: shell.isCompactMode,
     enableCompactModelPicker: shell.isCompactMode,
-    initialValue: shell.getDraft(draftId),
+    initialValue: ownText ?? getDraft(draftId),
     onInputChange(text) {
       shell.onInputChange(draftId, text);
       showDraft(draftId, text);

@@ -26,7 +26,12 @@ import { useWordsOfBinned } from './use-words-of-binned.ts';
 
 const TYPING_PAUSE_MS = 400;
 
-function useNodeComposer(cardId: string, settings: BlockSettings, change: (settings: BlockSettings) => void) {
+function useNodeComposer(
+  cardId: string,
+  settings: BlockSettings,
+  change: (settings: BlockSettings) => void,
+  ownText?: string,
+) {
   const { workspaceDefaultLlmConnection, enabledModes } = useAppShellContext();
   const { permissionMode = 'safe' } = settings;
   const draftId = draftIdOf(cardId);
@@ -36,7 +41,7 @@ function useNodeComposer(cardId: string, settings: BlockSettings, change: (setti
     { enabled: () => document.activeElement?.closest<HTMLElement>('[data-composer]')?.dataset['composer'] === draftId },
   );
   return {
-    ...useWorkspaceComposer(draftId),
+    ...useWorkspaceComposer(draftId, undefined, ownText),
     isFocusedPanel: false,
     labels: undefined,
     sessionStatuses: undefined,
@@ -115,7 +120,7 @@ export function BlockComposer({ block, onDone }: { block: AirBlock; onDone: () =
   const air = useAirActions();
   const { id } = block;
   const { sendFrom } = useAppShellContext();
-  const composer = useNodeComposer(id, block, (settings) => air.updateBlock(id, settings));
+  const composer = useNodeComposer(id, block, (settings) => air.updateBlock(id, settings), block.prompt);
   const typed = useRef<{ text?: string; timer?: ReturnType<typeof setTimeout>; isSent?: boolean }>({});
   useWordsOfBinned(() => ({
     blockId: id,
@@ -158,7 +163,6 @@ export function BlockComposer({ block, onDone }: { block: AirBlock; onDone: () =
     <InputContainer
       {...composer}
       autoFocus
-      initialValue={block.prompt}
       placeholder={t('air.node.promptPlaceholder')}
       disableSend={isBusy(block.status)}
       onInputChange={note}
