@@ -4,6 +4,7 @@ import { createStore } from 'jotai';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import type { Session } from '../../../shared/types.ts';
 import { addSessionAtom, replaceLoadedSessionAtom, sessionAtomFamily } from '../../atoms/sessions/sessions.ts';
+import { processEvent } from '../../event-processor/index.ts';
 import { saveBeforeClose } from '../before-close.ts';
 import { setErrorSink } from '../error-reporter.ts';
 import { recallUnsent, sendSessionMessage } from './send-message.ts';
@@ -39,6 +40,7 @@ const open = (fields: Partial<Session> = {}) =>
     ...fields,
   });
 const read = () => store.get(sessionAtomFamily('s'))!;
+const file = { id: 'f', name: 'a.pdf', storedPath: '/s/1_a.pdf' } as StoredAttachment;
 
 describe('sending a message', () => {
   it('stops after the warning when it has no text and none of its files could be stored', async () => {
@@ -55,10 +57,22 @@ describe('sending a message', () => {
     const sent = sendSessionMessage(store, { sessionId: 's', text: 'hello' });
     await vi.waitFor(() => expect(sendMessage).toHaveBeenCalled());
     const [message] = read().messages;
-    expect(message).toMatchObject({ role: 'user', content: 'hello', isPending: true, isQueued: false });
+    expect(message).toMatchObject({ role: 'user', content: 'hello', isPending: true });
+    expect(message!.isQueued).toBeFalsy();
     expect(read()).toMatchObject({ isProcessing: true, preview: 'hello' });
     expect(sendMessage.mock.calls[0]![4]).toMatchObject({ optimisticMessageId: message!.id });
     await sent;
+  });
+
+  it('gives it back when a stop finds it behind the message of another sender, whom this window had not seen', async () => {
+    open();
+    await sendSessionMessage(store, { sessionId: 's', text: 'hello', storedAttachments: [file] });
+    const message = read().messages[0]!;
+    const confirmed = { type: 'user_message', sessionId: 's', message, status: 'queued' } as const;
+    const { state } = processEvent({ session: read(), streaming: null }, confirmed);
+    const stopped = processEvent(state, { type: 'interrupted', sessionId: 's', queuedMessages: ['hello'] });
+    expect(stopped.state.session.messages).toEqual([]);
+    expect(stopped.effects).toEqual([{ type: 'restore_input', text: 'hello', attachments: [file] }]);
   });
 
   it.each([

@@ -153,6 +153,8 @@ async function deliver(store: Store, message: OutgoingMessage): Promise<boolean>
   const { sessionId, text, attachments = [], storedAttachments = [], skillSlugs } = message;
   const files = [...storedAttachments, ...attachments.map(asStored)];
   const isBusy = () => store.get(sessionAtomFamily(sessionId))?.isProcessing === true;
+  // Not false, which means that its turn has come: another sender's message may be there first, and this one waits.
+  const waits = () => isBusy() || undefined;
   const change = (update: (session: Session) => Session) =>
     store.set(updateSessionAtom, { sessionId, update: (session) => session && update(session) });
   const badges = withWordingBadges(text, message.badges ?? []);
@@ -161,7 +163,7 @@ async function deliver(store: Store, message: OutgoingMessage): Promise<boolean>
     ...(files.length > 0 && { attachments: files }),
     ...(badges.length > 0 && { badges }),
     isPending: true,
-    isQueued: isBusy(),
+    isQueued: waits(),
   };
   const seenRequestId = findSeenRequest(store, sessionId);
   const { earlier, depart } = queueDeparture(sessionId);
@@ -178,7 +180,7 @@ async function deliver(store: Store, message: OutgoingMessage): Promise<boolean>
     wasBusy = isBusy();
     const stored = [...storedAttachments, ...pairs.map((pair) => toKeptAttachment(pair.stored))];
     const hasContent = text.trim() !== '' || pairs.length > 0 || failedNames.length === 0;
-    const leaving = { ...optimistic, ...(files.length > 0 && { attachments: stored }), isQueued: wasBusy };
+    const leaving = { ...optimistic, ...(files.length > 0 && { attachments: stored }), isQueued: waits() };
     const settled = [...warnOfLost(failedNames), ...(hasContent ? [leaving] : [])];
     change((session) => ({
       ...session,
