@@ -14,8 +14,8 @@ export default function (isMac, onShortcut) {
     if (!(isMac ? metaKey : ctrlKey) || (altKey && !isMac)) return undefined;
     if (key in ZOOM_KEYS) return ZOOM_KEYS[key];
     if (key === 'Delete' && shiftKey) return null;
-    // The browser goes by the code, which is a Latin letter on every layout.
-    const letter = String.fromCharCode(keyCode);
+    // The browser goes by the code, which is a Latin letter on every layout. F4 is its second key for W.
+    const letter = key === 'F4' ? 'W' : String.fromCharCode(keyCode);
     if (letter === '0') return 'zoom-reset';
     if (!/[A-Z]/.test(letter)) return undefined;
     if (letter === 'R') return shiftKey ? 'force-reload' : 'reload';

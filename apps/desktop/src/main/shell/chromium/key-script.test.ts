@@ -26,3 +26,21 @@ it.each([
   }
   expect(shortcuts).toEqual(expected);
 });
+
+it.each([
+  ['W', 'w', {}, ['close']],
+  ['F4', 'F4', {}, ['close']],
+  ['F4, held down', 'F4', { repeat: true }, []],
+  ['P', 'p', {}, []],
+])('Control with %s never reaches the browser', (_case, key, more, expected) => {
+  const [onItsWayDown, window] = [new EventTarget(), new EventTarget()];
+  vi.stubGlobal('window', window);
+  vi.stubGlobal('addEventListener', onItsWayDown.addEventListener.bind(onItsWayDown));
+  const shortcuts: string[] = [];
+  takeKeys(false, (shortcut) => void shortcuts.push(shortcut));
+  const keyCode = key === 'F4' ? 115 : key.toUpperCase().charCodeAt(0);
+  const event = new Event('keydown', { cancelable: true });
+  Object.assign(event, { key, keyCode, ctrlKey: true, composedPath: () => [window], ...more });
+  for (const target of [onItsWayDown, window]) target.dispatchEvent(event);
+  expect([event.defaultPrevented, shortcuts]).toEqual([true, expected]);
+});
