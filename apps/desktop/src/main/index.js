@@ -15,6 +15,8 @@ function load(name) {
 
 const argv = process.argv.slice(2);
 const { canGoAhead, takeFirstSteps } = await load('first-steps');
-const claim = canGoAhead ? await takeFirstSteps(argv) : undefined;
+const claim = canGoAhead ? takeFirstSteps(argv) : undefined;
+// Whoever started us from a menu sees no terminal, so a failure is told by `launch`.
+await claim?.catch(() => {});
 const { launch } = await load('launch');
 await launch(argv, claim);

@@ -1,6 +1,7 @@
 import { join } from 'node:path';
 import { onEndSignal } from '@velto/server-core/platform/end-signals';
 import { surviveUncaughtErrors } from '@velto/server-core/platform/process-errors';
+import { endProcess } from '@velto/shared/utils/end-process';
 import { loadShellEnv } from './environment/shell-env.ts';
 import { setUpTools } from './environment/tools.ts';
 import { errorReports } from './errors/error-reports.ts';
@@ -11,19 +12,25 @@ import { acceptedServerKey, SERVER_KEYS_FILE } from './host/remote/server-key.ts
 import { mainLog } from './logger/index.ts';
 import { confirmStart, startCommand } from './release/index.ts';
 import type { Claim } from './shell/claim.ts';
-import { startShell } from './shell/index.ts';
+import { messageBox, startShell } from './shell/index.ts';
 
 /**
  * Starts the application, or hands over to the instance that runs already. The engines take as long to load as the
  * browser to start, so they are loaded while it does. Without `claimed`, the first steps are still to be taken.
  */
-export async function launch(argv: string[], claimed?: Claim | null): Promise<void> {
+export async function launch(argv: string[], claimed?: Promise<Claim | null>): Promise<void> {
   surviveUncaughtErrors(mainLog, (error) => void errorReports.capture(error, { errorSource: 'process' }));
   // Before anything that looks for a program.
   loadShellEnv();
   setUpTools({ base: APP_FOLDER, appRoot: isPackaged ? PROJECT_ROOT : process.cwd(), isPackaged });
   const serverKey = await acceptedServerKey(process.env['VELTO_SERVER_URL'], SERVER_KEYS_FILE);
-  const claim = claimed === undefined ? await takeFirstSteps(argv, serverKey) : claimed;
+  let claim: Claim | null;
+  try {
+    claim = await (claimed ?? takeFirstSteps(argv, serverKey));
+  } catch (error) {
+    await tellFailedStart(error, messageBox);
+    return endProcess(1);
+  }
   if (!claim) {
     confirmStart();
     return mainLog.info('Another instance runs already and got the arguments');
@@ -43,13 +50,19 @@ export async function launch(argv: string[], claimed?: Claim | null): Promise<vo
     const { Application } = await import('./application.ts');
     await new Application(shell, claim.pageOrigin).start(deepLinkOf(argv));
   } catch (error) {
-    // The box says it to the user, and on the terminal too; the log keeps where it came from.
-    mainLog.info('The application could not start:', error);
-    const { describeFailure } = await import('@velto/shared/i18n/engine-text');
-    await shell.messageBox({ type: 'error', message: describeFailure(error) ?? String(error) });
+    await tellFailedStart(error, (spec) => shell.messageBox(spec));
     process.exitCode = 1;
     await shell.quit();
   }
+}
+
+/** The box says it to the user, and on the terminal too; the log keeps where it came from. */
+async function tellFailedStart(error: unknown, show: typeof messageBox): Promise<void> {
+  mainLog.info('The application could not start:', error);
+  const { hydrateLanguage } = await import('./host/language.ts');
+  hydrateLanguage();
+  const { describeFailure } = await import('@velto/shared/i18n/engine-text');
+  await show({ type: 'error', message: describeFailure(error) ?? String(error) });
 }
 
 function givenVariables(...names: string[]): Record<string, string> {

@@ -1,10 +1,14 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { endProcess } from '@velto/shared/utils/end-process';
 import { ChromiumShell, type ChromiumShellOptions } from './chromium/chromium-shell.ts';
+import { askWithBox } from './chromium/dialogs.ts';
 import type { Claim } from './claim.ts';
-import type { Shell } from './types.ts';
+import type { MessageBoxSpec, Shell } from './types.ts';
 
 export type * from './types.ts';
+
+/** For a start that fails before there is a shell. */
+export const messageBox = (spec: MessageBoxSpec): Promise<number> => askWithBox(undefined, spec);
 
 /** Takes over the browser that was started with the claim. */
 export async function startShell(
