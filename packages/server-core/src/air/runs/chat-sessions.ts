@@ -60,6 +60,8 @@ export class ChatSessions {
   /** By the connection that the session is bound to: under a new default, the recorded one would be asked unseen. */
   #settingsMatch(place: Place, group: AirGroup, block: AirBlock): boolean {
     if (group.sessionModel !== block.model || group.sessionPermissionMode !== block.permissionMode) return false;
+    // The session itself may be bound to another one, which a colleague brought along.
+    if (block.llmConnection && block.llmConnection === group.sessionLlmConnection) return true;
     const session = this.#air.host.getSessions(place.workspace.id).find(({ id }) => id === group.sessionId);
     return connectionFor(place, session ?? {})?.slug === connectionFor(place, block)?.slug;
   }

@@ -5,6 +5,7 @@ import type { AgentEvent } from '@velto/shared/agent/backend/types';
 import { getSessionScopedToolCallbacks } from '@velto/shared/agent/session-callback-registry';
 import { canvasChanges, findBlock, isBusy, type AirBlock, type AirCanvas } from '@velto/shared/air/spec';
 import * as storage from '@velto/shared/air/storage/index';
+import { createColleague } from '@velto/shared/colleagues/storage';
 import { addLlmConnection, setDefaultLlmConnection } from '@velto/shared/config/llm/llm-connection-store';
 import { loadWorkspaceConfig, saveWorkspaceConfig } from '@velto/shared/workspaces/config';
 import { freshConfigFolder } from '@velto/test-kit/config-folder';
@@ -443,22 +444,41 @@ it('fans out, reviews, and moves the results with their past answers and files',
   expect(storage.listCanvasAssets(root, target)).toMatchObject([{ relativePath: 'docs/n.txt' }]);
 });
 
-it('goes on in a session only with the connection that it is bound to', async () => {
+/** A chat, with the connections "one", which is the default, and "two". */
+async function setUpConnections() {
   const connection = { providerType: 'pi_compat', authType: 'none' } as const;
-  const { air, engine, place, block, until } = await setUp(() => say('Fine'), { groups: chat() });
+  const { air, engine, place, root, block, until } = await setUp(() => say('Fine'), { groups: chat() });
   for (const slug of ['one', 'two']) addLlmConnection({ ...connection, slug, name: slug });
   setDefaultLlmConnection('one');
-  for (const next of [card('a'), { ...card('kept'), llmConnection: 'one' }, card('moved')]) {
+  /** Answers the session in which the message was answered. */
+  const send = async (next: AirBlock) => {
     const before = air.canvases.load(place);
     const groups = before.groups!.map((group) => ({ ...group, blockIds: [...group.blockIds, next.id] }));
     air.canvases.change(place, canvasChanges(before, { ...before, blocks: [...before.blocks, next], groups }));
     air.runs.start(place, next.id);
     await until(next.id, 'done');
-    setDefaultLlmConnection('two');
-  }
-  const sessionOf = (id: string) => engine.manager.getSessions().find((session) => session.id === block(id).sessionId)!;
-  expect(sessionOf('kept').id).toBe(sessionOf('a').id);
-  expect(['a', 'moved'].map((id) => sessionOf(id).llmConnection)).toEqual(['one', 'two']);
+    return engine.manager.getSessions().find((session) => session.id === block(next.id).sessionId)!;
+  };
+  return { root, send };
+}
+
+it('goes on in a session only with the connection that it is bound to', async () => {
+  const { send } = await setUpConnections();
+  const first = await send(card('a'));
+  setDefaultLlmConnection('two');
+  const kept = await send({ ...card('kept'), llmConnection: 'one' });
+  const moved = await send(card('moved'));
+  expect(kept.id).toBe(first.id);
+  expect([first, moved].map(({ llmConnection }) => llmConnection)).toEqual(['one', 'two']);
+});
+
+it('goes on with a colleague who works with another connection', async () => {
+  const { root, send } = await setUpConnections();
+  createColleague(root, { name: 'Ada', role: '', model: 'own', llmConnection: 'two' });
+  const called = await send({ ...card('a'), prompt: '[colleague:ada] Go', llmConnection: 'one' });
+  const next = await send({ ...card('b'), llmConnection: 'one' });
+  expect(next.id).toBe(called.id);
+  expect(next.llmConnection).toBe('two');
 });
 
 it("names a sub-task's fast model with the connection that serves it", async () => {
