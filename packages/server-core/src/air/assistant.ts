@@ -42,7 +42,7 @@ export class Assistant {
       host.setSessionToolCallbacks(sessionId, canvasToolCallbacks(canvases, place));
       this.#before.set(sessionId, { root: workspace.rootPath, entities: snapshotEntities(workspace.rootPath) });
       const isBriefed = messages.some(({ role }) => role === 'assistant');
-      const colleagues = await summonColleagues(host, { sessionId, workspace, message: prompt });
+      const { context: colleagues } = await summonColleagues(host, { sessionId, workspace, message: prompt });
       const context = [!isBriefed && BRIEFING, colleagues].filter(Boolean).join('\n\n') || undefined;
       await new Promise<void>((resolve, reject) => {
         host.sendMessage(sessionId, prompt, null, null, { context }, () => resolve()).then(resolve, reject);

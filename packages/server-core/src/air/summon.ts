@@ -1,3 +1,4 @@
+import { compact } from '@velto/shared/air/spec';
 import { mentionedColleagues, turnBriefing } from '@velto/shared/colleagues/briefings';
 import { listColleagues } from '@velto/shared/colleagues/storage';
 import type { Colleague } from '@velto/shared/colleagues/types';
@@ -15,24 +16,35 @@ function findMentioned(root: string, message: string): Colleague[] {
   return [...new Set(found)];
 }
 
-/**
- * Answers what the agent is to be told ahead of the message. A new session also takes over the model and connectors of
- * the first colleague. Never fails, so that the message is always sent.
- */
-export async function summonColleagues(
-  host: AirHost,
-  { sessionId, workspace, message }: { sessionId: string; workspace: Workspace; message: string },
-): Promise<string | undefined> {
+interface Summons {
+  /** What the agent is to be told ahead of the message. */
+  context?: string;
+  /** What a new session took over from the first colleague. */
+  setup?: Pick<Partial<Colleague>, 'model' | 'llmConnection' | 'sources'>;
+}
+
+type Target = { sessionId: string; workspace: Workspace };
+
+async function takeOver(host: AirHost, { sessionId, workspace }: Target, { model, llmConnection, sources }: Colleague) {
+  if (model) await host.updateSessionModel(sessionId, workspace.id, model, llmConnection);
+  if (sources.length > 0) await host.setSessionSources(sessionId, sources);
+  // The colleague's own connection may be gone.
+  const asked = model && (await host.getSession(sessionId))?.llmConnection;
+  return compact({ model, llmConnection: asked, sources: sources.length > 0 ? sources : undefined });
+}
+
+/** Never fails, so that the message is always sent. */
+export async function summonColleagues(host: AirHost, target: Target & { message: string }): Promise<Summons> {
+  const { sessionId, workspace, message } = target;
   let summoned: Colleague[] = [];
+  let setup: Summons['setup'];
   try {
     summoned = findMentioned(workspace.rootPath, message);
     const [lead] = summoned;
-    if (lead && !(await host.getSession(sessionId))?.messages.length) {
-      if (lead.model) await host.updateSessionModel(sessionId, workspace.id, lead.model, lead.llmConnection);
-      if (lead.sources.length > 0) await host.setSessionSources(sessionId, lead.sources);
-    }
+    const isNew = lead && !(await host.getSession(sessionId))?.messages.length;
+    if (isNew) setup = await takeOver(host, target, lead);
   } catch (error) {
     sessionLogger().warn(`A colleague's setup was not taken over by session ${sessionId}:`, error);
   }
-  return summoned.map(turnBriefing).join('\n\n') || undefined;
+  return { context: summoned.map(turnBriefing).join('\n\n') || undefined, setup };
 }

@@ -102,9 +102,10 @@ export class BlockRun {
     const create = () => createBlockSession(host, place, block, blockTitle(block), { triggeredBy });
     const { id: sessionId, messages } = await (this.#batch ? create() : chats.open(place, canvas, block, create));
     this.sessionId = sessionId;
-    const context = await summonColleagues(host, { sessionId, workspace, message: block.prompt });
+    const { context, setup } = await summonColleagues(host, { sessionId, workspace, message: block.prompt });
     if (signal.aborted) return false;
-    this.#report({ sessionId });
+    this.#report({ sessionId, ...setup });
+    if (setup) await this.#tellSetup();
 
     // A warmed session, or one whose first message failed, knows nothing of the canvas yet.
     const knowsCanvas = messages.some(({ role }) => role === 'assistant' || role === 'plan');
@@ -117,6 +118,13 @@ export class BlockRun {
     const own = answer.messages.filter(({ id }) => !earlier.has(id));
     this.#endAnswered(answer, receiptsOf(own, { root, sessionId, before, prices }));
     return true;
+  }
+
+  /** The next message is sent with the settings of this one, and would go to another provider than the colleague's. */
+  #tellSetup(): Promise<void> {
+    const { canvases, chats } = this.#air;
+    chats.recordSettings(this.#place, this.block);
+    return canvases.announce(this.#place);
   }
 
   #setStatus(status: AirWaitStatus | 'running'): void {

@@ -60,8 +60,6 @@ export class ChatSessions {
   /** By the connection that the session is bound to: under a new default, the recorded one would be asked unseen. */
   #settingsMatch(place: Place, group: AirGroup, block: AirBlock): boolean {
     if (group.sessionModel !== block.model || group.sessionPermissionMode !== block.permissionMode) return false;
-    // The session itself may be bound to another one, which a colleague brought along.
-    if (block.llmConnection && block.llmConnection === group.sessionLlmConnection) return true;
     const session = this.#air.host.getSessions(place.workspace.id).find(({ id }) => id === group.sessionId);
     return connectionFor(place, session ?? {})?.slug === connectionFor(place, block)?.slug;
   }
@@ -91,6 +89,13 @@ export class ChatSessions {
     const session = await create();
     if (isNext) this.#record(place, group.id, session.id, block);
     return session;
+  }
+
+  /** Once the block has other settings than the session was made with. */
+  recordSettings(place: Place, { id, sessionId }: AirBlock): void {
+    const canvas = this.#air.canvases.load(place);
+    const group = chatNodeOf(canvas, id);
+    if (sessionId && group?.sessionId === sessionId) this.#record(place, group.id, sessionId, findBlock(canvas, id));
   }
 
   #record(place: Place, groupId: string, sessionId?: string, block?: AirBlock): void {

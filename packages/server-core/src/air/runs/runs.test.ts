@@ -459,7 +459,7 @@ async function setUpConnections() {
     await until(next.id, 'done');
     return engine.manager.getSessions().find((session) => session.id === block(next.id).sessionId)!;
   };
-  return { root, send };
+  return { root, block, send };
 }
 
 it('goes on in a session only with the connection that it is bound to', async () => {
@@ -472,13 +472,16 @@ it('goes on in a session only with the connection that it is bound to', async ()
   expect([first, moved].map(({ llmConnection }) => llmConnection)).toEqual(['one', 'two']);
 });
 
-it('goes on with a colleague who works with another connection', async () => {
-  const { root, send } = await setUpConnections();
+it('names the model and connection of a colleague in the chat, which goes on with them until others are chosen', async () => {
+  const { root, block, send } = await setUpConnections();
   createColleague(root, { name: 'Ada', role: '', model: 'own', llmConnection: 'two' });
   const called = await send({ ...card('a'), prompt: '[colleague:ada] Go', llmConnection: 'one' });
-  const next = await send({ ...card('b'), llmConnection: 'one' });
+  const { model, llmConnection } = block('a');
+  expect([model, llmConnection, called.llmConnection]).toEqual(['own', 'two', 'two']);
+  const next = await send({ ...card('b'), model, llmConnection });
   expect(next.id).toBe(called.id);
-  expect(next.llmConnection).toBe('two');
+  const moved = await send({ ...card('c'), llmConnection: 'one' });
+  expect(moved.llmConnection).toBe('one');
 });
 
 it("names a sub-task's fast model with the connection that serves it", async () => {

@@ -43,7 +43,7 @@ export async function sendMessage(
   const handedOver = Promise.withResolvers<void>();
   waiting.set(sessionId, handedOver.promise);
   try {
-    const context = await summoned;
+    const { context } = await summoned;
     return handOver(server, deps, caller, { ...send, options: context ? { ...options, context } : options });
   } finally {
     if (waiting.get(sessionId) === handedOver.promise) waiting.delete(sessionId);
