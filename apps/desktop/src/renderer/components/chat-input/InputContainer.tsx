@@ -1,6 +1,6 @@
 import type { PermissionMode } from '@velto/shared/permissions/mode-types';
 import { cn } from '@velto/ui';
-import { useEffect, useRef, useState } from 'react';
+import { useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { flushSync } from 'react-dom';
 import { isLetter } from '../../lib/focus/aim.ts';
 import { dispatchFocusInputEvent } from '../../lib/focus/focus-input.ts';
@@ -71,7 +71,8 @@ export function InputContainer(props: InputContainerProps) {
   const isCollapsed = Boolean(compactMode && isProcessing) && !isExpanded && !isWriting;
   const box = useHeightTransition(`${structuredInput?.type}:${isCollapsed}`, onAnimatedHeightChange);
   const wasAsking = useRef(isAsking);
-  useEffect(() => {
+  // Before the next key.
+  useLayoutEffect(() => {
     // The card had the focus, and went with it.
     const isFocusLost = wasAsking.current && !isAsking && document.activeElement === document.body;
     wasAsking.current = isAsking;

@@ -4,20 +4,27 @@ import { setupI18n } from '@velto/shared/i18n/setup';
 import type { FileAttachment } from '@velto/shared/config/types';
 import type { LoadedSkill } from '@velto/shared/skills/types';
 import type { LoadedSource } from '@velto/shared/sources/types';
+import { useLayoutEffect } from 'react';
 import { initReactI18next } from 'react-i18next';
 import { afterEach, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
 import type { Session } from '../../../../shared/types.ts';
 import { ActionRegistryProvider } from '../../../actions/registry.tsx';
-import { InputContainer } from '../InputContainer.tsx';
+import { InputContainer, type InputContainerProps } from '../InputContainer.tsx';
 import { loadEditor } from '../editor/open-text-field.ts';
 import { dragsPath } from '../../../lib/dragged-path.ts';
 import { showDraft, showFiles } from '../../../lib/drafts/show-draft.ts';
 import { isUntouchedChat, noteCreatedChat } from '../../../lib/sessions/unused-chats.ts';
+import type { StructuredInputState } from '../requests/structured-input.ts';
 import { FreeFormInput, type FreeFormInputProps } from './FreeFormInput.tsx';
 
 const onSubmit = vi.fn<FreeFormInputProps['onSubmit']>();
 const skills = [{ slug: 'review', source: 'workspace', metadata: { name: 'Review' } }] as LoadedSkill[];
 const sources = [{ config: { slug: 'tracker', name: 'Tracker', type: 'local' } }] as LoadedSource[];
+const REQUEST: StructuredInputState = {
+  type: 'permission',
+  data: { requestId: 'r', toolName: 'Bash', command: 'ls', description: '' },
+  changes: [],
+};
 /** A browser tells of a new selection later; this stand-in does so in the middle of the editor's update. */
 const mute = (event: Event) => event.stopImmediatePropagation();
 
@@ -130,13 +137,29 @@ describe('the composer', () => {
     [{ key: 'Enter' }, false],
     [{ key: 'a', ctrlKey: true }, false],
   ])('behind a request, takes the key %j: %s', (keys, takes) => {
-    const data = { requestId: 'r', toolName: 'Bash', command: 'ls', description: '' };
-    const request = { type: 'permission' as const, data, changes: [] };
-    render(<InputContainer sessionId="s" isFocusedPanel onSubmit={onSubmit} structuredInput={request} />, {
+    render(<InputContainer sessionId="s" isFocusedPanel onSubmit={onSubmit} structuredInput={REQUEST} />, {
       wrapper: ActionRegistryProvider,
     });
     fireEvent.keyDown(document.activeElement!, keys);
     expect(document.activeElement?.matches('[data-editor] *')).toBe(takes);
+  });
+
+  it('leaves no key without a receiver while a request comes or goes', () => {
+    const receivers: unknown[] = [];
+    const Watched = (props: Partial<InputContainerProps>) => {
+      // The next key can come right after this, and before any effect.
+      useLayoutEffect(() => {
+        receivers.push(document.activeElement);
+      });
+      return <InputContainer sessionId="s" isFocusedPanel onSubmit={onSubmit} {...props} />;
+    };
+    const { rerender } = render(<Watched />, { wrapper: ActionRegistryProvider });
+    const field = screen.getByRole('textbox');
+    field.focus();
+    rerender(<Watched structuredInput={REQUEST} />);
+    const card = screen.getByRole('button', { name: 'Allow' }).closest('[data-asks]');
+    rerender(<Watched />);
+    expect(receivers).toEqual([document.body, card, field]);
   });
 
   it('sends nothing when there is nothing to send', () => {

@@ -1,4 +1,4 @@
-import { useEffect, useRef } from 'react';
+import { useLayoutEffect, useRef } from 'react';
 import { findFocusedField } from '../../../lib/focus/aim.ts';
 import { AdminApprovalRequest } from './AdminApprovalRequest.tsx';
 import { CredentialRequest } from './CredentialRequest.tsx';
@@ -24,7 +24,8 @@ function Card({ state, onResponse }: Omit<StructuredInputProps, 'takesFocus'>) {
 
 export function StructuredInput({ takesFocus, ...props }: StructuredInputProps) {
   const card = useRef<HTMLDivElement>(null);
-  useEffect(() => {
+  // Before the next key: the composer is already hidden, and takes none.
+  useLayoutEffect(() => {
     // The card and not a button or a field: a key that was meant for the text must neither answer nor become a secret.
     if (takesFocus && !findFocusedField()) card.current?.focus();
   }, [takesFocus]);
