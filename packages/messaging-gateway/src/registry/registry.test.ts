@@ -157,6 +157,29 @@ it('follows WhatsApp’s link, and keeps it until it is forgotten', async () => 
   expect(existsSync(test.file('whatsapp-auth'))).toBe(false);
 });
 
+it('serves a WhatsApp account in one workspace only, also after a restart, until it is disconnected there', async () => {
+  const test = new TestMessaging();
+  const link = async (workspaceId: string, jid: string) => {
+    await test.registry.startWhatsAppConnect(workspaceId);
+    const worker = test.adapters.at(-1)!;
+    worker.emitEvent!({ type: 'connected', jid });
+    await worker.write('/status');
+    return [test.registry.getConfig(workspaceId).runtime.whatsapp.state, worker.shown.length];
+  };
+  expect(await link('w', '49170')).toEqual(['connected', 1]);
+  expect(await link('other', '49170')).toEqual(['error', 0]);
+  await test.restart();
+  expect(await link('other', '49170')).toEqual(['error', 0]);
+  expect(await link('other', '49171')).toEqual(['connected', 1]);
+
+  await test.registry.disconnectPlatform('w', 'whatsapp');
+  expect(await link('other', '49170')).toEqual(['connected', 1]);
+  expect(await link('w', '49170')).toEqual(['error', 0]);
+  // The link is removed on the phone.
+  test.adapters.at(-2)!.emitEvent!({ type: 'disconnected', loggedOut: true });
+  expect(await link('w', '49170')).toEqual(['connected', 1]);
+});
+
 it.each<[string, (test: TestMessaging) => unknown]>([
   ['locking down', ({ registry }) => registry.setPlatformAccessMode('w', 'telegram', 'owner-only')],
   ['removing an owner', ({ registry }) => registry.setPlatformOwners('w', 'telegram', [])],

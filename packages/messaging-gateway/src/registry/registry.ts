@@ -68,7 +68,7 @@ export class MessagingGatewayRegistry implements IMessagingGatewayRegistry {
     log.info('gateway started for workspace', { event: 'gateway_started' });
     const isDue = (platform: PlatformId) => config.isConfigured(platform) && runtime[platform].state === 'disconnected';
     for (const platform of BOT_PLATFORMS.filter(isDue)) void connectBot(workspace, platform);
-    if (isDue('whatsapp')) void whatsApp.restoreWhatsApp(workspace);
+    if (isDue('whatsapp')) void whatsApp.restoreWhatsApp(workspace, this.#workspaces);
   }
 
   async removeWorkspace(workspaceId: string): Promise<void> {
@@ -121,7 +121,8 @@ export class MessagingGatewayRegistry implements IMessagingGatewayRegistry {
     await this.#bots.save(this.#workspace(workspaceId), 'lark', credentials);
   }
 
-  startWhatsAppConnect = (workspaceId: string) => whatsApp.startWhatsApp(this.#workspace(workspaceId));
+  startWhatsAppConnect = (workspaceId: string) =>
+    whatsApp.startWhatsApp(this.#workspace(workspaceId), this.#workspaces);
   submitWhatsAppPhone = (workspaceId: string, phoneNumber: string) =>
     whatsApp.submitWhatsAppPhone(this.#workspace(workspaceId), phoneNumber);
 

@@ -8,6 +8,7 @@ import type { LinkedDeviceAdapter } from '../adapters/contract.ts';
 import type { WorkspaceMessagingState } from './workspace.ts';
 
 const MIN_PHONE_DIGITS = 8;
+const SHARED_ACCOUNT = 'This WhatsApp account is already connected in another workspace. Disconnect it there first.';
 
 const authStateDir = ({ options, id }: WorkspaceMessagingState) => join(options.getMessagingDir(id), 'whatsapp-auth');
 
@@ -19,8 +20,10 @@ function hasAuthState(workspace: WorkspaceMessagingState): boolean {
   }
 }
 
+type Workspaces = ReadonlyMap<string, WorkspaceMessagingState>;
+
 /** Starts a fresh worker. Settles when that runs; its events tell whether the account is linked. */
-export async function startWhatsApp(workspace: WorkspaceMessagingState): Promise<void> {
+export async function startWhatsApp(workspace: WorkspaceMessagingState, workspaces: Workspaces): Promise<void> {
   const { gateway, options, config } = workspace;
   if (!options.whatsapp) throw new Error('WhatsApp support is not configured on this server');
   const isCurrent = workspace.beginLink('whatsapp');
@@ -30,15 +33,25 @@ export async function startWhatsApp(workspace: WorkspaceMessagingState): Promise
     if (!isCurrent()) return;
 
     const adapter = createAdapter();
-    adapter.onEvent((event) => isCurrent() && onWhatsAppEvent(workspace, event));
+    adapter.onEvent((event) => {
+      if (!isCurrent()) return;
+      const isShared = event.type === 'connected' && isHeldElsewhere(workspace, workspaces, event.jid);
+      if (isShared) {
+        // What was written while nobody listened comes right behind.
+        adapter.onMessage(async () => {});
+        void workspace.takeDown('whatsapp');
+      }
+      onWhatsAppEvent(workspace, isShared ? { type: 'error', message: SHARED_ACCOUNT } : event);
+    });
     gateway.registerAdapter(adapter);
     const selfChatMode = config.platform('whatsapp')?.selfChatMode ?? true;
     const logger = workspace.log.child({ component: 'whatsapp-adapter', platform: 'whatsapp' });
     const worker = { ...options.whatsapp, pairingMode: options.whatsapp.pairingMode ?? 'qr' };
     await adapter.initialize({ ...worker, authStateDir: authStateDir(workspace), selfChatMode, logger });
     if (!isCurrent()) return await gateway.destroyAdapter(adapter);
-    const isStored = config.get().enabled && config.isConfigured('whatsapp');
-    if (!isStored) config.patchPlatform('whatsapp', { enabled: true, selfChatMode }, true);
+    if (!isSwitchedOn(workspace)) {
+      config.patchPlatform('whatsapp', { enabled: true, selfChatMode, account: undefined }, true);
+    }
     workspace.log.info('WhatsApp adapter started', { event: 'whatsapp_adapter_started' });
   } catch (error) {
     if (isCurrent()) workspace.setStatus('whatsapp', { state: 'error', lastError: messageOf(error) });
@@ -46,14 +59,14 @@ export async function startWhatsApp(workspace: WorkspaceMessagingState): Promise
   }
 }
 
-export async function restoreWhatsApp(workspace: WorkspaceMessagingState): Promise<void> {
+export async function restoreWhatsApp(workspace: WorkspaceMessagingState, workspaces: Workspaces): Promise<void> {
   if (!hasAuthState(workspace)) {
     return workspace.setStatus('whatsapp', {
       state: 'reconnect_required',
       lastError: 'WhatsApp needs to be linked again.',
     });
   }
-  await startWhatsApp(workspace).catch((error: unknown) => {
+  await startWhatsApp(workspace, workspaces).catch((error: unknown) => {
     const fields = { event: 'whatsapp_restore_failed', error: messageOf(error) };
     workspace.log.error('background WhatsApp restore failed', fields);
   });
@@ -73,16 +86,34 @@ export async function forgetWhatsApp(workspace: WorkspaceMessagingState): Promis
   workspace.log.info('forgot WhatsApp auth state', { event: 'whatsapp_auth_forgotten', authDir });
 }
 
+const isSwitchedOn = ({ config }: WorkspaceMessagingState) => config.get().enabled && config.isConfigured('whatsapp');
+
+/**
+ * Each device of an account hears all that its user writes: linked to two workspaces, one "1" would answer the questions
+ * of two agents.
+ */
+const isHeldElsewhere = (own: WorkspaceMessagingState, workspaces: Workspaces, account?: string): boolean =>
+  [...workspaces.values()]
+    .filter((other) => other !== own && isSwitchedOn(other))
+    .some(({ config }) => account !== undefined && config.platform('whatsapp')?.account === account);
+
+function noteAccount({ config }: WorkspaceMessagingState, account?: string): void {
+  if (config.platform('whatsapp')?.account !== account) config.patchPlatform('whatsapp', { account });
+}
+
 function onWhatsAppEvent(workspace: WorkspaceMessagingState, event: WhatsAppUiEvent): void {
   workspace.push(RPC_CHANNELS.messaging.WA_UI_EVENT, { workspaceId: workspace.id, event });
   switch (event.type) {
     case 'qr':
-      return workspace.setStatus('whatsapp', { state: 'reconnect_required', lastError: 'QR scan required' });
+      workspace.setStatus('whatsapp', { state: 'reconnect_required', lastError: 'QR scan required' });
+      return noteAccount(workspace);
     case 'connected':
-      return workspace.setStatus('whatsapp', { state: 'connected', identity: event.name ?? event.jid });
+      workspace.setStatus('whatsapp', { state: 'connected', identity: event.name ?? event.jid });
+      return noteAccount(workspace, event.jid);
     case 'disconnected': {
       const state = event.loggedOut ? 'reconnect_required' : 'disconnected';
-      return workspace.setStatus('whatsapp', { state, identity: undefined, lastError: event.reason });
+      workspace.setStatus('whatsapp', { state, identity: undefined, lastError: event.reason });
+      return event.loggedOut ? noteAccount(workspace) : undefined;
     }
     case 'unavailable':
       return workspace.setStatus('whatsapp', { state: 'error', identity: undefined, lastError: event.message });

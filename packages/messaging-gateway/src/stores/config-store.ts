@@ -22,6 +22,7 @@ const PlatformSchema = z.looseObject({
   pairedSenderIds: z.array(z.string()).optional(),
   domain: z.enum(['lark', 'feishu']).optional(),
   selfChatMode: z.boolean().optional(),
+  account: z.string().optional(),
 });
 
 const ConfigSchema = z.object({

@@ -36,6 +36,8 @@ export interface MessagingPlatformConfig {
   domain?: LarkDomain;
   /** WhatsApp; on unless switched off. */
   selfChatMode?: boolean;
+  /** WhatsApp: the id of the linked account. */
+  account?: string;
 }
 
 export interface MessagingConfig {
