@@ -1,8 +1,11 @@
 import { isRecord } from '@velto/shared/utils/is-record';
 
 const RATE_LIMIT = /\b429\b|too many requests|rate.?limit/i;
+/** A request that is never answered is aborted. */
 const LOST_CONNECTION =
-  /fetch failed|network|socket|timed? ?out|answer in time|not connected|Slack closed|ECONN|EPIPE|EAI_AGAIN|ENOTFOUND|E(HOST|NET)UNREACH|\b50[0234]\b/i;
+  /fetch failed|network|socket|timed? ?out|was aborted|answer in time|not connected|Slack closed|ECONN|EPIPE|EAI_AGAIN|ENOTFOUND|E(HOST|NET)UNREACH/i;
+/** Statuses of a server, or of the one before it, that is down for now; and Slack's own words for it. */
+const SERVER_DOWN = /\b5(0[0234]|2[0-7]|30)\b|(internal|fatal)_error|service_unavailable/;
 
 /** Libraries wrap what really happened, each in its own field. */
 function describe(error: unknown, depth = 0): string {
@@ -14,7 +17,8 @@ function describe(error: unknown, depth = 0): string {
 export const isRateLimit = (error: unknown): boolean => RATE_LIMIT.test(describe(error));
 
 /** Whether the same call may well succeed a little later. */
-export const isPassing = (error: unknown): boolean => isRateLimit(error) || LOST_CONNECTION.test(describe(error));
+export const isPassing = (error: unknown): boolean =>
+  [RATE_LIMIT, LOST_CONNECTION, SERVER_DOWN].some((pattern) => pattern.test(describe(error)));
 
 /** How long the platform asked us to wait. */
 export function retryAfterMs(error: unknown): number | undefined {
