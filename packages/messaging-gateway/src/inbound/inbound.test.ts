@@ -83,6 +83,14 @@ it('answers only commands in a group without a binding, and a bot never', async 
   expect(chat.texts()).toEqual([expect.stringMatching(/^Commands:/), expect.stringMatching(/^No session bound/)]);
 });
 
+it('tells who sends a sticker that it was not read, and takes it for no message', async () => {
+  const test = new TestMessaging();
+  const chat = await test.paired('lark');
+  await chat.write('');
+  expect(chat.texts()).toEqual([expect.stringContaining('did not reach the agent')]);
+  expect(test.sessions.sendMessage).not.toHaveBeenCalled();
+});
+
 it('keeps who was refused, answers them once, and lets them in when the user says so', async () => {
   const test = new TestMessaging();
   const { registry, sessions } = test;

@@ -18,6 +18,8 @@ import { UnreadMessages } from './unread-messages.ts';
 export const LOST_MESSAGE =
   '⏹ Velto was closed before your message arrived. Once it is open, send it again, with what you wrote after it.';
 
+const NOTHING_TO_READ = 'I can read text, pictures and files only, so this did not reach the agent.';
+
 /**
  * The same when a platform sends the message again, since a crash came before it heard that it had arrived. Another bot
  * counts its messages from the beginning, also in a chat that an earlier one has served.
@@ -80,6 +82,8 @@ export class Router {
     if (verdict) return this.#rejections.execute(adapter, message, verdict, binding);
     if (this.#isStopped) return reply(adapter, message, LOST_MESSAGE);
     if (message.download) return this.#routeWithFiles(adapter, binding, message, message.download);
+    // A sticker, a voice message or a mere mention would count as an answer, and withdraw what the agent has asked.
+    if (!message.text.trim() && !message.attachments?.length) return reply(adapter, message, NOTHING_TO_READ);
 
     try {
       await this.#sendToSession(adapter, binding, message);

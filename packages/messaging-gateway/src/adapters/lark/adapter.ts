@@ -202,8 +202,7 @@ export class LarkAdapter extends SocketAdapter implements BotAdapter {
 
   async #handleMessage(event: MessageEvent): Promise<void> {
     if (!this.messageHandler || !this.#client || this.#isRepeated(event.message.message_id)) return;
-    const message = readMessage(event, this.#client, this.log);
-    if (message) await this.messageHandler(message);
+    await this.messageHandler(readMessage(event, this.#client, this.log));
   }
 
   async #handleCardAction(event: CardAction): Promise<void> {

@@ -1,7 +1,7 @@
 import { randomBytes } from 'node:crypto';
 import { parseJsonLine } from '@velto/shared/utils/disk/json-lines';
 import type { MessagingLogger } from '../../logger.ts';
-import type { ButtonPress, IncomingMessage } from '../contract.ts';
+import type { ButtonPress, IncomingAttachment, IncomingMessage } from '../contract.ts';
 import type { LarkApi } from './api.ts';
 import { stripMentionPrefix, type ButtonValue } from './format.ts';
 
@@ -36,55 +36,72 @@ export interface CardAction {
 const senderIdOf = (ids?: UserIds) => ids?.user_id || ids?.open_id || ids?.union_id || '';
 const textOf = (value: unknown) => (typeof value === 'string' ? value : '');
 
-/** Nothing for a kind of message that is not supported, or a file without its key. */
-export function readMessage(
-  { sender, message }: MessageEvent,
-  api: LarkApi,
-  log: MessagingLogger,
-): IncomingMessage | undefined {
+/** Of a formatted message, which Lark's own input makes as soon as something in it is bold, a list or pasted code. */
+interface PostElement {
+  tag: string;
+  text?: string;
+  href?: string;
+  user_id?: string;
+  image_key?: string;
+}
+
+interface Content {
+  text: string;
+  files: { key: string; type: 'image' | 'file'; name: string }[];
+}
+
+const mark = () => randomBytes(4).toString('hex');
+const imageOf = (key: unknown) => ({ key: textOf(key), type: 'image' as const, name: `image-${mark()}.jpg` });
+
+function toMarkdown({ tag, text = '', href, user_id: mention }: PostElement): string {
+  if (tag === 'code_block') return `\`\`\`\n${text}\n\`\`\``;
+  return mention ?? (href && href !== text ? `[${text}](${href})` : text);
+}
+
+/** Empty for a kind of message that is not supported. */
+function readContent({ message_type: type, content: json }: LarkMessage): Content {
+  const content = parseJsonLine(json) ?? {};
+  if (type === 'text') return { text: textOf(content.text), files: [] };
+  if (type === 'image') return { text: '', files: [imageOf(content.image_key)] };
+  if (type === 'file') {
+    const name = textOf(content.file_name) || `file-${mark()}.bin`;
+    return { text: '', files: [{ key: textOf(content.file_key), type, name }] };
+  }
+  if (type !== 'post' || !Array.isArray(content.content)) return { text: '', files: [] };
+  const rows = content.content as PostElement[][];
+  const lines = [textOf(content.title), ...rows.map((row) => row.map(toMarkdown).join(''))];
+  const images = rows.flat().filter(({ tag }) => tag === 'img');
+  return { text: lines.join('\n').trim(), files: images.map(({ image_key: key }) => imageOf(key)) };
+}
+
+export function readMessage({ sender, message }: MessageEvent, api: LarkApi, log: MessagingLogger): IncomingMessage {
   const { message_id: messageId, chat_id: chatId, chat_type: chatType, message_type: messageType } = message;
   log.info('[lark] event received', { event: 'lark_event_received', messageType, chatType, chatId, messageId });
-  const incoming: IncomingMessage = {
+  const { text, files } = readContent(message);
+  if (!text && files.length === 0) {
+    const fields = { event: 'lark_unsupported_msg_type', messageType, messageId, chatId };
+    log.info('[lark] dropped unsupported message type', fields);
+  }
+  return {
     platform: 'lark',
     channelId: chatId,
     messageId,
     senderId: senderIdOf(sender?.sender_id),
-    text: '',
+    text: stripMentionPrefix(text),
+    download: files.length > 0 ? () => downloadAll(files, messageId, api) : undefined,
     isGroup: chatType !== 'p2p',
     timestamp: Number.parseInt(message.create_time ?? '', 10) || Date.now(),
     raw: message,
   };
-  if (messageType === 'text') {
-    return { ...incoming, text: stripMentionPrefix(textOf(parseJsonLine(message.content)?.text)) };
-  }
-  if (messageType === 'image' || messageType === 'file') {
-    const download = downloadOf(message, api, log);
-    return download && { ...incoming, download };
-  }
-  const fields = { event: 'lark_unsupported_msg_type', messageType, messageId, chatId };
-  log.info('[lark] dropped unsupported message type', fields);
-  return undefined;
 }
 
-function downloadOf(
-  { message_id: messageId, message_type: type, content: json }: LarkMessage,
-  api: LarkApi,
-  log: MessagingLogger,
-): IncomingMessage['download'] {
-  const content = parseJsonLine(json);
-  const isImage = type === 'image';
-  const fileKey = textOf(isImage ? content?.image_key : content?.file_key);
-  if (!fileKey) {
-    log.warn('[lark] attachment missing key', { event: 'lark_attachment_no_key', messageId });
-    return undefined;
+async function downloadAll(files: Content['files'], messageId: string, api: LarkApi): Promise<IncomingAttachment[]> {
+  const attachments: IncomingAttachment[] = [];
+  for (const { key, type, name } of files) {
+    const downloaded = await api.download(messageId, encodeURIComponent(key), type, name);
+    attachments.push({ type: type === 'image' ? 'photo' : 'document', fileId: key, fileName: name, ...downloaded });
   }
-
-  const mark = randomBytes(4).toString('hex');
-  const fileName = isImage ? `image-${mark}.jpg` : textOf(content?.file_name) || `file-${mark}.bin`;
-  return async () => {
-    const downloaded = await api.download(messageId, encodeURIComponent(fileKey), type, fileName);
-    return [{ type: isImage ? 'photo' : 'document', fileId: fileKey, fileName, ...downloaded }];
-  };
+  return attachments;
 }
 
 export function readPress(event: CardAction, log: MessagingLogger): ButtonPress | undefined {
