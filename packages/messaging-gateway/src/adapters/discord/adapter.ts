@@ -19,6 +19,7 @@ import type {
   InlineButton,
   SentMessageRef,
 } from '../contract.ts';
+import { withoutAddress } from '../socket/addressed-command.ts';
 import { downloadOf } from '../socket/linked-files.ts';
 import { SocketAdapter } from '../socket/socket-adapter.ts';
 import { withForwarded } from '../with-forwarded.ts';
@@ -161,7 +162,7 @@ export class DiscordAdapter extends SocketAdapter implements BotAdapter {
       messageId: message.id,
       ...senderOf(author),
       text: withForwarded(
-        message.content,
+        withoutAddress(message.content, this.#client.user?.id),
         forwarded.map(({ content }) => content),
       ),
       download: downloadOf('discord', files, this.log),

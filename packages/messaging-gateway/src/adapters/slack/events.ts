@@ -1,5 +1,6 @@
 import { randomBytes } from 'node:crypto';
 import type { ButtonPress, IncomingMessage } from '../contract.ts';
+import { withoutAddress } from '../socket/addressed-command.ts';
 import type { LinkedFile } from '../socket/linked-files.ts';
 import { withForwarded } from '../with-forwarded.ts';
 import { decodeActionId, unescapeMarkup } from './format.ts';
@@ -63,7 +64,7 @@ export function readMessage(event: MessageEvent, botUserId?: string): IncomingMe
     senderId: user,
     text: unescapeMarkup(
       withForwarded(
-        event.text ?? '',
+        withoutAddress(event.text ?? '', botUserId),
         forwardedIn(event).map(({ text }) => text),
       ),
     ),

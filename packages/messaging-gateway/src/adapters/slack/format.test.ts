@@ -23,9 +23,9 @@ it.each([
   expect(withoutPreviews(mrkdwn)).toBe(named);
 });
 
-it('keeps every section of a long command in a fence', () => {
+it('keeps every section of a long command in a fence, and in sight', () => {
   const blocks = buildButtonBlocks(`\`\`\`\n${'echo hello\n'.repeat(700)}\`\`\``, []);
-  const fenced = { text: { text: expect.stringMatching(/^```\n[^`]{1,2992}\n```$/) } };
+  const fenced = { expand: true, text: { text: expect.stringMatching(/^```\n[^`]{1,2992}\n```$/) } };
   expect(blocks).toMatchObject([fenced, fenced, fenced]);
 });
 

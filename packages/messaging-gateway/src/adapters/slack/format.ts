@@ -60,7 +60,7 @@ export const encodeActionId = (buttonId: string): string => ACTION_PREFIX + butt
 export const decodeActionId = (actionId = ''): string | undefined =>
   actionId.startsWith(ACTION_PREFIX) ? actionId.slice(ACTION_PREFIX.length) : undefined;
 
-/** The text fills as many sections as it needs: what is to be approved must not be cut. */
+/** The text fills as many sections as it needs, none of them folded: what is to be approved must not be cut. */
 export function buildButtonBlocks(mrkdwn: string, buttons: InlineButton[]): KnownBlock[] {
   const sections = splitText(mrkdwn.trim() || FILLER, SLACK_MAX_MESSAGE);
   const elements = buttons.slice(0, SLACK_MAX_BUTTONS).map(({ id, label, data }) => ({
@@ -70,7 +70,7 @@ export function buildButtonBlocks(mrkdwn: string, buttons: InlineButton[]): Know
     value: data ?? id,
   }));
   return [
-    ...sections.map((text): KnownBlock => ({ type: 'section', text: { type: 'mrkdwn', text } })),
+    ...sections.map((text): KnownBlock => ({ type: 'section', expand: true, text: { type: 'mrkdwn', text } })),
     ...inRows(elements, BUTTONS_PER_BLOCK).map((row): KnownBlock => ({ type: 'actions', elements: row })),
   ];
 }

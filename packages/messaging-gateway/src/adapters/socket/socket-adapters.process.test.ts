@@ -80,6 +80,17 @@ it.each([
   await until(() => expect(messages).toMatchObject([{ text: 'Look\n\n> /stop\n> now' }]));
 });
 
+it.each([
+  ['slack', ['<@UBOT> /stop', '<@UOTHER> /stop', '<@UBOT> stop'].map((text) => ({ text }))],
+  ['discord', ['<@4711> /stop', '<@1> /stop', '<@4711> stop'].map((content) => ({ content }))],
+] as const)('knows a command on %s that is addressed to the bot', async (platform, posts) => {
+  const { fake, messages } = await connected(platform);
+  for (const fields of posts) fake.post(1, fields);
+  await until(() =>
+    expect(messages.map(({ text }) => text.replace(/<.*>/, '@'))).toEqual(['/stop', '@ /stop', '@ stop']),
+  );
+});
+
 describe.each(['slack', 'discord', 'lark'] as const)('the %s adapter', (platform) => {
   it('takes texts and files, and leaves out a file that is too large', async () => {
     const { fake, adapter, messages, chat } = await connected(platform);
@@ -262,9 +273,28 @@ it('Lark: takes a repeated event once, without its leading mention', async () =>
   const twice = { message_id: 'om_1', chat_type: 'group', message_type: 'text', content: '{"text":"@_user_1 /help"}' };
   fake.post(1, twice);
   fake.post(1, twice);
-  fake.post(1, { message_type: 'sticker', content: '{}' });
   fake.say(1, 'last');
   await until(() => expect(messages).toMatchObject([{ text: '/help', isGroup: true }, { text: 'last' }]));
+});
+
+it('Lark: reads a formatted message with its pictures, and hands a sticker over as empty', async () => {
+  const { fake, messages } = await connected('lark');
+  const rows = [
+    [
+      { tag: 'at', user_id: '@_user_1' },
+      { tag: 'text', text: ' Fix ', style: ['bold'] },
+      { tag: 'a', text: 'this', href: 'https://x.test' },
+    ],
+    [{ tag: 'code_block', language: 'GO', text: 'x := 1' }],
+    [{ tag: 'img', image_key: 'unknown' }],
+  ];
+  fake.post(1, { message_type: 'post', content: JSON.stringify({ title: '', content: rows }) });
+  fake.post(1, { message_type: 'sticker', content: '{"file_key":"1"}' });
+  const text = 'Fix [this](https://x.test)\n```\nx := 1\n```';
+  await until(() => expect(messages).toMatchObject([{ text }, { text: '', download: undefined }]));
+  const [picture] = await messages[0]!.download!();
+  onTestFinished(() => rm(picture!.localPath!));
+  expect(picture).toMatchObject({ type: 'photo', fileName: expect.stringMatching(/\.jpg$/) });
 });
 
 it('Lark: fails for a refused card, and leaves its text to the gateway', async () => {
