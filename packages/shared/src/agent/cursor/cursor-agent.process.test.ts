@@ -44,13 +44,16 @@ test('a turn is translated, and the next resumes its conversation', async () => 
     'nonsense',
     { ...call, subtype: 'started', tool_call: { shellToolCall: { args: { command: 'ls' } } } },
     { ...call, subtype: 'completed', tool_call: { shellToolCall: { result: { error: 'refused' } } } },
+    { type: 'assistant', message: { content: [{ text: 'Hel' }] } },
+    { type: 'assistant', message: { content: [{ text: 'lo' }] } },
     { type: 'assistant', message: { content: [{ text: 'Hello' }] } },
     { type: 'result', usage: { inputTokens: 3 } },
   ]);
   expect(await readEvents(agent.chat('--force'))).toMatchObject([
     { type: 'tool_start', toolName: 'Bash', toolUseId: 'c1' },
     { type: 'tool_result', isError: true, result: 'refused' },
-    { type: 'text_delta', text: 'Hello' },
+    { type: 'text_delta', text: 'Hel' },
+    { type: 'text_delta', text: 'lo' },
     { type: 'text_complete', text: 'Hello' },
     { type: 'complete', usage: { inputTokens: 3, outputTokens: 0 } },
   ]);
@@ -96,6 +99,14 @@ test('a stop ends the turn without another event, and the command that ran', asy
   const job = Number(readFileSync(`${binary}.job`, 'utf8'));
   await vi.waitFor(() => expect(() => process.kill(job, 0)).toThrow('ESRCH'), { timeout: 30_000 });
 }, 60_000);
+
+test('an answer ends its turn, though the program stays, and leaves running what that has started', async () => {
+  install([], `sleep 600 & echo $! > "$0.job"; echo '{"type":"result"}'; wait`);
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  onTestFinished(() => void vi.useRealTimers());
+  await readEvents(agent.chat('Start it'), ({ type }) => type === 'complete' && setImmediate(vi.runAllTimers));
+  expect(process.kill(Number(readFileSync(`${binary}.job`, 'utf8')), 'SIGKILL')).toBe(true);
+});
 
 test('the program lists its models in the same environment', async () => {
   install([]);

@@ -53,9 +53,11 @@ export class CursorAgent extends BaseAgent {
     let hasResult = false;
     for await (const line of run.lines()) {
       const event = parseRecord(line);
-      hasResult ||= event?.type === 'result';
       if (event) yield* this.#adapter.adaptEvent(event);
       else this.debug(`[cursor] Skipping a line that is not JSON: ${line.slice(0, 200)}`);
+      if (event?.type !== 'result') continue;
+      hasResult = true;
+      run.leaveSoon();
     }
     if (!hasResult && !run.isStopped) yield* failed(run.failure ?? 'The Cursor agent returned no parseable output.');
   }
@@ -92,7 +94,10 @@ export class CursorAgent extends BaseAgent {
     );
     this.#queries.add(run);
     let output = '';
-    for await (const line of run.lines()) output += line;
+    for await (const line of run.lines()) {
+      output += line;
+      if (parseRecord(output)) run.leaveSoon();
+    }
     this.#queries.delete(run);
     const answer = parseRecord(output);
     if (!answer) throw new Error(run.stderr.trim() || run.failure || 'The Cursor agent returned no parseable output.');

@@ -6,6 +6,7 @@ import { EventQueue } from '../backend/event-queue.ts';
 
 const STDERR_LIMIT = 8000;
 const KILL_AFTER_MS = 2000;
+const LEAVE_AFTER_MS = 5000;
 
 export interface RunOptions {
   cwd: string;
@@ -21,7 +22,7 @@ export class CursorRun {
   stderr = '';
   isStopped = false;
   readonly #lines = new EventQueue<string>();
-  readonly #silence: NodeJS.Timeout;
+  #silence: NodeJS.Timeout;
   #child: ChildProcess | undefined;
 
   constructor(binary: string, args: string[], { silenceLimitMs, cwd, env }: RunOptions) {
@@ -31,7 +32,9 @@ export class CursorRun {
       const child = startAgentProcess(() => spawn(binary, args, { ...options, stdio: ['ignore', 'pipe', 'pipe'] }));
       this.#child = child;
       child.on('error', (error) => this.#failToStart(error));
-      child.on('close', (code, signal) => this.#end(this.#failureOf(code, signal)));
+      // What it leaves running can hold its output open.
+      child.on('exit', () => this.leaveSoon());
+      child.on('close', () => this.#end(this.#failureOf(child)));
       child.stderr
         .setEncoding('utf8')
         .on('data', (chunk) => (this.stderr = (this.stderr + chunk).slice(-STDERR_LIMIT)));
@@ -55,6 +58,17 @@ export class CursorRun {
     this.#kill(undefined);
   }
 
+  /** For a program that has said all it was asked for: some never end by themselves. What they started stays. */
+  leaveSoon(): void {
+    if (this.#lines.isComplete) return;
+    clearTimeout(this.#silence);
+    this.#silence = setTimeout(() => {
+      const child = this.#child!;
+      this.#end(this.#failureOf(child));
+      if (child.kill('SIGTERM')) setTimeout(() => child.kill('SIGKILL'), KILL_AFTER_MS).unref();
+    }, LEAVE_AFTER_MS);
+  }
+
   #kill(failure: string | undefined): void {
     this.#end(failure);
     const child = this.#child;
@@ -66,10 +80,10 @@ export class CursorRun {
     setTimeout(() => child.kill('SIGKILL'), KILL_AFTER_MS).unref();
   }
 
-  #failureOf(code: number | null, signal: string | null): string | undefined {
-    if (code === 0) return undefined;
-    if (signal) return `The Cursor agent was ended by ${signal}.`;
-    return this.stderr.trim() || `The Cursor agent exited with code ${code}.`;
+  /** Nothing while it still runs. */
+  #failureOf({ exitCode, signalCode }: ChildProcess): string | undefined {
+    if (signalCode) return `The Cursor agent was ended by ${signalCode}.`;
+    return exitCode ? this.stderr.trim() || `The Cursor agent exited with code ${exitCode}.` : undefined;
   }
 
   #failToStart({ code, message }: NodeJS.ErrnoException): void {

@@ -44,13 +44,15 @@ function textOf(event: Fields): string {
 export class CursorEventAdapter extends BaseEventAdapter {
   #cursorSessionId: string | undefined;
   #streamedText = '';
+  /** Since the last tool call. */
+  #passage = '';
 
   constructor() {
     super('cursor-event');
   }
 
   protected onTurnStart(): void {
-    this.#streamedText = '';
+    this.#streamedText = this.#passage = '';
   }
 
   getCursorSessionId(): string | undefined {
@@ -67,11 +69,15 @@ export class CursorEventAdapter extends BaseEventAdapter {
         return;
       case 'assistant': {
         const text = textOf(event);
+        // Behind its pieces a passage comes once more as a whole.
+        if (text === this.#passage) return;
+        this.#passage += text;
         this.#streamedText += text;
         if (text) yield { type: 'text_delta', text };
         return;
       }
       case 'tool_call':
+        this.#passage = '';
         return yield* this.#toolCall(event);
       case 'result':
         return yield* this.#result(event);
