@@ -119,7 +119,9 @@ export class TokenRefreshManager {
   /** A token that can be renewed and doesn't say how long it lasts is renewed every time. */
   #isDue(source: LoadedSource, stored: StoredCredential): boolean {
     if (!this.#canRenew(source, stored)) return false;
-    return !stored.expiresAt || this.#credentials.needsRefresh(stored);
+    if (!stored.expiresAt || this.#credentials.isExpired(stored)) return true;
+    // Some tokens last only minutes, and a new one before each call would also connect the source anew each time.
+    return this.#credentials.needsRefresh(stored) && !this.#isFresh(source.config.slug);
   }
 
   #fail(source: LoadedSource, reason: string, shownReason: string): TokenRefreshResult {

@@ -37,6 +37,12 @@ test('ten sessions at once refresh an expired token once, and the next refresh w
   expect(await credentials.refresh(source)).toMatch(/^access-/);
 });
 
+test('a token that lasts only minutes serves more than one call', async () => {
+  server.lifetime = 200;
+  const get = createTokenGetter(new TokenRefreshManager(credentials), source);
+  expect(await get()).toBe(await get());
+});
+
 test('an API whose token is refused before its time gets a new one, once', async () => {
   const api = addSource(root, {
     slug: 'api',
