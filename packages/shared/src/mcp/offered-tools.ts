@@ -1,4 +1,5 @@
 import type { Tool } from '@modelcontextprotocol/sdk/types.js';
+import { isRecord } from '../utils/is-record.ts';
 import { findInvalidProperties } from './property-names.ts';
 import { buildProxyToolName, type ProxyToolDef } from './types.ts';
 
@@ -7,14 +8,35 @@ const MAX_SCHEMA_LENGTH = 100_000;
 const MAX_TOOLS = 500;
 const TOOL_NAME = /^[\w./-]{1,128}$/;
 
-function isSound({ name, inputSchema }: Tool): boolean {
+type Schema = Tool['inputSchema'];
+
+const recordsIn = (value: unknown) => [value].flat().filter(isRecord);
+
+/** Some providers refuse a list that doesn't say what it holds, or says it for each place. */
+function describeItems(_key: string, schema: unknown): unknown {
+  if (!isRecord(schema) || ![schema.type].flat().includes('array')) return schema;
+  const { items = {} } = schema;
+  return { ...schema, items: Array.isArray(items) ? { anyOf: items } : items };
+}
+
+/** And a condition on all arguments, which mostly tells only which of them go together. */
+function withoutConditions({ anyOf, oneOf, allOf, not: _not, ...schema }: Schema): Schema {
+  const members = [anyOf, oneOf, allOf].flatMap(recordsIn);
+  if (members.length === 0) return schema;
+  const properties = members.flatMap((member) => recordsIn(member.properties));
+  return { ...schema, properties: Object.assign({}, ...properties, schema.properties) as Schema['properties'] };
+}
+
+/** Nothing for a schema that no provider takes. */
+function acceptedSchema(schema: Schema): Schema | undefined {
   try {
-    const isSmall = JSON.stringify(inputSchema).length <= MAX_SCHEMA_LENGTH;
-    const hasValidNames = findInvalidProperties(inputSchema).every(({ path, key }) => path !== key);
-    return TOOL_NAME.test(name) && isSmall && hasValidNames;
+    const text = JSON.stringify(schema);
+    if (text.length > MAX_SCHEMA_LENGTH) return undefined;
+    const accepted = withoutConditions(JSON.parse(text, describeItems) as Schema);
+    return findInvalidProperties(accepted).some(({ path, key }) => path === key) ? undefined : accepted;
   } catch {
     // Nested deeper than the stack.
-    return false;
+    return undefined;
   }
 }
 
@@ -22,8 +44,11 @@ function isSound({ name, inputSchema }: Tool): boolean {
 export function selectOfferedTools(listed: Tool[], onRefused: (name: string) => void): Tool[] {
   const offered = new Map<string, Tool>();
   for (const tool of listed) {
-    if (offered.size >= MAX_TOOLS || offered.has(tool.name) || !isSound(tool)) onRefused(tool.name.slice(0, 128));
-    else offered.set(tool.name, { ...tool, description: tool.description?.slice(0, MAX_DESCRIPTION_LENGTH) });
+    const isWanted = offered.size < MAX_TOOLS && !offered.has(tool.name) && TOOL_NAME.test(tool.name);
+    const inputSchema = isWanted ? acceptedSchema(tool.inputSchema) : undefined;
+    const description = tool.description?.slice(0, MAX_DESCRIPTION_LENGTH);
+    if (inputSchema) offered.set(tool.name, { ...tool, description, inputSchema });
+    else onRefused(tool.name.slice(0, 128));
   }
   return [...offered.values()];
 }
