@@ -11,3 +11,11 @@ it.each([
   const event = toErrorEvent(`429: ${JSON.stringify({ message, code: 429 })}`);
   expect(event).toMatchObject({ error: { code: 'rate_limited', message: expect.stringMatching(shown) } });
 });
+
+it.each([
+  "Invalid 'tools': array too long. Expected an array with maximum length 128",
+  'No more than 128 tools, please',
+])('says what to do about too many tools: %s', (message) => {
+  const shown = { type: 'error', message: expect.stringMatching(/Switch off those that/) };
+  expect(toErrorEvent(`400: ${JSON.stringify({ message })}`)).toEqual(shown);
+});

@@ -1,3 +1,4 @@
+import { tooManyTools } from '../../backend/notices.ts';
 import type { AgentEvent } from '../../backend/types.ts';
 import { messageInJson } from '../../../config/llm/error-texts.ts';
 import { extractProviderMessage, isUsedUp, parseError, RETRY_ACTION, type TypedError } from '../../errors.ts';
@@ -53,10 +54,13 @@ function inWords(text: string): string {
   return said ? text.slice(0, text.indexOf('{')) + said : text;
 }
 
+const TOO_MANY_TOOLS = /'tools'\W+(?:array too long|maximum)|more than \d+ tools/i;
+
 export function toErrorEvent(text: string, authType?: string): AgentEvent {
   // Our own program's end is no failure of the provider's service.
   if (text.startsWith('Pi subprocess ')) return { type: 'error', message: text };
   const error = parsePiError(text, authType);
+  if (TOO_MANY_TOOLS.test(text)) return { type: 'error', message: tooManyTools(inWords(text)) };
   if (error.code === 'unknown_error') return { type: 'error', message: inWords(text) };
   const limit = error.code === 'rate_limited' && isUsedUp(text) && extractProviderMessage(text);
   return { type: 'typed_error', error: limit ? { ...error, message: limit } : error };
