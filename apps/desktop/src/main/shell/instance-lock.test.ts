@@ -1,5 +1,7 @@
 import { execFileSync } from 'node:child_process';
+import { once } from 'node:events';
 import { mkdtempSync, rmSync } from 'node:fs';
+import { createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
@@ -38,6 +40,16 @@ it('takes over from an instance that was killed', async () => {
   const lock = await takeInstanceLock(folder, [], vi.fn());
   expect(lock).not.toBeNull();
   lock!.release();
+});
+
+it('leaves the lock to an instance that is too busy to answer', async () => {
+  const heard = vi.fn();
+  const busy = createServer((socket) => socket.on('data', (text) => heard(String(text))));
+  await once(busy.listen(instanceSocketPath(folder)), 'listening');
+  await expect(takeInstanceLock(folder, ['velto://link'], vi.fn(), 50)).rejects.toThrow('does not answer');
+  await expect(takeInstanceLock(folder, [], vi.fn(), 50)).rejects.toThrow('does not answer');
+  await vi.waitFor(() => expect(heard.mock.calls).toEqual([['["velto://link"]\n'], ['[]\n']]));
+  busy.close();
 });
 
 it('finds a socket path that the system takes also for a deep folder', () => {

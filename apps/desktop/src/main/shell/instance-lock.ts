@@ -13,6 +13,7 @@ const TAKEN = 'ok';
 /** The line then stays open until the other one may go ahead. */
 const QUITTING = 'quitting';
 const DEAD = 'dead';
+const SILENT = 'silent';
 /** The system cuts longer socket paths off. */
 const LONGEST_SOCKET_PATH = 100;
 
@@ -33,12 +34,14 @@ export type OnSecondInstance = (argv: string[]) => boolean;
 
 /**
  * Makes this process the one instance of a folder. When another one runs already, it gets our arguments and the
- * answer is null. The end of one that is quitting is waited for.
+ * answer is null. The end of one that is quitting is waited for. One that keeps silent still holds the windows and the
+ * files, and gets the arguments once it wakes up, so it keeps the lock.
  */
 export async function takeInstanceLock(
   folder: string,
   argv: string[],
   onSecondInstance: OnSecondInstance,
+  patience: number = ANSWER_TIMEOUT,
 ): Promise<InstanceLock | null> {
   const path = instanceSocketPath(folder);
   if (process.platform !== 'win32') mkdirSync(dirname(path), { recursive: true, mode: 0o700 });
@@ -52,12 +55,13 @@ export async function takeInstanceLock(
       };
       return { release };
     }
-    const answer = await handOver(path, argv);
+    const answer = await handOver(path, argv, patience);
     if (answer === TAKEN) return null;
+    if (answer === SILENT) break;
     // The socket of an instance that was killed: nobody answers there, and it blocks the path.
     if (answer === DEAD) rmSync(path, { force: true });
   }
-  throw new Error(`Another process holds ${path} and does not answer`);
+  throw new Error('Velto is running already, but it does not answer. Wait a moment, or end it and start it again.');
 }
 
 function listen(path: string, answer: (socket: Socket) => void): Promise<Server | null> {
@@ -87,14 +91,14 @@ function readArguments(socket: Socket, onSecondInstance: OnSecondInstance, waiti
   socket.on('error', () => {});
 }
 
-function handOver(path: string, argv: string[]): Promise<string> {
+function handOver(path: string, argv: string[], patience: number): Promise<string> {
   return new Promise((resolve) => {
     const socket = connect(path, () => socket.write(`${JSON.stringify(argv)}\n`));
     const giveUp = () => {
-      resolve(DEAD);
+      resolve(SILENT);
       socket.destroy();
     };
-    socket.setTimeout(ANSWER_TIMEOUT, giveUp);
+    socket.setTimeout(patience, giveUp);
     let answer = '';
     socket.setEncoding('utf8').on('data', (text: string) => {
       answer += text;
