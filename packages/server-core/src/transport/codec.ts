@@ -36,11 +36,11 @@ export type WireText = string | Iterable<string>;
  * The same text, in pieces where it is long. What the envelope says is settled at once, so it may change afterwards;
  * only the long texts and byte arrays in it are left to be encoded when their piece is taken.
  */
-export function serializeInPieces(envelope: Partial<MessageEnvelope>, maxLength = MAX_TEXT_LENGTH): WireText {
+export function serializeInPieces(value: unknown, maxLength = MAX_TEXT_LENGTH): WireText {
   const longValues: LongValue[] = [];
   const mark = `"${crypto.randomUUID()}:`;
   const standIn = (value: LongValue) => `${mark.slice(1)}${longValues.push(value) - 1}`;
-  const text = JSON.stringify(encodeWireValue(envelope, standIn));
+  const text = JSON.stringify(encodeWireValue(value, standIn));
   if (longValues.length === 0 && text.length <= SENT_AT_ONCE) return text;
   const length = longValues.reduce((sum, value) => sum + value.length * (typeof value === 'string' ? 1 : 4 / 3), 0);
   if (text.length + length > maxLength) throw new Error('This is too large to be sent at once');

@@ -2,7 +2,7 @@ import type { RecoveryMessage } from '@velto/shared/agent/backend/types';
 import type { CoreBackendConfig } from '@velto/shared/agent/backend/factory';
 import { CONVERSATION_CLEARED } from '@velto/shared/agent/backend/notices';
 import { dropStaleAnchors } from '../branching/anchors.ts';
-import { spokenMessages } from '../turns/message-records.ts';
+import { spokenMessages, textWithFiles } from '../turns/message-records.ts';
 import type { SessionEngine } from '../engine.ts';
 import { writeTextForAgent } from './document-text.ts';
 import { resizeImageForAgent } from './resize-image.ts';
@@ -29,7 +29,8 @@ function conversation({ messages, turn }: ManagedSession, firstId?: string): Rec
   const cleared = messages.findLastIndex(({ role, content }) => role === 'info' && content === CONVERSATION_CLEARED);
   const first = messages.findIndex(({ id }) => id === firstId);
   const earlier = messages.slice(Math.max(cleared + 1, first));
-  return spokenMessages(earlier.filter(({ id, isQueued }) => !isQueued && id !== turn?.send.messageId));
+  const told = earlier.filter(({ id, isQueued }) => !isQueued && id !== turn?.send.messageId);
+  return spokenMessages(told.map((message) => ({ ...message, content: textWithFiles(message) })));
 }
 
 function forgetFork(session: ManagedSession): void {

@@ -1,3 +1,4 @@
+import { readFileSync } from 'node:fs';
 import { addLlmConnection } from '@velto/shared/config/llm/llm-connection-store';
 import type { SessionBundle } from '@velto/shared/sessions/bundles/bundle';
 import { listSessionFolders } from '@velto/shared/sessions/paths';
@@ -49,6 +50,17 @@ it('starts afresh without a connection like the original one', async () => {
   const { stored } = await imported(bundle({ llmConnection: 'unknown' }), 'fork');
   expect([stored.llmConnection, stored.branchFromSdkSessionId]).toEqual([undefined, undefined]);
   expect(stored.branchSeedFromMessageId).toBe('m1');
+});
+
+it('tells the agent that goes on with a copy where the files of earlier messages lie now', async () => {
+  const storedPath = '/theirs/sessions/far-away/attachments/a.txt';
+  const messages = [{ id: 'm1', type: 'user', content: 'Read it', attachments: [{ name: 'a.txt', storedPath }] }];
+  const session = { ...bundle().session, messages };
+  const { stored } = await imported(bundle({}, { session, files: [file('attachments/a.txt')] }), 'fork');
+  await engine.manager.warmSession(stored.id);
+  const [told] = engine.agents[0]!.config!.getRecoveryMessages!();
+  const path = /Stored at: (.+)\]/.exec(told!.content)?.[1];
+  expect(readFileSync(path!, 'utf8')).toBe('x');
 });
 
 it('moves a session under its id, once', async () => {

@@ -101,6 +101,12 @@ export function copiedMessages(stored: readonly StoredMessage[]): Message[] {
   return messages;
 }
 
+/** For an agent that is told of a message and was never sent it. The files come first: a long text may be cut. */
+export const textWithFiles = ({ content, attachments = [] }: Message): string =>
+  [...attachments.map(({ name, storedPath }) => `[Attached file: ${name}]\n[Stored at: ${storedPath}]`), content]
+    .filter(Boolean)
+    .join('\n\n');
+
 /** What the user and the agent said, without what was written between tool calls. */
 export const spokenMessages = (messages: readonly Message[]): RecoveryMessage[] =>
   messages.flatMap(({ role, content, isIntermediate }) =>

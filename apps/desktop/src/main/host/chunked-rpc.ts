@@ -1,7 +1,10 @@
+import { createHash } from 'node:crypto';
 import { bytesToBase64 } from '@velto/server-core/transport/base64';
+import { serializeInPieces } from '@velto/server-core/transport/codec';
 import type { RpcClient } from '@velto/server-core/transport/types';
 import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
 import { messageOf } from '@velto/shared/utils/message-of';
+import { createPauses } from '@velto/shared/utils/pauses';
 
 /** Raw bytes of one chunk; well below what proxies between client and server allow for a message. */
 export const CHUNK_SIZE = 2 * 1024 * 1024;
@@ -24,12 +27,29 @@ export function getChunkCount(totalBytes: number): number {
   return Math.ceil(totalBytes / CHUNK_SIZE);
 }
 
-/** Takes plain JSON values only: byte arrays would not come back as such. */
+/**
+ * Takes plain JSON values only: byte arrays would not come back as such. Written and summed in short stretches: a chat
+ * with many pictures takes seconds, in which no window would be answered.
+ */
 export async function prepareChunkedPayload(value: unknown): Promise<PreparedChunkedPayload> {
-  const bytes = new TextEncoder().encode(JSON.stringify(value));
-  const digest = new Uint8Array(await crypto.subtle.digest('SHA-256', bytes));
-  const checksum = Array.from(digest, (byte) => byte.toString(16).padStart(2, '0')).join('');
-  return { bytes, checksum, chunkCount: getChunkCount(bytes.length) };
+  const text = serializeInPieces(value);
+  const pause = createPauses();
+  const hash = createHash('sha256');
+  const pieces: Uint8Array[] = [];
+  for (const piece of typeof text === 'string' ? [text] : text) {
+    const encoded = Buffer.from(piece);
+    hash.update(encoded);
+    pieces.push(encoded);
+    await pause();
+  }
+  const bytes = new Uint8Array(pieces.reduce((sum, { length }) => sum + length, 0));
+  let offset = 0;
+  for (const piece of pieces) {
+    bytes.set(piece, offset);
+    offset += piece.length;
+    await pause();
+  }
+  return { bytes, checksum: hash.digest('hex'), chunkCount: getChunkCount(bytes.length) };
 }
 
 /**

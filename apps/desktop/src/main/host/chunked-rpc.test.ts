@@ -1,3 +1,4 @@
+import { createHash } from 'node:crypto';
 import { readdirSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { registerTransferHandlers, setTransferableHandler } from '@velto/server-core/transport/transfer';
@@ -135,6 +136,13 @@ describe('chunked transfer', () => {
     const call = invokeChunked(owner, TARGET, [[1]], 0);
     await expect(call).rejects.toMatchObject({ code: 'SESSION_ID_CONFLICT', message: 'Taken' });
   });
+});
+
+it('writes a payload in short stretches, however long its texts are', async () => {
+  const write = vi.spyOn(JSON, 'stringify');
+  const { bytes, checksum } = await prepareChunkedPayload({ files: ['ü'.repeat(CHUNK_SIZE)] });
+  expect(Math.max(...write.mock.results.map(({ value }) => (value as string).length))).toBeLessThan(CHUNK_SIZE / 10);
+  expect(checksum).toBe(createHash('sha256').update(bytes).digest('hex'));
 });
 
 describe('a line that drops chunks', () => {
