@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { createNodeClient } from '@velto/server-core/transport/node-client';
 import type { WsRpcClient } from '@velto/server-core/transport/ws-rpc-client';
 import { makeTestHome } from '@velto/test-kit/test-home';
-import { invokeChunked, prepareChunkedPayload } from '../../apps/desktop/src/transport/chunked-rpc.ts';
+import { invokeChunked, prepareChunkedPayload } from '../../apps/desktop/src/main/host/chunked-rpc.ts';
 import type { LargeBundle } from '../lib/programs/transfer-server.ts';
 
 const SERVER = join(import.meta.dirname, '../lib/programs/transfer-server.ts');
