@@ -1,7 +1,7 @@
-import type { AirBlock, AirEntityKind } from '@velto/shared/air/spec';
+import { compact, type AirBlock, type AirEntityKind } from '@velto/shared/air/spec';
 import type { AutomationListItem } from '../../../../lib/automations/types.ts';
 
-export interface AirToolPick extends Partial<Pick<AirBlock, 'prompt' | 'model' | 'permissionMode'>> {
+export interface AirToolPick extends Partial<Pick<AirBlock, 'prompt' | 'model' | 'llmConnection' | 'permissionMode'>> {
   kind: AirEntityKind;
   slug: string;
   name: string;
@@ -11,7 +11,8 @@ export interface AirToolPick extends Partial<Pick<AirBlock, 'prompt' | 'model' |
 export function picksOfAutomation({ id, name, actions, permissionMode }: AutomationListItem): AirToolPick[] {
   const action = actions.find((candidate) => candidate.type === 'prompt');
   if (!action?.prompt) return [];
-  return [{ kind: 'automation', slug: id, name, prompt: action.prompt, model: action.model, permissionMode }];
+  const { prompt, model, llmConnection } = action;
+  return [{ kind: 'automation', slug: id, name, prompt, model, llmConnection, permissionMode }];
 }
 
 export function matchesPick({ name, slug }: AirToolPick, search: string): boolean {
@@ -20,11 +21,11 @@ export function matchesPick({ name, slug }: AirToolPick, search: string): boolea
 }
 
 /** What a pick makes of a new block. */
-export function blockOfPick({ kind, slug, name, prompt = '', model, permissionMode }: AirToolPick): Partial<AirBlock> {
+export function blockOfPick({ kind, slug, name, prompt = '', ...settings }: AirToolPick): Partial<AirBlock> {
   const byKind: Record<AirEntityKind, Partial<AirBlock>> = {
     source: { sources: [slug] },
     skill: { prompt: `[skill:${slug}] ` },
-    automation: { prompt, ...(model && { model }), ...(permissionMode && { permissionMode }) },
+    automation: { prompt, ...compact(settings) },
     flow: { prompt: `Run the "${slug}" flow.`, permissionMode: 'allow-all' },
   };
   return { fromTool: { kind, slug, name }, ...byKind[kind] };
