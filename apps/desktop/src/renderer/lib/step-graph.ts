@@ -67,6 +67,11 @@ export function withReferences<Row extends GraphRow>(
   });
 }
 
+export const removeRow = <Row extends GraphRow>(rows: readonly Row[], gone: string): Row[] =>
+  rows
+    .filter(({ uid }) => uid !== gone)
+    .map((row) => ({ ...row, dependsOn: row.dependsOn.filter((uid) => uid !== gone) }));
+
 /** All that a row waits for, directly or through others. */
 export function upstreamUids(rows: readonly GraphRow[], rowUid: string): Set<string> {
   const edges = new Map(rows.map((row) => [row.uid, row.dependsOn]));

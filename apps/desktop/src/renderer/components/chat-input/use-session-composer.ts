@@ -14,6 +14,7 @@ import { usePanel } from '../../context/PanelContext.tsx';
 import { desktopApi } from '../../lib/desktop-api.ts';
 import { showDraft, showFiles } from '../../lib/drafts/show-draft.ts';
 import { reportError } from '../../lib/error-reporter.ts';
+import { useLatest } from '../../lib/use-latest.ts';
 import { useSessionStatuses } from '../entities/statuses/session-status.tsx';
 import { toast } from '../ui/toaster.tsx';
 import type { FreeFormInputProps } from './composer/composer-props.ts';
@@ -84,10 +85,12 @@ export function useSessionComposer(session: Session) {
   const { id, workspaceId, labels = [], tokenUsage } = session;
   const { options, setOptions, setPermissionMode } = useSessionOptionsFor(id);
   const fail = (error: unknown) => void toast.error(t('toast.actionFailed'), { description: describeFailure(error) });
+  // The agent can set some while the user names a new one.
+  const latestLabels = useLatest(labels);
   const addLabel = (labelId: string) => {
     setAddedLabel({ sessionId: id, labelId });
-    const isApplied = labels.some((entry) => parseLabelEntry(entry).id === labelId);
-    if (!isApplied) shell.onSessionLabelsChange(id, [...labels, labelId]);
+    const isApplied = latestLabels().some((entry) => parseLabelEntry(entry).id === labelId);
+    if (!isApplied) shell.onSessionLabelsChange(id, [...latestLabels(), labelId]);
   };
   return {
     ...useWorkspaceComposer(id, session.workingDirectory),

@@ -20,7 +20,7 @@ import type { Card } from '../plane/cards.ts';
 import { usePlaneCommands } from '../plane/plane-commands.ts';
 import type { BlockSettings } from '../use-air-canvas.ts';
 import { CONTROL_MARKS } from './control-marks.ts';
-import { draftIdOf, isUnsent, nodeTitle, storeFiles } from './node-input.ts';
+import { addFiles, draftIdOf, isUnsent, nodeTitle, storeFiles } from './node-input.ts';
 import { sendToChat } from './send-to-chat.ts';
 import { useWordsOfBinned } from './use-words-of-binned.ts';
 
@@ -147,7 +147,7 @@ export function BlockComposer({ block, onDone }: { block: AirBlock; onDone: () =
   };
   const run = async (text: string, attachments: FileAttachment[]) => {
     const added = await storeFiles(air, attachments);
-    if (added.length > 0) air.updateBlock(id, { files: [...(block.files ?? []), ...added] });
+    if (added.length > 0) addFiles(air, id, added);
     await air.runBlock(id, text);
   };
   const submit = (sent: string, attachments: FileAttachment[] = []) => {

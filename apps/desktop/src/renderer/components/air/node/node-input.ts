@@ -32,6 +32,10 @@ async function storeFile({ workspaceId, canvasId }: Place, { name, base64, text,
 export const storeFiles = (place: Place, files: readonly NodeFile[]): Promise<string[]> =>
   Promise.all(files.map((file) => storeFile(place, file)));
 
+/** To those that the block has by now: storing them takes its time. */
+export const addFiles = (air: Pick<AirOperations, 'getState' | 'updateBlock'>, id: string, paths: string[]): void =>
+  air.updateBlock(id, { files: [...(findBlock(air.getState().canvas, id)?.files ?? []), ...paths] });
+
 function readBase64(file: File): Promise<string> {
   return new Promise((resolve, reject) => {
     const reader = new FileReader();
@@ -54,8 +58,5 @@ export async function storeDroppedFiles(
   }
   const read = await Promise.all(files.map(async (file) => ({ name: file.name, base64: await readBase64(file) })));
   const paths = await storeFiles(air, read);
-  air.asOneStep(() => {
-    const id = card?.blocks[0]?.id ?? makeBlock();
-    air.updateBlock(id, { files: [...(findBlock(air.getState().canvas, id)?.files ?? []), ...paths] });
-  });
+  air.asOneStep(() => addFiles(air, card?.blocks[0]?.id ?? makeBlock(), paths));
 }

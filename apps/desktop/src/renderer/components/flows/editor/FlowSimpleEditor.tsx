@@ -3,7 +3,7 @@ import { Check, Plus, X } from 'lucide-react';
 import { useMemo, useState, type ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { ModelProviderGroup } from '../../../lib/providers/model-catalog.ts';
-import { uid } from '../../../lib/step-graph.ts';
+import { removeRow, uid } from '../../../lib/step-graph.ts';
 import { confirmDeletion } from '../../app-shell/dialogs/confirm-deletion.ts';
 import { SettingsCard, SettingsSection, SettingsToggle } from '../../settings/index.ts';
 import { Button } from '../../ui/button.tsx';
@@ -11,7 +11,7 @@ import { ModelSelect } from '../../ui/pickers/model-select.tsx';
 import { SortableList } from '../../ui/sortable/sortable-list.tsx';
 import { Textarea } from '../../ui/textarea.tsx';
 import { graphOfSteps, type EditorStep, type FlowForm } from '../form/flow-form.ts';
-import { applyOrder, removeStep } from '../form/step-order.ts';
+import { applyOrder } from '../form/step-order.ts';
 import { StepCard } from './StepCard.tsx';
 import type { FormChange } from './use-flow-draft.ts';
 
@@ -85,7 +85,7 @@ function Steps({ form, onChange, fallbackModel, workspaceId }: FlowSimpleEditorP
   };
   const remove = async ({ uid: gone, title, prompt }: EditorStep) => {
     if (prompt.trim() && !(await confirmDeletion(title.trim() || t('flows.editor.untitledStep')))) return;
-    changeSteps((steps) => removeStep(steps, gone));
+    changeSteps((steps) => removeRow(steps, gone));
   };
   return (
     <SettingsSection title={t('flows.labelSteps')} description={t('flows.editor.stepsHelp')}>

@@ -2,8 +2,8 @@ import { CATALOG_FLOWS } from '@velto/shared/catalog/built-in/flows';
 import { FlowSpecSchema, materializeStepDeps, type FlowSpec } from '@velto/shared/flows/spec';
 import { expect, test } from 'vitest';
 import { blankForm, buildFlowSpec, graphOfSteps, openSpec, type FlowForm } from './flow-form.ts';
-import { dependencyCandidates } from '../../../lib/step-graph.ts';
-import { applyOrder, removeStep } from './step-order.ts';
+import { dependencyCandidates, removeRow } from '../../../lib/step-graph.ts';
+import { applyOrder } from './step-order.ts';
 import { whenDraftFromString, whenDraftToString } from './when-draft.ts';
 
 const flowOf = (steps: object[], more = {}) =>
@@ -85,7 +85,7 @@ test('a chain follows a drag, offers no loop, and runs side by side without its 
     c: ['b'],
     a: ['c'],
   });
-  expect(edgesOf(save({ ...form, steps: removeStep(form.steps, b!.uid) }))).toEqual({ a: [], c: [] });
+  expect(edgesOf(save({ ...form, steps: removeRow(form.steps, b!.uid) }))).toEqual({ a: [], c: [] });
 });
 
 test('a new step never takes the id of a loaded one, and a new title keeps the id of the flow', () => {

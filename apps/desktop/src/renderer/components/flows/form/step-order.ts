@@ -16,11 +16,6 @@ export const chainSteps = <Step extends GraphRow>(steps: readonly Step[]): Step[
 export const applyOrder = <Step extends GraphRow>(before: readonly Step[], moved: Step[]): Step[] =>
   runShapeOf(before) === 'sequence' ? chainSteps(moved) : moved;
 
-export const removeStep = <Step extends GraphRow>(steps: readonly Step[], gone: string): Step[] =>
-  steps
-    .filter(({ uid }) => uid !== gone)
-    .map((step) => ({ ...step, dependsOn: step.dependsOn.filter((uid) => uid !== gone) }));
-
 /** The groups of steps that can run side by side, the earliest first. */
 export function dependencyLayers<Step extends GraphRow>(steps: readonly Step[]): Step[][] {
   const edges = new Map(steps.map(({ uid, dependsOn }) => [uid, dependsOn]));

@@ -2,6 +2,7 @@ import { useAtomValue } from 'jotai';
 import { Plus, Sparkles } from 'lucide-react';
 import { useMemo, type ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
+import { removeRow } from '../../../../lib/step-graph.ts';
 import { SettingsSegmentedControl } from '../../../settings/index.ts';
 import { Button } from '../../../ui/button.tsx';
 import { confirm } from '../../../ui/confirm.ts';
@@ -61,30 +62,29 @@ function Rows({ draft }: { draft: TaskDraft }) {
   } = useAtomValue(draft.stateAtom);
   const { groups, defaultModel } = useModelChoices();
   const graph = useMemo(() => graphOfSubtasks(rows), [rows]);
-  const setRows = (subtasks: EditorSubtask[]) => draft.edit({ subtasks });
+  const changeRows = (update: (latest: EditorSubtask[]) => EditorSubtask[]) =>
+    draft.edit({ subtasks: update(draft.state.form.subtasks) });
   const remove = async ({ uid: gone, title, prompt }: EditorSubtask) => {
     if (prompt.trim() && !(await confirmDeletion(title.trim() || t('tasks.untitledSubtask')))) return;
-    setRows(
-      rows
-        .filter(({ uid }) => uid !== gone)
-        .map((row) => ({ ...row, dependsOn: row.dependsOn.filter((uid) => uid !== gone) })),
-    );
+    changeRows((latest) => removeRow(latest, gone));
   };
   return (
     <>
       <ol className="flex flex-col gap-2 empty:hidden">
-        {rows.map((row, index) => (
+        {rows.map((row) => (
           <SubtaskCard
             key={row.uid}
             {...{ row, rows, graph, groups, showsProblems }}
             inheritedModel={orchModel || defaultModel}
-            onChange={(patch) => setRows(rows.with(index, { ...row, ...patch }))}
+            onChange={(patch) =>
+              changeRows((latest) => latest.map((other) => (other.uid === row.uid ? { ...other, ...patch } : other)))
+            }
             onRemove={() => void remove(row)}
           />
         ))}
       </ol>
       {showsProblems && rows.length === 0 && <Problem>{t('tasks.toastNeedSubtask')}</Problem>}
-      <Button variant="outline" onClick={() => setRows([...rows, newSubtask()])}>
+      <Button variant="outline" onClick={() => changeRows((latest) => [...latest, newSubtask()])}>
         <Plus />
         {t('kanban.addSubtask')}
       </Button>

@@ -69,7 +69,7 @@ function CommitButtons({ draft, target, onClose, onCreated }: DraftProps) {
 export function DraftEditor(props: DraftProps) {
   const { draft, workspaceId, onOpenSession } = props;
   const { t } = useTranslation();
-  const { sessionId, form } = useAtomValue(draft.stateAtom);
+  const { sessionId, form, isSaving } = useAtomValue(draft.stateAtom);
   const { isCompactMode } = useAppShellContext();
   const [view, setView] = useState('definition');
   const saved = sessionId && form.fixedId ? { workspaceId, sessionId, slug: form.fixedId } : undefined;
@@ -109,7 +109,10 @@ export function DraftEditor(props: DraftProps) {
       {saved && view === 'results' ? (
         <ResultsPanel {...saved} onOpenSession={onOpenSession} />
       ) : (
-        <TaskDefinition workspaceId={workspaceId} draft={draft} />
+        // What is typed once it is on its way would go with the form.
+        <div inert={isSaving} className="contents">
+          <TaskDefinition workspaceId={workspaceId} draft={draft} />
+        </div>
       )}
       {isCompactMode && <div className="border-line overflow-x-auto border-t p-2">{buttons}</div>}
     </div>
