@@ -2,6 +2,7 @@ import type { MessagingLogger } from './logger.ts';
 import type { MessagingSessions, SessionSummary, StoreAttachment } from './sessions.ts';
 import type { BindingStore } from './stores/binding-store.ts';
 import type { ConfigStore } from './stores/config-store.ts';
+import type { LastHeard } from './stores/last-heard.ts';
 import type { NotedIds } from './stores/noted-ids.ts';
 import type { PendingSendersStore } from './stores/pending-senders-store.ts';
 import type { TopicRegistry } from './stores/topic-registry.ts';
@@ -15,6 +16,7 @@ export interface GatewayContext {
   bindings: BindingStore;
   pending: PendingSendersStore;
   topics: TopicRegistry;
+  lastHeard: LastHeard;
   /**
    * Bindings whose chats wait until the whole answer has been sent. A quit tells them that it won't come; of a crash
    * they would never hear, unless the next start knew them.

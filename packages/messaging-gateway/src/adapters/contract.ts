@@ -35,6 +35,8 @@ export interface IncomingMessage extends ChatEvent {
   download?(): Promise<IncomingAttachment[]>;
   /** Others talk here too, so the bot of an unbound chat answers commands only. */
   isGroup: boolean;
+  /** Reaches us after the bot has gone on in the chat: it answers nothing that was asked there since. */
+  isOvertaken?: boolean;
   timestamp: number;
   /** The platform's own record, for diagnosis only. */
   raw?: unknown;
@@ -73,6 +75,12 @@ export interface SendOptions {
   threadId?: number;
 }
 
+/** A chat, and when the last message was written that has reached us from it. */
+export interface HeardChat {
+  channelId: string;
+  timestamp: number;
+}
+
 /** The proxy through which an address is reached; nothing for a direct connection. */
 export type ProxyFor = (url: string) => string | undefined;
 
@@ -85,6 +93,8 @@ export interface AdapterConfig {
   proxyFor?: ProxyFor;
   /** Telegram. */
   acceptedSupergroupChatId?: string;
+  /** The bound chats, for platforms that keep little or nothing for a bot that is away. */
+  lastHeard?: () => HeardChat[];
 }
 
 /** A change of the link after `initialize`. "connecting": it is lost and being made again. "error": it stays lost. */

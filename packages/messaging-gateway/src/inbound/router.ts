@@ -54,10 +54,13 @@ export class Router {
 
   /** One message of a chat after the other, or a text would overtake the "/new" or the photo before it. */
   async route(adapter: ChatAdapter, message: IncomingMessage): Promise<void> {
+    this.#noteHeard(message);
     try {
       await this.#inOrder(JSON.stringify(chatOf(message)), () =>
         this.#route(adapter, message).finally(() => this.#output.onRouted(message)),
       );
+      // It may have bound the chat.
+      this.#noteHeard(message);
     } finally {
       await discardDownloads(message.attachments);
     }
@@ -71,6 +74,11 @@ export class Router {
 
   onSessionEvent(event: SessionEvent): void {
     this.#unread.onSessionEvent(event);
+  }
+
+  #noteHeard(message: IncomingMessage): void {
+    const { bindings, lastHeard } = this.#context;
+    if (bindings.findByChannel(message)) lastHeard.note(message.channelId, message.timestamp);
   }
 
   async #route(adapter: ChatAdapter, message: IncomingMessage): Promise<void> {
@@ -129,7 +137,7 @@ export class Router {
     const { sessions, log } = this.#context;
     const { text, attachments } = message;
     const { sessionId } = binding;
-    const isEarlier = this.#output.hasUnseenRequest(binding);
+    const isEarlier = message.isOvertaken || this.#output.hasUnseenRequest(binding);
     const files = await resolveAttachments(this.#context, sessionId, attachments);
     const attachmentCount = files.attachments?.length ?? 0;
     const fields = { ...chatOf(binding), sessionId, bindingId: binding.id, attachmentCount };

@@ -203,6 +203,8 @@ it('takes nothing for an answer that was written before the question was there t
 
   line.resolve();
   await vi.waitFor(() => expect(chat.texts().join()).toContain('Delete the backups?'));
+  await chat.write('yes, as I wrote on the train', { isOvertaken: true });
+  expect(test.sessions.sendMessage.mock.calls[1]?.[4]).toMatchObject({ seenRequestId: '' });
   void chat.write('no');
   await vi.waitFor(() => expect(answerQuestion).toHaveBeenCalledExactlyOnceWith('s1', 'no'));
 });

@@ -1,3 +1,4 @@
+import type { PlatformId } from '@velto/shared/protocol/messaging';
 import { messageOf } from '@velto/shared/utils/message-of';
 import type { BotAdapter } from '../adapters/contract.ts';
 import { isPassing } from '../outbound/failures.ts';
@@ -63,6 +64,7 @@ async function startAdapter(
     endpoints: workspace.options.endpoints,
     proxyFor: workspace.options.proxyFor,
     acceptedSupergroupChatId: entry?.supergroup?.chatId,
+    lastHeard: () => lastHeardOn(workspace, platform),
     logger: workspace.log.child({ component: `${platform}-adapter`, platform }),
   });
   if (!isCurrent()) return;
@@ -78,6 +80,12 @@ async function startAdapter(
   workspace.botUsernames.set(platform, botName);
   workspace.setStatus(platform, { ...status, identity: botName ?? entry?.domain });
 }
+
+const lastHeardOn = ({ bindings, lastHeard }: WorkspaceMessagingState, platform: PlatformId) =>
+  bindings.getAll().flatMap(({ enabled, channelId, ...binding }) => {
+    const timestamp = lastHeard.get(channelId);
+    return enabled && binding.platform === platform && timestamp ? [{ channelId, timestamp }] : [];
+  });
 
 async function askBotName(adapter: BotAdapter): Promise<string | undefined> {
   try {

@@ -6,6 +6,7 @@ import type { PairingConsumer } from '../inbound/pair-command.ts';
 import type { MessagingLogger } from '../logger.ts';
 import { BindingStore } from '../stores/binding-store.ts';
 import { ConfigStore } from '../stores/config-store.ts';
+import { LastHeard } from '../stores/last-heard.ts';
 import { NotedIds } from '../stores/noted-ids.ts';
 import { PendingSendersStore } from '../stores/pending-senders-store.ts';
 import { TopicRegistry } from '../stores/topic-registry.ts';
@@ -25,6 +26,7 @@ export class WorkspaceMessagingState {
   readonly bindings: BindingStore;
   readonly pending: PendingSendersStore;
   readonly topics: TopicRegistry;
+  readonly lastHeard: LastHeard;
   readonly gateway: MessagingGateway;
   readonly botUsernames = new Map<PlatformId, string | undefined>();
   /** A window may have asked for its settings before it was started. */
@@ -45,14 +47,16 @@ export class WorkspaceMessagingState {
     this.bindings = new BindingStore({ ...store('binding-store'), legacyStorageDir }, () => this.emitBindingChanged());
     this.pending = new PendingSendersStore(store('pending-senders'), () => this.push(C.PENDING_CHANGED, id));
     this.topics = new TopicRegistry(store('topic-registry'));
+    this.lastHeard = new LastHeard(store('last-heard'));
 
-    const { config, bindings, pending, topics } = this;
+    const { config, bindings, pending, topics, lastHeard } = this;
     const { sessionManager: sessions, storeAttachment } = options;
     const stores = {
       config,
       bindings,
       pending,
       topics,
+      lastHeard,
       awaitingAnswer: new NotedIds('awaiting-answer', store('noted-ids')),
       awaitingFiles: new NotedIds('awaiting-files', store('noted-ids')),
     };

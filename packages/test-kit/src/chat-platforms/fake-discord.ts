@@ -9,6 +9,8 @@ const OP = { dispatch: 0, heartbeat: 1, identify: 2, resume: 6, hello: 10, heart
 const DIRECT_CHANNEL = 1;
 const MAX_TEXT_LENGTH = 2000;
 const SUPPRESS_EMBEDS = 4;
+/** Discord's ids begin with a time, counted from here. */
+const EPOCH = 1_420_070_400_000n;
 const MAX_CUSTOM_ID_LENGTH = 100;
 
 interface MessageBody {
@@ -27,6 +29,7 @@ export const startFakeDiscord = (): Promise<FakeDiscord> => new FakeDiscord().li
 export class FakeDiscord extends FakeSocketPlatform implements FakeChatPlatform {
   hasContentIntent = true;
   #sequence = 0;
+  readonly #history: { id: string; channel_id: string }[] = [];
 
   chatOf = (person: number) => `9000${person}`;
 
@@ -60,7 +63,12 @@ export class FakeDiscord extends FakeSocketPlatform implements FakeChatPlatform 
   post(person: number, fields: object): void {
     const place = { channel_id: this.chatOf(person), channel_type: DIRECT_CHANNEL };
     const message = { id: this.nextId(), type: 0, author: userOf(person), attachments: [], ...place, ...fields };
+    this.#history.unshift(message);
     this.push(this.#dispatch('MESSAGE_CREATE', message));
+  }
+
+  protected override nextId(): string {
+    return String((BigInt(super.nextId()) - EPOCH) << 22n);
   }
 
   protected greet(socket: WebSocket): void {
@@ -71,6 +79,8 @@ export class FakeDiscord extends FakeSocketPlatform implements FakeChatPlatform 
       if (op !== OP.identify && op !== OP.resume) return;
       if (this.isRevoked) return socket.close(4004);
       if (!this.hasContentIntent) return socket.close(4014);
+      // Only who takes up a session hears what it has missed.
+      if (op === OP.identify) this.forget();
 
       const session = { session_id: 'session', resume_gateway_url: this.socketUrl };
       const ready = { user: BOT, guilds: [], application: { id: BOT.id, flags: 0 }, ...session };
@@ -93,6 +103,10 @@ export class FakeDiscord extends FakeSocketPlatform implements FakeChatPlatform 
     }
     if (!action) return Response.json({ id, type: DIRECT_CHANNEL, recipients: [] });
     if (action === 'typing') return new Response(null, { status: 204 });
+    if (request.method === 'GET') {
+      const after = BigInt(new URL(request.url).searchParams.get('after')!);
+      return Response.json(this.#history.filter((message) => message.channel_id === id && BigInt(message.id) > after));
+    }
     return this.#write(id, messageId, await readMessageBody(request));
   }
 

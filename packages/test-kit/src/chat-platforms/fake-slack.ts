@@ -19,6 +19,8 @@ export const startFakeSlack = (): Promise<FakeSlack> => new FakeSlack().listen()
 
 /** The Web API and Socket Mode on loopback, for the one app of `FAKE_SLACK_CREDENTIALS`. */
 export class FakeSlack extends FakeSocketPlatform implements FakeChatPlatform {
+  readonly #history: { ts: string; channel: string }[] = [];
+
   chatOf = (person: number) => `D${person}`;
 
   say(person: number, text: string): void {
@@ -46,7 +48,9 @@ export class FakeSlack extends FakeSocketPlatform implements FakeChatPlatform {
   /** A message event with any fields. */
   post(person: number, fields: object): void {
     const place = { channel: this.chatOf(person), channel_type: 'im' };
-    const event = { type: 'message', user: `U${person}`, ts: `${this.nextId()}.000100`, ...place, ...fields };
+    const ts = String(Number(this.nextId()) / 1000);
+    const event = { type: 'message', user: `U${person}`, ts, ...place, ...fields };
+    this.#history.unshift(event);
     this.#envelope('events_api', { event });
   }
 
@@ -78,6 +82,11 @@ export class FakeSlack extends FakeSocketPlatform implements FakeChatPlatform {
         return success({ user_id: 'UBOT', user: 'fake_bot' });
       case 'apps.connections.open':
         return success({ url: this.socketUrl });
+      case 'conversations.history': {
+        const isAsked = ({ channel, ts }: { channel: string; ts: string }) =>
+          channel === params.channel && Number(ts) > Number(params.oldest);
+        return success({ messages: this.#history.filter(isAsked).map(({ channel: _, ...message }) => message) });
+      }
       case 'chat.postMessage':
         if (this.meetsRateLimit()) return new Response('', { status: 429, headers: { 'retry-after': '1' } });
         return success({

@@ -20,7 +20,7 @@ export abstract class FakeSocketPlatform {
   readonly #chatOfMessage = new Map<FakeBotMessage, string>();
   readonly #waiting: (string | Buffer)[] = [];
   #listener?: WebSocket;
-  #lastId = 1000;
+  #lastId = 0;
 
   protected abstract answer(request: Request, path: string): Promise<Response>;
   /** Calls `listenOn` once the bot may be sent events. */
@@ -46,6 +46,11 @@ export abstract class FakeSocketPlatform {
     for (const socket of this.#sockets.clients) socket.terminate();
   }
 
+  /** Lets go of what waits for the bot, as platforms do after a while. */
+  forget(): void {
+    this.#waiting.length = 0;
+  }
+
   async close(): Promise<void> {
     const closed = once(this.#server.close(), 'close');
     this.cutSockets();
@@ -57,8 +62,10 @@ export abstract class FakeSocketPlatform {
     return this.endpoint.replace('http', 'ws');
   }
 
+  /** A time in milliseconds, and never the same. */
   protected nextId(): string {
-    return String(++this.#lastId);
+    this.#lastId = Math.max(Date.now(), this.#lastId + 2);
+    return String(this.#lastId);
   }
 
   protected listenOn(socket: WebSocket): void {

@@ -2,6 +2,7 @@ import {
   Events,
   MessageFlags,
   RESTEvents,
+  SnowflakeUtil,
   type Client,
   type Interaction,
   type Message,
@@ -16,6 +17,7 @@ import type {
   AdapterConfig,
   BotAdapter,
   BotInfo,
+  HeardChat,
   InlineButton,
   SentMessageRef,
 } from '../contract.ts';
@@ -53,8 +55,9 @@ export class DiscordAdapter extends SocketAdapter implements BotAdapter {
   #client?: Client;
   #botUsername?: string;
 
-  async initialize({ token, logger = silentLogger, endpoints, proxyFor }: AdapterConfig): Promise<void> {
+  async initialize({ token, logger = silentLogger, endpoints, proxyFor, lastHeard }: AdapterConfig): Promise<void> {
     this.log = logger;
+    this.lastHeard = lastHeard;
     if (!token) throw new Error('Discord bot token is missing');
     const client = createClient(this.#closing.signal, endpoints, proxyFor?.(discordApiUrl(endpoints)));
     this.#client = client;
@@ -118,6 +121,17 @@ export class DiscordAdapter extends SocketAdapter implements BotAdapter {
     return this.sent(channelId, id);
   }
 
+  /** After a longer absence Discord begins with what comes next. */
+  protected override async takeMissed({ channelId, timestamp }: HeardChat): Promise<void> {
+    const channel = await this.#fetchSendableChannel(channelId);
+    const after = String(SnowflakeUtil.generate({ timestamp: timestamp + 1 }));
+    const messages = [...(await channel.messages.fetch({ after, limit: 100 })).values()].reverse();
+    const lastOwn = messages.findLastIndex(({ author }) => author.id === this.#client?.user?.id);
+    for (const [index, message] of messages.entries()) {
+      void this.inBackground('message', this.#handleMessage(message, index < lastOwn));
+    }
+  }
+
   #watchLink(client: Client): void {
     const logError = (error: Error) =>
       this.log.error('[discord] client error', { event: 'discord_client_error', error: messageOf(error) });
@@ -143,10 +157,11 @@ export class DiscordAdapter extends SocketAdapter implements BotAdapter {
     return channel;
   }
 
-  async #handleMessage(message: Message): Promise<void> {
+  async #handleMessage(message: Message, isOvertaken = false): Promise<void> {
     const { author } = message;
     if (!this.messageHandler || !this.#client) return;
     if (author.bot || author.id === this.#client.user?.id || message.system) return;
+    if (this.isRepeated(message.id)) return;
     const forwarded = [...message.messageSnapshots.values()];
     const attachments = [message, ...forwarded].flatMap((source) => [...source.attachments.values()]);
     const files = attachments.map(({ id, url, name, contentType, size }) => ({
@@ -167,6 +182,7 @@ export class DiscordAdapter extends SocketAdapter implements BotAdapter {
       ),
       download: downloadOf('discord', files, this.log),
       isGroup: message.inGuild(),
+      isOvertaken,
       timestamp: message.createdTimestamp,
       raw: message,
     });

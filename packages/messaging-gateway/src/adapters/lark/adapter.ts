@@ -46,7 +46,6 @@ export class LarkAdapter extends SocketAdapter implements BotAdapter {
   };
 
   readonly #sentForms = new RecentMap<SentForm>();
-  readonly #seen = new RecentMap<true>();
   #client?: LarkApi;
   #socket?: WSClient;
 
@@ -193,20 +192,13 @@ export class LarkAdapter extends SocketAdapter implements BotAdapter {
     });
   }
 
-  #isRepeated(id: string | undefined): boolean {
-    if (!id) return false;
-    const isKnown = this.#seen.has(id);
-    this.#seen.set(id, true);
-    return isKnown;
-  }
-
   async #handleMessage(event: MessageEvent): Promise<void> {
-    if (!this.messageHandler || !this.#client || this.#isRepeated(event.message.message_id)) return;
+    if (!this.messageHandler || !this.#client || this.isRepeated(event.message.message_id)) return;
     await this.messageHandler(readMessage(event, this.#client, this.log));
   }
 
   async #handleCardAction(event: CardAction): Promise<void> {
-    const press = this.#isRepeated(event.event_id) ? undefined : readPress(event, this.log);
+    const press = this.isRepeated(event.event_id) ? undefined : readPress(event, this.log);
     if (press) await this.buttonHandler?.(press);
   }
 }

@@ -7,6 +7,7 @@ import type {
   AdapterConfig,
   BotAdapter,
   BotInfo,
+  HeardChat,
   InlineButton,
   SentMessageRef,
 } from '../contract.ts';
@@ -47,15 +48,14 @@ export class SlackAdapter extends SocketAdapter implements BotAdapter {
 
   /** Slack takes buttons off a message only together with a new text. */
   readonly #sentText = new RecentMap<string>();
-  /** Slack sends an event again when our acknowledgement was lost. */
-  readonly #seen = new RecentMap<true>();
   #web?: WebClient;
   #socket?: SlackSocket;
   #botUserId?: string;
   #botName?: string;
 
-  async initialize({ token, logger = silentLogger, endpoints, proxyFor }: AdapterConfig): Promise<void> {
+  async initialize({ token, logger = silentLogger, endpoints, proxyFor, lastHeard }: AdapterConfig): Promise<void> {
     this.log = logger;
+    this.lastHeard = lastHeard;
     const { botToken, appToken } = parseSlackCredentials(token);
     const web = new WebClient(botToken, clientOptions(endpoints));
     const socket = new SlackSocket({
@@ -127,6 +127,18 @@ export class SlackAdapter extends SocketAdapter implements BotAdapter {
     return this.sent(channelId);
   }
 
+  /** Slack repeats an event for some minutes only. */
+  protected override async takeMissed({ channelId: channel, timestamp }: HeardChat): Promise<void> {
+    const oldest = String((timestamp + 1) / 1000);
+    const answer = await this.#call((web) => web.conversations.history({ channel, oldest, limit: 100 }));
+    const events = (answer.messages ?? []).toReversed() as MessageEvent[];
+    const lastOwn = events.findLastIndex(({ user }) => user === this.#botUserId);
+    const place = { channel, channel_type: channel.startsWith('D') ? 'im' : 'channel' };
+    for (const [index, event] of events.entries()) {
+      void this.inBackground('message', this.#handleEvent({ event: { ...event, ...place } }, index < lastOwn));
+    }
+  }
+
   async #post(channel: string, text: string, blocks?: KnownBlock[]): Promise<SentMessageRef> {
     const content = blocks ? { text, blocks } : { text, mrkdwn: true };
     const { ts } = await this.#call((web) => web.chat.postMessage({ channel, ...content, ...NO_PREVIEWS }));
@@ -161,16 +173,14 @@ export class SlackAdapter extends SocketAdapter implements BotAdapter {
     if (type === 'slash_commands') void this.inBackground('message', this.#handleCommand(body as SlashCommand));
   }
 
-  async #handleEvent({ event = {} }: { event?: MessageEvent }): Promise<void> {
+  async #handleEvent({ event = {} }: { event?: MessageEvent }, isOvertaken = false): Promise<void> {
     if (event.type === 'app_uninstalled') this.report({ state: 'error', error: 'The Slack app was uninstalled' });
     const message = readMessage(event, this.#botUserId);
     if (!message || !this.messageHandler || !this.#web?.token) return;
 
-    const key = keyOf(message.channelId, message.messageId);
-    if (this.#seen.has(key)) return;
-    if (message.messageId) this.#seen.set(key, true);
+    if (this.isRepeated(message.messageId && keyOf(message.channelId, message.messageId))) return;
     const files = readFiles(event, this.#web.token, this.#web.slackApiUrl);
-    await this.messageHandler({ ...message, download: downloadOf('slack', files, this.log) });
+    await this.messageHandler({ ...message, isOvertaken, download: downloadOf('slack', files, this.log) });
   }
 
   async #handleCommand(command: SlashCommand): Promise<void> {

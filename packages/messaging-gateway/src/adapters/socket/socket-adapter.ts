@@ -1,10 +1,20 @@
 import type { PlatformId } from '@velto/shared/protocol/messaging';
 import { messageOf } from '@velto/shared/utils/message-of';
 import { silentLogger } from '../../logger.ts';
-import type { AdapterStatus, ButtonPress, IncomingMessage, SentMessageRef } from '../contract.ts';
+import type {
+  AdapterConfig,
+  AdapterStatus,
+  ButtonPress,
+  HeardChat,
+  IncomingMessage,
+  SentMessageRef,
+} from '../contract.ts';
+import { RecentMap } from './recent-map.ts';
 
 export const CONNECT_TIMEOUT_MS = 15_000;
 export const REQUEST_TIMEOUT_MS = 60_000;
+/** After an absence that was longer, nobody waits for an answer any more. */
+const LONGEST_ABSENCE_MS = 24 * 60 * 60_000;
 
 /** What the platforms share that push their events over a socket and take everything else as requests. */
 export abstract class SocketAdapter {
@@ -12,6 +22,10 @@ export abstract class SocketAdapter {
   protected log = silentLogger;
   protected messageHandler?: (message: IncomingMessage) => Promise<void>;
   protected buttonHandler?: (press: ButtonPress) => Promise<void>;
+  protected lastHeard?: AdapterConfig['lastHeard'];
+  /** Where each chat stood when the link was lost. */
+  #interrupted: HeardChat[] = [];
+  readonly #seen = new RecentMap<true>();
   #statusHandler?: (status: AdapterStatus) => void;
   #connected = false;
   #isEnded = false;
@@ -38,6 +52,7 @@ export abstract class SocketAdapter {
   protected async open(name: string, start: () => Promise<unknown>): Promise<void> {
     const opening = Promise.withResolvers<void>();
     this.#opening = opening;
+    this.#interrupted = this.lastHeard?.() ?? [];
     const timer = setTimeout(() => opening.reject(new Error(`${name} did not answer in time`)), CONNECT_TIMEOUT_MS);
     start().catch(opening.reject);
     try {
@@ -50,7 +65,11 @@ export abstract class SocketAdapter {
   protected report(status: AdapterStatus): void {
     if (this.#isEnded) return;
     if (status.state !== 'connecting') this.#connected = status.state === 'connected';
-    if (status.state === 'connected') this.#opening?.resolve();
+    if (status.state === 'connecting') this.#interrupted = this.lastHeard?.() ?? [];
+    if (status.state === 'connected') {
+      this.#opening?.resolve();
+      void this.#catchUp();
+    }
     if (status.state === 'error') this.#opening?.reject(new Error(status.error));
     this.#statusHandler?.(status);
   }
@@ -59,6 +78,25 @@ export abstract class SocketAdapter {
     this.#isEnded = true;
     this.#connected = false;
     this.#opening?.reject(new Error('The connection was closed'));
+  }
+
+  /** Hands over what was written in a chat since then. Absent where the platform repeats it itself. */
+  protected takeMissed?(chat: HeardChat): Promise<void>;
+
+  async #catchUp(): Promise<void> {
+    const earliest = Date.now() - LONGEST_ABSENCE_MS;
+    for (const { channelId, timestamp } of this.#interrupted.splice(0)) {
+      const taking = this.takeMissed?.({ channelId, timestamp: Math.max(timestamp, earliest) });
+      if (taking) await this.inBackground('message', taking);
+    }
+  }
+
+  /** Platforms send an event again when they have not heard that it arrived. */
+  protected isRepeated(id: string | undefined): boolean {
+    if (!id) return false;
+    const isKnown = this.#seen.has(id);
+    this.#seen.set(id, true);
+    return isKnown;
   }
 
   /** For the libraries' event callbacks, where a failure would take the socket or the process down. */

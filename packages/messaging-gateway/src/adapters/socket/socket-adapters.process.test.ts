@@ -45,7 +45,8 @@ async function prepare<P extends Platform>(platform: P) {
 
   const endpoints = { [platform]: fake.endpoint };
   const token = typeof credentials === 'string' ? credentials : JSON.stringify(credentials);
-  const connect = (proxy?: string) => adapter.initialize({ token, endpoints, proxyFor: () => proxy });
+  const lastHeard = () => messages.slice(-1);
+  const connect = (proxy?: string) => adapter.initialize({ token, endpoints, proxyFor: () => proxy, lastHeard });
   const test = () => module.testCredentials(credentials, endpoints);
   return { fake, adapter, messages, presses, statuses, token, connect, test, chat: fake.chatOf(1) };
 }
@@ -78,6 +79,29 @@ it.each([
   const { fake, messages } = await connected(platform);
   fake.post(1, fields);
   await until(() => expect(messages).toMatchObject([{ text: 'Look\n\n> /stop\n> now' }]));
+});
+
+it.each([
+  ['slack', { user: 'UBOT' }],
+  ['discord', { author: { id: '4711', username: 'fake_bot' } }],
+] as const)('asks %s for what it no longer repeats', async (platform, ownFields) => {
+  const { fake, messages } = await connected(platform);
+  fake.say(1, 'Before');
+  await until(() => expect(messages).toHaveLength(1));
+  fake.cutSockets();
+  fake.say(1, 'Meanwhile');
+  fake.post(1, ownFields);
+  fake.say(1, 'And more');
+  fake.forget();
+  await until(() => expect(messages).toHaveLength(3));
+  fake.say(1, 'After');
+  await until(() => expect(messages).toHaveLength(4));
+  expect(messages.map(({ text, isOvertaken }) => [text, isOvertaken])).toEqual([
+    ['Before', false],
+    ['Meanwhile', true],
+    ['And more', false],
+    ['After', false],
+  ]);
 });
 
 it.each([
