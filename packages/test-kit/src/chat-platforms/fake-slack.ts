@@ -85,7 +85,7 @@ export class FakeSlack extends FakeSocketPlatform implements FakeChatPlatform {
       case 'conversations.history': {
         const isAsked = ({ channel, ts }: { channel: string; ts: string }) =>
           channel === params.channel && Number(ts) > Number(params.oldest);
-        return success({ messages: this.#history.filter(isAsked).map(({ channel: _, ...message }) => message) });
+        return success({ messages: this.#history.filter(isAsked) });
       }
       case 'chat.postMessage':
         if (this.meetsRateLimit()) return new Response('', { status: 429, headers: { 'retry-after': '1' } });
