@@ -67,6 +67,16 @@ test('text, a pasted picture and a dropped PDF outlive a crash and reach the mod
   for (const name of ['ledger.ts', 'pasted-image-1.png', 'terms.pdf']) expect(sentToModel()).toContain(name);
 });
 
+test("a click into the field counts also where a button's tooltip covers it", async () => {
+  const { page } = desktop;
+  await button(page, 'Attach files').hover();
+  const { x, y, width, height } = (await page.getByText('Attach files', { exact: true }).boundingBox())!;
+  await page.mouse.click(x + width / 2, y + height / 2);
+  await page.keyboard.type('Hello');
+  await draft().toBe('Hello');
+  await composer(page).fill('');
+});
+
 test('a slash command sets the mode, and the picked model answers', async () => {
   const { page } = desktop;
   await composer(page).pressSequentially('/exec');

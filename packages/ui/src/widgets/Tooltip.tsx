@@ -4,8 +4,13 @@ import { cn } from '../cn.ts';
 
 export const TooltipProvider = Base.Provider;
 
+/** The pointer passes through its text. Otherwise a click into the field that it covers would be lost. */
 export function Tooltip({ disabled, children }: { disabled?: boolean; children: ReactNode }) {
-  return <Base.Root disabled={disabled}>{children}</Base.Root>;
+  return (
+    <Base.Root disabled={disabled} disableHoverablePopup>
+      {children}
+    </Base.Root>
+  );
 }
 
 export function TooltipTrigger({ children }: { children: ReactElement<Record<string, unknown>> }) {
