@@ -48,6 +48,8 @@ export interface ErrorAction {
   key: string;
   label: string;
   action?: 'retry' | 'settings' | 'open_url' | (string & {});
+  /** The slash command that does the same. */
+  command?: string;
   url?: string;
   sourceSlug?: string;
 }

@@ -207,10 +207,12 @@ describe('the end of a turn', () => {
     ['Refused', 'Refused: no key'],
     ['', 'no key'],
   ])('words a typed error titled %j', (title, content) => {
-    const error = { code: 'invalid_api_key', title, message: 'no key' };
+    const actions = [{ key: 'c', label: 'Compact', command: '/compact' }];
+    const error = { code: 'invalid_api_key', title, message: 'no key', actions };
     expect(run(session(), [{ type: 'typed_error', error }]).messages[0]).toMatchObject({
       content,
       errorCode: 'invalid_api_key',
+      errorActions: actions,
     });
   });
 

@@ -62,13 +62,7 @@ export function handleTypedError({ session }: SessionState, event: AgentEventOf<
       errorDetails: details,
       errorOriginal: originalError,
       errorCanRetry: canRetry,
-      errorActions: actions?.map(({ key, label, action, url, sourceSlug }) => ({
-        key,
-        label,
-        action,
-        url,
-        sourceSlug,
-      })),
+      errorActions: actions,
     },
     event.timestamp,
   );

@@ -9,6 +9,7 @@ import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { sessionMetaMapAtom } from '../../../atoms/sessions/sessions.ts';
 import { connectionWizardAtom } from '../../../atoms/shell.ts';
+import { useOptionalAppShellContext } from '../../../context/AppShellContext.tsx';
 import { navigate, routes } from '../../../lib/navigate.ts';
 import { Button } from '../../ui/button.tsx';
 import { canRunErrorMessageAction, handleErrorMessageAction } from './error-message-actions.ts';
@@ -32,15 +33,18 @@ interface ErrorMessageProps {
 export function ErrorMessage({ message, sessionId, onOpenUrl, onRetry }: ErrorMessageProps) {
   const { t } = useTranslation();
   const store = useStore();
+  const shell = useOptionalAppShellContext();
   const onReauthenticate = () =>
     store.set(connectionWizardAtom, {
       kind: 'reauth',
       slug: store.get(sessionMetaMapAtom).get(sessionId)?.llmConnection,
     });
   const onOpenSettings = () => navigate(routes.view.settings('ai'));
+  const onCompact = () => void shell?.onSendMessage(sessionId, '/compact');
   const [isOpen, setOpen] = useState(false);
   const details = getTechnicalDetails(message);
-  const actions = (message.errorActions ?? []).filter((action) => canRunErrorMessageAction(action, { onOpenUrl }));
+  const options = { sessionId, onOpenUrl, onOpenSettings, onReauthenticate, onRetry, onCompact };
+  const actions = (message.errorActions ?? []).filter((action) => canRunErrorMessageAction(action, options));
   const canRetry = onRetry && !actions.some(({ action }) => action === 'retry');
   return (
     <div role="alert" className="bg-destructive/5 ring-destructive/20 my-3 rounded-lg px-4 py-3 ring-1 ring-inset">
@@ -61,9 +65,7 @@ export function ErrorMessage({ message, sessionId, onOpenUrl, onRetry }: ErrorMe
             key={action.key}
             variant="outline"
             size="sm"
-            onClick={() =>
-              handleErrorMessageAction(action, { sessionId, onOpenUrl, onOpenSettings, onReauthenticate, onRetry })
-            }
+            onClick={() => handleErrorMessageAction(action, options)}
           >
             {translateEngineText(action.label)}
             {action.action === 'open_url' && ' ↗'}

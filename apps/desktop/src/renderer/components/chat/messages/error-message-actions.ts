@@ -8,21 +8,28 @@ export interface HandleErrorMessageActionOptions {
   onReauthenticate?: () => void;
   onRetryFocus?: (target: { sessionId?: string }) => void;
   onRetry?: () => void;
+  /** Shortens the conversation, where it has grown too long for the model. */
+  onCompact?: () => void;
 }
 
 /** Agents also offer commands that only a terminal could run; a button that does nothing would mislead. */
-export function canRunErrorMessageAction({ action, url }: ErrorAction, { onOpenUrl }: HandleErrorMessageActionOptions) {
+export function canRunErrorMessageAction(
+  { action, command, url }: ErrorAction,
+  { onOpenUrl, onCompact }: HandleErrorMessageActionOptions,
+) {
   if (action === 'open_url') return Boolean(url && onOpenUrl);
+  if (command === '/compact') return Boolean(onCompact);
   return action === 'retry' || action === 'settings' || action === 'reauth';
 }
 
 /** Runs a button of an error message. Without a way to send again, a retry leads the user to the input. */
 export function handleErrorMessageAction(
-  { action, url }: ErrorAction,
+  { action, command, url }: ErrorAction,
   options: HandleErrorMessageActionOptions = {},
 ): void {
   const { sessionId, onOpenUrl, onOpenSettings, onRetry, onRetryFocus = dispatchFocusInputEvent } = options;
   if (action === 'open_url' && url) onOpenUrl?.(url);
+  if (command === '/compact') options.onCompact?.();
   if (action === 'settings') onOpenSettings?.();
   if (action === 'reauth') (options.onReauthenticate ?? onOpenSettings)?.();
   if (action === 'retry') (onRetry ?? (() => onRetryFocus({ sessionId })))();

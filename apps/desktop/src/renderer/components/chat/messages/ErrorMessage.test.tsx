@@ -1,0 +1,25 @@
+import type { Message } from '@velto/core/index';
+import { cleanup, fireEvent, render, screen } from '@testing-library/react';
+import { setupI18n } from '@velto/shared/i18n/setup';
+import { initReactI18next } from 'react-i18next';
+import { afterEach, beforeAll, expect, it, vi } from 'vitest';
+import { AppShellProvider, type AppShellContextType } from '../../../context/AppShellContext.tsx';
+import { ErrorMessage } from './ErrorMessage.tsx';
+
+beforeAll(() => void setupI18n([initReactI18next]));
+afterEach(cleanup);
+
+it('offers to compact a conversation that is too long, and no command that it cannot run', () => {
+  const onSendMessage = vi.fn();
+  const errorActions = [
+    { key: 'c', label: 'Compact', command: '/compact' },
+    { key: 'w', label: 'Open workspace menu', command: '/workspace' },
+  ];
+  render(
+    <AppShellProvider value={{ onSendMessage } as Partial<AppShellContextType> as AppShellContextType}>
+      <ErrorMessage sessionId="s" message={{ id: 'e', content: 'Too long', errorActions } as Message} />
+    </AppShellProvider>,
+  );
+  fireEvent.click(screen.getByRole('button'));
+  expect(onSendMessage).toHaveBeenCalledWith('s', '/compact');
+});
