@@ -52,17 +52,18 @@ test('days part at local midnight', () => {
   expect(groupSessions(chats, 'date', []).map(({ sessions }) => idsOf(sessions))).toEqual(['ab', 'c']);
 });
 
-test('a search ranks titles before contents, and the view before the rest', () => {
+test('a search ranks titles before contents, the newest first, and the view before the rest', () => {
   const chats = [
     chat('a'),
     chat('b'),
     chat('c', { name: 'Fix the invoice export' }),
     chat('d', { name: 'Invoice' }),
     chat('e'),
+    chat('f', { name: 'An invoice' }),
   ];
   const hits = new Map(Object.entries({ a: { matchCount: 1 }, b: { matchCount: 5 } }));
   const { matching, others } = rankSessions(chats, 'invoice', hits, ({ id }) => id !== 'd');
-  expect([idsOf(matching), idsOf(others)]).toEqual(['cba', 'd']);
+  expect([idsOf(matching), idsOf(others)]).toEqual(['cfba', 'd']);
 });
 
 test('a batch goes on after a failure, stops when told, and names what is left', async () => {

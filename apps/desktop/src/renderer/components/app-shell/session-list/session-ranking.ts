@@ -20,11 +20,12 @@ function patternOf(word: string): string {
   return letters.map((letter) => `[^${letter}]*${letter}`).join('');
 }
 
-/** Above every fuzzy score: best at the start of a word, and in a title that holds little else. */
+/** Above every fuzzy score. Titles that hold the query alike score alike, so that the newest of them comes first. */
 function scoreLiteral(title: string, query: string): number {
   const place = title.toLowerCase().indexOf(query);
   if (place < 0) return 0;
-  return (place === 0 || title[place - 1] === ' ' ? 2 : 1) + query.length / title.length;
+  if (title.length === query.length) return 4;
+  return place === 0 || title[place - 1] === ' ' ? 3 : 2;
 }
 
 /** Fuzzy scoring is slow, and most titles can't match. Accents are left to it, since it ignores them. */
