@@ -62,7 +62,7 @@ export function AddEntryDialog({ domain, entry, onAdd, onClose }: AddEntryDialog
       {fields}
       {tool && <ForeignText className="text-muted text-sm">{connectionFacts(tool, server)[0]!}</ForeignText>}
       {instructions && (
-        <CountedScroll className="max-h-40">
+        <CountedScroll className="-mr-2.5 max-h-40 pointer-coarse:mr-0">
           <ForeignBlock className="text-sm">{instructions}</ForeignBlock>
         </CountedScroll>
       )}

@@ -33,7 +33,7 @@ export function PageColumn({ children, className, textLabel }: PageColumnProps) 
     <ScrollArea
       viewportRef={viewport}
       {...(textLabel && { role: 'group', 'aria-label': textLabel, tabIndex: 0 })}
-      className="flex-1 scroll-py-8 mask-y-from-[calc(100%-24px)] -outline-offset-2"
+      className="flex-1 scroll-py-8 mask-y-from-[calc(100%-24px)] -outline-offset-2 [scrollbar-gutter:stable_both-edges]"
     >
       <div className={cn('mx-auto flex flex-col gap-6 px-5 py-7 @max-md/panel:px-3', CHAT_LAYOUT.maxWidth, className)}>
         {children}

@@ -127,12 +127,13 @@ export function ListLines<Item>(props: ListLinesProps<Item>) {
       ref={scroller}
       data-slot="entity-list"
       className={cn(
-        'group/lines min-h-0 flex-1 overflow-x-hidden overflow-y-auto pt-1 pb-3 select-none',
+        'group/lines min-h-0 flex-1 overflow-x-hidden overflow-y-scroll pt-1 pb-3 select-none',
         list.scrollAreaClassName,
       )}
     >
       <ListMenu list={list} lines={lines}>
-        <div className="relative" style={{ height: view.getTotalSize() }}>
+        {/* The scroll bar stands in the rows' right margin, so they end where what is above the list does. */}
+        <div className="relative -mr-2 pointer-coarse:mr-0" style={{ height: view.getTotalSize() }}>
           {/* A list box may hold only options, so the headers with their buttons stand beside it. */}
           {drawLines('header')}
           <div ref={containerRef} {...containerProps} className="h-full">

@@ -100,7 +100,7 @@ function KanbanColumn(props: KanbanColumnProps) {
         }}
       >
         {column === columns[0] && actions.onCreateTask && (
-          <div className="px-2 py-1">
+          <div className="py-1 pr-3 pl-2">
             <NewTaskComposer onCreate={actions.onCreateTask} />
           </div>
         )}
@@ -111,7 +111,8 @@ function KanbanColumn(props: KanbanColumnProps) {
           overscan={3}
           placeId={`board ${column.id}`}
           keptKey={draggedId ?? focus?.id}
-          className="flex-1"
+          className="flex-1 overflow-x-hidden overflow-y-scroll"
+          innerClassName="w-[calc(100%+6px)] pointer-coarse:w-full"
           renderItem={(task) => (
             <DraggableTile
               {...{ task, lookups, treatment, actions, models, onFocus }}

@@ -41,7 +41,11 @@ export function GroupByToggle(grouping: Grouping) {
   // Projects are chosen in the filter menu, for want of room.
   const offered = offeredGroupings(grouping).filter(({ mode }) => mode !== 'project');
   return (
-    <div role="group" aria-label={t('sidebar.group')} className="bg-fill-2 mx-2 mt-2 flex shrink-0 rounded-md p-0.5">
+    <div
+      role="group"
+      aria-label={t('sidebar.group')}
+      className="bg-fill-2 mt-2 mr-2.5 ml-2 flex shrink-0 rounded-md p-0.5"
+    >
       {offered.map(({ mode, label }) => (
         <button
           key={mode}
