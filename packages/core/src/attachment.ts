@@ -21,6 +21,9 @@ export interface StoredAttachment {
   resizedBase64?: string;
 }
 
+export const isAttachment = (value: unknown): value is StoredAttachment =>
+  typeof (value as Partial<StoredAttachment> | null)?.name === 'string';
+
 /** As a message keeps it: with the picture itself, every save of the conversation would write that again. */
 export function toKeptAttachment({ resizedBase64: _picture, ...kept }: StoredAttachment): StoredAttachment {
   return kept;

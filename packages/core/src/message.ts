@@ -1,5 +1,5 @@
 import { isAnnotation, type AnnotationV1 } from './annotation.ts';
-import type { StoredAttachment } from './attachment.ts';
+import { isAttachment, type StoredAttachment } from './attachment.ts';
 
 export const MESSAGE_ROLES = [
   'user',
@@ -156,8 +156,10 @@ export function messageToStored(message: Message): StoredMessage {
 export function storedToMessage(stored: StoredMessage): Message {
   const { type, timestamp, ...fields } = stored;
   const message: Message = { ...fields, role: type, timestamp: timestamp ?? Date.now() };
-  const { annotations } = fields;
+  const { annotations, attachments } = fields;
+  // Another program may have written them, or another server sent them.
   if (annotations) message.annotations = Array.isArray(annotations) ? annotations.filter(isAnnotation) : [];
+  if (attachments) message.attachments = Array.isArray(attachments) ? attachments.filter(isAttachment) : [];
   return message;
 }
 

@@ -52,15 +52,19 @@ it('starts afresh without a connection like the original one', async () => {
   expect(stored.branchSeedFromMessageId).toBe('m1');
 });
 
-it('tells the agent that goes on with a copy where the files of earlier messages lie now', async () => {
+it('tells the agent that goes on with a copy where earlier files lie now, and what it has asked the user', async () => {
   const storedPath = '/theirs/sessions/far-away/attachments/a.txt';
-  const messages = [{ id: 'm1', type: 'user', content: 'Read it', attachments: [{ name: 'a.txt', storedPath }] }];
+  const messages = [
+    { id: 'm1', type: 'user', content: 'Read it', attachments: [{ name: 'a.txt', storedPath }] },
+    { id: 'm2', type: 'question-request', content: 'Delete it?', questionRequestId: 'q', questionStatus: 'pending' },
+  ];
   const session = { ...bundle().session, messages };
   const { stored } = await imported(bundle({}, { session, files: [file('attachments/a.txt')] }), 'fork');
   await engine.manager.warmSession(stored.id);
-  const [told] = engine.agents[0]!.config!.getRecoveryMessages!();
-  const path = /Stored at: (.+)\]/.exec(told!.content)?.[1];
+  const [read, question] = engine.agents[0]!.config!.getRecoveryMessages!();
+  const path = /Stored at: (.+)\]/.exec(read!.content)?.[1];
   expect(readFileSync(path!, 'utf8')).toBe('x');
+  expect(question).toEqual({ type: 'assistant', content: 'Delete it?' });
 });
 
 it('moves a session under its id, once', async () => {

@@ -11,6 +11,7 @@ import {
   afterTaskEnd,
   afterToolResult,
   afterTurnEnd,
+  asksTheUser,
   closesChildren,
   isCallOfTask,
   isUnexplained,
@@ -107,8 +108,13 @@ export const textWithFiles = ({ content, attachments = [] }: Message): string =>
     .filter(Boolean)
     .join('\n\n');
 
-/** What the user and the agent said, without what was written between tool calls. */
+/**
+ * What the user and the agent said, without what was written between tool calls. An agent that doesn't know the question
+ * or plan would take the user's yes for something else.
+ */
 export const spokenMessages = (messages: readonly Message[]): RecoveryMessage[] =>
-  messages.flatMap(({ role, content, isIntermediate }) =>
-    (role === 'user' || role === 'assistant') && !isIntermediate ? [{ type: role, content }] : [],
-  );
+  messages.flatMap((message) => {
+    const { role, content, isIntermediate } = message;
+    const type = role === 'assistant' || asksTheUser(message) ? 'assistant' : role;
+    return (type === 'user' || type === 'assistant') && !isIntermediate ? [{ type, content }] : [];
+  });

@@ -134,7 +134,7 @@ test('messages change only their role and lose what is transient', () => {
   expect(storedToMessage({ id: 'b', type: 'user', content: '' }).timestamp).toBeGreaterThan(1e12);
 });
 
-test('of marks that another program wrote, only whole ones are read', () => {
+test('of marks and files that another program wrote, only whole ones are read', () => {
   const mark = { id: 'mark', target: { selectors: [{ type: 'text-quote', exact: 'x' }] } };
   const odd = [
     null,
@@ -143,10 +143,13 @@ test('of marks that another program wrote, only whole ones are read', () => {
     { ...mark, body: [null] },
     { id: 'b', target: { selectors: [{ exact: 7 }] } },
   ];
-  const readMarks = (annotations: unknown) =>
-    storedToMessage({ ...said('assistant', 'a'), annotations } as StoredMessage).annotations;
-  expect(readMarks([...odd, mark])).toEqual([mark]);
-  expect(readMarks({ mark })).toEqual([]);
+  const file = { name: 'a.txt', storedPath: '/a.txt' };
+  const read = (fields: object) => storedToMessage({ ...said('user', 'a'), ...fields } as StoredMessage);
+  expect(read({ annotations: [...odd, mark], attachments: [...odd, file] })).toMatchObject({
+    annotations: [mark],
+    attachments: [file],
+  });
+  expect(read({ annotations: { mark }, attachments: 7 })).toMatchObject({ annotations: [], attachments: [] });
 });
 
 test.each([
