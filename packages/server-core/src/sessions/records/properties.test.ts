@@ -79,6 +79,13 @@ it('keeps a conversation on the connection that it began with', async () => {
   expect(loadSession(root(), id)!.model).toBeUndefined();
 });
 
+it('tells the windows which connection a model brings along', async () => {
+  addConnections();
+  const id = await create({ llmConnection: 'one' });
+  await engine.manager.updateSessionModel(id, engine.workspaceId, 'own', 'two');
+  expect((await engine.heard('connection_changed', id)).connectionSlug).toBe('two');
+});
+
 it('does not move a chat that was answered to a new default connection', async () => {
   addConnections();
   const [answered, fresh] = [await create(), await create()];

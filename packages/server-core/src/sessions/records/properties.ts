@@ -102,9 +102,13 @@ export class SessionProperties {
     const isBound = session.llmConnection && getLlmConnection(session.llmConnection);
     if (isBound || !getLlmConnection(connectionSlug)) return;
     session.llmConnection = connectionSlug;
+    this.#tellConnection(session, connectionSlug);
+    this.#engine.history.persist(session);
+  }
+
+  #tellConnection(session: ManagedSession, connectionSlug: string): void {
     const supportsBranching = this.#engine.agents.supportsBranching(session);
     this.#engine.events.emit(session, 'connection_changed', { connectionSlug, supportsBranching });
-    this.#engine.history.persist(session);
   }
 
   /** Without a model of its own a chat gets what a new one would: the workspace's, else its connection's. */
@@ -115,7 +119,9 @@ export class SessionProperties {
         : session.llmConnection;
     const defaults = loadWorkspaceConfig(session.workspace.rootPath)?.defaults ?? {};
     const model = chosen ?? workspaceModel(defaults, llmConnection);
+    const isMoved = llmConnection !== session.llmConnection;
     const saved = this.#change(session, { model, llmConnection }, 'session_model_changed', { model: model ?? null });
+    if (isMoved && llmConnection) this.#tellConnection(session, llmConnection);
     session.agent?.setModel(this.#engine.agents.resolveContext(session).resolvedModel);
     await saved;
   }
