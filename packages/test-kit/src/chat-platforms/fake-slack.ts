@@ -123,5 +123,7 @@ function contentOf(params: Record<string, string>): Omit<FakeBotMessage, 'id'> {
   const buttons = blocks
     .flatMap(({ elements = [] }) => elements)
     .map(({ action_id, text }) => ({ id: action_id.replace('velto:', ''), label: text.text }));
-  return { text: params.text!.replaceAll('&lt;', '<').replaceAll('&gt;', '>').replaceAll('&amp;', '&'), buttons };
+  // What stands in blocks is shown in place of the text.
+  const shown = blocks.flatMap(({ text }) => text?.text ?? []).join('\n') || params.text!;
+  return { text: shown.replaceAll('&lt;', '<').replaceAll('&gt;', '>').replaceAll('&amp;', '&'), buttons };
 }

@@ -26,7 +26,14 @@ import {
   type MessageEvent,
   type SlashCommand,
 } from './events.ts';
-import { buildButtonBlocks, SLACK_MAX_BUTTONS, SLACK_MAX_MESSAGE, toSlackMrkdwn, withoutPreviews } from './format.ts';
+import {
+  buildButtonBlocks,
+  SLACK_MAX_BUTTONS,
+  SLACK_MAX_EDIT,
+  SLACK_MAX_MESSAGE,
+  toSlackMrkdwn,
+  withoutPreviews,
+} from './format.ts';
 import { isLastingRefusal, SlackSocket, type Envelope } from './socket.ts';
 
 /** For a preview Slack would fetch whatever address a model wrote. */
@@ -146,7 +153,9 @@ export class SlackAdapter extends SocketAdapter implements BotAdapter {
   }
 
   async #update(channel: string, ts: string, text: string): Promise<void> {
-    await this.#call((web) => web.chat.update({ channel, ts, text: withoutPreviews(text), blocks: [] }));
+    const named = withoutPreviews(text);
+    const blocks = named.length > SLACK_MAX_EDIT ? buildButtonBlocks(named, []) : [];
+    await this.#call((web) => web.chat.update({ channel, ts, text: named.slice(0, SLACK_MAX_EDIT), blocks }));
   }
 
   async #call<Result>(request: (web: WebClient) => Promise<Result>): Promise<Result> {

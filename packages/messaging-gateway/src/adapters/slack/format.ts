@@ -5,6 +5,8 @@ import type { InlineButton } from '../contract.ts';
 
 /** What one section takes. */
 export const SLACK_MAX_MESSAGE = 3000;
+/** Of an edited message. Links and brackets take more room than in what the agent wrote. */
+export const SLACK_MAX_EDIT = 4000;
 export const SLACK_MAX_BUTTONS = 25;
 const BUTTONS_PER_BLOCK = 5;
 const MAX_LABEL = 75;

@@ -239,6 +239,14 @@ it.each(['slack', 'discord', 'lark'] as const)(
   },
 );
 
+it('Slack: puts a long text full of code and links in the place of another', async () => {
+  const { fake, adapter, chat } = await connected('slack');
+  const { messageId } = await adapter.sendText(chat, 'Thinking');
+  const text = `\`\`\`\n${'<b>\n'.repeat(400)}\`\`\`\n${'https://x.test/a\n'.repeat(80)}the end`;
+  await adapter.editMessage(chat, messageId, text);
+  expect(fake.received(1)).toMatchObject([{ text: expect.stringMatching(/^```\n<b>[^]*the end$/) }]);
+});
+
 it('Slack: drops bots, edits and repeats, and shows its token to no other server', async () => {
   const { fake, messages } = await connected('slack');
   const elsewhere = await startFakeSlack();
