@@ -1,5 +1,5 @@
 import { setMaxListeners } from 'node:events';
-import type { AssistantMessage } from '@earendil-works/pi-ai';
+import type { AssistantMessage, UserMessage } from '@earendil-works/pi-ai';
 import type { AgentSession, AgentSessionEvent } from '@earendil-works/pi-coding-agent';
 import { SILENCE_MS } from '@velto/shared/agent/backend/silence';
 import type { PiEvent, PiPrompt } from '@velto/shared/agent/pi/protocol';
@@ -17,6 +17,9 @@ export class Run {
   /** Its entry in the conversation exists only once the next event comes. */
   #heldMessage: AssistantMessage | undefined;
   #isHandedOff = false;
+  /** What the user wrote meanwhile. The library has it only once the model is sure to be asked again. */
+  #steering: string | undefined;
+  #handedOver: UserMessage | undefined;
   #silence: NodeJS.Timeout | undefined;
 
   constructor(session: AgentSession, prompt: PiPrompt, aliases: ToolAliases) {
@@ -55,8 +58,13 @@ export class Run {
     this.#emit({ type: 'agent_settled' });
   }
 
+  steer(message: string): void {
+    this.#steering = message;
+  }
+
   stop(): void {
     this.#stop.abort();
+    this.#steering = undefined;
     this.#session.clearQueue();
     void this.#session.abort();
   }
@@ -75,13 +83,15 @@ export class Run {
         // A stop that came while the prompt was being prepared found nothing to end.
         return this.signal.aborted ? this.stop() : undefined;
       case 'turn_end':
-        return this.#isHandedOff ? this.stop() : undefined;
+        if (this.#isHandedOff) return this.stop();
+        return event.toolResults.length > 0 ? this.#handOverSteering() : undefined;
       case 'message_update': {
         const update = event.assistantMessageEvent;
         return update.type === 'text_delta' ? this.#emit({ type: 'text_delta', delta: update.delta }) : undefined;
       }
       case 'message_end':
         if (event.message.role === 'assistant') this.#heldMessage = event.message;
+        else if (event.message === this.#handedOver) this.#emit({ type: 'steering_read' });
         return;
       case 'tool_execution_start': {
         const { type, toolCallId, args } = event;
@@ -103,6 +113,15 @@ export class Run {
       case 'agent_end':
         return this.#emit({ type: event.type, willRetry: event.willRetry });
     }
+  }
+
+  /** At once: the library looks for messages right after this event. */
+  #handOverSteering(): void {
+    if (!this.#steering) return;
+    const content = [{ type: 'text' as const, text: this.#steering }];
+    this.#steering = undefined;
+    this.#handedOver = { role: 'user', content, timestamp: Date.now() };
+    this.#session.agent.steer(this.#handedOver);
   }
 
   #releaseMessage(): void {

@@ -61,7 +61,8 @@ export class AgentServer {
       case 'prompt':
         return this.#prompt(message);
       case 'steer':
-        return void (await this.#session.steer(message.message));
+        // For a run that has ended, the host gives the message a turn of its own.
+        return this.#latest?.prompt.id === message.id ? this.#latest.steer(message.message) : undefined;
       case 'ping':
         return send({ type: 'pong' });
       case 'abort':

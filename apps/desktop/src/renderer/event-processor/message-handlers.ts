@@ -28,14 +28,16 @@ function findConfirmedMessage(messages: Message[], event: AgentEventOf<'user_mes
 function confirmMessageAt(known: Session, index: number, event: AgentEventOf<'user_message'>): Session {
   const failure = sendFailureId(known.messages[index]!.id);
   const session = { ...known, messages: known.messages.filter(({ id }) => id !== failure) };
+  const before = session.messages[index]!;
+  const startsTurn = event.status === 'processing';
   const confirmed = { isPending: false, isQueued: event.status === 'queued' };
-  if (event.status !== 'processing') return updateMessageAt(session, index, confirmed);
-  // It waited among the messages of the turn before; its own answer has to follow it.
-  const { timestamp } = event.message;
-  const message = { ...session.messages[index]!, ...confirmed, timestamp };
-  // That turn has ended, and no event of its own says so.
-  const earlier = settleOpenTools(session.messages.toSpliced(index, 1), 'complete');
-  return { ...session, messages: [...earlier, message] };
+  const hasWaited = startsTurn || (before.isQueued && !confirmed.isQueued);
+  if (!hasWaited) return updateMessageAt(session, index, confirmed);
+  // It waited among the messages of what ran before; its own answer has to follow it.
+  const message = { ...before, ...confirmed, timestamp: event.message.timestamp };
+  const earlier = session.messages.toSpliced(index, 1);
+  // The turn before has ended, and no event of its own says so.
+  return { ...session, messages: [...(startsTurn ? settleOpenTools(earlier, 'complete') : earlier), message] };
 }
 
 export function handleUserMessage(state: SessionState, event: AgentEventOf<'user_message'>): ProcessResult {

@@ -293,11 +293,14 @@ describe('user messages', () => {
     expect(queued.session.isProcessing).toBe(true);
   });
 
-  it('closes what the turn before left open when a waiting message gets its own', () => {
+  it.each([
+    ['gets its own turn, which closes what the one before left open', 'processing', 'completed'],
+    ['is read in the running turn', 'accepted', 'executing'],
+  ])('puts a message that waited before its answer when it %s', (_name, status, toolStatus) => {
     const open = message({ id: 'tool', role: 'tool', toolStatus: 'executing' });
-    const { messages } = run(session([sent('server', { isQueued: true }), open]), [confirm('processing')]);
+    const { messages } = run(session([sent('server', { isQueued: true }), open]), [confirm(status)]);
     expect(messages).toMatchObject([
-      { id: 'tool', toolStatus: 'completed' },
+      { id: 'tool', toolStatus },
       { id: 'server', isQueued: false },
     ]);
   });

@@ -383,6 +383,15 @@ it('does not send again what the agent had read', async () => {
   expect((await messages(id)).filter(({ isQueued }) => isQueued)).toEqual([]);
 });
 
+it('puts what the agent has read after the work that it waited for', async () => {
+  const id = await beginSteered();
+  const agent = engine.agents[0]!;
+  agent.onBackgroundEvent!({ type: 'info', message: 'Still at it' });
+  agent.onBackgroundEvent!({ type: 'steering_taken' });
+  await engine.manager.cancelProcessing(id);
+  expect(await texts(id)).toEqual(['one', 'Half', 'Still at it', 'two', 'Response interrupted']);
+});
+
 it("has stored it as read when the host's quit is through, also where only the agent's end tells so", async () => {
   const id = await beginSteered();
   engine.agents[0]!.takeSteering = () => undefined;

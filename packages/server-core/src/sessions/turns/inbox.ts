@@ -182,19 +182,24 @@ export class Inbox {
     turn.isReplay = true;
     // The agent goes on with it all the same.
     if (!send.options?.hidden) this.#engine.requests.cancelOpenQuestions(session);
-    const [message] = index < 0 ? [] : session.messages.splice(index, 1);
-    if (message) {
-      // Before the agent has it: stored as waiting, it would be carried out once more after a crash.
-      await this.#engine.history.tellWhenSaved(session, () => {
-        // It waited among the records of the turn before; its own answer has to follow it.
-        session.messages.push(message);
-        endWaiting(message);
-        message.timestamp = monotonic();
-        const { optimisticMessageId } = send.options ?? {};
-        this.#engine.events.emit(session, 'user_message', { message, status: 'processing', optimisticMessageId });
-      });
-    }
+    // Before the agent has it: stored as waiting, it would be carried out once more after a crash.
+    await this.#endWaiting(session, send, 'processing');
     await this.#runUnattended(session, turn);
+  }
+
+  async #endWaiting(session: ManagedSession, send: QueuedSend, status: 'accepted' | 'processing'): Promise<void> {
+    const index = session.messages.findIndex(({ id }) => id === send.messageId);
+    const [message] = index < 0 ? [] : session.messages.splice(index, 1);
+    if (!message) return;
+    await this.#engine.history.tellWhenSaved(session, () => {
+      // It waited among the records of what ran before; its own answer has to follow it.
+      session.messages.push(message);
+      endWaiting(message);
+      message.timestamp = monotonic();
+      // The window that sent it knows it by its own id only, and would otherwise show it twice.
+      const { optimisticMessageId } = send.options ?? {};
+      this.#engine.events.emit(session, 'user_message', { message, status, optimisticMessageId });
+    });
   }
 
   /** No caller waits for it who could be told of a failure. */
@@ -216,15 +221,10 @@ export class Inbox {
   /** The model has read the message that was steered into its turn; until now it was stored as waiting. */
   markSteeringTaken(session: ManagedSession): void {
     const send = takeSteered(session);
-    const message = send && session.messages.findLast(({ id }) => id === send.messageId);
-    if (!message) return;
-    endWaiting(message);
+    if (!send) return;
     // The answer before it may have looked like the turn's end.
     session.isTurnRunning = session.isProcessing || undefined;
-    this.#engine.history.persistAtOnce(session);
-    // The window that sent it knows it by its own id only, and would otherwise show it twice.
-    const { optimisticMessageId } = send.options ?? {};
-    this.#engine.events.emit(session, 'user_message', { message, status: 'accepted', optimisticMessageId });
+    void this.#endWaiting(session, send, 'accepted');
   }
 
   /** Before a turn or its agent ends: a steered message was either read, or goes back into the queue. */

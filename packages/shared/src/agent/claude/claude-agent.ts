@@ -342,7 +342,7 @@ export class ClaudeAgent extends BaseAgent {
     this.#conversation.interrupt();
   }
 
-  /** Rides on the answer to the model's next tool call. */
+  /** Goes to the model with the results of its tools. */
   override redirect(message: string): boolean {
     if (!this.#isInTurn) return false;
     this.debug(`Steering mid-stream: "${message.slice(0, 100)}"`);

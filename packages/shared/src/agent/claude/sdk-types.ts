@@ -45,9 +45,8 @@ export interface ToolHookResult {
  * Says it in the SDK's words. Its own `continue: false` would end the whole turn without the model ever reading the
  * reason, and a bare `continue: true` would leave the decision to the SDK, which refuses on its own.
  */
-export function toSdkHookOutput(result: ToolHookResult, additionalContext?: string): SyncHookJSONOutput {
-  const { updatedInput, additionalContext: ownContext } = result.hookSpecificOutput ?? {};
-  const context = [ownContext, additionalContext].filter(Boolean).join('\n\n');
+export function toSdkHookOutput(result: ToolHookResult): SyncHookJSONOutput {
+  const { updatedInput, additionalContext } = result.hookSpecificOutput ?? {};
   const isBlocked = !result.continue || result.decision === 'block';
   return {
     hookSpecificOutput: {
@@ -59,7 +58,7 @@ export function toSdkHookOutput(result: ToolHookResult, additionalContext?: stri
             permissionDecisionReason: refusedWith(result.reason ?? 'This call was blocked.'),
           }
         : { permissionDecision: 'allow', ...(updatedInput ? { updatedInput } : {}) }),
-      ...(context ? { additionalContext: context } : {}),
+      ...(additionalContext ? { additionalContext } : {}),
     },
   };
 }

@@ -155,13 +155,28 @@ test('stop, then send at once: each message gets its own whole answer', async ()
   }
 });
 
-test('a message steers the turn at its next tool call', async () => {
-  pi.fake.script({ text: 'I look', tools: [{ name: 'grep', input: { pattern: 'A note' } }] }, { text: 'Seen' });
-  const turn = say('Look');
-  expect(agent.redirect('Also the cellar')).toBe(true);
-  const events = await turn;
-  expect(ofType(events, 'tool_result')[0]?.result).toContain('note.txt');
+test('a message goes to the model with the results of its tools', async () => {
+  const redirected: boolean[] = [];
+  agent.onPermissionRequest = ({ requestId }) => {
+    redirected.push(agent.redirect('Also the cellar'), agent.redirect('And the attic'));
+    agent.respondToPermission(requestId, true);
+  };
+  pi.fake.script({ tools: [{ name: 'bash', input: { command: 'touch looked' } }] }, { text: 'Seen' });
+  const events = await say('Look');
+  expect(redirected).toEqual([true, false]);
   expect(told()).toContain('Also the cellar');
+  expect(ofType(events, 'steer_undelivered')).toEqual([]);
+});
+
+test('a message comes back that found no tool to go with', async () => {
+  const { promise: isSent, resolve } = Promise.withResolvers<void>();
+  const before = pi.fake.requests.length;
+  pi.fake.script({ text: 'Only words', delay: isSent });
+  const turn = say('Talk');
+  await until(() => expect(pi.fake.requests.length).toBeGreaterThan(before));
+  agent.redirect('Too late');
+  resolve();
+  expect((await turn).at(-1)).toEqual({ type: 'steer_undelivered', message: 'Too late' });
 });
 
 test('after a question to the user the model does not go on unseen', async () => {

@@ -64,8 +64,9 @@ export class PiAgent extends BaseAgent {
       tools: this.#tools,
       runningTurn: (id) => this.#runningTurn(id),
       gateHost: (turn, server) => this.#gateHost(turn, server),
-      takeSteering: () => this.takeSteering(),
-      onSteeringTaken: () => this.onBackgroundEvent?.({ type: 'steering_taken' }),
+      onSteeringRead: () => {
+        if (this.takeSteering()) this.onBackgroundEvent?.({ type: 'steering_taken' });
+      },
       onSessionId: (id) => this.#conversation.noteSessionId(id),
       onFileChanged: (path) => this.#knownFiles.noteChanged(resolveToolPath(path, this.shellFolder)),
       onCompacted: () => this.resetPrerequisiteState(),
@@ -228,10 +229,12 @@ export class PiAgent extends BaseAgent {
     this.permissions.clear();
   }
 
-  /** Goes to the model after its next tool call. */
+  /** Goes to the model with the results of its tools. Kept until then: a stop or a crash must not lose it. */
   override redirect(message: string): boolean {
-    if (this.isProcessing()) this.#steering = joinParts([this.#steering, message]);
-    return this.isProcessing();
+    if (!this.#turn || this.#turn.isOver || this.#steering) return false;
+    this.#steering = message;
+    this.#conversation.tell({ type: 'steer', id: this.#turn.id, message });
+    return true;
   }
 
   override takeSteering(): string | undefined {

@@ -119,7 +119,8 @@ export type HostMessage =
   | ({ type: 'init' } & PiInit)
   | { type: 'register_tools'; tools: ProxyToolDef[] }
   | ({ type: 'prompt' } & PiPrompt)
-  | { type: 'steer'; message: string }
+  /** `id` is that of the running prompt. */
+  | { type: 'steer'; id: string; message: string }
   | { type: 'abort' }
   | { type: 'shutdown' }
   | { type: 'ping' }
@@ -160,6 +161,8 @@ export type PiEvent =
   | { type: 'compaction_start' }
   | { type: 'compaction_end'; aborted?: boolean; errorMessage?: string }
   | { type: 'auto_retry_start'; errorMessage: string }
+  /** The steering message is part of the conversation, and the model is asked with it. */
+  | { type: 'steering_read' }
   /** It was asked long ago and sends nothing. */
   | { type: 'model_silent' }
   | { type: 'agent_end'; willRetry?: boolean }

@@ -49,10 +49,21 @@ function preToolUse(host: HookHost, allowedCalls: Set<string>): HookCallback {
     if (input.hook_event_name !== 'PreToolUse') return { continue: true };
     const result = await decideOrRefuse(host, input, signal);
     if (result.continue) allowedCalls.add(input.tool_use_id);
+    return toSdkHookOutput(result);
+  };
+}
+
+/**
+ * Comes right before the model is asked again. Handed out with a call, the message would be lost when the call is cut
+ * off, after hours perhaps.
+ */
+function postToolBatch(host: HookHost): HookCallback {
+  return async (input, _toolUseId, { signal }) => {
     // A sub-agent would keep the message from the agent that the user talks to.
-    const isOfSubagent = 'agent_id' in input && Boolean(input.agent_id);
-    const steering = signal.aborted || isOfSubagent ? undefined : host.takeSteering();
-    return toSdkHookOutput(result, steering && steeringText(steering));
+    if (input.hook_event_name !== 'PostToolBatch' || input.agent_id || signal.aborted) return { continue: true };
+    const steering = host.takeSteering();
+    if (!steering) return { continue: true };
+    return { hookSpecificOutput: { hookEventName: 'PostToolBatch', additionalContext: steeringText(steering) } };
   };
 }
 
@@ -128,6 +139,7 @@ function ownHooks(host: HookHost, allowedCalls: Set<string>): SdkHookMap {
   return {
     PreToolUse: [{ hooks: [preToolUse(host, allowedCalls)], ...deciding }],
     PreSkillShellCommand: [{ hooks: [preSkillShellCommand(host, allowedCalls)], ...deciding }],
+    PostToolBatch: [{ hooks: [postToolBatch(host)] }],
     SubagentStart: [{ hooks: [subagentStart(host)] }],
     SubagentStop: [{ hooks: [subagentStop(host)] }],
   };

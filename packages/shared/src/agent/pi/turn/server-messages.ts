@@ -1,4 +1,3 @@
-import { isHandoffTool } from '../../backend/abort-reason.ts';
 import type { PiConversation } from '../process/conversation.ts';
 import type { ServerListener, ServerProcess } from '../process/server-process.ts';
 import type { PiEvent, PreToolUseRequest, ToolExecuteRequest } from '../protocol.ts';
@@ -13,8 +12,7 @@ export interface ServerMessagesHost {
   /** Nothing once that turn is over: what the server still says of it is dropped. */
   runningTurn(id: string | undefined): Turn | undefined;
   gateHost(turn: Turn, server: ServerProcess): GateHost;
-  takeSteering(): string | undefined;
-  onSteeringTaken(): void;
+  onSteeringRead(): void;
   onSessionId: PiConversation['noteSessionId'];
   onFileChanged(path: string): void;
   onCompacted(): void;
@@ -49,6 +47,7 @@ export class ServerMessages {
 
   #handleEvent(serverEvent: PiEvent, turn: Turn | undefined): void {
     if (!turn) return;
+    if (serverEvent.type === 'steering_read') return this.#host.onSteeringRead();
     for (const event of this.#host.adapter.adaptEvent(serverEvent)) {
       if (event.type === 'info' && event.message === COMPACTED) this.#host.onCompacted();
       if (event.type === 'tool_result') {
@@ -73,12 +72,6 @@ export class ServerMessages {
     const head = { type: 'pre_tool_use_response', requestId: request.requestId } as const;
     if (!decision || turn.isOver) return server.send({ ...head, action: 'block', reason: 'The turn was stopped.' });
     if (decision.action === 'block' && toolCallId) this.#host.adapter.setBlockReason(toolCallId, decision.reason);
-    // With a call under way the run is sure to ask the model again, so the message can't be left unread.
-    const steering = !isHandoffTool(request.toolName) && this.#host.takeSteering();
-    if (steering) {
-      server.send({ type: 'steer', message: steering });
-      this.#host.onSteeringTaken();
-    }
     server.send({ ...head, ...decision });
   }
 
