@@ -2,6 +2,7 @@ import { generateConversationSummary } from '@velto/shared/agent/conversation/co
 import type { RemoteSessionTransferPayload } from '@velto/shared/protocol/sessions';
 import { serializeSession, type SessionBundle } from '@velto/shared/sessions/bundles/bundle';
 import { turnAnchorsSettled } from '@velto/shared/sessions/turn-anchors';
+import { withinLimit } from '@velto/shared/utils/within-limit';
 import { folderOf } from '../branching/anchors.ts';
 import type { SessionEngine } from '../engine.ts';
 import { sessionLogger } from '../runtime-hooks.ts';
@@ -9,6 +10,9 @@ import { spokenMessages } from '../turns/message-records.ts';
 import type { ManagedSession } from '../types.ts';
 
 type Engine = Pick<SessionEngine, 'sessions' | 'history' | 'agents'>;
+
+/** A copy does without its summary, and whoever sends it waits in front of a dialog that stays until then. */
+const SUMMARY_LIMIT_MS = 20_000;
 
 /** What leaves a workspace of a session; null for one that is unknown, belongs elsewhere or still works. */
 export class SessionExports {
@@ -67,7 +71,9 @@ export class SessionExports {
     if (!messages.length) return null;
     const agent = await this.#engine.agents.createTemporary(session, 'remote-transfer-summary');
     try {
-      return await generateConversationSummary(messages, (prompt) => agent.runMiniCompletion(prompt));
+      return await generateConversationSummary(messages, (prompt) =>
+        withinLimit(SUMMARY_LIMIT_MS, 'The model gave no summary in time', agent.runMiniCompletion(prompt)),
+      );
     } finally {
       agent.dispose();
     }

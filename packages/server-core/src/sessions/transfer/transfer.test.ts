@@ -4,8 +4,9 @@ import type { SessionBundle } from '@velto/shared/sessions/bundles/bundle';
 import { listSessionFolders } from '@velto/shared/sessions/paths';
 import { loadSession } from '@velto/shared/sessions/storage';
 import { freshConfigFolder } from '@velto/test-kit/config-folder';
-import { afterEach, beforeEach, expect, it } from 'vitest';
+import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { startEngine, type TestEngine } from '../engine-fixture.ts';
+import { SessionExports } from './exports.ts';
 
 let engine: TestEngine;
 beforeEach(async () => {
@@ -97,6 +98,22 @@ it('exports no session that works or belongs elsewhere, and no summary of nothin
   await manager.cancelProcessing(id);
   await turn;
   expect((await manager.exportSession(id, workspaceId))?.session.messages[0]?.content).toBe('Go');
+});
+
+it('waits for no summary of a model that is silent', async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const session = { workspace: { id: 'w' }, messages: [{ role: 'user', content: 'Hello' }], messagesLoaded: true };
+  const agent = { runMiniCompletion: () => new Promise(() => {}), dispose: vi.fn() };
+  const exports = new SessionExports({
+    sessions: new Map([['s', session]]),
+    history: { save() {}, readAhead() {}, ensureLoaded() {} },
+    agents: { createTemporary: () => agent },
+  } as never);
+  const refused = expect(exports.summary('s', 'w')).rejects.toThrow('no summary in time');
+  await vi.runAllTimersAsync();
+  await refused;
+  expect(agent.dispose).toHaveBeenCalled();
 });
 
 it('makes a session of a summary alone', async () => {
