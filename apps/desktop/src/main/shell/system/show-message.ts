@@ -1,4 +1,5 @@
 import type { MessageBoxSpec } from '../types.ts';
+import { toLiteralBody } from './notify.ts';
 import { run } from './run.ts';
 
 type Complete = MessageBoxSpec & Required<Pick<MessageBoxSpec, 'buttons' | 'cancelId'>>;
@@ -7,19 +8,28 @@ type Complete = MessageBoxSpec & Required<Pick<MessageBoxSpec, 'buttons' | 'canc
 export async function showMessage({ title = 'Velto', message, detail, buttons, cancelId }: Complete): Promise<number> {
   const text = [message, detail].filter(Boolean).join('\n\n');
   process.stderr.write(`${text}\n`);
-  const [program, ...args] = boxCommand(title, text, buttons);
-  const { stdout } = await run(program!, args);
-  const pressed = buttons.indexOf(stdout.trim());
-  return pressed >= 0 ? pressed : cancelId;
+  for (const [program, ...args] of boxCommands(title, text, buttons)) {
+    const { code, stdout } = await run(program, args);
+    // It isn't installed.
+    if (code === null) continue;
+    const pressed = buttons.indexOf(stdout.trim());
+    return pressed >= 0 ? pressed : cancelId;
+  }
+  return cancelId;
 }
 
-function boxCommand(title: string, text: string, buttons: string[]): string[] {
+function boxCommands(title: string, text: string, buttons: string[]): [program: string, ...args: string[]][] {
   if (process.platform === 'darwin') {
     const list = buttons.map((button) => JSON.stringify(button)).join(', ');
     const dialog = `display dialog ${JSON.stringify(text)} with title ${JSON.stringify(title)} buttons {${list}}`;
-    return ['osascript', '-e', `button returned of (${dialog})`];
+    return [['osascript', '-e', `button returned of (${dialog})`]];
   }
-  if (process.platform === 'win32') return ['msg', '*', text];
+  if (process.platform === 'win32') return [['msg', '*', text]];
   const extra = buttons.map((button) => `--extra-button=${button}`);
-  return ['zenity', '--question', '--switch', '--no-markup', `--title=${title}`, `--text=${text}`, ...extra];
+  const choice = buttons.length > 1 ? ['--menu', text, ...buttons.flatMap((button) => [button, button])] : undefined;
+  return [
+    ['zenity', '--question', '--switch', '--no-markup', `--title=${title}`, `--text=${text}`, ...extra],
+    ['kdialog', '--title', title, ...(choice ?? ['--msgbox', text])],
+    ['notify-send', '--app-name=Velto', '--', title, toLiteralBody(text)],
+  ];
 }
