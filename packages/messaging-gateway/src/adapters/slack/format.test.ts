@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest';
 import { parseSlackCredentials } from './credentials.ts';
-import { buildButtonBlocks, toSlackMrkdwn, withoutPreviews } from './format.ts';
+import { buildButtonBlocks, toSlackMrkdwn, unescapeMarkup, withoutPreviews } from './format.ts';
 
 it.each([
   ['**a** __b__ ~~c~~ *d*', '*a* *b* ~c~ *d*'],
@@ -21,6 +21,15 @@ it.each([
   ['`https://x.test` <https://x.test|x.test>', '`https://x.test` <https://x.test|x.test>'],
 ])('names the links of %j by their address', (mrkdwn, named) => {
   expect(withoutPreviews(mrkdwn)).toBe(named);
+});
+
+it.each([
+  ['edit <http://main.py|main.py>', 'edit main.py'],
+  ['`curl <https://x.test/a?b=1&amp;c>`', '`curl https://x.test/a?b=1&c`'],
+  ['<mailto:a@x.test|a@x.test>, <https://x.test|here>', 'a@x.test, [here](https://x.test)'],
+  ['&lt;https://x.test&gt; &amp;lt; <@U1>', '<https://x.test> &lt; <@U1>'],
+])('reads %j as it was typed', (text, typed) => {
+  expect(unescapeMarkup(text)).toBe(typed);
 });
 
 it('keeps every section of a long command in a fence, and in sight', () => {

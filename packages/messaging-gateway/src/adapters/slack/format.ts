@@ -17,8 +17,19 @@ const PLACEHOLDER = new RegExp(`${MARK}(\\d+)${MARK}`, 'g');
 /** Slack reads `<address|label>` even in code, where it would hide a part of a command from who approves it. */
 const escapeMarkup = (code: string) => code.replaceAll('&', '&amp;').replaceAll('<', '&lt;').replaceAll('>', '&gt;');
 
+/** Slack makes a link of each address and of names like "main.py", also in code that somebody pastes. */
+const LINK = /<((?:https?:\/\/|mailto:|tel:)([^|>]+))(?:\|([^>]*))?>/g;
+
+/** What somebody has typed. */
 export const unescapeMarkup = (text: string): string =>
-  text.replaceAll('&lt;', '<').replaceAll('&gt;', '>').replaceAll('&amp;', '&');
+  text
+    .replace(LINK, (_, address: string, name: string, label?: string) => {
+      if (label && label !== name && label !== address) return `[${label}](${address})`;
+      return label ?? address;
+    })
+    .replaceAll('&lt;', '<')
+    .replaceAll('&gt;', '>')
+    .replaceAll('&amp;', '&');
 
 export function toSlackMrkdwn(markdown = ''): string {
   const spans: string[] = [];
