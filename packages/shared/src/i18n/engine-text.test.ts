@@ -91,6 +91,10 @@ describe('what the engines say', () => {
       'Failed to send message: Session 260101-calm-fox not found',
       'Die Nachricht wurde nicht gesendet. Diesen Chat gibt es nicht mehr (260101-calm-fox)',
     ],
+    [
+      'Failed to export session calm-fox: it is still working. Stop it or wait for its answer.',
+      'Der Chat calm-fox wurde nicht gesendet: Er arbeitet noch. Halte ihn an oder warte auf seine Antwort.',
+    ],
     ['Your credit balance is too low.', 'Your credit balance is too low.'],
     ['Payment Required: Your credit balance is too low.', 'Zahlung erforderlich: Your credit balance is too low.'],
     [

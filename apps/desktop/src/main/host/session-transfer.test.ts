@@ -18,7 +18,7 @@ it.each([
   ['chat', 'here', {}, 'Workspace here has no remote server'],
   ['chat', 'there', { sourceWorkspaceId: null }, 'Unable to resolve source workspace for transfer'],
   ['chat', 'there', { sourceWorkspaceId: 'gone' }, 'Source workspace gone not found'],
-  ['chat', 'there', {}, 'Failed to export session chat'],
+  ['chat', 'there', {}, 'Failed to export session chat: it cannot be read, or its files take more'],
   ['busy', 'there', {}, 'it is still working'],
 ])('says why %s is not sent to %s', async (sessionId, target, changes, reason) => {
   await expect(transferSession({ ...host, ...changes }, sessionId, target)).rejects.toThrow(reason);

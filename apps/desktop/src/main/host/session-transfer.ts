@@ -69,7 +69,7 @@ async function exportWithSummary({ log }: TransferHost, sessionId: string, sourc
   const isWorking = (await source.list()).some(({ id, isProcessing }) => id === sessionId && isProcessing);
   if (isWorking) throw new Error(`${failed}: it is still working. Stop it or wait for its answer.`);
   const bundle = await source.bundle();
-  if (!bundle) throw new Error(failed);
+  if (!bundle) throw new Error(`${failed}: it cannot be read, or its files take more than 100 MB.`);
   try {
     const payload = await source.summary();
     if (payload?.summary) {
