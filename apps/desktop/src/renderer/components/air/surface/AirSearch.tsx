@@ -109,7 +109,7 @@ function SearchPanel({
           aria-label={t('air.search.placeholder')}
           aria-expanded={entries.length > 0}
           aria-controls={listId}
-          aria-activedescendant={`${listId}-${at}`}
+          aria-activedescendant={entries.length > 0 ? `${listId}-${at}` : undefined}
           placeholder={t('air.search.placeholder')}
           value={query}
           className="placeholder:text-faint min-w-0 flex-1 outline-none"

@@ -108,7 +108,7 @@ function RunContent(props: OpenRun) {
       <Info_Section
         title={t('flows.labelSteps')}
         actions={
-          <span className="text-muted tabular">
+          <span className="text-muted tabular mt-1.5 block pr-1">
             {settled}/{steps.length}
           </span>
         }
