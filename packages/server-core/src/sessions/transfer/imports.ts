@@ -7,6 +7,7 @@ import { generateSessionId, getSessionPath } from '@velto/shared/sessions/paths'
 import { loadSessionInSlices } from '@velto/shared/sessions/storage';
 import type { StoredSession } from '@velto/shared/sessions/types';
 import { loadWorkspaceSources } from '@velto/shared/sources/storage';
+import { validateSessionStatus } from '@velto/shared/statuses/store';
 import type { SessionEngine } from '../engine.ts';
 import { createManagedSession } from '../records/managed-session.ts';
 import { sessionLogger } from '../runtime-hooks.ts';
@@ -78,6 +79,8 @@ export class SessionImports {
       sdkCwd: getSessionPath(rootPath, id),
       lastUsedAt: Date.now(),
       permissionMode: header.permissionMode ?? 'ask',
+      // The exporter's may be one of its own, under which nobody would look for the chat here.
+      sessionStatus: validateSessionStatus(rootPath, header.sessionStatus),
       // Until the import is complete the conversation of the original must not be named: a crash would keep it.
       sdkSessionId: id === bundle.session.header.id ? header.sdkSessionId : undefined,
       messages: bundle.session.messages.map(({ isQueued: _isQueued, ...message }) => message),

@@ -34,11 +34,13 @@ async function imported(given: SessionBundle, mode: 'move' | 'fork') {
 }
 
 it('lets a copy fork the conversation, and leaves rights, links and waiting messages behind', async () => {
-  const header = { permissionMode: 'allow-all', previousPermissionMode: 'allow-all', sharedId: 's', labels: 7 };
+  const rights = { permissionMode: 'allow-all', previousPermissionMode: 'allow-all' };
+  const header = { ...rights, sharedId: 's', labels: 7, sessionStatus: 'theirs-alone' };
   const { stored, warnings } = await imported(bundle({ ...header, enabledSourceSlugs: ['crm'] }), 'fork');
   expect(stored).toMatchObject({
     permissionMode: 'ask',
     previousPermissionMode: 'ask',
+    sessionStatus: 'todo',
     branchFromSdkSessionId: 'theirs',
   });
   for (const field of ['sdkSessionId', 'sharedId', 'labels', 'thinkingLevel']) expect(stored).not.toHaveProperty(field);
