@@ -10,7 +10,7 @@ import { signInMethods } from './sign-in.ts';
 export function bridgeMethods(
   { environment, sharingProblem }: BridgeBoot,
   native: BridgeNative,
-  { client, workspaceIds, followSwitch }: WindowConnection,
+  { client, isThinClient, workspaceIds, followSwitch }: WindowConnection,
   getFilePath: (file: File) => string | null,
 ): BridgeApi & Pick<ClientApi, 'switchWorkspace' | 'updateWorkspaceRemoteServer'> {
   const switchWorkspace = async (workspaceId: string) => {
@@ -23,6 +23,7 @@ export function bridgeMethods(
     getRuntimeEnvironment: () => 'desktop',
     isEmbeddedServerEnabled: () => parseFlag(environment.VELTO_FEATURE_EMBEDDED_SERVER, false),
     isClassicModeDefault: () => parseFlag(environment.VELTO_CLASSIC_MODE, false),
+    isThinClient: () => isThinClient,
     getTransportConnectionState: async () => client.getConnectionState(),
     onTransportConnectionStateChanged: (callback) => client.onConnectionStateChanged(callback),
     reconnectTransport: async () => client.reconnectNow(),

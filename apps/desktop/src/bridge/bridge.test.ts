@@ -95,8 +95,8 @@ describe('the servers of a window', () => {
   it('are the one that the user named, and nothing else', async () => {
     const far = await startServer('far');
     const environment = { VELTO_SERVER_URL: `ws://127.0.0.1:${far.port}`, VELTO_SERVER_TOKEN: 'far' };
-    const { client } = start({ environment: { ...environment, VELTO_WORKSPACE_ID: 'theirs' } });
-    expect(client.getConnectionState().mode).toBe('remote');
+    const { client, isThinClient } = start({ environment: { ...environment, VELTO_WORKSPACE_ID: 'theirs' } });
+    expect([client.getConnectionState().mode, isThinClient]).toEqual(['remote', true]);
     expect(await client.invoke('sessions:get')).toMatchObject({ name: 'far', context: { workspaceId: 'theirs' } });
   });
 

@@ -14,6 +14,7 @@ import { webAddress } from './web-address.ts';
 
 export interface WindowConnection {
   client: TransportClient;
+  isThinClient: boolean;
   /** The ids of the window's workspace, its own first, then the remote server's for it. */
   workspaceIds(): readonly string[];
   followSwitch(result: WorkspaceSwitchResult | null): void;
@@ -37,11 +38,12 @@ class RemoteClient extends WsRpcClient {
 
 /** Connects to the host's own server and the one of the workspace, or to the single server that the user named. */
 export function connectWindow(boot: BridgeBoot): WindowConnection {
-  const isClientOnly = Boolean(boot.environment.VELTO_SERVER_URL);
-  const workspaceId = (isClientOnly && boot.environment.VELTO_WORKSPACE_ID) || boot.workspaceId;
-  let ids = idsOf(workspaceId, isClientOnly ? null : boot.remoteServer);
+  const isThinClient = Boolean(boot.environment.VELTO_SERVER_URL);
+  const workspaceId = (isThinClient && boot.environment.VELTO_WORKSPACE_ID) || boot.workspaceId;
+  let ids = idsOf(workspaceId, isThinClient ? null : boot.remoteServer);
   return {
-    client: isClientOnly ? connectToNamedServer(boot, workspaceId) : connectToHost(boot),
+    isThinClient,
+    client: isThinClient ? connectToNamedServer(boot, workspaceId) : connectToHost(boot),
     workspaceIds: () => ids,
     followSwitch: (result) => {
       if (result) ids = idsOf(result.workspaceId, result.remoteServer);

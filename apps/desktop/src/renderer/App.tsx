@@ -59,8 +59,8 @@ function Screen({ onReset }: { onReset: () => void }) {
   useNotificationNavigation();
   if (error) return <StartError message={error} onRetry={load} />;
   if (!state || !connections || appState === 'loading') return <SplashScreen />;
-  const { workspaces, workspaceId, isThinClient } = state;
-  const reset = isThinClient ? undefined : onReset;
+  const { workspaces, workspaceId } = state;
+  const reset = desktopApi().isThinClient() ? undefined : onReset;
   if (appState === 'onboarding') {
     return (
       <OnboardingScreen

@@ -56,6 +56,8 @@ export interface BridgeApi {
   isEmbeddedServerEnabled(): boolean;
   /** Holds until the user sets the switch. */
   isClassicModeDefault(): boolean;
+  /** The window talks to one server, which the user named, and to none of this machine's own. */
+  isThinClient(): boolean;
   /** The connection that serves the window's workspace. */
   getTransportConnectionState(): Promise<TransportConnectionState>;
   onTransportConnectionStateChanged(callback: (state: TransportConnectionState) => void): Unsubscribe;

@@ -42,12 +42,12 @@ it('never offers local folders for a remote server, however early the click', as
 });
 
 it.each([
-  ['of this machine, which makes it, in a window on a remote workspace', ['w', 'far'], 1],
-  ['of the server, which makes it, in a window that has no other', ['w'], 0],
-])('offers for a new workspace the folders %s', async (_name, ids, localDialogs) => {
+  ['of this machine, which makes it, in a window on a remote workspace', false, 1],
+  ['of the server, which makes it, in a thin client', true, 0],
+])('offers for a new workspace the folders %s', async (_name, isThinClient, localDialogs) => {
   const openFolderDialog = vi.fn(async () => '/here');
   const getTransportConnectionState = async () => ({ mode: 'remote' });
-  stubApi({ getTransportConnectionState, getWindowWorkspaceIds: () => ids, openFolderDialog });
+  stubApi({ getTransportConnectionState, isThinClient: () => isThinClient, openFolderDialog });
   const { result } = renderHook(() => useDirectoryPicker(() => {}, { isForNewWorkspace: true }));
   await act(() => result.current.pickDirectory());
   expect(openFolderDialog).toHaveBeenCalledTimes(localDialogs);

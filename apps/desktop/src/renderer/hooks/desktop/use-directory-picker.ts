@@ -16,12 +16,9 @@ export interface DirectoryPicker {
   isRemote: boolean;
 }
 
-/** Beside the server of its workspace, which knows that by another id. */
-const hasOwnHost = (): boolean => desktopApi().getWindowWorkspaceIds().length > 1;
-
 /**
- * Lets the user choose a folder of the machine that serves the workspace. A new workspace is made by the window's own
- * host, if it has one, where a path of that server would name another folder or none.
+ * Lets the user choose a folder of the machine that serves the workspace. Only a thin client makes a new
+ * workspace there, too; in any other window this machine does, where a path of that server means nothing.
  */
 export function useDirectoryPicker(
   onSelect: (path: string) => void,
@@ -34,7 +31,7 @@ export function useDirectoryPicker(
     try {
       // Asked now: before the first state has come, a remote window would offer this machine's folders.
       const { mode } = await desktopApi().getTransportConnectionState();
-      if (mode === 'remote' && !(isForNewWorkspace && hasOwnHost())) return setShowServerBrowser(true);
+      if (mode === 'remote' && (!isForNewWorkspace || desktopApi().isThinClient())) return setShowServerBrowser(true);
       const path = await desktopApi().openFolderDialog();
       if (path) onSelect(path);
     } catch (error) {

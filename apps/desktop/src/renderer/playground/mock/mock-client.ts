@@ -23,6 +23,7 @@ const BRIDGE: BridgeApi = {
   getRuntimeEnvironment: () => 'desktop',
   isEmbeddedServerEnabled: () => true,
   isClassicModeDefault: () => true,
+  isThinClient: () => false,
   getTransportConnectionState: async () => ({ mode: 'local', status: 'connected', url: '', attempt: 0, updatedAt: 0 }),
   onTransportConnectionStateChanged: neverFires,
   onTransferProgress: neverFires,

@@ -3,25 +3,28 @@ import { decideAppState } from './app-state.ts';
 import { findWindowWorkspace } from './find-workspace.ts';
 
 it.each([
-  ['a', 'a', 'local', 'a', []],
+  ['a', 'a', false, 'a', []],
   // After a step back from a switch.
-  ['b', 'a', 'local', 'b', ['b']],
-  ['', 'b', 'local', 'b', []],
-  ['', null, 'local', 'a', ['a']],
-  ['of this machine', 'of this machine', 'remote', null, []],
-  ['of this machine', 'b', 'remote', 'b', []],
-])('addressed as "%s" and served as %s on a %s link, a window shows %s', async (named, served, mode, shown, told) => {
-  const switchWorkspace = vi.fn<(id: string) => Promise<void>>();
-  vi.stubGlobal('location', { search: `?workspaceId=${named}` });
-  vi.stubGlobal('desktopAPI', {
-    getWorkspaces: async () => [{ id: 'a' }, { id: 'b' }],
-    getWindowWorkspace: async () => served,
-    getTransportConnectionState: async () => ({ mode }),
-    switchWorkspace,
-  });
-  expect(await findWindowWorkspace()).toMatchObject({ workspaceId: shown });
-  expect(switchWorkspace.mock.calls.flat()).toEqual(told);
-});
+  ['b', 'a', false, 'b', ['b']],
+  ['', 'b', false, 'b', []],
+  ['', null, false, 'a', ['a']],
+  ['of this machine', 'of this machine', true, null, []],
+  ['of this machine', 'b', true, 'b', []],
+])(
+  'addressed as "%s" and served as %s (thin client: %s), a window shows %s',
+  async (named, served, isThinClient, shown, told) => {
+    const switchWorkspace = vi.fn<(id: string) => Promise<void>>();
+    vi.stubGlobal('location', { search: `?workspaceId=${named}` });
+    vi.stubGlobal('desktopAPI', {
+      getWorkspaces: async () => [{ id: 'a' }, { id: 'b' }],
+      getWindowWorkspace: async () => served,
+      isThinClient: () => isThinClient,
+      switchWorkspace,
+    });
+    expect(await findWindowWorkspace()).toMatchObject({ workspaceId: shown });
+    expect(switchWorkspace.mock.calls.flat()).toEqual(told);
+  },
+);
 
 it.each([
   [[], false, 'onboarding'],

@@ -6,24 +6,17 @@ export interface WindowWorkspace {
   workspaces: Workspace[];
   /** Null while the user of a thin client has not chosen one of the server's. */
   workspaceId: string | null;
-  /** The window talks to one server elsewhere, and to none on this machine. */
-  isThinClient: boolean;
 }
 
 /** The page's address names the workspace; a window opened before there was one has to ask. */
 export async function findWindowWorkspace(): Promise<WindowWorkspace> {
   const api = desktopApi();
-  const [workspaces, servedId, { mode }] = await Promise.all([
-    api.getWorkspaces(),
-    api.getWindowWorkspace(),
-    api.getTransportConnectionState(),
-  ]);
+  const [workspaces, servedId] = await Promise.all([api.getWorkspaces(), api.getWindowWorkspace()]);
   const find = (wanted?: string | null) => workspaces.find(({ id }) => id === wanted);
-  const isThinClient = mode === 'remote' && !find(servedId)?.remoteServer;
   const workspace =
-    find(addressedWorkspaceId(location.search)) ?? find(servedId) ?? (isThinClient ? null : workspaces[0]);
+    find(addressedWorkspaceId(location.search)) ?? find(servedId) ?? (api.isThinClient() ? null : workspaces[0]);
   if (workspace === undefined) throw new Error('There is no workspace.');
   // Events come for the workspace that the server was last told of, which is another one after a step back.
   if (workspace && workspace.id !== servedId) await api.switchWorkspace(workspace.id);
-  return { workspaces, workspaceId: workspace?.id ?? null, isThinClient };
+  return { workspaces, workspaceId: workspace?.id ?? null };
 }
