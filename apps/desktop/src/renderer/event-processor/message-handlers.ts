@@ -29,15 +29,14 @@ function confirmMessageAt(known: Session, index: number, event: AgentEventOf<'us
   const failure = sendFailureId(known.messages[index]!.id);
   const session = { ...known, messages: known.messages.filter(({ id }) => id !== failure) };
   const before = session.messages[index]!;
-  const startsTurn = event.status === 'processing';
   const confirmed = { isPending: false, isQueued: event.status === 'queued' };
-  const hasWaited = startsTurn || (before.isQueued && !confirmed.isQueued);
-  if (!hasWaited) return updateMessageAt(session, index, confirmed);
+  // With its own turn the one before has ended, and no event says so.
+  const messages = event.status === 'processing' ? settleOpenTools(session.messages, 'complete') : session.messages;
+  // One that runs again stays ahead of what was done for it.
+  if (!before.isQueued || confirmed.isQueued) return updateMessageAt({ ...session, messages }, index, confirmed);
   // It waited among the messages of what ran before; its own answer has to follow it.
   const message = { ...before, ...confirmed, timestamp: event.message.timestamp };
-  const earlier = session.messages.toSpliced(index, 1);
-  // The turn before has ended, and no event of its own says so.
-  return { ...session, messages: [...(startsTurn ? settleOpenTools(earlier, 'complete') : earlier), message] };
+  return { ...session, messages: [...messages.toSpliced(index, 1), message] };
 }
 
 export function handleUserMessage(state: SessionState, event: AgentEventOf<'user_message'>): ProcessResult {

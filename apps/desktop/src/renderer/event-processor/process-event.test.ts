@@ -305,6 +305,12 @@ describe('user messages', () => {
     ]);
   });
 
+  it('leaves a message that runs again ahead of what was done for it', () => {
+    const work = message({ id: 'tool', role: 'tool' });
+    const { messages } = run(session([sent('server', { isPending: false }), work]), [confirm('processing')]);
+    expect(messages.map(({ id }) => id)).toEqual(['server', 'tool']);
+  });
+
   it('ignores a late "queued"', () => {
     const known = session([sent('server', { isQueued: false })], { isProcessing: false });
     expect(run(known, [confirm('queued')]).session).toBe(known);

@@ -374,6 +374,8 @@ it.each<[string, AgentEvent[], boolean]>([
   await engine.ask(id, 'Send it');
   await vi.waitFor(async () => expect((await texts(id)).at(-1)).toBe('Sent'));
   expect(told).toEqual([undefined, hasActed ? expect.stringContaining('do not do it again') : undefined]);
+  // Below its own work, it would also overrule what the user has written meanwhile.
+  expect((await texts(id))[0]).toBe('Send it');
 });
 
 it('does not send again what the agent had read', async () => {

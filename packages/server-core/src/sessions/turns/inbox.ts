@@ -188,14 +188,16 @@ export class Inbox {
   }
 
   async #endWaiting(session: ManagedSession, send: QueuedSend, status: 'accepted' | 'processing'): Promise<void> {
-    const index = session.messages.findIndex(({ id }) => id === send.messageId);
-    const [message] = index < 0 ? [] : session.messages.splice(index, 1);
+    const message = session.messages.find(({ id }) => id === send.messageId);
     if (!message) return;
     await this.#engine.history.tellWhenSaved(session, () => {
-      // It waited among the records of what ran before; its own answer has to follow it.
-      session.messages.push(message);
-      endWaiting(message);
-      message.timestamp = monotonic();
+      // One that runs again stays ahead of what was done for it, and of what the user has written since.
+      if (message.isQueued) {
+        // It waited among the records of what ran before; its own answer has to follow it.
+        session.messages = [...session.messages.filter((one) => one !== message), message];
+        endWaiting(message);
+        message.timestamp = monotonic();
+      }
       // The window that sent it knows it by its own id only, and would otherwise show it twice.
       const { optimisticMessageId } = send.options ?? {};
       this.#engine.events.emit(session, 'user_message', { message, status, optimisticMessageId });

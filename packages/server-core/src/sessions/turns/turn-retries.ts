@@ -29,7 +29,7 @@ export function claimAutoRetryPending(holder: Holder, message: string, now = Dat
 }
 
 const GO_ON =
-  'You have already worked on this message, and were interrupted by us and not by the user. What succeeded above is done: go on from there, and do not do it again.';
+  'You have already worked on this message, and were interrupted by us and not by the user. What succeeded above is done: go on from there, and do not do it again. Where they have written something else since, that holds.';
 
 /** The agent remembers what it has done, and would take the same words for a second request. */
 function toGoOn({ messages }: ManagedSession, { send, startedAt }: Turn): QueuedSend {

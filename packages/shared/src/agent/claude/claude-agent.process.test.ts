@@ -177,8 +177,14 @@ describe('a refused call', () => {
 
 describe('a message sent while the agent works', () => {
   it.each([true, false])('reaches the model with the answer to a waiting call (allowed: %s)', async (allowed) => {
+    const steering = `Steer ${allowed} `.padEnd(9_500, 'on and on ');
     agent.onPermissionRequest = ({ requestId }) => {
-      expect([agent.redirect(`Steer ${allowed}`), agent.redirect('And also this')]).toEqual([true, true]);
+      // The model would read only the beginning of the first.
+      expect(['a'.repeat(9_501), steering, 'And also this'].map((text) => agent.redirect(text))).toEqual([
+        false,
+        true,
+        false,
+      ]);
       agent.respondToPermission(requestId, allowed);
     };
     claude.fake.script({ tools: [touch(`steered-${allowed}.txt`)] }, { text: 'Changed course.' });
@@ -186,7 +192,7 @@ describe('a message sent while the agent works', () => {
     expect(exists(`steered-${allowed}.txt`)).toBe(allowed);
     expect(ofType(events, 'steer_undelivered')).toEqual([]);
     const seen = JSON.stringify(claude.fake.requests.at(-1)?.body.messages);
-    expect(seen.split(`Steer ${allowed}\\n\\nAnd also this`)).toHaveLength(2);
+    expect(seen.split(steering)).toHaveLength(2);
   });
 
   it('comes back when no tool call carried it', async () => {

@@ -29,7 +29,7 @@ import { ClaudeConversation } from './process/conversation.ts';
 import { parseApiErrorFromDebugLog } from './turn/debug-log.ts';
 import { mapClaudeSdkAssistantError } from './turn/error-mapper.ts';
 import { ClaudeEventAdapter } from './turn/event-adapter.ts';
-import { buildToolGate } from './tools/hooks.ts';
+import { buildToolGate, MAX_STEERING_LENGTH } from './tools/hooks.ts';
 import { detectInactiveSourceToolError } from './turn/inactive-source.ts';
 import { queryLlm, runMiniCompletion } from './one-shot.ts';
 import { getDefaultOptions } from './options.ts';
@@ -344,9 +344,9 @@ export class ClaudeAgent extends BaseAgent {
 
   /** Goes to the model with the results of its tools. */
   override redirect(message: string): boolean {
-    if (!this.#isInTurn) return false;
+    if (!this.#isInTurn || this.#pendingSteerMessage || message.length > MAX_STEERING_LENGTH) return false;
     this.debug(`Steering mid-stream: "${message.slice(0, 100)}"`);
-    this.#pendingSteerMessage = [this.#pendingSteerMessage, message].filter(Boolean).join('\n\n');
+    this.#pendingSteerMessage = message;
     return true;
   }
 

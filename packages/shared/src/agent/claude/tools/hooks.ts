@@ -31,6 +31,9 @@ export interface ToolPermission {
   updatedInput: Record<string, unknown>;
 }
 
+/** Of a hook's text above 10,000 characters, ours around the message included, the model sees only the beginning. */
+export const MAX_STEERING_LENGTH = 9_500;
+
 const steeringText = (message: string) =>
   `The user just sent a new message while you were working. Stop what you are currently doing and address their message instead:\n\n${message}`;
 
