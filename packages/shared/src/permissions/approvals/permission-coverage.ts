@@ -1,7 +1,9 @@
 import {
+  behindTimeout,
   commandBaseName,
   followCommandLine,
   isReadOnly,
+  toCommand,
   unsafeCommand,
   type CommandValidationResult,
   type SimpleCommand,
@@ -57,13 +59,10 @@ export function judgeByApprovals(
   });
 }
 
-const STARTS_OTHER = /^(?:timeout \d+[smh]? |(?:source|\.) (?=\S*\bbin\/activate$))/;
+const PREPARES_SHELL = /^(?:source|\.) \S*\bbin\/activate$/;
 
 /** To the user `timeout 60 npm test` is npm, and what prepares the shell for a Python project a program of its own. */
-function programOf(command: SimpleCommand): SimpleCommand {
-  const start = STARTS_OTHER.exec(command.text)?.[0].trim().split(' ').length ?? 0;
-  const words = command.words.slice(start);
-  const [program] = words;
-  if (start === 0 || !program || program.isPattern) return command;
-  return { name: program.value, words, text: words.map(({ text }) => text).join(' ') };
-}
+const programOf = (command: SimpleCommand): SimpleCommand =>
+  PREPARES_SHELL.test(command.text) && !command.words[1]?.isPattern
+    ? toCommand(command.words.slice(1))
+    : behindTimeout(command);

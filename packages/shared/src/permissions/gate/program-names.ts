@@ -1,13 +1,14 @@
 const words = (text: string) => text.trim().split(/\s+/);
 
-/** The user's own way to change folders may choose the versions of other tools. */
-const FOLDER_COMMANDS = words('cd pushd popd');
+/** The user's own way to change folders may choose the versions of other tools, and behind docker may stand podman. */
+const KEPT_PROGRAMS = words('cd pushd popd docker');
 const PLAIN_PROGRAMS = words(`
   pwd dirs set echo printf test [ true false type command
   cat tac head tail wc nl grep egrep fgrep cut basename dirname realpath readlink stat du ls dir vdir
   paste tr comm join cmp column fold fmt expand unexpand rev od hexdump strings seq
   cksum sum md5 md5sum b2sum sha1sum sha224sum sha256sum sha384sum sha512sum
   whoami id groups uname nproc uptime free lscpu who ps pgrep pidof pstree top df lsof ss netstat locale tty
+  ip ifconfig journalctl dmesg systemctl mount w vmstat sysctl nvidia-smi lsblk ulimit getconf bc expr
   which whereis date cal hostname arch sleep printenv crontab mdls sw_vers velto-agent`);
 
 /**
@@ -15,12 +16,15 @@ const PLAIN_PROGRAMS = words(`
  * devices and owners, where `cd` has an effect, and where one that ends early leaves the rest of a file to the next.
  * The walls would also take several times longer to build than most of them run.
  */
-export const PLAIN_COMMANDS: ReadonlySet<string> = new Set([...FOLDER_COMMANDS, ...PLAIN_PROGRAMS]);
+export const PLAIN_COMMANDS: ReadonlySet<string> = new Set([...KEPT_PROGRAMS, ...PLAIN_PROGRAMS]);
 
-/** The others that the shipped rules let do more than tell their version. */
+/**
+ * The others that the shipped rules let do more than tell their version. Not npm and pip: to many people the latter is
+ * an alias of pip3, without which there would be none.
+ */
 const CONFINED_PROGRAMS = words(`
-  git find fd fdfind rg tree file sort uniq sed awk gawk mawk nawk xargs diff jq shasum
-  xxd tar unzip zcat bzcat xzcat zstdcat base64 gzip gunzip`);
+  git find fd fdfind rg tree file sort uniq sed awk gawk mawk nawk xargs timeout diff jq yq shasum
+  xxd tar unzip zipinfo zcat bzcat xzcat zstdcat base64 gzip gunzip xz zstd zgrep dpkg apt apt-cache`);
 
 const quoted = (names: readonly string[]) => names.map((name) => `'${name}'`).join(' ');
 

@@ -154,6 +154,9 @@ describe('where programs can be confined', () => {
     ['safe', 'grep -n a b.txt | sort', ['sort']],
     ['safe', 'grep -rn a . | head', ['grep']],
     ['safe', 'grep a *', ['grep']],
+    ['safe', 'timeout 5 ps', []],
+    ['safe', 'timeout 5 find a; timeout 5 ps', ['timeout']],
+    ['safe', 'timeout 5 grep -rn a .', ['timeout']],
     ['ask', 'sort -o a b && sort a | git diff --no-index a -', ['git']],
     ['allow-all', 'git log', []],
   ] as const)('confines in mode %s what nobody was asked about: %s', (mode, command, expected) => {

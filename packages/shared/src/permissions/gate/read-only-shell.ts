@@ -2,7 +2,7 @@ import { existsSync, mkdirSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { findWrapper } from '@velto/session-tools-core/runtime/filesystem-isolation';
-import { isReadOnly, judgeCommandLine, preparePatterns, type SimpleCommand } from '../commands/index.ts';
+import { behindTimeout, isReadOnly, judgeCommandLine, preparePatterns, type SimpleCommand } from '../commands/index.ts';
 import type { CompiledBashPattern } from '../rules/permissions-merge.ts';
 import { getShellSafetyEnv } from './mode-shell-environment.ts';
 import { PLAIN_COMMANDS } from './program-names.ts';
@@ -81,11 +81,12 @@ export const isConfined = (line: unknown): boolean => String(line).startsWith(`$
 export function confineReading(line: string, shipped: readonly CompiledBashPattern[]): string {
   const walls = defineWalls();
   preparePatterns(shipped);
-  const [reading, free] = [new Set<string>(), new Set(PLAIN_COMMANDS)];
+  const [reading, free] = [new Set<string>(), new Set<string>()];
   const note = (command: SimpleCommand) => {
+    const program = behindTimeout(command);
     const isShipped = /^[\w-]+$/.test(command.name) && isReadOnly(command, shipped, []);
-    (isShipped ? reading : free).add(command.name);
-    if (isShipped && searchesFolders(command)) free.delete(command.name);
+    if (!isShipped) free.add(command.name);
+    else if (!PLAIN_COMMANDS.has(program.name) || searchesFolders(program)) reading.add(command.name);
     return undefined;
   };
   const result = judgeCommandLine(line, note, () => true);

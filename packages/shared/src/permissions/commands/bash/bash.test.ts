@@ -37,6 +37,16 @@ it('takes a pattern for a program, not for a folder of its name', () => {
   expect(['ls/../evil.sh', 'ls/evil', 'scripts/check.sh', 'ls -la'].map(isAllowed)).toEqual([false, false, true, true]);
 });
 
+it.each([
+  ['find . -type f -exec cat {} +', true],
+  ['find . -type f -exec wc {} +', false],
+  ['find . -exec ls -R {} +', false],
+  ['timeout 5 cat a', true],
+  ['timeout 5 ls -R', false],
+])('judges what %j starts like a command of its own', (line, isAllowed) => {
+  expect(validateBashCommand(line, reading, patterns('^ls -R')).allowed).toBe(isAllowed);
+});
+
 describe('when time runs out', () => {
   it.each(['^(a+)+$', '^(?=(a|a)*$)b'])('refuses instead of waiting for %s', (source) => {
     const line = `${'a'.repeat(60)}!`;

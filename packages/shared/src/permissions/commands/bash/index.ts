@@ -2,14 +2,17 @@ import { parse } from 'unbash';
 import { debug } from '../../../utils/debug.ts';
 import type { CommandValidationResult, CompiledBashPattern, ValidationReason, WriteExemption } from '../types.ts';
 import { CHECK_TIME_MS, OutOfTimeError, withinTime } from '../within-time.ts';
-import { isReadOnly, unsafeCommand, type CommandJudge, type SimpleCommand } from './simple-command.ts';
+import { isReadOnly } from './read-only.ts';
+import { unsafeCommand, type CommandJudge, type SimpleCommand } from './simple-command.ts';
 import { checkScript } from './walk.ts';
 import { messageOf } from '../../../utils/message-of.ts';
 
+export { behindTimeout } from './parts.ts';
+export { isReadOnly } from './read-only.ts';
 export {
   commandBaseName,
   hasDangerousArguments,
-  isReadOnly,
+  toCommand,
   unsafeCommand,
   type CommandJudge,
   type SimpleCommand,

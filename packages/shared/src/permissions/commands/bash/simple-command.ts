@@ -1,4 +1,4 @@
-import type { CompiledBashPattern, ValidationReason } from '../types.ts';
+import type { ValidationReason } from '../types.ts';
 import type { ShellWord } from './words.ts';
 
 /** One program with its arguments; redirections are judged apart. */
@@ -9,6 +9,12 @@ export interface SimpleCommand {
   /** What the patterns are tested against. */
   text: string;
 }
+
+export const toCommand = (words: readonly ShellWord[]): SimpleCommand => ({
+  name: words[0]?.value ?? '',
+  words,
+  text: words.map(({ text }) => text).join(' '),
+});
 
 export type CommandJudge = (command: SimpleCommand) => ValidationReason | undefined;
 
@@ -36,34 +42,6 @@ export function hasDangerousArguments(words: readonly string[]): boolean {
   const dangerous = DANGEROUS_COMMAND_ARGS.get(base);
   if (dangerous && words.some((word) => dangerous.has(word))) return true;
   return AWK_COMMANDS.has(base) && getDangerousAwkReason(words) !== undefined;
-}
-
-/** A pattern without a letter that rules it out may find a file named "--help". */
-const MAY_BECOME_HELP = /^[*?help-]*(?:\[|$)/;
-
-/** Behind any of git's commands "--help" means `git help`, which starts a manual's viewer or a browser. */
-function opensManual({ name, words }: SimpleCommand): boolean {
-  if (commandBaseName(name) !== 'git') return false;
-  const isFolder = (index: number) => words[index - 1]?.value === '-C';
-  const action = words.findIndex(({ value }, index) => index > 0 && !value.startsWith('-') && !isFolder(index));
-  const next = words[action + 1];
-  return next !== undefined && (next.isPattern ? MAY_BECOME_HELP.test(next.value) : next.value === '--help');
-}
-
-export function isReadOnly(
-  command: SimpleCommand,
-  patterns: readonly CompiledBashPattern[],
-  deniedPatterns: readonly CompiledBashPattern[],
-): boolean {
-  if (hasDangerousArguments(command.words.map(({ value }) => value)) || opensManual(command)) return false;
-  if (deniedPatterns.some(({ regex }) => regex.test(command.text))) return false;
-  const folder = /^[^./~][^/]*(?=\/)/.exec(command.name)?.[0];
-  return patterns.some(
-    ({ regex }) =>
-      regex.test(command.text) &&
-      // "^ls\b" means the program, and not what lies in a folder of that name: "ls/../evil.sh".
-      !(folder !== undefined && regex.test(folder + command.text.slice(command.words[0]?.text.length))),
-  );
 }
 
 export const unsafeCommand = ({ text }: SimpleCommand): ValidationReason => ({ type: 'unsafe_command', command: text });

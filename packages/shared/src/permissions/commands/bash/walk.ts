@@ -12,7 +12,7 @@ import type { ValidationReason, WriteExemption } from '../types.ts';
 import { expandBraces } from './braces.ts';
 import { readPrintedText } from './here-text.ts';
 import { checkRedirect } from './redirects.ts';
-import type { CommandJudge, SimpleCommand } from './simple-command.ts';
+import { toCommand, type CommandJudge } from './simple-command.ts';
 import { checkPatterns, checkProgramName, checkWordForExpansions, readWord, type ShellWord } from './words.ts';
 
 export interface LineRules {
@@ -95,12 +95,6 @@ function checkRedirected({ command, redirects }: Redirected, rules: Walk): Findi
   rules.read.push(...redirects);
   return finding;
 }
-
-const toCommand = (words: readonly ShellWord[]): SimpleCommand => ({
-  name: words[0]?.value ?? '',
-  words,
-  text: words.map(({ text }) => text).join(' '),
-});
 
 const CAT: ShellWord = { value: 'cat', text: 'cat', isPattern: false };
 

@@ -69,6 +69,7 @@ const check = (...statements: Node[]) => {
 
 it.each([
   ['a pattern in another case', 'allowed', pipeline(command(['Get-ChildItem', '-Path', 'src']))],
+  ['a command that starts another', 'allowed', pipeline(command(['timeout', '60', 'Get-Date']))],
   ['a dangerous cmdlet', 'unsafe_command', pipeline(command(['Remove-Item', 'build']))],
   ['a dangerous cmdlet in brackets', 'unsafe_command',
     node('ParenExpressionAst', { Pipeline: pipeline(command(['Remove-Item', 'x'])) })],

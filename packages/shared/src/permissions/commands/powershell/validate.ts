@@ -1,5 +1,7 @@
 import { messageOf } from '../../../utils/message-of.ts';
 import type { CommandValidationResult, CompiledBashPattern, ValidationReason, WriteExemption } from '../types.ts';
+import { partsOf } from '../bash/parts.ts';
+import { toCommand, unsafeCommand, type SimpleCommand } from '../bash/simple-command.ts';
 import { CHECK_TIME_MS, withinTime } from '../within-time.ts';
 import { checkForDangerousConstructs, isDangerousCmdlet, REFUSED_STATEMENTS } from './constructs.ts';
 import { isPowerShellAvailable, parseCommand } from './run-parser.ts';
@@ -90,14 +92,18 @@ function validateCommand(command: PowerShellNode, rules: Rules): Finding {
     if (finding) return finding;
   }
   const parts = elements.map(getElementText).filter(Boolean);
-  const text = parts.join(' ');
+  const told = toCommand(parts.map((part) => ({ value: part, text: part, isPattern: false })));
   const target = writeTargetOf(command);
   if (target !== undefined && rules.mayWriteTo?.(target)) return undefined;
-  const isAllowed =
-    !isDangerousCmdlet(parts[0] ?? '') &&
-    !commandMatchesAnyPattern(text, rules.deniedPatterns) &&
-    commandMatchesAnyPattern(text, rules.patterns);
-  return isAllowed ? undefined : { type: 'unsafe_command', command: text };
+  return isAllowed(told, rules) ? undefined : unsafeCommand(told);
+}
+
+function isAllowed(command: SimpleCommand, rules: Rules): boolean {
+  if (isDangerousCmdlet(command.name) || commandMatchesAnyPattern(command.text, rules.deniedPatterns)) return false;
+  return (
+    commandMatchesAnyPattern(command.text, rules.patterns) ||
+    (partsOf(command)?.every((part) => isAllowed(part, rules)) ?? false)
+  );
 }
 
 function checkRedirection(redirection: PowerShellNode, { mayWriteTo }: Rules): Finding {

@@ -1,0 +1,32 @@
+import type { CompiledBashPattern } from '../types.ts';
+import { partsOf } from './parts.ts';
+import { commandBaseName, hasDangerousArguments, type SimpleCommand } from './simple-command.ts';
+
+/** A pattern without a letter that rules it out may find a file named "--help". */
+const MAY_BECOME_HELP = /^[*?help-]*(?:\[|$)/;
+
+/** Behind any of git's commands "--help" means `git help`, which starts a manual's viewer or a browser. */
+function opensManual({ name, words }: SimpleCommand): boolean {
+  if (commandBaseName(name) !== 'git') return false;
+  const isFolder = (index: number) => words[index - 1]?.value === '-C';
+  const action = words.findIndex(({ value }, index) => index > 0 && !value.startsWith('-') && !isFolder(index));
+  const next = words[action + 1];
+  return next !== undefined && (next.isPattern ? MAY_BECOME_HELP.test(next.value) : next.value === '--help');
+}
+
+export function isReadOnly(
+  command: SimpleCommand,
+  patterns: readonly CompiledBashPattern[],
+  deniedPatterns: readonly CompiledBashPattern[],
+): boolean {
+  if (deniedPatterns.some(({ regex }) => regex.test(command.text))) return false;
+  if (partsOf(command)?.every((part) => isReadOnly(part, patterns, deniedPatterns))) return true;
+  if (hasDangerousArguments(command.words.map(({ value }) => value)) || opensManual(command)) return false;
+  const folder = /^[^./~][^/]*(?=\/)/.exec(command.name)?.[0];
+  return patterns.some(
+    ({ regex }) =>
+      regex.test(command.text) &&
+      // "^ls\b" means the program, and not what lies in a folder of that name: "ls/../evil.sh".
+      !(folder !== undefined && regex.test(folder + command.text.slice(command.words[0]?.text.length))),
+  );
+}
