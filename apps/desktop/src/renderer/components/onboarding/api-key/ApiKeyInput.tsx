@@ -1,3 +1,4 @@
+import { Brain } from 'lucide-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useRemoteHost } from '../../../hooks/desktop/use-transport-connection-state.ts';
@@ -86,7 +87,7 @@ function PresetChoice({ editing }: { editing: Editing }) {
     icon: (
       <ProviderIcon
         src={getProviderIcon('pi', null, resolvePiAuthProviderForSubmit(key))}
-        fallback={<span className="bg-fill-3 size-3.5 shrink-0 rounded-xs" />}
+        fallback={<Brain className="size-3.5 shrink-0 opacity-50" />}
       />
     ),
   }));
