@@ -1,4 +1,5 @@
 import type { SendMessageKey } from '@velto/shared/config/types';
+import { isSendKey } from '../../../lib/send-key.ts';
 import { holdUnsaved } from '../../window/hold-unsaved.ts';
 import { createPlainField } from '../editor/create-stand-in.ts';
 import { findFirstField, type FirstField } from './use-first-field.ts';
@@ -26,8 +27,7 @@ export async function holdKeys<Chat extends { id: string }>(
   first.addEventListener('compositionstart', () => (first.isComposing = true));
   first.addEventListener('compositionend', () => (first.isComposing = false));
   first.addEventListener('keydown', (event) => {
-    const isSendKey = event.ctrlKey || event.metaKey || (sendMessageKey === 'enter' && !event.shiftKey);
-    if (event.key !== 'Enter' || event.isComposing || !isSendKey) return;
+    if (!isSendKey(event, sendMessageKey)) return;
     event.preventDefault();
     if (field.value.trim()) first.sent.push(field.value);
     field.value = '';

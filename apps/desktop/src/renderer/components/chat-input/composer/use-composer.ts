@@ -1,7 +1,7 @@
-import type { SendMessageKey } from '@velto/shared/config/types';
 import { useImperativeHandle, useRef, type KeyboardEvent as ReactKeyboardEvent } from 'react';
 import { findFocusedField, isLetter } from '../../../lib/focus/aim.ts';
 import { hasOpenOverlay } from '../../../lib/focus/overlays.ts';
+import { isSendKey } from '../../../lib/send-key.ts';
 import { useLatest } from '../../../lib/use-latest.ts';
 import { useComposerAttachments } from '../attachments/use-composer-attachments.ts';
 import { useDictationInto } from '../dictation/use-dictation.ts';
@@ -16,9 +16,6 @@ import { useComposerEvents } from './use-composer-events.ts';
 import { useComposerText } from './use-composer-text.ts';
 import { useFirstField } from './use-first-field.ts';
 import { useSourceSelection } from './use-source-selection.ts';
-
-const isSendKey = (event: KeyboardEvent, setting: SendMessageKey = 'enter'): boolean =>
-  event.key === 'Enter' && (event.metaKey || event.ctrlKey || (setting === 'enter' && !event.shiftKey));
 
 const isOpen = (sessionId?: string): boolean =>
   [...document.querySelectorAll<HTMLElement>('[data-composer]')].some(({ dataset }) => dataset.composer === sessionId);

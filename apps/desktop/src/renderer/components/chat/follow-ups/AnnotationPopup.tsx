@@ -5,6 +5,7 @@ import { useTranslation } from 'react-i18next';
 import { useAppShellContext } from '../../../context/AppShellContext.tsx';
 import { findFocusedField } from '../../../lib/focus/aim.ts';
 import { returnToComposer } from '../../../lib/focus/focus-input.ts';
+import { isSendKey } from '../../../lib/send-key.ts';
 import { useLastSave } from '../../../lib/use-last-save.ts';
 import { Button } from '../../ui/button.tsx';
 import { confirmSlot } from '../../ui/confirm.ts';
@@ -22,48 +23,59 @@ interface AnnotationPopupProps {
   onClose: () => void;
 }
 
-/** Stands at a passage of an answer: offers to mark it, and holds the note on it. */
-export function AnnotationPopup({ sessionId, passage, onSend, onClose }: AnnotationPopupProps) {
-  const { t } = useTranslation();
-  const { sendMessageKey } = useAppShellContext();
-  const { annotation, range, isNew } = passage;
+/** The note on a passage. Whatever leads away from it keeps what was typed, unless the user gives it up. */
+function useNote({ sessionId, passage, onClose }: AnnotationPopupProps) {
+  const { annotation, isNew } = passage;
   const stored = getAnnotationNoteText(annotation);
   const [note, setNote] = useState(stored);
-  const [isWriting, setWriting] = useState(!isNew);
-  const [isBusy, setBusy] = useState(false);
   const isChanged = note.trim() !== stored;
-  const isSent = !isChanged && isAnnotationFollowUpSent(annotation);
+  /** Unset again by a failure, after which the popup stays, and the note with it. */
   const saving = useRef<Promise<boolean>>(undefined);
 
-  /** After a failure the popup stays, and the note with it. */
   const finish = async (change: Promise<boolean> | true, afterwards?: () => void) => {
     saving.current = Promise.resolve(change);
-    setBusy(true);
     if (!(await change)) {
       saving.current = undefined;
-      return setBusy(false);
+      return;
     }
     // In a field it would take the caret, and every key after it.
     if (!findFocusedField()) getSelection()?.removeAllRanges();
     onClose();
     returnToComposer(sessionId);
-    return afterwards?.();
+    afterwards?.();
   };
   const store = () =>
     isNew ? addAnnotation(sessionId, annotation, note) : !isChanged || changeNote(sessionId, annotation, note);
-  const save = (afterwards?: () => void) => void (isBusy || finish(store(), afterwards));
+  const save = (afterwards?: () => void) => void (saving.current ?? finish(store(), afterwards));
+  const remove = () => void finish(removeAnnotation(sessionId, annotation));
+  const dismiss = async (reason: string) => {
+    // The answer is a click beside it too.
+    if (confirmSlot.isAsking()) return undefined;
+    if (isChanged && reason !== 'escape-key') return save();
+    if (isChanged && !(await confirmDiscard())) return undefined;
+    saving.current = Promise.resolve(true);
+    return onClose();
+  };
+  useLastSave(() => {
+    if (isChanged) save();
+    return saving.current ?? true;
+  });
+  return { note, setNote, isChanged, save, remove, dismiss };
+}
+
+/** Stands at a passage of an answer: offers to mark it, and holds the note on it. */
+export function AnnotationPopup(props: AnnotationPopupProps) {
+  const { t } = useTranslation();
+  const { sendMessageKey } = useAppShellContext();
+  const { annotation, range, isNew } = props.passage;
+  const { note, setNote, isChanged, save, remove, dismiss } = useNote(props);
+  const [isWriting, setWriting] = useState(!isNew);
+  const isSent = !isChanged && isAnnotationFollowUpSent(annotation);
   const saveByKey = (event: KeyboardEvent) => {
-    const isSendKey = sendMessageKey === 'enter' ? !event.shiftKey : event.metaKey || event.ctrlKey;
-    if (event.key !== 'Enter' || !isSendKey || event.nativeEvent.isComposing) return;
+    if (!isSendKey(event.nativeEvent, sendMessageKey)) return;
     event.preventDefault();
     save();
   };
-
-  // Whatever leads away keeps what was typed.
-  useLastSave(() => {
-    if (!saving.current && isChanged) save();
-    return saving.current ?? true;
-  });
 
   const offer = (
     <>
@@ -89,12 +101,12 @@ export function AnnotationPopup({ sessionId, passage, onSend, onClose }: Annotat
       />
       <div className="mt-2 flex items-center gap-1.5">
         {!isNew && (
-          <IconButton label={t('common.delete')} onClick={() => void finish(removeAnnotation(sessionId, annotation))}>
+          <IconButton label={t('common.delete')} onClick={remove}>
             <Trash2 />
           </IconButton>
         )}
         <span className="text-faint flex-1 text-sm">{isSent && t('annotation.sent')}</span>
-        <Button size="sm" variant="ghost" disabled={!note.trim() || isSent} onClick={() => save(onSend)}>
+        <Button size="sm" variant="ghost" disabled={!note.trim() || isSent} onClick={() => save(props.onSend)}>
           {t('annotation.saveAndSend')}
         </Button>
         <Button size="sm" onClick={() => save()}>
@@ -103,14 +115,6 @@ export function AnnotationPopup({ sessionId, passage, onSend, onClose }: Annotat
       </div>
     </>
   );
-  const dismiss = async (reason: string) => {
-    // The answer is a click beside it too.
-    if (confirmSlot.isAsking()) return undefined;
-    if (isChanged && reason !== 'escape-key') return save();
-    if (isChanged && !(await confirmDiscard())) return undefined;
-    saving.current = Promise.resolve(true);
-    return onClose();
-  };
   return (
     <Popover open onOpenChange={(open, { reason }) => !open && void dismiss(reason)}>
       <PopoverContent
