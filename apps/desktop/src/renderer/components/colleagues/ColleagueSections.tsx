@@ -7,6 +7,7 @@ import { useTranslation } from 'react-i18next';
 import { automationsAtom } from '../../atoms/entities/automations.ts';
 import { flowsAtom } from '../../atoms/entities/flows.ts';
 import { skillsAtom, sourcesAtom } from '../../atoms/entities/workspace-entities.ts';
+import { toggled } from '../../lib/toggled.ts';
 import { useSavedField } from '../info/use-saved-field.ts';
 import { Textarea } from '../ui/textarea.tsx';
 import { failWith } from '../window/show-failure.ts';
@@ -23,9 +24,6 @@ const PICKERS = [
   { field: 'flows', Icon: Workflow, titleKey: 'colleagues.runs', emptyKey: 'colleagues.noFlows' },
   { field: 'automations', Icon: Zap, titleKey: 'colleagues.watches', emptyKey: 'colleagues.noAutomations' },
 ] as const;
-
-const toggled = (slugs: string[] = [], slug: string) =>
-  slugs.includes(slug) ? slugs.filter((other) => other !== slug) : [...slugs, slug];
 
 function Section({ title, Icon, children }: { title: string; Icon?: LucideIcon; children: ReactNode }) {
   return (
@@ -49,7 +47,9 @@ export function Pickers({ colleague, save }: SectionProps) {
     automations: useAtomValue(automationsAtom).map(({ id, name }) => ({ slug: id, label: name })),
   };
   const toggle = (field: keyof typeof choices, slug: string) =>
-    void save((current) => ({ [field]: toggled(current[field], slug) })).catch(failWith(t('colleagues.saveFailed')));
+    void save((current) => ({ [field]: toggled(current[field] ?? [], slug) })).catch(
+      failWith(t('colleagues.saveFailed')),
+    );
   return PICKERS.map(({ field, Icon, titleKey, emptyKey }) => (
     <Section key={field} title={t(titleKey)} Icon={Icon}>
       <div className="flex flex-wrap gap-1.5">

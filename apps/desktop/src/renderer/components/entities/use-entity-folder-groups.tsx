@@ -5,6 +5,7 @@ import { useTranslation } from 'react-i18next';
 import { useEntityFolders } from '../../hooks/use-workspace-entities.ts';
 import { desktopApi } from '../../lib/desktop-api.ts';
 import { get, KEYS, set } from '../../lib/storage.ts';
+import { toggled } from '../../lib/toggled.ts';
 import type { EntityListGroup } from '../ui/entity/entity-list.tsx';
 import { showFailure } from '../window/show-failure.ts';
 import { useFolderEditing } from './use-folder-editing.tsx';
@@ -81,10 +82,9 @@ export function useEntityFolderGroups<Item>({
   }, [items, getId, folders, folderIdOf, collapsed, menuOf, t]);
 
   const toggle = (key: string) => {
-    const next = new Set(collapsed);
-    if (!next.delete(key)) next.add(key);
-    setCollapsed(next);
-    set(KEYS.collapsedSessionGroups, [...next], scope);
+    const next = toggled(collapsed, key);
+    setCollapsed(new Set(next));
+    set(KEYS.collapsedSessionGroups, next, scope);
   };
   const file = (item: Item, folderId: string | null) => void store.file(getId(item), folderId).catch(showFailure);
   return { folders, folderIdOf, groups, collapsed, toggle, file, editing };

@@ -2,6 +2,7 @@ import type { SessionFile } from '@velto/shared/protocol/sessions';
 import { useEffect, useState } from 'react';
 import { desktopApi } from '../../lib/desktop-api.ts';
 import * as storage from '../../lib/storage.ts';
+import { toggled } from '../../lib/toggled.ts';
 
 const KEY = storage.KEYS.sessionFilesExpandedFolders;
 
@@ -63,7 +64,7 @@ export function useSessionFiles(sessionId: string) {
     };
   }, [sessionId]);
   const toggle = (path: string) => {
-    const next = expanded.includes(path) ? expanded.filter((open) => open !== path) : [...expanded, path];
+    const next = toggled(expanded, path);
     storage.set(KEY, next, sessionId);
     setExpanded(next);
   };

@@ -10,12 +10,12 @@ import {
 import { X } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
 import type { BoardView } from '../../../atoms/board.ts';
+import { toggled } from '../../../lib/toggled.ts';
 import { SettingsSegmentedControl } from '../../settings/index.ts';
 import { Input } from '../../ui/input.tsx';
 import { SelectButton } from '../../ui/pickers/select-button.tsx';
 import { ProjectTag } from './chips/chips.tsx';
 import type { KanbanProject } from './types.ts';
-import { toggled } from './use-toggled-ids.ts';
 
 interface ProjectFilterProps {
   projects: readonly KanbanProject[];

@@ -13,6 +13,7 @@ import { projectsAtom } from '../../../atoms/entities/workspace-entities.ts';
 import { useAppShellContext } from '../../../context/AppShellContext.tsx';
 import { navigate, routes } from '../../../lib/navigate.ts';
 import { jumpToTaskSessions } from '../../../lib/sessions/display/task-sessions.ts';
+import { useToggledIds } from '../../../lib/toggled.ts';
 import { Button } from '../../ui/button.tsx';
 import { LoadingIndicator } from '../../ui/display/loading-indicator.tsx';
 import { PanelHeader } from '../panels/PanelHeader.tsx';
@@ -30,7 +31,6 @@ import { useBoardActions } from './use-board-actions.ts';
 import { useBoardColumns } from './use-board-columns.ts';
 import { useBoardTasks, useTaskLookups } from './use-board-tasks.ts';
 import { useModelChoices } from './use-model-choices.ts';
-import { useToggledIds } from './use-toggled-ids.ts';
 
 const TaskEditor = lazy(async () => ({ default: (await import('./editor/TaskEditor.tsx')).TaskEditor }));
 

@@ -13,6 +13,7 @@ import { formatDay } from '../../../lib/dates.ts';
 import { searchLog } from '../../../lib/diagnostics/logger.ts';
 import { buildCollapsedGroupsScopeSuffix } from '../../../lib/sessions/display/collapse-scope.ts';
 import { createSessionTest, type ListFilters } from '../../../lib/sessions/session-filter.ts';
+import { toggled } from '../../../lib/toggled.ts';
 import { useLatest } from '../../../lib/use-latest.ts';
 import { getState, StatusMark, useSessionStatuses, useStatusLabel } from '../../entities/statuses/session-status.tsx';
 import type { EntityListGroup } from '../../ui/entity/entity-list.tsx';
@@ -171,8 +172,7 @@ export function useSessionGroups(settings: SessionListSettings, { query, hits }:
 
   const folding = {
     collapsedGroups: collapsed,
-    onToggleCollapse: (key: string) =>
-      setCollapsed(collapsed.has(key) ? [...collapsed].filter((other) => other !== key) : [...collapsed, key]),
+    onToggleCollapse: (key: string) => setCollapsed(toggled(collapsed, key)),
     onCollapseAll: () => setCollapsed([ARCHIVED_GROUP, ...content.groups.map(({ key }) => key)]),
     onExpandAll: () => setCollapsed([]),
   };

@@ -1,4 +1,5 @@
 import { useState } from 'react';
+import { toggled } from '../../../lib/toggled.ts';
 import type { TextEdit } from '../editor/text-field.ts';
 import type { FreeFormInputProps } from './composer-props.ts';
 import { findMentioned } from './mention-tokens.ts';
@@ -17,7 +18,7 @@ export function useSourceSelection(props: FreeFormInputProps) {
   };
   return {
     slugs,
-    toggle: (slug: string) => change(slugs.includes(slug) ? slugs.filter((other) => other !== slug) : [...slugs, slug]),
+    toggle: (slug: string) => change(toggled(slugs, slug)),
     switchOn: (mentioned: string[]) => change([...new Set([...slugs, ...mentioned])]),
     /** Deleting a mention switches its source off; the emptying after a send must not. */
     followEdit({ text, previousText, isUserEvent }: TextEdit) {

@@ -2,6 +2,7 @@ import type { WorkspaceFile } from '@velto/shared/protocol/sessions';
 import { useMemo, useState } from 'react';
 import { useAppShellContext } from '../../../context/AppShellContext.tsx';
 import { useFileFolders, type UseFileFolders } from '../../../hooks/use-file-folders.ts';
+import { toggled, useToggledIds } from '../../../lib/toggled.ts';
 import {
   byExtension,
   byOrigin,
@@ -24,12 +25,6 @@ export const NO_FILTER = { search: '', origin: 'all' as OriginFilter, folder: AL
 
 const NOTHING: ReadonlySet<string> = new Set();
 
-function toggled(set: ReadonlySet<string>, key: string): Set<string> {
-  const next = new Set(set);
-  if (!next.delete(key)) next.add(key);
-  return next;
-}
-
 function sortIntoFolders(files: WorkspaceFile[], { folders, folderOf }: UseFileFolders): Map<string, WorkspaceFile[]> {
   // Looking up thousands of paths is the dearest step before the first screen.
   if (folders.length === 0) return new Map([ALL, UNFILED].map((id) => [id, files]));
@@ -46,7 +41,7 @@ function useSelection(shown: WorkspaceFile[]) {
     [shown, selection],
   );
   if (isStale) setSelection(new Set(shown.map(({ path }) => path).filter((path) => selection.has(path))));
-  return { selection, setSelection, toggle: (path: string) => setSelection(toggled(selection, path)) };
+  return { selection, setSelection, toggle: (path: string) => setSelection(new Set(toggled(selection, path))) };
 }
 
 function useTableLayout(storageKey: string) {
@@ -64,7 +59,7 @@ export function useFileBrowser(kind: FilesKind, isTable: boolean) {
   const store = useFileFolders(useAppShellContext().activeWorkspaceId);
   const [wanted, setFilter] = useState(NO_FILTER);
   const [grouping, setGrouping] = useState<FilesGrouping>('none');
-  const [collapsed, setCollapsed] = useState(NOTHING);
+  const [collapsed, toggleGroup] = useToggledIds();
   const table = useTableLayout(kind);
   const { search, origin } = wanted;
   const folder =
@@ -93,7 +88,7 @@ export function useFileBrowser(kind: FilesKind, isTable: boolean) {
     grouping,
     setGrouping,
     collapsed: isTable ? collapsed : NOTHING,
-    toggleGroup: (key: string) => setCollapsed(toggled(collapsed, key)),
+    toggleGroup,
     countIn: (id: string) => byFolder.get(id)?.length ?? 0,
     filter: { search, origin, folder },
     changeFilter: (change: Partial<typeof NO_FILTER>) => setFilter({ ...wanted, ...change }),

@@ -5,6 +5,7 @@ import type {
 } from '@velto/shared/protocol/messaging';
 import { Check, ChevronDown, Globe, Lock, ShieldCheck } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
+import { toggled } from '../../../lib/toggled.ts';
 import { Button } from '../../ui/button.tsx';
 import { Popover, PopoverContent, PopoverTrigger } from '../../ui/popover.tsx';
 import { labelOf } from './people.ts';
@@ -46,8 +47,7 @@ function ModeRow({ mode, access, workspaceOwners, onChange }: BindingAllowListPo
 /** Senders who were let into this one chat have no row, and stay in the list through every toggle. */
 function OwnerToggles({ access: { allowedSenderIds: ids }, workspaceOwners, onChange }: BindingAllowListPopoverProps) {
   const { t } = useTranslation();
-  const toggle = (id: string) =>
-    onChange({ mode: 'allow-list', allowedSenderIds: ids.includes(id) ? ids.filter((it) => it !== id) : [...ids, id] });
+  const toggle = (id: string) => onChange({ mode: 'allow-list', allowedSenderIds: toggled(ids, id) });
   return (
     <div className="border-line mt-1 border-t pt-1">
       <p className="text-muted px-2 py-1 text-sm font-medium">

@@ -6,7 +6,7 @@ import { KANBAN_COLUMNS, statusToColumn } from '../../../components/app-shell/ka
 import { TasksListView } from '../../../components/app-shell/kanban/table/TasksListView.tsx';
 import { TasksTable } from '../../../components/app-shell/kanban/table/TasksTable.tsx';
 import type { KanbanTask, TaskActions } from '../../../components/app-shell/kanban/types.ts';
-import { toggled } from '../../../components/app-shell/kanban/use-toggled-ids.ts';
+import { toggled } from '../../../lib/toggled.ts';
 import { Dialog, DialogContent, DialogTitle } from '../../../components/ui/dialog.tsx';
 import type { ProjectColorTreatment } from '../../../lib/theme/project-colors.ts';
 import {

@@ -3,7 +3,7 @@ import { cn, FLOATING_SURFACE, InlineCode } from '@velto/ui';
 import { SquareSlash } from 'lucide-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import { toggled } from '../../../components/app-shell/kanban/use-toggled-ids.ts';
+import { toggled } from '../../../lib/toggled.ts';
 import { InputContainer } from '../../../components/chat-input/InputContainer.tsx';
 import {
   compactCommand,

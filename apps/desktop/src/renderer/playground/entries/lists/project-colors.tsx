@@ -1,7 +1,7 @@
 import { FolderKanban } from 'lucide-react';
 import { useState, type ReactNode } from 'react';
 import { tint } from '../../../components/app-shell/kanban/chips/chips.tsx';
-import { useToggledIds } from '../../../components/app-shell/kanban/use-toggled-ids.ts';
+import { useToggledIds } from '../../../lib/toggled.ts';
 import { SessionItem } from '../../../components/app-shell/session-list/rows/SessionItem.tsx';
 import { GroupHeader } from '../../../components/ui/entity/group-header.tsx';
 import { PROJECT_COLOR_PALETTE } from '../../../lib/theme/project-colors.ts';

@@ -3,6 +3,7 @@ import { parseMentions } from '@velto/shared/mentions/index';
 import type { ActivityItem } from '@velto/ui';
 import { useAtomValue } from 'jotai';
 import { skillsAtom, sourcesAtom } from '../../../../atoms/entities/workspace-entities.ts';
+import { toggled } from '../../../../lib/toggled.ts';
 import { SkillAvatar } from '../../../entities/avatars/SkillAvatar.tsx';
 import { useAirActions } from '../../air-context.ts';
 import { CONTROL_MARKS } from '../control-marks.ts';
@@ -38,10 +39,7 @@ export function NodeSleeve({ blocks, last, canAdd }: { blocks: readonly AirBlock
   const shownSkills = skills.filter(
     ({ slug }) => mentioned.includes(slug) || activities.some((step) => usesSkill(step, slug)),
   );
-  const toggle = (slug: string) =>
-    updateBlock(last.id, {
-      sources: enabled.includes(slug) ? enabled.filter((other) => other !== slug) : [...enabled, slug],
-    });
+  const toggle = (slug: string) => updateBlock(last.id, { sources: toggled(enabled, slug) });
   return (
     <div
       {...CONTROL_MARKS}

@@ -5,12 +5,12 @@ import { atomWithStorage } from 'jotai/utils';
 import { ChevronRight } from 'lucide-react';
 import { memo, useMemo, useState, type ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
+import { useToggledIds } from '../../../../lib/toggled.ts';
 import { VirtualList } from '../../../ui/lists/virtual-list.tsx';
 import { POINTER_DRAGGING } from '../../../ui/sortable/drag-sensors.ts';
 import { StatusBadge } from '../chips/chips.tsx';
 import { areTaskPropsEqual } from '../model/assemble-tasks.ts';
 import type { KanbanTask } from '../types.ts';
-import { useToggledIds } from '../use-toggled-ids.ts';
 import { ChatButton, TaskCell } from './cells.tsx';
 import { HeaderCell, type LayoutProps } from './HeaderCell.tsx';
 import {

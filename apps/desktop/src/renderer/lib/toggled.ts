@@ -1,10 +1,11 @@
 import { useCallback, useState } from 'react';
 
-export const toggled = (ids: Iterable<string>, id: string): string[] => {
-  const next = new Set(ids);
-  if (!next.delete(id)) next.add(id);
+/** Without the item, or with it at the end when it was missing. */
+export function toggled<Item>(items: Iterable<Item>, item: Item): Item[] {
+  const next = new Set(items);
+  if (!next.delete(item)) next.add(item);
   return [...next];
-};
+}
 
 export function useToggledIds(initial: Iterable<string> = []) {
   const [ids, setIds] = useState<ReadonlySet<string>>(() => new Set(initial));
