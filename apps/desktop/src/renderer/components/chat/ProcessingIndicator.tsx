@@ -1,8 +1,9 @@
 import { cn, VeltoMark } from '@velto/ui';
-import { useEffect, useState } from 'react';
+import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import { useLeaving } from '../../lib/use-leaving.ts';
 import { formatElapsed } from '../../lib/dates.ts';
+import { useInterval, useNow } from '../../lib/use-interval.ts';
+import { useLeaving } from '../../lib/use-leaving.ts';
 import { PROCESSING_MESSAGE_KEYS } from './processing-messages.ts';
 
 const CYCLE_MS = 10_000;
@@ -14,16 +15,9 @@ function pickKey(current?: string): string {
 }
 
 function useElapsedSeconds(startTime: number | undefined, counting: boolean): number {
-  const [seconds, setSeconds] = useState(0);
-  useEffect(() => {
-    const start = startTime ?? Date.now();
-    const update = () => setSeconds(Math.max(0, Math.floor((Date.now() - start) / 1000)));
-    update();
-    if (!counting) return undefined;
-    const timer = setInterval(update, 1000);
-    return () => clearInterval(timer);
-  }, [startTime, counting]);
-  return seconds;
+  const now = useNow(counting ? 1000 : undefined);
+  const [firstDrawnAt] = useState(now);
+  return Math.max(0, Math.floor((now - (startTime ?? firstDrawnAt)) / 1000));
 }
 
 /** A text fades out before the next one fades in. */
@@ -56,11 +50,7 @@ export function ProcessingIndicator({
   const { t } = useTranslation();
   const seconds = useElapsedSeconds(startTime, counting);
   const [key, setKey] = useState(() => pickKey());
-  useEffect(() => {
-    if (statusMessage) return undefined;
-    const timer = setInterval(() => setKey(pickKey), cycleMs);
-    return () => clearInterval(timer);
-  }, [statusMessage, cycleMs]);
+  useInterval(() => setKey(pickKey), statusMessage ? undefined : cycleMs);
   return (
     <div role="status" aria-live="off" className="text-faint mt-2 flex h-7 items-center gap-2 select-none">
       <VeltoMark active className="text-accent size-3.5" />

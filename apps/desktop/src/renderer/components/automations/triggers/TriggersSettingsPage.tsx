@@ -5,6 +5,7 @@ import { useTranslation } from 'react-i18next';
 import { useActiveWorkspace, useAppShellContext } from '../../../context/AppShellContext.tsx';
 import { useAnswer } from '../../../hooks/use-answer.ts';
 import { desktopApi } from '../../../lib/desktop-api.ts';
+import { useInterval } from '../../../lib/use-interval.ts';
 import { SettingsCard, SettingsPage, SettingsSection } from '../../settings/index.ts';
 import { Button } from '../../ui/button.tsx';
 import { toast } from '../../ui/toaster.tsx';
@@ -32,10 +33,7 @@ function useTriggers() {
     const [triggers, server] = await Promise.all([api.getTriggers(workspaceId), status]);
     return { triggers, server };
   });
-  useEffect(() => {
-    const timer = setInterval(reload, POLL_MS);
-    return () => clearInterval(timer);
-  }, [reload]);
+  useInterval(reload, POLL_MS);
   const hasFailed = Boolean(value && error);
   useEffect(() => {
     if (hasFailed) toast.error(t('settings.triggers.failedToLoad'));

@@ -1,5 +1,6 @@
-import { useEffect, useState } from 'react';
+import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import { useInterval } from '../../../lib/use-interval.ts';
 
 const ROTATION_MS = 8000;
 
@@ -8,11 +9,7 @@ export function usePlaceholder(given?: string | string[]): string {
   const texts = [given ?? t('chat.placeholderStart')].flat();
   const count = texts.length;
   const [turn, setTurn] = useState(0);
-  useEffect(() => {
-    if (count < 2) return undefined;
-    // Any but the present one.
-    const timer = setInterval(() => setTurn((last) => last + 1 + Math.floor(Math.random() * (count - 1))), ROTATION_MS);
-    return () => clearInterval(timer);
-  }, [count]);
+  const anyOther = () => setTurn((last) => last + 1 + Math.floor(Math.random() * (count - 1)));
+  useInterval(anyOther, count > 1 ? ROTATION_MS : undefined);
   return texts[turn % count] ?? '';
 }

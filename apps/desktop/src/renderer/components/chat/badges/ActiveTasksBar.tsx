@@ -1,7 +1,7 @@
 import { useSetAtom } from 'jotai';
-import { useEffect } from 'react';
 import { backgroundTasksAtomFamily } from '../../../atoms/sessions/background-tasks.ts';
 import { useBackgroundTasks } from '../../../hooks/use-background-tasks.ts';
+import { useInterval } from '../../../lib/use-interval.ts';
 import { showFailure } from '../../window/show-failure.ts';
 import { withoutExpired } from './task-display.ts';
 import { TaskActionMenu } from './TaskActionMenu.tsx';
@@ -11,11 +11,7 @@ export function ActiveTasksBar({ sessionId }: { sessionId: string }) {
   const { tasks, killTask } = useBackgroundTasks({ sessionId });
   const setTasks = useSetAtom(backgroundTasksAtomFamily(sessionId));
   const hasTasks = tasks.length > 0;
-  useEffect(() => {
-    if (!hasTasks) return undefined;
-    const timer = setInterval(() => setTasks((known) => withoutExpired(known, Date.now())), 1000);
-    return () => clearInterval(timer);
-  }, [hasTasks, setTasks]);
+  useInterval(() => setTasks((known) => withoutExpired(known, Date.now())), hasTasks ? 1000 : undefined);
   if (!hasTasks) return null;
   return (
     <div className="my-1.5 flex max-h-28 flex-wrap gap-2 overflow-y-auto">

@@ -10,10 +10,11 @@ import {
   StyledDropdownMenuSeparator,
 } from '@velto/ui';
 import { ChevronDown, CircleCheck, CircleX, ScrollText, Square, TriangleAlert } from 'lucide-react';
-import { useEffect, useRef, useState } from 'react';
+import { useRef } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { BackgroundTask } from '../../../atoms/sessions/background-tasks.ts';
 import { desktopApi } from '../../../lib/desktop-api.ts';
+import { useNow } from '../../../lib/use-interval.ts';
 import { toast } from '../../ui/toaster.tsx';
 import { formatElapsed, shortenId } from './task-display.ts';
 
@@ -41,12 +42,8 @@ interface TaskActionMenuProps {
 
 /** Counts for itself: some backends report no progress. */
 function Elapsed({ task }: { task: BackgroundTask }) {
-  const [now, setNow] = useState(Date.now);
-  useEffect(() => {
-    const timer = setInterval(() => setNow(Date.now()), 1000);
-    return () => clearInterval(timer);
-  }, []);
-  return formatElapsed(Math.floor(Math.max((now - task.startTime) / 1000, task.elapsedSeconds)));
+  const ownSeconds = (useNow(1000) - task.startTime) / 1000;
+  return formatElapsed(Math.floor(Math.max(ownSeconds, task.elapsedSeconds)));
 }
 
 export function TaskActionMenu({ task, onKillTask, onShowTerminalOverlay }: TaskActionMenuProps) {

@@ -1,7 +1,8 @@
 import { lazyExport } from '../../app-shell/screens/lazy-export.ts';
 import { useAtomValue } from 'jotai';
-import { Suspense, useEffect, useState } from 'react';
+import { Suspense, useState } from 'react';
 import { flowRunsAtom } from '../../../atoms/entities/flows.ts';
+import { useInterval } from '../../../lib/use-interval.ts';
 import { runsWithPills } from './run-figures.ts';
 
 // Most chats start no flow, and need not load the library of springs.
@@ -18,10 +19,6 @@ export function FlowRunChips({ sessionId }: { sessionId: string }) {
   // The row stays for its last pill's way out.
   const [wasShown, setWasShown] = useState(isShown);
   if (isShown && !wasShown) setWasShown(true);
-  useEffect(() => {
-    if (!isShown) return undefined;
-    const timer = setInterval(() => setNow(Date.now()), TICK_MS);
-    return () => clearInterval(timer);
-  }, [isShown]);
+  useInterval(() => setNow(Date.now()), isShown ? TICK_MS : undefined);
   return <Suspense>{wasShown && <RunPills runs={runs} animatesFirst={beganEmpty} />}</Suspense>;
 }

@@ -1,9 +1,9 @@
 import type { PairingCodeResult, PlatformId } from '@velto/shared/protocol/messaging';
 import { IconButton, Spinner } from '@velto/ui';
 import { Copy, ExternalLink } from 'lucide-react';
-import { useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { desktopApi } from '../../../lib/desktop-api.ts';
+import { useNow } from '../../../lib/use-interval.ts';
 import { Button } from '../../ui/button.tsx';
 import { Dialog, DialogContent, DialogDescription, DialogHeader, DialogTitle } from '../../ui/dialog.tsx';
 import { attempt } from '../attempt.ts';
@@ -22,12 +22,7 @@ interface PairingCodeDialogProps {
 
 function Countdown({ expiresAt }: { expiresAt: number }) {
   const { t } = useTranslation();
-  const [now, setNow] = useState(Date.now);
-  useEffect(() => {
-    const timer = setInterval(() => setNow(Date.now()), 1000);
-    return () => clearInterval(timer);
-  }, []);
-  const left = Math.floor((expiresAt - now) / 1000);
+  const left = Math.floor((expiresAt - useNow(1000)) / 1000);
   if (left <= 0) return <p className="text-destructive-ink text-sm">{t('dialog.pairingCode.expired')}</p>;
   const time = { minutes: Math.floor(left / 60), seconds: String(left % 60).padStart(2, '0') };
   return <p className="text-muted tabular text-sm">{t('dialog.pairingCode.expiresIn', time)}</p>;

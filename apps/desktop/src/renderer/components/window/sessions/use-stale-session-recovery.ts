@@ -1,7 +1,8 @@
 import type { createStore } from 'jotai';
-import { useEffect, useState } from 'react';
+import { useState } from 'react';
 import { sessionMetaMapAtom } from '../../../atoms/sessions/sessions.ts';
 import type { RefreshOutcome } from '../../../lib/sessions/session-list.ts';
+import { useInterval } from '../../../lib/use-interval.ts';
 
 type Store = ReturnType<typeof createStore>;
 
@@ -48,9 +49,6 @@ export function createStaleSessionWatch({ store, refreshSessionFromServer }: Sta
 
 export function useStaleSessionRecovery(options: StaleSessionRecoveryOptions) {
   const [watch] = useState(() => createStaleSessionWatch(options));
-  useEffect(() => {
-    const timer = setInterval(() => void watch.check(), CHECK_INTERVAL_MS);
-    return () => clearInterval(timer);
-  }, [watch]);
+  useInterval(() => void watch.check(), CHECK_INTERVAL_MS);
   return watch.trackSessionActivity;
 }
