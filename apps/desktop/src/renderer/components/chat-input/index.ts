@@ -1,4 +1,3 @@
-export { toBase64 } from './attachments/file-attachments.ts';
 export type { FollowUpInputItem, FollowUpProps, FreeFormInputProps } from './composer/composer-props.ts';
 export { FreeFormInput } from './composer/FreeFormInput.tsx';
 export { holdKeys } from './composer/hold-keys.ts';

@@ -6,7 +6,6 @@ import { Trash2, Upload } from 'lucide-react';
 import { useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { confirmDeletion } from '../../components/app-shell/dialogs/confirm-deletion.ts';
-import { toBase64 } from '../../components/chat-input/index.ts';
 import { Thumb } from '../../components/files/views/Thumb.tsx';
 import { Info_Alert, Info_Section } from '../../components/info/index.ts';
 import { Button } from '../../components/ui/button.tsx';
@@ -15,6 +14,7 @@ import { showFailure } from '../../components/window/show-failure.ts';
 import { useAppShellContext } from '../../context/AppShellContext.tsx';
 import { useAnswer } from '../../hooks/use-answer.ts';
 import { desktopApi } from '../../lib/desktop-api.ts';
+import { toBase64 } from '../../lib/to-base64.ts';
 import { formatDate, formatSize, joinFacts } from '../../lib/workspace-files.ts';
 import type { ProjectTabProps } from './ProjectSettings.tsx';
 

@@ -2,6 +2,7 @@ import type { AttachmentType, FileAttachment } from '@velto/shared/config/types'
 import { drawApart } from '@velto/ui';
 import { desktopApi } from '../../../lib/desktop-api.ts';
 import { noteChosenFile } from '../../../lib/drafts/chosen-files.ts';
+import { toBase64 } from '../../../lib/to-base64.ts';
 
 export const MAX_ATTACHMENT_SIZE = 20 * 1024 * 1024;
 
@@ -15,20 +16,6 @@ export function getAttachmentType({ name, type }: Pick<File, 'name' | 'type'>): 
   if (type === 'application/pdf') return 'pdf';
   if (type.includes('officedocument') || OFFICE.test(name)) return 'office';
   return type.startsWith('text/') || TEXT.test(name) ? 'text' : 'unknown';
-}
-
-/** Newer browsers have `toBase64`, which holds up the page half as long as a reader. */
-export async function toBase64(file: File): Promise<string> {
-  if ('toBase64' in Uint8Array.prototype) {
-    const bytes = new Uint8Array(await file.arrayBuffer()) as Uint8Array & { toBase64: () => string };
-    return bytes.toBase64();
-  }
-  const { promise, resolve, reject } = Promise.withResolvers<string>();
-  const reader = new FileReader();
-  reader.addEventListener('load', () => resolve(String(reader.result).replace(/^[^,]*,/, '')));
-  reader.addEventListener('error', () => reject(reader.error ?? new Error('The file could not be read')));
-  reader.readAsDataURL(file);
-  return promise;
 }
 
 /**

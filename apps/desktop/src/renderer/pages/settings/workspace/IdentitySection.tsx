@@ -11,6 +11,7 @@ import { useActiveWorkspace, useAppShellContext } from '../../../context/AppShel
 import { showSettingFailure, type Setting } from '../../../hooks/use-setting.ts';
 import { desktopApi } from '../../../lib/desktop-api.ts';
 import { useWorkspaceIcon } from '../../../lib/icons/index.ts';
+import { toBase64 } from '../../../lib/to-base64.ts';
 
 const ICON_EXTENSIONS: Partial<Record<string, string>> = {
   'image/png': 'png',
@@ -19,15 +20,6 @@ const ICON_EXTENSIONS: Partial<Record<string, string>> = {
   'image/webp': 'webp',
   'image/gif': 'gif',
 };
-
-function readAsBase64(file: File): Promise<string> {
-  return new Promise((resolve, reject) => {
-    const reader = new FileReader();
-    reader.onload = () => resolve(String(reader.result).split(',')[1] ?? '');
-    reader.onerror = () => reject(reader.error);
-    reader.readAsDataURL(file);
-  });
-}
 
 function IconRow() {
   const { t } = useTranslation();
@@ -45,7 +37,7 @@ function IconRow() {
     if (!extension)
       return void toast.error(t('toast.failedToSaveSetting'), { description: t('settings.workspace.iconDesc') });
     setUploading(true);
-    await readAsBase64(file)
+    await toBase64(file)
       .then((base64) => desktopApi().writeWorkspaceImage(activeWorkspaceId, `./icon.${extension}`, base64, file.type))
       .then(onRefreshWorkspaces)
       .catch(showSettingFailure);
