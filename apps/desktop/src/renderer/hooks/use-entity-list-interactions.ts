@@ -42,17 +42,6 @@ function useCursor() {
   return setCursor;
 }
 
-/** No batch action may reach a row that was filtered out, folded away or deleted elsewhere. */
-function useListedOnly({ state, setState }: SelectionStore, ids: readonly string[]): void {
-  const isMulti = select.isMultiSelectActive(state);
-  // Hashing the ids of a long list is slow, so it waits until several rows are selected.
-  const listed = useMemo(() => (isMulti ? new Set(ids) : undefined), [isMulti, ids]);
-  useEffect(() => {
-    const gone = listed ? [...state.selectedIds].filter((id) => !listed.has(id)) : [];
-    if (gone.length > 0) setState((latest) => select.removeFromSelection(latest, gone));
-  }, [state, setState, listed]);
-}
-
 function useListedItems<Item>({ items: all, getId, search }: UseEntityListInteractionsOptions<Item>) {
   const { query = '', fn } = search ?? {};
   return useMemo(() => {
@@ -61,20 +50,26 @@ function useListedItems<Item>({ items: all, getId, search }: UseEntityListIntera
   }, [all, getId, fn, query]);
 }
 
-/** Search, keyboard and selection of one list; the result is spread onto the list, its rows and its search field. */
-export function useEntityListInteractions<Item>(options: UseEntityListInteractionsOptions<Item>) {
-  const { getId, keyboard = {}, multiSelect = false, selectedIdOverride, onPress } = options;
-  const { items, ids } = useListedItems(options);
+/** What is selected of the listed rows. */
+function useListSelection<Item>(options: UseEntityListInteractionsOptions<Item>, ids: readonly string[]) {
+  const { multiSelect = false, selectedIdOverride } = options;
   const [ownState, setOwnState] = useState(select.createInitialState);
-  const store = options.selectionStore ?? { state: ownState, setState: setOwnState };
-  const { state, setState } = store;
-  const isMulti = multiSelect && select.isMultiSelectActive(state);
-  useListedOnly(store, ids);
+  const { state, setState } = options.selectionStore ?? { state: ownState, setState: setOwnState };
+  const isMulti = select.isMultiSelectActive(state);
 
-  const selection = {
+  // No batch action may reach a row that was filtered out, folded away or deleted elsewhere. Hashing the ids of a long
+  // list is slow, so it waits until several rows are selected.
+  const listed = useMemo(() => (isMulti ? new Set(ids) : undefined), [isMulti, ids]);
+  useEffect(() => {
+    const gone = listed ? [...state.selectedIds].filter((id) => !listed.has(id)) : [];
+    if (gone.length > 0) setState((latest) => select.removeFromSelection(latest, gone));
+  }, [state, setState, listed]);
+
+  return {
     state,
-    isMultiSelectActive: isMulti,
+    isMultiSelectActive: multiSelect && isMulti,
     selectedIds: state.selectedIds,
+    selectOnly: (index: number) => setState(select.singleSelect(ids[index]!, index)),
     toggle: (id: string, index: number) => setState((latest) => select.toggleSelect(latest, id, index)),
     range: (toIndex: number) => setState((latest) => select.rangeSelect(latest, toIndex, ids)),
     selectAll: () => setState(select.selectAll(ids)),
@@ -86,7 +81,14 @@ export function useEntityListInteractions<Item>(options: UseEntityListInteractio
           : select.clearMultiSelect(latest),
       ),
   };
-  const selectOnly = (index: number) => setState(select.singleSelect(ids[index]!, index));
+}
+
+/** Search, keyboard and selection of one list; the result is spread onto the list, its rows and its search field. */
+export function useEntityListInteractions<Item>(options: UseEntityListInteractionsOptions<Item>) {
+  const { getId, keyboard = {}, multiSelect = false, selectedIdOverride, onPress } = options;
+  const { items, ids } = useListedItems(options);
+  const selection = useListSelection(options, ids);
+  const { state, isMultiSelectActive: isMulti, selectOnly } = selection;
 
   const setCursor = useCursor();
   const reveal = (index: number) =>
