@@ -31,31 +31,8 @@ export interface NewChatActionParams {
   input?: string;
 }
 
-/**
- * What the window's root offers to every screen. A change of it redraws them all, so sessions, their requests and
- * their options are not in it: the hooks below read those from the store.
- */
-export interface AppShellContextType {
-  workspaces: Workspace[];
-  activeWorkspaceId: string;
-  activeWorkspaceSlug: string;
-  llmConnections: LlmConnectionWithStatus[];
-  refreshLlmConnections: () => Promise<void>;
-  /** The slug of the connection that new chats of this workspace use. */
-  workspaceDefaultLlmConnection?: string;
-  labels: LabelConfig[];
-  skills: LoadedSkill[];
-  enabledSources: LoadedSource[];
-  sessionStatuses: StatusConfig[];
-  enabledModes: PermissionMode[];
-  sendMessageKey: SendMessageKey;
-  isCompactMode: boolean;
-
-  openAddSource: (type?: SourceType) => void;
-  openAddSkill: () => void;
-  openAddAutomation: () => void;
-  onJumpToTaskSessions: (sessionId: string) => void;
-
+/** What the user does to sessions. */
+export interface SessionOperations {
   onCreateSession: (workspaceId: string, options?: CreateSessionOptions) => Promise<Session>;
   onSendMessage: (
     sessionId: string,
@@ -87,6 +64,33 @@ export interface AppShellContextType {
     options?: PermissionResponseOptions,
   ) => Promise<void>;
   onRespondToCredential: (sessionId: string, requestId: string, response: CredentialResponse) => Promise<void>;
+}
+
+/**
+ * What the window's root offers to every screen. A change of it redraws them all, so sessions, their requests and
+ * their options are not in it: the hooks below read those from the store.
+ */
+export interface AppShellContextType extends SessionOperations {
+  workspaces: Workspace[];
+  activeWorkspaceId: string;
+  activeWorkspaceSlug: string;
+  llmConnections: LlmConnectionWithStatus[];
+  refreshLlmConnections: () => Promise<void>;
+  /** The slug of the connection that new chats of this workspace use. */
+  workspaceDefaultLlmConnection?: string;
+  labels: LabelConfig[];
+  skills: LoadedSkill[];
+  enabledSources: LoadedSource[];
+  sessionStatuses: StatusConfig[];
+  enabledModes: PermissionMode[];
+  sendMessageKey: SendMessageKey;
+  isCompactMode: boolean;
+
+  openAddSource: (type?: SourceType) => void;
+  openAddSkill: () => void;
+  openAddAutomation: () => void;
+  onJumpToTaskSessions: (sessionId: string) => void;
+
   onOpenFile: (path: string, line?: number) => void;
   onOpenUrl: (url: string) => void;
   onSelectWorkspace: (workspaceId: string, openInNewWindow?: boolean) => Promise<void>;

@@ -11,7 +11,7 @@ export const dayKey = (time = 0): string => new Date(startOfDay(time)).toISOStri
 const dateFormats = new Map<string, Intl.DateTimeFormat>();
 
 /** Making a format takes a hundred times as long as using it. */
-function dateFormat(locale: string, options: Intl.DateTimeFormatOptions): Intl.DateTimeFormat {
+export function dateFormat(locale: string, options: Intl.DateTimeFormatOptions): Intl.DateTimeFormat {
   const key = JSON.stringify([locale, options, new Date().getTimezoneOffset()]);
   if (!dateFormats.has(key)) dateFormats.set(key, new Intl.DateTimeFormat(locale, options));
   return dateFormats.get(key)!;

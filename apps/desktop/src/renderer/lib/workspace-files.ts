@@ -2,6 +2,7 @@ import { getDateLocale } from '@velto/shared/i18n/date-locale';
 import { i18n } from '@velto/shared/i18n/instance';
 import type { WorkspaceFile } from '@velto/shared/protocol/sessions';
 import { escapeToLine } from '@velto/ui';
+import { dateFormat } from './dates.ts';
 import { formatDecimal } from './figures.ts';
 
 export type OriginFilter = 'all' | WorkspaceFile['origin'];
@@ -98,14 +99,10 @@ export function formatSize(bytes?: number): string {
   return bytes < 1024 ** 2 ? `${Math.round(bytes / 1024)} KB` : `${formatDecimal(bytes / 1024 ** 2, 1)} MB`;
 }
 
-const dateFormats = new Map<string, Intl.DateTimeFormat>();
-
 export function formatDate(mtime?: number): string {
   if (!mtime || Number.isNaN(new Date(mtime).getTime())) return '';
-  const { language } = i18n;
   const parts = { year: 'numeric', month: 'short', day: 'numeric' } as const;
-  if (!dateFormats.has(language)) dateFormats.set(language, new Intl.DateTimeFormat(getDateLocale(language), parts));
-  return dateFormats.get(language)!.format(mtime);
+  return dateFormat(getDateLocale(i18n.language), parts).format(mtime);
 }
 
 export const joinFacts = (...facts: (string | undefined)[]): string => facts.filter(Boolean).join('  ·  ');

@@ -72,7 +72,7 @@ export function createChatStarter(store: ReturnType<typeof createStore>, getShel
   function focusUnusedChat(): boolean {
     const id = store.get(focusedSessionIdAtom);
     if (!id) return focusWrittenStart();
-    const session = id && store.get(sessionAtomFamily(id));
+    const session = store.get(sessionAtomFamily(id));
     const isUnused =
       session && !session.name && !session.isArchived && session.messages.length === 0 && !session.messageCount;
     if (!isUnused || getShell().hasDraft(session.id)) return false;

@@ -1,10 +1,8 @@
-import { memo, useState } from 'react';
-import { useTranslation } from 'react-i18next';
+import { memo } from 'react';
 import type { SessionMeta } from '../../../atoms/sessions/sessions.ts';
-import { useAppShellContext } from '../../../context/AppShellContext.tsx';
 import { PanelHeader } from '../../app-shell/panels/PanelHeader.tsx';
 import { SessionMenu } from '../../app-shell/session-list/menus/SessionMenu.tsx';
-import { RenameDialog } from '../../ui/rename-dialog.tsx';
+import { useRenaming } from '../../app-shell/session-list/menus/use-renaming.tsx';
 import { ChatActions } from './ChatActions.tsx';
 
 interface ChatHeaderProps {
@@ -20,30 +18,17 @@ interface ChatHeaderProps {
 
 /** It gets no session, which is a new one with every streamed word. */
 export const ChatHeader = memo(function ChatHeader(props: ChatHeaderProps) {
-  const { sessionId, title, meta, folderPath, isBusy, onSelectMessages } = props;
-  const { t } = useTranslation();
-  const { onRenameSession } = useAppShellContext();
-  const [name, setName] = useState<string | null>(null);
+  const { sessionId, title, name = title, meta, folderPath, isBusy, onSelectMessages } = props;
+  const [renameDialog, rename] = useRenaming();
   return (
     <>
       <PanelHeader
         title={title}
-        titleMenu={meta && <SessionMenu session={meta} onRename={() => setName(props.name ?? title)} />}
+        titleMenu={meta && <SessionMenu session={meta} onRename={() => rename({ id: sessionId, name })} />}
         isRegeneratingTitle={isBusy}
         actions={meta && <ChatActions meta={meta} folderPath={folderPath} onSelectMessages={onSelectMessages} />}
       />
-      <RenameDialog
-        open={name !== null}
-        onOpenChange={(open) => !open && setName(null)}
-        title={t('session.renameSession')}
-        placeholder={t('session.enterSessionName')}
-        value={name ?? ''}
-        onValueChange={setName}
-        onSubmit={() => {
-          onRenameSession(sessionId, (name ?? '').trim());
-          setName(null);
-        }}
-      />
+      {renameDialog}
     </>
   );
 });

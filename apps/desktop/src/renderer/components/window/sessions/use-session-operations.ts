@@ -10,7 +10,7 @@ import {
   updateSessionAtom,
 } from '../../../atoms/sessions/sessions.ts';
 import { skillsAtom, sourcesAtom } from '../../../atoms/entities/workspace-entities.ts';
-import type { AppShellContextType } from '../../../context/AppShellContext.tsx';
+import type { AppShellContextType, SessionOperations } from '../../../context/AppShellContext.tsx';
 import { desktopApi } from '../../../lib/desktop-api.ts';
 import { extractBadges } from '../../../lib/text/mentions.ts';
 import { deleteChat } from '../../../lib/sessions/delete-chat.ts';
@@ -23,28 +23,7 @@ import { toast } from '../../ui/toaster.tsx';
 import { showFailure } from '../show-failure.ts';
 import { changeSessionOptions } from './change-session-options.ts';
 
-type SessionOperations = Pick<
-  AppShellContextType,
-  | 'onCreateSession'
-  | 'onSendMessage'
-  | 'onRenameSession'
-  | 'onFlagSession'
-  | 'onUnflagSession'
-  | 'onArchiveSession'
-  | 'onUnarchiveSession'
-  | 'onMarkSessionRead'
-  | 'onMarkSessionUnread'
-  | 'onSetActiveViewingSession'
-  | 'onSessionStatusChange'
-  | 'onSessionLabelsChange'
-  | 'onSessionSourcesChange'
-  | 'onDeleteSession'
-  | 'onSessionOptionsChange'
-  | 'onRespondToPermission'
-  | 'onRespondToCredential'
->;
-
-/** What the user does to sessions. Results come back as events to every window, this one included. */
+/** Results come back as events to every window, this one included. */
 export function useSessionOperations(
   workspaceId: string,
   workspaceSlug: string,
