@@ -83,6 +83,24 @@ it('answers only commands in a group without a binding, and a bot never', async 
   expect(chat.texts()).toEqual([expect.stringMatching(/^Commands:/), expect.stringMatching(/^No session bound/)]);
 });
 
+it('asks a platform for what came after the last message, and for nothing from before the chat was bound', async () => {
+  const test = new TestMessaging();
+  const chat = await test.paired('discord');
+  const pass = () => vi.setSystemTime(Date.now() + 60_000);
+  pass();
+  await chat.write('Hello');
+  const heardAt = Date.now();
+  pass();
+  expect((await test.restart()).lastHeard()).toEqual([{ channelId: 'home', timestamp: heardAt }]);
+
+  const again = test.adapters.at(-1)!;
+  await again.write('/unbind');
+  pass();
+  await again.press('bind:s2');
+  const boundAt = Date.now();
+  expect((await test.restart()).lastHeard()).toEqual([{ channelId: 'home', timestamp: boundAt }]);
+});
+
 it('tells who sends a sticker that it was not read, and takes it for no message', async () => {
   const test = new TestMessaging();
   const chat = await test.paired('lark');

@@ -28,6 +28,8 @@ export class Renderer {
   /** Whether its chat was shown what waited when it joined. */
   isUpToDate = false;
   #askedId?: string;
+  /** The latest plan or question. */
+  latestRequest?: object;
   readonly #unseenRequests = new Set<object>();
   /** The request that the outbox has come to. */
   #arriving?: object;
@@ -38,10 +40,11 @@ export class Renderer {
     this.#awaitingAnswer = awaitingAnswer;
   }
 
-  /** A plan or question still waits to be sent: what people write now is no answer to it. */
-  get hasUnseenRequest(): boolean {
+  /** The latest one, unless it still waits to be sent: what people write now is no answer to it. */
+  get seenRequest(): object | undefined {
     const mayBeRead = this.#outbox.isSending ? this.#arriving : undefined;
-    return [...this.#unseenRequests].some((request) => request !== mayBeRead);
+    const isSeen = [...this.#unseenRequests].every((request) => request === mayBeRead);
+    return isSeen ? this.latestRequest : undefined;
   }
 
   handle(event: SessionEvent): void {
@@ -145,6 +148,7 @@ export class Renderer {
 
   #request(post: () => void): void {
     const request = {};
+    this.latestRequest = request;
     this.#unseenRequests.add(request);
     this.#outbox.enqueue(async () => void (this.#arriving = request));
     post();

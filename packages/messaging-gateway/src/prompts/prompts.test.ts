@@ -209,6 +209,20 @@ it('takes nothing for an answer that was written before the question was there t
   await vi.waitFor(() => expect(answerQuestion).toHaveBeenCalledExactlyOnceWith('s1', 'no'));
 });
 
+it('knows that a message with a slow file was written before what was asked meanwhile', async () => {
+  const test = new TestMessaging();
+  const chat = await test.paired();
+  const file = Promise.withResolvers<[]>();
+  const written = chat.write('Yes, go on with this one', { download: () => file.promise });
+  await test.emit('plan_submitted', { message: { id: 'p', role: 'plan', content: 'Delete it', timestamp: 0 } });
+  expect(chat.texts().join()).toContain('Delete it');
+  file.resolve([]);
+  await written;
+  await chat.write('No');
+  const seen = test.sessions.sendMessage.mock.calls.map(([, , , , options]) => options?.seenRequestId);
+  expect(seen).toEqual(['', undefined]);
+});
+
 it('takes nothing for an answer that was written before its chat had joined', async () => {
   const test = new TestMessaging();
   const chat = await test.paired('discord');

@@ -81,10 +81,12 @@ async function startAdapter(
   workspace.setStatus(platform, { ...status, identity: botName ?? entry?.domain });
 }
 
+/** What was written before a chat was bound, or while it was not, is none of its session's business. */
 const lastHeardOn = ({ bindings, lastHeard }: WorkspaceMessagingState, platform: PlatformId) =>
-  bindings.getAll().flatMap(({ enabled, channelId, ...binding }) => {
-    const timestamp = lastHeard.get(channelId);
-    return enabled && binding.platform === platform && timestamp ? [{ channelId, timestamp }] : [];
+  bindings.getAll().flatMap(({ enabled, channelId, createdAt, ...binding }) => {
+    const heardAt = lastHeard.get(channelId);
+    const isAsked = enabled && binding.platform === platform && heardAt;
+    return isAsked ? [{ channelId, timestamp: Math.max(heardAt, createdAt) }] : [];
   });
 
 async function askBotName(adapter: BotAdapter): Promise<string | undefined> {

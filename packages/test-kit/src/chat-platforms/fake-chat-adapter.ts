@@ -1,8 +1,10 @@
 import type {
   AdapterCapabilities,
+  AdapterConfig,
   AdapterStatus,
   ButtonPress,
   ForumAdapter,
+  HeardChat,
   IncomingMessage,
   InlineButton,
   SendOptions,
@@ -31,6 +33,7 @@ export class FakeChatAdapter implements ForumAdapter {
   /** Runs before every send and edit, and may hold it up or throw. */
   beforeCall?: (call: 'send' | 'edit') => void | Promise<void>;
   beforeConnect?: () => void | Promise<void>;
+  lastHeard: () => HeardChat[] = () => [];
   emitEvent?: (event: WhatsAppUiEvent) => void;
   #isConnected = false;
   #topics = 0;
@@ -82,7 +85,8 @@ export class FakeChatAdapter implements ForumAdapter {
 
   // The gateway's side.
 
-  async initialize(): Promise<void> {
+  async initialize({ lastHeard }: Partial<AdapterConfig> = {}): Promise<void> {
+    if (lastHeard) this.lastHeard = lastHeard;
     await this.beforeConnect?.();
     this.#isConnected = true;
   }

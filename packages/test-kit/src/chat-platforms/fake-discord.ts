@@ -79,13 +79,15 @@ export class FakeDiscord extends FakeSocketPlatform implements FakeChatPlatform 
       if (op !== OP.identify && op !== OP.resume) return;
       if (this.isRevoked) return socket.close(4004);
       if (!this.hasContentIntent) return socket.close(4014);
-      // Only who takes up a session hears what it has missed.
-      if (op === OP.identify) this.forget();
-
-      const session = { session_id: 'session', resume_gateway_url: this.socketUrl };
-      const ready = { user: BOT, guilds: [], application: { id: BOT.id, flags: 0 }, ...session };
-      socket.send(op === OP.resume ? this.#dispatch('RESUMED', {}) : this.#dispatch('READY', ready));
+      if (op === OP.identify) {
+        // Only who takes up a session hears what it has missed.
+        this.forget();
+        const session = { session_id: 'session', resume_gateway_url: this.socketUrl };
+        const ready = { user: BOT, guilds: [], application: { id: BOT.id, flags: 0 }, ...session };
+        socket.send(this.#dispatch('READY', ready));
+      }
       this.listenOn(socket);
+      if (op === OP.resume) socket.send(this.#dispatch('RESUMED', {}));
     });
   }
 
@@ -104,8 +106,10 @@ export class FakeDiscord extends FakeSocketPlatform implements FakeChatPlatform 
     if (!action) return Response.json({ id, type: DIRECT_CHANNEL, recipients: [] });
     if (action === 'typing') return new Response(null, { status: 204 });
     if (request.method === 'GET') {
-      const after = BigInt(new URL(request.url).searchParams.get('after')!);
-      return Response.json(this.#history.filter((message) => message.channel_id === id && BigInt(message.id) > after));
+      const asked = new URL(request.url).searchParams;
+      const after = BigInt(asked.get('after')!);
+      const newer = this.#history.filter((message) => message.channel_id === id && BigInt(message.id) > after);
+      return Response.json(newer.slice(-Number(asked.get('limit'))));
     }
     return this.#write(id, messageId, await readMessageBody(request));
   }

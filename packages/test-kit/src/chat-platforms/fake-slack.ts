@@ -83,9 +83,12 @@ export class FakeSlack extends FakeSocketPlatform implements FakeChatPlatform {
       case 'apps.connections.open':
         return success({ url: this.socketUrl });
       case 'conversations.history': {
-        const isAsked = ({ channel, ts }: { channel: string; ts: string }) =>
-          channel === params.channel && Number(ts) > Number(params.oldest);
-        return success({ messages: this.#history.filter(isAsked) });
+        if (this.meetsRateLimit()) return new Response('', { status: 429, headers: { 'retry-after': '1' } });
+        const { channel, oldest, limit, cursor = '0' } = params;
+        const asked = this.#history.filter((it) => it.channel === channel && Number(it.ts) > Number(oldest));
+        const end = Number(cursor) + Number(limit);
+        const next_cursor = end < asked.length ? String(end) : '';
+        return success({ messages: asked.slice(Number(cursor), end), response_metadata: { next_cursor } });
       }
       case 'chat.postMessage':
         if (this.meetsRateLimit()) return new Response('', { status: 429, headers: { 'retry-after': '1' } });

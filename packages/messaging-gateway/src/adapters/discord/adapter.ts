@@ -18,6 +18,7 @@ import type {
   BotAdapter,
   BotInfo,
   HeardChat,
+  IncomingMessage,
   InlineButton,
   SentMessageRef,
 } from '../contract.ts';
@@ -29,6 +30,7 @@ import { createClient, describeClose } from './client.ts';
 import { discordApiUrl, INVALID_TOKEN } from './credentials.ts';
 import { buildButtonRows, chunkMessage, decodeCustomId, DISCORD_MAX_BUTTONS, DISCORD_MAX_MESSAGE } from './format.ts';
 
+const PAGE_SIZE = 100;
 const EMPTY_TEXT = '\u200B';
 /** For a preview Discord would fetch whatever address a model wrote. */
 const flags = MessageFlags.SuppressEmbeds;
@@ -122,14 +124,17 @@ export class DiscordAdapter extends SocketAdapter implements BotAdapter {
   }
 
   /** After a longer absence Discord begins with what comes next. */
-  protected override async takeMissed({ channelId, timestamp }: HeardChat): Promise<void> {
+  protected override async fetchMissed({ channelId, timestamp }: HeardChat): Promise<IncomingMessage[]> {
     const channel = await this.#fetchSendableChannel(channelId);
-    const after = String(SnowflakeUtil.generate({ timestamp: timestamp + 1 }));
-    const messages = [...(await channel.messages.fetch({ after, limit: 100 })).values()].reverse();
-    const lastOwn = messages.findLastIndex(({ author }) => author.id === this.#client?.user?.id);
-    for (const [index, message] of messages.entries()) {
-      void this.inBackground('message', this.#handleMessage(message, index < lastOwn));
+    const missed: Message[] = [];
+    let after = String(SnowflakeUtil.generate({ timestamp: timestamp + 1 }));
+    for (let isMore = true; isMore; after = missed.at(-1)?.id ?? after) {
+      const page = await channel.messages.fetch({ after, limit: PAGE_SIZE });
+      missed.push(...[...page.values()].reverse());
+      isMore = page.size === PAGE_SIZE;
     }
+    const lastOwn = missed.findLastIndex(({ author }) => author.id === this.#client?.user?.id);
+    return missed.flatMap((message, index) => this.#read(message, index < lastOwn) ?? []);
   }
 
   #watchLink(client: Client): void {
@@ -157,11 +162,15 @@ export class DiscordAdapter extends SocketAdapter implements BotAdapter {
     return channel;
   }
 
-  async #handleMessage(message: Message, isOvertaken = false): Promise<void> {
+  async #handleMessage(message: Message): Promise<void> {
+    const incoming = this.#read(message);
+    if (incoming) await this.receive(incoming);
+  }
+
+  /** Nothing for what bots and Discord itself write. */
+  #read(message: Message, isOvertaken = false): IncomingMessage | undefined {
     const { author } = message;
-    if (!this.messageHandler || !this.#client) return;
-    if (author.bot || author.id === this.#client.user?.id || message.system) return;
-    if (this.isRepeated(message.id)) return;
+    if (author.bot || message.system) return undefined;
     const forwarded = [...message.messageSnapshots.values()];
     const attachments = [message, ...forwarded].flatMap((source) => [...source.attachments.values()]);
     const files = attachments.map(({ id, url, name, contentType, size }) => ({
@@ -171,13 +180,13 @@ export class DiscordAdapter extends SocketAdapter implements BotAdapter {
       mimeType: contentType ?? undefined,
       fileSize: size,
     }));
-    await this.messageHandler({
+    return {
       platform: 'discord',
       channelId: message.channelId,
       messageId: message.id,
       ...senderOf(author),
       text: withForwarded(
-        withoutAddress(message.content, this.#client.user?.id),
+        withoutAddress(message.content, this.#client?.user?.id),
         forwarded.map(({ content }) => content),
       ),
       download: downloadOf('discord', files, this.log),
@@ -185,7 +194,7 @@ export class DiscordAdapter extends SocketAdapter implements BotAdapter {
       isOvertaken,
       timestamp: message.createdTimestamp,
       raw: message,
-    });
+    };
   }
 
   async #handleInteraction(interaction: Interaction): Promise<void> {

@@ -193,8 +193,7 @@ export class LarkAdapter extends SocketAdapter implements BotAdapter {
   }
 
   async #handleMessage(event: MessageEvent): Promise<void> {
-    if (!this.messageHandler || !this.#client || this.isRepeated(event.message.message_id)) return;
-    await this.messageHandler(readMessage(event, this.#client, this.log));
+    if (this.#client) await this.receive(readMessage(event, this.#client, this.log));
   }
 
   async #handleCardAction(event: CardAction): Promise<void> {

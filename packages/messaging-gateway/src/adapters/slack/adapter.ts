@@ -1,4 +1,4 @@
-import { WebAPIRateLimitedError, WebClient, type KnownBlock } from '@slack/web-api';
+import { WebAPIRateLimitedError, WebClient, type ConversationsHistoryResponse, type KnownBlock } from '@slack/web-api';
 import { messageOf } from '@velto/shared/utils/message-of';
 import { silentLogger } from '../../logger.ts';
 import { FILLER } from '../socket/button-layout.ts';
@@ -8,6 +8,7 @@ import type {
   BotAdapter,
   BotInfo,
   HeardChat,
+  IncomingMessage,
   InlineButton,
   SentMessageRef,
 } from '../contract.ts';
@@ -38,6 +39,8 @@ import { isLastingRefusal, SlackSocket, type Envelope } from './socket.ts';
 
 /** For a preview Slack would fetch whatever address a model wrote. */
 const NO_PREVIEWS = { unfurl_links: false, unfurl_media: false };
+
+const PAGE_SIZE = 200;
 
 /** A timestamp names a message only within its channel. */
 const keyOf = (channelId: string, messageId: string) => `${channelId}/${messageId}`;
@@ -135,15 +138,18 @@ export class SlackAdapter extends SocketAdapter implements BotAdapter {
   }
 
   /** Slack repeats an event for some minutes only. */
-  protected override async takeMissed({ channelId: channel, timestamp }: HeardChat): Promise<void> {
-    const oldest = String((timestamp + 1) / 1000);
-    const answer = await this.#call((web) => web.conversations.history({ channel, oldest, limit: 100 }));
-    const events = (answer.messages ?? []).toReversed() as MessageEvent[];
-    const lastOwn = events.findLastIndex(({ user }) => user === this.#botUserId);
+  protected override async fetchMissed({ channelId: channel, timestamp }: HeardChat): Promise<IncomingMessage[]> {
+    const asked = { channel, oldest: String((timestamp + 1) / 1000), limit: PAGE_SIZE };
+    const events: MessageEvent[] = [];
+    await this.#call(async (web) => {
+      const pages: AsyncIterable<ConversationsHistoryResponse> = web.paginate('conversations.history', asked);
+      for await (const { messages = [] } of pages) events.push(...(messages as MessageEvent[]));
+    });
+    // Each page begins with its newest.
+    events.sort((a, b) => Number(a.ts) - Number(b.ts));
     const place = { channel, channel_type: channel.startsWith('D') ? 'im' : 'channel' };
-    for (const [index, event] of events.entries()) {
-      void this.inBackground('message', this.#handleEvent({ event: { ...event, ...place } }, index < lastOwn));
-    }
+    const lastOwn = events.findLastIndex(({ user }) => user === this.#botUserId);
+    return events.flatMap((event, index) => this.#read({ ...event, ...place }, index < lastOwn) ?? []);
   }
 
   async #post(channel: string, text: string, blocks?: KnownBlock[]): Promise<SentMessageRef> {
@@ -179,21 +185,21 @@ export class SlackAdapter extends SocketAdapter implements BotAdapter {
     // Slack shows until then that it waits.
     acknowledge();
     if (type === 'interactive') void this.inBackground('interaction', this.#handlePress(body as Interaction));
-    if (type === 'slash_commands') void this.inBackground('message', this.#handleCommand(body as SlashCommand));
+    if (type === 'slash_commands')
+      void this.inBackground('message', this.receive(readSlashCommand(body as SlashCommand)));
   }
 
-  async #handleEvent({ event = {} }: { event?: MessageEvent }, isOvertaken = false): Promise<void> {
+  async #handleEvent({ event = {} }: { event?: MessageEvent }): Promise<void> {
     if (event.type === 'app_uninstalled') this.report({ state: 'error', error: 'The Slack app was uninstalled' });
-    const message = readMessage(event, this.#botUserId);
-    if (!message || !this.messageHandler || !this.#web?.token) return;
-
-    if (this.isRepeated(message.messageId && keyOf(message.channelId, message.messageId))) return;
-    const files = readFiles(event, this.#web.token, this.#web.slackApiUrl);
-    await this.messageHandler({ ...message, isOvertaken, download: downloadOf('slack', files, this.log) });
+    const message = this.#read(event);
+    if (message) await this.receive(message);
   }
 
-  async #handleCommand(command: SlashCommand): Promise<void> {
-    await this.messageHandler?.(readSlashCommand(command));
+  #read(event: MessageEvent, isOvertaken = false): IncomingMessage | undefined {
+    const message = readMessage(event, this.#botUserId);
+    if (!message || !this.#web?.token) return undefined;
+    const files = readFiles(event, this.#web.token, this.#web.slackApiUrl);
+    return { ...message, isOvertaken, download: downloadOf('slack', files, this.log) };
   }
 
   async #handlePress(interaction: Interaction): Promise<void> {

@@ -1,6 +1,8 @@
+import { setTimeout as sleep } from 'node:timers/promises';
 import type { PlatformId } from '@velto/shared/protocol/messaging';
 import { messageOf } from '@velto/shared/utils/message-of';
 import { silentLogger } from '../../logger.ts';
+import { isPassing, retryAfterMs } from '../../outbound/failures.ts';
 import type {
   AdapterConfig,
   AdapterStatus,
@@ -15,16 +17,19 @@ export const CONNECT_TIMEOUT_MS = 15_000;
 export const REQUEST_TIMEOUT_MS = 60_000;
 /** After an absence that was longer, nobody waits for an answer any more. */
 const LONGEST_ABSENCE_MS = 24 * 60 * 60_000;
+const MAX_FETCHES = 4;
 
 /** What the platforms share that push their events over a socket and take everything else as requests. */
 export abstract class SocketAdapter {
   abstract readonly platform: PlatformId;
   protected log = silentLogger;
-  protected messageHandler?: (message: IncomingMessage) => Promise<void>;
+  #messageHandler?: (message: IncomingMessage) => Promise<void>;
   protected buttonHandler?: (press: ButtonPress) => Promise<void>;
   protected lastHeard?: AdapterConfig['lastHeard'];
-  /** Where each chat stood when the link was lost. */
-  #interrupted: HeardChat[] = [];
+  /** By chat, what settles when all that was written there during the last absence has been handed over. */
+  readonly #gaps = new Map<string, Promise<void>>();
+  /** Ends with the next link. */
+  #absence?: PromiseWithResolvers<void>;
   readonly #seen = new RecentMap<true>();
   #statusHandler?: (status: AdapterStatus) => void;
   #connected = false;
@@ -37,7 +42,7 @@ export abstract class SocketAdapter {
   }
 
   onMessage(handler: (message: IncomingMessage) => Promise<void>): void {
-    this.messageHandler = handler;
+    this.#messageHandler = handler;
   }
 
   onButtonPress(handler: (press: ButtonPress) => Promise<void>): void {
@@ -52,7 +57,7 @@ export abstract class SocketAdapter {
   protected async open(name: string, start: () => Promise<unknown>): Promise<void> {
     const opening = Promise.withResolvers<void>();
     this.#opening = opening;
-    this.#interrupted = this.lastHeard?.() ?? [];
+    this.#beginAbsence();
     const timer = setTimeout(() => opening.reject(new Error(`${name} did not answer in time`)), CONNECT_TIMEOUT_MS);
     start().catch(opening.reject);
     try {
@@ -65,10 +70,11 @@ export abstract class SocketAdapter {
   protected report(status: AdapterStatus): void {
     if (this.#isEnded) return;
     if (status.state !== 'connecting') this.#connected = status.state === 'connected';
-    if (status.state === 'connecting') this.#interrupted = this.lastHeard?.() ?? [];
+    if (status.state === 'connecting') this.#beginAbsence();
     if (status.state === 'connected') {
       this.#opening?.resolve();
-      void this.#catchUp();
+      this.#absence?.resolve();
+      this.#absence = undefined;
     }
     if (status.state === 'error') this.#opening?.reject(new Error(status.error));
     this.#statusHandler?.(status);
@@ -80,15 +86,41 @@ export abstract class SocketAdapter {
     this.#opening?.reject(new Error('The connection was closed'));
   }
 
-  /** Hands over what was written in a chat since then. Absent where the platform repeats it itself. */
-  protected takeMissed?(chat: HeardChat): Promise<void>;
+  /** Gives what was written in a chat since then, oldest first. Absent where the platform repeats it itself. */
+  protected fetchMissed?(chat: HeardChat): Promise<IncomingMessage[]>;
 
-  async #catchUp(): Promise<void> {
-    const earliest = Date.now() - LONGEST_ABSENCE_MS;
-    for (const { channelId, timestamp } of this.#interrupted.splice(0)) {
-      const taking = this.takeMissed?.({ channelId, timestamp: Math.max(timestamp, earliest) });
-      if (taking) await this.inBackground('message', taking);
+  #beginAbsence(): void {
+    if (this.#absence || !this.fetchMissed) return;
+    this.#absence = Promise.withResolvers();
+    const { promise: end } = this.#absence;
+    for (const chat of this.lastHeard?.() ?? []) {
+      const closing = end.then(() => this.inBackground('message', this.#closeGap(chat)));
+      this.#gaps.set(chat.channelId, closing);
     }
+  }
+
+  async #closeGap({ channelId, timestamp }: HeardChat, fetches = 1): Promise<void> {
+    const chat = { channelId, timestamp: Math.max(timestamp, Date.now() - LONGEST_ABSENCE_MS) };
+    try {
+      const missed = await this.fetchMissed!(chat);
+      for (const message of missed) void this.inBackground('message', this.#handOver(message));
+    } catch (error) {
+      if (this.#isEnded || fetches === MAX_FETCHES || !isPassing(error)) throw error;
+      await sleep(retryAfterMs(error) ?? 1000, undefined, { ref: false });
+      await this.#closeGap(chat, fetches + 1);
+    }
+  }
+
+  /** Takes a message that was pushed, which must not overtake those that have to be fetched. */
+  protected async receive(message: IncomingMessage): Promise<void> {
+    await this.#gaps.get(message.channelId);
+    await this.#handOver(message);
+  }
+
+  async #handOver(message: IncomingMessage): Promise<void> {
+    const { channelId, messageId } = message;
+    if (this.#isEnded || this.isRepeated(messageId && `${channelId}/${messageId}`)) return;
+    await this.#messageHandler?.(message);
   }
 
   /** Platforms send an event again when they have not heard that it arrived. */

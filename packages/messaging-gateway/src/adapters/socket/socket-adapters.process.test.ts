@@ -84,24 +84,23 @@ it.each([
 it.each([
   ['slack', { user: 'UBOT' }],
   ['discord', { author: { id: '4711', username: 'fake_bot' } }],
-] as const)('asks %s for what it no longer repeats', async (platform, ownFields) => {
+] as const)('asks %s for what it no longer repeats, and hands it over first', async (platform, ownFields) => {
   const { fake, messages } = await connected(platform);
   fake.say(1, 'Before');
   await until(() => expect(messages).toHaveLength(1));
   fake.cutSockets();
-  fake.say(1, 'Meanwhile');
+  fake.rateLimited = 1;
+  const missed = Array.from({ length: 250 }, (_, index) => `Missed ${index}`);
+  for (const text of missed) fake.say(1, text);
+  fake.forget();
+  fake.say(1, 'Repeated');
   fake.post(1, ownFields);
   fake.say(1, 'And more');
-  fake.forget();
-  await until(() => expect(messages).toHaveLength(3));
+  await until(() => expect(messages).toHaveLength(253));
   fake.say(1, 'After');
-  await until(() => expect(messages).toHaveLength(4));
-  expect(messages.map(({ text, isOvertaken }) => [text, isOvertaken])).toEqual([
-    ['Before', false],
-    ['Meanwhile', true],
-    ['And more', false],
-    ['After', false],
-  ]);
+  await until(() => expect(messages).toHaveLength(254));
+  expect(messages.map(({ text }) => text)).toEqual(['Before', ...missed, 'Repeated', 'And more', 'After']);
+  expect(messages.findLast(({ isOvertaken }) => isOvertaken)?.text).toBe('Repeated');
 });
 
 it.each([
