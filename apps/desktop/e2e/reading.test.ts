@@ -3,7 +3,7 @@ import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { seedUsedHome } from '@velto/test-kit/used-home';
 import { afterAll, expect, test } from 'vitest';
-import { answerPermission, button, composer, said, send, setUpDesktop, turnEnded } from './support/index.ts';
+import { answerPermission, button, composer, draftOf, said, send, setUpDesktop, turnEnded } from './support/index.ts';
 
 const PATIENCE = { timeout: 20_000 };
 const viewer = createServer((request, response) => request.resume().on('end', () => response.end('{"id":"one"}')));
@@ -118,6 +118,17 @@ test('a note on a passage goes out with the next message, once', async () => {
   await page.getByRole('textbox', { name: 'Your note' }).fill('By whom?');
   await page.keyboard.press('F5');
   await page.getByRole('button', { name: 'By whom?' }).waitFor();
+});
+
+test('who copies words from an answer and types on writes to the message', async () => {
+  const { page } = desktop;
+  await desktop.chat('Since when?', 'Since nine this morning.');
+  await said(page, 'Since nine this morning.').click({ clickCount: 3, position: { x: 5, y: 10 } });
+  await button(page, 'Follow up').waitFor();
+  await page.keyboard.press('ControlOrMeta+c');
+  await page.keyboard.type('So it was');
+  await expect.poll(() => draftOf(page)).toBe('So it was');
+  await composer(page).fill('');
 });
 
 test('a long table stays one table', async () => {

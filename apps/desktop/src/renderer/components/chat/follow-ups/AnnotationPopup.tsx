@@ -1,9 +1,10 @@
 import { getAnnotationNoteText, IconButton, isAnnotationFollowUpSent } from '@velto/ui';
 import { Highlighter, MessageSquareReply, Trash2 } from 'lucide-react';
-import { useRef, useState, type KeyboardEvent } from 'react';
+import { useEffect, useRef, useState, type KeyboardEvent } from 'react';
+import { flushSync } from 'react-dom';
 import { useTranslation } from 'react-i18next';
 import { useAppShellContext } from '../../../context/AppShellContext.tsx';
-import { findFocusedField } from '../../../lib/focus/aim.ts';
+import { findFocusedField, isLetter } from '../../../lib/focus/aim.ts';
 import { returnToComposer } from '../../../lib/focus/focus-input.ts';
 import { isSendKey } from '../../../lib/send-key.ts';
 import { useLastSave } from '../../../lib/use-last-save.ts';
@@ -14,6 +15,19 @@ import { Popover, PopoverContent } from '../../ui/popover.tsx';
 import { Textarea } from '../../ui/textarea.tsx';
 import { addAnnotation, changeNote, removeAnnotation } from './annotation-commands.ts';
 import type { MarkedPassage } from './use-annotations.ts';
+
+/** Who selects words, copies them and types on, means the message. An open popup would keep the letters from it. */
+function useClosingByLetters(isOffer: boolean, onClose: () => void): void {
+  useEffect(() => {
+    if (!isOffer) return undefined;
+    const listen = (event: globalThis.KeyboardEvent) => {
+      if (isLetter(event) && !(event.target as Element).closest('[role=dialog]')) flushSync(onClose);
+    };
+    // Before the composer, which looks whether a popup is open.
+    document.addEventListener('keydown', listen, true);
+    return () => document.removeEventListener('keydown', listen, true);
+  }, [isOffer, onClose]);
+}
 
 interface AnnotationPopupProps {
   sessionId: string;
@@ -70,6 +84,7 @@ export function AnnotationPopup(props: AnnotationPopupProps) {
   const { annotation, range, isNew } = props.passage;
   const { note, setNote, isChanged, save, remove, dismiss } = useNote(props);
   const [isWriting, setWriting] = useState(!isNew);
+  useClosingByLetters(!isWriting, props.onClose);
   const isSent = !isChanged && isAnnotationFollowUpSent(annotation);
   const saveByKey = (event: KeyboardEvent) => {
     if (!isSendKey(event.nativeEvent, sendMessageKey)) return;
