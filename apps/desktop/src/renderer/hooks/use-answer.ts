@@ -26,3 +26,22 @@ export function useAnswer<Value>(ask: () => Promise<Value>, cue?: unknown) {
   const reload = useCallback(() => setTurn((last) => last + 1), []);
   return { ...answer, isLoading: answer === undefined, reload };
 }
+
+/** What is known of `subject`: undefined without one, until the answer has come, and when there is none. */
+export function useAnswerFor<Subject, Value>(
+  subject: Subject | undefined,
+  ask: (subject: Subject) => Promise<Value>,
+): Value | undefined {
+  const latest = useLatest(ask);
+  const [answer, setAnswer] = useState<{ subject: Subject; value: Value }>();
+  useEffect(() => {
+    if (subject === undefined) return undefined;
+    let isCurrent = true;
+    latest()(subject).then(
+      (value) => isCurrent && setAnswer({ subject, value }),
+      () => undefined,
+    );
+    return () => void (isCurrent = false);
+  }, [latest, subject]);
+  return answer && answer.subject === subject ? answer.value : undefined;
+}

@@ -1,6 +1,7 @@
 import type { PermissionRequest } from '@velto/shared/protocol/sessions';
 import type { FileChange } from '@velto/ui';
-import { useEffect, useMemo, useState } from 'react';
+import { useMemo } from 'react';
+import { useAnswerFor } from '../../../hooks/use-answer.ts';
 import { desktopApi } from '../../../lib/desktop-api.ts';
 
 const changesOf = ({ requestId, command, changes = [] }: PermissionRequest): FileChange[] =>
@@ -26,15 +27,7 @@ async function withOldText(change: FileChange): Promise<FileChange> {
 /** What the user is asked to allow, as changes to files; null while their old text is being read. */
 export function useRequestedChanges(request?: PermissionRequest): FileChange[] | null {
   const changes = useMemo(() => (request ? changesOf(request) : []), [request]);
-  const [read, setRead] = useState<{ of: FileChange[]; whole: FileChange[] }>();
-  useEffect(() => {
-    if (changes.length === 0) return undefined;
-    let isCurrent = true;
-    void Promise.all(changes.map(withOldText)).then((whole) => isCurrent && setRead({ of: changes, whole }));
-    return () => {
-      isCurrent = false;
-    };
-  }, [changes]);
-  if (changes.length === 0) return changes;
-  return read?.of === changes ? read.whole : null;
+  const isEmpty = changes.length === 0;
+  const whole = useAnswerFor(isEmpty ? undefined : changes, (bare) => Promise.all(bare.map(withOldText)));
+  return isEmpty ? changes : (whole ?? null);
 }

@@ -1,5 +1,6 @@
-import { useEffect, useState } from 'react';
+import { useState } from 'react';
 import { useDirectoryPicker, type DirectoryPicker } from '../../../hooks/desktop/use-directory-picker.ts';
+import { useAnswer, useAnswerFor } from '../../../hooks/use-answer.ts';
 import { desktopApi } from '../../../lib/desktop-api.ts';
 import { addRecentWorkingDir, getRecentWorkingDirs, removeRecentWorkingDir } from './recent-working-dirs.ts';
 import { deriveSelectionFlags, deriveSortedRecent, type SelectionFlags } from './working-directory.ts';
@@ -23,39 +24,14 @@ export interface WorkingDirectoryState extends SelectionFlags {
   reset: () => void;
 }
 
-export function useHomeDir(): string {
-  const [homeDir, setHomeDir] = useState('');
-  useEffect(() => {
-    desktopApi()
-      .getHomeDir()
-      .then((path) => setHomeDir(path || ''))
-      .catch(() => undefined);
-  }, []);
-  return homeDir;
-}
-
-function useGitBranch(path?: string): string | null {
-  const [found, setFound] = useState<{ path: string; branch: string | null }>();
-  useEffect(() => {
-    if (!path) return undefined;
-    let isCurrent = true;
-    desktopApi()
-      .getGitBranch(path)
-      .then((branch) => isCurrent && setFound({ path, branch }))
-      .catch(() => undefined);
-    return () => {
-      isCurrent = false;
-    };
-  }, [path]);
-  return found && found.path === path ? found.branch : null;
-}
+export const useHomeDir = (): string => useAnswer(() => desktopApi().getHomeDir()).value ?? '';
 
 /** The folder that an agent works in, and the folders that were chosen before. */
 export function useWorkingDirectory(input: WorkingDirectoryInput): WorkingDirectoryState {
   const { workingDirectory, onWorkingDirectoryChange, sessionFolderPath, workspaceId } = input;
   const [recentDirs, setRecentDirs] = useState(() => getRecentWorkingDirs(workspaceId));
   const homeDir = useHomeDir();
-  const gitBranch = useGitBranch(workingDirectory);
+  const gitBranch = useAnswerFor(workingDirectory || undefined, (path) => desktopApi().getGitBranch(path)) ?? null;
   const select = (path: string) => {
     setRecentDirs(addRecentWorkingDir(path, workspaceId));
     onWorkingDirectoryChange(path);

@@ -1,5 +1,6 @@
 import type { PiModelInfo } from '@velto/shared/protocol/llm-connections';
-import { useEffect, useState } from 'react';
+import { useState } from 'react';
+import { useAnswerFor } from '../../../hooks/use-answer.ts';
 import { desktopApi } from '../../../lib/desktop-api.ts';
 import type { KeyForm } from './key-form.ts';
 import { AZURE, BEDROCK } from './presets.ts';
@@ -22,20 +23,9 @@ function providerWithTiers(form: KeyForm): string | undefined {
 /** Three of the chosen provider's models; undefined where they must be typed. */
 export function useTiers(form: KeyForm, savedModels?: string[]): TierChoice | undefined {
   const provider = providerWithTiers(form);
-  const [loaded, setLoaded] = useState<{ provider: string; models: PiModelInfo[] }>();
+  const models = useAnswerFor(provider, (id) => desktopApi().getPiProviderModels(id))?.models;
   const [chosen, setChosen] = useState(savedModels);
-  useEffect(() => {
-    if (!provider) return undefined;
-    let isCurrent = true;
-    desktopApi()
-      .getPiProviderModels(provider)
-      .then(({ models }) => isCurrent && setLoaded({ provider, models }))
-      .catch(() => undefined);
-    return () => {
-      isCurrent = false;
-    };
-  }, [provider]);
-  if (!loaded?.models.length || loaded.provider !== provider) return undefined;
-  const tiers = resolveTierModels(loaded.models, chosen);
-  return { models: loaded.models, tiers, choose: (tier, id) => setChosen(tiers.with(tier, id)) };
+  if (!models?.length) return undefined;
+  const tiers = resolveTierModels(models, chosen);
+  return { models, tiers, choose: (tier, id) => setChosen(tiers.with(tier, id)) };
 }

@@ -24,6 +24,7 @@ import { useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { Badge } from '../../../components/ui/display/badge.tsx';
 import { ConnectionIcon } from '../../../components/ui/display/connection-icon.tsx';
+import { useAnswerFor } from '../../../hooks/use-answer.ts';
 import { throwIfRefused } from '../../../hooks/use-setting.ts';
 import { desktopApi } from '../../../lib/desktop-api.ts';
 import { describeConnection, joinParts } from './describe-connection.ts';
@@ -68,15 +69,7 @@ function useValidation(slug: string) {
 
 function useProviderUrl({ providerType, piAuthProvider }: LlmConnectionWithStatus) {
   const provider = providerType === 'pi' ? piAuthProvider : undefined;
-  const [known, setKnown] = useState<{ provider: string; url?: string | null }>();
-  useEffect(() => {
-    if (!provider) return;
-    desktopApi()
-      .getPiProviderBaseUrl(provider)
-      .then((url) => setKnown({ provider, url }))
-      .catch(() => undefined);
-  }, [provider]);
-  return known?.provider === provider ? known?.url : undefined;
+  return useAnswerFor(provider, (id) => desktopApi().getPiProviderBaseUrl(id));
 }
 
 function RowMenu({
