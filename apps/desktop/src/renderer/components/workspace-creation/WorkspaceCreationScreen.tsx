@@ -1,5 +1,4 @@
 import type { RemoteServerConfig, Workspace } from '@velto/shared/config/types';
-import { describeFailure } from '@velto/shared/i18n/engine-text';
 import { IconButton } from '@velto/ui';
 import { X } from 'lucide-react';
 import { useRef, useState } from 'react';
@@ -7,7 +6,7 @@ import { useTranslation } from 'react-i18next';
 import { desktopApi } from '../../lib/desktop-api.ts';
 import { useWorkspaceCreation } from '../app-shell/workspaces/use-workspace-creation.ts';
 import { Dialog, DialogContent } from '../ui/dialog.tsx';
-import { toast } from '../ui/toaster.tsx';
+import { failWith } from '../window/show-failure.ts';
 import { ChoiceStep, type CreationStep } from './ChoiceStep.tsx';
 import { confirmTrust } from './confirm-trust.tsx';
 import { ConnectRemoteStep } from './ConnectRemoteStep.tsx';
@@ -43,8 +42,7 @@ export function WorkspaceCreationScreen(props: WorkspaceCreationScreenProps) {
     });
     return running.current;
   };
-  const report = (error: unknown) =>
-    void toast.error(t('toast.failedToCreateWorkspace'), { description: describeFailure(error) });
+  const report = failWith(t('toast.failedToCreateWorkspace'));
   const stepProps: StepProps = {
     isCreating,
     onBack: reconnectWorkspace ? onClose : () => setStep('choice'),

@@ -3,11 +3,11 @@ import { describeFailure } from '@velto/shared/i18n/engine-text';
 import { i18n } from '@velto/shared/i18n/instance';
 import { desktopApi } from '../../../lib/desktop-api.ts';
 import { toast } from '../../ui/toaster.tsx';
-import { showAirFailure } from './air-failure.ts';
+import { failWith } from '../../window/show-failure.ts';
 import type { CanvasStore } from './canvas-store.ts';
 import { updateBlocks } from './edit-operations.ts';
 
-const showRunFailure = (error: unknown) => showAirFailure(i18n.t('air.toastRunFailed'), error);
+const showRunFailure = (error: unknown) => failWith(i18n.t('air.toastRunFailed'))(error);
 const blockOf = (store: CanvasStore, id: string) => findBlock(store.getState().canvas, id);
 
 function isBehindAnother(store: CanvasStore, id: string): boolean {
@@ -69,7 +69,7 @@ async function restoreVersion(store: CanvasStore, id: string, version: AirBlockV
     store.edit((canvas) => updateBlocks(canvas, [id], { artefact, code, ranAt: version.completedAt }), null);
     await store.answers.read([id]);
   } catch (error) {
-    showAirFailure(i18n.t('air.artefact.restoreFailed'), error);
+    failWith(i18n.t('air.artefact.restoreFailed'))(error);
   }
 }
 

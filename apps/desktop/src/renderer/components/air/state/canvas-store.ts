@@ -17,7 +17,7 @@ import { describeFailure } from '@velto/shared/i18n/engine-text';
 import { i18n } from '@velto/shared/i18n/instance';
 import { isWindowWorkspace, waitForTransportConnected } from '../../../lib/connection/index.ts';
 import { desktopApi } from '../../../lib/desktop-api.ts';
-import { showAirFailure } from './air-failure.ts';
+import { failWith } from '../../window/show-failure.ts';
 import { CanvasAnswers, type AirOutputs } from './canvas-answers.ts';
 import { draftOf, withRun, withStored, type CanvasDraft } from './canvas-draft.ts';
 import { CanvasSaver } from './canvas-saver.ts';
@@ -69,7 +69,7 @@ export class CanvasStore {
       read: () => this.#draft,
       write: (draft) => this.#take(draft),
       send: (changes) => desktopApi().changeAirCanvas(workspaceId, canvasId, changes),
-      onFailure: (error) => showAirFailure(i18n.t('air.toastSaveFailed'), error),
+      onFailure: (error) => failWith(i18n.t('air.toastSaveFailed'))(error),
     });
   }
 
@@ -116,7 +116,7 @@ export class CanvasStore {
       this.#isLoaded = true;
       this.#take(isOvertaken ? this.#draft : withStored(this.#draft, canvas), { loading: false });
     } catch (error) {
-      if (this.#isOpen) showAirFailure(i18n.t('air.toastLoadFailed'), error);
+      if (this.#isOpen) failWith(i18n.t('air.toastLoadFailed'))(error);
       if (!this.#isLoaded) this.#publish({ loading: false, loadError: describeFailure(error) });
     }
   }

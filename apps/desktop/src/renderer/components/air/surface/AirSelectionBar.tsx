@@ -29,12 +29,12 @@ import { useTranslation } from 'react-i18next';
 import { airCrystallisingAtom } from '../../../atoms/air.ts';
 import { desktopApi } from '../../../lib/desktop-api.ts';
 import { toast } from '../../ui/toaster.tsx';
+import { failWith } from '../../window/show-failure.ts';
 import { useAir, useCanvasList } from '../air-context.ts';
 import { nodeViewerAtom } from '../node/viewers/node-viewer.ts';
 import { blockIdsOf, FOLDERS_ENABLED, isStarred, type Card } from '../plane/cards.ts';
 import { usePlaneCommands } from '../plane/plane-commands.ts';
 import { usePlaneValue } from '../plane/plane-state.ts';
-import { showAirFailure } from '../state/air-failure.ts';
 import { BAR, BAR_BUTTON, BarDivider } from './AirToolbar.tsx';
 
 interface ActionProps {
@@ -88,7 +88,7 @@ function MoveActions({ ids }: { ids: string[] }) {
     await Promise.all([air.reload(), list.refresh()]);
     toast.success(t('air.selection.movedToCanvas', { count, name }));
   };
-  const fail = (error: unknown) => showAirFailure(t('air.canvases.moveFailed'), error);
+  const fail = failWith(t('air.canvases.moveFailed'));
   const canvases = others.map(({ id, name }) => (
     <Item key={id} onClick={() => void move(id, nameOf(name)).catch(fail)}>
       {nameOf(name)}

@@ -8,8 +8,8 @@ import { onWorkspaceFolderBack } from '../../../lib/connection/workspace-folder.
 import { desktopApi } from '../../../lib/desktop-api.ts';
 import * as storage from '../../../lib/storage.ts';
 import { useLatest } from '../../../lib/use-latest.ts';
+import { failWith } from '../../window/show-failure.ts';
 import type { CanvasList } from '../air-context.ts';
-import { showAirFailure } from '../state/air-failure.ts';
 
 type Listing = Pick<CanvasList, 'canvases' | 'binned' | 'canvasId' | 'listError'>;
 
@@ -51,7 +51,7 @@ export function useCanvasListing(workspaceId: string): CanvasList {
     } catch (error) {
       if (attempt !== attempts.current || current().canvasId) return;
       setListing((known) => ({ ...known, listError: describeFailure(error) }));
-      showAirFailure(i18n.t('air.toastLoadFailed'), error);
+      failWith(i18n.t('air.toastLoadFailed'))(error);
     }
   }, [workspaceId, current]);
   const switchCanvas = useCallback(

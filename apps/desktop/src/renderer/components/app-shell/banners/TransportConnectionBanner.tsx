@@ -1,11 +1,10 @@
-import { describeFailure } from '@velto/shared/i18n/engine-text';
 import type { TransportConnectionState } from '@velto/shared/protocol/connection';
 import { cn } from '@velto/ui';
 import { useTranslation } from 'react-i18next';
 import { useTransportConnectionState } from '../../../hooks/desktop/use-transport-connection-state.ts';
 import { desktopApi } from '../../../lib/desktop-api.ts';
 import { Button } from '../../ui/button.tsx';
-import { toast } from '../../ui/toaster.tsx';
+import { failWith } from '../../window/show-failure.ts';
 import { getTransportBannerCopy, shouldShowTransportConnectionBanner } from './transport-banner-copy.ts';
 
 const TONES = {
@@ -48,6 +47,6 @@ export function WindowConnectionBanner() {
   const { t } = useTranslation();
   const state = useTransportConnectionState();
   if (!state || !shouldShowTransportConnectionBanner(state)) return null;
-  const fail = (error: unknown) => toast.error(t('toast.reconnectFailed'), { description: describeFailure(error) });
+  const fail = failWith(t('toast.reconnectFailed'));
   return <TransportConnectionBanner state={state} onRetry={() => void desktopApi().reconnectTransport().catch(fail)} />;
 }

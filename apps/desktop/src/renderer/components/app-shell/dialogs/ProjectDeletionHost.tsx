@@ -1,4 +1,3 @@
-import { describeFailure } from '@velto/shared/i18n/engine-text';
 import { useAtom, useAtomValue, useStore } from 'jotai';
 import { useTranslation } from 'react-i18next';
 import { focusedPanelRouteAtom } from '../../../atoms/panel-stack.ts';
@@ -8,6 +7,7 @@ import { projectsAtom } from '../../../atoms/entities/workspace-entities.ts';
 import { useAppShellContext } from '../../../context/AppShellContext.tsx';
 import { navigate, routes } from '../../../lib/navigate.ts';
 import { toast } from '../../ui/toaster.tsx';
+import { failWith } from '../../window/show-failure.ts';
 import { deleteProject, type DeleteProjectAction } from './delete-project.ts';
 import { DeleteProjectDialog } from './DeleteProjectDialog.tsx';
 
@@ -27,10 +27,9 @@ export function ProjectDeletionHost() {
     if (store.get(scopedProjectIdAtom) === id) store.set(scopedProjectIdAtom, null);
     if (store.get(focusedPanelRouteAtom) === routes.view.projects(slug)) navigate(routes.view.projects());
   };
-  const fail = (error: unknown) => toast.error(t('projectsList.deleteFailed'), { description: describeFailure(error) });
   const confirm = (action: DeleteProjectAction) => {
     setTarget(null);
-    deleteProject(activeWorkspaceId, slug, sessionIds, action).then(leave, fail);
+    deleteProject(activeWorkspaceId, slug, sessionIds, action).then(leave, failWith(t('projectsList.deleteFailed')));
   };
   return (
     <DeleteProjectDialog

@@ -1,4 +1,3 @@
-import { describeFailure } from '@velto/shared/i18n/engine-text';
 import type { CreateSessionOptions } from '@velto/shared/protocol/sessions';
 import { hasEnded } from '@velto/shared/tasks/run-log';
 import { useStore } from 'jotai';
@@ -11,9 +10,8 @@ import { useAppShellContext } from '../../../context/AppShellContext.tsx';
 import { desktopApi } from '../../../lib/desktop-api.ts';
 import { navigate, routes } from '../../../lib/navigate.ts';
 import { getSessionTitle } from '../../../lib/sessions/session-title.ts';
-import { toast } from '../../ui/toaster.tsx';
 import { holdUnsaved } from '../../window/hold-unsaved.ts';
-import { showFailure } from '../../window/show-failure.ts';
+import { failWith, showFailure } from '../../window/show-failure.ts';
 import { childrenOf, runStateOf } from './model/assemble-tasks.ts';
 import type { KanbanColumnMeta, TaskActions } from './types.ts';
 
@@ -31,11 +29,7 @@ function useRunAction(openTask: (taskId: string) => void): (taskId: string) => v
     return (taskId) => {
       const metas = store.get(sessionMetaMapAtom);
       const slug = metas.get(taskId)?.taskSlug;
-      if (slug) {
-        return void run(slug, taskId).catch((error) =>
-          toast.error(t('tasks.toastRunFailed'), { description: describeFailure(error) }),
-        );
-      }
+      if (slug) return void run(slug, taskId).catch(failWith(t('tasks.toastRunFailed')));
       for (const child of childrenOf(metas, taskId)) {
         const prompt = child.name?.trim();
         // A run drives its own children; a message from here would run them twice.
