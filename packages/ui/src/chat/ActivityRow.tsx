@@ -44,12 +44,20 @@ interface ActivityRowProps {
   onOpen?: (activity: ActivityItem) => void;
 }
 
-export const SETBACKS: Record<Setback, { textKey: string; look: string }> = {
+const SETBACKS: Record<Setback, { textKey: string; look: string }> = {
   failed: { textKey: 'turn.failed', look: 'text-destructive-ink' },
   denied: { textKey: 'turn.denied', look: 'text-faint' },
   refused: { textKey: 'turn.refused', look: 'text-info-ink' },
   blocked: { textKey: 'turn.blocked', look: 'text-info-ink' },
 };
+
+export function SetbackNote({ activity }: { activity: ActivityItem }) {
+  const { t } = useTranslation();
+  const setback = setbackOf(activity);
+  if (!setback) return null;
+  const { textKey, look } = SETBACKS[setback];
+  return <span className={cn('shrink-0 text-sm', look)}>{t(textKey)}</span>;
+}
 
 export function ActivityStatusIcon({ activity }: { activity: ActivityItem }) {
   const { kind } = describeTool(activity);
@@ -94,7 +102,7 @@ function Row({ activity, steps, onOpen }: ActivityRowProps) {
   const { t } = useTranslation();
   const { kind, labelKey, name, target, moreLines, title } = describeTool(activity);
   const label = labelKey ? t(labelKey) : lineOf(name);
-  const setback = setbackOf(activity);
+  const hasFailed = setbackOf(activity) === 'failed';
   return (
     <>
       <button
@@ -106,7 +114,7 @@ function Row({ activity, steps, onOpen }: ActivityRowProps) {
         <span className="flex w-3.5 shrink-0 justify-center">
           <ActivityStatusIcon activity={activity} />
         </span>
-        <span className={cn('text-muted shrink-0', setback === 'failed' && 'text-destructive-ink')}>{label}</span>
+        <span className={cn('text-muted shrink-0', hasFailed && 'text-destructive-ink')}>{label}</span>
         {target && (
           <span
             className={cn(
@@ -122,9 +130,7 @@ function Row({ activity, steps, onOpen }: ActivityRowProps) {
         {moreLines ? (
           <span className="text-muted shrink-0 text-sm">{t('foreign.plusLines', { count: moreLines })}</span>
         ) : null}
-        {setback && (
-          <span className={cn('shrink-0 text-sm', SETBACKS[setback].look)}>{t(SETBACKS[setback].textKey)}</span>
-        )}
+        <SetbackNote activity={activity} />
         {activity.status === 'backgrounded' && (
           <span className="text-faint shrink-0 text-sm">{t('turn.inBackground')}</span>
         )}

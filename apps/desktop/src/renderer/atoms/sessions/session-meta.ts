@@ -48,6 +48,9 @@ export interface SessionMeta {
   taskDraft?: boolean;
 }
 
+/** For sorting. */
+export const newestFirst = (a: SessionMeta, b: SessionMeta): number => (b.lastMessageAt ?? 0) - (a.lastMessageAt ?? 0);
+
 /** Copied as they are; a field of the record that is missing here doesn't compile (below). */
 const COPIED_FIELDS = [
   'id',

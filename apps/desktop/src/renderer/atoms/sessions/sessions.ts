@@ -6,7 +6,7 @@ import { desktopApi } from '../../lib/desktop-api.ts';
 import { forgetSession } from '../../lib/storage.ts';
 import { backgroundTasksAtomFamily, dismissBackgroundFinishedAtom } from './background-tasks.ts';
 import { findUnsentMessages, mergeLiveMessages } from './merge-messages.ts';
-import { extractSessionMeta, findLastFinalMessageId, type SessionMeta } from './session-meta.ts';
+import { extractSessionMeta, findLastFinalMessageId, newestFirst, type SessionMeta } from './session-meta.ts';
 
 export * from './session-meta.ts';
 
@@ -29,8 +29,7 @@ export const sendToWorkspaceAtom = atom<string[]>([]);
 
 export const sessionLoadingPromises = new Map<string, Promise<Session | null>>();
 
-const newestFirst = (metas: Iterable<SessionMeta>): string[] =>
-  [...metas].toSorted((a, b) => (b.lastMessageAt ?? 0) - (a.lastMessageAt ?? 0)).map(({ id }) => id);
+const sortedIds = (metas: Iterable<SessionMeta>): string[] => [...metas].toSorted(newestFirst).map(({ id }) => id);
 
 function setLoaded(get: Getter, set: Setter, sessionId: string, isLoaded: boolean): void {
   const loaded = new Set(get(loadedSessionsAtom));
@@ -55,7 +54,7 @@ function setMeta(get: Getter, set: Setter, meta: SessionMeta): void {
 function listSession(get: Getter, set: Setter, session: Session): void {
   set(sessionAtomFamily(session.id), session);
   setMeta(get, set, extractSessionMeta(session));
-  if (!get(sessionIdsAtom).includes(session.id)) set(sessionIdsAtom, newestFirst(get(sessionMetaMapAtom).values()));
+  if (!get(sessionIdsAtom).includes(session.id)) set(sessionIdsAtom, sortedIds(get(sessionMetaMapAtom).values()));
 }
 
 export const initializeSessionsAtom = atom(null, (get, set, sessions: Session[]) => {
@@ -75,7 +74,7 @@ export const initializeSessionsAtom = atom(null, (get, set, sessions: Session[])
   }
   const metas = new Map(sessions.map((session) => [session.id, extractSessionMeta(session)]));
   set(sessionMetaMapAtom, metas);
-  set(sessionIdsAtom, newestFirst(metas.values()));
+  set(sessionIdsAtom, sortedIds(metas.values()));
 });
 
 export const addSessionAtom = atom(null, (get, set, session: Session) => listSession(get, set, session));
@@ -167,7 +166,7 @@ export const refreshSessionsMetadataAtom = atom(
     const metas = new Map(removeMissing ? [] : get(sessionMetaMapAtom));
     for (const session of sessions) metas.set(session.id, extractSessionMeta(session));
     set(sessionMetaMapAtom, metas);
-    set(sessionIdsAtom, newestFirst(metas.values()));
+    set(sessionIdsAtom, sortedIds(metas.values()));
     return metas;
   },
 );

@@ -7,8 +7,8 @@ import type { NavigateOptions } from '../../context/NavigationContext.tsx';
 import { desktopApi } from '../../lib/desktop-api.ts';
 import {
   confirmAllowAll,
+  confirmChatDeletion,
   confirmCopying,
-  confirmDeletion,
   confirmFlag,
   confirmMode,
   confirmRename,
@@ -28,7 +28,7 @@ export function createActionRouteHandler(store: Store, getShell: () => ShellOper
 
   /** Always asks: a chat that this window doesn't know may be a full one of another workspace. */
   async function deleteSession(sessionId: string): Promise<void> {
-    if (await confirmDeletion(nameOf(sessionId))) await getShell().onDeleteSession(sessionId, true);
+    if (await confirmChatDeletion(nameOf(sessionId))) await getShell().onDeleteSession(sessionId, true);
   }
 
   async function deleteSource(slug: string): Promise<void> {

@@ -53,7 +53,7 @@ export const confirmRename = (chatName: string, text: string): Promise<boolean> 
 export const confirmSignIn = (slug: string): Promise<boolean> =>
   confirmUnlessAsking({ title: i18n.t('link.signInTitle', { name: shortName(slug) }) });
 
-export const confirmDeletion = (chatName: string): Promise<boolean> =>
+export const confirmChatDeletion = (chatName: string): Promise<boolean> =>
   confirmUnlessAsking({
     title: i18n.t('dialog.deleteSessionConfirmation', { name: shortName(chatName) }),
     description: `${i18n.t('link.asksToDelete')} ${i18n.t('dialog.cannotBeUndone')}`,

@@ -1,5 +1,5 @@
 import type { NavigationState, SessionFilter } from '../../../shared/navigation-state.ts';
-import type { SessionMeta } from '../../atoms/sessions/session-meta.ts';
+import { newestFirst, type SessionMeta } from '../../atoms/sessions/session-meta.ts';
 
 type Sessions = ReadonlyMap<string, SessionMeta>;
 
@@ -17,7 +17,7 @@ export interface AutoSelectionInput {
 const listedIds = (sessions: Sessions, isListed: ReturnType<ListedIn>): string[] =>
   [...sessions.values()]
     .filter(isListed)
-    .toSorted((a, b) => (b.lastMessageAt ?? 0) - (a.lastMessageAt ?? 0))
+    .toSorted(newestFirst)
     .map(({ id }) => id);
 
 /**

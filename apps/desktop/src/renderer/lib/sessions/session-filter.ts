@@ -17,6 +17,9 @@ export type FilterEntries = Readonly<Record<string, FilterMode>>;
 /** What the user has set on top of a view. Includes of one kind are alternatives; the kinds must all hold. */
 export type ListFilters = Partial<Record<FilterKind, FilterEntries>>;
 
+export const hasEntries = (filters: ListFilters): boolean =>
+  Object.values(filters).some((entries) => Object.keys(entries).length > 0);
+
 export interface FilterMatchOptions {
   /** Without it a label stands for itself alone, not for its descendants. */
   labelConfigs?: LabelConfig[];

@@ -1,7 +1,7 @@
 import { useAtomValue, useSetAtom } from 'jotai';
 import { FolderKanban, Plus, Trash2 } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
-import { sessionMetaMapAtom } from '../../atoms/sessions/sessions.ts';
+import { newestFirst, sessionMetaMapAtom } from '../../atoms/sessions/sessions.ts';
 import { projectDeletionAtom } from '../../atoms/shell.ts';
 import { MenuEntry } from '../../components/app-shell/entity-lists/ResourceMenus.tsx';
 import { Info_Page, Info_Section } from '../../components/info/index.ts';
@@ -22,7 +22,7 @@ function ProjectChats({ projectId }: { projectId: string }) {
   const { t } = useTranslation();
   const chats = [...useAtomValue(sessionMetaMapAtom).values()]
     .filter((chat) => chat.projectId === projectId && !chat.hidden)
-    .toSorted((a, b) => (b.lastMessageAt ?? 0) - (a.lastMessageAt ?? 0));
+    .toSorted(newestFirst);
   const start = (
     <Button variant="ghost" size="sm" onClick={() => navigate(routes.action.newSession({ project: projectId }))}>
       <Plus />

@@ -4,7 +4,7 @@ import { CloudUpload, Copy, ExternalLink, MessageSquare, Trash2 } from 'lucide-r
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { shareManagerOpenAtom } from '../../../atoms/overlays.ts';
-import { sessionMetaMapAtom, type SessionMeta } from '../../../atoms/sessions/sessions.ts';
+import { newestFirst, sessionMetaMapAtom, type SessionMeta } from '../../../atoms/sessions/sessions.ts';
 import { useAppShellContext } from '../../../context/AppShellContext.tsx';
 import { useNavigation } from '../../../context/NavigationContext.tsx';
 import { getSessionTitle } from '../../../lib/sessions/session-title.ts';
@@ -21,7 +21,7 @@ type SharedSession = SessionMeta & { sharedUrl: string };
 const sharedSessionsAtom = atom((get) =>
   [...get(sessionMetaMapAtom).values()]
     .filter((session): session is SharedSession => Boolean(session.sharedUrl))
-    .toSorted((a, b) => (b.lastMessageAt ?? 0) - (a.lastMessageAt ?? 0)),
+    .toSorted(newestFirst),
 );
 
 /** A removal goes on when the dialog closes. */

@@ -9,9 +9,7 @@ export function useModelChoices() {
   const { llmConnections, workspaceDefaultLlmConnection } = useAppShellContext();
   return useMemo(() => {
     const { groups, modelToConnection } = buildModelCatalog(llmConnections);
-    const usual =
-      llmConnections.find(({ slug }) => slug === workspaceDefaultLlmConnection) ??
-      llmConnections.find(({ isDefault }) => isDefault);
+    const usual = llmConnections.find(({ slug }) => slug === workspaceDefaultLlmConnection);
     const group = groups.find(({ connectionSlug }) => connectionSlug === usual?.slug) ?? groups[0];
     const model = group?.models.find(({ id }) => id === usual?.defaultModel) ?? group?.models[0];
     const defaultModel = model?.id ?? DEFAULT_MODEL;

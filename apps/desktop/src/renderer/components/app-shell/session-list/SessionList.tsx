@@ -13,6 +13,7 @@ import { useTransportConnectionState } from '../../../hooks/desktop/use-transpor
 import { isAimedByPointer, isLetter } from '../../../lib/focus/aim.ts';
 import { dispatchFocusInputEvent } from '../../../lib/focus/focus-input.ts';
 import { useZoneRef } from '../../../lib/focus/focus-zones.ts';
+import { hasEntries } from '../../../lib/sessions/session-filter.ts';
 import { getSessionTitle } from '../../../lib/sessions/session-title.ts';
 import { EntityListEmptyScreen } from '../../ui/entity/entity-list-empty.tsx';
 import { EntityList } from '../../ui/entity/entity-list.tsx';
@@ -42,8 +43,9 @@ function EmptyList({ filter, filters, query }: SessionListSettings & { query: st
   // "No chats" would look as if they were lost.
   if (problemKey && isUnread) return <EntityListEmptyScreen icon={<CloudOff />} title={t(problemKey)} />;
   if (query) return <EntityListEmptyScreen icon={<SearchX />} title={t('search.noResults', { query })} />;
-  const isNarrowed = Object.values(filters).some((entries) => Object.keys(entries).length > 0);
-  const text = isNarrowed ? 'sessionList.emptyNarrowed' : (EMPTY_TEXTS[filter.kind] ?? 'sessionList.emptyFilter');
+  const text = hasEntries(filters)
+    ? 'sessionList.emptyNarrowed'
+    : (EMPTY_TEXTS[filter.kind] ?? 'sessionList.emptyFilter');
   return <EntityListEmptyScreen icon={<MessagesSquare />} title={t('sessionList.noChats')} description={t(text)} />;
 }
 

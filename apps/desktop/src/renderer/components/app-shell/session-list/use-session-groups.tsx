@@ -5,7 +5,7 @@ import { useEffect, useMemo, type ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { SessionFilter } from '../../../../shared/navigation-state.ts';
 import { collapsedGroupsAtomFamily, type ChatGroupingMode } from '../../../atoms/sessions/session-list.ts';
-import { sessionMetaMapAtom, type SessionMeta } from '../../../atoms/sessions/sessions.ts';
+import { newestFirst, sessionMetaMapAtom, type SessionMeta } from '../../../atoms/sessions/sessions.ts';
 import { scopedProjectIdAtom } from '../../../atoms/shell.ts';
 import { useAppShellContext } from '../../../context/AppShellContext.tsx';
 import { useViews } from '../../../hooks/use-workspace-entities.ts';
@@ -90,13 +90,7 @@ function useFittingSessions({ filter, filters }: SessionListSettings) {
   const { evaluateSession } = useViews(activeWorkspaceId);
   const projectId = useAtomValue(scopedProjectIdAtom);
   const metas = useAtomValue(sessionMetaMapAtom);
-  const all = useMemo(
-    () =>
-      [...metas.values()]
-        .filter(({ hidden }) => !hidden)
-        .toSorted((a, b) => (b.lastMessageAt ?? 0) - (a.lastMessageAt ?? 0)),
-    [metas],
-  );
+  const all = useMemo(() => [...metas.values()].filter(({ hidden }) => !hidden).toSorted(newestFirst), [metas]);
   const fits = useMemo(
     () => createSessionTest(filter, { filters, projectId, labelConfigs: labels, evaluateViews: evaluateSession }),
     [filter, filters, labels, evaluateSession, projectId],

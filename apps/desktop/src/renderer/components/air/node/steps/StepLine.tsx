@@ -1,4 +1,4 @@
-import { ActivityStatusIcon, cn, describeTool, escapeToLine, setbackOf, SETBACKS, type ActivityItem } from '@velto/ui';
+import { ActivityStatusIcon, describeTool, escapeToLine, SetbackNote, type ActivityItem } from '@velto/ui';
 import { MessageSquareText } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
 import { labelOf } from './step-label.ts';
@@ -15,7 +15,6 @@ export function StepLine({ step }: { step: ActivityItem }) {
   const { t } = useTranslation();
   const { labelKey, name, target } = describeTool(step);
   const label = labelOf(step, labelKey ? t(labelKey) : name);
-  const setback = setbackOf(step);
   return (
     <>
       <span className="text-muted min-w-0 truncate">
@@ -24,9 +23,7 @@ export function StepLine({ step }: { step: ActivityItem }) {
           <span className="text-faint ml-2 font-mono text-[11.5px]">{escapeToLine(target)}</span>
         )}
       </span>
-      {setback && (
-        <span className={cn('shrink-0 text-sm', SETBACKS[setback].look)}>{t(SETBACKS[setback].textKey)}</span>
-      )}
+      <SetbackNote activity={step} />
     </>
   );
 }

@@ -7,6 +7,7 @@ import { viewFiltersAtomFamily } from '../../../../atoms/sessions/session-list.t
 import { useAppShellContext } from '../../../../context/AppShellContext.tsx';
 import {
   getPinnedFilters,
+  hasEntries,
   type FilterKind,
   type FilterMode,
   type ListFilters,
@@ -78,7 +79,7 @@ export function useListFilters(filter: SessionFilter) {
   return {
     filters,
     pinnedFlagged,
-    isFiltering: Object.values(filters).some((entries) => Object.keys(entries).length > 0),
+    isFiltering: hasEntries(filters),
     clear: () => setByView(({ [viewKey]: _cleared, ...others }) => others),
     statuses: useSessionStatuses().map((status) =>
       choice('statuses', status.id, labelOf(status), <StatusMark status={status} />),
