@@ -20,6 +20,7 @@ const UPLOADS: ReadonlySet<string> = new Set<RpcChannel>([
   C.file.GENERATE_THUMBNAIL,
   C.projects.UPLOAD_ASSET,
   C.air.UPLOAD_CANVAS_ASSET,
+  C.resources.IMPORT,
 ]);
 
 /** Answers with files. */
@@ -30,6 +31,7 @@ const DOWNLOADS: ReadonlySet<string> = new Set<RpcChannel>([
   C.file.READ_PREVIEW_DATA_URL,
   C.file.READ_ATTACHMENT,
   C.file.STORE_ATTACHMENT,
+  C.resources.EXPORT,
 ]);
 
 /** They hold pasted pictures, and a newer one must not be taken for the older. */
@@ -72,8 +74,6 @@ const BULKY_CHANNELS: ReadonlySet<string> = new Set<string>([
   C.drafts.GET,
   C.drafts.GET_ALL,
   C.drafts.SET_FILES,
-  C.resources.EXPORT,
-  C.resources.IMPORT,
   C.transfer.CHUNK,
 ]);
 
