@@ -33,7 +33,7 @@ export class MessagingGateway {
     this.#context = context;
     this.#prompts = new Prompts(context);
     this.#router = new Router(context, new Commands(context, pairing), {
-      requestsIn: (chat) => this.#renderers.get(context.bindings.findByChannel(chat)!),
+      hasAskedSince: (binding, timestamp) => this.#renderers.get(binding)?.hasAskedSince(timestamp) ?? false,
       onRouted: (message) => this.#catchUp(message),
     });
     this.#buttons = new Buttons(context, this.#prompts);

@@ -35,8 +35,7 @@ export interface IncomingMessage extends ChatEvent {
   download?(): Promise<IncomingAttachment[]>;
   /** Others talk here too, so the bot of an unbound chat answers commands only. */
   isGroup: boolean;
-  /** Reaches us after the bot has gone on in the chat: it answers nothing that was asked there since. */
-  isOvertaken?: boolean;
+  /** When it was written, by the platform's clock. */
   timestamp: number;
   /** The platform's own record, for diagnosis only. */
   raw?: unknown;
@@ -69,6 +68,8 @@ export interface SentMessageRef {
   channelId: string;
   /** Empty when the platform told none. */
   messageId: string;
+  /** By the clock that dates what people write. Their messages can reach us long after they were written. */
+  timestamp?: number;
 }
 
 export interface SendOptions {

@@ -4,7 +4,7 @@ import { createKeyedMutex } from '@velto/shared/utils/keyed-mutex';
 import { messageOf } from '@velto/shared/utils/message-of';
 import type { ChatAdapter, IncomingAttachment, IncomingMessage } from '../adapters/contract.ts';
 import { explainDrop } from '../adapters/download-attachment.ts';
-import { chatOf, reply, type Chat } from '../chat.ts';
+import { chatOf, reply } from '../chat.ts';
 import type { GatewayContext } from '../context.ts';
 import { readAnswer } from '../prompts/questions.ts';
 import { deliver } from '../sessions.ts';
@@ -28,15 +28,9 @@ const storedIdOf = ({ platform, channelId, messageId, timestamp }: IncomingMessa
   messageId ? `msg-${hash('sha256', `${platform}/${channelId}/${messageId}/${timestamp}`).slice(0, 24)}` : undefined;
 
 interface Output {
-  /** The plans and questions in a chat: the latest, and the one that people answer who write now. */
-  requestsIn(chat: Chat): { latestRequest?: object; seenRequest?: object } | undefined;
+  hasAskedSince(binding: ChannelBinding, timestamp: number): boolean;
   /** Called before the next message of the chat, which could else answer a question that nobody has seen. */
   onRouted(message: IncomingMessage): void;
-}
-
-interface Arrived extends IncomingMessage {
-  /** What its sender can have read. More may be asked while the message waits for others, or for its files. */
-  seenRequest?: object;
 }
 
 /** Takes each message of a chat to the commands or to the chat's session. */
@@ -60,11 +54,10 @@ export class Router {
 
   /** One message of a chat after the other, or a text would overtake the "/new" or the photo before it. */
   async route(adapter: ChatAdapter, message: IncomingMessage): Promise<void> {
-    const arrived = { ...message, seenRequest: this.#output.requestsIn(message)?.seenRequest };
     try {
       await this.#inOrder(JSON.stringify(chatOf(message)), () => {
         this.#noteHeard(message);
-        return this.#route(adapter, arrived).finally(() => this.#output.onRouted(message));
+        return this.#route(adapter, message).finally(() => this.#output.onRouted(message));
       });
       // It may have bound the chat.
       this.#noteHeard(message);
@@ -88,7 +81,7 @@ export class Router {
     if (bindings.findByChannel(message)) lastHeard.note(message.channelId, message.timestamp);
   }
 
-  async #route(adapter: ChatAdapter, message: Arrived): Promise<void> {
+  async #route(adapter: ChatAdapter, message: IncomingMessage): Promise<void> {
     if (await this.#commands.handleCommand(adapter, message)) return;
     const { bindings, config } = this.#context;
     const binding = bindings.findByChannel(message);
@@ -112,7 +105,7 @@ export class Router {
   async #routeWithFiles(
     adapter: ChatAdapter,
     { id: bindingId }: ChannelBinding,
-    message: Arrived,
+    message: IncomingMessage,
     download: () => Promise<IncomingAttachment[]>,
   ): Promise<void> {
     const { awaitingFiles, log } = this.#context;
@@ -140,11 +133,11 @@ export class Router {
     }
   }
 
-  async #sendToSession(adapter: ChatAdapter, binding: ChannelBinding, message: Arrived): Promise<void> {
+  async #sendToSession(adapter: ChatAdapter, binding: ChannelBinding, message: IncomingMessage): Promise<void> {
     const { sessions, log } = this.#context;
     const { text, attachments } = message;
     const { sessionId } = binding;
-    const isEarlier = message.isOvertaken || message.seenRequest !== this.#output.requestsIn(binding)?.latestRequest;
+    const isEarlier = this.#output.hasAskedSince(binding, message.timestamp);
     const files = await resolveAttachments(this.#context, sessionId, attachments);
     const attachmentCount = files.attachments?.length ?? 0;
     const fields = { ...chatOf(binding), sessionId, bindingId: binding.id, attachmentCount };

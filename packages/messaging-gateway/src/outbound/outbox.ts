@@ -22,6 +22,8 @@ export class Outbox {
   #deadline = 0;
   #isClosed = false;
   #isSending = false;
+  /** By the platform's clock, where it tells the time. */
+  lastSentAt?: number;
   #wake?: () => void;
 
   /** `onLost` is told of output that was given up. */
@@ -73,15 +75,15 @@ export class Outbox {
     const { channelId } = this.binding;
     const chunks = splitText(withNamedHosts(text), maxMessageLength);
     if (over && messageEditing && chunks[0] && (await this.#replace(over, chunks[0]))) chunks.shift();
-    for (const chunk of chunks) await this.#insist((adapter) => adapter.sendText(channelId, chunk, this.#options));
+    for (const chunk of chunks) await this.#post((adapter) => adapter.sendText(channelId, chunk, this.#options));
   }
 
   sendButtons(text: string, buttons: InlineButton[]): Promise<SentMessageRef> {
-    return this.#insist((adapter) => adapter.sendButtons(this.binding.channelId, text, buttons, this.#options));
+    return this.#post((adapter) => adapter.sendButtons(this.binding.channelId, text, buttons, this.#options));
   }
 
   async sendFile(file: Buffer, name: string, caption: string): Promise<void> {
-    await this.#insist((adapter) => adapter.sendFile(this.binding.channelId, file, name, caption, this.#options));
+    await this.#post((adapter) => adapter.sendFile(this.binding.channelId, file, name, caption, this.#options));
   }
 
   /** Posts or edits a message that a later one will replace, so it is tried once. Gives the message's id. */
@@ -107,6 +109,12 @@ export class Outbox {
 
   get #options() {
     return { threadId: this.binding.threadId };
+  }
+
+  async #post(call: (adapter: ChatAdapter) => Promise<SentMessageRef>): Promise<SentMessageRef> {
+    const sent = await this.#insist(call);
+    this.lastSentAt = sent.timestamp;
+    return sent;
   }
 
   /** False when the message is gone or too old to be edited. */

@@ -28,8 +28,8 @@ export class Renderer {
   /** Whether its chat was shown what waited when it joined. */
   isUpToDate = false;
   #askedId?: string;
-  /** The latest plan or question. */
-  latestRequest?: object;
+  /** When the latest plan or question was sent, by the platform's clock. */
+  #askedAt = 0;
   readonly #unseenRequests = new Set<object>();
   /** The request that the outbox has come to. */
   #arriving?: object;
@@ -40,11 +40,10 @@ export class Renderer {
     this.#awaitingAnswer = awaitingAnswer;
   }
 
-  /** The latest one, unless it still waits to be sent: what people write now is no answer to it. */
-  get seenRequest(): object | undefined {
+  /** A plan or question was sent later than that, or still waits: what people wrote then is no answer to it. */
+  hasAskedSince(timestamp: number): boolean {
     const mayBeRead = this.#outbox.isSending ? this.#arriving : undefined;
-    const isSeen = [...this.#unseenRequests].every((request) => request === mayBeRead);
-    return isSeen ? this.latestRequest : undefined;
+    return timestamp < this.#askedAt || [...this.#unseenRequests].some((request) => request !== mayBeRead);
   }
 
   handle(event: SessionEvent): void {
@@ -148,11 +147,13 @@ export class Renderer {
 
   #request(post: () => void): void {
     const request = {};
-    this.latestRequest = request;
     this.#unseenRequests.add(request);
     this.#outbox.enqueue(async () => void (this.#arriving = request));
     post();
-    void this.#outbox.settled.then(() => this.#unseenRequests.delete(request));
+    void this.#outbox.settled.then(() => {
+      this.#unseenRequests.delete(request);
+      this.#askedAt = this.#outbox.lastSentAt ?? 0;
+    });
   }
 
   #post(text: string): void {

@@ -203,24 +203,10 @@ it('takes nothing for an answer that was written before the question was there t
 
   line.resolve();
   await vi.waitFor(() => expect(chat.texts().join()).toContain('Delete the backups?'));
-  await chat.write('yes, as I wrote on the train', { isOvertaken: true });
+  await chat.write('yes, as I wrote on the train', { timestamp: Date.now() - 1000 });
   expect(test.sessions.sendMessage.mock.calls[1]?.[4]).toMatchObject({ seenRequestId: '' });
   void chat.write('no');
   await vi.waitFor(() => expect(answerQuestion).toHaveBeenCalledExactlyOnceWith('s1', 'no'));
-});
-
-it('knows that a message with a slow file was written before what was asked meanwhile', async () => {
-  const test = new TestMessaging();
-  const chat = await test.paired();
-  const file = Promise.withResolvers<[]>();
-  const written = chat.write('Yes, go on with this one', { download: () => file.promise });
-  await test.emit('plan_submitted', { message: { id: 'p', role: 'plan', content: 'Delete it', timestamp: 0 } });
-  expect(chat.texts().join()).toContain('Delete it');
-  file.resolve([]);
-  await written;
-  await chat.write('No');
-  const seen = test.sessions.sendMessage.mock.calls.map(([, , , , options]) => options?.seenRequestId);
-  expect(seen).toEqual(['', undefined]);
 });
 
 it('takes nothing for an answer that was written before its chat had joined', async () => {

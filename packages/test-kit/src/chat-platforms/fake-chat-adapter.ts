@@ -114,7 +114,7 @@ export class FakeChatAdapter implements ForumAdapter {
     await this.#admit('send', text);
     const messageId = String(this.shown.length);
     this.shown.push({ messageId, channelId, threadId: options?.threadId, text, buttons });
-    return { platform: this.platform, channelId, messageId };
+    return { platform: this.platform, channelId, messageId, timestamp: Date.now() };
   }
 
   async editMessage(_channelId: string, messageId: string, text: string): Promise<void> {

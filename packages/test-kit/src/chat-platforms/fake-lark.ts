@@ -55,7 +55,9 @@ export class FakeLark extends FakeSocketPlatform implements FakeChatPlatform {
 
   /** A message with any fields. */
   post(person: number, fields: object): void {
-    const message = { message_id: this.nextId(), chat_id: this.chatOf(person), chat_type: 'p2p', ...fields };
+    const id = this.nextId();
+    const place = { chat_id: this.chatOf(person), chat_type: 'p2p' };
+    const message = { message_id: id, create_time: id, ...place, ...fields };
     this.#emit('im.message.receive_v1', { sender: { sender_id: { open_id: `ou_${person}` } }, message });
   }
 
@@ -102,7 +104,7 @@ export class FakeLark extends FakeSocketPlatform implements FakeChatPlatform {
     message.buttons = buttons.map(({ text, behaviors }) => ({ id: behaviors![0].value.buttonId, label: text.content }));
     const key = content.file_key ?? content.image_key;
     if (key) message.file = { name: content.file_name ?? 'image', content: this.files.get(key)! };
-    return success({ data: { message_id: message.id } });
+    return success({ data: { message_id: message.id, create_time: message.id } });
   }
 
   #emit(type: string, event: object): void {

@@ -48,10 +48,13 @@ export class FakeSlack extends FakeSocketPlatform implements FakeChatPlatform {
   /** A message event with any fields. */
   post(person: number, fields: object): void {
     const place = { channel: this.chatOf(person), channel_type: 'im' };
-    const ts = String(Number(this.nextId()) / 1000);
-    const event = { type: 'message', user: `U${person}`, ts, ...place, ...fields };
+    const event = { type: 'message', user: `U${person}`, ts: this.nextId(), ...place, ...fields };
     this.#history.unshift(event);
     this.#envelope('events_api', { event });
+  }
+
+  protected override nextId(): string {
+    return String(Number(super.nextId()) / 1000);
   }
 
   protected greet(socket: WebSocket): void {

@@ -37,6 +37,7 @@ class Refusal extends Error {
 /** People have their number as their id; every negative id is a supergroup with topics. */
 const chatOf = (id: number) =>
   id > 0 ? { id, type: 'private' } : { id, type: 'supergroup', title: 'Fake Forum', is_forum: true };
+const now = () => Math.floor(Date.now() / 1000);
 const userOf = (id: number) => ({ id, is_bot: false, first_name: `Person ${id}`, username: `person${id}` });
 
 export async function startFakeTelegram(): Promise<FakeTelegram> {
@@ -91,9 +92,8 @@ export class FakeTelegram implements FakeChatPlatform {
 
   /** A message of any kind in any chat, with the fields of the Bot API. */
   post(person: number, chatId: number, fields: object): void {
-    const date = Math.floor(Date.now() / 1000);
     this.#push({
-      message: { message_id: ++this.#lastId, date, from: userOf(person), chat: chatOf(chatId), ...fields },
+      message: { message_id: ++this.#lastId, date: now(), from: userOf(person), chat: chatOf(chatId), ...fields },
     });
   }
 
@@ -164,7 +164,7 @@ export class FakeTelegram implements FakeChatPlatform {
         const message = { id: `${id}`, text: shownText(params), buttons: buttonsOf(params), file: params.file };
         this.#chatOfMessage.set(message, chatId);
         if (params.message_thread_id) this.#topicOfMessage.set(message, params.message_thread_id);
-        return { message_id: id };
+        return { message_id: id, date: now() };
       }
       case 'editMessageText':
       case 'editMessageReplyMarkup': {

@@ -92,8 +92,8 @@ export class DiscordAdapter extends SocketAdapter implements BotAdapter {
     const chunks = splitText(text, DISCORD_MAX_MESSAGE);
     const last = chunks.pop() ?? EMPTY_TEXT;
     for (const content of chunks) await channel.send({ content, flags });
-    const { id } = await channel.send({ content: last, flags, components: buildButtonRows(buttons) });
-    return this.sent(channelId, id);
+    const message = await channel.send({ content: last, flags, components: buildButtonRows(buttons) });
+    return this.sent(channelId, message.id, message.createdTimestamp);
   }
 
   async editMessage(channelId: string, messageId: string, text: string): Promise<void> {
@@ -119,8 +119,8 @@ export class DiscordAdapter extends SocketAdapter implements BotAdapter {
   async sendFile(channelId: string, file: Buffer, name: string, caption?: string): Promise<SentMessageRef> {
     const channel = await this.#fetchSendableChannel(channelId);
     const content = caption ? chunkMessage(caption)[0] : undefined;
-    const { id } = await channel.send({ content, flags, files: [{ attachment: file, name }] });
-    return this.sent(channelId, id);
+    const message = await channel.send({ content, flags, files: [{ attachment: file, name }] });
+    return this.sent(channelId, message.id, message.createdTimestamp);
   }
 
   /** After a longer absence Discord begins with what comes next. */
@@ -133,8 +133,7 @@ export class DiscordAdapter extends SocketAdapter implements BotAdapter {
       missed.push(...[...page.values()].reverse());
       isMore = page.size === PAGE_SIZE;
     }
-    const lastOwn = missed.findLastIndex(({ author }) => author.id === this.#client?.user?.id);
-    return missed.flatMap((message, index) => this.#read(message, index < lastOwn) ?? []);
+    return missed.flatMap((message) => this.#read(message) ?? []);
   }
 
   #watchLink(client: Client): void {
@@ -168,7 +167,7 @@ export class DiscordAdapter extends SocketAdapter implements BotAdapter {
   }
 
   /** Nothing for what bots and Discord itself write. */
-  #read(message: Message, isOvertaken = false): IncomingMessage | undefined {
+  #read(message: Message): IncomingMessage | undefined {
     const { author } = message;
     if (author.bot || message.system) return undefined;
     const forwarded = [...message.messageSnapshots.values()];
@@ -191,7 +190,6 @@ export class DiscordAdapter extends SocketAdapter implements BotAdapter {
       ),
       download: downloadOf('discord', files, this.log),
       isGroup: message.inGuild(),
-      isOvertaken,
       timestamp: message.createdTimestamp,
       raw: message,
     };

@@ -14,7 +14,7 @@ import type {
 import { handledSoon } from '../handled-soon.ts';
 import { RecentMap } from '../socket/recent-map.ts';
 import { CONNECT_TIMEOUT_MS, SocketAdapter } from '../socket/socket-adapter.ts';
-import { isLarkEditExpiredError, LarkApi, noLibraryLog, type LarkApp } from './api.ts';
+import { isLarkEditExpiredError, LarkApi, noLibraryLog, type LarkApp, type SentMessage } from './api.ts';
 import { findAppIdProblem, parseLarkCredentials, resolveLarkDomain } from './credentials.ts';
 import { readMessage, readPress, type CardAction, type MessageEvent } from './events.ts';
 import {
@@ -81,9 +81,9 @@ export class LarkAdapter extends SocketAdapter implements BotAdapter {
   async sendText(chatId: string, text: string): Promise<SentMessageRef> {
     const formatted = formatForLarkPost(text);
     const content = formatted.kind === 'post' ? formatted.post : toLarkText(formatted.text);
-    const messageId = await this.#api().send(chatId, formatted.kind, content);
+    const { messageId, timestamp } = await this.#api().send(chatId, formatted.kind, content);
     this.#sentForms.set(messageId, { type: formatted.kind });
-    return this.sent(chatId, messageId);
+    return this.sent(chatId, messageId, timestamp);
   }
 
   async editMessage(_chatId: string, messageId: string, text: string): Promise<void> {
@@ -103,7 +103,7 @@ export class LarkAdapter extends SocketAdapter implements BotAdapter {
       this.log.warn('[lark] too many buttons; truncating to cap', fields);
     }
     const api = this.#api();
-    const messageId = await this.#sendCard(api, chatId, text, buttons);
+    const { messageId, timestamp } = await this.#sendCard(api, chatId, text, buttons);
     if (!messageId) return this.sent(chatId);
 
     this.#sentForms.set(messageId, { type: 'interactive', text });
@@ -112,7 +112,7 @@ export class LarkAdapter extends SocketAdapter implements BotAdapter {
       const fields = { event: 'lark_card_patch_failed', messageId, error: messageOf(error) };
       this.log.warn('[lark] failed to patch card with real messageId', fields);
     });
-    return this.sent(chatId, messageId);
+    return this.sent(chatId, messageId, timestamp);
   }
 
   async clearButtons(_chatId: string, messageId: string): Promise<void> {
@@ -128,7 +128,7 @@ export class LarkAdapter extends SocketAdapter implements BotAdapter {
 
   async sendFile(chatId: string, file: Buffer, name: string, caption?: string): Promise<SentMessageRef> {
     const api = this.#api();
-    const messageId = IMAGE_NAME.test(name)
+    const { messageId, timestamp } = IMAGE_NAME.test(name)
       ? await api.send(chatId, 'image', { image_key: await api.uploadImage(file) })
       : await api.send(chatId, 'file', { file_key: await api.uploadFile(file, name), file_name: name });
     if (caption) {
@@ -137,7 +137,7 @@ export class LarkAdapter extends SocketAdapter implements BotAdapter {
         this.log.warn('[lark] caption follow-up failed', fields);
       });
     }
-    return this.sent(chatId, messageId);
+    return this.sent(chatId, messageId, timestamp);
   }
 
   #api(): LarkApi {
@@ -145,13 +145,13 @@ export class LarkAdapter extends SocketAdapter implements BotAdapter {
     return this.#client;
   }
 
-  async #sendCard(api: LarkApi, chatId: string, text: string, buttons: InlineButton[]): Promise<string> {
+  async #sendCard(api: LarkApi, chatId: string, text: string, buttons: InlineButton[]): Promise<SentMessage> {
     const card = buildLarkCard(text, buttons, { messageId: 'pending' });
     const fields = { chatId, buttonCount: buttons.length };
     try {
-      const messageId = await api.send(chatId, 'interactive', card);
-      this.log.info('[lark] sent card', { event: 'lark_send_card_ok', ...fields, messageId });
-      return messageId;
+      const sent = await api.send(chatId, 'interactive', card);
+      this.log.info('[lark] sent card', { event: 'lark_send_card_ok', ...fields, messageId: sent.messageId });
+      return sent;
     } catch (error) {
       const failure = { error: messageOf(error), payloadSize: JSON.stringify(card).length };
       this.log.error('[lark] failed to send card', { event: 'lark_send_card_failed', ...fields, ...failure });

@@ -47,6 +47,11 @@ async function checked<Answer>(request: Promise<Answer>): Promise<Answer> {
   return answer;
 }
 
+export interface SentMessage {
+  messageId: string;
+  timestamp?: number;
+}
+
 /** The requests that the adapter makes. */
 export class LarkApi {
   readonly #client: Client;
@@ -59,11 +64,11 @@ export class LarkApi {
     this.#client = new Client({ ...app, logger: noLibraryLog });
   }
 
-  /** Gives the new message's id. */
-  async send(chatId: string, type: string, content: object): Promise<string> {
+  async send(chatId: string, type: string, content: object): Promise<SentMessage> {
     const data = { receive_id: chatId, msg_type: type, content: JSON.stringify(content) };
     const answer = await this.#ask(this.#client.im.message.create({ params: { receive_id_type: 'chat_id' }, data }));
-    return answer.data?.message_id ?? '';
+    const { message_id: messageId = '', create_time: time } = answer.data ?? {};
+    return { messageId, timestamp: Number(time) || undefined };
   }
 
   async update(messageId: string, type: string, content: object): Promise<void> {

@@ -23,6 +23,7 @@ import {
   readMessage,
   readPress,
   readSlashCommand,
+  timeOf,
   type Interaction,
   type MessageEvent,
   type SlashCommand,
@@ -148,14 +149,13 @@ export class SlackAdapter extends SocketAdapter implements BotAdapter {
     // Each page begins with its newest.
     events.sort((a, b) => Number(a.ts) - Number(b.ts));
     const place = { channel, channel_type: channel.startsWith('D') ? 'im' : 'channel' };
-    const lastOwn = events.findLastIndex(({ user }) => user === this.#botUserId);
-    return events.flatMap((event, index) => this.#read({ ...event, ...place }, index < lastOwn) ?? []);
+    return events.flatMap((event) => this.#read({ ...event, ...place }) ?? []);
   }
 
   async #post(channel: string, text: string, blocks?: KnownBlock[]): Promise<SentMessageRef> {
     const content = blocks ? { text, blocks } : { text, mrkdwn: true };
     const { ts } = await this.#call((web) => web.chat.postMessage({ channel, ...content, ...NO_PREVIEWS }));
-    return this.sent(channel, ts);
+    return this.sent(channel, ts, timeOf(ts));
   }
 
   async #update(channel: string, ts: string, text: string): Promise<void> {
@@ -195,11 +195,11 @@ export class SlackAdapter extends SocketAdapter implements BotAdapter {
     if (message) await this.receive(message);
   }
 
-  #read(event: MessageEvent, isOvertaken = false): IncomingMessage | undefined {
+  #read(event: MessageEvent): IncomingMessage | undefined {
     const message = readMessage(event, this.#botUserId);
     if (!message || !this.#web?.token) return undefined;
     const files = readFiles(event, this.#web.token, this.#web.slackApiUrl);
-    return { ...message, isOvertaken, download: downloadOf('slack', files, this.log) };
+    return { ...message, download: downloadOf('slack', files, this.log) };
   }
 
   async #handlePress(interaction: Interaction): Promise<void> {

@@ -52,6 +52,9 @@ export interface Interaction {
 
 const forwardedIn = ({ attachments = [] }: MessageEvent) => attachments.filter(({ is_share }) => is_share);
 
+/** A message is named after its time. */
+export const timeOf = (ts?: string): number | undefined => Math.round(Number(ts) * 1000) || undefined;
+
 /** Nothing for what bots write, and for edits, joins and the like. */
 export function readMessage(event: MessageEvent, botUserId?: string): IncomingMessage | undefined {
   const { type, subtype, user, channel, ts } = event;
@@ -69,7 +72,7 @@ export function readMessage(event: MessageEvent, botUserId?: string): IncomingMe
       ),
     ),
     isGroup: event.channel_type !== 'im',
-    timestamp: Math.round(Number(ts) * 1000) || Date.now(),
+    timestamp: timeOf(ts) ?? Date.now(),
     raw: event,
   };
 }

@@ -144,7 +144,7 @@ export abstract class SocketAdapter {
     this.log.warn(`[${this.platform}] clearButtons failed`, fields);
   }
 
-  protected sent(channelId: string, messageId = ''): SentMessageRef {
-    return { platform: this.platform, channelId, messageId };
+  protected sent(channelId: string, messageId = '', timestamp?: number): SentMessageRef {
+    return { platform: this.platform, channelId, messageId, timestamp };
   }
 }

@@ -81,27 +81,24 @@ it.each([
   await until(() => expect(messages).toMatchObject([{ text: 'Look\n\n> /stop\n> now' }]));
 });
 
-it.each([
-  ['slack', { user: 'UBOT' }],
-  ['discord', { author: { id: '4711', username: 'fake_bot' } }],
-] as const)('asks %s for what it no longer repeats, and hands it over first', async (platform, ownFields) => {
-  const { fake, messages } = await connected(platform);
-  fake.say(1, 'Before');
-  await until(() => expect(messages).toHaveLength(1));
-  fake.cutSockets();
-  fake.rateLimited = 1;
-  const missed = Array.from({ length: 250 }, (_, index) => `Missed ${index}`);
-  for (const text of missed) fake.say(1, text);
-  fake.forget();
-  fake.say(1, 'Repeated');
-  fake.post(1, ownFields);
-  fake.say(1, 'And more');
-  await until(() => expect(messages).toHaveLength(253));
-  fake.say(1, 'After');
-  await until(() => expect(messages).toHaveLength(254));
-  expect(messages.map(({ text }) => text)).toEqual(['Before', ...missed, 'Repeated', 'And more', 'After']);
-  expect(messages.findLast(({ isOvertaken }) => isOvertaken)?.text).toBe('Repeated');
-});
+it.each(['slack', 'discord'] as const)(
+  'asks %s for what it no longer repeats, before it takes more',
+  async (platform) => {
+    const { fake, messages } = await connected(platform);
+    fake.say(1, 'Before');
+    await until(() => expect(messages).toHaveLength(1));
+    fake.cutSockets();
+    fake.rateLimited = 1;
+    const missed = Array.from({ length: 250 }, (_, index) => `Missed ${index}`);
+    for (const text of missed) fake.say(1, text);
+    fake.forget();
+    fake.say(1, 'Repeated');
+    await until(() => expect(messages).toHaveLength(252));
+    fake.say(1, 'After');
+    await until(() => expect(messages).toHaveLength(253));
+    expect(messages.map(({ text }) => text)).toEqual(['Before', ...missed, 'Repeated', 'After']);
+  },
+);
 
 it.each([
   ['slack', ['<@UBOT> /stop', '<@UOTHER> /stop', '<@UBOT> stop'].map((text) => ({ text }))],
@@ -128,6 +125,18 @@ describe.each(['slack', 'discord', 'lark'] as const)('the %s adapter', (platform
     const [file] = await messages[2]!.download!();
     onTestFinished(() => rm(file!.localPath!));
     expect(await readFile(file!.localPath!, 'utf8')).toBe('the notes');
+  });
+
+  it('dates what it sends by the clock that dates what people write', async () => {
+    const { fake, adapter, messages, chat } = await connected(platform);
+    fake.say(1, 'Before');
+    await until(() => expect(messages).toHaveLength(1));
+    const sent = [await adapter.sendText(chat, 'Well?'), await adapter.sendButtons(chat, 'Well?', [ALLOW])];
+    fake.say(1, 'After');
+    await until(() => expect(messages).toHaveLength(2));
+    const times = [messages[0]!, ...sent, messages[1]!].map(({ timestamp }) => timestamp);
+    expect(times).toEqual(times.toSorted((a, b) => a! - b!));
+    expect(new Set(times).size).toBe(4);
   });
 
   it('sends, edits and uploads, and tells of an edit that was refused', async () => {

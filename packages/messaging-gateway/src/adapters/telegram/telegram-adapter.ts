@@ -26,10 +26,11 @@ const PLAIN = { link_preview_options: { is_disabled: true } };
 
 const threadParams = (options?: SendOptions) => ({ message_thread_id: options?.threadId });
 
-const refOf = (channelId: string, { message_id }: Message): SentMessageRef => ({
+const refOf = (channelId: string, { message_id, date }: Message): SentMessageRef => ({
   platform: 'telegram',
   channelId,
   messageId: String(message_id),
+  timestamp: date * 1000,
 });
 
 /** A text whose markup Telegram refuses is sent as it was written. */
