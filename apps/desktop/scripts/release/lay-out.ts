@@ -20,6 +20,7 @@ import { findLibraries, readManifest } from './libraries.ts';
 const UNSHIPPED_PACKAGES = ['ui', 'test-kit'];
 const DESKTOP = 'apps/desktop';
 const DESKTOP_SOURCES = ['src/main', 'src/bridge', 'src/shared', 'src/transport'];
+const DESKTOP_FILES = ['dist/renderer', 'dist/bridge.js', 'resources', 'package.json'];
 const TESTS = /\.test\.tsx?$/;
 const NEVER_RUN = /\.([cm]?js\.map|d\.[cm]?ts(\.map)?)$/;
 
@@ -38,7 +39,7 @@ export async function layOutRelease(folder: string, record: ReleaseRecord): Prom
     .filter((name) => !UNSHIPPED_PACKAGES.includes(name))
     .map((name) => `packages/${name}`)
     .filter((path) => existsSync(join(PROJECT_ROOT, path, 'package.json')));
-  const desktop = [...DESKTOP_SOURCES, 'dist', 'resources', 'package.json'].map((part) => `${DESKTOP}/${part}`);
+  const desktop = [...DESKTOP_SOURCES, ...DESKTOP_FILES].map((part) => `${DESKTOP}/${part}`);
   for (const path of [...packages, ...desktop]) copy(path, folder, TESTS);
   for (const path of librariesOf(packages)) copy(relative(PROJECT_ROOT, path), folder, NEVER_RUN);
   // Links, since Node strips no types from files that really lie among the libraries.

@@ -2,7 +2,7 @@ import { getWorkspaceByNameOrId } from '@velto/shared/config/workspaces';
 import { checkVCRedistInstalled } from '@velto/server-core/handlers/system/vc-redist';
 import { BrowserPaneManager } from './browser-pane-manager.ts';
 import { dispatchCapability } from './browser-panes/remote-requests.ts';
-import { adviseRestartAfterExceptions } from './errors/restart-advice.ts';
+import { adviseRestartAfterExceptions, adviseRestartAfterUpdate } from './errors/restart-advice.ts';
 import { createBridgeScript } from './host/bridge-script.ts';
 import { serveBridgeMessages } from './host/bridge-messages.ts';
 import { serveOAuthCallbacks } from './host/callback-servers.ts';
@@ -42,6 +42,7 @@ export class Application {
   readonly #clients = new WindowClients();
   readonly #power: PowerManager;
   readonly #updates: UpdateService;
+  readonly #adviseAfterUpdate: () => Promise<void>;
   readonly #transcriber = new Transcriber();
   #server: HostServer | undefined;
   #relay: SocketRelay | undefined;
@@ -55,6 +56,7 @@ export class Application {
     this.#updates = createUpdateService(shell, this.#push);
     const advising = { messageBox: shell.messageBox.bind(shell), relaunch: this.#relaunch };
     adviseRestartAfterExceptions(advising, async () => this.#server?.sessionManager.flushAllSessions());
+    this.#adviseAfterUpdate = adviseRestartAfterUpdate(advising);
     shell.on('second-instance', (argv) => this.#secondInstance(argv));
     shell.on('all-closed', () => {
       if (!process.env['VELTO_HEADLESS'] && process.platform !== 'darwin') void shell.quit();
@@ -162,13 +164,14 @@ export class Application {
     );
   }
 
-  #secondInstance(argv: string[]): void {
+  async #secondInstance(argv: string[]): Promise<void> {
     if (!this.#session) return;
     const link = deepLinkOf(argv);
     if (link) return this.#openLink(link);
     const [first] = this.#windows?.getAllWindows() ?? [];
     if (first) first.window.focus();
     else this.#session.reopen().catch((error) => mainLog.error('No window could be opened:', error));
+    await this.#adviseAfterUpdate();
   }
 
   async #beforeQuit(): Promise<void> {

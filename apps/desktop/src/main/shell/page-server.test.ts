@@ -1,9 +1,9 @@
-import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { createServer, request } from 'node:http';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it } from 'vitest';
-import { type PageServer, startPageServer } from './page-server.ts';
+import { earlierPagesOf, type PageServer, startPageServer } from './page-server.ts';
 
 let folder: string;
 let server: PageServer;
@@ -44,6 +44,14 @@ describe('the page server', () => {
   it('serves the built pages, and keeps hashed files for good', async () => {
     expect(await ask('/index.html?workspaceId=a')).toMatchObject({ status: 200, text: 'the page', cache: 'no-cache' });
     expect((await ask('/assets/x-1a2b.js')).cache).toContain('immutable');
+  });
+
+  it('goes on serving what open windows have yet to load when newer pages are built', async () => {
+    renameSync(join(folder, 'pages'), earlierPagesOf(join(folder, 'pages')));
+    mkdirSync(join(folder, 'pages'));
+    writeFileSync(join(folder, 'pages', 'index.html'), 'the new page');
+    expect((await ask('/index.html')).text).toBe('the new page');
+    expect(await ask('/assets/x-1a2b.js')).toMatchObject({ status: 200, text: 'script' });
   });
 
   it.each([

@@ -1,7 +1,7 @@
 import { createReadStream, readFileSync, writeFileSync } from 'node:fs';
 import { mkdir, stat } from 'node:fs/promises';
 import type { IncomingMessage, RequestListener, Server, ServerResponse } from 'node:http';
-import { dirname, extname, resolve, sep } from 'node:path';
+import { dirname, extname, relative, resolve, sep } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { APP_HOST_NAME } from '@velto/server-core/transport/window-origin';
 import { imageTypesOf } from '@velto/shared/utils/content/file-types';
@@ -36,6 +36,9 @@ export interface PageServer {
   nextRequest(url: string): Promise<SendOn>;
   close(): void;
 }
+
+/** Where a new build puts the pages before it: windows that are open still load screens from there. */
+export const earlierPagesOf = (folder: string): string => `${folder}-before`;
 
 export interface PageServerOptions {
   /** The built pages; nothing else is ever served, since every program on the machine can ask here. */
@@ -116,15 +119,16 @@ async function listen(handler: RequestListener, port: number): Promise<Listening
 }
 
 async function answer(folder: string, request: IncomingMessage, response: ServerResponse): Promise<void> {
-  const file = servedFile(folder, request);
-  const info = file ? await stat(file).catch(() => null) : null;
-  if (file === resolve(folder, START_PAGE)) await delay(START_PAGE_DELAY_MS);
+  const name = servedName(folder, request);
+  const found = name && ((await findFile(folder, name)) ?? (await findFile(earlierPagesOf(folder), name)));
+  if (name === START_PAGE) await delay(START_PAGE_DELAY_MS);
   if (response.headersSent) return;
-  if (!file || !info?.isFile()) return void response.writeHead(404).end();
-  const hashed = file.startsWith(resolve(folder, 'assets') + sep);
+  if (!found) return void response.writeHead(404).end();
+  const { file, size } = found;
+  const hashed = name.startsWith(`assets${sep}`);
   response.writeHead(200, {
     'Content-Type': TYPES[extname(file)] ?? 'application/octet-stream',
-    'Content-Length': info.size,
+    'Content-Length': size,
     'Cache-Control': hashed ? 'public, max-age=31536000, immutable' : 'no-cache',
     'X-Content-Type-Options': 'nosniff',
     'Referrer-Policy': 'no-referrer',
@@ -138,8 +142,14 @@ async function answer(folder: string, request: IncomingMessage, response: Server
     .pipe(response);
 }
 
+async function findFile(folder: string, name: string): Promise<{ file: string; size: number } | undefined> {
+  const file = resolve(folder, name);
+  const info = await stat(file).catch(() => null);
+  return info?.isFile() ? { file, size: info.size } : undefined;
+}
+
 /** Null for everything that is not a file below the folder, asked for under our own name. */
-function servedFile(folder: string, { method, url = '/', headers }: IncomingMessage): string | null {
+function servedName(folder: string, { method, url = '/', headers }: IncomingMessage): string | null {
   if (method !== 'GET' && method !== 'HEAD') return null;
   // Another name that points to this machine would give a foreign site the pages as its own.
   if (headers.host?.split(':')[0] !== APP_HOST_NAME) return null;
@@ -147,7 +157,7 @@ function servedFile(folder: string, { method, url = '/', headers }: IncomingMess
   if (!parsed) return null;
   try {
     const file = resolve(folder, `.${decodeURIComponent(parsed.pathname)}`);
-    return file.startsWith(resolve(folder) + sep) ? file : null;
+    return file.startsWith(resolve(folder) + sep) ? relative(folder, file) : null;
   } catch {
     return null;
   }
