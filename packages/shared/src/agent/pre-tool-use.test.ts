@@ -203,7 +203,7 @@ describe('"always allow"', () => {
     ['python3 check.py', 'python3 -c "import os; os.remove(1)"'],
     ['python3 check.py', 'echo "code" | python3'],
     ['node a.js', 'node --eval "1"'],
-    ['find . -execdir cat {} +', 'find . -delete'],
+    ['find . -exec cat {} +', 'find . -delete'],
     ['curl https://api.example/a', 'curl https://other.example/a'],
     ['curl https://api.example/a', 'curl https://api.example/a https://other.example'],
     ['curl https://api.example/a', 'curl https://api.example/a other.example'],

@@ -38,11 +38,9 @@ it('takes a pattern for a program, not for a folder of its name', () => {
 });
 
 it.each([
-  ['find . -type f -exec cat {} +', true],
-  ['find . -type f -exec wc {} +', false],
-  ['find . -exec ls -R {} +', false],
   ['timeout 5 cat a', true],
   ['timeout 5 ls -R', false],
+  ['find . -exec cat {} +', false],
 ])('judges what %j starts like a command of its own', (line, isAllowed) => {
   expect(validateBashCommand(line, reading, patterns('^ls -R')).allowed).toBe(isAllowed);
 });

@@ -7,7 +7,6 @@ import { unsafeCommand, type CommandJudge, type SimpleCommand } from './simple-c
 import { checkScript } from './walk.ts';
 import { messageOf } from '../../../utils/message-of.ts';
 
-export { behindTimeout } from './parts.ts';
 export { isReadOnly } from './read-only.ts';
 export {
   commandBaseName,
@@ -17,6 +16,7 @@ export {
   type CommandJudge,
   type SimpleCommand,
 } from './simple-command.ts';
+export { behindTimeout } from './simpler-form.ts';
 
 /** Allows a line only when each of its commands is known to change nothing. Never throws. */
 export function validateBashCommand(

@@ -1,6 +1,6 @@
 import type { CompiledBashPattern } from '../types.ts';
-import { partsOf } from './parts.ts';
 import { commandBaseName, hasDangerousArguments, type SimpleCommand } from './simple-command.ts';
+import { simplerForm } from './simpler-form.ts';
 
 /** A pattern without a letter that rules it out may find a file named "--help". */
 const MAY_BECOME_HELP = /^[*?help-]*(?:\[|$)/;
@@ -20,7 +20,8 @@ export function isReadOnly(
   deniedPatterns: readonly CompiledBashPattern[],
 ): boolean {
   if (deniedPatterns.some(({ regex }) => regex.test(command.text))) return false;
-  if (partsOf(command)?.every((part) => isReadOnly(part, patterns, deniedPatterns))) return true;
+  const simpler = simplerForm(command);
+  if (simpler && isReadOnly(simpler, patterns, deniedPatterns)) return true;
   if (hasDangerousArguments(command.words.map(({ value }) => value)) || opensManual(command)) return false;
   const folder = /^[^./~][^/]*(?=\/)/.exec(command.name)?.[0];
   return patterns.some(

@@ -1,7 +1,7 @@
 import { messageOf } from '../../../utils/message-of.ts';
 import type { CommandValidationResult, CompiledBashPattern, ValidationReason, WriteExemption } from '../types.ts';
-import { partsOf } from '../bash/parts.ts';
 import { toCommand, unsafeCommand, type SimpleCommand } from '../bash/simple-command.ts';
+import { simplerForm } from '../bash/simpler-form.ts';
 import { CHECK_TIME_MS, withinTime } from '../within-time.ts';
 import { checkForDangerousConstructs, isDangerousCmdlet, REFUSED_STATEMENTS } from './constructs.ts';
 import { isPowerShellAvailable, parseCommand } from './run-parser.ts';
@@ -100,10 +100,8 @@ function validateCommand(command: PowerShellNode, rules: Rules): Finding {
 
 function isAllowed(command: SimpleCommand, rules: Rules): boolean {
   if (isDangerousCmdlet(command.name) || commandMatchesAnyPattern(command.text, rules.deniedPatterns)) return false;
-  return (
-    commandMatchesAnyPattern(command.text, rules.patterns) ||
-    (partsOf(command)?.every((part) => isAllowed(part, rules)) ?? false)
-  );
+  const simpler = simplerForm(command);
+  return commandMatchesAnyPattern(command.text, rules.patterns) || (simpler !== undefined && isAllowed(simpler, rules));
 }
 
 function checkRedirection(redirection: PowerShellNode, { mayWriteTo }: Rules): Finding {
