@@ -120,15 +120,20 @@ test('a note on a passage goes out with the next message, once', async () => {
   await page.getByRole('button', { name: 'By whom?' }).waitFor();
 });
 
-test('who copies words from an answer and types on writes to the message', async () => {
+test('who copies words from an answer and types or pastes writes to the message', async () => {
   const { page } = desktop;
   await desktop.chat('Since when?', 'Since nine this morning.');
-  await said(page, 'Since nine this morning.').click({ clickCount: 3, position: { x: 5, y: 10 } });
-  await button(page, 'Follow up').waitFor();
-  await page.keyboard.press('ControlOrMeta+c');
-  await page.keyboard.type('So it was');
-  await expect.poll(() => draftOf(page)).toBe('So it was');
-  await composer(page).fill('');
+  for (const [key, draft] of [
+    ['S', 'S'],
+    ['ControlOrMeta+v', 'Since nine this morning.'],
+  ] as const) {
+    await said(page, 'Since nine this morning.').click({ clickCount: 3, position: { x: 5, y: 10 } });
+    await button(page, 'Follow up').waitFor();
+    await page.keyboard.press('ControlOrMeta+c');
+    await page.keyboard.press(key);
+    await expect.poll(async () => (await draftOf(page)).trim()).toBe(draft);
+    await composer(page).fill('');
+  }
 });
 
 test('a long table stays one table', async () => {

@@ -4,6 +4,10 @@ type KeyPress = Pick<KeyboardEvent, 'key' | 'ctrlKey' | 'metaKey' | 'altKey'>;
 export const isLetter = ({ key, ctrlKey, metaKey, altKey }: KeyPress): boolean =>
   /^(?:\S|Process|Dead)$/u.test(key) && !ctrlKey && !metaKey && !altKey;
 
+/** A letter, or the keys that paste. */
+export const bringsText = (press: KeyPress): boolean =>
+  isLetter(press) || (/^v$/i.test(press.key) && (press.ctrlKey || press.metaKey) && !press.altKey);
+
 const isModifier = ({ key }: KeyPress): boolean => /^(?:Shift|Control|Alt|AltGraph|Meta|CapsLock)$/.test(key);
 
 /** What is typed there leads the focus nowhere: it comes back to where it was. */

@@ -1,5 +1,5 @@
 import { useEffect, type RefObject } from 'react';
-import { isAimedByPointer, isLetter } from '../../../lib/focus/aim.ts';
+import { bringsText, isAimedByPointer } from '../../../lib/focus/aim.ts';
 import { hasOpenOverlay } from '../../../lib/focus/overlays.ts';
 import type { RichTextInputHandle } from './text-field.ts';
 
@@ -13,7 +13,7 @@ export function takeFocusBack(field: RichTextInputHandle | null): void {
 /** Where one reads: a conversation and the canvas, with the buttons in them that one has just used. */
 const READING = '[role=log], [data-air-plane]';
 
-/** A letter typed where nothing takes letters is meant for the message, and goes to what has the focus after this. */
+/** What is typed or pasted where nothing takes it is meant for the message, and goes to what has the focus after this. */
 export function useStrayLetters(field: RefObject<RichTextInputHandle | null>, isMain: boolean): void {
   useEffect(() => {
     if (!isMain) return undefined;
@@ -21,7 +21,7 @@ export function useStrayLetters(field: RefObject<RichTextInputHandle | null>, is
       const { activeElement, body } = document;
       const isStray = isAimedByPointer() || activeElement === body || activeElement?.closest(READING);
       const isTaken = event.defaultPrevented || hasOpenOverlay();
-      if (isStray && !isTaken && isLetter(event)) takeFocusBack(field.current);
+      if (isStray && !isTaken && bringsText(event)) takeFocusBack(field.current);
     };
     document.addEventListener('keydown', listen);
     return () => document.removeEventListener('keydown', listen);

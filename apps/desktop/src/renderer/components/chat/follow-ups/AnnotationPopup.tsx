@@ -4,7 +4,7 @@ import { useEffect, useRef, useState, type KeyboardEvent } from 'react';
 import { flushSync } from 'react-dom';
 import { useTranslation } from 'react-i18next';
 import { useAppShellContext } from '../../../context/AppShellContext.tsx';
-import { findFocusedField, isLetter } from '../../../lib/focus/aim.ts';
+import { bringsText, findFocusedField } from '../../../lib/focus/aim.ts';
 import { returnToComposer } from '../../../lib/focus/focus-input.ts';
 import { isSendKey } from '../../../lib/send-key.ts';
 import { useLastSave } from '../../../lib/use-last-save.ts';
@@ -16,12 +16,12 @@ import { Textarea } from '../../ui/textarea.tsx';
 import { addAnnotation, changeNote, removeAnnotation } from './annotation-commands.ts';
 import type { MarkedPassage } from './use-annotations.ts';
 
-/** Who selects words, copies them and types on, means the message. An open popup would keep the letters from it. */
+/** Who selects words, copies them and types or pastes, means the message. An open popup would keep that from it. */
 function useClosingByLetters(isOffer: boolean, onClose: () => void): void {
   useEffect(() => {
     if (!isOffer) return undefined;
     const listen = (event: globalThis.KeyboardEvent) => {
-      if (isLetter(event) && !(event.target as Element).closest('[role=dialog]')) flushSync(onClose);
+      if (bringsText(event) && !(event.target as Element).closest('[role=dialog]')) flushSync(onClose);
     };
     // Before the composer, which looks whether a popup is open.
     document.addEventListener('keydown', listen, true);
