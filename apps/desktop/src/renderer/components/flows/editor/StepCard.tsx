@@ -1,23 +1,17 @@
 import { isAbsolutePath } from '@velto/shared/config/drafts/checks';
 import type { FileAttachment } from '@velto/shared/config/types';
 import type { PermissionMode } from '@velto/shared/permissions/mode-types';
-import {
-  DropdownMenu,
-  DropdownMenuTrigger,
-  IconButton,
-  StyledDropdownMenuContent,
-  StyledDropdownMenuItem,
-} from '@velto/ui';
+import { IconButton } from '@velto/ui';
 import { useAtomValue } from 'jotai';
-import { GripVertical, Trash2, X } from 'lucide-react';
+import { GripVertical, Trash2 } from 'lucide-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { skillsAtom, sourcesAtom } from '../../../atoms/entities/workspace-entities.ts';
 import { getPathBasename } from '../../../lib/platform.ts';
-import { dependencyCandidates, type GraphRow } from '../../../lib/step-graph.ts';
+import type { GraphRow } from '../../../lib/step-graph.ts';
 import { FreeFormInput } from '../../chat-input/index.ts';
 import { KeptSettings } from '../../ui/display/kept-settings.tsx';
-import { SelectButton } from '../../ui/pickers/select-button.tsx';
+import { DependencyPicker } from '../../ui/pickers/dependency-picker.tsx';
 import { toast } from '../../ui/toaster.tsx';
 import type { EditorStep, FlowForm } from '../form/flow-form.ts';
 
@@ -84,50 +78,13 @@ function StepComposer({ step, isAdded, form, fallbackModel, workspaceId, onChang
   );
 }
 
-function Dependencies({ step, graph, form: { steps }, onChange }: StepCardProps) {
-  const { t } = useTranslation();
-  const titleOf = (uid: string) => {
-    const named = steps.find((row) => row.uid === uid);
-    return named?.title.trim() || named?.stepId || t('flows.editor.untitledStep');
-  };
-  const row = graph.find(({ uid }) => uid === step.uid) ?? step;
-  const candidates = dependencyCandidates(graph, row);
-  const drop = (gone: string) => onChange({ dependsOn: step.dependsOn.filter((uid) => uid !== gone) });
-  return (
-    <div className="flex flex-wrap items-center gap-1.5">
-      {row.dependsOn.map((upstream) => (
-        <span key={upstream} className="bg-fill-2 flex min-h-7 items-center rounded-md px-2 text-sm has-[button]:pr-0">
-          <span className="max-w-42 truncate">{t('flows.editor.dependsOnLabel', { title: titleOf(upstream) })}</span>
-          {step.dependsOn.includes(upstream) && (
-            <IconButton label={t('flows.editor.removeDependency')} onClick={() => drop(upstream)}>
-              <X />
-            </IconButton>
-          )}
-        </span>
-      ))}
-      <DropdownMenu>
-        <DropdownMenuTrigger>
-          <SelectButton size="sm" className="w-auto min-w-36">
-            {t(row.dependsOn.length > 0 ? 'flows.editor.addDependency' : 'flows.editor.noDependencies')}
-          </SelectButton>
-        </DropdownMenuTrigger>
-        <StyledDropdownMenuContent align="start">
-          {candidates.map((candidate) => (
-            <StyledDropdownMenuItem
-              key={candidate.uid}
-              onClick={() => onChange({ dependsOn: [...step.dependsOn, candidate.uid] })}
-            >
-              {titleOf(candidate.uid)}
-            </StyledDropdownMenuItem>
-          ))}
-          {candidates.length === 0 && (
-            <StyledDropdownMenuItem disabled>{t('flows.editor.noAvailableSteps')}</StyledDropdownMenuItem>
-          )}
-        </StyledDropdownMenuContent>
-      </DropdownMenu>
-    </div>
-  );
-}
+const DEPENDENCY_TEXTS = {
+  chip: 'flows.editor.dependsOnLabel',
+  remove: 'flows.editor.removeDependency',
+  add: 'flows.editor.addDependency',
+  none: 'flows.editor.noDependencies',
+  noCandidate: 'flows.editor.noAvailableSteps',
+};
 
 const ON_HOVER =
   'opacity-0 group-focus-within/step:opacity-100 group-hover/step:opacity-100 pointer-coarse:opacity-100';
@@ -136,6 +93,10 @@ export function StepCard(props: StepCardProps) {
   const { t } = useTranslation();
   const { step, graph, form, onChange, onRemove } = props;
   const index = form.steps.findIndex(({ uid }) => uid === step.uid);
+  const titleOf = (uid: string) => {
+    const named = form.steps.find((other) => other.uid === uid);
+    return named?.title.trim() || named?.stepId || t('flows.editor.untitledStep');
+  };
   // The line breaks above a step that waits for nothing.
   const isFollowed = Boolean(graph[index + 1]?.dependsOn.length);
   return (
@@ -170,7 +131,15 @@ export function StepCard(props: StepCardProps) {
           )}
         </div>
         <StepComposer {...props} />
-        <Dependencies {...props} />
+        <div className="flex flex-wrap items-center gap-1.5">
+          <DependencyPicker
+            row={step}
+            graph={graph}
+            texts={DEPENDENCY_TEXTS}
+            titleOf={titleOf}
+            onChange={(dependsOn) => onChange({ dependsOn })}
+          />
+        </div>
         {step.extra && <KeptSettings settings={step.extra} />}
       </div>
     </div>

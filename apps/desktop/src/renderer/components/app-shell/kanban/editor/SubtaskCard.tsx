@@ -1,18 +1,12 @@
-import {
-  DropdownMenu,
-  DropdownMenuTrigger,
-  IconButton,
-  StyledDropdownMenuContent,
-  StyledDropdownMenuItem,
-} from '@velto/ui';
-import { Trash2, X } from 'lucide-react';
+import { IconButton } from '@velto/ui';
+import { Trash2 } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
 import type { ModelProviderGroup } from '../../../../lib/providers/model-catalog.ts';
-import { dependencyCandidates, type GraphRow } from '../../../../lib/step-graph.ts';
+import type { GraphRow } from '../../../../lib/step-graph.ts';
 import { KeptSettings } from '../../../ui/display/kept-settings.tsx';
 import { Input } from '../../../ui/input.tsx';
+import { DependencyPicker } from '../../../ui/pickers/dependency-picker.tsx';
 import { ModelSelect } from '../../../ui/pickers/model-select.tsx';
-import { SelectButton } from '../../../ui/pickers/select-button.tsx';
 import { Textarea } from '../../../ui/textarea.tsx';
 import { lacksPrompt, type EditorSubtask } from './task-spec-form.ts';
 
@@ -34,60 +28,16 @@ export const Problem = ({ children }: { children: string }) => (
   </span>
 );
 
-/** Drawn only while the menu is open: it walks the graph once for every row. */
-function Candidates({ row, rows, graph, onChange }: SubtaskCardProps) {
-  const { t } = useTranslation();
-  const uids = dependencyCandidates(graph, graph[rows.indexOf(row)]!).map(({ uid }) => uid);
-  const candidates = rows.filter(({ uid }) => uids.includes(uid));
-  if (candidates.length === 0)
-    return <StyledDropdownMenuItem disabled>{t('tasks.noAvailableSubtasks')}</StyledDropdownMenuItem>;
-  return candidates.map(({ uid, title }) => (
-    <StyledDropdownMenuItem key={uid} onClick={() => onChange({ dependsOn: [...row.dependsOn, uid] })}>
-      {title || t('tasks.untitledSubtask')}
-    </StyledDropdownMenuItem>
-  ));
-}
-
-function Dependencies(props: SubtaskCardProps) {
-  const { row, rows, graph, onChange } = props;
-  const { t } = useTranslation();
-  const { dependsOn } = graph[rows.indexOf(row)]!;
-  const titleOf = (upstream: string) => rows.find(({ uid }) => uid === upstream)?.title || t('tasks.untitledSubtask');
-  return (
-    <>
-      {dependsOn.map((upstream) => (
-        <span
-          key={upstream}
-          className="bg-fill-2 flex h-[26px] max-w-60 items-center rounded-md px-2 text-sm has-[button]:pr-0"
-        >
-          <span className="truncate">{t('tasks.dependsOnLabel', { title: titleOf(upstream) })}</span>
-          {row.dependsOn.includes(upstream) && (
-            <IconButton
-              label={t('tasks.removeDependency')}
-              className="size-6 [&>svg]:size-3"
-              onClick={() => onChange({ dependsOn: row.dependsOn.filter((uid) => uid !== upstream) })}
-            >
-              <X />
-            </IconButton>
-          )}
-        </span>
-      ))}
-      <DropdownMenu>
-        <DropdownMenuTrigger>
-          <SelectButton size="sm">
-            {t(dependsOn.length > 0 ? 'tasks.addDependency' : 'tasks.noDependencies')}
-          </SelectButton>
-        </DropdownMenuTrigger>
-        <StyledDropdownMenuContent align="start">
-          <Candidates {...props} />
-        </StyledDropdownMenuContent>
-      </DropdownMenu>
-    </>
-  );
-}
+const DEPENDENCY_TEXTS = {
+  chip: 'tasks.dependsOnLabel',
+  remove: 'tasks.removeDependency',
+  add: 'tasks.addDependency',
+  none: 'tasks.noDependencies',
+  noCandidate: 'tasks.noAvailableSubtasks',
+};
 
 export function SubtaskCard(props: SubtaskCardProps) {
-  const { row, rows, groups, inheritedModel, showsProblems, onChange, onRemove } = props;
+  const { row, rows, graph, groups, inheritedModel, showsProblems, onChange, onRemove } = props;
   const { t } = useTranslation();
   const isRefused = Boolean(showsProblems) && lacksPrompt(row);
   const { kind = 'session', ...others } = row.extra ?? {};
@@ -125,7 +75,13 @@ export function SubtaskCard(props: SubtaskCardProps) {
           connectionSlug={row.llmConnection}
           onChange={(model, llmConnection) => onChange({ model, llmConnection })}
         />
-        <Dependencies {...props} />
+        <DependencyPicker
+          row={row}
+          graph={graph}
+          texts={DEPENDENCY_TEXTS}
+          titleOf={(uid) => rows.find((other) => other.uid === uid)?.title || t('tasks.untitledSubtask')}
+          onChange={(dependsOn) => onChange({ dependsOn })}
+        />
       </div>
       <KeptSettings settings={kind === 'session' ? others : { kind, ...others }} />
     </li>
