@@ -3,6 +3,7 @@ import { i18n } from '@velto/shared/i18n/instance';
 import { useCallback, useEffect, useRef, useState } from 'react';
 import { toast } from '../components/ui/toaster.tsx';
 import { announceSettingsChange, onSettingsChange } from '../lib/settings-changes.ts';
+import { throwIfRefused } from '../lib/throw-if-refused.ts';
 import { useLatest } from '../lib/use-latest.ts';
 
 export interface SettingSource<Value> {
@@ -21,12 +22,6 @@ export interface Setting<Value> {
   isLoading: boolean;
   /** Why nothing could be read yet. A later read that fails keeps the last value. */
   error?: string;
-}
-
-/** Some operations answer their failure instead of throwing it. */
-export function throwIfRefused(answer: unknown): void {
-  const { success, error } = (answer ?? {}) as { success?: boolean; error?: string };
-  if (success === false) throw new Error(error ?? i18n.t('toast.unknownError'));
 }
 
 export function showSettingFailure(failure: unknown): void {

@@ -2,8 +2,8 @@ import type { LlmConnectionWithStatus } from '@velto/shared/config/llm/llm-conne
 import { CircleAlert, RefreshCw } from 'lucide-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import { throwIfRefused } from '../../hooks/use-setting.ts';
 import { desktopApi } from '../../lib/desktop-api.ts';
+import { throwIfRefused } from '../../lib/throw-if-refused.ts';
 import { Button } from '../ui/button.tsx';
 import { ConnectionWizard } from './ConnectionWizardDialog.tsx';
 import { BackButton, ContinueButton, StepFormLayout } from './steps/primitives.tsx';

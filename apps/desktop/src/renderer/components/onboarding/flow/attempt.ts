@@ -1,6 +1,5 @@
-import { i18n } from '@velto/shared/i18n/instance';
-import type { ConnectionActionResult } from '@velto/shared/protocol/llm-connections';
 import { desktopApi } from '../../../lib/desktop-api.ts';
+import { throwIfRefused } from '../../../lib/throw-if-refused.ts';
 import type { ApiSetupMethod } from '../records.ts';
 import { apiSetupMethodToConnectionSetup, resolveSlugForMethod, type SetupOptions } from './setup-mapping.ts';
 
@@ -10,10 +9,6 @@ export interface Attempt {
   /** Aborted once the user has gone back, closed the wizard or begun another try. */
   signal: AbortSignal;
   onSaved?: () => void;
-}
-
-export function throwIfRefused({ success, error }: ConnectionActionResult, fallbackKey: string): void {
-  if (!success) throw new Error(error || i18n.t(fallbackKey));
 }
 
 /** Asks the server each time: another window may have added a connection, which would be written over. */

@@ -7,9 +7,10 @@ import {
 import { i18n } from '@velto/shared/i18n/instance';
 import { mayReceive } from '@velto/shared/utils/network/server-of';
 import { desktopApi } from '../../../lib/desktop-api.ts';
+import { throwIfRefused } from '../../../lib/throw-if-refused.ts';
 import { completeAddress } from '../api-key/submit-helpers.ts';
 import type { ApiKeyMethod, ApiKeySubmitData, LocalModelSubmitData } from '../records.ts';
-import { saveConnection, throwIfRefused, type Attempt } from './attempt.ts';
+import { saveConnection, type Attempt } from './attempt.ts';
 
 async function testKey(method: ApiKeyMethod, data: ApiKeySubmitData): Promise<void> {
   const { apiKey, baseUrl, piAuthProvider, customEndpoint, models } = data;

@@ -2,8 +2,9 @@ import { classifyAnthropicCredential } from '@velto/shared/config/llm/llm-connec
 import { i18n } from '@velto/shared/i18n/instance';
 import type { DeviceCodeNotice } from '@velto/shared/protocol/llm-connections';
 import { desktopApi } from '../../../lib/desktop-api.ts';
+import { throwIfRefused } from '../../../lib/throw-if-refused.ts';
 import type { DeviceCodeMethod } from '../records.ts';
-import { findSlug, saveConnection, throwIfRefused, type Attempt } from './attempt.ts';
+import { findSlug, saveConnection, type Attempt } from './attempt.ts';
 
 const FAILED = 'onboarding.errors.signInFailed';
 

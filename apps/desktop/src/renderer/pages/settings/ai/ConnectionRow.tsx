@@ -25,8 +25,8 @@ import { useTranslation } from 'react-i18next';
 import { Badge } from '../../../components/ui/display/badge.tsx';
 import { ConnectionIcon } from '../../../components/ui/display/connection-icon.tsx';
 import { useAnswerFor } from '../../../hooks/use-answer.ts';
-import { throwIfRefused } from '../../../hooks/use-setting.ts';
 import { desktopApi } from '../../../lib/desktop-api.ts';
+import { throwIfRefused } from '../../../lib/throw-if-refused.ts';
 import { describeConnection, joinParts } from './describe-connection.ts';
 
 interface ConnectionRowProps {

@@ -1,5 +1,6 @@
 import { useAppShellContext } from '../../../context/AppShellContext.tsx';
-import { showSettingFailure, throwIfRefused } from '../../../hooks/use-setting.ts';
+import { showSettingFailure } from '../../../hooks/use-setting.ts';
+import { throwIfRefused } from '../../../lib/throw-if-refused.ts';
 
 /** Waits for a change to a connection, then lists them again. */
 export function useConnectionChange() {

@@ -10,8 +10,9 @@ import { SettingsCard, SettingsPage, SettingsSection } from '../../../components
 import { Button } from '../../../components/ui/button.tsx';
 import { useActiveWorkspace, useAppShellContext } from '../../../context/AppShellContext.tsx';
 import { useSettingsScope } from '../../../context/SettingsScopeContext.ts';
-import { showSettingFailure, throwIfRefused, useSetting } from '../../../hooks/use-setting.ts';
+import { showSettingFailure, useSetting } from '../../../hooks/use-setting.ts';
 import { desktopApi } from '../../../lib/desktop-api.ts';
+import { throwIfRefused } from '../../../lib/throw-if-refused.ts';
 import { EditAction } from '../EditAction.tsx';
 import { buildPermissionRows, type RowTexts } from './permission-rows.ts';
 

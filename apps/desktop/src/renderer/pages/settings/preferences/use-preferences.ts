@@ -1,8 +1,9 @@
 import { useEffect, useState } from 'react';
-import { showSettingFailure, throwIfRefused, useSetting } from '../../../hooks/use-setting.ts';
+import { showSettingFailure, useSetting } from '../../../hooks/use-setting.ts';
 import { desktopApi } from '../../../lib/desktop-api.ts';
 import { useLastSave } from '../../../lib/use-last-save.ts';
 import { useLatest } from '../../../lib/use-latest.ts';
+import { throwIfRefused } from '../../../lib/throw-if-refused.ts';
 import {
   applyPreferenceChanges,
   readPreferencesForm,
