@@ -1,8 +1,8 @@
 import { useState } from 'react';
 import { useAppShellContext } from '../../context/AppShellContext.tsx';
+import { useStoredState } from '../../hooks/use-stored-state.ts';
 import { KEYS } from '../../lib/storage.ts';
 import { useSidebarFold } from './sidebar/use-sidebar-fold.ts';
-import { useStoredState } from './use-stored-state.ts';
 
 const RAIL_WIDTH = 56;
 

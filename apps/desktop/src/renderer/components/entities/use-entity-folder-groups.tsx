@@ -1,10 +1,11 @@
 import type { EntityFolderKind, LoadedEntityFolder } from '@velto/shared/folders/types';
 import { Folder } from 'lucide-react';
-import { useMemo, useState } from 'react';
+import { useMemo } from 'react';
 import { useTranslation } from 'react-i18next';
+import { useStoredState } from '../../hooks/use-stored-state.ts';
 import { useEntityFolders } from '../../hooks/use-workspace-entities.ts';
 import { desktopApi } from '../../lib/desktop-api.ts';
-import { get, KEYS, set } from '../../lib/storage.ts';
+import { KEYS } from '../../lib/storage.ts';
 import { toggled } from '../../lib/toggled.ts';
 import type { EntityListGroup } from '../ui/entity/entity-list.tsx';
 import { showFailure } from '../window/show-failure.ts';
@@ -53,7 +54,8 @@ export function useEntityFolderGroups<Item>({
   const store = folderStore ?? ofKind;
   const { kind, folders } = store;
   const scope = `ws=${workspaceId}|entities=${kind}`;
-  const [collapsed, setCollapsed] = useState(() => new Set(get<string[]>(KEYS.collapsedSessionGroups, [], scope)));
+  const [collapsedIds, setCollapsedIds] = useStoredState<string[]>(KEYS.collapsedSessionGroups, [], scope);
+  const collapsed = useMemo(() => new Set(collapsedIds), [collapsedIds]);
   const editing = useFolderEditing(store);
   const { menuOf } = editing;
   const folderIdOf = useMemo(
@@ -81,11 +83,7 @@ export function useEntityFolderGroups<Item>({
     return [...filed, { key: '', dropId: '', label: t('sessionMenu.noFolder'), items: members.get('') ?? [] }];
   }, [items, getId, folders, folderIdOf, collapsed, menuOf, t]);
 
-  const toggle = (key: string) => {
-    const next = toggled(collapsed, key);
-    setCollapsed(new Set(next));
-    set(KEYS.collapsedSessionGroups, next, scope);
-  };
+  const toggle = (key: string) => setCollapsedIds(toggled(collapsedIds, key));
   const file = (item: Item, folderId: string | null) => void store.file(getId(item), folderId).catch(showFailure);
   return { folders, folderIdOf, groups, collapsed, toggle, file, editing };
 }

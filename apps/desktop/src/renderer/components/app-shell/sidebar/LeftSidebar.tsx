@@ -5,13 +5,14 @@ import { useTranslation } from 'react-i18next';
 import { experienceLevelAtom } from '../../../atoms/appearance.ts';
 import { useActionRegistry, useHotkeyLabel } from '../../../actions/registry.tsx';
 import { useAppShellContext } from '../../../context/AppShellContext.tsx';
+import { useStoredState } from '../../../hooks/use-stored-state.ts';
 import type { ExperienceLevel } from '../../../lib/sidebar/experience-levels.ts';
 import { getWalkOrder } from '../../../lib/sidebar/sidebar-items.ts';
 import { KEYS } from '../../../lib/storage.ts';
+import { toggled } from '../../../lib/toggled.ts';
 import { ContextMenu } from '../../ui/context-menu.tsx';
 import { SidebarUpdateBanner } from '../banners/SidebarUpdateBanner.tsx';
 import { ScreenBoundary } from '../screens/ScreenBoundary.tsx';
-import { useStoredState } from '../use-stored-state.ts';
 import { WorkspaceSwitcher } from '../workspaces/WorkspaceSwitcher.tsx';
 import { ExperienceLevelSwitcher } from './ExperienceLevelSwitcher.tsx';
 import { SidebarContext } from './SidebarButton.tsx';
@@ -58,8 +59,7 @@ function Places({ level, isCollapsed, onNavigate }: PlacesProps) {
   const [storedIds, setClosedIds] = useStoredState(KEYS.collapsedSidebarItems, CLOSED_AT_FIRST, activeWorkspaceId);
   const closedIds = Array.isArray(storedIds) ? storedIds : CLOSED_AT_FIRST;
   const isExpanded = (id: string) => !isCollapsed && !closedIds.includes(id);
-  const toggle = (id: string) =>
-    setClosedIds(isExpanded(id) ? [...closedIds, id] : closedIds.filter((other) => other !== id));
+  const toggle = (id: string) => setClosedIds(toggled(closedIds, id));
   const { SortableStatuses, onPointerMove } = useSortableStatuses();
   const items = useSidebarItems(level, onNavigate);
   const footAt = isCollapsed ? -1 : items.findIndex(({ id }) => id === 'section:settings');

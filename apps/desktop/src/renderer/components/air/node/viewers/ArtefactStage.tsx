@@ -3,7 +3,8 @@ import { cn, escapeToLine, IconButton, PreviewOverlay } from '@velto/ui';
 import { Laptop, Monitor, Smartphone, Square, Tablet } from 'lucide-react';
 import { useCallback, useState, type ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
-import * as storage from '../../../../lib/storage.ts';
+import { useStoredState } from '../../../../hooks/use-stored-state.ts';
+import { KEYS } from '../../../../lib/storage.ts';
 import { useAir } from '../../air-context.ts';
 import { FedFrame } from '../artefact/AirBlockArtefact.tsx';
 
@@ -50,13 +51,9 @@ function DeviceStage({ device, children }: { device: (typeof DEVICES)[number]; c
 export function ArtefactStage({ blockId, onClose }: { blockId: string; onClose: () => void }) {
   const { t } = useTranslation();
   const block = findBlock(useAir().canvas, blockId);
-  const [deviceId, setDeviceId] = useState(() => storage.get(storage.KEYS.airArtefactDevice, 'custom', blockId));
+  const [deviceId, setDeviceId] = useStoredState(KEYS.airArtefactDevice, 'custom', blockId);
   if (!block?.artefact) return null;
   const device = DEVICES.find(({ id }) => id === deviceId) ?? DEVICES[0];
-  const choose = (id: string) => {
-    setDeviceId(id);
-    storage.set(storage.KEYS.airArtefactDevice, id, blockId);
-  };
   const picker = DEVICES.map(({ id, nameKey, Icon }) => (
     <IconButton
       key={id}
@@ -65,7 +62,7 @@ export function ArtefactStage({ blockId, onClose }: { blockId: string; onClose: 
       tooltip={false}
       aria-pressed={id === device.id}
       isActive={id === device.id}
-      onClick={() => choose(id)}
+      onClick={() => setDeviceId(id)}
     >
       <Icon />
     </IconButton>
