@@ -7,7 +7,7 @@ export function toggled<Item>(items: Iterable<Item>, item: Item): Item[] {
   return [...next];
 }
 
-export function useToggledIds(initial: Iterable<string> = []) {
-  const [ids, setIds] = useState<ReadonlySet<string>>(() => new Set(initial));
+export function useToggledIds() {
+  const [ids, setIds] = useState<ReadonlySet<string>>(() => new Set());
   return [ids, useCallback((id: string) => setIds((before) => new Set(toggled(before, id))), [])] as const;
 }

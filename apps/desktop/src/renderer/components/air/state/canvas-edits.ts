@@ -96,10 +96,10 @@ function groupEdits(store: CanvasStore) {
     moveGroup: (id: string, { x, y }: Point) => edit((canvas) => ops.updateGroup(canvas, id, { x, y })),
     resizeGroup: (id: string, size: GroupSize) => edit((canvas) => ops.updateGroup(canvas, id, size)),
     /** A name that the application gave is not the user's step, so undo passes over it. */
-    patchGroupHeader(id: string, patch: GroupHeaderPatch, gesture?: string): void {
+    patchGroupHeader(id: string, patch: GroupHeaderPatch): void {
       const named = Object.entries(patch).filter(([, value]) => value !== undefined);
       const fields = Object.fromEntries(named.map(([field, value]) => [field, value ?? undefined]));
-      edit((canvas) => ops.updateGroup(canvas, id, fields), patch.nameAuto ? null : gesture);
+      edit((canvas) => ops.updateGroup(canvas, id, fields), patch.nameAuto ? null : undefined);
     },
     dissolveGroup: (id: string) => edit((canvas) => ops.dissolveGroup(canvas, id)),
   };

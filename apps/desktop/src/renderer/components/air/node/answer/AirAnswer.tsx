@@ -9,7 +9,7 @@ import {
 import { useSetAtom } from 'jotai';
 import { useCallback, useMemo, type ComponentProps } from 'react';
 import { useActiveWorkspace } from '../../../../context/AppShellContext.tsx';
-import { isAbsolutePath } from '../files/air-artefacts.ts';
+import { isLocalPath } from '../files/air-artefacts.ts';
 import { FilePicture } from '../files/FilePicture.tsx';
 import { isPage, useExistingFiles } from '../files/node-files.ts';
 import { nodeViewerAtom } from '../viewers/node-viewer.ts';
@@ -35,7 +35,7 @@ function decoded(source: string): string {
 
 function AnswerPicture(props: ComponentProps<'img'>) {
   const source = decoded(props.src ?? '');
-  return isAbsolutePath(source) ? <PictureOnDisk path={source} alt={props.alt} /> : <Picture {...props} />;
+  return isLocalPath(source) ? <PictureOnDisk path={source} alt={props.alt} /> : <Picture {...props} />;
 }
 
 const PICTURES = { Image: AnswerPicture };

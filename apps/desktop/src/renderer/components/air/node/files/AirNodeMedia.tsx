@@ -7,7 +7,7 @@ import type { AirOutputs } from '../../use-air-canvas.ts';
 import { dragsPath } from '../../../../lib/dragged-path.ts';
 import { CONTROL_MARKS } from '../control-marks.ts';
 import { nodeViewerAtom } from '../viewers/node-viewer.ts';
-import { gatherMedia, isAbsolutePath } from './air-artefacts.ts';
+import { gatherMedia, isLocalPath } from './air-artefacts.ts';
 import { FileKindIcon } from './FileKindIcon.tsx';
 import { FilePicture } from './FilePicture.tsx';
 import { useExistingFiles, useOpenFile, type NodeFile } from './node-files.ts';
@@ -36,10 +36,10 @@ export const AirNodeMedia = memo(function AirNodeMedia(props: { blocks: readonly
   const show = useSetAtom(nodeViewerAtom);
   const media = useMemo(() => gatherMedia(blocks, outputs), [blocks, outputs]);
   const files = useExistingFiles(media.files);
-  const onDisk = useExistingFiles(useMemo(() => media.images.filter(isAbsolutePath), [media]));
+  const onDisk = useExistingFiles(useMemo(() => media.images.filter(isLocalPath), [media]));
   const pictures = media.images
     .map((source) => ({ source, file: onDisk.find(({ path }) => path === source) }))
-    .filter(({ source, file }) => file || !isAbsolutePath(source));
+    .filter(({ source, file }) => file || !isLocalPath(source));
   if (pictures.length + files.length === 0) return null;
   const open = (index: number) => show({ kind: 'pictures', pictures, index });
   return (

@@ -15,7 +15,8 @@ const IMAGE_TAG = /<img\b[^>]{0,1000}?\bsrc\s*=\s*["']([^"']+)["']/gi;
 /** Not the tail of an address or of a relative path, and no network share. */
 const ABSOLUTE_PATH = /(?<![\w/\\.~])(?:\/(?![/\\])|[A-Za-z]:[/\\](?!\/))[^\s`'"()[\]]{1,1000}\.[A-Za-z0-9]{1,7}/g;
 
-export const isAbsolutePath = (source: string): boolean => /^(?:\/(?![/\\])|[A-Za-z]:[/\\])/.test(source);
+/** Absolute, and on no network share: merely looking for a file there sends the user's login to that machine. */
+export const isLocalPath = (source: string): boolean => /^(?:\/(?![/\\])|[A-Za-z]:[/\\])/.test(source);
 export const isImagePath = (path: string): boolean => IMAGE_EXT.test(path.split('?')[0]!);
 export const isInternalPath = (path: string): boolean =>
   INTERNAL_BASENAMES.test(fileNameOf(path)) || /[/\\]canvases[/\\]/.test(path);
@@ -29,7 +30,7 @@ export const producedPaths = (markdown: string): string[] => [
 ];
 
 const ownPaths = (markdown: string) =>
-  producedPaths(markdown).filter((path) => isAbsolutePath(path) && !isInternalPath(path));
+  producedPaths(markdown).filter((path) => isLocalPath(path) && !isInternalPath(path));
 
 /** The paths of what an answer made, pictures aside. */
 export const producedFiles = (markdown: string): string[] => [
@@ -48,9 +49,7 @@ export function gatherMedia(blocks: readonly Pick<AirBlock, 'id' | 'files'>[], o
   const files: string[] = [];
   for (const { id, files: attached = [] } of blocks) {
     const answer = outputs[id] ?? '';
-    const shown = imagesInMarkdown(answer).filter(
-      (source) => isAbsolutePath(source) || /^(?:https?|data):/.test(source),
-    );
+    const shown = imagesInMarkdown(answer).filter((source) => isLocalPath(source) || /^(?:https?|data):/.test(source));
     images.push(...shown, ...ownPaths(answer).filter(isImagePath), ...attached.filter(isImagePath));
     files.push(...producedFiles(answer), ...attached.filter((path) => !isImagePath(path)));
   }

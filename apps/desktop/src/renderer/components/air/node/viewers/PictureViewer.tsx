@@ -5,13 +5,13 @@ import { ChevronLeft, ChevronRight } from 'lucide-react';
 import { useEffect } from 'react';
 import { useTranslation } from 'react-i18next';
 import { readPicture } from '../../../files/read-picture.ts';
-import { isAbsolutePath } from '../files/air-artefacts.ts';
+import { isLocalPath } from '../files/air-artefacts.ts';
 import type { ViewedPicture } from './node-viewer.ts';
 
 const MAX_EDGE = 2048;
 const KEY_STEPS: Record<string, number> = { ArrowLeft: -1, ArrowRight: 1 };
 
-const read = async (source: string) => (isAbsolutePath(source) ? readPicture(source, MAX_EDGE) : source);
+const read = async (source: string) => (isLocalPath(source) ? readPicture(source, MAX_EDGE) : source);
 
 interface PictureViewerProps {
   pictures: readonly ViewedPicture[];
