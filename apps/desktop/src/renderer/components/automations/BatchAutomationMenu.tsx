@@ -7,8 +7,8 @@ import { useActionRegistry } from '../../actions/registry.tsx';
 import { automationsAtom } from '../../atoms/entities/automations.ts';
 import { automationSelection } from '../../atoms/entities/entity-selection.ts';
 import { useAppShellContext } from '../../context/AppShellContext.tsx';
-import { MenuEntry } from '../app-shell/entity-lists/ResourceMenus.tsx';
 import { confirm } from '../ui/confirm.ts';
+import { MenuEntry } from '../ui/menu-entry.tsx';
 import { toast } from '../ui/toaster.tsx';
 import { automationCalls } from './use-automations.ts';
 

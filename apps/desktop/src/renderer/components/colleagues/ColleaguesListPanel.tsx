@@ -6,9 +6,9 @@ import { colleagueSelection } from '../../atoms/entities/entity-selection.ts';
 import { useAppShellContext } from '../../context/AppShellContext.tsx';
 import { navigate, routes } from '../../lib/navigate.ts';
 import { AddButton, ListPlaceholder } from '../app-shell/entity-lists/list-parts.tsx';
-import { MenuEntry } from '../app-shell/entity-lists/ResourceMenus.tsx';
 import type { NavigatorProps } from '../app-shell/screens/navigators.tsx';
 import { EntityPanel } from '../entities/EntityPanel.tsx';
+import { MenuEntry } from '../ui/menu-entry.tsx';
 import { ColleagueAvatar } from './ColleagueAvatar.tsx';
 import { useColleagues } from './use-colleagues.ts';
 

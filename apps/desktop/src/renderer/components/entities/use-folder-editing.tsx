@@ -1,9 +1,9 @@
-import { StyledDropdownMenuItem } from '@velto/ui';
 import { Pencil, Trash2 } from 'lucide-react';
 import { useCallback, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useLatest } from '../../lib/use-latest.ts';
 import { confirm } from '../ui/confirm.ts';
+import { MenuEntry } from '../ui/menu-entry.tsx';
 import { RenameDialog } from '../ui/rename-dialog.tsx';
 import { showFailure } from '../window/show-failure.ts';
 
@@ -24,14 +24,8 @@ function FolderMenu({ onRename, onDelete }: Record<'onRename' | 'onDelete', () =
   const { t } = useTranslation();
   return (
     <>
-      <StyledDropdownMenuItem onClick={onRename}>
-        <Pencil />
-        {t('common.rename')}
-      </StyledDropdownMenuItem>
-      <StyledDropdownMenuItem variant="destructive" onClick={onDelete}>
-        <Trash2 />
-        {t('common.delete')}
-      </StyledDropdownMenuItem>
+      <MenuEntry icon={Pencil} label={t('common.rename')} onClick={onRename} />
+      <MenuEntry icon={Trash2} label={t('common.delete')} variant="destructive" onClick={onDelete} />
     </>
   );
 }

@@ -1,7 +1,7 @@
 import { StyledDropdownMenuSeparator } from '@velto/ui';
 import { CalendarClock, Copy, History, Pencil, Play, Trash2 } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
-import { MenuEntry } from '../app-shell/entity-lists/ResourceMenus.tsx';
+import { MenuEntry } from '../ui/menu-entry.tsx';
 
 export interface FlowMenuActions {
   onRun?: () => void;

@@ -14,8 +14,8 @@ import { navigate, routes } from '../../../lib/navigate.ts';
 import { EntityPanel } from '../../entities/EntityPanel.tsx';
 import type { FolderStore } from '../../entities/use-entity-folder-groups.tsx';
 import type { NavigatorProps } from '../screens/navigators.tsx';
+import { MenuEntry } from '../../ui/menu-entry.tsx';
 import { AddButton, ListPlaceholder } from './list-parts.tsx';
-import { MenuEntry } from './ResourceMenus.tsx';
 
 const projectSelection = createEntitySelection();
 

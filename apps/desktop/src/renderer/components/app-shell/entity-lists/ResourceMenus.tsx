@@ -1,26 +1,8 @@
-import { StyledDropdownMenuItem, StyledDropdownMenuSeparator } from '@velto/ui';
-import { AppWindow, FolderOpen, LogIn, Pencil, Send, Trash2, type LucideIcon } from 'lucide-react';
+import { StyledDropdownMenuSeparator } from '@velto/ui';
+import { AppWindow, FolderOpen, LogIn, Pencil, Send, Trash2 } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
 import { getFileManagerName } from '../../../lib/platform.ts';
-
-interface MenuEntryProps {
-  icon: LucideIcon;
-  label: string;
-  /** Without one there is no entry. */
-  onClick?: () => void;
-  disabled?: boolean;
-  variant?: 'destructive';
-}
-
-export function MenuEntry({ icon: Icon, label, onClick, ...look }: MenuEntryProps) {
-  if (!onClick) return null;
-  return (
-    <StyledDropdownMenuItem {...look} onClick={() => onClick()}>
-      <Icon />
-      {label}
-    </StyledDropdownMenuItem>
-  );
-}
+import { MenuEntry } from '../../ui/menu-entry.tsx';
 
 interface ResourceMenuProps {
   onRename?: () => void;

@@ -1,5 +1,5 @@
 import type { ViewConfig } from '@velto/shared/views/types';
-import { StyledDropdownMenuItem, StyledDropdownMenuSeparator, usePlatform } from '@velto/ui';
+import { StyledDropdownMenuSeparator, usePlatform } from '@velto/ui';
 import { useSetAtom } from 'jotai';
 import { AppWindow, ArrowDown, ArrowUp, CheckCheck, Plus, Settings2, Trash2 } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
@@ -9,37 +9,25 @@ import { newLabelAtom } from '../../../atoms/shell.ts';
 import { useActiveWorkspace, useAppShellContext } from '../../../context/AppShellContext.tsx';
 import { desktopApi } from '../../../lib/desktop-api.ts';
 import { navigate } from '../../../lib/navigate.ts';
+import { MenuEntry } from '../../ui/menu-entry.tsx';
 import { showFailure } from '../../window/show-failure.ts';
 import { confirmDeletion } from '../dialogs/confirm-deletion.ts';
 
 export function AddItem({ labelKey, onAdd }: { labelKey: string; onAdd: () => void }) {
   const { t } = useTranslation();
-  return (
-    <StyledDropdownMenuItem onClick={() => onAdd()}>
-      <Plus />
-      {t(labelKey)}
-    </StyledDropdownMenuItem>
-  );
+  return <MenuEntry icon={Plus} label={t(labelKey)} onClick={() => onAdd()} />;
 }
 
 function ConfigureItem({ labelKey, subpage }: { labelKey: string; subpage: SettingsSubpage }) {
   const { t } = useTranslation();
-  return (
-    <StyledDropdownMenuItem onClick={() => navigate(routes.view.settings(subpage))}>
-      <Settings2 />
-      {t(labelKey)}
-    </StyledDropdownMenuItem>
-  );
+  return <MenuEntry icon={Settings2} label={t(labelKey)} onClick={() => navigate(routes.view.settings(subpage))} />;
 }
 
 function DeleteItem({ labelKey, name, remove }: { labelKey: string; name: string; remove: () => Promise<unknown> }) {
   const { t } = useTranslation();
   const ask = async () => (await confirmDeletion(name)) && remove();
   return (
-    <StyledDropdownMenuItem variant="destructive" onClick={() => void ask().catch(showFailure)}>
-      <Trash2 />
-      {t(labelKey)}
-    </StyledDropdownMenuItem>
+    <MenuEntry icon={Trash2} label={t(labelKey)} variant="destructive" onClick={() => void ask().catch(showFailure)} />
   );
 }
 
@@ -47,10 +35,11 @@ export function NewChatMenu() {
   const { t } = useTranslation();
   const { onOpenUrl } = useAppShellContext();
   return (
-    <StyledDropdownMenuItem onClick={() => onOpenUrl('velto://action/new-session?window=focused')}>
-      <AppWindow />
-      {t('sidebarMenu.openInNewWindow')}
-    </StyledDropdownMenuItem>
+    <MenuEntry
+      icon={AppWindow}
+      label={t('sidebarMenu.openInNewWindow')}
+      onClick={() => onOpenUrl('velto://action/new-session?window=focused')}
+    />
   );
 }
 
@@ -68,14 +57,18 @@ export function StatusMenu({ statusId }: { statusId: string }) {
       .catch(showFailure);
   return (
     <>
-      <StyledDropdownMenuItem disabled={index === 0} onClick={() => moveTo(index - 1)}>
-        <ArrowUp />
-        {t('sidebarMenu.moveUp')}
-      </StyledDropdownMenuItem>
-      <StyledDropdownMenuItem disabled={index === ids.length - 1} onClick={() => moveTo(index + 1)}>
-        <ArrowDown />
-        {t('sidebarMenu.moveDown')}
-      </StyledDropdownMenuItem>
+      <MenuEntry
+        icon={ArrowUp}
+        label={t('sidebarMenu.moveUp')}
+        disabled={index === 0}
+        onClick={() => moveTo(index - 1)}
+      />
+      <MenuEntry
+        icon={ArrowDown}
+        label={t('sidebarMenu.moveDown')}
+        disabled={index === ids.length - 1}
+        onClick={() => moveTo(index + 1)}
+      />
       <StyledDropdownMenuSeparator />
       <StatusesMenu />
     </>
@@ -88,10 +81,7 @@ export function AllChatsMenu() {
   const markAllRead = () => void desktopApi().markAllSessionsRead(activeWorkspaceId).catch(showFailure);
   return (
     <>
-      <StyledDropdownMenuItem onClick={markAllRead}>
-        <CheckCheck />
-        {t('sidebarMenu.markAllRead')}
-      </StyledDropdownMenuItem>
+      <MenuEntry icon={CheckCheck} label={t('sidebarMenu.markAllRead')} onClick={markAllRead} />
       <StatusesMenu />
     </>
   );
@@ -126,10 +116,12 @@ export function EditViewsItem() {
   const { onOpenFileExternal } = usePlatform();
   const edit = () => onOpenFileExternal?.(`${workspace?.rootPath}/views.json`);
   return (
-    <StyledDropdownMenuItem disabled={!workspace || Boolean(workspace.remoteServer)} onClick={edit}>
-      <Settings2 />
-      {t('sidebarMenu.editViews')}
-    </StyledDropdownMenuItem>
+    <MenuEntry
+      icon={Settings2}
+      label={t('sidebarMenu.editViews')}
+      disabled={!workspace || Boolean(workspace.remoteServer)}
+      onClick={edit}
+    />
   );
 }
 

@@ -3,7 +3,6 @@ import type { SubscriptionState, TriggerView } from '@velto/shared/protocol/auto
 import { cn, DropdownMenu, StyledDropdownMenuContent, StyledDropdownMenuSeparator } from '@velto/ui';
 import { Antenna, Copy, Globe, KeyRound, Pencil, Timer, Trash2 } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
-import { MenuEntry } from '../../app-shell/entity-lists/ResourceMenus.tsx';
 import { SettingsCard } from '../../settings/SettingsCard.tsx';
 import { Button } from '../../ui/button.tsx';
 import { Badge } from '../../ui/display/badge.tsx';
@@ -12,6 +11,7 @@ import { toast } from '../../ui/toaster.tsx';
 import { showFailure } from '../../window/show-failure.ts';
 import { findDeliveryProblem, isLocalOnly, type ListeningServer } from './webhook-address.ts';
 import { MoreMenuTrigger } from '../../ui/lists/more-menu-trigger.tsx';
+import { MenuEntry } from '../../ui/menu-entry.tsx';
 
 const TRANSPORT_ICON = { webhook: Globe, subscription: Antenna, poll: Timer };
 const STATE_TONE: Record<SubscriptionState, string> = {

@@ -4,8 +4,8 @@ import { Folder, FolderInput, FolderX, Group, ListFilter, type LucideIcon } from
 import type { ComponentProps } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { FilesViewMode } from '../../../atoms/files-media.ts';
-import { MenuEntry } from '../../app-shell/entity-lists/ResourceMenus.tsx';
 import { Button } from '../../ui/button.tsx';
+import { MenuEntry } from '../../ui/menu-entry.tsx';
 import { FileGridCell, FileListRow, LIST_LAYOUT } from '../views/file-items.tsx';
 import { ChoiceMenu, FileSearch, NoFiles, OriginMenu } from '../views/list-controls.tsx';
 import { WindowedFiles } from '../views/WindowedFiles.tsx';

@@ -7,12 +7,12 @@ import { useTranslation } from 'react-i18next';
 import { useNameInPlace } from '../../../lib/focus/use-name-in-place.ts';
 import type { FileFolder } from '../../../hooks/use-file-folders.ts';
 import { confirmDeletion } from '../../app-shell/dialogs/confirm-deletion.ts';
-import { MenuEntry } from '../../app-shell/entity-lists/ResourceMenus.tsx';
 import { FilterChip } from '../../ui/display/filter-chip.tsx';
 import { Input } from '../../ui/input.tsx';
 import { DeleteFileFolderDialog, pathsIn } from './DeleteFileFolderDialog.tsx';
 import { ALL, UNFILED, type FileBrowser } from './use-file-browser.ts';
 import { MoreMenuTrigger } from '../../ui/lists/more-menu-trigger.tsx';
+import { MenuEntry } from '../../ui/menu-entry.tsx';
 
 function Chip({ id, browser, children, ...button }: ComponentProps<'button'> & { id: string; browser: FileBrowser }) {
   const { ref, isDropTarget } = useDroppable({

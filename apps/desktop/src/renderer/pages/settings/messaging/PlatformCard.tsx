@@ -9,7 +9,6 @@ import type { TFunction } from 'i18next';
 import { Lock, LockOpen, Plus, PowerOff, Settings2, Trash2 } from 'lucide-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import { MenuAction } from '../../../components/app-shell/session-list/menus/session-menu-items.tsx';
 import { TelegramAccessSection } from '../../../components/messaging/access/TelegramAccessSection.tsx';
 import { attempt } from '../../../components/messaging/attempt.ts';
 import { CardRow } from '../../../components/messaging/card-rows.tsx';
@@ -24,6 +23,7 @@ import { BindingRow } from './BindingRow.tsx';
 import { TelegramBindingsBody } from './TelegramBindingsBody.tsx';
 import type { TelegramState } from './use-messaging-state.ts';
 import { MoreMenuTrigger } from '../../../components/ui/lists/more-menu-trigger.tsx';
+import { MenuEntry } from '../../../components/ui/menu-entry.tsx';
 
 interface PlatformCardProps {
   runtime: MessagingPlatformRuntimeInfo;
@@ -68,13 +68,13 @@ function CardMenu(props: PlatformCardProps & { onReconfigure: () => void }) {
     <DropdownMenu>
       <MoreMenuTrigger />
       <StyledDropdownMenuContent align="end">
-        <MenuAction
+        <MenuEntry
           icon={Settings2}
           label={t(platform === 'whatsapp' ? 'settings.messaging.reconnect' : 'settings.messaging.reconfigure')}
           onClick={props.onReconfigure}
         />
         {platform === 'telegram' && (
-          <MenuAction
+          <MenuEntry
             icon={isOpen ? Lock : LockOpen}
             label={t(
               isOpen ? 'settings.messaging.telegram.access.banner.lockDown' : 'settings.messaging.telegram.unlock',
@@ -83,8 +83,8 @@ function CardMenu(props: PlatformCardProps & { onReconfigure: () => void }) {
           />
         )}
         <StyledDropdownMenuSeparator />
-        <MenuAction icon={PowerOff} label={t('common.disconnect')} onClick={disconnect} />
-        <MenuAction icon={Trash2} variant="destructive" label={t('settings.messaging.forget')} onClick={forget} />
+        <MenuEntry icon={PowerOff} label={t('common.disconnect')} onClick={disconnect} />
+        <MenuEntry icon={Trash2} variant="destructive" label={t('settings.messaging.forget')} onClick={forget} />
       </StyledDropdownMenuContent>
     </DropdownMenu>
   );

@@ -15,9 +15,9 @@ import { shareManagerOpenAtom } from '../../../../atoms/overlays.ts';
 import { shortcutsDialogOpenAtom } from '../../../../atoms/shell.ts';
 import { navigate } from '../../../../lib/navigate.ts';
 import { SIDEBAR_SECTIONS } from '../../../../lib/sidebar/sidebar-items.ts';
-import { MenuEntry } from '../../../app-shell/entity-lists/ResourceMenus.tsx';
 import { PLACE_ICONS } from '../../../app-shell/sidebar/place-icons.ts';
 import { isThere } from '../../../app-shell/sidebar/use-sidebar-items.tsx';
+import { MenuEntry } from '../../../ui/menu-entry.tsx';
 import { PillButton } from './Pill.tsx';
 
 const PAGES = ['chats', 'projects', 'tasks', 'flows', 'automations', 'colleagues', 'terminals'];

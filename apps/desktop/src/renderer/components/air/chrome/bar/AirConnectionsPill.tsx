@@ -17,8 +17,8 @@ import { useAppShellContext } from '../../../../context/AppShellContext.tsx';
 import { desktopApi } from '../../../../lib/desktop-api.ts';
 import { announceSettingsChange } from '../../../../lib/settings-changes.ts';
 import { useConnectionChange } from '../../../../pages/settings/ai/use-connection-change.ts';
-import { MenuEntry } from '../../../app-shell/entity-lists/ResourceMenus.tsx';
 import { ConnectionIcon } from '../../../ui/display/connection-icon.tsx';
+import { MenuEntry } from '../../../ui/menu-entry.tsx';
 import { PillButton } from './Pill.tsx';
 
 /** Changes the default that is in force here: the workspace's own if it has one, else the application's. */

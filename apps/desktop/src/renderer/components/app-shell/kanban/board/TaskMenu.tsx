@@ -5,10 +5,10 @@ import { useTranslation } from 'react-i18next';
 import { sessionMetaAtomFamily, type SessionMeta } from '../../../../atoms/sessions/sessions.ts';
 import { useAppShellContext } from '../../../../context/AppShellContext.tsx';
 import { Submenu } from '../../../entities/menu-parts.tsx';
-import { MenuAction } from '../../session-list/menus/session-menu-items.tsx';
 import { SessionMenu } from '../../session-list/menus/SessionMenu.tsx';
 import { columnLabel } from '../model/placement.ts';
 import type { KanbanColumnMeta, KanbanTask, TaskActions } from '../types.ts';
+import { MenuEntry } from '../../../ui/menu-entry.tsx';
 
 interface TaskMenuProps {
   task: KanbanTask;
@@ -24,7 +24,7 @@ export function TaskMenu({ task, columns, actions, onRename }: TaskMenuProps) {
   const session = useAtomValue(sessionMetaAtomFamily(task.id));
   return (
     <>
-      <MenuAction icon={Pencil} label={t('kanban.editTask')} onClick={() => actions.onEditTask?.(task.id)} />
+      <MenuEntry icon={Pencil} label={t('kanban.editTask')} onClick={() => actions.onEditTask?.(task.id)} />
       <Submenu icon={<ArrowRightLeft />} label={t('kanban.moveTo')}>
         {columns.map((column) => (
           <StyledDropdownMenuItem
@@ -37,7 +37,7 @@ export function TaskMenu({ task, columns, actions, onRename }: TaskMenuProps) {
         ))}
       </Submenu>
       {task.taskSlug && (
-        <MenuAction icon={ListTree} label={t('kanban.showChats')} onClick={() => onJumpToTaskSessions(task.id)} />
+        <MenuEntry icon={ListTree} label={t('kanban.showChats')} onClick={() => onJumpToTaskSessions(task.id)} />
       )}
       <StyledDropdownMenuSeparator />
       {session && <SessionMenu session={session} onRename={onRename} />}

@@ -17,7 +17,7 @@ import { useRef, useState, type KeyboardEvent, type MouseEvent } from 'react';
 import { useTranslation } from 'react-i18next';
 import { isMac } from '../../../../lib/platform.ts';
 import { Submenu } from '../../../entities/menu-parts.tsx';
-import { MenuAction } from '../menus/session-menu-items.tsx';
+import { MenuEntry } from '../../../ui/menu-entry.tsx';
 import { ChoiceName, FilterButton, FilterModeBadge, type FilterControlProps } from './filter-parts.tsx';
 import { offeredGroupings } from './grouping.tsx';
 import { searchChoices, type FilterChoice } from './use-list-filters.tsx';
@@ -45,14 +45,14 @@ function FilterMenuRow(props: { choice: FilterChoice; showsPath?: boolean }) {
         <FilterModeBadge mode={mode} />
       </StyledDropdownMenuSubTrigger>
       <StyledDropdownMenuSubContent>
-        <MenuAction
+        <MenuEntry
           icon={Check}
           label={t('filter.include')}
           closeOnClick={false}
           className={mode === 'include' ? 'bg-fill-1' : ''}
           onClick={() => set('include')}
         />
-        <MenuAction
+        <MenuEntry
           icon={X}
           label={t('filter.exclude')}
           closeOnClick={false}
@@ -60,7 +60,7 @@ function FilterMenuRow(props: { choice: FilterChoice; showsPath?: boolean }) {
           onClick={() => set('exclude')}
         />
         <StyledDropdownMenuSeparator />
-        <MenuAction icon={Trash2} label={t('common.clear')} closeOnClick={false} onClick={() => set()} />
+        <MenuEntry icon={Trash2} label={t('common.clear')} closeOnClick={false} onClick={() => set()} />
       </StyledDropdownMenuSubContent>
     </DropdownMenuSub>
   );
@@ -117,7 +117,7 @@ function AllFilters({ filtering, grouping }: FilterControlProps) {
       {inForce.map((choice) => (
         <FilterMenuRow key={choice.key} choice={choice} showsPath />
       ))}
-      {filtering.isFiltering && <MenuAction icon={Trash2} label={t('filter.clearAll')} onClick={filtering.clear} />}
+      {filtering.isFiltering && <MenuEntry icon={Trash2} label={t('filter.clearAll')} onClick={filtering.clear} />}
     </>
   );
 }

@@ -1,8 +1,9 @@
 import { DropdownMenuLabel, StyledDropdownMenuSeparator } from '@velto/ui';
 import { Archive, ArchiveRestore, Flag, FlagOff, Trash2 } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
-import { MenuAction, OrganiseItems, SendToWorkspaceItem } from './session-menu-items.tsx';
+import { OrganiseItems, SendToWorkspaceItem } from './session-menu-items.tsx';
 import { useSelectionSummary, useSessionBatch } from './use-session-batch.ts';
+import { MenuEntry } from '../../../ui/menu-entry.tsx';
 
 /** The menu of a row that is one of several selected ones. */
 export function BatchSessionMenu() {
@@ -15,18 +16,18 @@ export function BatchSessionMenu() {
       <StyledDropdownMenuSeparator />
       <OrganiseItems {...summary} {...batch} />
       {summary.areFlagged ? (
-        <MenuAction icon={FlagOff} label={t('sessionMenu.unflagAll')} onClick={batch.unflag} />
+        <MenuEntry icon={FlagOff} label={t('sessionMenu.unflagAll')} onClick={batch.unflag} />
       ) : (
-        <MenuAction icon={Flag} label={t('sessionMenu.flagAll')} onClick={batch.flag} />
+        <MenuEntry icon={Flag} label={t('sessionMenu.flagAll')} onClick={batch.flag} />
       )}
       {summary.areArchived ? (
-        <MenuAction icon={ArchiveRestore} label={t('sessionMenu.unarchive')} onClick={batch.unarchive} />
+        <MenuEntry icon={ArchiveRestore} label={t('sessionMenu.unarchive')} onClick={batch.unarchive} />
       ) : (
-        <MenuAction icon={Archive} label={t('sessionMenu.archive')} onClick={batch.archive} />
+        <MenuEntry icon={Archive} label={t('sessionMenu.archive')} onClick={batch.archive} />
       )}
       <SendToWorkspaceItem sessionIds={summary.ids} />
       <StyledDropdownMenuSeparator />
-      <MenuAction icon={Trash2} variant="destructive" label={t('common.delete')} onClick={() => void batch.remove()} />
+      <MenuEntry icon={Trash2} variant="destructive" label={t('common.delete')} onClick={() => void batch.remove()} />
     </>
   );
 }

@@ -23,7 +23,8 @@ import { getSessionStatus, hasMessagesMeta, hasUnreadMeta } from '../../../../li
 import { getSessionTitle } from '../../../../lib/sessions/session-title.ts';
 import { MessagingSessionMenuItem } from '../../../messaging/MessagingSessionMenuItem.tsx';
 import { showFailure } from '../../../window/show-failure.ts';
-import { MenuAction, OrganiseItems, SendToWorkspaceItem } from './session-menu-items.tsx';
+import { MenuEntry } from '../../../ui/menu-entry.tsx';
+import { OrganiseItems, SendToWorkspaceItem } from './session-menu-items.tsx';
 import { ShareMenuItems } from './ShareMenuItems.tsx';
 import { useLabelToggles } from './use-label-toggles.ts';
 import { useSessionActions } from './use-session-actions.ts';
@@ -41,19 +42,19 @@ function OpeningItems({ id }: { id: string }) {
   return (
     <>
       {!isCompactMode && (
-        <MenuAction
+        <MenuEntry
           icon={Columns2}
           label={t('sessionMenu.openInNewPanel')}
           onClick={() => navigate(routes.view.allSessions(id), { newPanel: true })}
         />
       )}
-      <MenuAction icon={AppWindow} label={t('sessionMenu.openInNewWindow')} onClick={openWindow} />
-      <MenuAction
+      <MenuEntry icon={AppWindow} label={t('sessionMenu.openInNewWindow')} onClick={openWindow} />
+      <MenuEntry
         icon={FolderOpen}
         label={t('sessionMenu.showInFileManager', { fileManager: getFileManagerName(t) })}
         onClick={() => showInFinder(id)}
       />
-      <MenuAction icon={Copy} label={t('sessionMenu.copyPath')} onClick={() => copyPath(id)} />
+      <MenuEntry icon={Copy} label={t('sessionMenu.copyPath')} onClick={() => copyPath(id)} />
     </>
   );
 }
@@ -89,26 +90,26 @@ export function SessionMenu({ session, onRename }: SessionMenuProps) {
         setProject={(projectId) => actions.setProject(id, projectId)}
         setFolder={(folderId) => actions.setFolder(id, folderId)}
       />
-      <MenuAction
+      <MenuEntry
         icon={isFlagged ? FlagOff : Flag}
         label={t(isFlagged ? 'sessionMenu.unflag' : 'sessionMenu.flag')}
         onClick={() => actions.setFlagged(id, !isFlagged)}
       />
-      <MenuAction
+      <MenuEntry
         icon={isArchived ? ArchiveRestore : Archive}
         label={t(isArchived ? 'sessionMenu.unarchive' : 'sessionMenu.archive')}
         onClick={() => actions.setArchived(id, !isArchived)}
       />
       {!hasUnreadMeta(session) && hasMessagesMeta(session) && (
-        <MenuAction icon={MailOpen} label={t('sessionMenu.markUnread')} onClick={() => onMarkSessionUnread(id)} />
+        <MenuEntry icon={MailOpen} label={t('sessionMenu.markUnread')} onClick={() => onMarkSessionUnread(id)} />
       )}
       <StyledDropdownMenuSeparator />
-      <MenuAction icon={Pencil} label={t('common.rename')} onClick={() => onRename(session)} />
-      <MenuAction icon={RefreshCw} label={t('sessionMenu.regenerateTitle')} onClick={() => actions.refreshTitle(id)} />
+      <MenuEntry icon={Pencil} label={t('common.rename')} onClick={() => onRename(session)} />
+      <MenuEntry icon={RefreshCw} label={t('sessionMenu.regenerateTitle')} onClick={() => actions.refreshTitle(id)} />
       <StyledDropdownMenuSeparator />
       <OpeningItems id={id} />
       <StyledDropdownMenuSeparator />
-      <MenuAction
+      <MenuEntry
         icon={Trash2}
         variant="destructive"
         label={t('common.delete')}

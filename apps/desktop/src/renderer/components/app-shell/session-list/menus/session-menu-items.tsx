@@ -3,13 +3,11 @@ import {
   DropdownMenuRadioGroup,
   LongList,
   StyledDropdownMenuCheckboxItem,
-  StyledDropdownMenuItem,
   StyledDropdownMenuRadioItem,
   StyledDropdownMenuSeparator,
 } from '@velto/ui';
 import { useSetAtom } from 'jotai';
-import { CircleDot, Folder, FolderKanban, Send, Tag, type LucideIcon } from 'lucide-react';
-import type { ComponentProps } from 'react';
+import { CircleDot, Folder, FolderKanban, Send, Tag } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
 import { sendToWorkspaceAtom } from '../../../../atoms/sessions/sessions.ts';
 import { useAppShellContext } from '../../../../context/AppShellContext.tsx';
@@ -22,19 +20,7 @@ import {
   useStatusLabel,
 } from '../../../entities/statuses/session-status.tsx';
 import { useSessionPlaces } from '../use-session-places.ts';
-
-export function MenuAction({
-  icon: Icon,
-  label,
-  ...item
-}: { icon: LucideIcon; label: string } & ComponentProps<typeof StyledDropdownMenuItem>) {
-  return (
-    <StyledDropdownMenuItem {...item}>
-      <Icon />
-      {label}
-    </StyledDropdownMenuItem>
-  );
-}
+import { MenuEntry } from '../../../ui/menu-entry.tsx';
 
 export function StatusMenuItems({
   activeStateId,
@@ -154,5 +140,5 @@ export function useSendToWorkspace(sessionIds: string[]): (() => void) | undefin
 export function SendToWorkspaceItem({ sessionIds }: { sessionIds: string[] }) {
   const { t } = useTranslation();
   const send = useSendToWorkspace(sessionIds);
-  return send && <MenuAction icon={Send} label={t('sessionMenu.sendToWorkspace')} onClick={send} />;
+  return send && <MenuEntry icon={Send} label={t('sessionMenu.sendToWorkspace')} onClick={send} />;
 }
