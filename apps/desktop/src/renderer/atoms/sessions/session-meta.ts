@@ -1,57 +1,7 @@
-import type { Message, TokenUsage } from '@velto/core/index';
+import type { Message } from '@velto/core/index';
 import { ASKING_ROLES, isOpenRequest } from '@velto/core/message-rules';
-import type { ShareMode } from '@velto/shared/protocol/sessions';
 import type { Session } from '../../../shared/types.ts';
 
-/** What lists know of a session: everything but its messages. */
-export interface SessionMeta {
-  id: string;
-  workspaceId: string;
-  name?: string;
-  /** Start of the first user message, the title of a session without a name. */
-  preview?: string;
-  lastMessageAt?: number;
-  isProcessing?: boolean;
-  awaitsUser?: boolean;
-  isFlagged?: boolean;
-  lastReadMessageId?: string;
-  workingDirectory?: string;
-  enabledSourceSlugs?: string[];
-  sharedUrl?: string;
-  sharedId?: string;
-  shareMode?: ShareMode;
-  sharedMessageIds?: string[];
-  lastFinalMessageId?: string;
-  hasUnread?: boolean;
-  labels?: string[];
-  permissionMode?: Session['permissionMode'];
-  sessionStatus?: string;
-  lastMessageRole?: string;
-  isAsyncOperationOngoing?: boolean;
-  isRegeneratingTitle?: boolean;
-  model?: string;
-  llmConnection?: string;
-  tokenUsage?: TokenUsage;
-  createdAt?: number;
-  messageCount?: number;
-  hidden?: boolean;
-  isArchived?: boolean;
-  archivedAt?: number;
-  projectId?: string;
-  folderId?: string;
-  parentSessionId?: string;
-  kanbanColumn?: string;
-  taskSlug?: string;
-  taskRunId?: string;
-  taskNodeId?: string;
-  taskNodeCount?: number;
-  taskDraft?: boolean;
-}
-
-/** For sorting. */
-export const newestFirst = (a: SessionMeta, b: SessionMeta): number => (b.lastMessageAt ?? 0) - (a.lastMessageAt ?? 0);
-
-/** Copied as they are; a field of the record that is missing here doesn't compile (below). */
 const COPIED_FIELDS = [
   'id',
   'workspaceId',
@@ -91,11 +41,14 @@ const COPIED_FIELDS = [
   'taskNodeId',
   'taskNodeCount',
   'taskDraft',
-] as const satisfies readonly (keyof SessionMeta & keyof Session)[];
+] as const satisfies readonly (keyof Session)[];
 
-type MissingField = Exclude<keyof SessionMeta, (typeof COPIED_FIELDS)[number] | 'messageCount' | 'lastFinalMessageId'>;
-const _everyFieldIsCopied: [MissingField] extends [never] ? true : MissingField = true;
-void _everyFieldIsCopied;
+/** What lists know of a session: everything but its messages. */
+export type SessionMeta = Pick<Session, 'id' | 'workspaceId'> &
+  Partial<Pick<Session, (typeof COPIED_FIELDS)[number] | 'messageCount' | 'lastFinalMessageId'>>;
+
+/** For sorting. */
+export const newestFirst = (a: SessionMeta, b: SessionMeta): number => (b.lastMessageAt ?? 0) - (a.lastMessageAt ?? 0);
 
 const TURN_ROLES = new Set(['user', 'assistant', 'plan', 'tool', 'error']);
 
