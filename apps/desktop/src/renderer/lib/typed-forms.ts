@@ -3,6 +3,9 @@ import { beforeClose } from './before-close.ts';
 /** A form in which something was typed that is kept nowhere else: it goes with its dialog or screen. */
 export const TYPED_FORM = 'form[data-typed]';
 
+/** An input that takes no text. Who has only looked at another choice has typed nothing. */
+export const CHOICE = '[type=radio], [type=checkbox]';
+
 /** The fields that hold it, also those that a later step of the form has taken the place of. */
 const typedFields = new WeakMap<Element, Set<EventTarget>>();
 
@@ -12,7 +15,7 @@ const isEmptied = (field: EventTarget): boolean =>
 /** For `onInput` of whatever holds such forms. */
 export function noteTyping({ target }: { target: EventTarget }): void {
   const form = (target as Element).closest('form');
-  if (!form) return;
+  if (!form || (target as Element).matches(CHOICE)) return;
   const fields = typedFields.get(form) ?? new Set();
   typedFields.set(form, fields);
   if (isEmptied(target)) fields.delete(target);

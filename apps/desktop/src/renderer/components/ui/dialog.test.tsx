@@ -56,6 +56,7 @@ it('closes at a click beside it until something is typed in its form', () => {
       <DialogContent aria-label="Asks">
         <input aria-label="Search" />
         <form>
+          <input type="radio" aria-label="Kind" />
           <input aria-label="Name" />
         </form>
       </DialogContent>
@@ -69,6 +70,7 @@ it('closes at a click beside it until something is typed in its form', () => {
     fireEvent.click(backdrop);
   };
   type('Search');
+  fireEvent.click(screen.getByLabelText('Kind'));
   pressBeside();
   expect(onOpenChange).toHaveBeenCalledTimes(1);
   type('Name');

@@ -13,7 +13,7 @@ import {
 } from 'react';
 import { useTranslation } from 'react-i18next';
 import { reveal } from '../../lib/text/reveal.ts';
-import { closeWhenGivenUp, noteTyping, TYPED_FORM } from '../../lib/typed-forms.ts';
+import { CHOICE, closeWhenGivenUp, noteTyping, TYPED_FORM } from '../../lib/typed-forms.ts';
 import { useLatest } from '../../lib/use-latest.ts';
 import { confirmDiscard } from './editor/confirm-discard.ts';
 
@@ -30,7 +30,8 @@ const PopupContext = createContext<RefObject<HTMLDivElement | null> | null>(null
 
 /** A single line is quickly typed again. */
 const isLong = (form: Element): boolean =>
-  form.querySelector('textarea, [contenteditable=true]') !== null || form.querySelectorAll('input').length > 1;
+  form.querySelector('textarea, [contenteditable=true]') !== null ||
+  form.querySelectorAll(`input:not(${CHOICE})`).length > 1;
 
 /** Loses no form with something typed by accident: a stray click beside it does nothing, and Escape asks first. */
 export function Dialog({ open, onOpenChange, keepsInput, children }: DialogProps) {
