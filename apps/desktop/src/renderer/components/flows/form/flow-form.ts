@@ -1,5 +1,6 @@
 import { stepRefs, type FlowSpec, type FlowStep } from '@velto/shared/flows/spec';
 import type { PermissionMode } from '@velto/shared/permissions/mode-types';
+import { filledOnly } from '../../../lib/filled-only.ts';
 import { claimIds, dependencyIds, slugify, uid, withReferences, type GraphRow } from '../../../lib/step-graph.ts';
 import { chainSteps } from './step-order.ts';
 import { whenDraftFromString, whenDraftToString, type WhenDraft } from './when-draft.ts';
@@ -43,11 +44,6 @@ export interface FlowForm extends Pick<
 type ModelToConnection = ReadonlyMap<string, string>;
 
 const UNTITLED = 'Untitled flow';
-
-const unlessEmpty = <Item>(list?: Item[]) => (list?.length ? list : undefined);
-const unlessBlank = (text?: string) => text?.trim() || undefined;
-const withoutGaps = (fields: object) =>
-  Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== undefined));
 
 export const blankForm = (stepTitle: string): FlowForm => ({
   title: '',
@@ -139,25 +135,25 @@ export function openSpec(spec: FlowSpec): FlowForm {
   return saysOrder ? form : { ...form, steps: chainSteps(form.steps) };
 }
 
-const connectionOf = (lookup: ModelToConnection, model?: string, chosen?: string) =>
-  chosen ?? (model && lookup.get(model));
-
-function toSpecStep(step: EditorStep, ids: ReadonlyMap<string, string>, lookup: ModelToConnection) {
-  const drawn = withoutGaps({
+function toSpecStep(
+  step: EditorStep,
+  ids: ReadonlyMap<string, string>,
+  lookup: ModelToConnection,
+): Record<string, unknown> {
+  const drawn = filledOnly({
     id: ids.get(step.uid),
-    title: unlessBlank(step.title),
+    title: step.title.trim(),
     model: step.model,
     permissionMode: step.permissionMode,
-    sources: unlessEmpty(step.sourceSlugs),
-    skills: unlessEmpty(step.skillSlugs),
-    attachments: unlessEmpty(step.attachments),
-    llmConnection: connectionOf(lookup, step.model, step.llmConnection),
-    depends_on: unlessEmpty(dependencyIds(step, ids)),
+    sources: step.sourceSlugs,
+    skills: step.skillSlugs,
+    attachments: step.attachments,
+    llmConnection: step.llmConnection ?? lookup.get(step.model ?? ''),
+    depends_on: dependencyIds(step, ids),
     when: whenDraftToString(step.when),
-    outputs: unlessEmpty(step.outputs),
-    prompt: step.prompt,
+    outputs: step.outputs,
   });
-  return { ...step.extra, ...drawn };
+  return { ...step.extra, ...drawn, prompt: step.prompt };
 }
 
 const stepIds = (rows: readonly EditorStep[]) => claimIds(rows, ({ stepId }) => stepId, 'step');
@@ -175,28 +171,27 @@ function toSpecSteps(rows: EditorStep[], lookup: ModelToConnection) {
 
 /** Not yet validated. */
 export function buildFlowSpec(form: FlowForm, modelToConnection: ModelToConnection): Record<string, unknown> {
-  const title = unlessBlank(form.title) ?? UNTITLED;
-  const defaults = withoutGaps({
+  const title = form.title.trim() || UNTITLED;
+  const defaults = filledOnly({
     model: form.defaultModel,
-    llmConnection: connectionOf(modelToConnection, form.defaultModel, form.defaultConnection),
+    llmConnection: form.defaultConnection ?? modelToConnection.get(form.defaultModel ?? ''),
     permissionMode: form.permissionMode,
   });
-  const drawn = withoutGaps({
+  const drawn = filledOnly({
     id: form.fixedId ?? (slugify(form.title) || 'untitled-flow'),
     title,
-    description: unlessBlank(form.description) ?? title,
-    goal: unlessBlank(form.goal),
-    acceptance: unlessEmpty(form.acceptance?.flatMap((criterion) => unlessBlank(criterion) ?? [])),
-    result: unlessBlank(form.result),
+    description: form.description.trim() || title,
+    goal: form.goal?.trim(),
+    acceptance: form.acceptance?.map((criterion) => criterion.trim()).filter(Boolean),
+    result: form.result?.trim(),
     ask: form.ask || undefined,
     project: form.projectId,
-    cwd: unlessBlank(form.cwd),
-    sources: unlessEmpty(form.sourceSlugs),
-    skills: unlessEmpty(form.skillSlugs),
+    cwd: form.cwd?.trim(),
+    sources: form.sourceSlugs,
+    skills: form.skillSlugs,
     defaults: Object.keys(defaults).length > 0 ? defaults : undefined,
-    params: unlessEmpty(form.params),
-    outputs: unlessEmpty(form.outputs),
-    steps: toSpecSteps(form.steps, modelToConnection),
+    params: form.params,
+    outputs: form.outputs,
   });
-  return { ...form.extra, ...drawn };
+  return { ...form.extra, ...drawn, steps: toSpecSteps(form.steps, modelToConnection) };
 }

@@ -6,6 +6,7 @@ import {
   type TaskNode,
   type TaskSpec,
 } from '@velto/shared/tasks/spec';
+import { filledOnly } from '../../../../lib/filled-only.ts';
 import { claimIds, dependencyIds, slugify, uid, withReferences, type GraphRow } from '../../../../lib/step-graph.ts';
 import { quickAddNodeId } from '../model/subtask-rows.ts';
 
@@ -156,10 +157,6 @@ export function takePlan(form: SpecForm, spec: TaskSpec, before?: TaskSpec): Spe
     extra: { ...form.extra, ...plan.extra },
   };
 }
-
-const isBlank = (value: unknown) => value === undefined || value === '' || (Array.isArray(value) && value.length === 0);
-const filledOnly = (record: object) =>
-  Object.fromEntries(Object.entries(record).filter(([, value]) => !isBlank(value)));
 
 function repairsOf(text: string): number | undefined {
   if (!text.trim() || !Number.isFinite(Number(text))) return undefined;
