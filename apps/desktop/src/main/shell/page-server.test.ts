@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readFileSync, renameSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
 import { createServer, request } from 'node:http';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -25,10 +25,10 @@ afterEach(() => {
   rmSync(folder, { recursive: true });
 });
 
-/** The path goes out as it is; `fetch` would tidy it up first. */
+/** The path goes out as it is; `fetch` would tidy it up first. A kept line would lead on to a server that was closed. */
 function ask(path: string, { host = `velto.localhost:${portOf(server)}`, method = 'GET' } = {}) {
   return new Promise<{ status?: number; text: string; cache?: string }>((resolve, reject) => {
-    request({ host: '127.0.0.1', port: portOf(server), path, method, headers: { host } }, (response) => {
+    request({ host: '127.0.0.1', port: portOf(server), path, method, headers: { host }, agent: false }, (response) => {
       let text = '';
       response.on('data', (part) => (text += part));
       response.on('end', () =>
@@ -46,12 +46,18 @@ describe('the page server', () => {
     expect((await ask('/assets/x-1a2b.js')).cache).toContain('immutable');
   });
 
-  it('goes on serving what open windows have yet to load when newer pages are built', async () => {
-    renameSync(join(folder, 'pages'), earlierPagesOf(join(folder, 'pages')));
-    mkdirSync(join(folder, 'pages'));
-    writeFileSync(join(folder, 'pages', 'index.html'), 'the new page');
+  it('goes on with its own pages when newer ones are built, until the next start', async () => {
+    const [pages, page] = [join(folder, 'pages'), join(folder, 'pages', 'index.html')];
+    renameSync(pages, earlierPagesOf(pages));
+    expect((await ask('/index.html')).text).toBe('the page');
+    mkdirSync(pages);
+    writeFileSync(page, 'the new page');
+    utimesSync(page, 1, 1);
+    expect((await ask('/index.html')).text).toBe('the page');
+    expect((await ask('/assets/x-1a2b.js')).text).toBe('script');
+    server.close();
+    server = await start();
     expect((await ask('/index.html')).text).toBe('the new page');
-    expect(await ask('/assets/x-1a2b.js')).toMatchObject({ status: 200, text: 'script' });
   });
 
   it.each([

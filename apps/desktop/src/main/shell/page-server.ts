@@ -1,7 +1,7 @@
-import { createReadStream, readFileSync, writeFileSync } from 'node:fs';
+import { createReadStream, readFileSync, statSync, writeFileSync } from 'node:fs';
 import { mkdir, stat } from 'node:fs/promises';
 import type { IncomingMessage, RequestListener, Server, ServerResponse } from 'node:http';
-import { dirname, extname, relative, resolve, sep } from 'node:path';
+import { dirname, extname, join, resolve, sep } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { APP_HOST_NAME } from '@velto/server-core/transport/window-origin';
 import { imageTypesOf } from '@velto/shared/utils/content/file-types';
@@ -37,7 +37,7 @@ export interface PageServer {
   close(): void;
 }
 
-/** Where a new build puts the pages before it: windows that are open still load screens from there. */
+/** Where a new build puts the pages before it, for an application that still runs. */
 export const earlierPagesOf = (folder: string): string => `${folder}-before`;
 
 export interface PageServerOptions {
@@ -49,13 +49,14 @@ export interface PageServerOptions {
 
 export async function startPageServer({ folder, portFile }: PageServerOptions): Promise<PageServer> {
   const expected = new Map<string, PromiseWithResolvers<SendOn>>();
+  const findPages = keepToBuild(folder);
   const handler: RequestListener = (request, response) => {
     expected.get(request.url ?? '')?.resolve((url) => {
       if (response.headersSent || response.destroyed || !url.startsWith(`${origin}/`)) return false;
       response.writeHead(302, { Location: url, 'Cache-Control': 'no-store' }).end();
       return true;
     });
-    void answer(folder, request, response);
+    void answer(findPages(), request, response);
   };
   const remembered = readPort(portFile);
   const { port, servers } = (remembered && (await listen(handler, remembered))) || (await listenAnywhere(handler));
@@ -118,17 +119,27 @@ async function listen(handler: RequestListener, port: number): Promise<Listening
   return servers.length > 0 ? { port, servers } : null;
 }
 
+/**
+ * After an update the pages are built anew while this process runs on. Newer ones would ask its bridge for what that
+ * doesn't have, and no reload would bring the window back.
+ */
+function keepToBuild(folder: string): () => string {
+  const earlier = earlierPagesOf(folder);
+  const buildIn = (pages: string) => statSync(join(pages, 'index.html'), { throwIfNoEntry: false })?.mtimeMs;
+  const ours = buildIn(folder);
+  return () => (buildIn(folder) !== ours && buildIn(earlier) === ours ? earlier : folder);
+}
+
 async function answer(folder: string, request: IncomingMessage, response: ServerResponse): Promise<void> {
-  const name = servedName(folder, request);
-  const found = name && ((await findFile(folder, name)) ?? (await findFile(earlierPagesOf(folder), name)));
-  if (name === START_PAGE) await delay(START_PAGE_DELAY_MS);
+  const file = servedFile(folder, request);
+  const info = file ? await stat(file).catch(() => null) : null;
+  if (file === resolve(folder, START_PAGE)) await delay(START_PAGE_DELAY_MS);
   if (response.headersSent) return;
-  if (!found) return void response.writeHead(404).end();
-  const { file, size } = found;
-  const hashed = name.startsWith(`assets${sep}`);
+  if (!file || !info?.isFile()) return void response.writeHead(404).end();
+  const hashed = file.startsWith(resolve(folder, 'assets') + sep);
   response.writeHead(200, {
     'Content-Type': TYPES[extname(file)] ?? 'application/octet-stream',
-    'Content-Length': size,
+    'Content-Length': info.size,
     'Cache-Control': hashed ? 'public, max-age=31536000, immutable' : 'no-cache',
     'X-Content-Type-Options': 'nosniff',
     'Referrer-Policy': 'no-referrer',
@@ -142,14 +153,8 @@ async function answer(folder: string, request: IncomingMessage, response: Server
     .pipe(response);
 }
 
-async function findFile(folder: string, name: string): Promise<{ file: string; size: number } | undefined> {
-  const file = resolve(folder, name);
-  const info = await stat(file).catch(() => null);
-  return info?.isFile() ? { file, size: info.size } : undefined;
-}
-
 /** Null for everything that is not a file below the folder, asked for under our own name. */
-function servedName(folder: string, { method, url = '/', headers }: IncomingMessage): string | null {
+function servedFile(folder: string, { method, url = '/', headers }: IncomingMessage): string | null {
   if (method !== 'GET' && method !== 'HEAD') return null;
   // Another name that points to this machine would give a foreign site the pages as its own.
   if (headers.host?.split(':')[0] !== APP_HOST_NAME) return null;
@@ -157,7 +162,7 @@ function servedName(folder: string, { method, url = '/', headers }: IncomingMess
   if (!parsed) return null;
   try {
     const file = resolve(folder, `.${decodeURIComponent(parsed.pathname)}`);
-    return file.startsWith(resolve(folder) + sep) ? relative(folder, file) : null;
+    return file.startsWith(resolve(folder) + sep) ? file : null;
   } catch {
     return null;
   }
