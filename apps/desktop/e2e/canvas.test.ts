@@ -92,10 +92,12 @@ test('a newcomer asks in a chat, connects a second step that uses the answer, an
 test('a drag is one step of undo, and what is binned comes back with its answer', async () => {
   const placeOfBlock = async () => (await stored()).blocks[1]?.y;
   const before = (await placeOfBlock())!;
-  await drag(block().locator('header'), 0, 90);
-  await expect.poll(placeOfBlock).toBeGreaterThan(before + 50);
-  await press('Control+z');
-  await expect.poll(placeOfBlock).toBe(before);
+  for (const handle of [block().locator('header'), frame().locator('[data-air-frame-label] > span')]) {
+    await drag(handle, 0, 90);
+    await expect.poll(placeOfBlock).toBeGreaterThan(before + 50);
+    await press('Control+z');
+    await expect.poll(placeOfBlock).toBe(before);
+  }
 
   await block().locator('header').click();
   await press('Control+d');

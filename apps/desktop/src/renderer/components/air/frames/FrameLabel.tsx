@@ -23,6 +23,7 @@ import { commitDrag } from '../plane/use-plane-pointer.ts';
 import { FrameColour, FrameInstructions } from './frame-panels.tsx';
 import { NameField } from './NameField.tsx';
 import { MoreMenuTrigger } from '../../ui/lists/more-menu-trigger.tsx';
+import { followDrag } from '../../ui/resize/follow-drag.ts';
 
 interface FrameLabelProps {
   frame: AirFrame;
@@ -34,21 +35,15 @@ function useFrameDrag(members: readonly Card[]) {
   const air = useAirActions();
   const flow = useReactFlow();
   return (press: PointerEvent<HTMLElement>) => {
-    const [row, target] = [press.currentTarget, press.target as Element];
-    if (press.button !== 0 || !row.contains(target) || target.closest('button, input')) return;
+    const target = press.target as Element;
+    if (!press.currentTarget.contains(target) || target.closest('button, input')) return;
     const starts = [...state.store.get(state.boxes)].filter(([id]) => members.some((card) => card.id === id));
-    const move = ({ clientX, clientY }: globalThis.PointerEvent) => {
-      const dx = (clientX - press.clientX) / flow.getZoom();
-      const dy = (clientY - press.clientY) / flow.getZoom();
-      state.store.set(state.live, new Map(starts.map(([id, { x, y }]) => [id, { x: x + dx, y: y + dy }])));
+    const move = (x: number, y: number) => {
+      const zoom = flow.getZoom();
+      const places = starts.map(([id, start]) => [id, { x: start.x + x / zoom, y: start.y + y / zoom }] as const);
+      state.store.set(state.live, new Map(places));
     };
-    const end = () => {
-      row.removeEventListener('pointermove', move);
-      commitDrag(state, air);
-    };
-    row.setPointerCapture(press.pointerId);
-    row.addEventListener('pointermove', move);
-    row.addEventListener('lostpointercapture', end, { once: true });
+    followDrag(press, move, () => commitDrag(state, air));
   };
 }
 
