@@ -52,8 +52,13 @@ export function PatternBadge({ pattern, maxWidth, tooltipFrom }: PatternBadgePro
       () => toast.error(t('toast.failedToCopyPattern')),
     );
   const badge = (
-    <button type="button" className="flex rounded-sm select-none" onClick={() => void copy()}>
-      <Info_Badge color="muted" className="hover:bg-fill-2 font-mono font-normal" style={{ maxWidth }}>
+    // Beside it the remark says the same in words, and needs the room in a narrow panel.
+    <button
+      type="button"
+      className="flex rounded-sm select-none @min-md/panel:max-w-[26cqi]"
+      onClick={() => void copy()}
+    >
+      <Info_Badge color="muted" className="hover:bg-fill-2 min-w-0 font-mono font-normal" style={{ maxWidth }}>
         <span className="truncate">{pattern}</span>
       </Info_Badge>
     </button>
