@@ -8,21 +8,19 @@ import {
   StyledDropdownMenuCheckboxItem,
   StyledDropdownMenuContent,
 } from '@velto/ui';
-import { ChevronDown, ChevronUp, Columns3 } from 'lucide-react';
-import type { PointerEvent, ReactNode } from 'react';
+import { Columns3 } from 'lucide-react';
+import type { ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
 import { displayName, formatDate, formatSize, kindLabel, originLabel } from '../../../lib/workspace-files.ts';
-import { followDrag } from '../../ui/resize/follow-drag.ts';
-import { SortableHeaderCell } from '../../ui/sortable/sortable-header-cell.tsx';
+import { ColumnHead } from '../../ui/sortable/column-head.tsx';
 import { FileTypeTile } from '../views/Thumb.tsx';
 import { WindowedFiles } from '../views/WindowedFiles.tsx';
 import { DraggableItem, type BrowserViewProps } from './DraggableItem.tsx';
 import { COLUMNS, isColumnId, type ColumnId, type TableLayout, COLUMN_IDS } from './table-layout.ts';
 import type { FileBrowser } from './use-file-browser.ts';
-import { cycleSort, moveColumn, orderedColumns } from '../../../lib/table-columns.ts';
+import { moveColumn, orderedColumns } from '../../../lib/table-columns.ts';
 
 const ROWS = { rowHeight: 36 };
-const MIN_COLUMN_WIDTH = 64;
 /** Of the checkboxes at the start, and of the columns' menu at the end. */
 const EDGE_WIDTH = 36;
 
@@ -40,38 +38,6 @@ const CELLS: Record<ColumnId, (file: WorkspaceFile) => ReactNode> = {
 };
 
 const widthOf = ({ columnSizing }: TableLayout, id: ColumnId): number => columnSizing[id] ?? COLUMNS[id].width;
-
-function ColumnHead({ id, browser: { layout, changeLayout } }: { id: ColumnId; browser: FileBrowser }) {
-  const { t } = useTranslation();
-  const { sorting, columnSizing } = layout;
-  const sort = sorting.find((one) => one.id === id);
-  const width = widthOf(layout, id);
-  const Arrow = sort?.desc ? ChevronDown : ChevronUp;
-  const resize = (press: PointerEvent<HTMLElement>) =>
-    followDrag(press, (x) =>
-      changeLayout({ columnSizing: { ...columnSizing, [id]: Math.max(MIN_COLUMN_WIDTH, width + x) } }),
-    );
-  return (
-    <SortableHeaderCell id={id} style={{ width }} aria-sort={sort && (sort.desc ? 'descending' : 'ascending')}>
-      <button
-        type="button"
-        className="hover:text-foreground flex h-full min-w-0 flex-1 items-center gap-1 uppercase"
-        onClick={({ shiftKey }) => changeLayout({ sorting: cycleSort(sorting, id, shiftKey) })}
-      >
-        <span className="truncate">{t(COLUMNS[id].titleKey)}</span>
-        {sort && <Arrow className="size-3 shrink-0" />}
-        {sort && sorting.length > 1 && (
-          <span className="bg-fill-3 size-4 shrink-0 rounded-full">{sorting.indexOf(sort) + 1}</span>
-        )}
-      </button>
-      <div
-        aria-hidden
-        className="border-line hover:border-accent h-4 w-1.5 cursor-col-resize touch-none border-r"
-        onPointerDown={resize}
-      />
-    </SortableHeaderCell>
-  );
-}
 
 function ColumnsMenu({ browser: { layout, changeLayout } }: { browser: FileBrowser }) {
   const { t } = useTranslation();
@@ -122,7 +88,15 @@ export function FilesMediaTable({ browser, onOpen }: BrowserViewProps) {
         onChange={() => browser.setSelection(new Set(hasAll ? [] : shown.map(({ path }) => path)))}
       />
       {columns.map((id) => (
-        <ColumnHead key={id} id={id} browser={browser} />
+        <ColumnHead
+          key={id}
+          id={id}
+          title={t(COLUMNS[id].titleKey)}
+          width={widthOf(layout, id)}
+          sorting={layout.sorting}
+          onSort={(sorting) => browser.changeLayout({ sorting })}
+          onResize={(width) => browser.changeLayout({ columnSizing: { ...layout.columnSizing, [id]: width } })}
+        />
       ))}
       <ColumnsMenu browser={browser} />
     </>

@@ -23,7 +23,7 @@ export function SortableHeaderCell({ id, className, children, ...cell }: Compone
       <span
         ref={dragRef}
         data-slot="column-grip"
-        className="text-faint flex h-full cursor-grab items-center opacity-0 group-hover/head:opacity-100"
+        className="text-faint flex h-full cursor-grab items-center opacity-0 group-hover/head:opacity-100 pointer-coarse:opacity-100"
       >
         <GripVertical className="size-3" />
       </span>

@@ -11,8 +11,7 @@ import type { ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStatusLabel, type SessionStatus } from '../../../entities/statuses/session-status.tsx';
 import { Button } from '../../../ui/button.tsx';
-import type { LayoutProps } from './HeaderCell.tsx';
-import { COLUMN_IDS, TASK_COLUMNS } from './table-model.ts';
+import { COLUMN_IDS, TASK_COLUMNS, type LayoutProps } from './table-model.ts';
 
 function ToolbarMenu({ icon, label, children }: { icon: ReactNode; label: string; children: ReactNode }) {
   return (

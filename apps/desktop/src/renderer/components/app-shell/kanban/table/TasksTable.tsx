@@ -7,18 +7,19 @@ import { memo, useMemo, useState, type ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useToggledIds } from '../../../../lib/toggled.ts';
 import { VirtualList } from '../../../ui/lists/virtual-list.tsx';
+import { ColumnHead } from '../../../ui/sortable/column-head.tsx';
 import { POINTER_DRAGGING } from '../../../ui/sortable/drag-sensors.ts';
 import { StatusBadge } from '../chips/chips.tsx';
 import { areTaskPropsEqual } from '../model/assemble-tasks.ts';
 import type { KanbanTask } from '../types.ts';
 import { ChatButton, TaskCell } from './cells.tsx';
-import { HeaderCell, type LayoutProps } from './HeaderCell.tsx';
 import {
   readLayout,
   TASK_COLUMNS,
   toLines,
   widthOf,
   type ColumnId,
+  type LayoutProps,
   type TableLayout,
   type TableLine,
   COLUMN_IDS,
@@ -57,7 +58,7 @@ const TaskDataRow = memo(function TaskDataRow({ task, layout, lookups, actions }
             key={id}
             role="cell"
             className={cn(
-              'flex shrink-0 items-center gap-1.5 overflow-hidden pl-4',
+              'flex shrink-0 items-center gap-1.5 overflow-hidden pl-3',
               layout.grouping.length > 0 && 'first:pl-9',
             )}
             style={{ width: widthOf(layout, id) }}
@@ -192,9 +193,17 @@ export function TasksTable(props: TaskViewProps) {
       <TableToolbar {...editing} statuses={lookups.statuses} shownStatusIds={statusIds} onToggleStatus={toggleStatus} />
       <div className="min-h-0 flex-1 overflow-x-auto">
         <div role="table" aria-label={t('sidebar.tasks')} className="flex h-full min-w-max flex-col">
-          <div role="row" className="border-line flex border-y pr-13">
+          <div role="row" className="border-line text-muted flex h-8.5 border-y pr-13 text-sm font-medium">
             {shownColumns(layout).map((id) => (
-              <HeaderCell key={id} id={id} {...editing} />
+              <ColumnHead
+                key={id}
+                id={id}
+                title={t(TASK_COLUMNS[id].labelKey)}
+                width={widthOf(layout, id)}
+                sorting={layout.sorting}
+                onSort={(sorting) => editing.onChange({ sorting })}
+                onResize={(width) => editing.onChange({ columnSizing: { ...layout.columnSizing, [id]: width } })}
+              />
             ))}
           </div>
           <TableLines {...props} tasks={shown} layout={layout} />

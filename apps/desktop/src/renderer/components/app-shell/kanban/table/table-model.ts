@@ -41,6 +41,11 @@ const Layout = z.object({
 });
 export type TableLayout = z.output<typeof Layout>;
 
+export interface LayoutProps {
+  layout: TableLayout;
+  onChange: (patch: Partial<TableLayout>) => void;
+}
+
 /** Whatever is missing or damaged takes its default. */
 export const readLayout = (stored: unknown): TableLayout => Layout.safeParse(stored).data ?? Layout.parse({});
 
