@@ -15,3 +15,24 @@ export function cycleSort<Id>(sorting: Sorting<Id>, id: Id, keepsOthers: boolean
   if (index < 0) return [...kept, { id, desc: false }];
   return kept[index]?.desc ? kept.toSpliced(index, 1) : kept.with(index, { id, desc: true });
 }
+
+const collator = new Intl.Collator(undefined, { numeric: true });
+const compare = (a: string | number, b: string | number) =>
+  typeof a === 'number' && typeof b === 'number' ? a - b : collator.compare(String(a), String(b));
+
+/** Reads each value once, since there may be thousands of rows. */
+export function sortRows<Row, Id>(
+  rows: readonly Row[],
+  sorting: Sorting<Id>,
+  valueOf: (row: Row, id: Id) => string | number,
+): Row[] {
+  const keyed = rows.map((row) => ({ row, values: sorting.map(({ id }) => valueOf(row, id)) }));
+  keyed.sort((a, b) => {
+    for (const [index, { desc }] of sorting.entries()) {
+      const order = compare(a.values[index]!, b.values[index]!);
+      if (order !== 0) return desc ? -order : order;
+    }
+    return 0;
+  });
+  return keyed.map(({ row }) => row);
+}

@@ -1,7 +1,7 @@
 /* oxlint-disable velto-agent/no-localstorage -- the key of a stored layout has another form than those of lib/storage.ts */
 import type { WorkspaceFile } from '@velto/shared/protocol/sessions';
 import { isRecord } from '@velto/shared/utils/is-record';
-import type { Sorting } from '../../../lib/table-columns.ts';
+import { sortRows, type Sorting } from '../../../lib/table-columns.ts';
 import { byExtension, byOrigin, kindLabel, ownName } from '../../../lib/workspace-files.ts';
 
 export const COLUMNS = {
@@ -63,8 +63,6 @@ export function writeLayout(storageKey: string, layout: TableLayout): void {
   }
 }
 
-const collator = new Intl.Collator(undefined, { numeric: true });
-
 export function sortFiles(files: WorkspaceFile[], sorting: Sorting<ColumnId>): WorkspaceFile[] {
   if (sorting.length === 0) return files;
   const valueOf: Record<ColumnId, (file: WorkspaceFile) => string | number> = {
@@ -74,14 +72,5 @@ export function sortFiles(files: WorkspaceFile[], sorting: Sorting<ColumnId>): W
     size: ({ size }) => size,
     date: ({ mtime }) => mtime ?? 0,
   };
-  const rows = files.map((file) => ({ file, values: sorting.map(({ id }) => valueOf[id](file)) }));
-  rows.sort((first, second) => {
-    for (const [index, { desc }] of sorting.entries()) {
-      const [a, b] = [first.values[index]!, second.values[index]!];
-      const order = typeof a === 'number' ? a - Number(b) : collator.compare(a, String(b));
-      if (order !== 0) return desc ? -order : order;
-    }
-    return 0;
-  });
-  return rows.map(({ file }) => file);
+  return sortRows(files, sorting, (file, id) => valueOf[id](file));
 }

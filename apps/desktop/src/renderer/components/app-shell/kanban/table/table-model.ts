@@ -1,5 +1,6 @@
 import { getModelShortName } from '@velto/shared/config/models';
 import { z } from 'zod';
+import { sortRows } from '../../../../lib/table-columns.ts';
 import type { KanbanTask, TaskLookups } from '../types.ts';
 
 interface TaskColumn {
@@ -60,10 +61,6 @@ export function subtaskLabel({ subtasks, subtaskTotal = 0 }: KanbanTask): string
 
 export type TableLine = { key: string; task: KanbanTask } | { key: string; group: string; count: number };
 
-const collator = new Intl.Collator(undefined, { numeric: true });
-const compare = (a: string | number, b: string | number) =>
-  typeof a === 'number' && typeof b === 'number' ? a - b : collator.compare(String(a), String(b));
-
 export function toLines(
   tasks: readonly KanbanTask[],
   layout: TableLayout,
@@ -74,13 +71,7 @@ export function toLines(
   const groupOf = groupId && TASK_COLUMNS[groupId].group;
   const groupOrder = layout.sorting.find(({ id }) => id === groupId) ?? (groupId && { id: groupId, desc: false });
   const sorting = groupOrder ? [groupOrder, ...layout.sorting] : layout.sorting;
-  const sorted = tasks.toSorted((a, b) => {
-    for (const { id, desc } of sorting) {
-      const order = compare(TASK_COLUMNS[id].value(a, lookups), TASK_COLUMNS[id].value(b, lookups));
-      if (order !== 0) return desc ? -order : order;
-    }
-    return 0;
-  });
+  const sorted = sortRows(tasks, sorting, (task, id) => TASK_COLUMNS[id].value(task, lookups));
   const rowsOf = (members: KanbanTask[]) => members.map((task) => ({ key: `task:${task.id}`, task }));
   if (!groupOf) return rowsOf(sorted);
   return [...Map.groupBy(sorted, (task) => groupOf(task, lookups))].flatMap(([group, members]): TableLine[] => {
