@@ -18,13 +18,10 @@ const PLAIN_PROGRAMS = words(`
  */
 export const PLAIN_COMMANDS: ReadonlySet<string> = new Set([...KEPT_PROGRAMS, ...PLAIN_PROGRAMS]);
 
-/**
- * The others that the shipped rules let do more than tell their version. Not npm and pip: to many people the latter is
- * an alias of pip3, without which there would be none.
- */
+/** The others that the shipped rules let do more than tell their version. */
 const CONFINED_PROGRAMS = words(`
-  git find fd fdfind rg tree file sort uniq sed awk gawk mawk nawk xargs timeout diff jq yq shasum
-  xxd tar unzip zipinfo zcat bzcat xzcat zstdcat base64 gzip gunzip xz zstd zgrep dpkg apt apt-cache`);
+  git find fd fdfind rg tree file sort uniq sed awk gawk mawk nawk xargs timeout diff jq shasum
+  xxd tar unzip zipinfo zcat bzcat xzcat zstdcat base64 gzip gunzip xz zstd dpkg apt apt-cache`);
 
 const quoted = (names: readonly string[]) => names.map((name) => `'${name}'`).join(' ');
 

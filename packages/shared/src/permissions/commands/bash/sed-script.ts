@@ -15,7 +15,6 @@ function expressionUpTo(end: string): string {
 }
 
 const SIGN = '[/|,#@:!%~_+=]';
-const expressionIn = (name: string) => `(?<${name}>${SIGN})${expressionUpTo(String.raw`\k<${name}>`)}`;
 const TEXT = String.raw`(?:\\[^\n]|(?!\k<sign>)[^\\\n])*\k<sign>`;
 const LETTERS = String.raw`(?:\\[^\n]|(?!\k<mark>)[^\\[\n])*\k<mark>`;
 
@@ -24,15 +23,13 @@ const COMMAND = [
   String.raw`[qQ]\d*`,
   // To macOS the rest of the line belongs to the name, so less runs there than was read here.
   String.raw`:[ \t]*\w+|[btT](?:[ \t]*\w+)?`,
-  // A line of text, up to its end.
-  String.raw`[aic][ \t]*[^\s\\][^\n\\]*(?=\n|$)`,
-  String.raw`s${expressionIn('sign')}${TEXT}[gpIiMm\d]*`,
+  String.raw`s(?<sign>${SIGN})${expressionUpTo(String.raw`\k<sign>`)}${TEXT}[gpIiMm\d]*`,
   String.raw`y(?<mark>${SIGN})${LETTERS}${LETTERS}`,
   String.raw`\}`,
 ].join('|');
 
-const expression = (name: string) => String.raw`(?:/${expressionUpTo('/')}|\\${expressionIn(name)})[IM]*`;
-const LINES = String.raw`(?:\d+(?:~\d+)?|\$|${expression('first')})(?:, ?(?:[+~]?\d+|\$|${expression('last')}))?`;
+const EXPRESSION = `/${expressionUpTo('/')}[IM]*`;
+const LINES = String.raw`(?:\d+(?:~\d+)?|\$|${EXPRESSION})(?:, ?(?:[+~]?\d+|\$|${EXPRESSION}))?`;
 
 /** Nothing else: the others write or read files, or run programs, as do more letters behind a replacement. */
 const CHANGES_OUTPUT_ONLY = new RegExp(

@@ -40,9 +40,8 @@ export function makeScratchFolder(): ScratchFolder {
     HOME: home,
     LC_ALL: 'C.UTF-8',
     GIT_CONFIG_NOSYSTEM: '1',
-    // npm keeps a log of what it was asked, and when it last looked for a newer version.
+    // Older versions of npm keep a log even of `npm --version`.
     npm_config_logs_max: '0',
-    npm_config_update_notifier: 'false',
     ...getShellSafetyEnv({}),
   };
   const sh = (command: string) => execFileSync('bash', ['-c', command], { cwd: work, env, stdio: 'ignore' });

@@ -41,7 +41,7 @@ it('names no program that an agent knows by an alias of the user', () => {
   };
   for (const line of readTable('allowed')) judgeCommandLine(line, note);
   const [aliases] = FORGET_USER_NAMES.split('\n');
-  expect([...names].filter((name) => !aliases?.includes(name))).toEqual(["'cd'", "'pip'", "'npm'", "'docker'"]);
+  expect([...names].filter((name) => !aliases?.includes(name))).toEqual(["'cd'", "'docker'"]);
 });
 
 describe('Explore mode with the shipped rules', () => {
