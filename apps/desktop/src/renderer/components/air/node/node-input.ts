@@ -1,6 +1,7 @@
 import { activeNodeTitle, findBlock, newBlockId, type AirBlock } from '@velto/shared/air/spec';
 import type { FileAttachment } from '@velto/shared/config/types';
 import { desktopApi } from '../../../lib/desktop-api.ts';
+import { toBase64 } from '../../../lib/to-base64.ts';
 import type { Card } from '../plane/cards.ts';
 import type { AirOperations } from '../use-air-canvas.ts';
 
@@ -36,15 +37,6 @@ export const storeFiles = (place: Place, files: readonly NodeFile[]): Promise<st
 export const addFiles = (air: Pick<AirOperations, 'getState' | 'updateBlock'>, id: string, paths: string[]): void =>
   air.updateBlock(id, { files: [...(findBlock(air.getState().canvas, id)?.files ?? []), ...paths] });
 
-function readBase64(file: File): Promise<string> {
-  return new Promise((resolve, reject) => {
-    const reader = new FileReader();
-    reader.addEventListener('load', () => resolve((reader.result as string).replace(/^[^,]*,?/, '')));
-    reader.addEventListener('error', () => reject(reader.error));
-    reader.readAsDataURL(file);
-  });
-}
-
 /** Files dropped on a chat go to its composer, those on a block stay on it, and those on the ground get a new block. */
 export async function storeDroppedFiles(
   air: AirOperations,
@@ -56,7 +48,7 @@ export async function storeDroppedFiles(
     window.dispatchEvent(new CustomEvent('velto:paste-files', { detail: { files, sessionId: draftIdOf(card.id) } }));
     return;
   }
-  const read = await Promise.all(files.map(async (file) => ({ name: file.name, base64: await readBase64(file) })));
+  const read = await Promise.all(files.map(async (file) => ({ name: file.name, base64: await toBase64(file) })));
   const paths = await storeFiles(air, read);
   air.asOneStep(() => addFiles(air, card?.blocks[0]?.id ?? makeBlock(), paths));
 }
