@@ -187,6 +187,8 @@ it('leaves unread what the user marked so while a window shows it, until it is o
   await engine.ask(id, 'Hello');
   look(id);
   expect(listed(id).hasUnread).toBe(false);
+  // Its answer came before the window said what it shows, and was told as unread.
+  expect(await engine.heard('session_metadata_changed', id)).toMatchObject({ changes: { hasUnread: false } });
   await manager.markSessionUnread(id);
   look(undefined);
   look(id);

@@ -54,6 +54,13 @@ export class ReadState {
     this.announce();
   }
 
+  /** Every window's list shows it, and the answer may have come just before the one that looks at it said so. */
+  #mark(session: ManagedSession, hasUnread: boolean): void {
+    if (Boolean(session.hasUnread) === hasUnread) return;
+    session.hasUnread = hasUnread;
+    this.#engine.events.emit(session, 'session_metadata_changed', { changes: { hasUnread } });
+  }
+
   async markRead(session: ManagedSession): Promise<void> {
     // Its turn may still add an answer.
     if (session.isProcessing) return;
@@ -62,13 +69,13 @@ export class ReadState {
     if (isUpToDate && !session.hasUnread) return;
     this.#markedUnread.delete(session);
     session.lastReadMessageId = lastReply ?? session.lastReadMessageId;
-    session.hasUnread = false;
+    this.#mark(session, false);
     this.announce();
     await this.#save(session);
   }
 
   async markUnread(session: ManagedSession): Promise<void> {
-    session.hasUnread = true;
+    this.#mark(session, true);
     this.#markedUnread.add(session);
     session.lastReadMessageId = undefined;
     this.announce();
@@ -85,7 +92,7 @@ export class ReadState {
       (session) => session.workspace.id === workspaceId && countsAsUnread(session) && !session.isProcessing,
     );
     if (!unread.length) return;
-    for (const session of unread) session.hasUnread = false;
+    for (const session of unread) this.#mark(session, false);
     this.announce();
     await Promise.all(unread.map((session) => this.#save(session)));
   }
