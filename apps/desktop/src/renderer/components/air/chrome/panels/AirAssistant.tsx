@@ -1,4 +1,3 @@
-import type { AirMade } from '@velto/shared/air/spec';
 import { describeFailure } from '@velto/shared/i18n/engine-text';
 import { useSetAtom } from 'jotai';
 import { ArrowUpRight } from 'lucide-react';
@@ -48,8 +47,7 @@ function useAssistant() {
 /** The skills, connectors, flows and automations that its last reply made. */
 function MadeThings({ sessionId }: { sessionId: string }) {
   const open = useSetAtom(airEntityAtom);
-  const read = useCallback((): Promise<AirMade[]> => desktopApi().readAirAssistantMade(sessionId), [sessionId]);
-  const { value: made = [] } = useAnswer(read, undefined);
+  const { value: made = [] } = useAnswer(() => desktopApi().readAirAssistantMade(sessionId));
   return (
     <div className="flex flex-wrap gap-1.5 px-3 pb-1.5 empty:hidden">
       {made.map((thing) => (

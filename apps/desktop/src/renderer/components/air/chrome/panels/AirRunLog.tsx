@@ -3,7 +3,7 @@ import { translateEngineText } from '@velto/shared/i18n/engine-text';
 import { i18n } from '@velto/shared/i18n/instance';
 import { cn } from '@velto/ui';
 import { History, TriangleAlert } from 'lucide-react';
-import { useCallback, useState } from 'react';
+import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useAnswer } from '../../../../hooks/use-answer.ts';
 import { formatRelativeTime } from '../../../../lib/dates.ts';
@@ -63,7 +63,7 @@ export function AirRunLog({ onClose }: { onClose: () => void }) {
   const { workspaceId, canvasId, canvas } = useAir();
   const { goToBlock } = useAirActions();
   const [shown, setShown] = useState(PAGE_SIZE);
-  const read = useCallback(() => desktopApi().readAirRunLog(workspaceId, canvasId), [workspaceId, canvasId]);
+  const read = () => desktopApi().readAirRunLog(workspaceId, canvasId);
   const { value = [], error, isLoading } = useAnswer(read, canvas.blocks.map(({ status }) => status).join());
   const runs = value.toSorted((a, b) => b.startedAt - a.startedAt);
   const openerOf = ({ blockId }: AirRunRecord) => {
