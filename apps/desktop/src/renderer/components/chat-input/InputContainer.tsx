@@ -2,7 +2,7 @@ import type { PermissionMode } from '@velto/shared/permissions/mode-types';
 import { cn } from '@velto/ui';
 import { useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { flushSync } from 'react-dom';
-import { isLetter } from '../../lib/focus/aim.ts';
+import { bringsText } from '../../lib/focus/aim.ts';
 import { dispatchFocusInputEvent } from '../../lib/focus/focus-input.ts';
 import { FreeFormInput, type FreeFormInputProps } from './composer/FreeFormInput.tsx';
 import {
@@ -41,7 +41,7 @@ function useStructuredMaxHeight(): number {
 /** Space on a button presses it, and a card's own fields keep their keys. */
 function isMeantForDraft(event: React.KeyboardEvent): boolean {
   const { key, ctrlKey, metaKey, target } = event;
-  if (!isLetter(event) && (key.length !== 1 || ctrlKey || metaKey)) return false;
+  if (!bringsText(event) && (key.length !== 1 || ctrlKey || metaKey)) return false;
   return !(target as Element).closest(
     key === ' ' ? 'input, textarea, select, button, summary' : 'input, textarea, select',
   );

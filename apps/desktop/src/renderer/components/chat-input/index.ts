@@ -1,6 +1,6 @@
 export type { FollowUpInputItem, FollowUpProps, FreeFormInputProps } from './composer/composer-props.ts';
 export { FreeFormInput } from './composer/FreeFormInput.tsx';
-export { holdKeys } from './composer/hold-keys.ts';
+export { holdKeys, holdKeysFor } from './composer/hold-keys.ts';
 export { noteLinkedText } from './composer/linked-text.ts';
 export { InputContainer } from './InputContainer.tsx';
 export { InputErrorBoundary } from './InputErrorBoundary.tsx';

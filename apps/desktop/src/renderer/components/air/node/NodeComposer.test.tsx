@@ -1,24 +1,52 @@
-import { cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react';
+import { act, cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react';
 import type { FileAttachment } from '@velto/shared/config/types';
-import { expect, it, onTestFinished, vi } from 'vitest';
+import type { ReactNode } from 'react';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { ActionRegistryProvider } from '../../../actions/registry.tsx';
 import { AppShellProvider, type AppShellContextType } from '../../../context/AppShellContext.tsx';
 import { ThemeProvider } from '../../../context/ThemeContext.tsx';
 import { installMockClient } from '../../../playground/mock/index.ts';
 import { AirActionsContext, type AirActions } from '../air-context.ts';
+import { createPlaneState, PlaneStateContext } from '../plane/plane-state.ts';
+import { useKeysOfOpened } from '../plane/use-keys-of-opened.ts';
 import { block } from '../state/canvas-fixture.ts';
 import { BlockComposer } from './NodeComposer.tsx';
 
 /** A browser tells of a new selection later; this stand-in does so in the middle of the editor's update. */
 const mute = (event: Event) => event.stopImmediatePropagation();
 
-it("keeps a file that is dropped on a block while its prompt's own are being stored", async () => {
+beforeEach(() => {
   vi.stubGlobal('desktopAPI', undefined);
   document.addEventListener('selectionchange', mute, true);
-  onTestFinished(() => {
-    cleanup();
-    document.removeEventListener('selectionchange', mute, true);
-  });
+});
+afterEach(() => {
+  cleanup();
+  document.removeEventListener('selectionchange', mute, true);
+});
+
+const SHELL = {
+  getDraft: () => '',
+  onInputChange() {},
+  onAttachmentsChange() {},
+  hydrateDraftAttachments: async () => [],
+  sendFrom: (_id, _text, _files, send) => send(),
+  sendMessageKey: 'enter',
+  skills: [],
+  llmConnections: [],
+  workspaces: [],
+} as Partial<AppShellContextType>;
+
+const inCanvas = (content: ReactNode, air: object, shell: Partial<AppShellContextType> = {}) => (
+  <ThemeProvider>
+    <ActionRegistryProvider>
+      <AppShellProvider value={{ ...SHELL, ...shell } as AppShellContextType}>
+        <AirActionsContext value={air as AirActions}>{content}</AirActionsContext>
+      </AppShellProvider>
+    </ActionRegistryProvider>
+  </ThemeProvider>
+);
+
+it("keeps a file that is dropped on a block while its prompt's own are being stored", async () => {
   const stored = Promise.withResolvers<void>();
   installMockClient().answer({
     async uploadAirCanvasAsset(_workspace, _canvas, { filename, relativePath = '' }) {
@@ -30,31 +58,41 @@ it("keeps a file that is dropped on a block while its prompt's own are being sto
   const getState = () => ({ canvas: { blocks: [block('b', { files })] } });
   const updateBlock = (_id: string, patch: { files?: string[] }) => void (files = patch.files ?? files);
   const runBlock = vi.fn(async () => {});
-  const shell = {
-    getDraft: () => '',
-    onInputChange() {},
-    onAttachmentsChange() {},
-    hydrateDraftAttachments: async () => [{ name: 'own.txt', type: 'text', text: 'x' } as FileAttachment],
-    sendFrom: (_id, _text, _files, send) => send(),
-    skills: [],
-    llmConnections: [],
-    workspaces: [],
-  } as Partial<AppShellContextType>;
-  render(
-    <ThemeProvider>
-      <ActionRegistryProvider>
-        <AppShellProvider value={shell as AppShellContextType}>
-          <AirActionsContext value={{ getState, updateBlock, runBlock } as unknown as AirActions}>
-            <BlockComposer block={block('b', { files })} onDone={() => {}} />
-          </AirActionsContext>
-        </AppShellProvider>
-      </ActionRegistryProvider>
-    </ThemeProvider>,
-  );
+  const hydrateDraftAttachments = async () => [{ name: 'own.txt', type: 'text', text: 'x' } as FileAttachment];
+  const composer = <BlockComposer block={block('b', { files })} onDone={() => {}} />;
+  render(inCanvas(composer, { getState, updateBlock, runBlock }, { hydrateDraftAttachments }));
   await screen.findByText('own.txt');
   fireEvent.keyDown(screen.getByRole('textbox'), { key: 'Enter' });
   files = [...files, '/dropped'];
   stored.resolve();
   await waitFor(() => expect(runBlock).toHaveBeenCalled());
   expect(files).toEqual(['/first', '/dropped', '/own']);
+});
+
+it('goes on with what was typed before the view had come near enough to draw it', () => {
+  installMockClient();
+  const empty = block('b', { prompt: '' });
+  const state = createPlaneState();
+  function Plane({ children }: { children?: ReactNode }) {
+    useKeysOfOpened();
+    return children;
+  }
+  const plane = (card?: ReactNode) =>
+    inCanvas(
+      <PlaneStateContext value={state}>
+        <Plane>{card}</Plane>
+      </PlaneStateContext>,
+      { getState: () => ({ canvas: { blocks: [empty] } }), updateBlock() {} },
+    );
+  const { rerender } = render(plane());
+  const open = (id?: string) => act(() => state.store.set(state.editingId, id));
+  open('a');
+  open();
+  expect(document.activeElement).toBe(document.body);
+
+  open('b');
+  fireEvent.input(document.activeElement!, { target: { value: 'Name a city' } });
+  rerender(plane(<BlockComposer block={empty} onDone={() => {}} />));
+  const field = screen.getByRole<HTMLTextAreaElement>('textbox');
+  expect([document.activeElement, field.value ?? field.textContent]).toEqual([field, 'Name a city']);
 });

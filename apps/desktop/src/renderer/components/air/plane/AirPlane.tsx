@@ -15,6 +15,7 @@ import { overviewOf, planeElement, screenSize } from './plane-view.ts';
 import './plane.css';
 import { PlaneMenu } from './PlaneMenu.tsx';
 import { useFlowEdges, useFlowNodes, useNodeChanges, type CardNode } from './use-flow-elements.ts';
+import { useKeysOfOpened } from './use-keys-of-opened.ts';
 import { usePlaneKeys } from './use-plane-keys.ts';
 import { usePlanePointer } from './use-plane-pointer.ts';
 
@@ -100,6 +101,7 @@ export function AirPlane() {
   const isDistant = useDeferredValue(usePlaneValue((state) => state.isDistant));
   const size = useViewportStore(({ width, height }) => `${width} ${height}`);
   usePlaneKeys();
+  useKeysOfOpened();
   useEffect(() => plane.centreZoomed(true), [plane, size]);
   useEffect(() => {
     if (document.activeElement?.closest('body > #root [inert]') || document.activeElement === document.body) {

@@ -136,6 +136,8 @@ describe('the composer', () => {
     [{ key: 'Process' }, true],
     [{ key: 'Enter' }, false],
     [{ key: 'a', ctrlKey: true }, false],
+    // A paste.
+    [{ key: 'v', ctrlKey: true }, true],
   ])('behind a request, takes the key %j: %s', (keys, takes) => {
     render(<InputContainer sessionId="s" isFocusedPanel onSubmit={onSubmit} structuredInput={REQUEST} />, {
       wrapper: ActionRegistryProvider,

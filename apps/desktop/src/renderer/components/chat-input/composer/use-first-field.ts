@@ -44,21 +44,27 @@ export function useFirstField(composer: Composer) {
   const isMain = isZoomedChat || (autoFocus && isFocusedPanel && !compactMode);
   const latest = useLatest(composer);
   const root = useRef<HTMLDivElement>(null);
+  /** One that was opened for this composer alone, or for whichever is the main one. */
+  const findOwn = useCallback(() => {
+    const first = findFirstField();
+    const isNamed = first?.sessionId !== undefined && first.sessionId === latest().sessionId;
+    return first && (isMain || isNamed) ? first : undefined;
+  }, [isMain, latest]);
   const takeOver = useCallback((first: FirstField) => goOn(first, field.current!, latest()), [field, latest]);
   // Before the next frame: nobody should ever meet two fields.
   useLayoutEffect(() => {
-    const first = isMain && findFirstField();
-    if (first && first.sent.length === 0 && !first.isComposing) takeOver(first);
-  }, [isMain, takeOver]);
+    const first = findOwn();
+    if (first?.sent.length === 0 && !first.isComposing) takeOver(first);
+  }, [findOwn, takeOver]);
   useEffect(() => {
-    const first = isMain && findFirstField();
+    const first = findOwn();
     if (!first) return autoFocus && !isInterrupted() ? field.current?.focus() : undefined;
     if (!first.isComposing) return takeOver(first);
     // In the middle of a word of an input method, which would be broken off.
     const finish = () => takeOver(first);
     first.addEventListener('compositionend', finish, { once: true });
     return () => first.removeEventListener('compositionend', finish);
-  }, [autoFocus, isMain, field, takeOver]);
+  }, [autoFocus, findOwn, field, takeOver]);
   useEffect(() => {
     if (!isMain) return undefined;
     const leavePicture = () => {
