@@ -109,7 +109,7 @@ export class BlockRun {
 
     // A warmed session, or one whose first message failed, knows nothing of the canvas yet.
     const knowsCanvas = messages.some(({ role }) => role === 'assistant' || role === 'plan');
-    const message = knowsCanvas ? buildNextMessage(block) : buildPrompt(canvas, block, root);
+    const message = knowsCanvas ? buildNextMessage(canvas, block) : buildPrompt(canvas, block, root);
     const earlier = new Set(messages.map(({ id }) => id));
     host.setSessionToolCallbacks(sessionId, canvasToolCallbacks(canvases, place, block.id));
     this.wait = new AnswerWait(host, sessionId, (status) => this.#setStatus(status));

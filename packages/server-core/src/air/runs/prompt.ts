@@ -1,6 +1,8 @@
-import { chatNodeOf, contextFor, type AirBlock, type AirCanvas } from '@velto/shared/air/spec';
+import { chatNodeOf, contextFor, findBlock, isLive, type AirBlock, type AirCanvas } from '@velto/shared/air/spec';
 import { listCanvasAssets, readBlockOutput } from '@velto/shared/air/storage/index';
 import { quoteAnswer } from '../../runs/prompt-parts.ts';
+import { isCommand } from '../../sessions/turns/message-records.ts';
+import { tellUnanswered } from '../../sessions/turns/unanswered.ts';
 
 const paragraph = (heading: string, lines: string[]) => (lines.length > 0 ? `${heading}\n${lines.join('\n')}\n\n` : '');
 
@@ -19,7 +21,7 @@ function upstreamOf(canvas: AirCanvas, block: AirBlock, root: string): string {
   const inTurn = thread.slice(1).map((to, index) => ({ from: thread[index]!, to }));
   const answers = contextFor(block.id, { ...canvas, edges: [...canvas.edges, ...inTurn] }).flatMap((earlier) => {
     const { id, code } = earlier;
-    const said = thread.includes(id) && buildNextMessage(earlier).trim();
+    const said = thread.includes(id) && textOf(earlier).trim();
     const output = code?.output?.trim();
     const answer = readBlockOutput(root, canvas.id, id)?.text.trim();
     const text = [
@@ -55,13 +57,28 @@ export function buildCanvasAssetsPreamble(root: string, canvasId: string): strin
   );
 }
 
-/** For a session that already holds what came before. */
-export function buildNextMessage({ files = [], prompt }: AirBlock): string {
+function textOf({ files = [], prompt }: AirBlock): string {
   const lines = files.filter((path) => path.trim()).map((path) => `- ${path}`);
   return paragraph('These files were put on this block. Read them before answering:', lines) + prompt;
 }
 
+/** What stands right above in its chat, and was kept from being sent by a stop or a quit while it waited. */
+function unsentBefore(canvas: AirCanvas, { id }: AirBlock): string[] {
+  const thread = chatNodeOf(canvas, id)?.blockIds ?? [];
+  const earlier = thread.slice(0, thread.indexOf(id)).flatMap((other) => findBlock(canvas, other) ?? []);
+  const shown = earlier.filter(isLive);
+  const unsent = shown.slice(shown.findLastIndex(({ sessionId }) => sessionId) + 1);
+  return unsent.map(textOf).filter((text) => text.trim());
+}
+
+/** For a session that already holds what was sent before. */
+export function buildNextMessage(canvas: AirCanvas, block: AirBlock): string {
+  const text = textOf(block);
+  const unsent = isCommand(text) ? [] : unsentBefore(canvas, block);
+  return unsent.length > 0 ? `${tellUnanswered(unsent)}\n\n${text}` : text;
+}
+
 export function buildPrompt(canvas: AirCanvas, block: AirBlock, root: string): string {
   const assets = buildCanvasAssetsPreamble(root, canvas.id);
-  return scopeOf(canvas, block) + upstreamOf(canvas, block, root) + assets + buildNextMessage(block);
+  return scopeOf(canvas, block) + upstreamOf(canvas, block, root) + assets + textOf(block);
 }

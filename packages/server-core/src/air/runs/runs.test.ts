@@ -151,6 +151,31 @@ it('goes on after a run of the frame with the answers that the chat shows, and n
   expect(block('c').sessionId).toBe(block('b').sessionId);
 });
 
+it('tells a chat once of a message that was stopped while it waited, and still stands there', async () => {
+  const gate = Promise.withResolvers<void>();
+  const ids = ['a', 'b', 'c', 'd'];
+  const { air, place, block, until, answer } = await setUp(
+    async function* ({ message }) {
+      await gate.promise;
+      yield* say(message);
+    },
+    { blocks: ids.map((id) => ({ ...card(id), deletedAt: 1 })), groups: chat(...ids) },
+  );
+  const send = (id: string) => {
+    air.canvases.report(place, block(id), { deletedAt: undefined });
+    air.runs.start(place, id);
+  };
+  for (const id of ['a', 'b']) send(id);
+  await air.runs.cancel(place, 'b');
+  gate.resolve();
+  for (const id of ['c', 'd']) {
+    send(id);
+    await until(id, 'done');
+  }
+  expect(answer('c')).toMatch(/<earlier_message>\nb\n<\/earlier_message>\n\nc$/);
+  expect(answer('d')).toBe('d');
+});
+
 it('takes a connector that was switched off from a continued chat, but not one that the agent chose', async () => {
   const blocks = [
     { ...card('a'), sources: ['mail', 'docs'] },

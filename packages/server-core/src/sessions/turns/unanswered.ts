@@ -1,6 +1,9 @@
 import { isCommand, textWithFiles } from './message-records.ts';
 import type { ManagedSession, QueuedSend } from '../types.ts';
 
+export const tellUnanswered = (texts: string[]): string =>
+  `The user wrote this before, and was cut off before you could answer; it may not have reached you. Where their message below says something else, that one holds:\n\n<earlier_message>\n${texts.join('\n\n')}\n</earlier_message>`;
+
 /**
  * What the user wrote right before a message, and was cut off before any answer. The agent may never have heard of it,
  * and would not know what to go on with.
@@ -16,6 +19,5 @@ export function unansweredBefore(session: ManagedSession, send: QueuedSend): str
   const unanswered = earlier.slice(answered + 1).filter(({ role }) => role === 'user');
   // A branch can end with a question, and its agent is given the history.
   if (!unanswered.length || earlier.at(-1)?.id === branchFromMessageId) return undefined;
-  const text = unanswered.map(textWithFiles).join('\n\n');
-  return `The user wrote this before, and was cut off before you could answer; it may not have reached you. Where their message below says something else, that one holds:\n\n<earlier_message>\n${text}\n</earlier_message>`;
+  return tellUnanswered(unanswered.map(textWithFiles));
 }
