@@ -2,9 +2,9 @@ import { Pencil, Trash2 } from 'lucide-react';
 import { useCallback, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useLatest } from '../../lib/use-latest.ts';
+import { NameDialog } from '../app-shell/dialogs/NameDialog.tsx';
 import { confirm } from '../ui/confirm.ts';
 import { MenuEntry } from '../ui/menu-entry.tsx';
-import { RenameDialog } from '../ui/rename-dialog.tsx';
 import { showFailure } from '../window/show-failure.ts';
 
 interface Folder {
@@ -35,14 +35,6 @@ export function useFolderEditing(operations: FolderOperations & Removal) {
   const { t } = useTranslation();
   const latest = useLatest(operations);
   const [edited, setEdited] = useState<Partial<Folder>>();
-  const [isBusy, setBusy] = useState(false);
-  const submit = async () => {
-    const name = edited?.name?.trim() ?? '';
-    setBusy(true);
-    const request = edited?.id ? operations.rename(edited.id, name) : operations.create(name);
-    await request.then(() => setEdited(undefined), showFailure);
-    setBusy(false);
-  };
   const menuOf = useCallback(
     ({ id, name }: Folder) => {
       const remove = async () => {
@@ -56,15 +48,12 @@ export function useFolderEditing(operations: FolderOperations & Removal) {
     },
     [t, latest],
   );
-  const dialog = (
-    <RenameDialog
-      open={edited !== undefined}
-      onOpenChange={(open) => !open && setEdited(undefined)}
-      title={t(edited?.id ? 'common.rename' : 'list.newFolder')}
-      value={edited?.name ?? ''}
-      onValueChange={(name) => setEdited({ ...edited, name })}
-      onSubmit={() => void submit()}
-      busy={isBusy}
+  const dialog = edited && (
+    <NameDialog
+      title={t(edited.id ? 'common.rename' : 'list.newFolder')}
+      initialValue={edited.name}
+      onSave={(name) => (edited.id ? operations.rename(edited.id, name) : operations.create(name))}
+      onClose={() => setEdited(undefined)}
     />
   );
   return { dialog, menuOf, startCreating: () => setEdited({}) };

@@ -40,7 +40,7 @@ export function FormDialog({
       <DialogContent className={cn('max-w-[520px]', className)}>
         <DialogHeader>
           <DialogTitle>{title}</DialogTitle>
-          {description && <DialogDescription>{description}</DialogDescription>}
+          {description && <DialogDescription className="whitespace-pre-line">{description}</DialogDescription>}
         </DialogHeader>
         <form noValidate className="flex min-h-0 flex-col gap-3" onSubmit={submit}>
           <div className="-mx-5 flex min-h-0 flex-col gap-4 overflow-y-auto px-5 py-1 *:shrink-0">{children}</div>

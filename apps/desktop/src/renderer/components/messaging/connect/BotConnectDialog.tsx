@@ -2,11 +2,11 @@ import { translateEngineText } from '@velto/shared/i18n/engine-text';
 import type { LarkDomain, MessagingTestResult } from '@velto/shared/protocol/messaging';
 import { cn, Spinner } from '@velto/ui';
 import { Check, X } from 'lucide-react';
-import { useState, type FormEvent } from 'react';
+import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { SettingsSecretInput } from '../../settings/index.ts';
 import { Button } from '../../ui/button.tsx';
-import { Dialog, DialogContent, DialogDescription, DialogFooter, DialogHeader, DialogTitle } from '../../ui/dialog.tsx';
+import { FormDialog } from '../../ui/form-dialog.tsx';
 import { attempt, reasonOf } from '../attempt.ts';
 import { PLATFORMS } from '../platforms.ts';
 import { BOT_FORMS, EMPTY_FORM, type BotPlatform } from './bot-forms.ts';
@@ -43,7 +43,7 @@ function useBotForm({ platform, onSaved, onClose }: BotConnectDialogProps) {
     }
     setRunning(undefined);
   }
-  return { values, setValues, result, running, canTest, canSave: canTest && result?.success, test, save };
+  return { values, setValues, result, running, canTest, canSave: canTest && result?.success === true, test, save };
 }
 
 function TestBadge({ result, platform }: { result: MessagingTestResult; platform: BotPlatform }) {
@@ -90,17 +90,23 @@ function LarkRegion(props: { value: LarkDomain; disabled: boolean; onChange: (do
   );
 }
 
-function BotForm(props: BotConnectDialogProps) {
-  const { platform, onClose } = props;
+/** Tests a bot's credentials, then saves them. Mounted only while open, so that no secret outlives it. */
+export function BotConnectDialog(props: BotConnectDialogProps) {
+  const { platform, reconfigure, onClose } = props;
   const { t } = useTranslation();
   const { values, setValues, result, running, canTest, canSave, test, save } = useBotForm(props);
   const isSaving = running === 'save';
-  const submit = (event: FormEvent) => {
-    event.preventDefault();
-    void save();
-  };
+  const titleKey = reconfigure ? 'settings.messaging.reconfigureTitle' : 'settings.messaging.connectTitle';
   return (
-    <form className="flex flex-col gap-4" onSubmit={submit}>
+    <FormDialog
+      title={t(titleKey, { platform: PLATFORMS[platform].name })}
+      description={t(`settings.messaging.instructions.${platform}`)}
+      submitLabel={t('common.save')}
+      canSubmit={canSave}
+      onSubmit={save}
+      onClose={onClose}
+      className="max-w-[480px]"
+    >
       {platform === 'lark' && (
         <LarkRegion value={values.domain} disabled={isSaving} onChange={(domain) => setValues({ ...values, domain })} />
       )}
@@ -121,34 +127,6 @@ function BotForm(props: BotConnectDialogProps) {
         </Button>
         {result && <TestBadge result={result} platform={platform} />}
       </div>
-      <DialogFooter>
-        <Button type="button" variant="outline" disabled={isSaving} onClick={onClose}>
-          {t('common.cancel')}
-        </Button>
-        <Button type="submit" disabled={!canSave}>
-          {isSaving && <Spinner />}
-          {t('common.save')}
-        </Button>
-      </DialogFooter>
-    </form>
-  );
-}
-
-/** Tests a bot's credentials, then saves them. Mounted only while open, so that no secret outlives it. */
-export function BotConnectDialog(props: BotConnectDialogProps) {
-  const { t } = useTranslation();
-  const titleKey = props.reconfigure ? 'settings.messaging.reconfigureTitle' : 'settings.messaging.connectTitle';
-  return (
-    <Dialog open onOpenChange={props.onClose}>
-      <DialogContent className="max-w-[480px]">
-        <DialogHeader>
-          <DialogTitle>{t(titleKey, { platform: PLATFORMS[props.platform].name })}</DialogTitle>
-          <DialogDescription className="whitespace-pre-line">
-            {t(`settings.messaging.instructions.${props.platform}`)}
-          </DialogDescription>
-        </DialogHeader>
-        <BotForm {...props} />
-      </DialogContent>
-    </Dialog>
+    </FormDialog>
   );
 }

@@ -1,12 +1,11 @@
 import { Spinner } from '@velto/ui';
 import { useRef, useState, type ChangeEvent } from 'react';
 import { useTranslation } from 'react-i18next';
+import { NameDialog } from '../../../components/app-shell/dialogs/NameDialog.tsx';
 import { WorkspaceAvatar } from '../../../components/entities/avatars/WorkspaceAvatar.tsx';
 import { SettingsCard, SettingsRow, SettingsSection } from '../../../components/settings/index.ts';
 import { Button } from '../../../components/ui/button.tsx';
-import { RenameDialog } from '../../../components/ui/rename-dialog.tsx';
 import { toast } from '../../../components/ui/toaster.tsx';
-import { showFailure } from '../../../components/window/show-failure.ts';
 import { useActiveWorkspace, useAppShellContext } from '../../../context/AppShellContext.tsx';
 import { showSettingFailure, type Setting } from '../../../hooks/use-setting.ts';
 import { desktopApi } from '../../../lib/desktop-api.ts';
@@ -70,29 +69,28 @@ function IconRow() {
 export function IdentitySection({ name }: { name: Setting<string> }) {
   const { t } = useTranslation();
   const { onRefreshWorkspaces } = useAppShellContext();
-  const [draft, setDraft] = useState<string | null>(null);
-  const rename = async () => {
-    setDraft(null);
-    if (draft?.trim() && (await name.set(draft.trim()))) await onRefreshWorkspaces();
+  const [isRenaming, setRenaming] = useState(false);
+  const rename = async (text: string) => {
+    if (await name.set(text)) await onRefreshWorkspaces();
   };
   return (
     <SettingsSection title={t('settings.app.general')}>
       <SettingsCard>
         <SettingsRow label={t('common.name')} description={name.value || t('settings.workspace.untitled')}>
-          <Button variant="outline" size="sm" onClick={() => setDraft(name.value)}>
+          <Button variant="outline" size="sm" onClick={() => setRenaming(true)}>
             {t('common.rename')}
           </Button>
         </SettingsRow>
         <IconRow />
       </SettingsCard>
-      <RenameDialog
-        open={draft !== null}
-        onOpenChange={(open) => !open && setDraft(null)}
-        title={t('common.rename')}
-        value={draft ?? ''}
-        onValueChange={setDraft}
-        onSubmit={() => void rename().catch(showFailure)}
-      />
+      {isRenaming && (
+        <NameDialog
+          title={t('common.rename')}
+          initialValue={name.value}
+          onSave={rename}
+          onClose={() => setRenaming(false)}
+        />
+      )}
     </SettingsSection>
   );
 }
