@@ -1,5 +1,5 @@
 import { commandBaseName, hasDangerousArguments, type SimpleCommand } from '../commands/index.ts';
-import { isRiskyGit } from './git-risks.ts';
+import { isRareGit, isRiskyGit } from './git-risks.ts';
 import { runsInlineCode } from './inline-code.ts';
 import { DANGEROUS_COMMANDS, RUNNERS, SHELLS } from './permission-commands.ts';
 
@@ -18,6 +18,7 @@ export function needsConsentEachTime(command: SimpleCommand): boolean {
   const { name, text, words } = command;
   const base = commandBaseName(name);
   if (RUNNERS.has(base) || SETS_VARIABLE.test(text)) return true;
+  if (base === 'git' && isRareGit(words.slice(1).map(({ value }) => value))) return true;
   if (TAKES_ACTIONS.test(base) && words.some(({ isPattern }) => isPattern)) return true;
   return isRisky(words.map(({ value }) => value)) || (!STARTS_NO_OTHER.test(text) && startsRisky(argumentsOf(command)));
 }
@@ -25,8 +26,17 @@ export function needsConsentEachTime(command: SimpleCommand): boolean {
 /** The command "e" of sed, and that flag of a replacement, run what they are given. */
 const SED_RUNS = /(?:^|\n|[^\sa-zA-Z])[gimpIM\d]*\s*e[gimpIM\d]*(?:[\s;}#]|$)/;
 
-/** It shows the user's token, or takes a whole project away. */
-const GH_RISKS = /^gh (?:auth (?!status$)|repo delete )/;
+const OPTIONS = String.raw`(?:-\S+ (?:[^-\s]\S* )?)*`;
+/** It shows the user's token, takes a whole project away, or is told what it, or git, shall start. */
+const GH_RISKS = new RegExp(
+  `^gh ${OPTIONS}(?:${[
+    'auth (?!status$)',
+    `repo ${OPTIONS}(?:delete |[^-].* -- )`,
+    String.raw`(?:alias|config|ext\w*|\w+-key) (?!list|get)`,
+    String.raw`api (?:.* )?-(?:\w*X|-method)[= ]?DELETE`,
+  ].join('|')})`,
+  'i',
+);
 
 /** `isFed`: whether an interpreter that is told of no file may get its program from elsewhere. */
 function isRisky(words: Words, isFed = true): boolean {

@@ -8,7 +8,7 @@ const ACTIONS = new RegExp(
   `^(?:${[
     'send-pack|send-email|(?:subtree|lfs) push|svn dcommit',
     'difftool|filter-branch|read-tree|checkout-index',
-    String.raw`credential\S*|bisect run|submodule(?: -\S+)* foreach`,
+    String.raw`credential\S*|bisect (?:run|vi\S*)|submodule(?: -\S+)* foreach`,
     'stash (?:drop|clear)|reflog (?:expire|delete)',
     // Only the patch says which files it changes: in the home folder also those by which shells start.
     String.raw`apply(?! --(?:check|stat) [^-]\S*$)`,
@@ -20,13 +20,38 @@ const ACTIONS = new RegExp(
     String.raw`(?:clone|grep)(?: .*)? -\w*[cuO]\S*`,
   ].join('|')})(?: |$)`,
 );
+/**
+ * Of the others many start a program that they are told of, as "merge-index ./a.sh", or serve files to the network, and
+ * behind an alias of the user's may stand "push".
+ */
+const DAILY_ACTIONS: ReadonlySet<string> = new Set(
+  [
+    'add am apply bisect blame branch cat-file check-ignore cherry-pick clean clone commit config describe diff',
+    'fetch for-each-ref gc grep init lfs log ls-files ls-remote ls-tree merge merge-base mv notes pull',
+    'range-diff reflog remote restore rev-list rev-parse revert rm shortlog show show-ref sparse-checkout stash status',
+    'submodule switch tag update-index version worktree',
+  ]
+    .join(' ')
+    .split(' '),
+);
 /** Other options bring settings, and an alias among them runs anything. */
 const BEFORE_ACTION = /^(?:-[CP]|--no-pager|--no-optional-locks)$/;
-/** By these git is told of a program. It takes any beginning of their names. */
-const NAMES_PROGRAM = ['--config', '--exec', '--open-files-in-pager', '--upload-pack', '--template'];
+/**
+ * By these git is told of a program, or of a file to write: a branch may bring a link in its place, which leads to what
+ * shells start with. It takes any beginning of their names.
+ */
+const RISKY_OPTIONS = ['--config', '--exec', '--open-files-in-pager', '--output', '--upload-pack', '--template'];
+
+const findAction = (args: readonly string[]) =>
+  args.findIndex((arg, index) => !arg.startsWith('-') && args[index - 1] !== '-C');
+
+export const isRareGit = (args: readonly string[]): boolean => {
+  const action = args[findAction(args)];
+  return action !== undefined && !DAILY_ACTIONS.has(action);
+};
 
 export function isRiskyGit(args: readonly string[]): boolean {
-  const at = args.findIndex((arg, index) => !arg.startsWith('-') && args[index - 1] !== '-C');
+  const at = findAction(args);
   if (at < 0) return false;
   const [action = '', ...rest] = args.slice(at);
   return (
@@ -35,6 +60,6 @@ export function isRiskyGit(args: readonly string[]): boolean {
     /[*?[]/.test(args.slice(0, at + 1).join(' ')) ||
     isDangerousCommand(`git ${action}`) ||
     ACTIONS.test([action, ...rest].join(' ')) ||
-    rest.some((arg) => /^--./.test(arg) && NAMES_PROGRAM.some((option) => option.startsWith(arg.split('=', 1)[0]!)))
+    rest.some((arg) => /^--./.test(arg) && RISKY_OPTIONS.some((option) => option.startsWith(arg.split('=', 1)[0]!)))
   );
 }

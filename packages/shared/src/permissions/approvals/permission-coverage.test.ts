@@ -4,7 +4,7 @@ import { judgeByApprovals } from './permission-coverage.ts';
 
 const approvals = {
   isCommandWhitelisted: (name: string) =>
-    /^(?:printf|hash|git|git.exe|gh|node|deno|php|python3|perl|find|awk|sed|docker|nodemon|tar|pip|\.venv\/bin\/activate)$/.test(
+    /^(?:printf|hash|git|git.exe|gh|node|deno|php|python3|perl|find|awk|sed|docker|nodemon|tar|pip|pytest|\.venv\/bin\/activate)$/.test(
       name,
     ),
   isDomainWhitelisted: (host: string) => host === 'a.example',
@@ -43,12 +43,25 @@ it.each([
   ['cd ~ && git apply a.patch', false],
   ['git credential fill', false],
   ['git bisect run ./a.sh', false],
+  ['git bisect view git/a.sh', false],
+  ['git merge-index ./a.sh -a', false],
+  ['git aliasOfPush', false],
+  ['git switch a && git log --output=b/c', false],
+  ['git merge --no-ff a', true],
+  ['pytest tests/git tests/npm', true],
   ['git bisect good', true],
   ['git submodule --quiet foreach ./a.sh', false],
   ['gh auth token', false],
   ['gh auth status --show-token', false],
   ['gh auth status', true],
   ['gh repo delete a --yes', false],
+  ['gh --hostname a.example auth token', false],
+  ['gh api -X DELETE repos/a/b', false],
+  ['gh api repos/a/b/pulls', true],
+  ["gh alias set x '!./a.sh'", false],
+  ['gh extension install .', false],
+  ['gh repo clone a/b -- -c core.sshCommand=./a.sh', false],
+  ['gh repo clone a/b', true],
   ['gh repo view a', true],
   ["gh pr create --title a --body 'gh auth token'", true],
   ['git switch -c next', true],
