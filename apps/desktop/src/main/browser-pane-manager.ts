@@ -11,11 +11,12 @@ import type { BrowserInstanceInfo, BrowserLaunchRequest, BrowserLaunchResult } f
 import { Pane } from './browser-panes/pane.ts';
 import { createSessionPanes } from './browser-panes/session-panes.ts';
 import { serveToolbar, TOOLBAR_BRIDGE } from './browser-panes/toolbar-bridge.ts';
+import { writingPause } from './browser-panes/writing-pause.ts';
 import { Emitter } from './shell/emitter.ts';
 import type { Page, Shell } from './shell/types.ts';
 
 export interface BrowserPaneManagerOptions {
-  shell: Pick<Shell, 'open' | 'on' | 'hasDisplay'>;
+  shell: Pick<Shell, 'open' | 'on' | 'hasDisplay' | 'focused'>;
   pageOrigin: string;
   /** Leads a window of the application to a route. */
   openRoute(route: string, workspaceId: string | null): void;
@@ -85,6 +86,8 @@ export class BrowserPaneManager implements BrowserPaneHost {
     return createSessionPanes(this, owner, server);
   }
 
+  /** An agent's window that comes to the front takes the keys: who is writing in one of ours finishes first. */
+  writingPause = (): Promise<void> => writingPause(this.#options.shell.focused());
   listInstances = (): BrowserInstanceInfo[] => [...this.#panes.values()].map(({ info }) => info);
   byLastUse = (): Pane[] => [...this.#panes.values()].toReversed();
 

@@ -46,6 +46,7 @@ export function createSessionPanes(
     hasDisplay: async () => manager.hasDisplay,
     listInstances: async () => all().map(({ info }) => info),
     async createForSession({ show = false } = {}) {
+      if (show) await manager.writingPause();
       const known = bound()[0] ?? findFree();
       const pane = known ?? manager.open({ show, workspaceId, isForAgent: true, server });
       bind(pane);
@@ -53,7 +54,10 @@ export function createSessionPanes(
       return pane.info.id;
     },
     bindSession: async (id) => bind(reach(id)),
-    focus: async (id) => reach(id).comeForward(),
+    async focus(id) {
+      await manager.writingPause();
+      await reach(id).comeForward();
+    },
     hide: async (id) => manager.hide(reach(id).info.id),
     destroyInstance: async (id) => manager.destroyInstance(reach(id).info.id),
     setAgentControl: async () => setControl(true),
