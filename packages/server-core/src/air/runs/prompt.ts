@@ -67,7 +67,8 @@ function unsentBefore(canvas: AirCanvas, { id }: AirBlock): string[] {
   const thread = chatNodeOf(canvas, id)?.blockIds ?? [];
   const earlier = thread.slice(0, thread.indexOf(id)).flatMap((other) => findBlock(canvas, other) ?? []);
   const shown = earlier.filter(isLive);
-  const unsent = shown.slice(shown.findLastIndex(({ sessionId }) => sessionId) + 1);
+  const lastSent = shown.findLastIndex(({ sessionId, status }) => sessionId !== undefined || status === 'done');
+  const unsent = shown.slice(lastSent + 1);
   return unsent.map(textOf).filter((text) => text.trim());
 }
 
