@@ -12,19 +12,29 @@ type Schema = Tool['inputSchema'];
 
 const recordsIn = (value: unknown) => [value].flat().filter(isRecord);
 
+function choiceOf(schemas: unknown[]): unknown {
+  const distinct = new Map(schemas.map((schema) => [JSON.stringify(schema), schema]));
+  return distinct.size > 1 ? { anyOf: [...distinct.values()] } : (schemas[0] ?? {});
+}
+
 /** Some providers refuse a list that doesn't say what it holds, or says it for each place. */
 function describeItems(_key: string, schema: unknown): unknown {
   if (!isRecord(schema) || ![schema.type].flat().includes('array')) return schema;
   const { items = {} } = schema;
-  return { ...schema, items: Array.isArray(items) ? { anyOf: items } : items };
+  return { ...schema, items: Array.isArray(items) ? choiceOf(items) : items };
 }
 
-/** And a condition on all arguments, which mostly tells only which of them go together. */
+/**
+ * And a condition on all arguments, which mostly tells only which of them go together. Where each member names an action
+ * of its own, all of them stay open to the model.
+ */
 function withoutConditions({ anyOf, oneOf, allOf, not: _not, ...schema }: Schema): Schema {
   const members = [anyOf, oneOf, allOf].flatMap(recordsIn);
   if (members.length === 0) return schema;
-  const properties = members.flatMap((member) => recordsIn(member.properties));
-  return { ...schema, properties: Object.assign({}, ...properties, schema.properties) as Schema['properties'] };
+  const given = members.flatMap((member) => recordsIn(member.properties).flatMap(Object.entries<unknown>));
+  const byName = Map.groupBy(given, ([name]) => name);
+  const properties = Array.from(byName, ([name, same]) => [name, choiceOf(same.map(([, property]) => property))]);
+  return { ...schema, properties: { ...Object.fromEntries(properties), ...schema.properties } };
 }
 
 /** Nothing for a schema that no provider takes. */
