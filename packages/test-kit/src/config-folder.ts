@@ -6,7 +6,7 @@ const SHIPPED_DEFAULTS = join(import.meta.dirname, '../../../apps/desktop/resour
 
 /**
  * Gives the test a configuration folder as a first start leaves it, with the default workspaces folder below it.
- * Test files of one worker share that folder, so each empties it before it begins.
+ * Test files of one worker share that folder: each begins with an empty one, and can ask for it again.
  */
 export function freshConfigFolder(): string {
   const home = globalThis.veltoWorkerHome;

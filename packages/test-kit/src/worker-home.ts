@@ -1,4 +1,4 @@
-import { forgetWorkspaceFolders } from '@velto/shared/utils/disk/workspace-presence';
+import { freshConfigFolder } from './config-folder.ts';
 import { makeTestHome } from './test-home.ts';
 
 declare global {
@@ -14,4 +14,5 @@ if (!globalThis.veltoWorkerHome) {
   home.enter();
   globalThis.veltoWorkerHome = home.path;
 }
-forgetWorkspaceFolders();
+// A workspace of the file before would be the first one of this.
+freshConfigFolder();
