@@ -1,5 +1,6 @@
+import type { Message } from '@velto/core/index';
 import { expect, it } from 'vitest';
-import { createMessage, lastFailure } from './message-records.ts';
+import { createMessage, lastFailure, textWithFiles } from './message-records.ts';
 
 const refused = { errorTitle: 'Invalid Request', errorOriginal: 'API Error: 400 No pictures, please.' };
 
@@ -11,4 +12,14 @@ it.each([
   const messages = [createMessage('assistant', 'Earlier'), createMessage('error', content, fields)];
   expect(lastFailure(messages)).toBe(expected);
   expect(lastFailure([...messages, createMessage('assistant', 'Later')])).toBeUndefined();
+});
+
+it.each([
+  [1, 'Long. '.repeat(500), /Stored at: .*a\.png/],
+  [20, 'Which is the best?', /Which is the best\?/],
+])('names %i files and what was said of them before the text may be cut', (count, content, expected) => {
+  const storedPath = '/home/somebody/sessions/a/attachments/a.png';
+  const attachments = Array.from({ length: count }, () => ({ id: 'a', type: 'image', name: 'a.png', storedPath }));
+  const message = createMessage('user', content, { attachments } as Partial<Message>);
+  expect(textWithFiles(message).slice(0, 500)).toMatch(expected);
 });

@@ -102,11 +102,15 @@ export function copiedMessages(stored: readonly StoredMessage[]): Message[] {
   return messages;
 }
 
-/** For an agent that is told of a message and was never sent it. The files come first: a long text may be cut. */
-export const textWithFiles = ({ content, attachments = [] }: Message): string =>
-  [...attachments.map(({ name, storedPath }) => `[Attached file: ${name}]\n[Stored at: ${storedPath}]`), content]
-    .filter(Boolean)
-    .join('\n\n');
+/**
+ * For an agent that is told of a message and was never sent it. Only the beginning may reach it, so neither a long text
+ * hides the files, nor many files what was asked about them.
+ */
+export function textWithFiles({ content, attachments = [] }: Message): string {
+  const files = attachments.map(({ name, storedPath }) => `[Attached file: ${name}]\n[Stored at: ${storedPath}]`);
+  const parts = [files.join('\n\n'), content].filter(Boolean);
+  return parts.toSorted((a, b) => a.length - b.length).join('\n\n');
+}
 
 /**
  * What the user and the agent said, without what was written between tool calls. An agent that doesn't know the question
