@@ -24,7 +24,16 @@ function boxCommands(title: string, text: string, buttons: string[]): [program: 
     const dialog = `display dialog ${JSON.stringify(text)} with title ${JSON.stringify(title)} buttons {${list}}`;
     return [['osascript', '-e', `button returned of (${dialog})`]];
   }
-  if (process.platform === 'win32') return [['msg', '*', text]];
+  if (process.platform === 'win32') {
+    // Each of these ends a text there.
+    const [quotedText, quotedTitle] = [text, title].map((part) => `'${part.replace(/['‘’‚‛]/g, '$&$&')}'`);
+    const box = `[System.Windows.Forms.MessageBox]::Show(${quotedText}, ${quotedTitle})`;
+    return [
+      ['msg', '*', text],
+      // The home editions have no "msg".
+      ['powershell', '-NoProfile', '-Command', `Add-Type -AssemblyName System.Windows.Forms; ${box}`],
+    ];
+  }
   const extra = buttons.map((button) => `--extra-button=${button}`);
   const choice = buttons.length > 1 ? ['--menu', text, ...buttons.flatMap((button) => [button, button])] : undefined;
   return [
