@@ -174,6 +174,7 @@ describe('"always allow"', () => {
     ['npm test', 'cd packages && npm test'],
     ['cd app && npm test', 'cd app && npm run build'],
     ['git commit -m x', 'git add .'],
+    ['git commit -m x', 'cd app && git revert HEAD'],
     ['python3 check.py', 'python3 check.py --all'],
     ['curl https://api.example/a', 'curl -s https://api.example/b | jq .'],
     ['curl https://api.example/a', 'curl -X POST -d "{}" https://API.example:8443/b'],

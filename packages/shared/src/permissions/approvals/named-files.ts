@@ -9,6 +9,8 @@ import { findFiles, PATTERN } from './found-files.ts';
 
 /** To other programs such an option may be a flag, or the name of a file, and what stands behind it another one. */
 const TAKES_TEXT = /^(?:git|gh)$/;
+/** Only branches and commits, as "pull/12/head". In a folder that the line has gone to, "HEAD" would be a file. */
+const NAMES_NO_FILE = /^git (?:branch|cherry-pick|fetch|pull|revert|switch) /;
 const LEAVES_OUT = /^(?:\w*tar --exclude|zip -x)$/;
 /** A line that goes through more folders is no daily one. */
 const MOST_FOLDERS = 50;
@@ -30,6 +32,8 @@ const fileNames = (args: readonly string[]) => args.flatMap((arg) => [arg, ...ar
 function toldFiles(command: SimpleCommand): string[] {
   const base = commandBaseName(command.name);
   const values = command.words.slice(1).map(({ value }) => value);
+  // The action stands for the folder that it changes.
+  if (NAMES_NO_FILE.test(command.text)) return values.slice(0, 1);
   if (values.includes('--')) return values;
   const isLeftOut = (arg: string, option = '') =>
     LEAVES_OUT.test(`${base} ${arg.startsWith('--') ? arg.replace(/=[^]*/, '') : option}`);
