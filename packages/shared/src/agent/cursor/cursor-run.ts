@@ -6,7 +6,8 @@ import { EventQueue } from '../backend/event-queue.ts';
 
 const STDERR_LIMIT = 8000;
 const KILL_AFTER_MS = 2000;
-const LEAVE_AFTER_MS = 5000;
+/** A message that waits for the turn's end gives up after five seconds, and with it the program's conversation. */
+const LEAVE_AFTER_MS = 3000;
 
 export interface RunOptions {
   cwd: string;
