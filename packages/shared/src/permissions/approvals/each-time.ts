@@ -26,6 +26,10 @@ export function needsConsentEachTime(command: SimpleCommand): boolean {
 /** The command "e" of sed, and that flag of a replacement, run what they are given. */
 const SED_RUNS = /(?:^|\n|[^\sa-zA-Z])[gimpIM\d]*\s*e[gimpIM\d]*(?:[\s;}#]|$)/;
 
+/** By these tar starts the program whose path follows, or writes where the archive says, and not below its folder. */
+const TAR_RUNS =
+  /^\w*tar (?:\w*[IFP]|(?:.* )?-(?:\w*P|-abs|(?:\w*[IF] ?|-(?:us|to-c|checkpoint-a|inf|new-|rs|rm)[\w-]*[= ])(?:exec=)?\S*\/))/;
+
 /** `isFed`: whether an interpreter that is told of no file may get its program from elsewhere. */
 function isRisky(words: Words, isFed = true): boolean {
   const base = commandBaseName(words[0] ?? '');
@@ -36,6 +40,7 @@ function isRisky(words: Words, isFed = true): boolean {
     runsInlineCode(words, isFed) ||
     (base === 'git' && isRiskyGit(words.slice(1))) ||
     isLastingAction(words) ||
+    TAR_RUNS.test([base, ...words.slice(1)].join(' ')) ||
     (/^g?sed$/.test(base) && words.some((arg) => SED_RUNS.test(arg.replace(/^-[a-zA-Z]*?e/, ''))))
   );
 }
