@@ -24,7 +24,7 @@ const WGET: PlainOptions = {
 const WGET_WRITES_NO_FILE = /^(?:--spider|-[qS]*O-?)$/;
 
 /** Strict: programs disagree about the host of an odd address, as "https://a.example:x@b.example". */
-const ADDRESS = /^https?:\/\/([\w.-]+)(?::\d+)?(?:\/[^\s\\{}[\]]*)?$/i;
+const ADDRESS = /^(?:https?:\/\/|(?=localhost|127\.))([\w.-]+)(?::\d+)?(?:\/[^\s\\{}[\]]*)?$/i;
 
 /** Whether curl or wget only talks to hosts that the user allowed. */
 export function reachesOnly(command: SimpleCommand, base: string, isAllowedHost: (host: string) => boolean): boolean {

@@ -8,6 +8,7 @@ it.each([
   ['/bin/rm a', undefined, null],
   ['C:/Windows/System32/CMD.exe /c del a', undefined, null],
   ['curl.exe https://a.example/', undefined, { host: 'a.example' }],
+  ['curl -s localhost:3000/a', undefined, { host: 'localhost' }],
   ['sudo bash check.sh', undefined, null],
   ['FOO=1 make', undefined, null],
 ])('tells what a yes for good to %j covers', (command, uncoveredCommand, coverage) => {

@@ -30,10 +30,13 @@ export function coverageOf(question: Question): ApprovalCoverage | null {
   }
 }
 
+/** People leave out "http://" for a server of their own. */
+const THIS_MACHINE = /(?<=\s)(?:localhost|127\.0\.0\.1)(?=[:/\s]|$)/;
+
 function commandCoverage(command: string): ApprovalCoverage | null {
   const program = getBaseCommand(command);
   if (!NETWORK_COMMANDS.has(commandBaseName(program))) return canBeRemembered(command) ? { program } : null;
-  const host = extractDomainFromNetworkCommand(command);
+  const host = extractDomainFromNetworkCommand(command) ?? THIS_MACHINE.exec(command)?.[0];
   return host ? { host } : null;
 }
 
