@@ -21,7 +21,8 @@ function retryChanges({
   reason,
   carry,
 }: Extract<TaskRunLogEntry, { kind: 'node-retry' }>): Partial<NodeRecord> {
-  if (reason.startsWith('loop:')) return { iteration: attempt, carry, attempt: 0, lastFailure: undefined };
+  if (reason.startsWith('loop:'))
+    return { iteration: attempt, carry, attempt: 0, lastFailure: undefined, sessionIds: [] };
   if (!reason.startsWith(REPAIR_PREFIX)) return { lastFailure: failureNotice(reason) };
   return repairChanges(reason.slice(REPAIR_PREFIX.length));
 }
@@ -31,7 +32,7 @@ function changesOf(record: NodeRecord, entry: TaskRunLogEntry): Partial<NodeReco
     case 'node-scheduled':
       return { state: 'running', attempt: record.attempt + 1, sessionId: undefined };
     case 'node-spawned':
-      return { sessionId: entry.sessionId };
+      return { sessionId: entry.sessionId, sessionIds: [...(record.sessionIds ?? []), entry.sessionId] };
     case 'approval-requested':
       return { approvalRequested: true };
     case 'approval-decided':

@@ -14,6 +14,7 @@ import { permissionModeOf, type RunDeps } from '../runs/run-deps.ts';
 import { REVIEW_STATUS, RUNNING_STATUS, type Board } from './board.ts';
 import { aggregationMessage, buildCore, nodeMessage } from './prompts.ts';
 import type { RunGraph, RuntimeNode } from './run-graph.ts';
+import { tellWrittenBefore } from './written-before.ts';
 
 const MAX_REPLICAS = 24;
 const SEPARATOR = '\n\n---\n\n';
@@ -170,6 +171,7 @@ export class NodeDriver {
       attempt: 0,
       carry,
       lastFailure: undefined,
+      sessionIds: [],
       inputsHash: undefined,
     });
     this.#run.board.move(node.sessionId, 'todo');
@@ -235,10 +237,11 @@ export class NodeDriver {
     const { host, workspaceId } = this.#deps;
     const { id: sessionId } = await host.createSession(workspaceId, this.#sessionOptions(node));
     if (!isCurrent()) return host.deleteSession(sessionId);
-    node.sessionId = sessionId;
+    const earlier = node.sessionIds ?? [];
+    Object.assign(node, { sessionId, sessionIds: [...earlier, sessionId] });
     this.#run.log({ kind: 'node-spawned', nodeId: node.rid, sessionId });
     await host.setKanbanColumn(sessionId, 'in-progress');
-    const message = await compose(sessionId);
+    const message = (await compose(sessionId)) + (await tellWrittenBefore(host, earlier));
     if (isCurrent()) await host.sendMessage(sessionId, message);
   }
 

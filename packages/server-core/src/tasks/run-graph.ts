@@ -12,6 +12,8 @@ export interface NodeRecord {
   attempt: number;
   /** Of the latest attempt; the only one whose end counts. */
   sessionId?: string;
+  /** Of all attempts at the same work: a loop's next iteration has other work. */
+  sessionIds?: string[];
   approvalRequested?: boolean;
   approval?: ApprovalDecision;
   iteration?: number;

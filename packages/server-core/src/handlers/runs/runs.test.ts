@@ -100,6 +100,27 @@ test('a node that a quit cut off begins anew, and is told so', async () => {
   await until(() => expect(asked[0]).toMatch(/^The last attempt was cut off.*\n\nA$/));
 });
 
+test('what was written to a node at work reaches whoever goes on with it after a quit, and after a repair', async () => {
+  await start((_message, turn) => hang(turn));
+  const run = await runTask([{ id: 'a', prompt: 'A' }]);
+  await until(() => expect(asked).toHaveLength(1));
+  const { manager } = app.engine;
+  const { sessionId = '' } = run.snapshot().nodes[0]!;
+  void manager.sendMessage(sessionId, 'In German');
+  await until(async () => expect((await manager.getSession(sessionId))?.messages).toHaveLength(2));
+  await app.close();
+  const verdicts = ['VERDICT: FAIL — too short', 'VERDICT: PASS'];
+  await start((message) => (message.startsWith('The task') ? verdicts.shift()! : 'Done'));
+  await call('tasks:resume', 't', run.runId);
+  await until(async () => expect(await call('tasks:getResults', 't')).toMatchObject({ runStatus: 'completed' }));
+  expect(asked).toEqual([
+    'In German',
+    expect.stringMatching(/^The task/),
+    expect.stringMatching(/^The previous result[^]*\n\nA\n\n[^]*\nIn German\n/),
+    expect.stringMatching(/^The task/),
+  ]);
+});
+
 test('a node that was stopped in a paused run begins anew, and is told so', async () => {
   await start((_message, turn) => hang(turn));
   const run = await runTask([{ id: 'a', prompt: 'A' }]);

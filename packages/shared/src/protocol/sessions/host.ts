@@ -52,7 +52,8 @@ export interface SessionHost {
   getLastPlan(sessionId: string): Message | undefined;
   acceptPlan(sessionId: string): Promise<void>;
   /**
-   * Of a session that stopped for a question, or for a plan that was accepted since. Without an answer it isn't done.
+   * Of a session that stopped for a question, or for a plan that was accepted since, or that is at work. Without an
+   * answer it isn't done.
    */
   getWorkAfterPause(sessionId: string): { answer?: string } | undefined;
   onSessionNeedsUser(listener: (session: { id: string }, status: NeedsUser) => void): () => void;
