@@ -281,6 +281,8 @@ export class SessionManager extends SessionCommands implements SessionHost {
     this.withSession(sessionId, (session) => this.engine.requests.getLastPlan(session));
   getWorkAfterPause = (sessionId: string) =>
     this.withSession(sessionId, (session) => this.engine.requests.getWorkAfterPause(session));
+  passOnWaiting = (sessionId: string): void =>
+    this.withSession(sessionId, (session) => this.engine.inbox.passOnWaiting(session));
 
   // The canvas.
 

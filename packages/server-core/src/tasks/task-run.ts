@@ -85,7 +85,9 @@ export class ActiveRun implements NodeOwner {
     this.log({ kind: 'run-resumed' });
     // What was cut off goes on in new sessions; the old tiles would read "in progress" for ever.
     for (const { state, sessionId } of [...this.graph.nodes.values(), ...this.graph.restored.values()]) {
-      if (state === 'pending') this.board.move(sessionId, 'todo');
+      if (state !== 'pending' || !sessionId) continue;
+      host.passOnWaiting(sessionId);
+      this.board.move(sessionId, 'todo');
     }
     this.#begin();
     // What was accepted or answered in its chat before the run went on may be done by now.

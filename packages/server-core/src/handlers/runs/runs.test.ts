@@ -100,7 +100,7 @@ test('a node that a quit cut off begins anew, and is told so', async () => {
   await until(() => expect(asked[0]).toMatch(/^The last attempt was cut off.*\n\nA$/));
 });
 
-test('what was written to a node at work reaches whoever goes on with it after a quit, and after a repair', async () => {
+test('what was written to a node at work holds for those that begin anew after a quit and after a repair', async () => {
   await start((_message, turn) => hang(turn));
   const run = await runTask([{ id: 'a', prompt: 'A' }]);
   await until(() => expect(asked).toHaveLength(1));
@@ -114,7 +114,7 @@ test('what was written to a node at work reaches whoever goes on with it after a
   await call('tasks:resume', 't', run.runId);
   await until(async () => expect(await call('tasks:getResults', 't')).toMatchObject({ runStatus: 'completed' }));
   expect(asked).toEqual([
-    'In German',
+    expect.stringMatching(/^The last attempt[^]*\n\nA\n\n[^]*\nIn German\n/),
     expect.stringMatching(/^The task/),
     expect.stringMatching(/^The previous result[^]*\n\nA\n\n[^]*\nIn German\n/),
     expect.stringMatching(/^The task/),

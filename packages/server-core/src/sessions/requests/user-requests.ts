@@ -157,13 +157,11 @@ export class UserRequests {
   /** The answer only of a turn that came to its end: what cuts a turn off leaves something else as its last message. */
   getWorkAfterPause(session: ManagedSession): { answer?: string } | undefined {
     this.#engine.history.ensureLoaded(session);
-    const { messages, isProcessing, messageQueue } = session;
+    const { messages, isProcessing } = session;
     const last = messages.at(-1);
     if (!last || last.role === 'plan') return undefined;
-    // What waited for its turn when the application ended is answered here, and sets the agent to work again.
-    if (isProcessing || messageQueue.length > 0) return {};
     if (!messages.some(asksTheUser)) return undefined;
-    if (openQuestions(session).length > 0) return {};
+    if (isProcessing || openQuestions(session).length > 0) return {};
     return last.role === 'assistant' && !last.isIntermediate ? { answer: last.content } : undefined;
   }
 

@@ -238,6 +238,12 @@ export class Inbox {
     else this.markSteeringTaken(session);
   }
 
+  /** The messages stay in the chat as if they had been read. */
+  passOnWaiting(session: ManagedSession): void {
+    this.#engine.history.ensureLoaded(session);
+    for (const send of session.messageQueue.splice(0)) void this.#endWaiting(session, send, 'accepted');
+  }
+
   dropQueue(session: ManagedSession): string[] {
     const queued = session.messageQueue.splice(0);
     const ids = new Set(queued.map(({ messageId }) => messageId));

@@ -52,10 +52,11 @@ export interface SessionHost {
   getLastPlan(sessionId: string): Message | undefined;
   acceptPlan(sessionId: string): Promise<void>;
   /**
-   * Of a session that stopped for a question, or for a plan that was accepted since, or that is at work. Without an
-   * answer it isn't done.
+   * Of a session that stopped for a question, or for a plan that was accepted since. Without an answer it isn't done.
    */
   getWorkAfterPause(sessionId: string): { answer?: string } | undefined;
+  /** Another session is told of the messages that wait. Answered here, they would set two agents to one work. */
+  passOnWaiting(sessionId: string): void;
   onSessionNeedsUser(listener: (session: { id: string }, status: NeedsUser) => void): () => void;
   /** The tool calls that wait for the user's yes or no. */
   getOpenPermissionRequests(sessionId: string): { requestId: string }[];
