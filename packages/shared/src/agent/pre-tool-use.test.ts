@@ -174,8 +174,6 @@ describe('"always allow"', () => {
     ['npm test', 'cd packages && npm test'],
     ['cd app && npm test', 'cd app && npm run build'],
     ['git commit -m x', 'git add .'],
-    ['git commit -m x', 'cd app && git revert HEAD'],
-    ['tar -xf a.tar', 'tar -xf a.tar -C ~/a'],
     ['python3 check.py', 'python3 check.py --all'],
     ['curl https://api.example/a', 'curl -s https://api.example/b | jq .'],
     ['curl https://api.example/a', 'curl -X POST -d "{}" https://API.example:8443/b'],
@@ -185,9 +183,6 @@ describe('"always allow"', () => {
   });
 
   it.each([
-    ['unzip a.zip', 'cd ~ && unzip a.zip'],
-    ['tar -xf a.tar', 'tar -xf a.tar -C ~'],
-    ['git add a', 'git init ~'],
     ['npm test', 'npm test; rm -rf ~'],
     ['npm test', 'npm test && make'],
     ['npm test', 'npm test | sh'],

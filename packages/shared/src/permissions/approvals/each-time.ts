@@ -1,7 +1,6 @@
 import { commandBaseName, hasDangerousArguments, type SimpleCommand } from '../commands/index.ts';
 import { isRareGit, isRiskyGit } from './git-risks.ts';
 import { runsInlineCode } from './inline-code.ts';
-import { isLastingAction } from './lasting-actions.ts';
 import { DANGEROUS_COMMANDS, RUNNERS, SHELLS } from './permission-commands.ts';
 
 type Words = readonly string[];
@@ -11,7 +10,8 @@ const SETS_VARIABLE = /^printf -v/;
 /** The names of files may become what these do: "awk *". */
 const TAKES_ACTIONS = /^(?:find|\w?awk)$/;
 /** What stands behind these is text, or names files and branches: "git add bin/sh". */
-const STARTS_NO_OTHER = /^(?:git|gh (?:api|issue|pr|release|run)|g?sed) /;
+const STARTS_NO_OTHER =
+  /^(?:git (?:add|branch|commit|merge|mv|restore|rm|stash|switch|tag)|gh (?:api|issue|pr|release)|g?sed) /;
 
 /** What must be asked for each time, however often its program was allowed. */
 export function needsConsentEachTime(command: SimpleCommand): boolean {
@@ -26,9 +26,17 @@ export function needsConsentEachTime(command: SimpleCommand): boolean {
 /** The command "e" of sed, and that flag of a replacement, run what they are given. */
 const SED_RUNS = /(?:^|\n|[^\sa-zA-Z])[gimpIM\d]*\s*e[gimpIM\d]*(?:[\s;}#]|$)/;
 
-/** By these tar starts the program whose path follows, or writes where the archive says, and not below its folder. */
-const TAR_RUNS =
-  /^\w*tar (?:\w*[IFP]|(?:.* )?-(?:\w*P|-abs|(?:\w*[IF] ?|-(?:us|to-c|checkpoint-a|inf|new-|rs|rm)[\w-]*[= ])(?:exec=)?\S*\/))/;
+const OPTIONS = String.raw`(?:-\S+ (?:[^-\s]\S* )?)*`;
+/** It shows the user's token, takes a whole project away, or is told what it, or git, shall start. */
+const GH_RISKS = new RegExp(
+  `^gh ${OPTIONS}(?:${[
+    'auth (?!status$)',
+    `repo ${OPTIONS}(?:delete |[^-].* -- )`,
+    String.raw`(?:alias|config|ext\w*|\w+-key) (?!list|get)`,
+    String.raw`api (?:.* )?-(?:\w*X|-method)[= ]?DELETE`,
+  ].join('|')})`,
+  'i',
+);
 
 /** `isFed`: whether an interpreter that is told of no file may get its program from elsewhere. */
 function isRisky(words: Words, isFed = true): boolean {
@@ -39,8 +47,7 @@ function isRisky(words: Words, isFed = true): boolean {
     hasDangerousArguments(words) ||
     runsInlineCode(words, isFed) ||
     (base === 'git' && isRiskyGit(words.slice(1))) ||
-    isLastingAction(words) ||
-    TAR_RUNS.test([base, ...words.slice(1)].join(' ')) ||
+    GH_RISKS.test([base, ...words.slice(1)].join(' ')) ||
     (/^g?sed$/.test(base) && words.some((arg) => SED_RUNS.test(arg.replace(/^-[a-zA-Z]*?e/, ''))))
   );
 }

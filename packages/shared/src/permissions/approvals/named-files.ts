@@ -11,8 +11,6 @@ import { findFiles, PATTERN } from './found-files.ts';
 const TAKES_TEXT = /^(?:git|gh)$/;
 /** Only branches and commits, as "pull/12/head". In a folder that the line has gone to, "HEAD" would be a file. */
 const NAMES_NO_FILE = /^git (?:branch|cherry-pick|fetch|pull|revert|switch) /;
-/** What these write only the archive, the patch or the next pull says: in the home folder also what shells start with. */
-const FILLS_FOLDER = /^(?:\w*tar (?:\w*x|(?:.* )?-(?:\w*x|-extr|-get))|(?:unzip|patch|git (?:-C \S+ )?init)(?: |$))/;
 const LEAVES_OUT = /^(?:\w*tar --exclude|zip -x)$/;
 /** A line that goes through more folders is no daily one. */
 const MOST_FOLDERS = 50;
@@ -40,11 +38,7 @@ function toldFiles(command: SimpleCommand): string[] {
   const isLeftOut = (arg: string, option = '') =>
     LEAVES_OUT.test(`${base} ${arg.startsWith('--') ? arg.replace(/=[^]*/, '') : option}`);
   const args = TAKES_TEXT.test(base) ? argumentsOf(command) : values;
-  const files = args.filter((arg, index) => !isLeftOut(arg, args[index - 1]));
-  // With a dot in front the name would be looked up in the home folder.
-  return FILLS_FOLDER.test(command.text)
-    ? [...files, 'a/../.profile', ...files.map((name) => `${name}/.profile`)]
-    : files;
+  return args.filter((arg, index) => !isLeftOut(arg, args[index - 1]));
 }
 
 /** Other words name a file only where the line has gone to its folder. */

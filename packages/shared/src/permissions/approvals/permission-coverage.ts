@@ -42,7 +42,6 @@ export function judgeByApprovals(
   const isCovered = (command: SimpleCommand, program: SimpleCommand) => {
     if (!program.name || isDenied(command) || isDenied(program)) return false;
     const base = commandBaseName(program.name);
-    if (command.loadsModules && !RUNS_PYTHON.test(base)) return false;
     if (NETWORK_COMMANDS.has(base)) return reachesOnly(program, base, (host) => approvals.isDomainWhitelisted(host));
     if (!approvals.isCommandWhitelisted(program.name) || needsConsentEachTime(program)) return false;
     approved.set(command, program);
@@ -59,9 +58,6 @@ export function judgeByApprovals(
     return program && files.some(program, grantsRights) ? unsafeCommand(program) : undefined;
   });
 }
-
-/** To allow one of these is to allow the project's own code. */
-const RUNS_PYTHON = /^(?:python[\d.]*|pytest|uv|poetry)$/;
 
 const PREPARES_SHELL = /^(?:source|\.) \S*\bbin\/activate$/;
 

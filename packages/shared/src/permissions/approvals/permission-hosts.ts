@@ -7,8 +7,7 @@ interface PlainOptions {
 }
 
 const CURL: PlainOptions = {
-  flags:
-    /^(?:-[sSLfiIvgGN#]+|-[sSLfi]*X[A-Z]+|--(?:silent|show-error|location|fail(?:-with-body)?|include|head|verbose|get|compressed))$/,
+  flags: /^(?:-[sSLfiIvgG#]+|--(?:silent|show-error|location|fail|include|head|verbose|get|compressed))$/,
   values: [
     // "@name" stands for the content of a file.
     [/^(?:-[XHdmA]|--(?:request|header|data|data-raw|json|max-time|connect-timeout|user-agent|retry))$/, /^(?!@)/],

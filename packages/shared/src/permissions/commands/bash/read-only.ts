@@ -19,7 +19,7 @@ export function isReadOnly(
   patterns: readonly CompiledBashPattern[],
   deniedPatterns: readonly CompiledBashPattern[],
 ): boolean {
-  if (command.loadsModules || deniedPatterns.some(({ regex }) => regex.test(command.text))) return false;
+  if (deniedPatterns.some(({ regex }) => regex.test(command.text))) return false;
   const simpler = simplerForm(command);
   if (simpler && isReadOnly(simpler, patterns, deniedPatterns)) return true;
   if (hasDangerousArguments(command.words.map(({ value }) => value)) || opensManual(command)) return false;

@@ -8,8 +8,6 @@ export interface SimpleCommand {
   words: readonly ShellWord[];
   /** What the patterns are tested against. */
   text: string;
-  /** Whether it is told of a folder whose code Python programs load, and so does more than its words say. */
-  loadsModules?: boolean;
 }
 
 export const toCommand = (words: readonly ShellWord[]): SimpleCommand => ({

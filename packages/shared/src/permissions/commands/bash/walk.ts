@@ -120,9 +120,7 @@ function checkCommand(node: Command, walk: Walk): Finding {
   if (finding) return finding;
   const expanded = [...(name ? [name] : []), ...suffix.filter((item) => item.type === 'Word')].flatMap(expandBraces);
   const words = expanded.map(readWord);
-  const loadsModules = prefix.some((item) => item.type === 'Assignment' && NAMES_MODULES.test(item.text));
-  const command = { ...toCommand(words), ...(loadsModules && { loadsModules }) };
-  return first(expanded, checkWordForExpansions) ?? checkPatterns(words) ?? walk.judge(command);
+  return first(expanded, checkWordForExpansions) ?? checkPatterns(words) ?? walk.judge(toCommand(words));
 }
 
 const BACKGROUND: ValidationReason = {
@@ -132,18 +130,14 @@ const BACKGROUND: ValidationReason = {
 
 /** Agents set these for builds and tests. No program learns from them what else to load or to start. */
 const PLAIN_VARIABLE = new RegExp(
-  `^(?:${[
-    String.raw`(?:CI|NODE_ENV|DEBUG|PORT|NO_COLOR|FORCE_COLOR|RUST_LOG|RUST_BACKTRACE)=[\w.:-]*`,
-    String.raw`(?:CGO_ENABLED|GOOS|GOARCH|PYTHONUNBUFFERED|PYTHONDONTWRITEBYTECODE)=\w*`,
-    String.raw`TZ=\w+(?:/\w+)*|LC_ALL=C(?:\.UTF-8)?|(?:GIT_)?PAGER=cat|GIT_EDITOR=true`,
-    String.raw`NODE_OPTIONS=(["']?)--(?:max-old-space-size=\d+|experimental-vm-modules)\1`,
-  ].join('|')})$`,
+  `^(?:(?:${[
+    'CI|NODE_ENV|DEBUG|PORT|NO_COLOR|FORCE_COLOR|RUST_LOG|RUST_BACKTRACE',
+    'PYTHONUNBUFFERED|PYTHONDONTWRITEBYTECODE|CGO_ENABLED|GOOS|GOARCH|LC_ALL',
+  ].join('|')})=[\\w.:-]*|(?:GIT_)?PAGER=cat)$`,
 );
-/** Whatever is written in Python loads code from there. */
-const NAMES_MODULES = /^PYTHONPATH=\/?[\w.-]+(?:\/[\w.-]+)*\/?$/;
 
 function checkAssignment(text: string): Finding {
-  if (PLAIN_VARIABLE.test(text) || NAMES_MODULES.test(text)) return undefined;
+  if (PLAIN_VARIABLE.test(text)) return undefined;
   return {
     type: 'env_assignment',
     explanation: `Environment variable assignment "${text}" modifies command behavior (e.g., PATH hijacking, LD_PRELOAD injection)`,
