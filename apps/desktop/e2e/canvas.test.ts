@@ -93,6 +93,7 @@ test('a drag is one step of undo, and what is binned comes back with its answer'
   const placeOfBlock = async () => (await stored()).blocks[1]?.y;
   const before = (await placeOfBlock())!;
   for (const handle of [block().locator('header'), frame().locator('[data-air-frame-label] > span')]) {
+    await chat().getByRole('textbox').focus();
     await drag(handle, 0, 90);
     await expect.poll(placeOfBlock).toBeGreaterThan(before + 50);
     await press('Control+z');

@@ -19,6 +19,7 @@ import { useAirActions } from '../air-context.ts';
 import { blockIdsOf, type Card } from '../plane/cards.ts';
 import { usePlaneCommands } from '../plane/plane-commands.ts';
 import { usePlaneState } from '../plane/plane-state.ts';
+import { planeElement } from '../plane/plane-view.ts';
 import { commitDrag } from '../plane/use-plane-pointer.ts';
 import { FrameColour, FrameInstructions } from './frame-panels.tsx';
 import { NameField } from './NameField.tsx';
@@ -43,6 +44,8 @@ function useFrameDrag(members: readonly Card[]) {
       const places = starts.map(([id, start]) => [id, { x: start.x + x / zoom, y: start.y + y / zoom }] as const);
       state.store.set(state.live, new Map(places));
     };
+    // A drag leaves the focus where it is. In a text the next undo would take back words, and not the move.
+    planeElement()?.focus();
     followDrag(press, move, () => commitDrag(state, air));
   };
 }

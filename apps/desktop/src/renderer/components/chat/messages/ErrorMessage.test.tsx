@@ -9,7 +9,7 @@ import { ErrorMessage } from './ErrorMessage.tsx';
 beforeAll(() => void setupI18n([initReactI18next]));
 afterEach(cleanup);
 
-it('offers to compact a conversation that is too long, and no command that it cannot run', () => {
+it('offers to compact a conversation that is too long, once, and no command that it cannot run', () => {
   const onSendMessage = vi.fn();
   const errorActions = [
     { key: 'c', label: 'Compact', command: '/compact' },
@@ -20,6 +20,6 @@ it('offers to compact a conversation that is too long, and no command that it ca
       <ErrorMessage sessionId="s" message={{ id: 'e', content: 'Too long', errorActions } as Message} />
     </AppShellProvider>,
   );
-  fireEvent.click(screen.getByRole('button'));
-  expect(onSendMessage).toHaveBeenCalledWith('s', '/compact');
+  for (const detail of [1, 2]) fireEvent.click(screen.getByRole('button'), { detail });
+  expect(onSendMessage).toHaveBeenCalledExactlyOnceWith('s', '/compact');
 });

@@ -59,7 +59,11 @@ export function ErrorMessage({ message, sessionId, onOpenUrl, onRetry }: ErrorMe
           {shorten(messageInJson(message.errorOriginal) ?? message.errorOriginal)}
         </p>
       )}
-      <div className="mt-2.5 flex flex-wrap items-center gap-1.5 empty:hidden">
+      <div
+        className="mt-2.5 flex flex-wrap items-center gap-1.5 empty:hidden"
+        // The second half of a double click would send the message once more, and the agent would do its work twice.
+        onClickCapture={(event) => event.detail > 1 && event.stopPropagation()}
+      >
         {actions.map((action) => (
           <Button
             key={action.key}
