@@ -86,7 +86,7 @@ export class ActiveRun implements NodeOwner {
     // What was cut off goes on in new sessions; the old tiles would read "in progress" for ever.
     for (const { state, sessionId } of [...this.graph.nodes.values(), ...this.graph.restored.values()]) {
       if (state !== 'pending' || !sessionId) continue;
-      host.passOnWaiting(sessionId);
+      this.#endAttempt(sessionId);
       this.board.move(sessionId, 'todo');
     }
     this.#begin();
@@ -110,11 +110,21 @@ export class ActiveRun implements NodeOwner {
     this.log({ kind: 'run-resumed' });
     this.#status = 'running';
     for (const node of this.graph.inState('cancelled')) {
-      if (node.sessionId) node.lastFailure = cutOffNotice(node.lastFailure);
+      if (node.sessionId) {
+        node.lastFailure = cutOffNotice(node.lastFailure);
+        this.#endAttempt(node.sessionId);
+      }
       this.graph.returnToPending(node);
     }
     this.board.showRunning(this.orchestratorSessionId);
     this.advance();
+  }
+
+  /** Its user may have written on in its chat, and its agent would do the work beside that of the next attempt. */
+  #endAttempt(sessionId: string): void {
+    const { host } = this.#deps;
+    host.passOnWaiting(sessionId);
+    inBackground(host.cancelProcessing(sessionId));
   }
 
   stop(): void {

@@ -100,7 +100,10 @@ test('a node that a quit cut off begins anew, and is told so', async () => {
   await until(() => expect(asked[0]).toMatch(/^The last attempt was cut off.*\n\nA$/));
 });
 
-test('what was written to a node at work holds for those that begin anew after a quit and after a repair', async () => {
+test.each([
+  ['closed', []],
+  ['open', ['In German']],
+])('what was written to a node at work holds after a quit and after a repair: its chat is %s', async (view, heard) => {
   await start((_message, turn) => hang(turn));
   const run = await runTask([{ id: 'a', prompt: 'A' }]);
   await until(() => expect(asked).toHaveLength(1));
@@ -110,10 +113,17 @@ test('what was written to a node at work holds for those that begin anew after a
   await until(async () => expect((await manager.getSession(sessionId))?.messages).toHaveLength(2));
   await app.close();
   const verdicts = ['VERDICT: FAIL — too short', 'VERDICT: PASS'];
-  await start((message) => (message.startsWith('The task') ? verdicts.shift()! : 'Done'));
+  await start((message, turn) => {
+    if (message === 'In German') return hang(turn);
+    return message.startsWith('The task') ? verdicts.shift()! : 'Done';
+  });
+  if (view === 'open') await app.engine.manager.getSession(sessionId);
+  await until(() => expect(asked).toEqual(heard));
   await call('tasks:resume', 't', run.runId);
   await until(async () => expect(await call('tasks:getResults', 't')).toMatchObject({ runStatus: 'completed' }));
+  expect(await app.engine.manager.getSession(sessionId)).toMatchObject({ isProcessing: false });
   expect(asked).toEqual([
+    ...heard,
     expect.stringMatching(/^The last attempt[^]*\n\nA\n\n[^]*\nIn German\n/),
     expect.stringMatching(/^The task/),
     expect.stringMatching(/^The previous result[^]*\n\nA\n\n[^]*\nIn German\n/),
