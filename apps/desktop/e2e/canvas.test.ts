@@ -156,7 +156,7 @@ test('a frame runs on while its window is away, and all is there again', async (
     desktop.model.requests.filter(({ body }) => (body.tools as unknown[] | undefined)?.length).length;
   const before = timesAsked();
   desktop.answer({ text: 'Porto, for its bridges.', delay: 1000 }, { text: 'Cross all six.' });
-  await button('Run', frame()).click();
+  await button('Run', frame()).dblclick();
   await expect.poll(timesAsked).toBeGreaterThan(before);
   await page.reload();
   await chat().getByText('Porto, for its bridges.').waitFor();
@@ -174,7 +174,7 @@ test('a block asks for permission on its card, and is stopped where it was start
     { tools: [{ name: 'Bash', input: { command: 'touch made-by-a-block' } }] },
     { text: 'It is made, and more follows', stallAfter: 4 },
   );
-  await button('Run', block()).click();
+  await button('Run', block()).dblclick();
   await block().getByText('Needs you').waitFor();
   await block()
     .getByRole('button', { name: /^Allow/ })

@@ -44,7 +44,7 @@ test('a flow is built, run with a parameter, and read while it streams', async (
   await button('Save').click();
   await button('Run').waitFor();
 
-  const [workspace] = await page.evaluate<{ rootPath: string }[]>('desktopAPI.getWorkspaces()');
+  const [workspace] = await page.evaluate<{ id: string; rootPath: string }[]>('desktopAPI.getWorkspaces()');
   const file = join(workspace!.rootPath, 'flows/weekly-report/flow.yaml');
   writeFileSync(
     file,
@@ -61,7 +61,10 @@ test('a flow is built, run with a parameter, and read while it streams', async (
   await dialog().getByText('Collect W31').waitFor();
   await dialog().getByRole('button', { name: 'Close' }).click();
   await button('Stop').click();
-  await button('Run again').waitFor();
+
+  await button('Run again').dblclick();
+  await page.getByText('Completed').first().waitFor();
+  expect(await call<unknown[]>('listFlowRuns', workspace!.id, 'weekly-report')).toHaveLength(2);
 });
 
 test('a schedule for it is made, tested, and shows in its history', async () => {

@@ -3,6 +3,7 @@ import { breakEndlessWords } from '@velto/shared/utils/endless-words';
 import { Pencil, Play, TriangleAlert, Workflow } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
 import type { FlowListItem } from '../../atoms/entities/flows.ts';
+import { takeFirstClick } from '../../lib/take-first-click.ts';
 import { Info_Alert, Info_Badge, Info_Page, Info_Section, Info_Table } from '../info/index.ts';
 import { Button } from '../ui/button.tsx';
 import { FlowMenu, type FlowMenuActions } from './FlowMenu.tsx';
@@ -59,7 +60,7 @@ export function FlowInfoPage(props: FlowInfoPageProps) {
             title={flow.title}
             tagline={flow.description === flow.title ? null : flow.description}
           />
-          <div className="flex gap-2">
+          <div className="flex gap-2" onClickCapture={takeFirstClick}>
             {onEdit && (
               <Button variant="outline" onClick={onEdit}>
                 <Pencil />

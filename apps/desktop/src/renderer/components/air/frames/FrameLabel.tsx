@@ -12,6 +12,7 @@ import { memo, useState, type FocusEvent, type PointerEvent } from 'react';
 import { useTranslation } from 'react-i18next';
 import { airSchedulesAtom, airSchedulingAtom } from '../../../atoms/air.ts';
 import { sourcesAtom } from '../../../atoms/entities/workspace-entities.ts';
+import { takeFirstClick } from '../../../lib/take-first-click.ts';
 import { describeCron } from '../../automations/model/cron.ts';
 import { SourceAvatar } from '../../entities/avatars/SourceAvatar.tsx';
 import { Button } from '../../ui/button.tsx';
@@ -144,6 +145,7 @@ export const FrameLabel = memo(function FrameLabel({ frame, members }: FrameLabe
       <Button
         variant="secondary"
         className="h-7 gap-1.5 px-2.5 [&_svg]:size-3 [&_svg]:fill-current"
+        onClickCapture={takeFirstClick}
         onClick={busy.length > 0 ? stop : () => void air.runFrame(blockIdsOf(members))}
       >
         {busy.length > 0 ? <Square /> : <Play />}

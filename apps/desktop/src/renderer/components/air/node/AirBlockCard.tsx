@@ -4,6 +4,7 @@ import { useSetAtom } from 'jotai';
 import { Play, Square } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
 import { airEntityAtom } from '../../../atoms/air.ts';
+import { takeFirstClick } from '../../../lib/take-first-click.ts';
 import { MODE_KEYS, ModeIcon } from '../../chat-input/index.ts';
 import { Button } from '../../ui/button.tsx';
 import { useAirActions } from '../air-context.ts';
@@ -31,6 +32,7 @@ function BlockHeader({ card, block }: { card: Card; block: AirBlock }) {
         variant="secondary"
         className="h-7 gap-1.5 px-2.5 [&_svg]:size-3 [&_svg]:fill-current"
         disabled={!isRunning && !block.prompt.trim()}
+        onClickCapture={takeFirstClick}
         onClick={() => void (isRunning ? air.cancelBlock(id) : air.runBlock(id))}
       >
         {isRunning ? <Square /> : <Play />}

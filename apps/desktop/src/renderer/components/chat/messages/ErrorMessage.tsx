@@ -11,6 +11,7 @@ import { sessionMetaMapAtom } from '../../../atoms/sessions/sessions.ts';
 import { connectionWizardAtom } from '../../../atoms/shell.ts';
 import { useOptionalAppShellContext } from '../../../context/AppShellContext.tsx';
 import { navigate, routes } from '../../../lib/navigate.ts';
+import { takeFirstClick } from '../../../lib/take-first-click.ts';
 import { Button } from '../../ui/button.tsx';
 import { canRunErrorMessageAction, handleErrorMessageAction } from './error-message-actions.ts';
 
@@ -59,11 +60,7 @@ export function ErrorMessage({ message, sessionId, onOpenUrl, onRetry }: ErrorMe
           {shorten(messageInJson(message.errorOriginal) ?? message.errorOriginal)}
         </p>
       )}
-      <div
-        className="mt-2.5 flex flex-wrap items-center gap-1.5 empty:hidden"
-        // The second half of a double click would send the message once more, and the agent would do its work twice.
-        onClickCapture={(event) => event.detail > 1 && event.stopPropagation()}
-      >
+      <div className="mt-2.5 flex flex-wrap items-center gap-1.5 empty:hidden" onClickCapture={takeFirstClick}>
         {actions.map((action) => (
           <Button
             key={action.key}

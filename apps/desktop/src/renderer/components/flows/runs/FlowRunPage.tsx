@@ -10,6 +10,7 @@ import { flowsAtom } from '../../../atoms/entities/flows.ts';
 import { useAppShellContext } from '../../../context/AppShellContext.tsx';
 import { useAnswer } from '../../../hooks/use-answer.ts';
 import { desktopApi } from '../../../lib/desktop-api.ts';
+import { takeFirstClick } from '../../../lib/take-first-click.ts';
 import type { PageProps } from '../../app-shell/screens/page-id.ts';
 import { Info_Alert, Info_Badge, Info_Page, Info_Section, Info_Table } from '../../info/index.ts';
 import { Button } from '../../ui/button.tsx';
@@ -32,7 +33,7 @@ function Headline({ run, pendingControl, control, rerun }: OpenRun) {
   // A run that was cut off has no end, and would seem to last until now.
   const figures = formatFigures(isUnderWay(run) || run.settledAt ? run : { ...run, startedAt: '' });
   return (
-    <div className="flex flex-wrap items-center gap-2">
+    <div className="flex flex-wrap items-center gap-2" onClickCapture={takeFirstClick}>
       <StatusChip status={run.status} />
       <span className="text-muted tabular min-w-40 flex-1">
         {[formatStart(run), figures].filter(Boolean).join(' · ')}

@@ -6,6 +6,7 @@ import { CircleCheck, CircleSlash, CircleX, Pause, Play, Square } from 'lucide-r
 import type { ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
 import { desktopApi } from '../../../../lib/desktop-api.ts';
+import { takeFirstClick } from '../../../../lib/take-first-click.ts';
 import { AgentText } from '../../../chat/AgentText.tsx';
 import { Button } from '../../../ui/button.tsx';
 import { Empty, EmptyDescription, EmptyMedia } from '../../../ui/display/empty.tsx';
@@ -56,7 +57,12 @@ function RunControls({ workspaceId, slug, sessionId, run, onOpenSession }: RunPr
         </p>
       )}
       {runId && (
-        <div role="group" aria-label={t('tasks.latestRun')} className="flex min-h-[30px] flex-wrap items-center gap-2">
+        <div
+          role="group"
+          aria-label={t('tasks.latestRun')}
+          className="flex min-h-[30px] flex-wrap items-center gap-2"
+          onClickCapture={takeFirstClick}
+        >
           <span className="font-semibold">{t('tasks.latestRun')}</span>
           <span className="mr-auto flex">
             <StatePill state={status} />
