@@ -2,6 +2,7 @@ import type { ElementFacts, Press } from '@velto/session-tools-core/browser-pane
 import type { ElementHandle, Frame, JSHandle, KeyInput, Page as DriverPage, Point } from 'puppeteer-core';
 import * as inPage from './in-page.js';
 import { type PaneSnapshots, sessionOf } from './pane-snapshot.ts';
+import type { Pane } from './pane.ts';
 
 type FileInput = ElementHandle & ThisParameterType<ElementHandle['uploadFile']>;
 
@@ -53,13 +54,12 @@ export class PaneActions {
   clipboard = '';
   readonly #page: DriverPage;
   readonly #snapshots: PaneSnapshots;
-  readonly #mayUseMouse: () => Promise<boolean>;
+  readonly #pane: Pane;
 
-  /** Real mouse input raises its window, so it is only for one that is in front already. */
-  constructor(page: DriverPage, snapshots: PaneSnapshots, mayUseMouse: () => Promise<boolean>) {
+  constructor(page: DriverPage, snapshots: PaneSnapshots, pane: Pane) {
     this.#page = page;
     this.#snapshots = snapshots;
-    this.#mayUseMouse = mayUseMouse;
+    this.#pane = pane;
   }
 
   async describe(ref?: string): Promise<ElementFacts> {
@@ -124,7 +124,7 @@ export class PaneActions {
   async fill(ref: string, value: string): Promise<void> {
     await using element = await this.#snapshots.element(ref);
     if (!(await element.evaluate(inPage.focusAndSelect))) throw new Error(`Element ${ref} takes no text.`);
-    const { keyboard } = this.#page;
+    const keyboard = await this.#keyboard();
     await keyboard.press('Backspace');
     // Enter would send the form.
     if (/[\r\n]/.test(value)) await keyboard.sendCharacter(value);
@@ -132,9 +132,9 @@ export class PaneActions {
     await element.evaluate(inPage.announceChange);
   }
 
-  type(text: string): Promise<void> {
-    const { keyboard } = this.#page;
-    return text.length > MAX_KEY_PRESSES ? keyboard.sendCharacter(text) : keyboard.type(text);
+  async type(text: string): Promise<void> {
+    const keyboard = await this.#keyboard();
+    await (text.length > MAX_KEY_PRESSES ? keyboard.sendCharacter(text) : keyboard.type(text));
   }
 
   async select(ref: string, value: string): Promise<string> {
@@ -175,13 +175,23 @@ export class PaneActions {
       this.clipboard = await element.evaluate(inPage.useClipboard, action, this.clipboard);
       return;
     }
-    const { keyboard } = this.#page;
+    const keyboard = await this.#keyboard();
     try {
       for (const modifier of modifiers) await keyboard.down(modifier);
       await keyboard.press((key.length > 1 ? key[0]!.toUpperCase() + key.slice(1) : key) as KeyInput);
     } finally {
       for (const modifier of modifiers) await keyboard.up(modifier);
     }
+  }
+
+  /** Real mouse input raises its window, so it is only for one that is in front already. */
+  async #mayUseMouse(): Promise<boolean> {
+    return !this.#pane.hasDisplay || this.#pane.isInFront();
+  }
+
+  async #keyboard(): Promise<DriverPage['keyboard']> {
+    await this.#pane.expectKeys();
+    return this.#page.keyboard;
   }
 
   async #focused(): Promise<ElementHandle> {

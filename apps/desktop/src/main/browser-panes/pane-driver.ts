@@ -54,8 +54,7 @@ export async function attachDriver(pane: Pane): Promise<PaneDriver> {
   await world.start(targetId, pane);
   await page.evaluateOnNewDocument(passLinksUp, DEEPLINK_SCHEME);
   const snapshots = new PaneSnapshots(page);
-  const mayUseMouse = async () => !pane.hasDisplay || (pane.info.isVisible && (await world.call('hasFocus')) === true);
-  const parts = { pane, page, session, world, snapshots, actions: new PaneActions(page, snapshots, mayUseMouse) };
+  const parts = { pane, page, session, world, snapshots, actions: new PaneActions(page, snapshots, pane) };
   page.on('domcontentloaded', () => void world.call('showFrame', pane.info.agentControlActive));
   return { ...parts, operations: createOperations(parts), frameSessions: () => frameSessions(page) };
 }

@@ -65,6 +65,8 @@ export class Pane {
   #wasAgentLast = false;
   /** A key that follows a link or presses a button ends in a click. */
   #isWriting = false;
+  /** Keys that a command sends make a page believe that it has the focus. */
+  #isOnlyDriven = false;
   #isMenuOpen = false;
 
   constructor(window: Page, opened: Promise<unknown>, info: BrowserInstanceInfo, setting: PaneSetting) {
@@ -125,6 +127,8 @@ export class Pane {
   readonly onInput = (type: InputType): void => {
     this.#wasAgentLast = this.#isDriven;
     this.#isWriting = type === 'keydown';
+    // Commands press nothing behind another window but by script.
+    if (type === 'pointerdown') this.#isOnlyDriven = false;
   };
 
   /** Only for the user: through a link an agent could act in the application past its permissions. */
@@ -149,16 +153,30 @@ export class Pane {
   async setShown(isVisible: boolean): Promise<void> {
     await this.#opened;
     this.#shownOrHiddenAt = Date.now();
-    if (isVisible) this.window.focus();
+    if (isVisible) {
+      this.window.focus();
+      this.#isOnlyDriven = false;
+    }
     // An invisible browser takes seconds for each picture of a minimised window.
     else if (this.hasDisplay) this.window.minimise();
     this.update({ isVisible });
   }
 
+  /** Whether the user's own keys go to this page. */
+  async isInFront(): Promise<boolean> {
+    const { world } = await this.#attached();
+    const hasFocus = this.info.isVisible && (await world.call('hasFocus')) === true;
+    this.#isOnlyDriven &&= hasFocus;
+    return hasFocus && !this.#isOnlyDriven;
+  }
+
+  async expectKeys(): Promise<void> {
+    this.#isOnlyDriven = !(await this.isInFront());
+  }
+
   /** For an agent: what the user is just writing elsewhere must not go on in this page, which can send it anywhere. */
   async comeForward({ isNew = false } = {}): Promise<void> {
-    const driver = this.info.isVisible && !isNew ? await this.#attached() : undefined;
-    const isInFront = (await driver?.world.call('hasFocus')) === true;
+    const isInFront = this.info.isVisible && !isNew && (await this.isInFront());
     if (isInFront || !this.hasDisplay) return this.setShown(true);
     await this.#opened;
     const ignoreInput = (ignore: boolean) => this.window.cdp('Input.setIgnoreInputEvents', { ignore }).catch(() => {});

@@ -3,7 +3,8 @@ import { setImmediate } from 'node:timers/promises';
 import { createBrowserPaneFns } from '@velto/server-core/sessions/browser/pane-fns';
 import { executeBrowserToolCommand } from '@velto/session-tools-core/browser/index';
 import { startTestSite, type TestSite } from '@velto/test-kit/web/test-site';
-import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest';
+import { afterAll, beforeAll, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
+import { PaneWorld } from './pane-world.ts';
 import { startPanes } from './panes-fixture.ts';
 import { dispatchCapability } from './remote-requests.ts';
 
@@ -85,6 +86,21 @@ it('gives a page that an agent brings forward no keys that were meant for anothe
   await press('y');
   expect(await pane.run('evaluate', ['document.querySelector("input").value'], false)).toBe('y');
   panes.manager.destroyInstance(pane.info.id);
+});
+
+it('takes no keys from another window by clicking where it has written', async () => {
+  const pane = panes.manager.open({ isForAgent: true });
+  onTestFinished(() => panes.manager.destroyInstance(pane.info.id));
+  // All pages of an invisible browser have the focus. In others a page believes so from the first key on.
+  let believes = false;
+  vi.spyOn(PaneWorld.prototype, 'call').mockImplementation(async (name) => name === 'hasFocus' && believes);
+  await pane.run('navigate', [site.url], false);
+  Object.assign(pane, { hasDisplay: true, info: { ...pane.info, isVisible: true } });
+  await pane.run('typeText', ['Ada'], false);
+  believes = true;
+  expect(await pane.run('clickAtCoordinates', [1, 1], false)).toEqual({ isSimulated: true });
+  await pane.setShown(true);
+  expect(await pane.run('clickAtCoordinates', [1, 1], false)).toEqual({ isSimulated: false });
 });
 
 it('enters nothing into a password field, and buys nothing unasked', async () => {
