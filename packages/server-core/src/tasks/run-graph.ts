@@ -36,6 +36,8 @@ export interface RuntimeNode extends NodeRecord {
   readonly spec: TaskNode;
   readonly replica?: { parent: RuntimeNode; index: number; item: string };
   children?: RuntimeNode[];
+  /** Its replicas before a repair. */
+  earlierChildren?: RuntimeNode[];
   isJoined?: boolean;
 }
 
@@ -118,7 +120,9 @@ export class RunGraph {
   addReplicas(parent: RuntimeNode, items: readonly string[]): void {
     parent.children = items.map((item, index) => {
       const rid = `${parent.rid}#${index}`;
-      const record = this.restored.get(rid) ?? { state: 'pending', attempt: 0 };
+      // What was written to one holds for its item, which may have another place now.
+      const earlier = parent.earlierChildren?.find(({ replica }) => replica?.item === item);
+      const record = this.restored.get(rid) ?? { state: 'pending', attempt: 0, sessionIds: earlier?.sessionIds };
       const node = { ...record, rid, spec: parent.spec, replica: { parent, index, item } };
       this.restored.delete(rid);
       this.nodes.set(rid, node);
@@ -132,7 +136,8 @@ export class RunGraph {
       this.nodes.delete(rid);
       delete this.nodeOutputs[rid];
     }
-    Object.assign(node, { state: 'pending', children: undefined, isJoined: false });
+    const earlierChildren = node.children ?? node.earlierChildren;
+    Object.assign(node, { state: 'pending', children: undefined, earlierChildren, isJoined: false });
   }
 
   /** The named nodes and all that depend on them; every node when none of the names is known. */

@@ -19,7 +19,7 @@ import { Board, REVIEW_STATUS } from './board.ts';
 import { hydrate } from './hydrate.ts';
 import { NodeDriver, type NodeOwner } from './node-driver.ts';
 import { hasOpenPlan } from './plans.ts';
-import { awaitsApproval, RunGraph, type RuntimeNode } from './run-graph.ts';
+import { awaitsApproval, RunGraph, type NodeRecord, type RuntimeNode } from './run-graph.ts';
 import { Verification } from './verification.ts';
 
 export interface TaskRunOptions {
@@ -84,10 +84,10 @@ export class ActiveRun implements NodeOwner {
     writeRunSpecSnapshot(folder, graph.spec);
     this.log({ kind: 'run-resumed' });
     // What was cut off goes on in new sessions; the old tiles would read "in progress" for ever.
-    for (const { state, sessionId } of [...this.graph.nodes.values(), ...this.graph.restored.values()]) {
-      if (state !== 'pending' || !sessionId) continue;
-      this.#endAttempt(sessionId);
-      this.board.move(sessionId, 'todo');
+    for (const record of [...this.graph.nodes.values(), ...this.graph.restored.values()]) {
+      if (record.state !== 'pending') continue;
+      this.#endAttempts(record);
+      this.board.move(record.sessionId, 'todo');
     }
     this.#begin();
     // What was accepted or answered in its chat before the run went on may be done by now.
@@ -110,21 +110,21 @@ export class ActiveRun implements NodeOwner {
     this.log({ kind: 'run-resumed' });
     this.#status = 'running';
     for (const node of this.graph.inState('cancelled')) {
-      if (node.sessionId) {
-        node.lastFailure = cutOffNotice(node.lastFailure);
-        this.#endAttempt(node.sessionId);
-      }
+      if (node.sessionId) node.lastFailure = cutOffNotice(node.lastFailure);
+      this.#endAttempts(node);
       this.graph.returnToPending(node);
     }
     this.board.showRunning(this.orchestratorSessionId);
     this.advance();
   }
 
-  /** Its user may have written on in its chat, and its agent would do the work beside that of the next attempt. */
-  #endAttempt(sessionId: string): void {
+  /** The user may have written on in their chats, whose agents would do the work beside that of the next attempt. */
+  #endAttempts({ sessionIds = [] }: NodeRecord): void {
     const { host } = this.#deps;
-    host.passOnWaiting(sessionId);
-    inBackground(host.cancelProcessing(sessionId));
+    for (const id of sessionIds) {
+      host.passOnWaiting(id);
+      inBackground(host.cancelProcessing(id));
+    }
   }
 
   stop(): void {

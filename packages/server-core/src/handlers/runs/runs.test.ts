@@ -131,6 +131,59 @@ test.each([
   ]);
 });
 
+test('what waits in the chat of an earlier attempt goes to the next one, and not to the old agent', async () => {
+  await start((message, turn) => {
+    if (message === 'A') throw new Error('The model is away');
+    return hang(turn);
+  });
+  const run = await runTask([{ id: 'a', prompt: 'A', retry: { limit: 1 } }]);
+  await until(() => expect(asked).toHaveLength(2));
+  const { manager } = app.engine;
+  const current = run.snapshot().nodes[0]!.sessionId;
+  const { id: first } = manager.getSessions().find(({ id, taskNodeId }) => taskNodeId && id !== current)!;
+  void manager.sendMessage(first, 'In German');
+  await until(() => expect(asked).toHaveLength(3));
+  await manager.sendMessage(first, 'Briefly');
+  await app.close();
+  await start((_message, turn) => hang(turn));
+  await call('tasks:resume', 't', run.runId);
+  await until(() => expect(asked).toContainEqual(expect.stringMatching(/A\n\n[^]*\nIn German\n\nBriefly\n/)));
+  expect(asked).toHaveLength(1);
+});
+
+test('the chat of an iteration that is done stays its user’s when the next one begins after a quit', async () => {
+  const paused = Promise.withResolvers<string>();
+  await start(() => paused.promise);
+  const run = await runTask([{ id: 'a', prompt: 'A', loop: { until: '${output} contains two', max: 2 } }]);
+  await until(() => expect(asked).toHaveLength(1));
+  const { sessionId = '' } = run.snapshot().nodes[0]!;
+  run.pause();
+  paused.resolve('one');
+  await until(() => expect(run.snapshot().nodes).toMatchObject([{ state: 'pending' }]));
+  await app.close();
+  await start((message, turn) => (message === 'Why?' ? hang(turn) : 'VERDICT: PASS two'));
+  void app.engine.manager.sendMessage(sessionId, 'Why?');
+  await until(() => expect(asked).toHaveLength(1));
+  await call('tasks:resume', 't', run.runId);
+  await until(async () => expect(await call('tasks:getResults', 't')).toMatchObject({ runStatus: 'completed' }));
+  expect(await app.engine.manager.getSession(sessionId)).toMatchObject({ isProcessing: true });
+});
+
+test('what was written to a replica holds for its item after a repair', async () => {
+  const verdicts = ['VERDICT: FAIL — too short', 'VERDICT: PASS'];
+  const written = Promise.withResolvers<string>();
+  await start((message) => (message.startsWith('The task') ? verdicts.shift()! : written.promise));
+  const run = await runTask([{ id: 'a', prompt: 'A${item}', replicas: 2 }]);
+  await until(() => expect(asked).toHaveLength(2));
+  const { manager } = app.engine;
+  const { id } = manager.getSessions().find(({ taskNodeId }) => taskNodeId === 'a#1')!;
+  await manager.sendMessage(id, 'In German');
+  written.resolve('Done');
+  expect(await run.waitUntilSettled()).toMatchObject({ status: 'completed' });
+  const repaired = asked.filter((message) => message.startsWith('The previous result'));
+  expect(repaired).toEqual([expect.stringMatching(/\nA1$/), expect.stringMatching(/\nA2\n[^]*\nIn German\n/)]);
+});
+
 test('a node that was stopped in a paused run begins anew, and is told so', async () => {
   await start((_message, turn) => hang(turn));
   const run = await runTask([{ id: 'a', prompt: 'A' }]);

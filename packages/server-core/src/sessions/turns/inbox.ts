@@ -241,6 +241,7 @@ export class Inbox {
   /** The messages stay in the chat as if they had been read. */
   passOnWaiting(session: ManagedSession): void {
     this.#engine.history.ensureLoaded(session);
+    this.settleSteering(session);
     for (const send of session.messageQueue.splice(0)) void this.#endWaiting(session, send, 'accepted');
   }
 

@@ -328,7 +328,10 @@ it.each([
   await turn;
 });
 
-it('gives a message back that the stopped agent had not read yet', async () => {
+it.each([
+  ['gives a message back', ['two'], []],
+  ['keeps a message in the chat, if another one is told of it,', undefined, ['user: two']],
+])('%s that the stopped agent had not read yet', async (_what, queuedMessages, kept) => {
   const id = await begin(async function* ({ agent, stopped }) {
     let unread: string | undefined;
     agent.redirect = (text) => Boolean((unread = text));
@@ -340,10 +343,11 @@ it('gives a message back that the stopped agent had not read yet', async () => {
   const turn = engine.ask(id, 'one');
   await engine.heard('text_complete', id);
   await engine.ask(id, 'two');
+  if (!queuedMessages) engine.manager.passOnWaiting(id);
   await engine.manager.cancelProcessing(id);
   await turn;
-  expect((await engine.heard('interrupted', id)).queuedMessages).toEqual(['two']);
-  expect(await conversation(id)).toEqual(['user: one', 'assistant: Working', 'info: Response interrupted']);
+  expect((await engine.heard('interrupted', id)).queuedMessages).toEqual(queuedMessages);
+  expect(await conversation(id)).toEqual(['user: one', 'assistant: Working', ...kept, 'info: Response interrupted']);
 });
 
 it('claims the message of an automatic retry once', () => {
