@@ -49,7 +49,7 @@ export function RenameDialog(props: RenameDialogProps) {
           />
           {props.children}
           <DialogFooter>
-            <Button type="button" variant="outline" onClick={() => onOpenChange(false)}>
+            <Button type="button" variant="outline" disabled={busy} onClick={() => onOpenChange(false)}>
               {t('common.cancel')}
             </Button>
             <Button type="submit" disabled={!canSubmit}>
