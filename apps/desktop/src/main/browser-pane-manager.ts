@@ -183,6 +183,10 @@ export class BrowserPaneManager implements BrowserPaneHost {
       hasDisplay: this.hasDisplay,
       pageOrigin: this.#options.pageOrigin,
       openLink: this.#options.openLink,
+      findUsersWindow: () => {
+        const focused = this.hasDisplay ? this.#options.shell.focused() : null;
+        return this.byLastUse().some(({ window }) => window === focused) ? null : focused;
+      },
       onChange: (changed) => {
         if (this.#panes.get(info.id) === changed) this.#events.emit('changed', changed.info);
       },
@@ -203,7 +207,8 @@ export class BrowserPaneManager implements BrowserPaneHost {
 
   /** A popup belongs to whom its opener belongs, and the agent's next command goes to it. */
   #adoptPopup(page: Page, opener: Page | undefined): void {
-    const { info: parent = FRESH, server } = this.byLastUse().find(({ window }) => window === opener) ?? {};
+    const source = this.byLastUse().find(({ window }) => window === opener);
+    const { info: parent = FRESH, server } = source ?? {};
     const { boundSessionId, ownerType, ownerSessionId, agentControlActive, workspaceId } = parent;
     const inherited = { boundSessionId, ownerType, ownerSessionId, agentControlActive, workspaceId };
     const pane = this.#add(
@@ -213,5 +218,6 @@ export class BrowserPaneManager implements BrowserPaneHost {
       server,
     );
     if (parent !== FRESH && !parent.isVisible) void pane.setShown(false);
+    source?.focus.keepUsersWindow();
   }
 }

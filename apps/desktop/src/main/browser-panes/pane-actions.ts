@@ -190,7 +190,7 @@ export class PaneActions {
   }
 
   async #keyboard(): Promise<DriverPage['keyboard']> {
-    await this.#pane.expectKeys();
+    this.#pane.focus.expectKeys(await this.#pane.isInFront());
     return this.#page.keyboard;
   }
 

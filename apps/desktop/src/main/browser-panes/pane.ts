@@ -9,6 +9,7 @@ import type { Page, PageDialog } from '../shell/types.ts';
 import { assertMayOpen, assertMayRead, resolveAddress } from './addresses.ts';
 import { freePage } from './free-page.ts';
 import type { PaneDriver } from './pane-driver.ts';
+import { PaneFocus } from './pane-focus.ts';
 import { PaneLogs } from './pane-logs.ts';
 import type { InputType, PageLook } from './pane-world.ts';
 import { NAVIGATION_LIMIT_MS, waitLimit } from './time-limit.ts';
@@ -22,6 +23,8 @@ export interface PaneSetting {
   onChange(pane: Pane): void;
   onInteracted(pane: Pane): void;
   openLink(link: string): void;
+  /** The window of the application that the user is in. */
+  findUsersWindow(): Page | null;
 }
 
 type Operation = keyof PageOperations;
@@ -50,6 +53,7 @@ export class Pane {
   readonly window: Page;
   readonly hasDisplay: boolean;
   readonly logs = new PaneLogs();
+  readonly focus: PaneFocus;
   info: BrowserInstanceInfo;
   lastAction: { name: Operation; succeeded: boolean } | undefined;
   lastLaunch: string | undefined;
@@ -65,8 +69,6 @@ export class Pane {
   #wasAgentLast = false;
   /** A key that follows a link or presses a button ends in a click. */
   #isWriting = false;
-  /** Keys that a command sends make a page believe that it has the focus. */
-  #isOnlyDriven = false;
   #isMenuOpen = false;
 
   constructor(window: Page, opened: Promise<unknown>, info: BrowserInstanceInfo, setting: PaneSetting) {
@@ -74,6 +76,7 @@ export class Pane {
     this.info = info;
     this.hasDisplay = setting.hasDisplay;
     this.#setting = setting;
+    this.focus = new PaneFocus(setting.findUsersWindow);
     this.#opened = opened;
     window.on('download', (download) => this.logs.addDownload(download));
     window.on('dialog', (dialog) => this.#answerDialog(dialog));
@@ -127,8 +130,7 @@ export class Pane {
   readonly onInput = (type: InputType): void => {
     this.#wasAgentLast = this.#isDriven;
     this.#isWriting = type === 'keydown';
-    // Commands press nothing behind another window but by script.
-    if (type === 'pointerdown') this.#isOnlyDriven = false;
+    this.focus.noteInput(type, this.#running > 0);
   };
 
   /** Only for the user: through a link an agent could act in the application past its permissions. */
@@ -155,7 +157,7 @@ export class Pane {
     this.#shownOrHiddenAt = Date.now();
     if (isVisible) {
       this.window.focus();
-      this.#isOnlyDriven = false;
+      this.focus.noteRaised();
     }
     // An invisible browser takes seconds for each picture of a minimised window.
     else if (this.hasDisplay) this.window.minimise();
@@ -165,13 +167,7 @@ export class Pane {
   /** Whether the user's own keys go to this page. */
   async isInFront(): Promise<boolean> {
     const { world } = await this.#attached();
-    const hasFocus = this.info.isVisible && (await world.call('hasFocus')) === true;
-    this.#isOnlyDriven &&= hasFocus;
-    return hasFocus && !this.#isOnlyDriven;
-  }
-
-  async expectKeys(): Promise<void> {
-    this.#isOnlyDriven = !(await this.isInFront());
+    return this.focus.isReal(this.info.isVisible && (await world.call('hasFocus')) === true);
   }
 
   /** For an agent: what the user is just writing elsewhere must not go on in this page, which can send it anywhere. */
@@ -195,6 +191,7 @@ export class Pane {
   async run(name: Operation, args: unknown[], isRemote: boolean): Promise<unknown> {
     const limit = limitOf(name, args);
     this.#running++;
+    this.focus.beginCommand();
     this.#wasAgentLast = true;
     if (this.#openDialog) this.#answerDialog(this.#openDialog);
     let succeeded = false;
@@ -291,6 +288,7 @@ export class Pane {
     const { type, message, answer } = dialog;
     this.logs.addConsole('warn', `${type} dialog (${type === 'alert' ? 'accepted' : 'dismissed'}): ${message}`);
     answer(type === 'alert');
+    this.focus.keepUsersWindow();
   }
 
   #tellStartPage(): void {
