@@ -31,7 +31,7 @@ const OPTIONS = String.raw`(?:-\S+ (?:[^-\s]\S* )?)*`;
 const GH_RISKS = new RegExp(
   `^gh ${OPTIONS}(?:${[
     'auth (?!status$)',
-    `repo ${OPTIONS}(?:delete |[^-].* -- )`,
+    `(?:repo|gist) ${OPTIONS}(?:delete |[^-].* -- )`,
     String.raw`(?:alias|config|ext\w*|\w+-key) (?!list|get)`,
     String.raw`api (?:.* )?-(?:\w*X|-method)[= ]?DELETE`,
   ].join('|')})`,
