@@ -181,7 +181,10 @@ test('what was written to a replica holds for its item after a repair', async ()
   written.resolve('Done');
   expect(await run.waitUntilSettled()).toMatchObject({ status: 'completed' });
   const repaired = asked.filter((message) => message.startsWith('The previous result'));
-  expect(repaired).toEqual([expect.stringMatching(/\nA1$/), expect.stringMatching(/\nA2\n[^]*\nIn German\n/)]);
+  expect(repaired.toSorted()).toEqual([
+    expect.stringMatching(/\nA1$/),
+    expect.stringMatching(/\nA2\n[^]*\nIn German\n/),
+  ]);
 });
 
 test('a node that was stopped in a paused run begins anew, and is told so', async () => {

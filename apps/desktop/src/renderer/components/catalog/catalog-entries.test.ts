@@ -1,9 +1,11 @@
 import type { FlowCatalogEntry, ToolCatalogEntry } from '@velto/shared/catalog/types';
 import { setupI18n } from '@velto/shared/i18n/setup';
+import { initReactI18next } from 'react-i18next';
 import { beforeAll, expect, it } from 'vitest';
 import { actsUnasked, connectionFacts, instructionsOf } from './catalog-entries.ts';
 
-beforeAll(() => void setupI18n());
+// Only the first call counts, and files after this one may draw components.
+beforeAll(() => void setupI18n([initReactI18next]));
 
 const names = { id: 'notes', slug: 'notes', name: 'Notes', tagline: 'Harmless', category: 'Work' };
 
