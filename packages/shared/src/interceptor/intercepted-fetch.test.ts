@@ -128,7 +128,8 @@ it('goes by the hint of the agent before the address', async () => {
 it('sends requests through the proxy, but for exempt hosts', async () => {
   vi.stubEnv('http_proxy', `http://user:pass@${new URL(url).host}`);
   await interceptedFetch('http://models.invalid/v1/chat/completions', { method: 'POST', body: plain });
-  expect(received[0]).toMatchObject({ path: 'http://models.invalid/v1/chat/completions' });
+  // What a file before this one left running would go through the proxy, too.
+  expect(received.map(({ path }) => path)).toContain('http://models.invalid/v1/chat/completions');
   vi.stubEnv('http_proxy', 'http://127.0.0.1:1');
   vi.stubEnv('no_proxy', 'example.com, 127.0.0.1');
   expect((await post(plain)).status).toBe(200);
