@@ -1,3 +1,4 @@
+import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { startApplication, type TestApplication } from '@velto/test-kit/application';
 import { startFakeAnthropic } from '@velto/test-kit/models/fake-anthropic-server';
@@ -8,7 +9,7 @@ import type { RecordedRequest, ScriptedTurn } from '@velto/test-kit/models/scrip
 import { seedConnection } from '@velto/test-kit/server-process';
 import { makeTestHome, type TestHome } from '@velto/test-kit/test-home';
 import type { Page } from 'playwright-core';
-import { afterAll, afterEach, beforeAll } from 'vitest';
+import { afterAll, afterEach, beforeAll, expect } from 'vitest';
 import { said, send, turnEnded } from './window.ts';
 
 const SCREENSHOTS = join(import.meta.dirname, '../../../../.cache/e2e');
@@ -76,6 +77,7 @@ export class Desktop {
   }
 
   async restart(how: 'quit' | 'kill' = 'quit'): Promise<void> {
+    if (how === 'kill') await this.#placesSaved();
     await this.app[how]();
     await this.#launch();
   }
@@ -96,6 +98,13 @@ export class Desktop {
     await this.internet?.close();
     await this.model?.close();
     this.home?.dispose();
+  }
+
+  /** Until then, a crash takes a window back to where it was a second ago. */
+  async #placesSaved(): Promise<void> {
+    const file = join(this.home.configDir, 'window-state.json');
+    const places = () => readFileSync(file, 'utf8');
+    for (const window of this.app.windows()) await expect.poll(places).toContain(window.url());
   }
 
   async #launch(): Promise<void> {
