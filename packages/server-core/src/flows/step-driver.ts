@@ -70,7 +70,8 @@ export class StepDriver {
     const { host, summarize } = this.#deps;
     const { id: stepId, timeout } = step.spec;
     const preamble = buildPreamble(this.#run.state, step);
-    const sessionId = await this.#run.createSession(stepSessionOptions(this.#run.state, step.spec), stepId);
+    const options = stepSessionOptions(this.#run.state, step.spec);
+    const sessionId = await this.#run.createSession(options, stepId);
     if (!isCurrent()) return host.deleteSession(sessionId);
     Object.assign(step, { sessionId, startedAt: now(), settledAt: undefined });
     this.#run.log({ kind: 'step-spawned', stepId, sessionId, attempt: step.attempt });
@@ -81,7 +82,9 @@ export class StepDriver {
         inBackground(host.cancelProcessing(sessionId, true));
       });
     }
-    const instruction = await buildInstruction(this.#run.state, step.spec, (text) => summarize(sessionId, text));
+    const instruction = await buildInstruction(this.#run.state, step.spec, (text) =>
+      summarize(text, options.llmConnection),
+    );
     if (isCurrent()) await host.sendMessage(sessionId, preamble + instruction);
   }
 

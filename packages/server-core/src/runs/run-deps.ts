@@ -6,8 +6,8 @@ export interface RunDeps {
   host: SessionHost;
   workspaceId: string;
   workspaceRoot: string;
-  /** With the connection of the session that will read the summary. */
-  summarize(sessionId: string, text: string): Promise<string>;
+  /** By the connection that will read the summary, or the workspace's own. */
+  summarize(text: string, llmConnection: string | undefined): Promise<string>;
 }
 
 export const DEFAULT_MAX_PARALLEL = 4;

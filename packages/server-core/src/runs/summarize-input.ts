@@ -1,3 +1,6 @@
+import { randomUUID } from 'node:crypto';
+import { getLlmConnection } from '@velto/shared/config/llm/llm-connection-store';
+import type { Workspace } from '@velto/shared/config/types';
 import type { SessionEngine } from '../sessions/engine.ts';
 
 const INSTRUCTION =
@@ -6,13 +9,15 @@ const INSTRUCTION =
 
 /** By an agent of its own, which has no tools and sets off no automation. Without an answer the text stays whole. */
 export async function summarizeInput(
-  { sessions, agents }: Pick<SessionEngine, 'sessions' | 'agents'>,
-  sessionId: string,
+  agents: SessionEngine['agents'],
+  workspace: Workspace,
   text: string,
+  connection = '',
 ): Promise<string> {
-  const session = sessions.get(sessionId);
-  if (!session || !text.trim()) return text;
-  const agent = await agents.createTemporary(session, 'input-summary');
+  if (!text.trim()) return text;
+  // As for a new session: one that was deleted is passed over.
+  const llmConnection = getLlmConnection(connection)?.slug;
+  const agent = await agents.createTemporary({ id: randomUUID(), workspace, llmConnection }, 'input-summary');
   try {
     return (await agent.runMiniCompletion(`${INSTRUCTION}\n\n<text>\n${text}\n</text>`))?.trim() || text;
   } finally {

@@ -29,18 +29,18 @@ export class WorkspaceRuns {
     return this.#runner(
       this.#flows,
       idOrName,
-      ({ id, rootPath }) =>
+      (workspace) =>
         new FlowRunner({
-          ...this.#depsOf(id, rootPath),
-          onRunUpdate: (snapshot) => events.push('flows:runUpdated', id, id, { snapshot }),
-          onStatusChange: (slug) => watch.notifyFileChange(rootPath, `flows/${slug}`),
+          ...this.#depsOf(workspace),
+          onRunUpdate: (snapshot) => events.push('flows:runUpdated', workspace.id, workspace.id, { snapshot }),
+          onStatusChange: (slug) => watch.notifyFileChange(workspace.rootPath, `flows/${slug}`),
         }),
     );
   }
 
   async taskRunner(idOrName: string): Promise<TaskRunner> {
     const { TaskRunner } = await import('../tasks/task-runner.ts');
-    return this.#runner(this.#tasks, idOrName, ({ id, rootPath }) => new TaskRunner(this.#depsOf(id, rootPath)));
+    return this.#runner(this.#tasks, idOrName, (workspace) => new TaskRunner(this.#depsOf(workspace)));
   }
 
   /** How agents and automations start a flow. A refusal is an answer. */
@@ -74,12 +74,12 @@ export class WorkspaceRuns {
     for (const id of [...this.#flows.keys(), ...this.#tasks.keys()]) this.detach(id);
   }
 
-  #depsOf(workspaceId: string, workspaceRoot: string): RunDeps {
+  #depsOf(workspace: Workspace): RunDeps {
     return {
       host: this.#host,
-      workspaceId,
-      workspaceRoot,
-      summarize: (sessionId, text) => summarizeInput(this.#engine, sessionId, text),
+      workspaceId: workspace.id,
+      workspaceRoot: workspace.rootPath,
+      summarize: (text, connection) => summarizeInput(this.#engine.agents, workspace, text, connection),
     };
   }
 

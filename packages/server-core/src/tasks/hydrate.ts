@@ -32,7 +32,11 @@ function changesOf(record: NodeRecord, entry: TaskRunLogEntry): Partial<NodeReco
     case 'node-scheduled':
       return { state: 'running', attempt: record.attempt + 1, sessionId: undefined };
     case 'node-spawned':
-      return { sessionId: entry.sessionId, sessionIds: [...(record.sessionIds ?? []), entry.sessionId] };
+      return {
+        sessionId: entry.sessionId,
+        sessionIds: [...(record.sessionIds ?? []), entry.sessionId],
+        item: entry.item,
+      };
     case 'approval-requested':
       return { approvalRequested: true };
     case 'approval-decided':
@@ -46,8 +50,14 @@ function changesOf(record: NodeRecord, entry: TaskRunLogEntry): Partial<NodeReco
   }
 }
 
-function dropReplicas({ restored }: RunGraph, parentId: string): void {
-  for (const rid of restored.keys()) if (rid.startsWith(`${parentId}#`)) restored.delete(rid);
+/** Their node will fan out afresh. */
+function dropReplicas({ nodes, restored }: RunGraph, parentId: string): void {
+  const parent = nodes.get(parentId);
+  for (const [rid, record] of restored) {
+    if (!rid.startsWith(`${parentId}#`)) continue;
+    restored.delete(rid);
+    if (parent) parent.earlierChildren = [...(parent.earlierChildren ?? []), record];
+  }
 }
 
 /**

@@ -198,7 +198,7 @@ export class NodeDriver {
     const preamble = aggregatePreamble(node.spec.aggregate);
     if (!preamble) return this.#succeed(node, parts.join(SEPARATOR));
     const message = aggregationMessage(this.#graph, node, preamble, parts);
-    this.#attempt(node, 'aggregate failed', (isCurrent) => this.#spawn(node, isCurrent, async () => message));
+    this.#attempt(node, 'aggregate failed', (isCurrent) => this.#spawn(node, isCurrent, message));
   }
 
   /** Sending settles with the turn, so its failure can come long after the node has moved on. */
@@ -223,25 +223,22 @@ export class NodeDriver {
         return this.#run.advance(() => this.#succeed(node, output.text, 'cache hit'));
       }
     }
-    await this.#spawn(node, isCurrent, async (sessionId) => {
-      const core = await buildCore(this.#graph, node, (text) => this.#deps.summarize(sessionId, text));
-      return nodeMessage(this.#graph, node, core);
-    });
+    const { llmConnection } = this.#sessionOptions(node);
+    const core = await buildCore(this.#graph, node, (text) => this.#deps.summarize(text, llmConnection));
+    await this.#spawn(node, isCurrent, nodeMessage(this.#graph, node, core));
   }
 
-  async #spawn(
-    node: RuntimeNode,
-    isCurrent: () => boolean,
-    compose: (sessionId: string) => Promise<string>,
-  ): Promise<void> {
+  /** The message is ready before its chat is there: the answer to what a user writes first would count as the result. */
+  async #spawn(node: RuntimeNode, isCurrent: () => boolean, task: string): Promise<void> {
     const { host, workspaceId } = this.#deps;
+    const earlier = node.sessionIds ?? [];
+    const message = task + (await tellWrittenBefore(host, earlier));
+    if (!isCurrent()) return;
     const { id: sessionId } = await host.createSession(workspaceId, this.#sessionOptions(node));
     if (!isCurrent()) return host.deleteSession(sessionId);
-    const earlier = node.sessionIds ?? [];
     Object.assign(node, { sessionId, sessionIds: [...earlier, sessionId] });
-    this.#run.log({ kind: 'node-spawned', nodeId: node.rid, sessionId });
+    this.#run.log({ kind: 'node-spawned', nodeId: node.rid, sessionId, item: node.item });
     await host.setKanbanColumn(sessionId, 'in-progress');
-    const message = (await compose(sessionId)) + (await tellWrittenBefore(host, earlier));
     if (isCurrent()) await host.sendMessage(sessionId, message);
   }
 

@@ -12,9 +12,9 @@ export const rejectionNotice = (detail: string): string =>
 
 /** What a node is asked, without what depends on its attempt. */
 export async function buildCore(graph: RunGraph, node: RuntimeNode, summarize?: Summarize): Promise<string> {
-  const { spec, replica, carry } = node;
+  const { spec, replica, item, carry } = node;
   const inputs = await resolveInputs(spec.inputs, graph.interpolate, summarize);
-  const position = replica && { item: replica.item, index: `${replica.index + 1}` };
+  const position = replica && { item, index: `${replica.index + 1}` };
   // The first iteration of a loop has nothing carried over.
   const placeholders = { ...inputs, ...position, carry: carry ?? (spec.loop && '') };
   return fillPrompt(spec.prompt ?? '', placeholders, graph.interpolate);

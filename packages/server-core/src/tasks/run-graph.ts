@@ -14,6 +14,8 @@ export interface NodeRecord {
   sessionId?: string;
   /** Of all attempts at the same work: a loop's next iteration has other work. */
   sessionIds?: string[];
+  /** Of a replica; the same one may have another place after a repair. */
+  item?: string;
   approvalRequested?: boolean;
   approval?: ApprovalDecision;
   iteration?: number;
@@ -27,6 +29,8 @@ export interface NodeRecord {
   mustRerun?: boolean;
   /** The branch that a route chose. */
   route?: string;
+  /** Its replicas before a repair. */
+  earlierChildren?: NodeRecord[];
 }
 
 /** One unit of work: a node of the task, or one replica of a node that fans out. */
@@ -34,10 +38,8 @@ export interface RuntimeNode extends NodeRecord {
   /** As in "review", or "review#0". */
   readonly rid: string;
   readonly spec: TaskNode;
-  readonly replica?: { parent: RuntimeNode; index: number; item: string };
+  readonly replica?: { parent: RuntimeNode; index: number };
   children?: RuntimeNode[];
-  /** Its replicas before a repair. */
-  earlierChildren?: RuntimeNode[];
   isJoined?: boolean;
 }
 
@@ -120,10 +122,11 @@ export class RunGraph {
   addReplicas(parent: RuntimeNode, items: readonly string[]): void {
     parent.children = items.map((item, index) => {
       const rid = `${parent.rid}#${index}`;
-      // What was written to one holds for its item, which may have another place now.
-      const earlier = parent.earlierChildren?.find(({ replica }) => replica?.item === item);
-      const record = this.restored.get(rid) ?? { state: 'pending', attempt: 0, sessionIds: earlier?.sessionIds };
-      const node = { ...record, rid, spec: parent.spec, replica: { parent, index, item } };
+      // What was written to one holds for its item.
+      const earlier = parent.earlierChildren?.filter((child) => child.item === item) ?? [];
+      const sessionIds = earlier.flatMap((child) => child.sessionIds ?? []);
+      const record = this.restored.get(rid) ?? { state: 'pending', attempt: 0, sessionIds };
+      const node = { ...record, rid, spec: parent.spec, item, replica: { parent, index } };
       this.restored.delete(rid);
       this.nodes.set(rid, node);
       return node;

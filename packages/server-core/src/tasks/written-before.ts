@@ -1,19 +1,30 @@
+import type { Message } from '@velto/core/index';
+import { asksTheUser } from '@velto/core/message-rules';
 import type { SessionHost } from '@velto/shared/protocol/sessions';
+import { quoteAnswer } from '../runs/prompt-parts.ts';
 import { PLAN_APPROVAL_MESSAGE } from '../sessions/requests/user-requests.ts';
 import { isCommand, textWithFiles } from '../sessions/turns/message-records.ts';
+
+/** With the question or plan that a message answers: "Yes" alone says nothing, or something else. */
+function writtenIn(messages: readonly Message[]): string[] {
+  const said = messages.filter((message) => message.role === 'user' || asksTheUser(message));
+  const own = said.filter(({ role, content }) => role === 'user' && content !== PLAN_APPROVAL_MESSAGE);
+  // The first is the task itself.
+  const written = own.slice(1).filter(({ content }) => !isCommand(content));
+  return written.map((message) => {
+    const before = said[said.indexOf(message) - 1];
+    const question = before && asksTheUser(before) && quoteAnswer('asked', 'by="the earlier attempt"', before.content);
+    return [question, `<earlier_message>\n${textWithFiles(message)}\n</earlier_message>`].filter(Boolean).join('\n');
+  });
+}
 
 /**
  * What was written to a node while it worked, for an attempt that begins in a new chat. It would otherwise undo what
  * the user has corrected. Empty when there is nothing.
  */
 export async function tellWrittenBefore(host: SessionHost, sessionIds: readonly string[]): Promise<string> {
-  const texts: string[] = [];
-  for (const id of sessionIds) {
-    const { messages = [] } = (await host.getSession(id)) ?? {};
-    const [, ...written] = messages.filter(({ role }) => role === 'user');
-    const own = written.filter(({ content }) => content !== PLAN_APPROVAL_MESSAGE && !isCommand(content));
-    texts.push(...own.map(textWithFiles));
-  }
+  const chats = await Promise.all(sessionIds.map((id) => host.getSession(id)));
+  const texts = chats.flatMap((chat) => writtenIn(chat?.messages ?? []));
   if (texts.length === 0) return '';
-  return `\n\nThis was written to an earlier attempt while it worked, and holds for you, too. It neither approves a plan nor answers a question of yours:\n\n<earlier_message>\n${texts.join('\n\n')}\n</earlier_message>`;
+  return `\n\nThis was written to an earlier attempt while it worked, and holds for you, too. It neither approves a plan nor answers a question of yours:\n\n${texts.join('\n\n')}`;
 }

@@ -17,7 +17,8 @@ export type TaskRunEvent =
   | { kind: 'run-started'; taskId: string; runId: string; orchestratorSessionId?: string; params?: Values }
   | { kind: 'run-paused' | 'run-resumed' | 'run-stopped' | 'run-verifying' | 'run-completed' | 'run-failed' }
   | { kind: 'node-scheduled' | 'approval-requested'; nodeId: string }
-  | { kind: 'node-spawned'; nodeId: string; sessionId: string }
+  /** The item is that of a replica. */
+  | { kind: 'node-spawned'; nodeId: string; sessionId: string; item?: string }
   | { kind: 'node-fanned-out'; nodeId: string; count: number; total: number }
   | {
       kind: 'node-finished';

@@ -3,9 +3,11 @@ import { join } from 'node:path';
 import { getSessionScopedToolCallbacks } from '@velto/shared/agent/session-callback-registry';
 import type { TaskGenerateResult, TaskResultsDto } from '@velto/shared/protocol/tasks';
 import { saveTaskSpec, taskFolders } from '@velto/shared/tasks/storage';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { until } from '@velto/test-kit/waiting';
 import type { FlowCallResult } from '../../flows/invoke-flow.ts';
+import type { SessionAgent } from '../../sessions/agent.ts';
+import { AgentRuntime } from '../../sessions/agents/agent-runtime.ts';
 import type { Asked } from '../../sessions/engine-fixture.ts';
 import {
   app,
@@ -147,7 +149,7 @@ test('what waits in the chat of an earlier attempt goes to the next one, and not
   await app.close();
   await start((_message, turn) => hang(turn));
   await call('tasks:resume', 't', run.runId);
-  await until(() => expect(asked).toContainEqual(expect.stringMatching(/A\n\n[^]*\nIn German\n\nBriefly\n/)));
+  await until(() => expect(asked).toContainEqual(expect.stringMatching(/A\n\n[^]*\nIn German\n[^]*\nBriefly\n/)));
   expect(asked).toHaveLength(1);
 });
 
@@ -185,6 +187,63 @@ test('what was written to a replica holds for its item after a repair', async ()
     expect.stringMatching(/\nA1$/),
     expect.stringMatching(/\nA2\n[^]*\nIn German\n/),
   ]);
+});
+
+test('what was written to a replica that is done holds after a quit and a repair', async () => {
+  const written = Promise.withResolvers<string>();
+  await start((message, turn) => (message.startsWith('The task') ? hang(turn) : written.promise));
+  const run = await runTask([{ id: 'a', prompt: 'A${item}', replicas: 2 }]);
+  await until(() => expect(asked).toHaveLength(2));
+  const { manager } = app.engine;
+  const { id } = manager.getSessions().find(({ taskNodeId }) => taskNodeId === 'a#1')!;
+  await manager.sendMessage(id, 'In German');
+  written.resolve('Done');
+  await until(() => expect(asked.at(-1)).toMatch(/^The task/));
+  await app.close();
+  const verdicts = ['VERDICT: FAIL — too short', 'VERDICT: PASS'];
+  await start((message) => (message.startsWith('The task') ? verdicts.shift()! : 'Done'));
+  await call('tasks:resume', 't', run.runId);
+  await until(async () => expect(await call('tasks:getResults', 't')).toMatchObject({ runStatus: 'completed' }));
+  const repaired = asked.filter((message) => message.startsWith('The previous result'));
+  expect(repaired.toSorted()).toEqual([
+    expect.stringMatching(/\nA1$/),
+    expect.stringMatching(/\nA2\n[^]*\nIn German\n/),
+  ]);
+});
+
+test('what a user writes to a node while its input is summarised is not its result', async () => {
+  const summary = Promise.withResolvers<string>();
+  const agent = { runMiniCompletion: () => summary.promise, dispose: () => {} } as unknown as SessionAgent;
+  const create = vi.spyOn(AgentRuntime.prototype, 'createTemporary').mockResolvedValue(agent);
+  await start((message) => (message.startsWith('The task') ? 'VERDICT: PASS' : `${message}!`));
+  const run = await runTask([{ id: 'a', prompt: 'A ${inputs.x}', inputs: { x: { from: 'long', summarize: true } } }]);
+  await until(() => expect(create).toHaveBeenCalled());
+  const { manager } = app.engine;
+  for (const { id, taskNodeId } of manager.getSessions()) if (taskNodeId) await manager.sendMessage(id, 'In German');
+  summary.resolve('short');
+  await run.waitUntilSettled();
+  create.mockRestore();
+  expect(run.graph.nodeOutputs).toEqual({ a: { text: 'A short!' } });
+});
+
+test('a new attempt is told the question that the user has answered', async () => {
+  let isFirst = true;
+  await start(async (message, turn) => {
+    if (message.startsWith('The task')) return 'VERDICT: PASS';
+    if (!isFirst) throw new Error('The model is away');
+    isFirst = false;
+    await turn.agent.onQuestionAsked?.({ requestId: 'q', sessionId: '', question: 'Delete all?', allowFreeText: true });
+    return hang(turn);
+  });
+  const run = await runTask([{ id: 'a', prompt: 'A', retry: { limit: 1 } }]);
+  const { manager } = app.engine;
+  const sessionId = await until(() => {
+    const id = run.snapshot().nodes[0]!.sessionId!;
+    expect(manager.getOpenQuestion(id)).toBeDefined();
+    return id;
+  });
+  await manager.answerQuestion(sessionId, 'Yes');
+  await until(() => expect(asked.at(-1)).toMatch(/^Previous[^]*Delete all\?[^]*with: Yes/));
 });
 
 test('a node that was stopped in a paused run begins anew, and is told so', async () => {

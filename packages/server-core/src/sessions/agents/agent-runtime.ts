@@ -29,6 +29,9 @@ type Engine = Parameters<typeof connectAgent>[0] & Pick<SessionEngine, 'automati
 /** A script makes its next chat sooner than this; a program started for each of hundreds would hold everybody up. */
 const HASTE_MS = 200;
 
+/** What decides who answers in a session. */
+type AgentPlace = Pick<ManagedSession, 'id' | 'workspace' | 'llmConnection' | 'model'>;
+
 interface Signatures {
   runtime: string;
   restart: string;
@@ -64,7 +67,7 @@ export class AgentRuntime {
   }
 
   /** The connection, backend and model that the session would run on now. */
-  resolveContext(session: ManagedSession): BackendContext {
+  resolveContext(session: AgentPlace): BackendContext {
     return resolveBackendContext({
       sessionConnectionSlug: session.llmConnection,
       workspaceDefaultConnectionSlug: loadWorkspaceConfig(session.workspace.rootPath)?.defaults?.defaultLlmConnection,
@@ -73,7 +76,7 @@ export class AgentRuntime {
   }
 
   /** What an agent may be built with. */
-  #contextForAgent(session: ManagedSession): BackendContext {
+  #contextForAgent(session: AgentPlace): BackendContext {
     const context = this.resolveContext(session);
     if (context.connection && hasRemovedConnection(session)) throw new ConnectionRemovedError(context.connection.name);
     return context;
@@ -160,7 +163,7 @@ export class AgentRuntime {
   }
 
   /** An agent for one short job beside the session's own; the caller disposes it. */
-  async createTemporary(session: ManagedSession, idPrefix: string): Promise<SessionAgent> {
+  async createTemporary(session: AgentPlace, idPrefix: string): Promise<SessionAgent> {
     const { connection } = this.#contextForAgent(session);
     if (!connection) throw new Error('No LLM connection');
     return createTemporaryAgent(session, connection, idPrefix);

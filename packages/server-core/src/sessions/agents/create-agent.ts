@@ -31,7 +31,7 @@ export function hostRuntime(): BackendHostRuntimeContext {
 
 /** An agent for one short job beside a session's own; the caller disposes it. */
 export async function createTemporaryAgent(
-  { id, workspace }: ManagedSession,
+  { id, workspace }: Pick<ManagedSession, 'id' | 'workspace'>,
   connection: LlmConnection,
   idPrefix: string,
 ): Promise<SessionAgent> {
