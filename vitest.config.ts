@@ -62,6 +62,8 @@ export default defineConfig({
         test: {
           ...shared,
           ...patient,
+          // Its tests go on where the one before ended, so only the whole file is tried again (scripts/lib/run-tests.mjs).
+          retry: 0,
           name: 'application',
           environment: 'node',
           include: ['apps/desktop/e2e/**/*.test.ts'],

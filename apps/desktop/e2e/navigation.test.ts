@@ -49,8 +49,6 @@ test('the steps of a search reach the log of the application', async () => {
 
 test('one navigation is one entry, with two panels and over a reload', async () => {
   const { page } = desktop;
-  // A second try finds the panels of the first.
-  if (parameter('panels')) await page.goto(page.url().replace(/&panels=[^&]*/, ''));
   await composer(page).waitFor();
   await go(chatRoute(0));
   await go(chatRoute(1), { newPanel: true });

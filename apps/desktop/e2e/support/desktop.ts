@@ -9,9 +9,11 @@ import type { RecordedRequest, ScriptedTurn } from '@velto/test-kit/models/scrip
 import { seedConnection } from '@velto/test-kit/server-process';
 import { makeTestHome, type TestHome } from '@velto/test-kit/test-home';
 import type { Page } from 'playwright-core';
-import { afterAll, afterEach, beforeAll, expect } from 'vitest';
+import { afterAll, afterEach, beforeAll, beforeEach, expect } from 'vitest';
 import { said, send, turnEnded } from './window.ts';
 
+/** The file of a failed test is run again as a whole, and the rest of it would only wait for what is not there. */
+const STARTS_ANEW = Boolean(process.env['CI']);
 const SCREENSHOTS = join(import.meta.dirname, '../../../../.cache/e2e');
 
 /** A function gets the conversation so far, as JSON. */
@@ -123,9 +125,12 @@ export class Desktop {
 /** One application for all tests of a file. A test that fails leaves pictures of its windows. */
 export function setUpDesktop(options?: DesktopOptions): Desktop {
   const desktop = new Desktop(options);
+  let hasFailed = false;
   beforeAll(() => desktop.start());
+  beforeEach(({ skip }) => skip(hasFailed && STARTS_ANEW, 'A test before it has failed'));
   afterEach(async ({ task }) => {
     if (task.result?.state !== 'fail') return;
+    hasFailed = true;
     console.log('What the windows showed:', ...(await desktop.screenshot(task.name)));
     await desktop.tidy();
   });
