@@ -25,6 +25,8 @@ export interface HttpRequest {
 export interface SourceServices {
   credentialManager: {
     hasValidCredentials(source: ToolSource): Promise<boolean>;
+    /** Whether the user has agreed to all that the source asks for now. */
+    coversScopes(source: ToolSource): Promise<boolean>;
     /** Null also for one that has expired. */
     getToken(source: ToolSource): Promise<string | null>;
     refresh(source: ToolSource): Promise<string | null>;

@@ -1,19 +1,17 @@
 import type { LoadedSource } from '../sources/types.ts';
-import type { OAuthProvider } from './oauth-flow.ts';
+import type { OAuthClient, OAuthProvider } from './oauth-flow.ts';
 
 export const FLOW_TTL_MS = 5 * 60_000;
 export const CLEANUP_INTERVAL_MS = 60_000;
 
 /** A sign-in that a client has started and not yet finished. The store reads only `state` and `expiresAt`. */
-export interface PendingOAuthFlow {
+export interface PendingOAuthFlow extends OAuthClient {
   flowId: string;
   /** Comes back with the authorization code and finds the flow again. */
   state: string;
   codeVerifier: string;
   redirectUri: string;
   source: LoadedSource;
-  clientId: string;
-  clientSecret?: string;
   tokenEndpoint: string;
   provider: OAuthProvider;
   /** The RPC client that started it. */

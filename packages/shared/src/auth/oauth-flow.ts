@@ -3,16 +3,22 @@ import { webAppPage } from './oauth-config.ts';
 
 export type OAuthProvider = 'google' | 'slack' | 'microsoft' | 'generic' | 'mcp';
 
+/** Who asks a sign-in server for tokens. */
+export interface OAuthClient {
+  clientId: string;
+  clientSecret?: string;
+  /** How the server wants the secret, by its name in the standard; in the form when absent. */
+  clientAuthMethod?: string;
+}
+
 /** A sign-in of a source, kept by the server until the code comes back. */
-export interface PreparedOAuthFlow {
+export interface PreparedOAuthFlow extends OAuthClient {
   authUrl: string;
   /** Stays the inner state when `authUrl` carries the relay's envelope. */
   state: string;
   /** Empty for a provider without PKCE. */
   codeVerifier: string;
   tokenEndpoint: string;
-  clientId: string;
-  clientSecret?: string;
   redirectUri: string;
   provider: OAuthProvider;
 }

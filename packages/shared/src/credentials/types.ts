@@ -57,8 +57,11 @@ export interface StoredCredential {
   /** Whom it may be sent to. */
   servers?: string[];
   tokenType?: string;
+  /** What the user was asked for at the sign-in. */
+  scopes?: readonly string[];
   clientId?: string;
   clientSecret?: string;
+  clientAuthMethod?: string;
   awsAccessKeyId?: string;
   awsRegion?: string;
   awsSessionToken?: string;

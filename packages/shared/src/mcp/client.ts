@@ -1,7 +1,7 @@
 import type { Client } from '@modelcontextprotocol/sdk/client/index.js';
 import { StreamableHTTPError } from '@modelcontextprotocol/sdk/client/streamableHttp.js';
 import type { Transport } from '@modelcontextprotocol/sdk/shared/transport.js';
-import type { CallToolResult, Tool } from '@modelcontextprotocol/sdk/types.js';
+import { ToolListChangedNotificationSchema, type CallToolResult, type Tool } from '@modelcontextprotocol/sdk/types.js';
 import { createLogger } from '../utils/debug.ts';
 import { LocalServerTransport, type StdioConfig } from './local-server-transport.ts';
 import { createRemoteTransport } from './remote-server-transport.ts';
@@ -74,6 +74,8 @@ export class VeltoMcpClient {
    */
   readonly #outdated = new Set<Client>();
   #openRequests = 0;
+  /** The server has said so, or was started again, since they were listed. */
+  hasOtherTools = false;
 
   constructor(config: McpClientConfig) {
     this.#config = config;
@@ -85,7 +87,10 @@ export class VeltoMcpClient {
   }
 
   listTools(): Promise<Tool[]> {
-    return this.#use(listAllTools);
+    return this.#use((client) => {
+      this.hasOtherTools = false;
+      return listAllTools(client);
+    });
   }
 
   callTool(name: string, args: Record<string, unknown>, signal?: AbortSignal): Promise<CallToolResult> {
@@ -147,12 +152,14 @@ export class VeltoMcpClient {
     this.#client = client;
     // A local server that has died is started again by the next request.
     client.onclose = () => this.#forget(client);
+    client.setNotificationHandler(ToolListChangedNotificationSchema, () => void (this.hasOtherTools = true));
     try {
       const timeout = this.#config.transport === 'stdio' ? START_LIMIT_MS : undefined;
       await client.connect(createTransport(this.#config), { timeout });
       await client.listTools().catch((error: unknown) => {
         throw new Error(`MCP connection failed health check: ${messageOf(withStatus(error))}`, { cause: error });
       });
+      this.hasOtherTools = true;
       return client;
     } catch (error) {
       await client.close().catch((failure: unknown) => log.debug('Closing failed:', failure));

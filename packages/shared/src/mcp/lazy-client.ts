@@ -1,6 +1,8 @@
 import type { CallToolResult, Tool } from '@modelcontextprotocol/sdk/types.js';
 
 export interface PoolClient {
+  /** Than it had when they were listed. */
+  readonly hasOtherTools?: boolean;
   listTools(): Promise<Tool[]>;
   callTool(name: string, args: Record<string, unknown>, signal?: AbortSignal): Promise<CallToolResult>;
   /** Gives up what is costly to keep; the next call gets it back. */
@@ -10,7 +12,8 @@ export interface PoolClient {
 
 /** Every session has a pool, but only one with sources needs the protocol's library. Closed is closed for good. */
 export function lazyClient(load: () => Promise<PoolClient>): PoolClient {
-  const loading = load();
+  let loaded: PoolClient | undefined;
+  const loading = load().then((client) => (loaded = client));
   let isClosed = false;
   async function use<T>(request: (client: PoolClient) => Promise<T>): Promise<T> {
     const client = await loading;
@@ -18,6 +21,9 @@ export function lazyClient(load: () => Promise<PoolClient>): PoolClient {
     return request(client);
   }
   return {
+    get hasOtherTools() {
+      return loaded?.hasOtherTools;
+    },
     listTools: () => use((client) => client.listTools()),
     callTool: (name, args, signal) => use((client) => client.callTool(name, args, signal)),
     rest: () => use(async (client) => client.rest?.()),

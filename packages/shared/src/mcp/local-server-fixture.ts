@@ -9,6 +9,12 @@ const say = (text: string) => ({ content: [{ type: 'text' as const, text }] });
 server.registerTool('env', {}, () => say(JSON.stringify({ ...process.env, pid: process.pid })));
 server.registerTool('flood', {}, () => say('many words '.repeat(5_000_000)));
 server.registerTool('crash', {}, () => process.exit(1));
+// As servers do that offer most of their tools on demand.
+const unlock = server.registerTool('unlock', {}, () => {
+  server.registerTool('unlocked', {}, () => say('open'));
+  unlock.remove();
+  return say('There is another tool now.');
+});
 server.registerTool('odd', { inputSchema: { 'sort order': z.string() } }, () => say(''));
 // Like many, it would run on when its input ends.
 if (process.env.STAYS) setInterval(() => {}, 60_000);

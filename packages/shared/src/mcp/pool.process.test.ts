@@ -20,6 +20,8 @@ const local = {
 const pool = new McpClientPool({ sessionPath });
 const serverEnv = async () => JSON.parse((await pool.callTool('mcp__local__env', {})).content);
 
+const toolNames = () => pool.getProxyToolDefs().map(({ name }) => name);
+
 afterEach(async () => {
   vi.useRealTimers();
   vi.unstubAllEnvs();
@@ -37,9 +39,7 @@ it('starts a local server once, without the secrets of the host, and again after
     gone: { ...local, command: 'no-such' },
   };
   expect(await Promise.all([pool.sync(servers), pool.sync(servers)])).toEqual([['gone'], ['gone']]);
-  expect(pool.getProxyToolDefs().map(({ name }) => name)).toEqual(
-    ['env', 'flood', 'crash'].map((tool) => `mcp__local__${tool}`),
-  );
+  expect(toolNames()).toEqual(['env', 'flood', 'crash', 'unlock'].map((tool) => `mcp__local__${tool}`));
   const env = await serverEnv();
   expect(Object.values(env)).not.toContain('host');
   expect(env.NPM_TOKEN).toBe('own');
@@ -47,6 +47,20 @@ it('starts a local server once, without the secrets of the host, and again after
   expect((await serverEnv()).pid).toBe(env.pid);
   expect(await pool.callTool('mcp__local__crash', {})).toMatchObject({ isError: true, sourceSlug: 'local' });
   expect((await serverEnv()).pid).not.toBe(env.pid);
+}, 60_000);
+
+it('offers what a server has now from the next turn on, also after it was started again', async () => {
+  await pool.sync({ local });
+  const before = toolNames();
+  await pool.callTool('mcp__local__unlock', {});
+  await pool.sync({ local });
+  expect(toolNames()).toContain('mcp__local__unlocked');
+  expect(toolNames()).not.toContain('mcp__local__unlock');
+  expect(await pool.callTool('mcp__local__unlocked', {})).toEqual({ content: 'open', isError: false });
+  await pool.rest();
+  await pool.callTool('mcp__local__env', {});
+  await pool.sync({ local });
+  expect(toolNames()).toEqual(before);
 }, 60_000);
 
 it('waits for a local server that takes minutes to start', async () => {

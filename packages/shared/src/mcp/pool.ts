@@ -119,7 +119,10 @@ export class McpClientPool {
 
   async connect(slug: string, config: McpServerConfig): Promise<void> {
     const entry = this.#entries.get(slug);
-    if (entry && !mcpConfigChanged(entry.origin, config)) return entry.ready;
+    if (entry && !mcpConfigChanged(entry.origin, config)) {
+      if (entry.client.hasOtherTools) entry.ready = this.#listTools(slug, entry);
+      return entry.ready;
+    }
     if (entry) this.#log(`Config changed for ${slug}, reconnecting with fresh credentials`);
     const clientConfig = sdkConfigToClientConfig(config);
     if (!clientConfig) return this.#log(`Unknown MCP server type for ${slug}: ${config.type}`);

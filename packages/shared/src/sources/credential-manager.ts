@@ -14,7 +14,14 @@ import { debug } from '../utils/debug.ts';
 import { parseTextRecord, readApiCredential, type ApiCredential } from './credentials/api-credential.ts';
 import { configWithClientSecret } from './credentials/client-secret.ts';
 import { IncompleteSignInError, requestFreshTokens } from './credentials/refresh.ts';
-import { EXCHANGES, prepareSignIn, providerOf, runSignIn, type SignInGrant } from './credentials/sign-in.ts';
+import {
+  askedScopes,
+  EXCHANGES,
+  prepareSignIn,
+  providerOf,
+  runSignIn,
+  type SignInGrant,
+} from './credentials/sign-in.ts';
 import { credentialIdOf, slotOf } from './credentials/slots.ts';
 import { readSecret, saveSecret, writeSecret } from './credentials/source-secrets.ts';
 import {
@@ -103,6 +110,12 @@ export class SourceCredentialManager {
     return (await this.getToken(source)) !== null;
   }
 
+  /** False when the source has come to ask for more than the user has agreed to. */
+  async coversScopes(source: LoadedSource): Promise<boolean> {
+    const { scopes } = (await this.load(source)) ?? {};
+    return !scopes || askedScopes(source.config).every((scope) => scopes.includes(scope));
+  }
+
   async getApiCredential(source: LoadedSource): Promise<ApiCredential | null> {
     const stored = await this.load(source);
     return stored?.value ? readApiCredential(source.config, stored.value) : null;
@@ -163,7 +176,8 @@ export class SourceCredentialManager {
     const result = await EXCHANGES[provider](params);
     if (!result.success) return result;
     const { oauthClientId: clientId, oauthClientSecret: clientSecret } = result;
-    return this.#keep(source, { ...result, clientId, clientSecret }, params.tokenEndpoint);
+    const { clientAuthMethod, tokenEndpoint } = params;
+    return this.#keep(source, { ...result, clientId, clientSecret, clientAuthMethod }, tokenEndpoint);
   }
 
   /** A whole sign-in in this machine's browser, for callers without a window. */
@@ -181,10 +195,13 @@ export class SourceCredentialManager {
   }
 
   async #keep(source: LoadedSource, grant: SignInGrant, tokenEndpoint?: string): Promise<SourceSignInResult> {
-    const { accessToken: value, refreshToken, expiresAt, clientId, clientSecret, tokenType, email } = grant;
+    const { accessToken: value, refreshToken, expiresAt, tokenType, email } = grant;
+    const { clientId, clientSecret, clientAuthMethod } = grant;
+    const tokens = { value, refreshToken, tokenEndpoint, expiresAt, tokenType };
+    const scopes = askedScopes(source.config);
     // A source that was deleted while the user was in the browser must leave no token behind.
     loadSourceOrThrow(source.workspaceRootPath, source.config.slug);
-    await this.signIn(source, { value, refreshToken, tokenEndpoint, expiresAt, clientId, clientSecret, tokenType });
+    await this.signIn(source, { ...tokens, clientId, clientSecret, clientAuthMethod, scopes });
     return { success: true, email };
   }
 

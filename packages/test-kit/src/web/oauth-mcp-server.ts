@@ -12,6 +12,8 @@ type Reply = [status: number, body: unknown, headers?: Fields];
 export interface OAuthMcpServerOptions {
   /** Further tools, beside `list_issues` and `create_issue`. */
   addTools?(server: McpServer): void;
+  /** It gives each client a secret, and accepts it in this way only. */
+  clientAuthMethod?: 'client_secret_basic' | 'client_secret_post';
 }
 
 /** An issue tracker that speaks MCP on loopback, behind OAuth with discovery, registration and PKCE. */
@@ -44,11 +46,35 @@ class Authority {
   readonly refreshTokens = new Map<string, string>();
   readonly #redirects = new Map<string, string[]>();
   readonly #codes = new Map<string, Fields>();
+  readonly #clientSecrets = new Map<string, string>();
+  readonly #authMethod: string;
 
-  register({ redirect_uris }: { redirect_uris: string[] }): Reply {
+  constructor({ clientAuthMethod }: OAuthMcpServerOptions) {
+    this.#authMethod = clientAuthMethod ?? 'none';
+  }
+
+  get metadata() {
+    return this.#authMethod === 'none' ? {} : { token_endpoint_auth_methods_supported: [this.#authMethod] };
+  }
+
+  register({ redirect_uris, token_endpoint_auth_method }: Fields & { redirect_uris: string[] }): Reply {
+    if (token_endpoint_auth_method !== this.#authMethod) return [400, { error: 'invalid_client_metadata' }];
     const client_id = randomUUID();
     this.#redirects.set(client_id, redirect_uris);
-    return [201, { client_id, redirect_uris }];
+    if (this.#authMethod === 'none') return [201, { client_id, redirect_uris }];
+    const client_secret = `client/${randomUUID()}`;
+    this.#clientSecrets.set(client_id, client_secret);
+    this.secrets.push(client_secret);
+    return [201, { client_id, client_secret, redirect_uris, token_endpoint_auth_method }];
+  }
+
+  /** Takes a secret in exactly one place, as the standard says. */
+  isClient({ client_id = '', client_secret }: Fields, authorization = ''): boolean {
+    const secret = this.#clientSecrets.get(client_id);
+    const pair = [client_id, secret ?? ''].map(encodeURIComponent).join(':');
+    const isBasic = this.#authMethod === 'client_secret_basic';
+    const header = isBasic ? `Basic ${Buffer.from(pair).toString('base64')}` : '';
+    return authorization === header && client_secret === (isBasic ? undefined : secret);
   }
 
   authorize(query: Fields): Reply {
@@ -103,7 +129,10 @@ async function answerSignIn(
   switch (pathname) {
     case '/.well-known/oauth-authorization-server': {
       const endpoints = { authorization_endpoint: `${origin}/authorize`, token_endpoint: `${origin}/token` };
-      return [200, { issuer: origin, ...endpoints, registration_endpoint: `${origin}/register` }];
+      return [
+        200,
+        { issuer: origin, ...endpoints, registration_endpoint: `${origin}/register`, ...authority.metadata },
+      ];
     }
     case '/register':
       return authority.register(JSON.parse(await text(request)));
@@ -113,6 +142,7 @@ async function answerSignIn(
       const form = Object.fromEntries(new URLSearchParams(await text(request)));
       server.grants.push(form.grant_type ?? '');
       await server.beforeTokens?.();
+      if (!authority.isClient(form, request.headers.authorization)) return [401, { error: 'invalid_client' }];
       return authority.issue(form, server.lifetime);
     }
     case '/mcp':
@@ -123,7 +153,7 @@ async function answerSignIn(
 }
 
 export async function startOAuthMcpServer(options: OAuthMcpServerOptions = {}): Promise<OAuthMcpServer> {
-  const authority = new Authority();
+  const authority = new Authority(options);
   const http = createServer((request, response) => void respond(request, response).catch(() => response.destroy()));
   await new Promise<void>((resolve) => http.listen(0, '127.0.0.1', resolve));
   const server: OAuthMcpServer = {

@@ -53,15 +53,17 @@ function wrongProvider({ slug, provider }: ToolSourceConfig, name: string, advic
   return errorResponse(`Source '${slug}' is not configured as a ${name} API source. ${hint}`);
 }
 
-const isSignedIn = async ({ credentialManager }: SessionToolContext, config: ToolSourceConfig) =>
-  Boolean(config.isAuthenticated) && credentialManager.hasValidCredentials({ config });
+const hasConsent = async ({ credentialManager }: SessionToolContext, config: ToolSourceConfig) =>
+  Boolean(config.isAuthenticated) && credentialManager.coversScopes({ config });
+const isSignedIn = async (context: SessionToolContext, config: ToolSourceConfig) =>
+  (await hasConsent(context, config)) && context.credentialManager.hasValidCredentials({ config });
 const alreadySignedIn = ({ slug }: ToolSourceConfig) => successResponse(`Source '${slug}' is already authenticated.`);
 
 export const handleSourceOAuthTrigger = forSource(async (context, config) => {
   const { slug, type } = config;
   const authType = type === 'mcp' || type === 'api' ? config[type]?.authType : undefined;
   if (authType !== 'oauth') return errorResponse(`Source '${slug}' is not configured for OAuth authentication.`);
-  if (config.isAuthenticated && (await context.credentialManager.refresh({ config }))) {
+  if ((await hasConsent(context, config)) && (await context.credentialManager.refresh({ config }))) {
     return successResponse(
       `Token for source '${slug}' has been refreshed successfully. The source is ready — proceed with using its tools directly.`,
     );

@@ -37,6 +37,7 @@ export function createSourceServices(root: string): SourceServices {
   return {
     credentialManager: {
       hasValidCredentials: async (source) => credentials.hasValidCredentials(load(source)),
+      coversScopes: async (source) => credentials.coversScopes(load(source)),
       getToken: async (source) => credentials.getToken(load(source)),
       refresh: async (source) => credentials.refresh(load(source)),
     },

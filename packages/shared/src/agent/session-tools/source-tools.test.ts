@@ -78,3 +78,33 @@ it.each([
 ])('%s hands over its request', async (tool, config, request) => {
   expect((await run(tool, config, { mode: 'bearer' })).request).toMatchObject(request);
 });
+
+const generic = (scopes: string[]) => {
+  const oauth = { authorizationUrl: 'https://shop.test/allow', tokenUrl: 'https://shop.test/token', clientId: 'c' };
+  return { ...api({ authType: 'oauth', oauth: { ...oauth, scopes } }), isAuthenticated: true };
+};
+const slack = (slackUserScopes: string[]) => ({
+  ...api({ slackUserScopes }),
+  provider: 'slack',
+  isAuthenticated: true,
+});
+
+it.each([
+  ['source_oauth_trigger', generic, 'refreshed successfully'],
+  ['source_slack_oauth_trigger', slack, 'already authenticated'],
+])('%s asks for a new sign-in once the source wants more than the user has agreed to', async (tool, wanting, kept) => {
+  const tokens = { access_token: 'new', refresh_token: 'next', expires_in: 3600 };
+  vi.stubGlobal('fetch', async () => Response.json({ ...tokens, ok: true, authed_user: tokens }));
+  const source = writeSource(wanting(['read', 'search']));
+  const flow = {
+    code: 'c',
+    codeVerifier: '',
+    tokenEndpoint: 'https://shop.test/token',
+    clientId: 'c',
+    redirectUri: '',
+  };
+  const credentials = getSourceCredentialManager();
+  await credentials.exchangeAndStore(source, credentials.detectProvider(source), flow);
+  expect((await run(tool, wanting(['read']))).text).toContain(kept);
+  expect((await run(tool, wanting(['read', 'write']))).text).toContain('Opening browser');
+});

@@ -11,7 +11,7 @@ const metadata = {
 };
 
 /** A server that takes only POST and names its authorization server in its refusal. */
-function serve(issuer: string, registration = 201) {
+function serve(issuer: string, registration = 201, client = {}) {
   const asked: string[] = [];
   vi.stubGlobal('fetch', async (url: string, { method }: RequestInit) => {
     asked.push(url);
@@ -19,7 +19,8 @@ function serve(issuer: string, registration = 201) {
     if (url === MCP) return new Response(null, { status: method === 'POST' ? 401 : 405, headers });
     if (url.endsWith('/resource')) return Response.json({ resource: MCP, authorization_servers: [issuer] });
     if (url === `${issuer}/.well-known/openid-configuration`) return Response.json(metadata);
-    if (url.endsWith('/register')) return Response.json({ client_id: 'registered' }, { status: registration });
+    if (url.endsWith('/register'))
+      return Response.json({ client_id: 'registered', ...client }, { status: registration });
     return new Response(null, { status: 404 });
   });
   return asked;
@@ -35,6 +36,16 @@ test.each([
   serve('https://login.example/tenant', status);
   const prepared = prepareMcpOAuth(MCP, { callbackPort: 1 });
   expect(await prepared.then(({ clientId }) => clientId).catch((error: Error) => error.name)).toBe(outcome);
+});
+
+test.each([
+  [{ client_secret: 's' }, 'client_secret_basic'],
+  [{ client_secret: 's', token_endpoint_auth_method: 'client_secret_post' }, 'client_secret_post'],
+  [{ client_secret: 's', token_endpoint_auth_method: 'none' }, undefined],
+])('a server that nobody asked for a secret gives %j', async (client, clientAuthMethod) => {
+  serve('https://login.example/tenant', 201, client);
+  const flow = await prepareMcpOAuth(MCP, { callbackPort: 1 });
+  expect([flow.clientSecret, flow.clientAuthMethod]).toEqual([clientAuthMethod && 's', clientAuthMethod]);
 });
 
 test("a server can't send the search into the user's network", async () => {

@@ -14,6 +14,7 @@ export interface OAuthMetadata {
   authorization_endpoint: string;
   token_endpoint: string;
   registration_endpoint?: string;
+  token_endpoint_auth_methods_supported?: string[];
 }
 
 type Progress = ((line: string) => void) | undefined;
@@ -130,7 +131,13 @@ export async function tryFetchAuthServerMetadata(url: string, report?: Progress)
       return fail(report, `Invalid metadata at ${url} (missing required fields)`);
     }
     report?.(`  ✓ Found OAuth metadata at ${url}`);
-    return { authorization_endpoint, token_endpoint, registration_endpoint: textOf(fields.registration_endpoint) };
+    const { token_endpoint_auth_methods_supported: methods } = fields;
+    return {
+      authorization_endpoint,
+      token_endpoint,
+      registration_endpoint: textOf(fields.registration_endpoint),
+      token_endpoint_auth_methods_supported: Array.isArray(methods) ? methods.map(String) : undefined,
+    };
   } catch (error) {
     return fail(report, `Error fetching ${url}: ${messageOf(error)}`);
   }

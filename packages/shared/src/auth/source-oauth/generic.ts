@@ -3,6 +3,7 @@ import { isRecord } from '../../utils/is-record.ts';
 import { attempt, redirectUriOf } from '../oauth-flow.ts';
 import type {
   OAuthCallback,
+  OAuthClient,
   OAuthExchangeParams,
   OAuthExchangeResult,
   OAuthTokens,
@@ -12,7 +13,7 @@ import { failureOf } from '../token-endpoint.ts';
 import { tryParseJson } from '../../utils/try-parse-json.ts';
 import {
   codeGrant,
-  postForm,
+  postGrant,
   prepareCodeFlow,
   refreshGrant,
   refusalOf,
@@ -39,9 +40,8 @@ const WORDING = {
   refresh: { refused: 'Token refresh failed', error: 'OAuth refresh error' },
 };
 
-async function ask(step: keyof typeof WORDING, url: string, grant: Record<string, string>, clientSecret?: string) {
-  const form = { ...grant, ...(clientSecret && { client_secret: clientSecret }) };
-  const response = await postForm(url, form, { Accept: 'application/json' });
+async function ask(step: keyof typeof WORDING, url: string, grant: Record<string, string>, client: OAuthClient) {
+  const response = await postGrant(url, grant, client, { Accept: 'application/json' });
   if (!response.ok) {
     throw failureOf(response, `${WORDING[step].refused} (${response.status}): ${await refusalOf(response)}`);
   }
@@ -53,7 +53,7 @@ async function ask(step: keyof typeof WORDING, url: string, grant: Record<string
 
 export function exchangeGenericOAuth(params: OAuthExchangeParams): Promise<OAuthExchangeResult> {
   return attempt(async () => {
-    const answer = await ask('exchange', params.tokenEndpoint, codeGrant(params), params.clientSecret);
+    const answer = await ask('exchange', params.tokenEndpoint, codeGrant(params), params);
     return { ...tokensOf(answer), oauthClientId: params.clientId, oauthClientSecret: params.clientSecret };
   }, 'Generic OAuth exchange failed');
 }
@@ -64,6 +64,6 @@ export async function refreshGenericOAuthToken(
   clientId: string,
   clientSecret?: string,
 ): Promise<OAuthTokens> {
-  const answer = await ask('refresh', tokenUrl, { client_id: clientId, ...refreshGrant(refreshToken) }, clientSecret);
+  const answer = await ask('refresh', tokenUrl, refreshGrant(refreshToken), { clientId, clientSecret });
   return tokensOf(answer, 'Token refresh response missing access_token');
 }

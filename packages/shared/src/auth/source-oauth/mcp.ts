@@ -1,6 +1,7 @@
 import { attempt, redirectUriOf, withQuery } from '../oauth-flow.ts';
 import type {
   OAuthCallback,
+  OAuthClient,
   OAuthExchangeParams,
   OAuthExchangeResult,
   OAuthTokens,
@@ -11,7 +12,7 @@ import { failureOf, send, SignInServerUnreachable } from '../token-endpoint.ts';
 import { discoverOAuthMetadata, type OAuthMetadata } from './discovery.ts';
 import {
   codeGrant,
-  postForm,
+  postGrant,
   readAnswer,
   refreshGrant,
   refusalOf,
@@ -36,11 +37,6 @@ export interface McpOAuthTokens extends OAuthTokens {
   tokenType: string;
 }
 
-export interface RegisteredClient {
-  client_id: string;
-  client_secret?: string;
-}
-
 export class McpClientRegistrationError extends Error {
   override readonly name = 'McpClientRegistrationError';
   /** Absent when the request itself failed. */
@@ -60,13 +56,24 @@ export async function requireMetadata(mcpUrl: string, report?: (line: string) =>
   return metadata;
 }
 
-export async function registerMcpOAuthClient(endpoint: string, redirectUri: string): Promise<RegisteredClient> {
+const SECRET_METHODS = ['client_secret_basic', 'client_secret_post'];
+
+/** For a client that has a secret. By the standard a server that doesn't say what it supports takes the first. */
+const secretMethodOf = (supported = SECRET_METHODS) => SECRET_METHODS.find((method) => supported.includes(method));
+
+/** Without a secret, which this program could not hide, unless the server insists on one. */
+export async function registerMcpOAuthClient(
+  endpoint: string,
+  redirectUri: string,
+  supported?: string[],
+): Promise<OAuthClient> {
+  const needsSecret = supported !== undefined && !supported.includes('none');
   const body = JSON.stringify({
     client_name: CLIENT_NAME,
     redirect_uris: [redirectUri],
     grant_types: ['authorization_code', 'refresh_token'],
     response_types: ['code'],
-    token_endpoint_auth_method: 'none',
+    token_endpoint_auth_method: (needsSecret && secretMethodOf(supported)) || 'none',
   });
   const request = { method: 'POST', headers: { 'Content-Type': 'application/json' }, body };
   const response = await send(endpoint, request).catch((error: unknown) => {
@@ -74,22 +81,26 @@ export async function registerMcpOAuthClient(endpoint: string, redirectUri: stri
   });
   if (!response.ok) throw new McpClientRegistrationError(await refusalOf(response), response.status);
   const answer = await readAnswer(response);
-  const client_id = textOf(answer.client_id);
-  if (!client_id) throw new McpClientRegistrationError('the answer names no client_id', response.status);
-  return { client_id, client_secret: textOf(answer.client_secret) };
+  const clientId = textOf(answer.client_id);
+  if (!clientId) throw new McpClientRegistrationError('the answer names no client_id', response.status);
+  // Some servers give a secret to a client that asked for none, and want it.
+  const clientSecret = textOf(answer.client_secret);
+  const clientAuthMethod = textOf(answer.token_endpoint_auth_method) ?? secretMethodOf(supported);
+  return clientSecret && clientAuthMethod !== 'none' ? { clientId, clientSecret, clientAuthMethod } : { clientId };
 }
 
 export function shouldFallbackToDefaultMcpClient(error: unknown): boolean {
   return error instanceof McpClientRegistrationError && REGISTRATION_CLOSED.has(error.status ?? 0);
 }
 
-async function clientFor({ registration_endpoint }: OAuthMetadata, redirectUri: string): Promise<RegisteredClient> {
+async function clientFor(metadata: OAuthMetadata, redirectUri: string): Promise<OAuthClient> {
+  const { registration_endpoint: endpoint, token_endpoint_auth_methods_supported: supported } = metadata;
   try {
-    if (registration_endpoint) return await registerMcpOAuthClient(registration_endpoint, redirectUri);
+    if (endpoint) return await registerMcpOAuthClient(endpoint, redirectUri, supported);
   } catch (error) {
     if (!shouldFallbackToDefaultMcpClient(error)) throw error;
   }
-  return { client_id: DEFAULT_CLIENT_ID };
+  return { clientId: DEFAULT_CLIENT_ID };
 }
 
 export function buildMcpAuthorization(metadata: OAuthMetadata, clientId: string, redirectUri: string, state: string) {
@@ -101,11 +112,11 @@ export function buildMcpAuthorization(metadata: OAuthMetadata, clientId: string,
 export async function prepareMcpOAuth(mcpUrl: string, callback: OAuthCallback): Promise<PreparedOAuthFlow> {
   const metadata = await requireMetadata(mcpUrl);
   const redirectUri = redirectUriOf(callback, mcpRedirectUri);
-  const { client_id: clientId, client_secret: clientSecret } = await clientFor(metadata, redirectUri);
+  const client = await clientFor(metadata, redirectUri);
   const state = generateState();
-  const authorization = buildMcpAuthorization(metadata, clientId, redirectUri, state);
+  const authorization = buildMcpAuthorization(metadata, client.clientId, redirectUri, state);
   const tokenEndpoint = metadata.token_endpoint;
-  return { ...authorization, state, tokenEndpoint, clientId, clientSecret, redirectUri, provider: 'mcp' };
+  return { ...authorization, ...client, state, tokenEndpoint, redirectUri, provider: 'mcp' };
 }
 
 function mcpTokensOf(answer: Answer): McpOAuthTokens {
@@ -118,7 +129,7 @@ function mcpTokensOf(answer: Answer): McpOAuthTokens {
 }
 
 export async function exchangeMcpCodeForTokens(params: OAuthExchangeParams): Promise<McpOAuthTokens> {
-  const response = await postForm(params.tokenEndpoint, codeGrant(params));
+  const response = await postGrant(params.tokenEndpoint, codeGrant(params), params);
   if (!response.ok) throw new Error(`Failed to exchange code for tokens: ${await refusalOf(response)}`);
   return mcpTokensOf(await readAnswer(response));
 }
@@ -126,16 +137,17 @@ export async function exchangeMcpCodeForTokens(params: OAuthExchangeParams): Pro
 export function exchangeMcpOAuth(params: OAuthExchangeParams): Promise<OAuthExchangeResult> {
   return attempt(async () => {
     const { accessToken, refreshToken, expiresAt } = await exchangeMcpCodeForTokens(params);
-    return { accessToken, refreshToken, expiresAt, oauthClientId: params.clientId };
+    const client = { oauthClientId: params.clientId, oauthClientSecret: params.clientSecret };
+    return { accessToken, refreshToken, expiresAt, ...client };
   }, 'MCP OAuth exchange failed');
 }
 
 export async function refreshMcpTokens(
   endpoint: string,
   refreshToken: string,
-  clientId: string,
+  client: OAuthClient,
 ): Promise<McpOAuthTokens> {
-  const response = await postForm(endpoint, { ...refreshGrant(refreshToken), client_id: clientId });
+  const response = await postGrant(endpoint, refreshGrant(refreshToken), client);
   if (!response.ok) throw failureOf(response, 'Failed to refresh token');
   const tokens = mcpTokensOf(await readAnswer(response));
   return { ...tokens, refreshToken: tokens.refreshToken ?? refreshToken };

@@ -1,7 +1,7 @@
 import { isRecord } from '../../utils/is-record.ts';
 import { tryParseJson } from '../../utils/try-parse-json.ts';
 import { withQuery } from '../oauth-flow.ts';
-import type { OAuthExchangeParams, OAuthTokens, PreparedOAuthFlow } from '../oauth-flow.ts';
+import type { OAuthClient, OAuthExchangeParams, OAuthTokens, PreparedOAuthFlow } from '../oauth-flow.ts';
 import { generatePKCE, generateState } from '../pkce.ts';
 import { send, SignInServerUnreachable } from '../token-endpoint.ts';
 
@@ -18,6 +18,22 @@ export function postForm(url: string, form: Record<string, string>, headers?: Re
     headers: { 'Content-Type': 'application/x-www-form-urlencoded', ...headers },
     body: new URLSearchParams(form).toString(),
   });
+}
+
+/** The client's secret goes one way only: servers refuse a request that carries it twice. */
+export function postGrant(
+  url: string,
+  grant: Record<string, string>,
+  { clientId, clientSecret, clientAuthMethod }: OAuthClient,
+  headers?: Record<string, string>,
+) {
+  const form = { client_id: clientId, ...grant };
+  if (!clientSecret) return postForm(url, form, headers);
+  if (clientAuthMethod !== 'client_secret_basic') {
+    return postForm(url, { ...form, client_secret: clientSecret }, headers);
+  }
+  const pair = [clientId, clientSecret].map(encodeURIComponent).join(':');
+  return postForm(url, form, { ...headers, Authorization: `Basic ${Buffer.from(pair).toString('base64')}` });
 }
 
 export const getAccount = (url: string, token: string) => send(url, { headers: { Authorization: `Bearer ${token}` } });

@@ -1,6 +1,6 @@
 import { generateCallbackPage } from '../callback-page.ts';
 import { createCallbackServer, NoFreePortError, type CallbackServer } from '../callback-server.ts';
-import { buildOAuthDeeplinkUrl, type OAuthSessionContext } from '../oauth-flow.ts';
+import { buildOAuthDeeplinkUrl, type OAuthClient, type OAuthSessionContext } from '../oauth-flow.ts';
 import { openInBrowser } from '../open-browser.ts';
 import { generateState } from '../pkce.ts';
 import { portOf, waitForCallback, type BrowserSignInOptions, type CallbackQuery } from './browser-sign-in.ts';
@@ -15,7 +15,6 @@ import {
   registerMcpOAuthClient,
   requireMetadata,
   type McpOAuthTokens,
-  type RegisteredClient,
 } from './mcp.ts';
 import { messageOf } from '../../utils/message-of.ts';
 
@@ -54,19 +53,25 @@ export class VeltoOAuth {
     return metadata !== null;
   }
 
-  registerClient(endpoint: string, port: number): Promise<RegisteredClient> {
-    return registerMcpOAuthClient(endpoint, mcpRedirectUri(port));
+  registerClient(endpoint: string, port: number, supported?: string[]): Promise<OAuthClient> {
+    return registerMcpOAuthClient(endpoint, mcpRedirectUri(port), supported);
   }
 
-  exchangeCodeForTokens(tokenEndpoint: string, code: string, codeVerifier: string, clientId: string, port: number) {
-    return exchangeMcpCodeForTokens({ tokenEndpoint, code, codeVerifier, clientId, redirectUri: mcpRedirectUri(port) });
+  exchangeCodeForTokens(tokenEndpoint: string, code: string, codeVerifier: string, client: OAuthClient, port: number) {
+    return exchangeMcpCodeForTokens({
+      tokenEndpoint,
+      code,
+      codeVerifier,
+      ...client,
+      redirectUri: mcpRedirectUri(port),
+    });
   }
 
-  async refreshAccessToken(refreshToken: string, clientId: string): Promise<McpOAuthTokens> {
-    return refreshMcpTokens((await this.getServerMetadata()).token_endpoint, refreshToken, clientId);
+  async refreshAccessToken(refreshToken: string, client: OAuthClient): Promise<McpOAuthTokens> {
+    return refreshMcpTokens((await this.getServerMetadata()).token_endpoint, refreshToken, client);
   }
 
-  async authenticate(): Promise<{ tokens: McpOAuthTokens; clientId: string }> {
+  async authenticate(): Promise<{ tokens: McpOAuthTokens; client: OAuthClient }> {
     const { onStatus, openUrl = openInBrowser } = this.#callbacks;
     onStatus('Fetching OAuth server configuration...');
     const metadata = await this.#reporting('Failed to get OAuth metadata', this.getServerMetadata());
@@ -80,17 +85,17 @@ export class VeltoOAuth {
     );
     onStatus(`Callback server listening on port ${port}`);
     try {
-      const clientId = await this.#chooseClient(metadata, port);
-      const { authUrl, codeVerifier } = buildMcpAuthorization(metadata, clientId, mcpRedirectUri(port), state);
+      const client = await this.#chooseClient(metadata, port);
+      const { authUrl, codeVerifier } = buildMcpAuthorization(metadata, client.clientId, mcpRedirectUri(port), state);
       onStatus('Opening browser for authorization...');
       await openUrl(authUrl);
       onStatus('Waiting for you to authorize in browser...');
       const code = await codePromise;
       onStatus('Authorization code received!');
       onStatus('Exchanging authorization code for tokens...');
-      const tokens = await this.exchangeCodeForTokens(metadata.token_endpoint, code, codeVerifier, clientId, port);
+      const tokens = await this.exchangeCodeForTokens(metadata.token_endpoint, code, codeVerifier, client, port);
       onStatus('Tokens received successfully!');
-      return { tokens, clientId };
+      return { tokens, client };
     } finally {
       this.stopServer();
     }
@@ -135,16 +140,18 @@ export class VeltoOAuth {
     };
   }
 
-  async #chooseClient({ registration_endpoint: endpoint }: OAuthMetadata, port: number): Promise<string> {
+  async #chooseClient(metadata: OAuthMetadata, port: number): Promise<OAuthClient> {
+    const { registration_endpoint: endpoint, token_endpoint_auth_methods_supported: supported } = metadata;
     const { onStatus } = this.#callbacks;
     if (!endpoint) {
       onStatus(`Using default client ID: ${DEFAULT_CLIENT_ID}`);
-      return DEFAULT_CLIENT_ID;
+      return { clientId: DEFAULT_CLIENT_ID };
     }
     onStatus(`Registering client at ${endpoint}...`);
-    const { client_id } = await this.#reporting('Client registration failed', this.registerClient(endpoint, port));
-    onStatus(`Registered as client: ${client_id}`);
-    return client_id;
+    const registering = this.registerClient(endpoint, port, supported);
+    const client = await this.#reporting('Client registration failed', registering);
+    onStatus(`Registered as client: ${client.clientId}`);
+    return client;
   }
 
   #reporting<T>(failure: string, step: Promise<T>): Promise<T> {

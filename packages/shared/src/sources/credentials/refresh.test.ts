@@ -1,6 +1,6 @@
 import { SignInServerUnreachable } from '../../auth/token-endpoint.ts';
 import { startOAuthMcpServer, type OAuthMcpServer } from '@velto/test-kit/web/oauth-mcp-server';
-import { beforeEach, expect, test, vi } from 'vitest';
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { createApiTool } from '../api-tools.ts';
 import { getSourceCredentialManager } from '../credential-manager.ts';
 import { addSource, freshWorkspace } from '../source-fixture.ts';
@@ -35,6 +35,19 @@ test('ten sessions at once refresh an expired token once, and the next refresh w
   await getters[0]!();
   expect(server.grants).toEqual(['authorization_code', 'refresh_token']);
   expect(await credentials.refresh(source)).toMatch(/^access-/);
+});
+
+test.each([
+  ['client_secret_basic', (url: string) => ({ mcp: { url, authType: 'oauth' as const } })],
+  ['client_secret_post', (baseUrl: string) => ({ api: { baseUrl, authType: 'oauth' as const } })],
+] as const)('a server that insists on a %s gets it at every request for tokens', async (clientAuthMethod, reach) => {
+  const strict = await startOAuthMcpServer({ clientAuthMethod });
+  onTestFinished(strict.close);
+  const secured = addSource(root, { slug: 'secured', ...reach(strict.url) });
+  const flow = await credentials.prepareOAuth(secured, { callbackPort: 1 });
+  const code = (await strict.consent(flow.authUrl)).searchParams.get('code')!;
+  await credentials.exchangeAndStore(secured, flow.provider, { ...flow, code });
+  expect(await credentials.refresh(secured)).toMatch(/^access-/);
 });
 
 test('a token that lasts only minutes serves more than one call', async () => {

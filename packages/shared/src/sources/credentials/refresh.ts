@@ -34,9 +34,9 @@ export async function requestFreshTokens(
 
 /** A server may come to name another one for its sign-ins, which must not get the tokens of the first. */
 async function refreshMcp(url: string, refreshToken: string, stored: StoredCredential): Promise<OAuthTokens> {
-  const { clientId, tokenEndpoint } = stored;
+  const { clientId, clientSecret, clientAuthMethod, tokenEndpoint } = stored;
   if (!clientId) throw new IncompleteSignInError('Missing clientId for token refresh');
   const { token_endpoint: endpoint } = await requireMetadata(url);
   if (!mayReceive([endpoint], [tokenEndpoint ?? endpoint])) throw new IncompleteSignInError(ADDRESS_CHANGED);
-  return refreshMcpTokens(endpoint, refreshToken, clientId);
+  return refreshMcpTokens(endpoint, refreshToken, { clientId, clientSecret, clientAuthMethod });
 }

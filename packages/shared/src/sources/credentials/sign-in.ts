@@ -1,6 +1,7 @@
 import { getOAuthRelayCallbackUrl, wrapPreparedOAuthFlowForRelay } from '../../auth/oauth-flow.ts';
 import type {
   OAuthCallback,
+  OAuthClient,
   OAuthProvider,
   OAuthResult,
   OAuthSessionContext,
@@ -15,6 +16,7 @@ import {
   prepareMicrosoftOAuth,
   startMicrosoftOAuth,
 } from '../../auth/source-oauth/microsoft.ts';
+import { getGoogleScopes, getMicrosoftScopes, getSlackScopes } from '../../auth/source-oauth/scopes.ts';
 import {
   exchangeSlackOAuth,
   prepareSlackOAuth,
@@ -63,6 +65,19 @@ function slackOptions({ api }: FolderSourceConfig) {
   return { service: api?.slackService || inferSlackServiceFromUrl(api?.baseUrl) || 'full' };
 }
 
+export function askedScopes(config: FolderSourceConfig): readonly string[] {
+  switch (providerOf(config)) {
+    case 'google':
+      return getGoogleScopes(googleOptions(config));
+    case 'microsoft':
+      return getMicrosoftScopes(microsoftOptions(config));
+    case 'slack':
+      return getSlackScopes(slackOptions(config));
+    default:
+      return config.api?.oauth?.scopes ?? [];
+  }
+}
+
 function mcpUrlOf({ mcp }: FolderSourceConfig): string {
   if (!mcp?.url) throw new Error('MCP URL not configured');
   return mcp.url;
@@ -92,10 +107,8 @@ export async function prepareSignIn(config: FolderSourceConfig, callback: OAuthC
   }
 }
 
-export interface SignInGrant extends OAuthTokens {
+export interface SignInGrant extends OAuthTokens, Partial<OAuthClient> {
   email?: string;
-  clientId?: string;
-  clientSecret?: string;
   tokenType?: string;
 }
 
@@ -135,8 +148,8 @@ export async function runSignIn(
     case 'mcp': {
       if (config.mcp?.authType !== 'oauth') throw new Error(`Source ${config.slug} does not use OAuth authentication`);
       const oauth = new VeltoOAuth({ mcpUrl: mcpUrlOf(config) }, callbacks, sessionContext);
-      const { tokens, clientId } = await oauth.authenticate();
-      return { ...tokens, clientId };
+      const { tokens, client } = await oauth.authenticate();
+      return { ...tokens, ...client };
     }
   }
 }
