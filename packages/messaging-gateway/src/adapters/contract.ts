@@ -30,7 +30,8 @@ export interface IncomingMessage extends ChatEvent {
   /** Files that are on this machine already. */
   attachments?: IncomingAttachment[];
   /**
-   * Fetches its files, once the sender is let in. When it fails, the sender is told and the message goes no further.
+   * Fetches its files, once the sender is let in, and completes `text` where more of it comes with them. When it fails,
+   * the sender is told and the message goes no further.
    */
   download?(): Promise<IncomingAttachment[]>;
   /** Others talk here too, so the bot of an unbound chat answers commands only. */

@@ -2,6 +2,7 @@ import { randomBytes } from 'node:crypto';
 import { rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { extname, join } from 'node:path';
+import type { IncomingAttachment } from './contract.ts';
 
 export const MAX_ATTACHMENT_BYTES = 20 * 1024 * 1024;
 const DOWNLOAD_TIMEOUT_MS = 120_000;
@@ -59,6 +60,25 @@ export async function saveAttachment(
     throw error;
   }
   return { localPath, fileSize };
+}
+
+/** Fetches all files of a message. When one fails, none is kept. */
+export async function downloadEach<File>(
+  files: File[],
+  download: (file: File) => Promise<IncomingAttachment>,
+): Promise<IncomingAttachment[]> {
+  const attachments: IncomingAttachment[] = [];
+  try {
+    for (const file of files) attachments.push(await download(file));
+    return attachments;
+  } catch (error) {
+    await discardDownloads(attachments);
+    throw error;
+  }
+}
+
+export async function discardDownloads(attachments: IncomingAttachment[] = []): Promise<void> {
+  await Promise.allSettled(attachments.map(({ localPath }) => localPath && rm(localPath, { force: true })));
 }
 
 /** What a sender is told whose file did not arrive. */

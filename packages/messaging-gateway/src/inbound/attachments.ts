@@ -1,4 +1,4 @@
-import { readFile, rm } from 'node:fs/promises';
+import { readFile } from 'node:fs/promises';
 import type { StoredAttachment } from '@velto/core/index';
 import { readFileAttachment } from '@velto/shared/utils/disk/files';
 import type { IncomingAttachment } from '../adapters/contract.ts';
@@ -25,8 +25,4 @@ export async function resolveAttachments(
     storedAttachments.push(stored);
   }
   return attachments.length > 0 ? { attachments, storedAttachments } : {};
-}
-
-export async function discardDownloads(incoming: IncomingAttachment[] = []): Promise<void> {
-  await Promise.allSettled(incoming.map(({ localPath }) => localPath && rm(localPath, { force: true })));
 }

@@ -3,6 +3,9 @@ import { toolLabel, type RunEvent, type RunView } from './run-view.ts';
 
 export const THINKING_LABEL = '💭 Thinking…';
 
+const FIRST_PAUSE_MS = 2000;
+const LONGEST_PAUSE_MS = 15_000;
+
 /**
  * Sends the answer when the run ends. Until then a bubble may tell what the agent does, and then becomes the answer.
  */
@@ -12,7 +15,10 @@ export class ProgressView implements RunView {
   readonly #finalTexts: string[] = [];
   #lastText = '';
   #status?: string;
-  #bubble?: { messageId: string; status: string };
+  #shownStatus?: string;
+  #bubbleId?: string;
+  #pause?: NodeJS.Timeout;
+  #pauseMs = FIRST_PAUSE_MS;
 
   constructor(outbox: Outbox, { hasBubble }: { hasBubble: boolean }) {
     this.#outbox = outbox;
@@ -31,21 +37,35 @@ export class ProgressView implements RunView {
   }
 
   finish(): void {
+    this.abandon();
     const answer = this.#finalTexts.join('\n\n') || this.#lastText;
-    if (answer) this.#outbox.enqueue(() => this.#outbox.send(answer, this.#bubble?.messageId));
+    if (answer) this.#outbox.enqueue(() => this.#outbox.send(answer, this.#bubbleId));
   }
 
-  abandon(): void {}
+  abandon(): void {
+    clearTimeout(this.#pause);
+  }
 
   #show(status: string): void {
-    if (!this.#hasBubble || status === this.#status) return;
     this.#status = status;
+    if (this.#hasBubble && !this.#pause) this.#update();
+  }
+
+  /**
+   * Shows the latest status, and the next one only after a pause that grows: a Telegram group takes 20 messages and
+   * edits a minute, and once they are used up, the answer or a request for permission waits for the next minute.
+   */
+  #update(): void {
+    this.#pause = undefined;
+    const status = this.#status;
+    if (!status || status === this.#shownStatus) return;
+    this.#shownStatus = status;
+    this.#pause = setTimeout(() => this.#update(), this.#pauseMs);
+    this.#pauseMs = Math.min(this.#pauseMs * 1.5, LONGEST_PAUSE_MS);
     this.#outbox.enqueue(async ({ messageEditing }) => {
-      const bubble = this.#bubble;
       // Statuses that pile up behind a slow platform must not hold the answer back.
-      if (this.#outbox.isBehind || (bubble && (!messageEditing || bubble.status === status))) return;
-      const messageId = await this.#outbox.draft(status, bubble?.messageId).catch(() => undefined);
-      if (messageId !== undefined) this.#bubble = { messageId, status };
+      if (this.#outbox.isBehind || (this.#bubbleId && !messageEditing)) return;
+      this.#bubbleId = await this.#outbox.draft(status, this.#bubbleId).catch(() => this.#bubbleId);
     });
   }
 }

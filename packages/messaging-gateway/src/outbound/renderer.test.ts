@@ -65,6 +65,20 @@ it('lets a streamed text grow, also after a pause, and slows down at a rate limi
   expect(await writeAndWait('', 500)).toEqual(['One two three four']);
 });
 
+it('leaves most of what a group takes in a minute to answers, however many steps an agent makes', async () => {
+  const { test, chat } = await pairedIn('progress');
+  const calls = vi.fn();
+  chat.beforeCall = calls;
+  for (let step = 0; step < 60; step++) {
+    await test.emit('tool_start', { toolName: step < 59 ? 'Read' : 'Write' });
+    if (step < 59) await test.emit('tool_result');
+    await vi.advanceTimersByTimeAsync(1000);
+  }
+  expect(calls.mock.calls.length).toBeLessThan(12);
+  await vi.advanceTimersByTimeAsync(20_000);
+  expect(chat.texts()).toEqual(['🔧 Write…']);
+});
+
 it('sends an answer anew when its bubble is gone, and leaves nothing of a refused one for the next', async () => {
   const { test, chat } = await pairedIn('progress');
   chat.beforeCall = (call) => (call === 'edit' ? Promise.reject(new Error('message to edit not found')) : undefined);

@@ -7,6 +7,13 @@ export const FAKE_SLACK_CREDENTIALS = { botToken: 'xoxb-fake-bot', appToken: 'xa
 const MAX_SECTION_LENGTH = 3000;
 const MAX_EDIT_LENGTH = 4000;
 
+interface Message {
+  ts: string;
+  channel: string;
+  subtype?: string;
+  thread_ts?: string;
+}
+
 interface Block {
   text?: { text: string };
   elements?: { action_id: string; text: { text: string } }[];
@@ -19,7 +26,7 @@ export const startFakeSlack = (): Promise<FakeSlack> => new FakeSlack().listen()
 
 /** The Web API and Socket Mode on loopback, for the one app of `FAKE_SLACK_CREDENTIALS`. */
 export class FakeSlack extends FakeSocketPlatform implements FakeChatPlatform {
-  readonly #history: { ts: string; channel: string }[] = [];
+  readonly #history: Message[] = [];
 
   chatOf = (person: number) => `D${person}`;
 
@@ -79,20 +86,29 @@ export class FakeSlack extends FakeSocketPlatform implements FakeChatPlatform {
     this.push(JSON.stringify({ type, envelope_id: this.nextId(), payload }));
   }
 
+  /** Of a channel what stands in it, newest first; of a thread its beginning, and then its replies. */
+  #list({ channel, ts, oldest = '0', limit, cursor = '0' }: Record<string, string>): Response {
+    const repliesTo = (parent?: string) => this.#history.filter((it) => it.thread_ts === parent);
+    const inChannel = this.#history
+      .filter((it) => it.channel === channel && isInChannel(it))
+      .map((it) => ({ ...it, latest_reply: repliesTo(it.ts)[0]?.ts }));
+    const found = ts ? [...repliesTo(ts), inChannel.find((it) => it.ts === ts)!].reverse() : inChannel;
+    const asked = found.filter((it) => it.ts === ts || Number(it.ts) > Number(oldest));
+    const end = Number(cursor) + Number(limit);
+    const next_cursor = end < asked.length ? String(end) : '';
+    return success({ messages: asked.slice(Number(cursor), end), response_metadata: { next_cursor } });
+  }
+
   #call(method: string, params: Record<string, string>): Response {
     switch (method) {
       case 'auth.test':
         return success({ user_id: 'UBOT', user: 'fake_bot' });
       case 'apps.connections.open':
         return success({ url: this.socketUrl });
-      case 'conversations.history': {
+      case 'conversations.history':
+      case 'conversations.replies':
         if (this.meetsRateLimit()) return new Response('', { status: 429, headers: { 'retry-after': '1' } });
-        const { channel, oldest, limit, cursor = '0' } = params;
-        const asked = this.#history.filter((it) => it.channel === channel && Number(it.ts) > Number(oldest));
-        const end = Number(cursor) + Number(limit);
-        const next_cursor = end < asked.length ? String(end) : '';
-        return success({ messages: asked.slice(Number(cursor), end), response_metadata: { next_cursor } });
-      }
+        return this.#list(params);
       case 'chat.postMessage':
         if (this.meetsRateLimit()) return new Response('', { status: 429, headers: { 'retry-after': '1' } });
         return success({
@@ -120,6 +136,8 @@ export class FakeSlack extends FakeSocketPlatform implements FakeChatPlatform {
     }
   }
 }
+
+const isInChannel = ({ thread_ts, subtype }: Message) => !thread_ts || subtype === 'thread_broadcast';
 
 const unfurls = (params: Record<string, string>) => params.unfurl_links !== 'false' || params.unfurl_media !== 'false';
 

@@ -2,6 +2,7 @@ import { randomBytes } from 'node:crypto';
 import { parseJsonLine } from '@velto/shared/utils/disk/json-lines';
 import type { MessagingLogger } from '../../logger.ts';
 import type { ButtonPress, IncomingAttachment, IncomingMessage } from '../contract.ts';
+import { downloadEach } from '../download-attachment.ts';
 import type { LarkApi } from './api.ts';
 import { stripMentionPrefix, type ButtonValue } from './format.ts';
 
@@ -95,14 +96,11 @@ export function readMessage({ sender, message }: MessageEvent, api: LarkApi, log
   };
 }
 
-async function downloadAll(files: Content['files'], messageId: string, api: LarkApi): Promise<IncomingAttachment[]> {
-  const attachments: IncomingAttachment[] = [];
-  for (const { key, type, name } of files) {
+const downloadAll = (files: Content['files'], messageId: string, api: LarkApi): Promise<IncomingAttachment[]> =>
+  downloadEach(files, async ({ key, type, name }) => {
     const downloaded = await api.download(messageId, encodeURIComponent(key), type, name);
-    attachments.push({ type: type === 'image' ? 'photo' : 'document', fileId: key, fileName: name, ...downloaded });
-  }
-  return attachments;
-}
+    return { type: type === 'image' ? 'photo' : 'document', fileId: key, fileName: name, ...downloaded };
+  });
 
 export function readPress(event: CardAction, log: MessagingLogger): ButtonPress | undefined {
   const { context, action, operator } = event;

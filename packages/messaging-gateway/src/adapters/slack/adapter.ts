@@ -140,16 +140,27 @@ export class SlackAdapter extends SocketAdapter implements BotAdapter {
 
   /** Slack repeats an event for some minutes only. */
   protected override async fetchMissed({ channelId: channel, timestamp }: HeardChat): Promise<IncomingMessage[]> {
-    const asked = { channel, oldest: String((timestamp + 1) / 1000), limit: PAGE_SIZE };
+    const heard = timestamp / 1000;
     const events: MessageEvent[] = [];
     await this.#call(async (web) => {
-      const pages: AsyncIterable<ConversationsHistoryResponse> = web.paginate('conversations.history', asked);
-      for await (const { messages = [] } of pages) events.push(...(messages as MessageEvent[]));
+      const list = (method: string, more?: object): AsyncIterable<ConversationsHistoryResponse> =>
+        web.paginate(method, { channel, limit: PAGE_SIZE, ...more });
+      // Newest first, and one page in any case: a thread that was answered may have begun long before.
+      for await (const { messages = [] } of list('conversations.history')) {
+        events.push(...(messages as MessageEvent[]));
+        if (Number(messages.at(-1)?.ts) <= heard) break;
+      }
+      const answered = events.filter(({ latest_reply }) => Number(latest_reply) > heard);
+      for (const { ts } of answered) {
+        const replies = list('conversations.replies', { ts, oldest: String(heard) });
+        for await (const { messages = [] } of replies) events.push(...(messages as MessageEvent[]));
+      }
     });
-    // Each page begins with its newest.
-    events.sort((a, b) => Number(a.ts) - Number(b.ts));
     const place = { channel, channel_type: channel.startsWith('D') ? 'im' : 'channel' };
-    return events.flatMap((event) => this.#read({ ...event, ...place }) ?? []);
+    return events
+      .filter(({ ts }) => (timeOf(ts) ?? 0) > timestamp)
+      .sort((a, b) => Number(a.ts) - Number(b.ts))
+      .flatMap((event) => this.#read({ ...event, ...place }) ?? []);
   }
 
   async #post(channel: string, text: string, blocks?: KnownBlock[]): Promise<SentMessageRef> {

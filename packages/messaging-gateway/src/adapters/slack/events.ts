@@ -29,6 +29,8 @@ export interface MessageEvent {
   channel?: string;
   channel_type?: string;
   ts?: string;
+  /** Of a message with a thread, when it was last answered there. */
+  latest_reply?: string;
   text?: string;
   files?: SlackFile[];
   attachments?: SharedMessage[];
@@ -55,11 +57,14 @@ const forwardedIn = ({ attachments = [] }: MessageEvent) => attachments.filter((
 /** A message is named after its time. */
 export const timeOf = (ts?: string): number | undefined => Math.round(Number(ts) * 1000) || undefined;
 
+/** What people write comes as these too: with a file, and in a thread when its channel is to see it as well. */
+const WRITTEN = new Set([undefined, 'file_share', 'thread_broadcast']);
+
 /** Nothing for what bots write, and for edits, joins and the like. */
 export function readMessage(event: MessageEvent, botUserId?: string): IncomingMessage | undefined {
   const { type, subtype, user, channel, ts } = event;
   if (type !== 'message' || event.bot_id || !user || user === botUserId || !channel) return undefined;
-  if (subtype && subtype !== 'file_share') return undefined;
+  if (!WRITTEN.has(subtype)) return undefined;
   return {
     platform: 'slack',
     channelId: channel,

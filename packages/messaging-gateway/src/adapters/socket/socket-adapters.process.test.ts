@@ -100,6 +100,27 @@ it.each(['slack', 'discord'] as const)(
   },
 );
 
+it('Slack: takes what people answer in threads, also what it has missed', async () => {
+  const { fake, messages } = await connected('slack');
+  const thread_ts = '5.000100';
+  fake.post(1, { text: 'The beginning', ts: thread_ts });
+  fake.post(1, { text: 'Also for the channel', ts: '6.000100', thread_ts, subtype: 'thread_broadcast' });
+  await until(() => expect(messages).toHaveLength(2));
+  fake.cutSockets();
+  fake.post(1, { text: 'In the thread', thread_ts });
+  fake.post(1, { text: 'In the channel' });
+  fake.post(1, { text: 'In the thread again', thread_ts });
+  fake.forget();
+  await until(() => expect(messages).toHaveLength(5));
+  expect(messages.map(({ text }) => text)).toEqual([
+    'The beginning',
+    'Also for the channel',
+    'In the thread',
+    'In the channel',
+    'In the thread again',
+  ]);
+});
+
 it.each([
   ['slack', ['<@UBOT> /stop', '<@UOTHER> /stop', '<@UBOT> stop'].map((text) => ({ text }))],
   ['discord', ['<@4711> /stop', '<@1> /stop', '<@4711> stop'].map((content) => ({ content }))],

@@ -23,14 +23,10 @@ interface TelegramFile {
 }
 
 /** Fetches the file of a message; of a photo its largest size. `fileRoot` holds the token. */
-export async function downloadToTemp(
-  api: Api,
-  fileRoot: string,
-  message: Message,
-  type: MediaType,
-): Promise<IncomingAttachment> {
+export async function downloadToTemp(api: Api, fileRoot: string, message: Message): Promise<IncomingAttachment> {
+  const type = MEDIA_TYPES.find((kind) => message[kind]) ?? 'document';
   const file: TelegramFile | undefined = type === 'photo' ? message.photo?.at(-1) : message[type];
-  if (!file) throw new Error(`the message holds no ${type}`);
+  if (!file) throw new Error('the message holds no file');
   refuseTooLarge(file);
   const { file_id: fileId, mime_type: mimeType = DEFAULT_MIME_TYPES[type] } = file;
   const stored = await api.getFile(fileId);

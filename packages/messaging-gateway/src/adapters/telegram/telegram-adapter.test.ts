@@ -97,6 +97,48 @@ it('takes what somebody forwards as a quote, but not their own words', async () 
   expect(messages.map(({ text }) => text)).toEqual(['> /stop\n> now', '> a plan', '/stop']);
 });
 
+it('keeps the address of a link that only shows words, also of a forwarded one', async () => {
+  const links = [
+    { type: 'text_link', offset: 3, length: 4, url: 'https://a.example' },
+    { type: 'bold', offset: 8, length: 3 },
+    { type: 'text_link', offset: 12, length: 4, url: 'https://b.example' },
+  ];
+  telegram.post(1, 1, { text: '😀 this and that', entities: links });
+  telegram.post(1, 1, { caption: 'Or this', photo: [telegram.store('x')], caption_entities: links.slice(0, 1) });
+  await settle();
+  expect(messages.map(({ text }) => text)).toEqual([
+    '😀 [this](https://a.example) and [that](https://b.example)',
+    'Or [this](https://a.example)',
+  ]);
+});
+
+it('hands over a sticker as empty, so that its sender is told, and nothing that Telegram itself writes', async () => {
+  telegram.post(1, 1, { sticker: telegram.store('x') });
+  telegram.post(1, 1, { pinned_message: {} });
+  await settle();
+  expect(messages).toMatchObject([{ text: '', download: undefined }]);
+});
+
+it('takes an album as one message, wherever its caption stands, and keeps no half of it', async () => {
+  const lost = telegram.store('lost');
+  telegram.failNext(lost.file_id, 404);
+  for (const [album, file, caption] of [
+    ['whole', telegram.store('one')],
+    ['whole', telegram.store('two'), 'Compare them'],
+    ['half', telegram.store('three')],
+    ['half', lost],
+  ]) {
+    telegram.post(1, 1, { photo: [file], caption, media_group_id: album });
+  }
+  await settle();
+  expect(messages).toHaveLength(2);
+  const files = await messages[0]!.download!();
+  onTestFinished(() => files.forEach((file) => rmSync(file.localPath!)));
+  expect(files.map((file) => readFileSync(file.localPath!, 'utf8'))).toEqual(['one', 'two']);
+  expect(messages[0]!.text).toBe('Compare them');
+  await expect(messages[1]!.download!()).rejects.toThrow('404');
+});
+
 it('downloads the largest photo, and fails for a file that is too large or lost', async () => {
   const lost = telegram.store('lost');
   telegram.failNext(lost.file_id, 404);

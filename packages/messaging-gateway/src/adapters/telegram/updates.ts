@@ -1,8 +1,10 @@
+import { setTimeout as sleep } from 'node:timers/promises';
 import type { Message } from 'grammy/types';
 import type { Bot, Context, Filter } from 'grammy/web';
 import { messageOf } from '@velto/shared/utils/message-of';
 import type { MessagingLogger } from '../../logger.ts';
 import type { ButtonPress, ChatEvent, IncomingMessage } from '../contract.ts';
+import { downloadEach } from '../download-attachment.ts';
 import { handledSoon } from '../handled-soon.ts';
 import { withForwarded } from '../with-forwarded.ts';
 import { downloadToTemp, MEDIA_TYPES, type MediaType } from './media.ts';
@@ -10,6 +12,10 @@ import { downloadToTemp, MEDIA_TYPES, type MediaType } from './media.ts';
 /** It passes from any chat, or no group could ever be paired. */
 const PAIR_ATTEMPT = /^\/pair(\s|@|$)/i;
 const ADDRESSED_COMMAND = /^\s*\/\w+@(\w+)/;
+/** What people write without a word or a file. They are told that it was not read, instead of waiting for an answer. */
+const WORDLESS = ['sticker', 'video_note', 'location', 'contact', 'poll', 'dice'] as const;
+/** The parts of an album come right after each other. */
+const ALBUM_PAUSE_MS = 1000;
 
 type MessageContext = Filter<Context, 'message'>;
 
@@ -19,6 +25,8 @@ export class Updates {
   buttonHandler?: (press: ButtonPress) => Promise<void>;
   supergroupChatId?: string;
   log: MessagingLogger;
+  /** By album, what has come of it. */
+  readonly #albums = new Map<string, Message[]>();
 
   constructor(log: MessagingLogger) {
     this.log = log;
@@ -27,7 +35,8 @@ export class Updates {
   listen(bot: Bot, fileRoot: string): void {
     // Telegram repeats what is left of a batch after a stop; handled now, it would be handled twice.
     const updates = bot.filter((context) => bot.isRunning() && !isForAnotherBot(context));
-    updates.on('message:text', (context) => handledSoon(this.#inBackground(this.#onText(context))));
+    const texts = ['message:text', ...WORDLESS.map((kind) => `message:${kind}` as const)] as const;
+    updates.on([...texts], (context) => handledSoon(this.#inBackground(this.#onText(context))));
     for (const type of MEDIA_TYPES) {
       updates.on(`message:${type}`, (context) => void this.#inBackground(this.#onMedia(context, type, fileRoot)));
     }
@@ -41,16 +50,38 @@ export class Updates {
     );
   }
 
-  async #onText(context: Filter<Context, 'message:text'>): Promise<void> {
-    const { text } = context.message;
+  async #onText(context: MessageContext): Promise<void> {
+    const { text = '' } = context.message;
     if (!PAIR_ATTEMPT.test(text) && !this.#isAcceptedChat(context, 'message:text')) return;
     await this.messageHandler?.(toIncomingMessage(context));
   }
 
+  /** Each file of an album is a message of its own: an agent would answer the first without having seen the others. */
   async #onMedia(context: MessageContext, type: MediaType, fileRoot: string): Promise<void> {
     if (!this.#isAcceptedChat(context, `message:${type}`)) return;
-    const download = async () => [await downloadToTemp(context.api, fileRoot, context.message, type)];
-    await this.messageHandler?.({ ...toIncomingMessage(context), download });
+    const { api, message: first } = context;
+    const album = this.#albums.get(first.media_group_id ?? '');
+    if (album) return void album.push(first);
+
+    const parts = [first];
+    const whole = first.media_group_id && this.#collectAlbum(first.media_group_id, parts);
+    const incoming = toIncomingMessage(context);
+    incoming.download = async () => {
+      await whole;
+      incoming.text = parts.map(textOf).filter(Boolean).join('\n\n');
+      return downloadEach(parts, (part) => downloadToTemp(api, fileRoot, part));
+    };
+    await this.messageHandler?.(incoming);
+  }
+
+  /** Settles when no more of it comes. */
+  async #collectAlbum(id: string, parts: Message[]): Promise<void> {
+    this.#albums.set(id, parts);
+    for (let count = 0; count < parts.length;) {
+      count = parts.length;
+      await sleep(ALBUM_PAUSE_MS);
+    }
+    this.#albums.delete(id);
   }
 
   async #onPress(context: Filter<Context, 'callback_query:data'>): Promise<void> {
@@ -100,9 +131,19 @@ function toChatEvent({ chat, msg, from }: Context): ChatEvent {
   };
 }
 
+/** Telegram keeps the address of a link apart from its words. */
+function withAddresses({ text, entities, caption = '', caption_entities }: Message): string {
+  const links = (entities ?? caption_entities ?? []).filter((entity) => entity.type === 'text_link');
+  return links.reduceRight((words, { offset, length, url }) => {
+    const end = offset + length;
+    return `${words.slice(0, offset)}[${words.slice(offset, end)}](${url})${words.slice(end)}`;
+  }, text ?? caption);
+}
+
 /** Telegram gives the words of others as the sender's own when they are forwarded. */
-function textOf({ text, caption = '', forward_origin: origin, from }: Message): string {
-  const words = text ?? caption;
+function textOf(message: Message): string {
+  const { forward_origin: origin, from } = message;
+  const words = withAddresses(message);
   const isOwn = !origin || (origin.type === 'user' && origin.sender_user.id === from?.id);
   return isOwn ? words : withForwarded('', [words]);
 }
