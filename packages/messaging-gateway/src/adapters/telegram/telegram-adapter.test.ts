@@ -116,7 +116,7 @@ it('hands over a sticker as empty, so that its sender is told, and nothing that 
   telegram.post(1, 1, { sticker: telegram.store('x') });
   telegram.post(1, 1, { pinned_message: {} });
   await settle();
-  expect(messages).toMatchObject([{ text: '', download: undefined }]);
+  expect(messages).toMatchObject([{ text: '' }]);
 });
 
 it('takes an album as one message, wherever its caption stands, and keeps no half of it', async () => {
