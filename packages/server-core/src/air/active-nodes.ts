@@ -1,4 +1,5 @@
-import { activeNodeTitle, chatNodeOf, compact, findBlock } from '@velto/shared/air/spec';
+import { activeNodeTitle, chatNodeOf, findBlock } from '@velto/shared/air/spec';
+import { compact } from '@velto/shared/utils/compact';
 import type { ActiveAirNode, AirCanvas } from '@velto/shared/air/spec';
 import { canvasKey, runKey, type Place } from './host.ts';
 

@@ -1,5 +1,6 @@
 import type { CanvasStep, CanvasView } from '@velto/session-tools-core/types';
-import { applyCanvasEdits, buildProcess, compact, isLive, newBlockId, withStoredMode } from '@velto/shared/air/spec';
+import { applyCanvasEdits, buildProcess, isLive, newBlockId, withStoredMode } from '@velto/shared/air/spec';
+import { compact } from '@velto/shared/utils/compact';
 import type { AirBlock, CanvasEdit, ProcessStep } from '@velto/shared/air/spec';
 import { readBlockOutput } from '@velto/shared/air/storage/index';
 import { loadAllSources } from '@velto/shared/sources/storage';

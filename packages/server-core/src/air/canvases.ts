@@ -1,6 +1,5 @@
 import {
   applyCanvasChanges,
-  compact,
   findBlock,
   isBusy,
   readAnswer,
@@ -8,6 +7,7 @@ import {
   type AirCanvas,
   type CanvasChanges,
 } from '@velto/shared/air/spec';
+import { compact } from '@velto/shared/utils/compact';
 import * as storage from '@velto/shared/air/storage/index';
 import { createKeyedMutex } from '@velto/shared/utils/keyed-mutex';
 import { sessionLogger } from '../sessions/runtime-hooks.ts';

@@ -1,4 +1,4 @@
-import { compact } from '@velto/shared/air/spec';
+import { compact } from '@velto/shared/utils/compact';
 import { mentionedColleagues, turnBriefing } from '@velto/shared/colleagues/briefings';
 import { listColleagues } from '@velto/shared/colleagues/storage';
 import type { Colleague } from '@velto/shared/colleagues/types';

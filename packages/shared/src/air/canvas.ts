@@ -1,3 +1,4 @@
+import { compact } from '../utils/compact.ts';
 import type { AirBlock, AirBlockStatus, AirCanvas, AirGroup, AirWaitStatus } from './types.ts';
 
 export const CANVAS_VERSION = 1;
@@ -55,11 +56,6 @@ export const canvasIndex = (canvas: AirCanvas, blockId: string): number =>
   canvas.blocks.findIndex(({ id }) => id === blockId);
 export const chatNodeOf = (canvas: AirCanvas, blockId: string): AirGroup | undefined =>
   canvas.groups?.find(({ blockIds }) => blockIds.includes(blockId));
-
-/** The record without its undefined fields. */
-export function compact<T extends object>(record: T): T {
-  return Object.fromEntries(Object.entries(record).filter(([, value]) => value !== undefined)) as T;
-}
 
 /** The record with these fields as the source has them; one that the source lacks is removed. */
 export function withFieldsOf<T extends object>(record: T, source: Partial<T>, fields: readonly (keyof T)[]): T {

@@ -1,4 +1,5 @@
-import { compact, GROUP_SESSION_FIELDS, RUN_FIELDS } from './canvas.ts';
+import { GROUP_SESSION_FIELDS, RUN_FIELDS } from './canvas.ts';
+import { compact } from '../utils/compact.ts';
 import { hasCycle, pruneEdges, wouldCycle } from './order.ts';
 import { applyRecordChanges, recordChanges, type RecordChanges } from './record-changes.ts';
 import type { AirBlock, AirCanvas, AirEdge, AirFolder, AirFrame, AirGroup } from './types.ts';

@@ -1,4 +1,5 @@
-import { chatNodeOf, compact, findBlock, isLive } from './canvas.ts';
+import { chatNodeOf, findBlock, isLive } from './canvas.ts';
+import { compact } from '../utils/compact.ts';
 import { clearRow, rightEdge, STEP_X, topEdge } from './layout.ts';
 import { hasCycle } from './order.ts';
 import { blockOfStep, checkSources, type BuildInput, type StepSettings } from './process.ts';

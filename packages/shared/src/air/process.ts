@@ -1,4 +1,5 @@
-import { abstractName, chatNodeOf, compact, findBlock } from './canvas.ts';
+import { abstractName, chatNodeOf, findBlock } from './canvas.ts';
+import { compact } from '../utils/compact.ts';
 import { CLEARANCE_X, COLUMN_X, rightEdge, ROW_Y, topEdge } from './layout.ts';
 import { hasCycle, rankSteps } from './order.ts';
 import type { AirBlock, AirCanvas } from './types.ts';

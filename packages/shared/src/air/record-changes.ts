@@ -1,4 +1,4 @@
-import { compact } from './canvas.ts';
+import { compact } from '../utils/compact.ts';
 import { isSameJson } from '../utils/same.ts';
 
 interface Identified {

@@ -1,3 +1,4 @@
+import { compact } from '../utils/compact.ts';
 import { debug } from '../utils/debug.ts';
 import { isRecord } from '../utils/is-record.ts';
 import {
@@ -61,20 +62,20 @@ function validateSkillEntry(value: Fields): SkillCatalogEntry | undefined {
     icon: readText(skill.icon),
     requiredSources: readTexts(skill.requiredSources),
   };
-  return { ...common, slug, skill: { name, description: skill.description, ...present(optional) }, content };
+  return { ...common, slug, skill: { name, description: skill.description, ...compact(optional) }, content };
 }
 
 function validateToolEntry(value: Fields): ToolCatalogEntry | undefined {
   const common = readCommonFields(value);
   const slug = readText(value.slug);
   if (!common || !slug) return undefined;
-  const fields = { ...common, slug, ...present({ provider: readText(value.provider) }) };
+  const fields = { ...common, slug, ...compact({ provider: readText(value.provider) }) };
   if (!isRecord(value.mcp) && isRecord(value.browser)) {
     const browser = readBrowserConnection(value.browser);
     return browser && { ...fields, browser };
   }
   const mcp = isRecord(value.mcp) ? readMcpConnection(value.mcp) : undefined;
-  return mcp && { ...fields, mcp, ...present({ oauthScopes: readTexts(value.oauthScopes) }) };
+  return mcp && { ...fields, mcp, ...compact({ oauthScopes: readTexts(value.oauthScopes) }) };
 }
 
 function readMcpConnection(value: Fields): CatalogMcpConnection | undefined {
@@ -83,12 +84,12 @@ function readMcpConnection(value: Fields): CatalogMcpConnection | undefined {
   if (transport === 'stdio') {
     const command = readText(value.command);
     const env = isRecord(value.env) ? onlyTexts(value.env) : undefined;
-    return command ? { transport, command, ...present({ args: readTexts(value.args), env }) } : undefined;
+    return command ? { transport, command, ...compact({ args: readTexts(value.args), env }) } : undefined;
   }
   const url = readText(value.url);
   const authType = value.authType as McpAuthType;
   if (!url || !MCP_AUTH_TYPES.includes(authType)) return undefined;
-  return { transport, url, authType, ...present({ clientId: readText(value.clientId) }) };
+  return { transport, url, authType, ...compact({ clientId: readText(value.clientId) }) };
 }
 
 function readBrowserConnection(value: Fields): BrowserConnection | undefined {
@@ -97,7 +98,7 @@ function readBrowserConnection(value: Fields): BrowserConnection | undefined {
   const operations = Array.isArray(value.operations) ? value.operations.flatMap(readOperation) : [];
   return {
     startUrl,
-    ...present({ signedInMarker: readText(value.signedInMarker) }),
+    ...compact({ signedInMarker: readText(value.signedInMarker) }),
     ...(operations.length > 0 && { operations }),
   };
 }
@@ -106,14 +107,14 @@ function readOperation(value: unknown): BrowserOperation[] {
   if (!isRecord(value)) return [];
   const name = readText(value.name);
   const description = readText(value.description);
-  return name && description ? [{ name, description, ...present({ expect: readText(value.expect) }) }] : [];
+  return name && description ? [{ name, description, ...compact({ expect: readText(value.expect) }) }] : [];
 }
 
 function validateAutomationEntry(value: Fields): AutomationCatalogEntry | undefined {
   const common = readCommonFields(value);
   const actions = validateActions(value.actions);
   if (!common || !actions || !isRecord(value.matcher)) return undefined;
-  return { ...common, ...present({ event: readText(value.event) }), matcher: value.matcher, actions };
+  return { ...common, ...compact({ event: readText(value.event) }), matcher: value.matcher, actions };
 }
 
 /** One bad action drops the automation: what is left might do something else than its description says. */
@@ -129,13 +130,13 @@ export function validateAction(value: unknown): CatalogAction | undefined {
     const prompt = readText(value.prompt);
     const { thinkingLevel } = value;
     const optional = { llmConnection: readText(value.llmConnection), model: readText(value.model), thinkingLevel };
-    return prompt ? { type: 'prompt', prompt, ...present(optional) } : undefined;
+    return prompt ? { type: 'prompt', prompt, ...compact(optional) } : undefined;
   }
   if (value.type === 'webhook') {
     const url = readText(value.url);
     return url ? { ...value, type: 'webhook', url } : undefined;
   }
-  return value.type === 'deny' ? { type: 'deny', ...present({ reason: readText(value.reason) }) } : undefined;
+  return value.type === 'deny' ? { type: 'deny', ...compact({ reason: readText(value.reason) }) } : undefined;
 }
 
 function validateFlowEntry(value: Fields): FlowCatalogEntry | undefined {
@@ -153,7 +154,7 @@ function readCommonFields(value: Fields): CatalogEntry | undefined {
   const [id, name] = [readText(value.id), readText(value.name)];
   const [tagline, category] = [readText(value.tagline), readText(value.category)];
   if (!id || !name || !tagline || !category) return undefined;
-  return { id, name, tagline, category, ...present({ icon: readText(value.icon), docsUrl: readText(value.docsUrl) }) };
+  return { id, name, tagline, category, ...compact({ icon: readText(value.icon), docsUrl: readText(value.docsUrl) }) };
 }
 
 function readText(value: unknown): string | undefined {
@@ -168,9 +169,4 @@ function onlyTexts(value: Fields): Record<string, string> {
   return Object.fromEntries(
     Object.entries(value).filter((entry): entry is [string, string] => typeof entry[1] === 'string'),
   );
-}
-
-/** Without the keys that have no value, so that what is absent stays absent in the stored file. */
-function present<T extends object>(fields: T): Partial<T> {
-  return Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== undefined)) as Partial<T>;
 }

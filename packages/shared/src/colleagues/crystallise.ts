@@ -1,4 +1,5 @@
-import { compact, contextFor, findBlock, type AirCanvas } from '../air/spec.ts';
+import { contextFor, findBlock, type AirCanvas } from '../air/spec.ts';
+import { compact } from '../utils/compact.ts';
 import { parseMentions } from '../mentions/index.ts';
 import { COLLEAGUE_VERSION, type Colleague, type CrystalliseRequest } from './types.ts';
 

@@ -1,7 +1,7 @@
 import { existsSync, readFileSync, rmSync } from 'node:fs';
 import { extname, join } from 'node:path';
 import { z } from 'zod';
-import { compact } from '../air/canvas.ts';
+import { compact } from '../utils/compact.ts';
 import { isStorableId, requireStorableId } from '../air/storage/paths.ts';
 import { atomicWriteFileSync, tryReadJsonFileSync } from '../utils/disk/files.ts';
 import { trySaving, writeJsonFile } from '../utils/disk/json-store.ts';

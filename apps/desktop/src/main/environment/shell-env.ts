@@ -1,3 +1,4 @@
+import { compact } from '@velto/shared/utils/compact';
 import { spawnSync } from 'node:child_process';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
@@ -37,9 +38,8 @@ export function loadShellEnv(): void {
 /** No terminal, and nothing that could ask: a profile script must not open a dialog while the application starts. */
 function shellEnvironment(shell: string): NodeJS.ProcessEnv {
   const { HOME, USER, TMPDIR } = process.env;
-  const known = Object.entries({ HOME, USER, TMPDIR }).filter(([, value]) => value !== undefined);
   return {
-    ...Object.fromEntries(known),
+    ...compact({ HOME, USER, TMPDIR }),
     SHELL: shell,
     TERM: 'xterm-256color',
     APPLE_SUPPRESS_DEVELOPER_TOOL_POPUP: '1',

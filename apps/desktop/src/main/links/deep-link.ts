@@ -1,3 +1,4 @@
+import { compact } from '@velto/shared/utils/compact';
 import { mainLog } from '../logger/index.ts';
 
 export interface DeepLinkTarget {
@@ -26,7 +27,7 @@ export function parseDeepLink(url: string): DeepLinkTarget | null {
     return null;
   }
   if (link.protocol !== 'velto:') return null;
-  const common: DeepLinkTarget = withoutEmpty({
+  const common: DeepLinkTarget = compact({
     windowMode: parseWindowMode(link),
     rightSidebar: parseRightSidebar(link),
   });
@@ -62,8 +63,4 @@ function parseRoute(route: string[], link: URL): DeepLinkNavigation | null {
   const query = [...link.searchParams].filter(([key]) => !RESERVED_KEYS.has(key));
   const actionParams = { ...(id === undefined ? {} : { id }), ...Object.fromEntries(query) };
   return { ...(name === undefined ? {} : { action: name }), actionParams };
-}
-
-function withoutEmpty(target: DeepLinkTarget): DeepLinkTarget {
-  return Object.fromEntries(Object.entries(target).filter(([, value]) => value !== undefined));
 }

@@ -1,4 +1,5 @@
-import { blockTitle, compact, findBlock, readAnswer } from '@velto/shared/air/spec';
+import { blockTitle, findBlock, readAnswer } from '@velto/shared/air/spec';
+import { compact } from '@velto/shared/utils/compact';
 import type { AirBlock, AirRunRecord, AirWaitStatus } from '@velto/shared/air/spec';
 import { appendRun, keepAnswerAsVersion, writeBlockOutput } from '@velto/shared/air/storage/index';
 import type { CreateSessionOptions } from '@velto/shared/protocol/sessions';

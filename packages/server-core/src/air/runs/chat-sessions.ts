@@ -1,4 +1,5 @@
-import { chatNodeOf, compact, contextFor, findBlock, isLive } from '@velto/shared/air/spec';
+import { chatNodeOf, contextFor, findBlock, isLive } from '@velto/shared/air/spec';
+import { compact } from '@velto/shared/utils/compact';
 import type { AirBlock, AirCanvas, AirGroup } from '@velto/shared/air/spec';
 import { readBlockOutput } from '@velto/shared/air/storage/index';
 import type { Session } from '@velto/shared/protocol/sessions';

@@ -1,3 +1,4 @@
+import { compact } from '@velto/shared/utils/compact';
 import type { LlmConnectionUpdate } from '@velto/shared/config/llm/llm-connection-store';
 import {
   connectionModelId,
@@ -224,7 +225,6 @@ function finishPlan(
 }
 
 function applyUpdates(connection: LlmConnection, updates: LlmConnectionUpdate): LlmConnection {
-  const given = Object.entries(updates).filter(([, value]) => value !== undefined);
-  const merged = { ...connection, ...Object.fromEntries(given) };
+  const merged = { ...connection, ...compact(updates) };
   return Object.fromEntries(Object.entries(merged).filter(([, value]) => value != null)) as unknown as LlmConnection;
 }

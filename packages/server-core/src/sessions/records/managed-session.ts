@@ -1,3 +1,4 @@
+import { compact } from '@velto/shared/utils/compact';
 import { normalizeThinkingLevel } from '@velto/shared/config/models/thinking';
 import type { Workspace } from '@velto/shared/config/types';
 import type { SessionFields } from '@velto/shared/sessions/types';
@@ -6,16 +7,12 @@ import type { ManagedSession, SummaryFields } from '../types.ts';
 /** Any stored form of a session: a header, an entry of a listing or a whole session. */
 type Source = { id: string } & Partial<Omit<SessionFields, 'id'>> & SummaryFields;
 
-function definedFields<T extends object>(record: T): Partial<T> {
-  return Object.fromEntries(Object.entries(record).filter(([, value]) => value !== undefined)) as Partial<T>;
-}
-
 export function createManagedSession(
   source: Source,
   workspace: Workspace,
   overrides: Partial<ManagedSession> = {},
 ): ManagedSession {
-  const fields = definedFields(source);
+  const fields = compact(source);
   const thinkingLevel = normalizeThinkingLevel(fields.thinkingLevel);
   if (thinkingLevel) fields.thinkingLevel = thinkingLevel;
   else delete fields.thinkingLevel;

@@ -1,3 +1,4 @@
+import { compact } from '../../utils/compact.ts';
 import { isParentTaskTool } from '@velto/core/tool-names';
 import { toolMetadataStore, type ToolMetadata } from '../../interceptor-common.ts';
 import { createLogger } from '../../utils/debug.ts';
@@ -91,9 +92,6 @@ export function extractToolMetadata(block: ToolUseBlock, sessionDir?: string): T
   return fromInput;
 }
 
-const withoutAbsent = <Value extends object>(value: Value): Value =>
-  Object.fromEntries(Object.entries(value).filter(([, field]) => field !== undefined)) as Value;
-
 /** What the blocks of one model message are matched against. */
 export interface ToolStartContext {
   toolIndex: ToolIndex;
@@ -118,7 +116,7 @@ export function extractToolStarts(
     const isKnown = emittedToolStartIds.has(block.id);
     if (isKnown && isEmpty(block.input) && !metadata.intent && !metadata.displayName) return [];
     emittedToolStartIds.add(block.id);
-    return withoutAbsent({
+    return compact({
       type: 'tool_start' as const,
       toolName: block.name,
       toolUseId: block.id,
@@ -167,7 +165,7 @@ export function extractToolResults(
 
   function resultEvent(toolUseId: string, content: unknown, isError: boolean | undefined, parent: string | undefined) {
     const entry = toolIndex.getEntry(toolUseId);
-    return withoutAbsent<ToolResultEvent>({
+    return compact<ToolResultEvent>({
       type: 'tool_result',
       toolUseId,
       toolName: entry?.name,

@@ -1,7 +1,7 @@
 import { filesBelow } from '../../utils/disk/file-queue.ts';
 import { tryReadJsonFileSync } from '../../utils/disk/files.ts';
 import { isRecord } from '../../utils/is-record.ts';
-import { compact } from '../canvas.ts';
+import { compact } from '../../utils/compact.ts';
 import type { AirAnswerParts, AirBlock, AirBlockOutput, AirBlockVersion } from '../types.ts';
 import { UNREPAIRED_FILE } from './canvases.ts';
 import { filesOf, getCanvasPath, isStorableId, requireStorableId, writeJson } from './paths.ts';

@@ -1,7 +1,7 @@
 import { z } from 'zod';
 import { isRecord } from '../../utils/is-record.ts';
 import { cutName } from '../../utils/read-name.ts';
-import { compact } from '../canvas.ts';
+import { compact } from '../../utils/compact.ts';
 import type { AirCanvas } from '../types.ts';
 import { isStorableId } from './paths.ts';
 

@@ -1,5 +1,6 @@
 import { writeAsset } from '../../projects/assets.ts';
-import { compact, GROUP_SESSION_FIELDS, withFieldsOf } from '../canvas.ts';
+import { GROUP_SESSION_FIELDS, withFieldsOf } from '../canvas.ts';
+import { compact } from '../../utils/compact.ts';
 import { applyCanvasChanges, canvasChanges } from '../changes.ts';
 import { rightEdge } from '../layout.ts';
 import type { AirBlock, AirCanvas, AirGroup, CanvasAssetInfo } from '../types.ts';

@@ -1,3 +1,4 @@
+import { compact } from '../../utils/compact.ts';
 import { CHECK_TIME_MS, withinTime } from '../../permissions/commands/within-time.ts';
 import { isAction, type KnownAction } from '../action-schema.ts';
 import type { AutomationEvent } from '../constants.ts';
@@ -94,11 +95,10 @@ export function matchSdk(matchers: Matchers, event: string, input: AgentHookInpu
 }
 
 export function matchBusEvent(matchers: Matchers, event: string, payload: AutomationEventPayload): AutomationMatcher[] {
-  const own = Object.fromEntries(Object.entries(payload).filter(([, value]) => value !== undefined));
   return matchWithContext(matchers, event, {
     matchValue: getMatchValue(event, (isAgentEvent(event) && payload.data) || payload),
     // The event's own fields win, or a sender could call itself `verified`.
-    payload: { ...payload.data, ...own },
+    payload: { ...payload.data, ...compact(payload) },
     // All handlers judge by the same moment, also when the minute turns between two of them.
     now: payload.timestamp,
   });

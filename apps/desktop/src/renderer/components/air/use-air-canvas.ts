@@ -1,4 +1,4 @@
-import { compact } from '@velto/shared/air/spec';
+import { compact } from '@velto/shared/utils/compact';
 import { useEffect, useMemo, useState, useSyncExternalStore } from 'react';
 import { desktopApi } from '../../lib/desktop-api.ts';
 import { reportError } from '../../lib/error-reporter.ts';

@@ -1,4 +1,5 @@
-import { compact, type AirBlock, type AirGroup } from '@velto/shared/air/spec';
+import { type AirBlock, type AirGroup } from '@velto/shared/air/spec';
+import { compact } from '@velto/shared/utils/compact';
 import { i18n } from '@velto/shared/i18n/instance';
 import { publish } from '../../chat/sharing/share.ts';
 import { promptShare } from '../../ui/share-dialog.tsx';

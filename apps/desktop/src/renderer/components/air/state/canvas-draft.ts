@@ -1,11 +1,11 @@
 import {
   applyCanvasChanges,
   canvasChanges,
-  compact,
   withRunFields,
   type AirBlock,
   type AirCanvas,
 } from '@velto/shared/air/spec';
+import { compact } from '@velto/shared/utils/compact';
 import { isSameJson, isSameList } from '@velto/shared/utils/same';
 
 /** One canvas three times. What differs between two of them is what the engine has yet to confirm, or to be told. */

@@ -1,5 +1,4 @@
 import {
-  compact,
   GROUP_SESSION_FIELDS,
   isLive,
   newBlockId,
@@ -8,6 +7,7 @@ import {
   type AirCanvas,
   type AirGroup,
 } from '@velto/shared/air/spec';
+import { compact } from '@velto/shared/utils/compact';
 import { DUPLICATE_OFFSET_Y, type Point } from './edit-operations.ts';
 
 const GROUP_GAP = 48;

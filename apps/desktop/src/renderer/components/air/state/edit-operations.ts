@@ -1,6 +1,5 @@
 import {
   abstractName,
-  compact,
   findBlock,
   isLive,
   orderForThread,
@@ -13,6 +12,7 @@ import {
   type AirFrame,
   type AirGroup,
 } from '@velto/shared/air/spec';
+import { compact } from '@velto/shared/utils/compact';
 
 export const NEXT_BLOCK_OFFSET_X = 560;
 export const DUPLICATE_OFFSET_Y = 460;

@@ -1,4 +1,5 @@
-import { compact, type AirBlock, type AirEntityKind } from '@velto/shared/air/spec';
+import { type AirBlock, type AirEntityKind } from '@velto/shared/air/spec';
+import { compact } from '@velto/shared/utils/compact';
 import type { AutomationListItem } from '../../../../lib/automations/types.ts';
 
 export interface AirToolPick extends Partial<Pick<AirBlock, 'prompt' | 'model' | 'llmConnection' | 'permissionMode'>> {
