@@ -19,12 +19,14 @@ function isNextMessage({ workspace, canvasId }: Place, canvas: AirCanvas, group:
 
 /**
  * A run of the frame answers a chat's messages anew, each in a session of its own, and the chat's own never hears it.
+ * Nor does it hear of a message that was undone, and came back behind those that it has answered since.
  */
-function remembersLast(canvas: AirCanvas, { blockIds, sessionId }: AirGroup): boolean {
+function remembersAll(canvas: AirCanvas, { blockIds, sessionId }: AirGroup): boolean {
   const messages = blockIds.flatMap((id) => findBlock(canvas, id) ?? []);
   const answered = messages.filter((other) => isLive(other) && other.sessionId && other.ranAt);
   const last = answered.toSorted((a, b) => a.ranAt! - b.ranAt!).at(-1);
-  return !last || last.sessionId === sessionId;
+  const isOwn = (other: AirBlock) => other.sessionId === sessionId;
+  return !last || (isOwn(last) && answered.slice(answered.findIndex(isOwn)).every(isOwn));
 }
 
 /** Those that the user has switched off go; those that the agent has switched on itself stay. */
@@ -55,7 +57,7 @@ export class ChatSessions {
     if (!group?.sessionId || !this.#settingsMatch(place, group, block)) return false;
     const messages = group.blockIds.map((id) => findBlock(canvas, id));
     const isAnswered = messages.some((other) => other?.status === 'done' && other.sessionId === group.sessionId);
-    return isAnswered && remembersLast(canvas, group) && isNextMessage(place, canvas, group, block);
+    return isAnswered && remembersAll(canvas, group) && isNextMessage(place, canvas, group, block);
   }
 
   /** By the connection that the session is bound to: under a new default, the recorded one would be asked unseen. */
@@ -75,7 +77,7 @@ export class ChatSessions {
     const { sessionId } = group;
     // One that was stopped at a sign-in would take every later end of a turn for a pause.
     const isFree = isNext && sessionId && this.#settingsMatch(place, group, block) && !host.isAwaitingAuth(sessionId);
-    const continued = isFree && remembersLast(canvas, group) && (await host.getSession(sessionId));
+    const continued = isFree && remembersAll(canvas, group) && (await host.getSession(sessionId));
     if (continued) {
       // An accepted plan has raised the session's mode.
       await host.setSessionPermissionMode(continued.id, block.permissionMode ?? 'safe');

@@ -151,6 +151,39 @@ it('goes on after a run of the frame with the answers that the chat shows, and n
   expect(block('c').sessionId).toBe(block('b').sessionId);
 });
 
+it('tells a chat of an answered message that was undone, and came back after the chat had gone on', async () => {
+  const { air, place, until, answer } = await setUp(
+    async function* ({ message }) {
+      yield* say(`re ${message}`);
+    },
+    { blocks: [card('a')], groups: chat('a') },
+  );
+  const run = async (id: string) => {
+    air.runs.start(place, id);
+    await until(id, 'done');
+  };
+  const change = (change: (canvas: AirCanvas) => AirCanvas) => {
+    const before = air.canvases.load(place);
+    air.canvases.change(place, canvasChanges(before, change(before)));
+  };
+  const add = (added: AirBlock) =>
+    change((canvas) => {
+      const blocks = [...canvas.blocks, added];
+      return { ...canvas, blocks, groups: chat(...blocks.map(({ id }) => id)) };
+    });
+  await run('a');
+  add(card('undone'));
+  await run('undone');
+  const undone = findBlock(air.canvases.load(place), 'undone')!;
+  change((canvas) => ({ ...canvas, blocks: canvas.blocks.filter(({ id }) => id !== 'undone') }));
+  add(card('b'));
+  await run('b');
+  add(undone);
+  add(card('c'));
+  await run('c');
+  expect(answer('c')).toContain('The user wrote:\nundone\n\nThe answer was:\nre undone');
+});
+
 it('tells a chat once of a message that was stopped while it waited, and still stands there', async () => {
   const gate = Promise.withResolvers<void>();
   const ids = ['a', 'b', 'c', 'd'];
