@@ -1,11 +1,13 @@
 import { mkdir, rm } from 'node:fs/promises';
 import { globalAgent } from 'node:https';
+import { join } from 'node:path';
 import type {
   SendCommand,
   StartCommand,
   WhatsAppWorkerEvent,
 } from '@velto/messaging-gateway/adapters/whatsapp/protocol';
 import { RecentMap } from '@velto/messaging-gateway/adapters/socket/recent-map';
+import { atomicWriteFile } from '@velto/shared/utils/disk/files';
 import { messageOf } from '@velto/shared/utils/message-of';
 import { Inbox } from './inbox.ts';
 import { newMessageId, originOf, withoutDevice } from './incoming.ts';
@@ -121,7 +123,7 @@ export class Connection {
       markOnlineOnConnect: false,
       getMessage: async ({ id }) => this.#sent.get(id ?? ''),
     }));
-    socket.ev.on('creds.update', () => socket === this.#socket && this.#store(auth.saveCreds));
+    socket.ev.on('creds.update', () => socket === this.#socket && this.#store(() => this.#saveLink(auth)));
     socket.ev.on('connection.update', (update) => socket === this.#socket && this.#onUpdate(update, auth));
     socket.ev.on('messages.upsert', ({ messages }) => {
       for (const message of messages) {
@@ -161,6 +163,12 @@ export class Connection {
 
   #reconnect(auth: AuthState, delayMs: number): void {
     this.#timer = setTimeout(() => void this.#connect(auth).catch(this.#report), delayMs);
+  }
+
+  /** The library's own way overwrites the file. Half of it, as on a full drive, would cost the link. */
+  #saveLink({ state }: AuthState): Promise<void> {
+    const text = JSON.stringify(state.creds, this.#library.BufferJSON.replacer);
+    return atomicWriteFile(join(this.#settings.authStateDir, 'creds.json'), text, { mode: 0o600 });
   }
 
   #store(write: () => Promise<void>): void {

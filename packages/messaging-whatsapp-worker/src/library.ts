@@ -73,7 +73,6 @@ export interface LibrarySocket {
 export interface AuthState {
   /** `account` is there once a phone has confirmed the link. */
   state: { creds: { account?: unknown } };
-  saveCreds(): Promise<void>;
 }
 
 interface SocketConfig extends Record<string, unknown> {
@@ -86,6 +85,8 @@ interface SocketConfig extends Record<string, unknown> {
 export interface WhatsAppLibrary {
   makeWASocket(config: SocketConfig): LibrarySocket;
   useMultiFileAuthState(folder: string): Promise<AuthState>;
+  /** How it writes keys into JSON. */
+  BufferJSON: { replacer(name: string, value: unknown): unknown };
   /** Of WhatsApp's web client; old ones are turned away. It answers with its own when it cannot ask. */
   fetchLatestBaileysVersion(options: { timeout: number }): Promise<{ version: number[] }>;
   /** Unwraps disappearing messages and documents with a caption. */

@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readdirSync, statSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, rmSync, statSync, truncateSync } from 'node:fs';
 import { join } from 'node:path';
 import { SessionManager } from '@earendil-works/pi-coding-agent';
 import type { PiInit } from '@velto/shared/agent/pi/protocol';
@@ -26,8 +26,30 @@ function fork(parentFile: string, folder: string, { cwd, branchFromSdkTurnId }: 
   return conversation;
 }
 
+/**
+ * What a full drive has cut off leaves the file again. The library would go on behind it in the same line, of which
+ * nothing could be read later, and would not take up a new file that is there already.
+ */
+function keepLinesWhole(conversation: SessionManager): SessionManager {
+  const persist = conversation._persist.bind(conversation);
+  conversation._persist = (entry) => {
+    const file = conversation.getSessionFile();
+    const before = file && statSync(file, { throwIfNoEntry: false });
+    try {
+      persist(entry);
+    } catch (error) {
+      if (before) truncateSync(file, before.size);
+      else if (file) rmSync(file, { force: true });
+      throw error;
+    }
+  };
+  return conversation;
+}
+
 /** The session's own conversation, a fork of its parent's, or a new one. */
-export function openConversation(init: PiInit): SessionManager {
+export const openConversation = (init: PiInit): SessionManager => keepLinesWhole(findConversation(init));
+
+function findConversation(init: PiInit): SessionManager {
   const { cwd, sessionPath, sdkSessionId, branchFromSessionPath: parentPath, branchFromSdkSessionId: parentId } = init;
   if (!sessionPath) return SessionManager.inMemory(cwd);
   const folder = folderOf(sessionPath);

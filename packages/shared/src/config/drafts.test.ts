@@ -1,4 +1,4 @@
-import { mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { freshConfigFolder } from '@velto/test-kit/config-folder';
 import { beforeEach, expect, it, vi } from 'vitest';
@@ -153,6 +153,22 @@ it('tells of a failed write, and makes up for it at the end', async () => {
   rmSync(`${DRAFTS_FILE}.tmp`, { recursive: true });
   await flushDrafts();
   expect(readFileSync(DRAFTS_FILE, 'utf8')).toContain('kept');
+});
+
+it('saves what a full drive has refused once there is room, without another word', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  try {
+    mkdirSync(`${DRAFTS_FILE}.tmp`);
+    await expect(setSessionDraft('one', { text: 'kept' })).rejects.toThrow('drafts.json');
+    vi.advanceTimersToNextTimer();
+    // It waits for the second try, which fails as well.
+    await expect(flushDrafts()).rejects.toThrow('drafts.json');
+    rmSync(`${DRAFTS_FILE}.tmp`, { recursive: true });
+    vi.advanceTimersToNextTimer();
+  } finally {
+    vi.useRealTimers();
+  }
+  await expect.poll(() => existsSync(DRAFTS_FILE) && readFileSync(DRAFTS_FILE, 'utf8')).toContain('kept');
 });
 
 it('saves a conversation without the one tool input that cannot be written', () => {

@@ -15,6 +15,8 @@ export {
 export { mergeAttachments, pathsOf } from './drafts/merge-attachments.ts';
 export { isAwaited } from './drafts/named-files.ts';
 
+const RETRY_MS = 10_000;
+
 const files = new DraftFiles();
 const inTurn = createKeyedMutex();
 const closed = new Set<string>();
@@ -22,6 +24,7 @@ let drafts = new Map<string, SessionDraft>();
 /** Both count changes; while they differ, the memory is ahead of the disk. */
 let changed = 0;
 let written = 0;
+let retry: NodeJS.Timeout | undefined;
 
 /** For whoever changes it: with the files that are still awaited. */
 export function getNamedDraft(sessionId: string): SessionDraft | null {
@@ -134,12 +137,21 @@ export const openSessionDraft = (sessionId: string): void => void closed.delete(
 /** A window may still be writing in a deleted session; its draft would come back, and stay for ever. */
 export const isSessionDraftClosed = (sessionId: string): boolean => closed.has(sessionId);
 
-/** Changes that come during a write share the next one. */
+/**
+ * Changes that come during a write share the next one. What a full drive refuses is tried again: whoever wrote it may
+ * type nothing more that would save it.
+ */
 export function flushDrafts(): Promise<void> {
   return inTurn('drafts', async () => {
+    clearTimeout(retry);
     const state = changed;
     if (state === written) return;
-    await files.write(readableDrafts());
+    try {
+      await files.write(readableDrafts());
+    } catch (error) {
+      retry = setTimeout(() => void flushDrafts().catch(() => {}), RETRY_MS).unref();
+      throw error;
+    }
     written = state;
   });
 }

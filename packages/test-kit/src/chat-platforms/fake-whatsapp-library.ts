@@ -2,7 +2,6 @@
 // from the fake of `fake-whatsapp.ts`.
 import { EventEmitter } from 'node:events';
 import { existsSync } from 'node:fs';
-import { writeFile } from 'node:fs/promises';
 import { connect } from 'node:net';
 import { join } from 'node:path';
 import { readFrames } from '@velto/messaging-gateway/adapters/whatsapp/protocol';
@@ -16,8 +15,9 @@ export function createLibrary(port: number): WhatsAppLibrary {
     async useMultiFileAuthState(folder) {
       const file = join(folder, 'creds.json');
       const creds = existsSync(file) ? { account: {} } : {};
-      return { state: { creds }, saveCreds: () => writeFile(file, JSON.stringify(creds)) };
+      return { state: { creds } };
     },
+    BufferJSON: { replacer: (_name, value) => value },
     fetchLatestBaileysVersion: async () => ({ version: [2, 0, 0] }),
     normalizeMessageContent: (content) => content ?? undefined,
     async downloadMediaMessage({ message }) {

@@ -1,9 +1,10 @@
-import { createReadStream, readFileSync, statSync, writeFileSync } from 'node:fs';
+import { createReadStream, readFileSync, statSync } from 'node:fs';
 import { mkdir, stat } from 'node:fs/promises';
 import type { IncomingMessage, RequestListener, Server, ServerResponse } from 'node:http';
 import { dirname, extname, join, resolve, sep } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { APP_HOST_NAME } from '@velto/server-core/transport/window-origin';
+import { replaceFile } from '@velto/shared/interceptor/replace-file';
 import { imageTypesOf } from '@velto/shared/utils/content/file-types';
 import { createHttpServer } from '@velto/shared/utils/network/http-server';
 
@@ -62,7 +63,7 @@ export async function startPageServer({ folder, portFile }: PageServerOptions): 
   const { port, servers } = (remembered && (await listen(handler, remembered))) || (await listenAnywhere(handler));
   if (port !== remembered) {
     await mkdir(dirname(portFile), { recursive: true });
-    writeFileSync(portFile, String(port));
+    replaceFile(portFile, String(port));
   }
   const close = () => {
     for (const server of servers) server.close();

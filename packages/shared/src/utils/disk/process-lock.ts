@@ -81,8 +81,10 @@ function create(path: string, mark: string, options: ProcessLockOptions): boolea
     writeFileSync(path, mark, { flag: 'wx', mode: 0o600 });
     return true;
   } catch (error) {
-    const code = (error as NodeJS.ErrnoException).code;
+    const { code, syscall } = error as NodeJS.ErrnoException;
     if (code === 'EEXIST') return false;
+    // A full drive takes the name without the mark, and the next to come would wait for whoever is writing it.
+    if (syscall === 'write') rmSync(path, { force: true });
     // Windows refuses a name whose old file is still being deleted.
     if (process.platform === 'win32' && (code === 'EPERM' || code === 'EBUSY')) return false;
     if (code !== 'ENOENT' || options.folderMustExist) throw error;

@@ -1,5 +1,6 @@
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { replaceFile } from '@velto/shared/interceptor/replace-file';
 
 /**
  * A browser offers to keep passwords, addresses and translations. Our windows are no web pages: the key of a model
@@ -42,5 +43,5 @@ export function preparePreferences(profileDir: string): void {
     // A first start, or a file that the browser would throw away too.
   }
   mkdirSync(folder, { recursive: true, mode: 0o700 });
-  writeFileSync(file, JSON.stringify(mergePreferences(isObject(stored) ? stored : {}, OURS)));
+  replaceFile(file, JSON.stringify(mergePreferences(isObject(stored) ? stored : {}, OURS)));
 }

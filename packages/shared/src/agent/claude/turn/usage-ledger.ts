@@ -1,7 +1,8 @@
 import { readFileSync } from 'node:fs';
-import { mkdir, writeFile } from 'node:fs/promises';
+import { mkdir } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { debug } from '../../../utils/debug.ts';
+import { atomicWriteFile } from '../../../utils/disk/files.ts';
 import type { TurnUsage } from '../../backend/events.ts';
 
 const TOTALS = [
@@ -85,7 +86,7 @@ export class UsageLedger {
     try {
       // Not recursive: the session may have been deleted since, and its folder must not come back.
       await mkdir(dirname(this.#path)).catch(() => {});
-      await writeFile(this.#path, JSON.stringify(totals));
+      await atomicWriteFile(this.#path, JSON.stringify(totals));
     } catch (error) {
       debug('[ClaudeAgent] usage totals not saved:', error);
     }

@@ -1,0 +1,56 @@
+import { spawnSync } from 'node:child_process';
+import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import { makeTestHome } from '@velto/test-kit/test-home';
+import { expect, test } from 'vitest';
+
+/** A limit on the size of files refuses a write as a full drive does: the file is opened, and takes nothing. */
+const WITHOUT_ROOM = 'trap "" XFSZ; ulimit -f 0; exec "$0" --input-type=module -e "$1"';
+
+const WRITERS = {
+  'meta/claude-usage.json': `
+    import { UsageLedger } from '@velto/shared/agent/claude/turn/usage-ledger';
+    new UsageLedger(home).takeTurn({ costUsd: 1 }, 0);`,
+  'Default/Preferences': `
+    import { preparePreferences } from './shell/chromium/profile-preferences.ts';
+    preparePreferences(home);`,
+  port: `
+    import { startPageServer } from './shell/page-server.ts';
+    await startPageServer({ folder: home, portFile: home + '/port' });`,
+  'creds.json': `
+    import { Connection } from '@velto/messaging-whatsapp-worker/connection';
+    const ev = { on: (name, tell) => name === 'creds.update' && tell() };
+    const library = {
+      useMultiFileAuthState: async () => ({ state: { creds: { account: 'new' } } }),
+      fetchLatestBaileysVersion: async () => ({}),
+      makeWASocket: () => ({ ev, end() {} }),
+      BufferJSON: {},
+    };
+    const connection = new Connection(library, { authStateDir: home }, ({ message }) => console.error(message));
+    await connection.open();
+    await connection.close();`,
+  'used.lock': `
+    import { withProcessLockSync } from '@velto/shared/utils/disk/process-lock';
+    withProcessLockSync(home + '/new.lock', { abandonedAfterMs: 1e6, patienceMs: 0 }, () => {});`,
+};
+
+test.skipIf(process.platform === 'win32').each(Object.entries(WRITERS))(
+  'a drive that is full when %s is written leaves the old one whole, and no part of a new one',
+  (name, code) => {
+    const home = makeTestHome();
+    const file = join(home.path, name);
+    mkdirSync(dirname(file), { recursive: true });
+    writeFileSync(file, '"whole"');
+    const before = readdirSync(home.path, { recursive: true });
+    const script = `const home = ${JSON.stringify(home.path)};${code}`;
+    const { stderr } = spawnSync('sh', ['-c', WITHOUT_ROOM, process.execPath, script], {
+      cwd: import.meta.dirname,
+      env: home.env,
+      encoding: 'utf8',
+    });
+    expect(stderr).toMatch(/^$|EFBIG/);
+    expect(readFileSync(file, 'utf8')).toBe('"whole"');
+    expect(readdirSync(home.path, { recursive: true })).toEqual(before);
+    home.dispose();
+  },
+);

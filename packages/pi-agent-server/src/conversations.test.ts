@@ -1,0 +1,40 @@
+import { appendFileSync } from 'node:fs';
+import type { SessionManager } from '@earendil-works/pi-coding-agent';
+import { makeTestHome } from '@velto/test-kit/test-home';
+import { afterAll, expect, test } from 'vitest';
+import { openConversation } from './conversations.ts';
+
+const home = makeTestHome();
+afterAll(() => home.dispose());
+
+const open = (id: string, sdkSessionId?: string) =>
+  openConversation({
+    cwd: home.path,
+    sessionPath: `${home.path}/${id}`,
+    sdkSessionId,
+  } as Parameters<typeof openConversation>[0]);
+
+const say = (conversation: SessionManager, content: string) =>
+  conversation.appendMessage({ role: 'user', content, timestamp: 0 });
+
+/** Leaves a part of its line in the file. */
+function sayOnFullDrive(conversation: SessionManager): void {
+  const toJSON = () => {
+    appendFileSync(conversation.getSessionFile()!, '{"type":"mess');
+    throw new Error('No space left');
+  };
+  const message = { role: 'user' as const, content: 'cut', timestamp: 0 };
+  expect(() => conversation.appendMessage(Object.assign(message, { toJSON }))).toThrow('No space left');
+}
+
+test.each([['begins'], ['goes on', 'before']])(
+  'a conversation that %s on a full drive is whole later',
+  (id, ...said) => {
+    const conversation = open(id);
+    for (const text of said) say(conversation, text);
+    sayOnFullDrive(conversation);
+    say(conversation, 'after');
+    const { messages } = open(id, conversation.getSessionId()).buildSessionContext();
+    expect(messages).toMatchObject([...said, 'after'].map((content) => ({ content })));
+  },
+);
