@@ -45,13 +45,14 @@ export function DependencyPicker(props: DependencyPickerProps) {
       {known.dependsOn.map((upstream) => (
         <span
           key={upstream}
-          className="bg-fill-2 flex min-h-[26px] items-center rounded-md px-2 text-sm has-[button]:pr-0"
+          title={titleOf(upstream)}
+          className="bg-fill-2 flex min-h-[26px] max-w-full items-center rounded-md px-2 text-sm has-[button]:pr-0"
         >
-          <span className="max-w-42 truncate">{t(texts.chip, { title: titleOf(upstream) })}</span>
+          <span className="truncate">{t(texts.chip, { title: titleOf(upstream) })}</span>
           {row.dependsOn.includes(upstream) && (
             <IconButton
               label={t(texts.remove)}
-              className="size-6 [&>svg]:size-3"
+              className="size-6 shrink-0 [&>svg]:size-3"
               onClick={() => onChange(row.dependsOn.filter((uid) => uid !== upstream))}
             >
               <X />
