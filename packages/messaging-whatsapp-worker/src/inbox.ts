@@ -43,6 +43,7 @@ export class Inbox {
       type: 'incoming',
       ...origin,
       senderName: message.pushName ?? undefined,
+      repliesTo: content.extendedTextMessage?.contextInfo?.stanzaId ?? undefined,
       text,
       timestamp,
     };

@@ -25,7 +25,8 @@ export interface Media {
 
 export interface MessageContent {
   conversation?: string | null;
-  extendedTextMessage?: { text?: string | null } | null;
+  /** `stanzaId` is the message that it answers. */
+  extendedTextMessage?: { text?: string | null; contextInfo?: { stanzaId?: string | null } | null } | null;
   imageMessage?: Media | null;
   documentMessage?: Media | null;
   audioMessage?: Media | null;

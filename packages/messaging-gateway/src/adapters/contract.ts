@@ -34,6 +34,8 @@ export interface IncomingMessage extends ChatEvent {
    * the sender is told and the message goes no further.
    */
   download?(): Promise<IncomingAttachment[]>;
+  /** The message that its sender has chosen to answer; in a thread the one that began it. */
+  repliesTo?: string;
   /** Others talk here too, so the bot of an unbound chat answers commands only. */
   isGroup: boolean;
   /** When it was written, by the platform's clock. */

@@ -4,6 +4,7 @@ import { createKeyedMutex } from '@velto/shared/utils/keyed-mutex';
 import { messageOf } from '@velto/shared/utils/message-of';
 import type { ChatAdapter, IncomingAttachment, IncomingMessage } from '../adapters/contract.ts';
 import { discardDownloads, explainDrop } from '../adapters/download-attachment.ts';
+import { withForwarded } from '../adapters/with-forwarded.ts';
 import { chatOf, reply } from '../chat.ts';
 import type { GatewayContext } from '../context.ts';
 import { readAnswer } from '../prompts/questions.ts';
@@ -29,6 +30,7 @@ const storedIdOf = ({ platform, channelId, messageId, timestamp }: IncomingMessa
 
 interface Output {
   hasAskedSince(binding: ChannelBinding, timestamp: number): boolean;
+  earlierQuestionIn(binding: ChannelBinding, messageId: string): string | undefined;
   /** Called before the next message of the chat, which could else answer a question that nobody has seen. */
   onRouted(message: IncomingMessage): void;
 }
@@ -135,9 +137,12 @@ export class Router {
 
   async #sendToSession(adapter: ChatAdapter, binding: ChannelBinding, message: IncomingMessage): Promise<void> {
     const { sessions, log } = this.#context;
-    const { text, attachments } = message;
+    const { attachments, repliesTo = '' } = message;
     const { sessionId } = binding;
-    const isEarlier = this.#output.hasAskedSince(binding, message.timestamp);
+    // A "yes" to an earlier question must not become one to the question that waits now.
+    const answered = this.#output.earlierQuestionIn(binding, repliesTo);
+    const text = answered ? `${withForwarded('', [answered])}\n\n${message.text}` : message.text;
+    const isEarlier = answered !== undefined || this.#output.hasAskedSince(binding, message.timestamp);
     const files = await resolveAttachments(this.#context, sessionId, attachments);
     const attachmentCount = files.attachments?.length ?? 0;
     const fields = { ...chatOf(binding), sessionId, bindingId: binding.id, attachmentCount };

@@ -4,8 +4,8 @@ const RATE_LIMIT = /\b429\b|too many requests|rate.?limit/i;
 /** A request that is never answered is aborted. */
 const LOST_CONNECTION =
   /fetch failed|network|socket|timed? ?out|was aborted|answer in time|not connected|Slack closed|ECONN|EPIPE|EAI_AGAIN|ENOTFOUND|E(HOST|NET)UNREACH/i;
-/** Statuses of a server, or of the one before it, that is down for now; and Slack's own words for it. */
-const SERVER_DOWN = /\b5(0[0234]|2[0-7]|30)\b|(internal|fatal)_error|service_unavailable/;
+/** Statuses of a server, or of the one before it, that is down for now; and Slack's and Lark's own words for it. */
+const SERVER_DOWN = /\b5(0[0234]|2[0-7]|30)\b|(internal|fatal)_error|service_unavailable|system busy/;
 
 /** Libraries wrap what really happened, each in its own field. */
 function describe(error: unknown, depth = 0): string {

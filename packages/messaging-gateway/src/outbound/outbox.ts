@@ -22,8 +22,7 @@ export class Outbox {
   #deadline = 0;
   #isClosed = false;
   #isSending = false;
-  /** By the platform's clock, where it tells the time. */
-  lastSentAt?: number;
+  lastSent?: SentMessageRef;
   #wake?: () => void;
 
   /** `onLost` is told of output that was given up. */
@@ -112,9 +111,8 @@ export class Outbox {
   }
 
   async #post(call: (adapter: ChatAdapter) => Promise<SentMessageRef>): Promise<SentMessageRef> {
-    const sent = await this.#insist(call);
-    this.lastSentAt = sent.timestamp;
-    return sent;
+    this.lastSent = await this.#insist(call);
+    return this.lastSent;
   }
 
   /** False when the message is gone or too old to be edited. */

@@ -33,6 +33,10 @@ export class Renderer {
   readonly #unseenRequests = new Set<object>();
   /** The request that the outbox has come to. */
   #arriving?: object;
+  /** The message of the latest plan or question. */
+  #askedIn?: string;
+  /** By message, what was asked in it. */
+  readonly #questions = new Map<string, string>();
 
   constructor(outbox: Outbox, prompts: Prompts, awaitingAnswer: NotedIds) {
     this.#outbox = outbox;
@@ -44,6 +48,11 @@ export class Renderer {
   hasAskedSince(timestamp: number): boolean {
     const mayBeRead = this.#outbox.isSending ? this.#arriving : undefined;
     return timestamp < this.#askedAt || [...this.#unseenRequests].some((request) => request !== mayBeRead);
+  }
+
+  /** What was asked in a message, if it was not the last time that the agent asked. */
+  earlierQuestionIn(messageId: string): string | undefined {
+    return messageId === this.#askedIn ? undefined : this.#questions.get(messageId);
   }
 
   handle(event: SessionEvent): void {
@@ -142,7 +151,13 @@ export class Renderer {
     // One that was asked while the chat joined comes both ways.
     if (question.requestId === this.#askedId) return;
     this.#askedId = question.requestId;
-    this.#request(() => this.#post(formatQuestion(question)));
+    const text = formatQuestion(question);
+    this.#request(() =>
+      this.#outbox.enqueue(async () => {
+        await this.#outbox.send(text);
+        this.#questions.set(this.#outbox.lastSent!.messageId, text);
+      }),
+    );
   }
 
   #request(post: () => void): void {
@@ -152,7 +167,8 @@ export class Renderer {
     post();
     void this.#outbox.settled.then(() => {
       this.#unseenRequests.delete(request);
-      this.#askedAt = this.#outbox.lastSentAt ?? 0;
+      this.#askedAt = this.#outbox.lastSent?.timestamp ?? 0;
+      this.#askedIn = this.#outbox.lastSent?.messageId;
     });
   }
 

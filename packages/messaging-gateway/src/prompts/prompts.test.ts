@@ -220,6 +220,27 @@ it('takes nothing for an answer that was written before its chat had joined', as
   expect(answerQuestion).not.toHaveBeenCalled();
 });
 
+it('takes a reply to an earlier question for no answer to the one that waits', async () => {
+  const test = new TestMessaging();
+  const chat = await test.paired();
+  const answerQuestion = vi.spyOn(test.sessions, 'answerQuestion');
+  for (const requestId of ['A', 'B']) {
+    const request = { requestId, sessionId: 's1', question: `Delete ${requestId}?`, allowFreeText: true };
+    test.sessions.getOpenQuestion = () => request;
+    await test.emit('question_request', { request });
+  }
+  const [earlier, latest] = chat.shown.map(({ messageId }) => messageId);
+  await chat.write('yes', { repliesTo: earlier });
+  expect(answerQuestion).not.toHaveBeenCalled();
+  const [, text, , , options] = test.sessions.sendMessage.mock.calls[0]!;
+  expect([text, options]).toEqual([
+    expect.stringMatching(/^> ❓ Delete A\?[^]*\n\nyes$/),
+    expect.objectContaining({ seenRequestId: '' }),
+  ]);
+  await chat.write('no', { repliesTo: latest });
+  expect(answerQuestion).toHaveBeenCalledExactlyOnceWith('s1', 'no');
+});
+
 it('takes an answer that comes before the platform has confirmed the question', async () => {
   const test = new TestMessaging();
   const chat = await test.paired();

@@ -24,6 +24,10 @@ export async function connectBot(
 ): Promise<string | undefined> {
   const { gateway, options, log } = workspace;
   const isCurrent = workspace.beginLink(platform);
+  const retryIfPassing = (failure: unknown) => {
+    const retry = () => void connectBot(workspace, platform, Math.min(retryMs * 2, LONGEST_RETRY_MS));
+    if (isPassing(failure)) workspace.retryLink(platform, retry, retryMs);
+  };
   let token = '';
   let adapter: BotAdapter | undefined;
   try {
@@ -35,7 +39,7 @@ export async function connectBot(
 
     adapter = createAdapter();
     gateway.registerAdapter(adapter);
-    await startAdapter(workspace, adapter, token, isCurrent);
+    await startAdapter(workspace, adapter, token, isCurrent, retryIfPassing);
     if (!isCurrent()) await gateway.destroyAdapter(adapter);
     return undefined;
   } catch (failure) {
@@ -43,8 +47,7 @@ export async function connectBot(
     log.error(`failed to connect ${platform}`, { event: `${platform}_connect_failed`, error });
     if (isCurrent()) {
       workspace.setStatus(platform, { state: 'error', lastError: error });
-      const retry = () => void connectBot(workspace, platform, Math.min(retryMs * 2, LONGEST_RETRY_MS));
-      if (isPassing(failure)) workspace.retryLink(platform, retry, retryMs);
+      retryIfPassing(failure);
       await gateway.unregisterAdapter(platform);
     } else if (adapter) await gateway.destroyAdapter(adapter);
     return error;
@@ -56,6 +59,7 @@ async function startAdapter(
   adapter: BotAdapter,
   token: string,
   isCurrent: () => boolean,
+  onLost: (failure: Error) => void,
 ): Promise<void> {
   const { platform } = adapter;
   const entry = workspace.config.platform(platform);
@@ -73,7 +77,10 @@ async function startAdapter(
   adapter.onStatus?.((change) => {
     const error = change.state === 'connected' ? undefined : change.error;
     status = { state: change.state, lastError: error && withoutSecrets(error, token) };
-    if (isCurrent()) workspace.setStatus(platform, status);
+    if (!isCurrent()) return;
+    workspace.setStatus(platform, status);
+    // Lark's library gives up for good when its platform is busy for a moment.
+    if (change.state === 'error') onLost(new Error(error));
   });
   const botName = await askBotName(adapter);
   if (!isCurrent()) return;

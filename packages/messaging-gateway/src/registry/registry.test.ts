@@ -43,6 +43,17 @@ it.each([
   expect(statusOf(test).state).toBe(state);
 });
 
+it('connects a bot anew whose link was given up for a passing reason, and no other', async () => {
+  const test = new TestMessaging();
+  const bot = await test.connect('lark');
+  bot.setStatus({ state: 'error', error: 'pullConnectConfig failed: code=1, msg=system busy' });
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(test.adapters.map((adapter) => adapter.isConnected())).toEqual([false, true]);
+  test.adapters.at(-1)!.setStatus({ state: 'error', error: 'app secret invalid' });
+  await vi.advanceTimersByTimeAsync(3_600_000);
+  expect(test.adapters).toHaveLength(2);
+});
+
 it('lets a disconnect win over a connection that is still being made', async () => {
   const test = new TestMessaging();
   const answer = Promise.withResolvers<void>();

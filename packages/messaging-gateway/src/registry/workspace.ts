@@ -97,6 +97,7 @@ export class WorkspaceMessagingState {
 
   /** Unless another link is begun or the platform is taken down before. */
   retryLink(platform: PlatformId, retry: () => void, delayMs: number): void {
+    clearTimeout(this.#retries.get(platform));
     this.#retries.set(platform, setTimeout(retry, delayMs));
   }
 

@@ -189,6 +189,7 @@ export class DiscordAdapter extends SocketAdapter implements BotAdapter {
         forwarded.map(({ content }) => content),
       ),
       download: downloadOf('discord', files, this.log),
+      repliesTo: message.reference?.messageId,
       isGroup: message.inGuild(),
       timestamp: message.createdTimestamp,
       raw: message,

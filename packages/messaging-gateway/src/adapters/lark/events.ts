@@ -14,6 +14,8 @@ interface UserIds {
 
 interface LarkMessage {
   message_id: string;
+  /** The message that it answers. */
+  parent_id?: string;
   chat_id: string;
   chat_type: string;
   message_type: string;
@@ -90,6 +92,7 @@ export function readMessage({ sender, message }: MessageEvent, api: LarkApi, log
     senderId: senderIdOf(sender?.sender_id),
     text: stripMentionPrefix(text),
     download: files.length > 0 ? () => downloadAll(files, messageId, api) : undefined,
+    repliesTo: message.parent_id,
     isGroup: chatType !== 'p2p',
     timestamp: Number.parseInt(message.create_time ?? '', 10) || Date.now(),
     raw: message,

@@ -29,6 +29,8 @@ export interface MessageEvent {
   channel?: string;
   channel_type?: string;
   ts?: string;
+  /** The message that began its thread. */
+  thread_ts?: string;
   /** Of a message with a thread, when it was last answered there. */
   latest_reply?: string;
   text?: string;
@@ -76,6 +78,7 @@ export function readMessage(event: MessageEvent, botUserId?: string): IncomingMe
         forwardedIn(event).map(({ text }) => text),
       ),
     ),
+    repliesTo: event.thread_ts,
     isGroup: event.channel_type !== 'im',
     timestamp: timeOf(ts) ?? Date.now(),
     raw: event,

@@ -81,6 +81,16 @@ it.each([
   await until(() => expect(messages).toMatchObject([{ text: 'Look\n\n> /stop\n> now' }]));
 });
 
+it.each([
+  ['slack', { thread_ts: '5' }],
+  ['discord', { type: 19, content: 'yes', message_reference: { type: 0, message_id: '5', channel_id: '6' } }],
+  ['lark', { parent_id: '5', message_type: 'text', content: '{"text":"yes"}' }],
+] as const)('tells which message somebody answers on %s', async (platform, fields) => {
+  const { fake, messages } = await connected(platform);
+  fake.post(1, fields);
+  await until(() => expect(messages).toMatchObject([{ repliesTo: '5' }]));
+});
+
 it.each(['slack', 'discord'] as const)(
   'asks %s for what it no longer repeats, before it takes more',
   async (platform) => {

@@ -153,6 +153,7 @@ function toIncomingMessage(context: MessageContext): IncomingMessage {
   return {
     ...toChatEvent(context),
     text: textOf(message),
+    repliesTo: message.reply_to_message && String(message.reply_to_message.message_id),
     isGroup: message.chat.type !== 'private',
     timestamp: message.date * 1000,
     raw: message,

@@ -36,6 +36,7 @@ export interface IncomingEvent {
   messageId: string;
   senderId: string;
   senderName?: string;
+  repliesTo?: string;
   text: string;
   attachments?: Omit<IncomingAttachment, 'fileId'>[];
   timestamp: number;

@@ -66,8 +66,9 @@ describe('with the add-on', () => {
     whatsapp.post(1, { documentMessage: { fileLength: 2 ** 30 } });
     whatsapp.sendFile(1, '../notes.txt', 'the notes', 'read');
     for (const text of ['a\u2028b', 'repeated']) whatsapp.post(1, { conversation: text }, 'same');
-    whatsapp.say(1, 'last');
+    whatsapp.post(1, { extendedTextMessage: { text: 'last', contextInfo: { stanzaId: 'M1' } } });
     await until(() => expect(messages.map(({ text }) => text)).toEqual(['read', 'a\u2028b', 'last']));
+    expect(messages[2]!.repliesTo).toBe('M1');
     const path = messages[0]!.attachments![0]!.localPath!;
     expect(readFileSync(path, 'utf8')).toBe('the notes');
     rmSync(path);

@@ -139,9 +139,9 @@ export class WhatsAppAdapter implements LinkedDeviceAdapter {
   }
 
   #onIncoming(frame: IncomingEvent): void {
-    const { channelId, messageId, senderId, senderName, text, timestamp } = frame;
+    const { channelId, messageId, senderId, senderName, repliesTo, text, timestamp } = frame;
     const attachments = frame.attachments?.map((attachment) => ({ ...attachment, fileId: messageId }));
-    const message = { channelId, messageId, senderId, senderName, text, attachments, timestamp, raw: frame };
+    const message = { channelId, messageId, senderId, senderName, repliesTo, text, attachments, timestamp, raw: frame };
     this.#messageHandler?.({ platform: 'whatsapp', isGroup: isGroupChat(channelId), ...message }).catch(
       (error: unknown) => this.#log.error('WhatsApp message handler failed', { error: messageOf(error) }),
     );
