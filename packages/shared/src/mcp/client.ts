@@ -87,9 +87,14 @@ export class VeltoMcpClient {
   }
 
   listTools(): Promise<Tool[]> {
-    return this.#use((client) => {
+    return this.#use(async (client) => {
       this.hasOtherTools = false;
-      return listAllTools(client);
+      try {
+        return await listAllTools(client);
+      } catch (error) {
+        this.hasOtherTools = true;
+        throw error;
+      }
     });
   }
 

@@ -88,10 +88,8 @@ export class McpClientPool {
 
   async #listTools(slug: string, entry: Entry): Promise<void> {
     try {
-      const listed = await entry.client.listTools();
-      entry.tools = selectOfferedTools(listed, (name) => this.#log(`Left out tool ${JSON.stringify(name)} of ${slug}`));
+      await this.#readTools(slug, entry);
       this.#failed.delete(slug);
-      this.#log(`Connected source ${slug}: ${entry.tools.length} tools`);
     } catch (error) {
       if (await this.#isRenewed(slug, entry, error).catch(() => false)) {
         const successor = this.#entries.get(slug);
@@ -104,6 +102,19 @@ export class McpClientPool {
       await close(entry);
       throw error;
     }
+  }
+
+  async #readTools(slug: string, entry: Entry): Promise<void> {
+    const listed = await entry.client.listTools();
+    entry.tools = selectOfferedTools(listed, (name) => this.#log(`Left out tool ${JSON.stringify(name)} of ${slug}`));
+    this.#log(`Connected source ${slug}: ${entry.tools.length} tools`);
+  }
+
+  /** A server that is too busy to answer may be at work on a call, which has to go on. */
+  async #relistTools(slug: string, entry: Entry): Promise<void> {
+    await this.#readTools(slug, entry).catch((error: unknown) =>
+      this.#log(`Kept the earlier tools of ${slug}: ${messageOf(error)}`),
+    );
   }
 
   async #isRenewed(slug: string, { origin }: Entry, error: unknown): Promise<boolean> {
@@ -120,7 +131,7 @@ export class McpClientPool {
   async connect(slug: string, config: McpServerConfig): Promise<void> {
     const entry = this.#entries.get(slug);
     if (entry && !mcpConfigChanged(entry.origin, config)) {
-      if (entry.client.hasOtherTools) entry.ready = this.#listTools(slug, entry);
+      if (entry.client.hasOtherTools) entry.ready = this.#relistTools(slug, entry);
       return entry.ready;
     }
     if (entry) this.#log(`Config changed for ${slug}, reconnecting with fresh credentials`);

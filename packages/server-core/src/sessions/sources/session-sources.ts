@@ -99,11 +99,13 @@ export class SessionSources {
   async activate(session: ManagedSession, slug: string): Promise<boolean> {
     const source = loadSource(session.workspace.rootPath, slug);
     const link = session.sourceLink;
-    if (!link || !source || !isSourceUsable(source) || !hasServer(source)) {
+    const wasEnabled = session.enabledSourceSlugs?.includes(slug);
+    // The running turn began with it, so the user has switched it off since, perhaps because of what the agent does.
+    const isWithdrawn = !wasEnabled && session.sourcesOfTurn?.includes(slug);
+    if (!link || !source || !isSourceUsable(source) || !hasServer(source) || isWithdrawn) {
       sessionLogger().warn(`Source ${slug} cannot be activated in session ${session.id}`);
       return false;
     }
-    const wasEnabled = session.enabledSourceSlugs?.includes(slug);
     await this.enable(session, slug);
     await this.reload(session);
     await link.whenReady(source).catch(logFailure);

@@ -48,6 +48,19 @@ it.each([
   expect(loadSourceConfig(rootPath, 'tracker')).toMatchObject({ isAuthenticated: true, connectionStatus: 'connected' });
 });
 
+it.each([
+  ['the user has switched off since the turn began', ['tracker'], 0],
+  ['the turn did not begin with', [], 1],
+])('an agent asks for a source that %s', async (_which, sourcesOfTurn, activations) => {
+  const rootPath = freshWorkspace();
+  addSource(rootPath, { type: 'mcp', mcp: { url: 'https://a.test/mcp', authType: 'none' } });
+  const session = { id: 'chat', workspace: { rootPath }, sourcesOfTurn } as unknown as ManagedSession;
+  session.sourceLink = new SourceLink(session);
+  const setSources = vi.fn();
+  await new SessionSources({ properties: { setSources } } as never).activate(session, 'tracker');
+  expect(setSources.mock.calls.filter(([, slugs]) => slugs.includes('tracker'))).toHaveLength(activations);
+});
+
 it('tells of a server that is away once, and again after it was there', async () => {
   const rootPath = freshWorkspace();
   addSource(rootPath, { type: 'mcp', mcp: { url: 'https://a.test/mcp', authType: 'none' } });

@@ -1,4 +1,4 @@
-import { type AirBlock, type AirGroup } from '@velto/shared/air/spec';
+import type { AirBlock, AirGroup } from '@velto/shared/air/spec';
 import { compact } from '@velto/shared/utils/compact';
 import { i18n } from '@velto/shared/i18n/instance';
 import { publish } from '../../chat/sharing/share.ts';

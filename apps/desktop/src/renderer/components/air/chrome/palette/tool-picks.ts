@@ -1,4 +1,4 @@
-import { type AirBlock, type AirEntityKind } from '@velto/shared/air/spec';
+import type { AirBlock, AirEntityKind } from '@velto/shared/air/spec';
 import { compact } from '@velto/shared/utils/compact';
 import type { AutomationListItem } from '../../../../lib/automations/types.ts';
 
