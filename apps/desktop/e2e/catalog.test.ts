@@ -91,3 +91,27 @@ test('a joined emoji becomes the face of a colleague whole', async () => {
   const stored = () => readFileSync(join(root, 'colleagues', id, 'colleague.json'), 'utf8');
   await expect.poll(stored, { timeout: 40_000 }).toContain('"👩‍💻"');
 });
+
+test('a new colleague takes its name at once, follows its file, and loses no words when it is deleted elsewhere', async () => {
+  const { page } = desktop;
+  const call = <T>(method: string, ...more: string[]) =>
+    page.evaluate<T>(`desktopAPI.${method}(...${JSON.stringify([workspaceId, ...more])})`);
+  await button('Add a colleague').dblclick();
+  await page.locator('input[aria-label=Name]:focus').waitFor();
+  await page.keyboard.type('Grace Hopper');
+  await page.keyboard.press('Enter');
+  await row('Grace Hopper').waitFor();
+  expect(await row('New colleague').count()).toBe(0);
+
+  const colleagues = await call<{ id: string; name: string }[]>('listColleagues');
+  const { id } = colleagues.find(({ name }) => name === 'Grace Hopper')!;
+  const file = join(root, 'colleagues', id, 'colleague.json');
+  writeFileSync(file, JSON.stringify({ ...JSON.parse(readFileSync(file, 'utf8')), instructions: 'Ask first.' }));
+  const instructions = page.getByRole('textbox', { name: 'Instructions' });
+  await expect.poll(() => instructions.inputValue(), { timeout: 40_000 }).toBe('Ask first.');
+  await instructions.press('ControlOrMeta+End');
+  // In one go, or the words could be saved before.
+  await page.evaluate(`document.execCommand('insertText', false, ' Then act.');
+    desktopAPI.deleteColleague('${workspaceId}', '${id}')`);
+  await page.getByRole('region', { name: 'Notifications' }).getByText('Ask first. Then act.').waitFor();
+});

@@ -43,6 +43,19 @@ test('preferences keep what an agent wrote meanwhile, and are saved on leaving',
   await expect.poll(() => stored('preferences.json')).toMatchObject({ name: 'Ada', notes: 'Likes tea' });
 });
 
+test('notes follow an agent that adds to them, and one undo takes back more than a letter', async () => {
+  const { page } = desktop;
+  await open('preferences');
+  const notes = page.getByRole('textbox', { name: 'Notes' });
+  await expect.poll(() => notes.inputValue()).toBe('Likes tea');
+  writeFileSync(inConfig('preferences.json'), '{ "notes": "Likes tea and cake" }');
+  await expect.poll(() => notes.inputValue(), { timeout: 40_000 }).toBe('Likes tea and cake');
+  await notes.press('ControlOrMeta+End');
+  await page.keyboard.type(' at night');
+  await page.keyboard.press('ControlOrMeta+z');
+  expect(await notes.inputValue()).toBe('Likes tea and cake');
+});
+
 test('a rule is denied, and a damaged file is named instead of written over', async () => {
   const { page } = desktop;
   await open('permissions');

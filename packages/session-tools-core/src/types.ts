@@ -261,7 +261,8 @@ export interface SessionToolContext extends SelfManagement, WorkspaceServices, S
   isIconUrl(text: string): boolean;
   /** Scheme and host of the service that a source connects to. */
   deriveServiceUrl(source: Pick<ToolSourceConfig, 'type' | 'api' | 'mcp'>): string | null;
-  updatePreferences?: (changes: PreferencesUpdate) => void;
+  /** Answers the notes that others took the place of. */
+  updatePreferences?: (changes: PreferencesUpdate) => string | undefined;
   submitFeedback?: (feedback: DeveloperFeedback) => void;
 }
 

@@ -15,7 +15,7 @@ import { followOtherWindows } from './lib/page-setup/language-detector.ts';
 import { keepOutUnseenWords } from './lib/page-setup/pasted-text.ts';
 import { restCaret } from './lib/page-setup/resting-caret.ts';
 import { setupTranslations } from './lib/page-setup/translations.ts';
-import { keepUndoInItsField } from './lib/page-setup/undo-in-field.ts';
+import { keepTypingTogether, keepUndoInItsField } from './lib/page-setup/undo-in-field.ts';
 import './styles/index.css';
 
 /** Apart from the root, or opening the canvas would draw the whole window anew. */
@@ -52,6 +52,7 @@ restCaret();
 keepOutUnseenWords();
 ignoreHastyKeys();
 keepUndoInItsField();
+keepTypingTogether();
 const root = document.getElementById('root');
 if (!root) throw new Error('The page has no root element');
 chooseStartingSurface();

@@ -13,6 +13,12 @@ function pickTexts<Name extends string>(
   };
 }
 
+/** A conversation knows the notes as they were at its first message. The user or another chat may have added to them. */
+const tellReplaced = (before = '', now = ''): string =>
+  now.includes(before.trim())
+    ? ''
+    : `\n\nThe notes so far were:\n${before}\n\nSome may be news to you. Save what still holds again, together with yours.`;
+
 export const handleUpdatePreferences: ToolHandler = async ({ updatePreferences }, args) => {
   if (!updatePreferences) return errorResponse('Preferences update is not available in this environment.');
   const update: PreferencesUpdate = pickTexts(args, ['name', 'timezone', 'notes']);
@@ -24,8 +30,8 @@ export const handleUpdatePreferences: ToolHandler = async ({ updatePreferences }
   const changed = [...fields, ...places.map((place) => `location.${place}`)];
   if (!changed.length) return successResponse('No preferences were updated (no valid fields provided)');
   return attempt('update preferences', () => {
-    updatePreferences(update);
-    return successResponse(`Updated user preferences: ${changed.join(', ')}`);
+    const replaced = updatePreferences(update);
+    return successResponse(`Updated user preferences: ${changed.join(', ')}${tellReplaced(replaced, update.notes)}`);
   });
 };
 

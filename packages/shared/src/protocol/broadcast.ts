@@ -44,6 +44,7 @@ export interface BroadcastEventMap {
   'projects:changed': [workspaceId: string, projects: LoadedProject[]];
   'entityFolders:changed': [workspaceId: string, kind: EntityFolderKind, folders: LoadedEntityFolder[]];
   'permissions:defaultsChanged': [];
+  'preferences:changed': [];
   'llmConnections:changed': [];
   'llmConnections:piOAuthDeviceCode': [code: DeviceCodeNotice];
   'llmConnections:copilotDeviceCode': [code: DeviceCodeNotice];

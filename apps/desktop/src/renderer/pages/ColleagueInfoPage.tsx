@@ -1,6 +1,7 @@
 import type { Colleague } from '@velto/shared/colleagues/types';
 import { getDateLocale } from '@velto/shared/i18n/date-locale';
 import { MessageSquarePlus, Trash2 } from 'lucide-react';
+import { useEffect, useRef } from 'react';
 import { useTranslation } from 'react-i18next';
 import { ColleagueFace } from '../components/colleagues/ColleagueFace.tsx';
 import { Instructions, Pickers, Steps } from '../components/colleagues/ColleagueSections.tsx';
@@ -9,7 +10,9 @@ import { useColleagues } from '../components/colleagues/use-colleagues.ts';
 import { Info_Page } from '../components/info/index.ts';
 import { useSavedField } from '../components/info/use-saved-field.ts';
 import { Button } from '../components/ui/button.tsx';
+import { showFailure } from '../components/window/show-failure.ts';
 import { useAppShellContext } from '../context/AppShellContext.tsx';
+import { consumePendingFocusForSession } from '../lib/focus/focus-input.ts';
 
 interface ProfileProps {
   colleague: Colleague;
@@ -26,15 +29,24 @@ function Profile({ colleague, workspaceId, onGiveJob, onDelete }: ProfileProps) 
   const save = useColleagueSaving(workspaceId, colleague.id);
   const name = useSavedField(colleague.name, (text) => save(() => (text.trim() ? { name: text } : undefined)));
   const role = useSavedField(colleague.role, (text) => save(() => ({ role: text })));
+  const nameField = useRef<HTMLInputElement>(null);
+  useEffect(() => {
+    if (consumePendingFocusForSession(colleague.id)) nameField.current?.select();
+  }, [colleague.id]);
   const when = colleague.bornFrom && new Date(colleague.bornFrom.at).toLocaleString(getDateLocale(i18n.language));
   // The chat is briefed from the stored record, so it waits for the field that this very click left.
-  const giveJob = () => void save(() => undefined).then(onGiveJob);
+  const giveJob = () => void save(() => undefined).then(onGiveJob, showFailure);
   return (
     <Info_Page.Content>
       <div className="flex flex-wrap items-center gap-3">
         <ColleagueFace colleague={colleague} workspaceId={workspaceId} save={save} />
         <div className="min-w-48 flex-1">
-          <input {...name} aria-label={t('colleagues.name')} className={`${PLAIN_FIELD} text-xl font-semibold`} />
+          <input
+            {...name}
+            ref={nameField}
+            aria-label={t('colleagues.name')}
+            className={`${PLAIN_FIELD} text-xl font-semibold`}
+          />
           <input
             {...role}
             aria-label={t('colleagues.role')}

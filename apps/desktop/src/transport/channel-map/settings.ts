@@ -4,6 +4,7 @@ import { invoke, listener, type ChannelMap } from './entry.ts';
 export const settings = {
   readPreferences: invoke(C.preferences.READ),
   writePreferences: invoke(C.preferences.WRITE),
+  onPreferencesChanged: listener(C.preferences.CHANGED),
   getAutoCapitalisation: invoke(C.input.GET_AUTO_CAPITALISATION),
   setAutoCapitalisation: invoke(C.input.SET_AUTO_CAPITALISATION),
   getSendMessageKey: invoke(C.input.GET_SEND_MESSAGE_KEY),

@@ -5,6 +5,7 @@ import { loadAppTheme } from '@velto/shared/config/themes/theme-files';
 import { ConfigWatcher, type ConfigWatcherCallbacks } from '@velto/shared/config/watcher/config-watcher';
 import { notify } from '@velto/shared/config/watcher/notify';
 import type { BroadcastChannel, BroadcastEventMap } from '@velto/shared/protocol/broadcast';
+import { loadWorkspaceProjects } from '@velto/shared/projects/storage';
 import { sessionPersistenceQueue } from '@velto/shared/sessions/persistence-queue';
 import { onSessionMetadataSaved } from '@velto/shared/sessions/storage';
 import type { SessionFields, SessionHeader } from '@velto/shared/sessions/types';
@@ -144,6 +145,7 @@ export class WorkspaceWatch {
       // Windows load the preset that they show again.
       onPresetThemeChange: () => this.#tell('theme:appChanged', null, loadAppTheme()),
       onConfigChange: () => this.#tell('theme:preferencesChanged', null, { colorTheme: getColorTheme() }),
+      onPreferencesChange: () => this.#tell('preferences:changed', null),
       onDefaultPermissionsChange: () => this.#tell('permissions:defaultsChanged', null),
     };
   }
@@ -164,6 +166,9 @@ export class WorkspaceWatch {
       onSkillsListChange: tellSkills,
       onSkillChange: tellSkills,
       onFlowsChange: () => this.#tell('flows:changed', workspaceId(), workspaceId()),
+      onColleaguesChange: () => this.#tell('colleagues:changed', workspaceId(), workspaceId()),
+      onProjectsChange: () =>
+        this.#tell('projects:changed', workspaceId(), workspaceId(), loadWorkspaceProjects(rootPath)),
       onStatusConfigChange: tellStatuses,
       onStatusIconChange: tellStatuses,
       onLabelConfigChange: () => {

@@ -8,7 +8,7 @@ import type {
   WorkspaceServices,
 } from '@velto/session-tools-core/types';
 import { validateAutomations } from '../../automations/validation.ts';
-import { updatePreferences } from '../../config/preferences/preferences.ts';
+import { loadPreferences, updatePreferences } from '../../config/preferences/preferences.ts';
 import { validateAll } from '../../config/validators/all.ts';
 import { validateConfig, validatePreferences } from '../../config/validators/app-config.ts';
 import { validateAllPermissions, validateSourcePermissions } from '../../config/validators/permissions.ts';
@@ -90,7 +90,11 @@ export function createClaudeContext(options: SessionToolContextOptions): Session
       const url = address ? URL.parse(address) : null;
       return url && `${url.protocol}//${url.hostname}`;
     },
-    updatePreferences: (changes) => void updatePreferences(changes),
+    updatePreferences(changes) {
+      const { notes } = loadPreferences();
+      updatePreferences(changes);
+      return changes.notes ? notes : undefined;
+    },
     submitFeedback(feedback) {
       const folder = join(CONFIG_DIR, 'feedback');
       const path = join(folder, `${feedback.id}.json`);

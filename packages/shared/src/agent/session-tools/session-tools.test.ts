@@ -62,6 +62,13 @@ it.skipIf(process.platform === 'win32')('reads no plan that never ends', async (
   expect(await call('SubmitPlan', { planPath: '/dev/zero' })).toContain('not a regular file');
 });
 
+it('tells an agent which notes on the user gave way to its own', async () => {
+  const note = (notes: string) => call('update_user_preferences', { notes });
+  await note('Likes tea');
+  expect(await note('Works at night')).toContain('Likes tea');
+  expect(await note('Works at night, likes tea')).toBe('Updated user preferences: notes');
+});
+
 it("leaves the workspace's place free while its drive is away, and says that nothing was written", async () => {
   noteWorkspaceFolder(root);
   renameSync(root, `${root}-away`);

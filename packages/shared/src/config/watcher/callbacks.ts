@@ -27,6 +27,8 @@ export interface ConfigWatcherCallbacks extends AppFileCallbacks {
   onSourcePermissionsChange?: (sourceSlug: string) => void;
   onAutomationsConfigChange?: (workspaceId: string) => void;
   onFlowsChange?: (workspaceId: string) => void;
+  onColleaguesChange?: (workspaceId: string) => void;
+  onProjectsChange?: (workspaceId: string) => void;
   onSourceChange?: (slug: string, source: LoadedSource | null) => void;
   onSourcesListChange?: (sources: LoadedSource[]) => void;
   onSourceGuideChange?: (slug: string, guide: SourceGuide) => void;

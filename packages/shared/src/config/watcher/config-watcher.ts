@@ -168,6 +168,8 @@ export class ConfigWatcher {
     },
     'automations-config': () => notify(this.#callbacks.onAutomationsConfigChange, this.#workspaceId),
     flow: () => notify(this.#callbacks.onFlowsChange, this.#workspaceId),
+    colleague: () => notify(this.#callbacks.onColleaguesChange, this.#workspaceId),
+    project: () => notify(this.#callbacks.onProjectsChange, this.#workspaceId),
     'sources-dir': () => this.#sources.handleChange(),
     'source-config': (slug) => this.#handleSourceConfigChange(slug),
     'source-guide': (slug) => this.#handleSourceGuideChange(slug),

@@ -13,6 +13,8 @@ export type WorkspaceFileKind =
   | 'skill'
   | 'skill-icon'
   | 'flow'
+  | 'colleague'
+  | 'project'
   | 'session-meta'
   | 'statuses-config'
   | 'statuses-icon'
@@ -36,6 +38,8 @@ const PATTERNS: readonly [pattern: RegExp, kind: WorkspaceFileKind][] = [
   [/^skills\/([^/]+)\/icon\.(?:svg|png|jpe?g)(?:\/|$)/i, 'skill-icon'],
   // Not the logs of runs: every line would make all windows read all flows.
   [/^flows(?:\/[^/]+(?:\/flow\.yaml|\/runs\/[^/]+(?:\/result\.json)?)?)?$/, 'flow'],
+  [/^colleagues(?:\/[^/]+(?:\/colleague\.json)?)?$/, 'colleague'],
+  [/^projects(?:\/[^/]+(?:\/config\.json)?)?$/, 'project'],
   [/^sessions\/([^/]+)\/session\.jsonl(?:\/|$)/, 'session-meta'],
   [/^statuses\/config\.json$/, 'statuses-config'],
   [/^statuses\/icons\/([^/]+)$/, 'statuses-icon'],
@@ -54,7 +58,8 @@ export function classifyWorkspaceFile(path: string): WorkspaceFile | undefined {
   return undefined;
 }
 
-const FOLDERS = /^(?:sources|skills|sessions|flows)(?:\/[^/.][^/]*)?$|^statuses(?:\/icons)?$|^labels$/;
+const FOLDERS =
+  /^(?:sources|skills|sessions|flows|colleagues|projects)(?:\/[^/.][^/]*)?$|^statuses(?:\/icons)?$|^labels$/;
 
 /** Whether a folder is one in which anything is of interest. */
 export function canHoldWatchedFiles(folder: string): boolean {

@@ -11,6 +11,7 @@ export const SETTINGS_CHANNELS = {
   preferences: {
     READ: 'preferences:read',
     WRITE: 'preferences:write',
+    CHANGED: 'preferences:changed',
   },
   input: {
     GET_AUTO_CAPITALISATION: 'input:getAutoCapitalisation',

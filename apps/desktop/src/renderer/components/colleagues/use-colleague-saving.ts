@@ -1,4 +1,5 @@
 import type { Colleague, ColleaguePatch } from '@velto/shared/colleagues/types';
+import { i18n } from '@velto/shared/i18n/instance';
 import { useStore } from 'jotai';
 import { useRef } from 'react';
 import { colleagueLists } from '../../atoms/entities/workspace-entities.ts';
@@ -15,7 +16,9 @@ export function useColleagueSaving(workspaceId: string, id: string): SaveColleag
   return (change) => {
     const saving = last.current.then(async () => {
       const current = store.get(list).items.find((colleague) => colleague.id === id);
-      const patch = current && change(current);
+      // Somebody else has deleted it, and what was written meanwhile is shown to its author.
+      if (!current) throw new Error(i18n.t('colleagues.notFound'));
+      const patch = change(current);
       if (!patch) return;
       const saved = await desktopApi().updateColleague(workspaceId, id, patch);
       const { items } = store.get(list);

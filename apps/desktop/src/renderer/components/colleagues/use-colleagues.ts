@@ -5,6 +5,7 @@ import { focusedPanelRouteAtom } from '../../atoms/panel-stack.ts';
 import { colleagueLists } from '../../atoms/entities/workspace-entities.ts';
 import { useEntityList } from '../../hooks/use-workspace-entities.ts';
 import { desktopApi } from '../../lib/desktop-api.ts';
+import { queuePendingFocusForSession } from '../../lib/focus/focus-input.ts';
 import { navigate, routes } from '../../lib/navigate.ts';
 import { confirmDeletion } from '../app-shell/dialogs/confirm-deletion.ts';
 import { failWith } from '../window/show-failure.ts';
@@ -22,8 +23,11 @@ export function useColleagues(workspaceId: string) {
   const [colleagues, load] = useEntityList(colleagueLists, workspaceId);
   // There is no form: all about a colleague is edited on its page.
   const hire = async () => {
+    // Who types the name at once would press the button again with each blank.
+    (document.activeElement as HTMLElement | null)?.blur();
     const { id } = await desktopApi().createColleague(workspaceId, { name: t('colleagues.newName'), role: '' });
     await load.refresh();
+    queuePendingFocusForSession(id);
     navigate(routes.view.colleagues(id));
   };
   const letGo = async ({ id, name }: Colleague) => {

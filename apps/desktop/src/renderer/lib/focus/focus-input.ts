@@ -1,6 +1,6 @@
 import { findFocusedField } from './aim.ts';
 
-/** The session whose composer takes the focus as soon as it is there. The latest request wins. */
+/** The session whose composer, or the colleague whose name, takes the focus once it is there. The latest request wins. */
 let pendingFocus: string | undefined;
 
 export function queuePendingFocusForSession(sessionId?: string): void {

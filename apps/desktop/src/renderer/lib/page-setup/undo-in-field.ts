@@ -10,3 +10,18 @@ export function keepUndoInItsField(): void {
     if (!isInField) event.preventDefault();
   });
 }
+
+/**
+ * React also writes each change into a text area's default text. For the browser that ends what is being typed, and
+ * undo would take back one letter at a time.
+ */
+export function keepTypingTogether(): void {
+  const area = HTMLTextAreaElement.prototype;
+  const known = Object.getOwnPropertyDescriptor(area, 'defaultValue')!;
+  Object.defineProperty(area, 'defaultValue', {
+    ...known,
+    set(this: HTMLTextAreaElement, text: string) {
+      if (this !== document.activeElement) known.set!.call(this, text);
+    },
+  });
+}

@@ -4,6 +4,7 @@ import { IconButton, Spinner } from '@velto/ui';
 import { LayoutGrid, Plus, TriangleAlert } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
+import { takeFirstClick } from '../../../lib/take-first-click.ts';
 import { Button } from '../../ui/button.tsx';
 import { EntityListEmptyScreen } from '../../ui/entity/entity-list-empty.tsx';
 
@@ -23,7 +24,7 @@ export function AddButton({ addLabel, onAdd, onBrowseCatalog }: AddProps) {
         </IconButton>
       )}
       {onAdd && (
-        <IconButton label={addLabel} onClick={() => onAdd()}>
+        <IconButton label={addLabel} onClickCapture={takeFirstClick} onClick={() => onAdd()}>
           <Plus />
         </IconButton>
       )}

@@ -37,6 +37,9 @@ export function usePreferences() {
     initial: { content: '{}', exists: false, path: '' },
     read: () => lastSave.then(() => desktopApi().readPreferences()),
   });
+  const { reload } = file;
+  // An agent may add to the notes while they are shown, and the next letter would save the old ones again.
+  useEffect(() => desktopApi().onPreferencesChanged(() => void reload()), [reload]);
   const [changes, setChanges] = useState<Changes>({});
   const [hasFailed, setFailed] = useState(false);
   /** Whether all that was typed is stored. */
