@@ -4,7 +4,7 @@ import { toolLabel, type RunEvent, type RunView } from './run-view.ts';
 export const THINKING_LABEL = '💭 Thinking…';
 
 const FIRST_PAUSE_MS = 2000;
-const LONGEST_PAUSE_MS = 15_000;
+const LONGEST_PAUSE_MS = 30_000;
 
 /**
  * Sends the answer when the run ends. Until then a bubble may tell what the agent does, and then becomes the answer.

@@ -70,12 +70,12 @@ it('leaves most of what a group takes in a minute to answers, however many steps
   const calls = vi.fn();
   chat.beforeCall = calls;
   for (let step = 0; step < 60; step++) {
-    await test.emit('tool_start', { toolName: step < 59 ? 'Read' : 'Write' });
+    await test.emit('tool_start', { toolName: step < 59 ? 'Read' : 'mcp__files__Write' });
     if (step < 59) await test.emit('tool_result');
     await vi.advanceTimersByTimeAsync(1000);
   }
   expect(calls.mock.calls.length).toBeLessThan(12);
-  await vi.advanceTimersByTimeAsync(20_000);
+  await vi.advanceTimersByTimeAsync(30_000);
   expect(chat.texts()).toEqual(['🔧 Write…']);
 });
 

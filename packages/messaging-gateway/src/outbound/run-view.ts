@@ -1,3 +1,4 @@
+import { splitProxyToolName } from '@velto/shared/mcp/types';
 import type { SessionEventOf } from '@velto/shared/protocol/sessions';
 
 export type RunEvent = SessionEventOf<'text_delta' | 'text_complete' | 'tool_start' | 'tool_result'>;
@@ -12,4 +13,4 @@ export interface RunView {
 }
 
 export const toolLabel = ({ toolDisplayName, toolName }: SessionEventOf<'tool_start'>): string =>
-  `🔧 ${toolDisplayName || toolName || 'tool'}`;
+  `🔧 ${toolDisplayName || splitProxyToolName(toolName)?.toolName || toolName || 'tool'}`;

@@ -10,6 +10,7 @@ it.each([
   ['[a](https://x.test/b) [c](./d)', '<https://x.test/b|a> [c](./d)'],
   ['```\ncurl <https://x.test;rm|ls>\n```', '```\ncurl &lt;https://x.test;rm|ls&gt;\n```'],
   ['<!channel>', '&lt;!channel>'],
+  ['a List<String> for <@U1> <https://x.test>', 'a List&lt;String> for <@U1> <https://x.test>'],
   ['a \u00007\u0000 `b`', 'a 7 `b`'],
 ])('converts %j', (markdown, mrkdwn) => {
   expect(toSlackMrkdwn(markdown)).toBe(mrkdwn);

@@ -40,8 +40,8 @@ export function toSlackMrkdwn(markdown = ''): string {
     .replaceAll(MARK, '')
     .replace(/```[^]*?```/g, protect)
     .replace(/`[^`\n]+`/g, protect)
-    // `<!channel>` would call everybody.
-    .replaceAll('<!', '&lt;!')
+    // Slack reads any other word in angle brackets as a link, and `<!channel>` would call everybody.
+    .replace(/<(?!https?:|mailto:|[@#])/g, '&lt;')
     .replace(/\[([^[\]]+)\]\((https?:\/\/[^\s)]+)\)/g, '<$2|$1>')
     .replace(/\*\*([^*\n]+)\*\*/g, '*$1*')
     .replace(/__([^_\n]+)__/g, '*$1*')

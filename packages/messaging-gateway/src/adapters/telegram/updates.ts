@@ -1,4 +1,3 @@
-import { setTimeout as sleep } from 'node:timers/promises';
 import type { Message } from 'grammy/types';
 import type { Bot, Context, Filter } from 'grammy/web';
 import { messageOf } from '@velto/shared/utils/message-of';
@@ -7,6 +6,7 @@ import type { ButtonPress, ChatEvent, IncomingMessage } from '../contract.ts';
 import { downloadEach } from '../download-attachment.ts';
 import { handledSoon } from '../handled-soon.ts';
 import { withForwarded } from '../with-forwarded.ts';
+import { MessageParts } from './message-parts.ts';
 import { downloadToTemp, MEDIA_TYPES, type MediaType } from './media.ts';
 
 /** It passes from any chat, or no group could ever be paired. */
@@ -14,8 +14,8 @@ const PAIR_ATTEMPT = /^\/pair(\s|@|$)/i;
 const ADDRESSED_COMMAND = /^\s*\/\w+@(\w+)/;
 /** What people write without a word or a file. They are told that it was not read, instead of waiting for an answer. */
 const WORDLESS = ['sticker', 'video_note', 'location', 'contact', 'poll', 'dice'] as const;
-/** The parts of an album come right after each other. */
-const ALBUM_PAUSE_MS = 1000;
+/** Telegram's apps cut a text that is too long for one message, anywhere in the second half of what one takes. */
+const SHORTEST_PIECE = 2048;
 
 type MessageContext = Filter<Context, 'message'>;
 
@@ -25,8 +25,7 @@ export class Updates {
   buttonHandler?: (press: ButtonPress) => Promise<void>;
   supergroupChatId?: string;
   log: MessagingLogger;
-  /** By album, what has come of it. */
-  readonly #albums = new Map<string, Message[]>();
+  readonly #parts = new MessageParts();
 
   constructor(log: MessagingLogger) {
     this.log = log;
@@ -36,7 +35,7 @@ export class Updates {
     // Telegram repeats what is left of a batch after a stop; handled now, it would be handled twice.
     const updates = bot.filter((context) => bot.isRunning() && !isForAnotherBot(context));
     const texts = ['message:text', ...WORDLESS.map((kind) => `message:${kind}` as const)] as const;
-    updates.on([...texts], (context) => handledSoon(this.#inBackground(this.#onText(context))));
+    updates.on([...texts], (context) => handledSoon(this.#inBackground(this.#onText(context, fileRoot))));
     for (const type of MEDIA_TYPES) {
       updates.on(`message:${type}`, (context) => void this.#inBackground(this.#onMedia(context, type, fileRoot)));
     }
@@ -50,38 +49,35 @@ export class Updates {
     );
   }
 
-  async #onText(context: MessageContext): Promise<void> {
-    const { text = '' } = context.message;
+  async #onText(context: MessageContext, fileRoot: string): Promise<void> {
+    const { message } = context;
+    const { text = '', chat, from } = message;
     if (!PAIR_ATTEMPT.test(text) && !this.#isAcceptedChat(context, 'message:text')) return;
-    await this.messageHandler?.(toIncomingMessage(context));
+    const writer = `${chat.id} ${from.id}`;
+    const isPiece = text.length > SHORTEST_PIECE || this.#parts.isExpecting(writer);
+    if (!isPiece || text.startsWith('/')) return this.messageHandler?.(toIncomingMessage(context));
+    const parts = this.#parts.take(writer, message);
+    // Not waited for, or the next piece would not arrive.
+    if (parts) void this.#inBackground(this.#handOver(context, parts, fileRoot));
   }
 
-  /** Each file of an album is a message of its own: an agent would answer the first without having seen the others. */
   async #onMedia(context: MessageContext, type: MediaType, fileRoot: string): Promise<void> {
     if (!this.#isAcceptedChat(context, `message:${type}`)) return;
-    const { api, message: first } = context;
-    const album = this.#albums.get(first.media_group_id ?? '');
-    if (album) return void album.push(first);
-
-    const parts = [first];
-    const whole = first.media_group_id && this.#collectAlbum(first.media_group_id, parts);
-    const incoming = toIncomingMessage(context);
-    incoming.download = async () => {
-      await whole;
-      incoming.text = parts.map(textOf).filter(Boolean).join('\n\n');
-      return downloadEach(parts, (part) => downloadToTemp(api, fileRoot, part));
-    };
-    await this.messageHandler?.(incoming);
+    const { message } = context;
+    const album = message.media_group_id;
+    const parts = album ? this.#parts.take(album, message) : [message];
+    if (parts) await this.#handOver(context, parts, fileRoot);
   }
 
-  /** Settles when no more of it comes. */
-  async #collectAlbum(id: string, parts: Message[]): Promise<void> {
-    this.#albums.set(id, parts);
-    for (let count = 0; count < parts.length;) {
-      count = parts.length;
-      await sleep(ALBUM_PAUSE_MS);
-    }
-    this.#albums.delete(id);
+  async #handOver(context: MessageContext, parts: Message[] | Promise<Message[]>, fileRoot: string): Promise<void> {
+    const incoming = toIncomingMessage(context);
+    incoming.download = async () => {
+      const whole = await parts;
+      incoming.text = whole.map(textOf).filter(Boolean).join('\n');
+      const files = whole.filter(({ text }) => text === undefined);
+      return downloadEach(files, (part) => downloadToTemp(context.api, fileRoot, part));
+    };
+    await this.messageHandler?.(incoming);
   }
 
   async #onPress(context: Filter<Context, 'callback_query:data'>): Promise<void> {
