@@ -1,4 +1,4 @@
-import { chmodSync, existsSync, readdirSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
+import { chmodSync, existsSync, readdirSync, readFileSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { homedir } from 'node:os';
@@ -140,14 +140,33 @@ it('remembers a conversation that has rested for months, although the executable
   expect(lastConversation(claude.fake)).toContain('user: My dog is called Rex.');
 });
 
-it('tells the model of a conversation that the SDK has lost', async () => {
+/** Leaves only what was written once the drive had room again. */
+async function storeWithGap(): Promise<string> {
+  let sdkSessionId = '';
+  const agent = claude.createAgent({ onSdkSessionIdUpdate: (id) => void (sdkSessionId = id) }, { id: 'gap' });
+  await runTurn(agent, 'My dog is called Rex.');
+  await runTurn(agent, 'He barks.');
+  agent.destroy();
+  await endOfLastProcess(sdkSessionId);
+  const projects = join(homedir(), '.claude/projects');
+  const name = readdirSync(projects, { recursive: true, encoding: 'utf8' }).find((path) => path.includes(sdkSessionId));
+  const lines = readFileSync(join(projects, name!), 'utf8').split('\n');
+  const start = lines.findIndex((line) => line.includes('"type":"user"') && line.includes('He barks.'));
+  writeFileSync(join(projects, name!), lines.slice(start).join('\n'));
+  return sdkSessionId;
+}
+
+it.each<[string, () => string | Promise<string>]>([
+  ['has lost', () => '00000000-0000-4000-8000-000000000000'],
+  ['could write down only in part', storeWithGap],
+])('tells the model of a conversation that the SDK %s', async (_what, store) => {
   const onSdkSessionIdCleared = vi.fn();
   const getRecoveryMessages = () => [
     { type: 'user' as const, content: 'My dog is called Rex.' },
     { type: 'assistant' as const, content: 'A fine name.' },
     { type: 'user' as const, content: 'What is his name?' },
   ];
-  const sdkSessionId = '00000000-0000-4000-8000-000000000000';
+  const sdkSessionId = await store();
   const agent = claude.createAgent({ getRecoveryMessages, onSdkSessionIdCleared }, { id: 'lost', sdkSessionId });
   claude.fake.script({ text: 'Rex.' });
   const events = await runTurn(agent, 'What is his name?');

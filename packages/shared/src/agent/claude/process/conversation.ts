@@ -15,6 +15,7 @@ import { FIXED_OPTIONS, FIXED_SETTINGS, optionsKey } from './query-options.ts';
 import type { SDKMessage, SdkQueryOptions, SDKUserMessage, SlashCommand } from '../sdk-types.ts';
 import { createSourceProxyServers } from '../source-proxy.ts';
 import { StderrLog } from './stderr-log.ts';
+import { setAsideWithGap } from './stored-conversation.ts';
 import { resolveClaudeThinkingOptions } from './thinking.ts';
 import { daysToKeepConversations } from '../user-config.ts';
 
@@ -110,6 +111,8 @@ export class ClaudeConversation {
   /** The running process where it can serve the turn, else a new one. */
   async #queryForNextTurn(isRetry: boolean): Promise<PersistentQuery> {
     await this.#stopped;
+    const resumed = this.#live ? undefined : (this.sessionId ?? this.fork?.sdkSessionId);
+    if (resumed) await setAsideWithGap(resumed);
     await this.#host.auth.refresh();
     const options = this.#buildOptions(isRetry, await this.#host.getSystemPrompt());
     const pool = this.#host.config.mcpPool;
