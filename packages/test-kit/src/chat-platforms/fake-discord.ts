@@ -28,6 +28,8 @@ export const startFakeDiscord = (): Promise<FakeDiscord> => new FakeDiscord().li
 /** The REST API and the gateway on loopback, for the one bot of `FAKE_DISCORD_TOKEN`. */
 export class FakeDiscord extends FakeSocketPlatform implements FakeChatPlatform {
   hasContentIntent = true;
+  /** For messages that are over an hour old. */
+  refusesEdits = false;
   #sequence = 0;
   readonly #history: { id: string; channel_id: string }[] = [];
 
@@ -126,6 +128,10 @@ export class FakeDiscord extends FakeSocketPlatform implements FakeChatPlatform 
     }
     if (!messageId && this.meetsRateLimit()) {
       return Response.json({ retry_after: 0.1 }, { status: 429, headers: { 'retry-after': '0.1' } });
+    }
+
+    if (messageId && this.refusesEdits) {
+      return Response.json({ code: 30046 }, { status: 429, headers: { 'retry-after': '1800' } });
     }
 
     const message = messageId ? this.findMessage(messageId) : this.addMessage(chat, { text: '', buttons: [], file });

@@ -4,6 +4,8 @@ import { closingStrategy, type BuildStrategy } from './closing-strategy.ts';
 import { discordApiUrl, INVALID_TOKEN } from './credentials.ts';
 import { startProxyRelay, type Route } from './proxy-relay.ts';
 
+const LONGEST_EDIT_WAIT_MS = 10_000;
+
 const CLOSE_REASONS: Record<number, string> = {
   [GatewayCloseCodes.AuthenticationFailed]: INVALID_TOKEN,
   [GatewayCloseCodes.DisallowedIntents]:
@@ -42,7 +44,12 @@ export function createClient(closed: AbortSignal, endpoints?: MessagingEndpoints
     enforceNonce: true,
     makeCache: Options.cacheWithLimits({ ...Options.DefaultMakeCacheSettings, MessageManager: 0 }),
     ws: { buildStrategy: proxy ? routed(strategy, startProxyRelay(proxy, closed)) : strategy },
-    // Node's own fetch follows the application's proxy settings.
-    rest: { api: discordApiUrl(endpoints), makeRequest: fetch as unknown as RESTOptions['makeRequest'] },
+    rest: {
+      api: discordApiUrl(endpoints),
+      // Node's own fetch follows the application's proxy settings.
+      makeRequest: fetch as unknown as RESTOptions['makeRequest'],
+      // Messages over an hour old take few edits. The library would wait, and the answer behind it, for many minutes.
+      rejectOnRateLimit: ({ method, retryAfter }) => method === 'PATCH' && retryAfter > LONGEST_EDIT_WAIT_MS,
+    },
   });
 }

@@ -318,6 +318,14 @@ it('Discord: names the missing intent', async () => {
   await expect(connect()).rejects.toThrow('Message Content Intent');
 });
 
+it('Discord: fails for an edit that would have to wait for long, so that its text is sent anew', async () => {
+  const { fake, adapter, chat } = await connected('discord');
+  const { messageId } = await adapter.sendText(chat, 'Thinking');
+  fake.refusesEdits = true;
+  const failure = await adapter.editMessage(chat, messageId, 'The answer').catch((error: unknown) => error);
+  expect([failure instanceof Error, isPassing(failure)]).toEqual([true, false]);
+});
+
 it('Discord: stays away when it is destroyed while it reconnects', async () => {
   const [gone, control] = await Promise.all([connected('discord'), connected('discord')]);
   gone.adapter.onStatus!(() => void gone.adapter.destroy());
