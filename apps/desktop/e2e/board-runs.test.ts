@@ -82,6 +82,20 @@ test("a step's plan waits on the board until it is approved there", async () => 
   await tile('planned').getByText('1/1').waitFor();
 });
 
+test('what was added to a task that is done runs alone, and not all of it again', async () => {
+  const { page } = desktop;
+  desktop.answer({ text: 'The only one is done' }, { text: 'VERDICT: PASS' }, { text: 'Sent.' });
+  await startTask('extended', {});
+  await latestRun().getByText('Done').waitFor();
+  await button(page.getByRole('dialog'), 'Close').click();
+  await button(tile('extended'), 'Add subtask').click();
+  await page.keyboard.type('Send it\n');
+  await tile('extended').getByText('1/2').waitFor();
+  await button(tile('extended'), 'Run').click();
+  await tile('extended').getByText('2/2').waitFor();
+  expect(await call('getTaskResults', 'extended')).toMatchObject({ runIds: [expect.any(String)] });
+});
+
 test('a run that a crash has cut off goes on from the board, and is not begun anew', async () => {
   // The crash can come before the second step has asked the model.
   desktop.answer({ text: 'The first is done' }, NEVER_ENDS, NEVER_ENDS);

@@ -4,7 +4,7 @@ import { useStore } from 'jotai';
 import { useMemo } from 'react';
 import { useTranslation } from 'react-i18next';
 import { kanbanEditorTargetAtom, kanbanProjectFilterAtom } from '../../../atoms/board.ts';
-import { sessionMetaMapAtom, updateSessionMetaAtom } from '../../../atoms/sessions/sessions.ts';
+import { sessionMetaMapAtom, updateSessionMetaAtom, type SessionMeta } from '../../../atoms/sessions/sessions.ts';
 import { statusesAtom } from '../../../atoms/entities/workspace-entities.ts';
 import { useAppShellContext } from '../../../context/AppShellContext.tsx';
 import { desktopApi } from '../../../lib/desktop-api.ts';
@@ -13,6 +13,7 @@ import { getSessionTitle } from '../../../lib/sessions/session-title.ts';
 import { holdUnsaved } from '../../window/hold-unsaved.ts';
 import { failWith, showFailure } from '../../window/show-failure.ts';
 import { childrenOf, runStateOf } from './model/assemble-tasks.ts';
+import { quickAddNodeId } from './model/subtask-rows.ts';
 import type { KanbanColumnMeta, TaskActions } from './types.ts';
 
 function useRunAction(openTask: (taskId: string) => void): (taskId: string) => void {
@@ -20,23 +21,35 @@ function useRunAction(openTask: (taskId: string) => void): (taskId: string) => v
   const store = useStore();
   const { activeWorkspaceId, onSendMessage } = useAppShellContext();
   return useMemo(() => {
+    const isPending = (child: SessionMeta) => runStateOf(child, store.get(statusesAtom)) === 'pending';
+    // A run drives its own children; a message from here would run them twice.
+    const listAdded = (taskId: string) =>
+      childrenOf(store.get(sessionMetaMapAtom), taskId).filter(
+        (child) => child.name?.trim() && !child.taskRunId && isPending(child),
+      );
+    const send = ({ id, name = '' }: SessionMeta) => {
+      // A second click can come before the first one has sent it.
+      if (store.get(sessionMetaMapAtom).get(id)?.isProcessing) return;
+      onSendMessage(id, name.trim()).catch(showFailure);
+      store.set(updateSessionMetaAtom, { sessionId: id, changes: { isProcessing: true } });
+    };
     const run = async (slug: string, taskId: string) => {
+      const added = listAdded(taskId);
       // No session tells that a run waits at a gate, or was cut off: begun anew, what it has done would be done twice.
       const { runId, runStatus } = await desktopApi().getTaskResults(activeWorkspaceId, slug);
-      if (runId && !hasEnded(runStatus)) openTask(taskId);
+      if (runId && !hasEnded(runStatus)) return openTask(taskId);
+      // So would that of a completed one, when all that is left was added on the tile and is no step of it.
+      const isDone = runStatus === 'completed' && added.length > 0;
+      const { spec } = isDone ? await desktopApi().getTask(activeWorkspaceId, slug) : {};
+      const steps = spec?.nodes.map(({ id }) => id);
+      const left = steps ? added.filter(({ id }) => !steps.includes(quickAddNodeId(id))) : [];
+      if (left.length > 0) left.forEach(send);
       else await desktopApi().runTask(activeWorkspaceId, { slug, orchestratorSessionId: taskId });
     };
     return (taskId) => {
-      const metas = store.get(sessionMetaMapAtom);
-      const slug = metas.get(taskId)?.taskSlug;
-      if (slug) return void run(slug, taskId).catch(failWith(t('tasks.toastRunFailed')));
-      for (const child of childrenOf(metas, taskId)) {
-        const prompt = child.name?.trim();
-        // A run drives its own children; a message from here would run them twice.
-        if (!prompt || child.taskRunId || runStateOf(child, store.get(statusesAtom)) !== 'pending') continue;
-        onSendMessage(child.id, prompt).catch(showFailure);
-        store.set(updateSessionMetaAtom, { sessionId: child.id, changes: { isProcessing: true } });
-      }
+      const slug = store.get(sessionMetaMapAtom).get(taskId)?.taskSlug;
+      if (slug) void run(slug, taskId).catch(failWith(t('tasks.toastRunFailed')));
+      else listAdded(taskId).forEach(send);
     };
   }, [store, activeWorkspaceId, onSendMessage, openTask, t]);
 }
