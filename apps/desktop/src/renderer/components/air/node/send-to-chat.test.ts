@@ -3,6 +3,7 @@ import type { FileAttachment } from '@velto/shared/config/types';
 import { createStore } from 'jotai';
 import { afterEach, expect, it, vi } from 'vitest';
 import { nextSettingsAtomFamily } from '../../../atoms/air.ts';
+import { sessionAtomFamily } from '../../../atoms/sessions/sessions.ts';
 import type { Card } from '../plane/cards.ts';
 import { block, sampleCanvas } from '../state/canvas-fixture.ts';
 import { appendToGroup, updateBlocks } from '../state/edit-operations.ts';
@@ -40,7 +41,8 @@ function open(lastBlock: Partial<AirBlock>) {
     await storing.promise;
     return [{ relativePath, absolutePath: '/stored' }];
   };
-  vi.stubGlobal('desktopAPI', { uploadAirCanvasAsset });
+  const answerQuestion = vi.fn();
+  vi.stubGlobal('desktopAPI', { uploadAirCanvasAsset, answerQuestion });
   const store = createStore();
   const chat = {
     card: { id: 'chat', blocks: canvas.blocks } as unknown as Card,
@@ -54,7 +56,14 @@ function open(lastBlock: Partial<AirBlock>) {
     });
   const choose = (permissionMode: 'safe' | 'allow-all') =>
     store.set(nextSettingsAtomFamily('chat'), { permissionMode });
-  return { storing, send, choose, sent: () => canvas.blocks.filter(({ status }) => status === 'running') };
+  return {
+    store,
+    answerQuestion,
+    storing,
+    send,
+    choose,
+    sent: () => canvas.blocks.filter(({ status }) => status === 'running'),
+  };
 }
 
 it.each([
@@ -95,4 +104,19 @@ it.each([
   const { send, sent } = open(last);
   await send('next');
   expect(sent()).toMatchObject([{ llmConnection }]);
+});
+
+it.each([
+  ['running', 1],
+  ['awaiting-answer', 1],
+  // Its run was stopped, and the question with it.
+  ['idle', 0],
+] as const)('while a question is open, a text is its answer: %s', async (status, answers) => {
+  const { store, answerQuestion, send } = open({ status, sessionId: 's' });
+  const question = { id: 'm', role: 'question-request', content: '', timestamp: 1 } as const;
+  const messages = [{ ...question, questionStatus: 'pending', questionRequestId: 'q' } as const];
+  const chat = { id: 's', workspaceId: 'w', workspaceName: '', lastMessageAt: 0, isProcessing: true, messages };
+  store.set(sessionAtomFamily('s'), chat);
+  await send('The west');
+  expect(answerQuestion.mock.calls).toEqual(Array(answers).fill(['s', 'The west', false, 'q']));
 });

@@ -1,5 +1,5 @@
 import type { Message } from '@velto/core/index';
-import { findBlock, type StepSettings } from '@velto/shared/air/spec';
+import { findBlock, isBusy, type StepSettings } from '@velto/shared/air/spec';
 import type { FileAttachment } from '@velto/shared/config/types';
 import type { createStore } from 'jotai';
 import { RESET } from 'jotai/utils';
@@ -16,13 +16,22 @@ type Air = Pick<AirOperations, 'workspaceId' | 'canvasId' | 'getState' | 'update
 
 const isOpenQuestion = ({ questionStatus }: Message) => questionStatus === 'pending';
 
+/** By the chat itself: a question is seen before the canvas has heard that its block waits. */
+function findQuestion(store: Store, { blocks }: Card) {
+  const asking = blocks.filter(({ status }) => isBusy(status)).map(({ sessionId = '' }) => sessionId);
+  for (const sessionId of asking) {
+    const question = store.get(sessionAtomFamily(sessionId))?.messages.findLast(isOpenQuestion);
+    if (question) return { sessionId, requestId: question.questionRequestId };
+  }
+  return undefined;
+}
+
 /** Whether the text was the answer to a question that waits. */
-async function answerQuestion(store: Store, { blocks }: Card, text: string, isAnswer: boolean): Promise<boolean> {
-  const asking = blocks.find(({ status }) => status === 'awaiting-answer')?.sessionId;
-  const question = asking && store.get(sessionAtomFamily(asking))?.messages.findLast(isOpenQuestion);
-  if (!asking || !question) return false;
+async function answerQuestion(store: Store, card: Card, text: string, isAnswer: boolean): Promise<boolean> {
+  const question = findQuestion(store, card);
+  if (!question) return false;
   // Queued behind the question, it would wait for an answer that the user believes they have given.
-  await desktopApi().answerQuestion(asking, isAnswer ? text : '', !isAnswer, question.questionRequestId);
+  await desktopApi().answerQuestion(question.sessionId, isAnswer ? text : '', !isAnswer, question.requestId);
   return isAnswer;
 }
 
