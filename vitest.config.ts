@@ -16,7 +16,12 @@ const shared = {
 };
 
 /** For tests that wait for other programs, on machines that may be busy. */
-const patient = { testTimeout: 120_000, hookTimeout: 120_000 };
+const patient = {
+  testTimeout: 180_000,
+  hookTimeout: 180_000,
+  expect: { poll: { timeout: 60_000 } },
+  env: { VELTO_TEST_PATIENCE: '60000' },
+};
 
 export default defineConfig({
   test: {

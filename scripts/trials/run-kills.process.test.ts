@@ -3,4 +3,4 @@ import { killRuns } from './run-kills.ts';
 
 it('goes on with a flow and a task after kills, without doing finished work again', async () => {
   expect(await killRuns(3, 14)).toBeGreaterThan(0);
-}, 180_000);
+});

@@ -6,4 +6,4 @@ it('brings a large payload whole to a server that answers others meanwhile, and 
   const { slowestCallMs, keptMegabytes } = await sendLargePayload(8);
   expect(slowestCallMs).toBeLessThan(5000);
   expect(keptMegabytes).toBeLessThan(5);
-}, 60_000);
+});

@@ -72,7 +72,7 @@ test('a connector with a sign-in sends the user to its consent page, and then sh
   await open('Connectors');
   await button('Browse the catalog').click();
   await add('Tracker');
-  const consentPage = await vi.waitUntil(() => /http\S+/.exec(openedIn(desktop.home))?.[0], { timeout: 30_000 });
+  const consentPage = await vi.waitUntil(() => /http\S+/.exec(openedIn(desktop.home))?.[0]);
   await fetch(await tracker.consent(consentPage));
   await row('Tracker').click();
   await desktop.page.getByText('list_issues').waitFor();
@@ -89,7 +89,7 @@ test('a joined emoji becomes the face of a colleague whole', async () => {
   await page.keyboard.insertText('👩‍💻');
   await page.keyboard.press('Enter');
   const stored = () => readFileSync(join(root, 'colleagues', id, 'colleague.json'), 'utf8');
-  await expect.poll(stored, { timeout: 40_000 }).toContain('"👩‍💻"');
+  await expect.poll(stored).toContain('"👩‍💻"');
 });
 
 test('a new colleague takes its name at once, follows its file, and loses no words when it is deleted elsewhere', async () => {

@@ -11,7 +11,7 @@ const rows = () => desktop.page.getByRole('listbox', { name: 'Chats' }).getByRol
 const row = (age: number) => desktop.page.locator(`[data-session-id="${used.chatIds[age]}"]`);
 const selected = (count: number) =>
   desktop.page.getByRole('heading', { name: `Chats selected: ${count}`, exact: true });
-const poll = <Value>(read: () => Value) => expect.poll(read, { timeout: 20_000 });
+const poll = <Value>(read: () => Value) => expect.poll(read);
 
 function countStored(isWanted: (header: Record<string, unknown>) => unknown): number {
   const read = (id: string) => readFileSync(join(used.workspaceRoot, 'sessions', id, 'session.jsonl'), 'utf8');

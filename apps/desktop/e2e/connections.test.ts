@@ -109,5 +109,5 @@ test('a workspace is made on a remote server that signed its own certificate, af
   await button(desktop.page, 'Switch workspace: Team').waitFor();
   expect(existsSync(join(home.configDir, 'workspaces/team'))).toBe(true);
   const line = () => desktop.page.evaluate('desktopAPI.getTransportConnectionState()');
-  await expect.poll(line, { timeout: 20_000 }).toMatchObject({ mode: 'remote', status: 'connected' });
+  await expect.poll(line).toMatchObject({ mode: 'remote', status: 'connected' });
 });

@@ -56,7 +56,8 @@ test('a second window shows the same answer while it comes, and stops it', async
   const second = await desktop.app.window(1);
   await said(second, 'It is written.').waitFor();
 
-  desktop.answer({ text: `Counting: ${'one more, '.repeat(2000)}`, pace: 20 });
+  // It goes on until it is stopped, however long the windows take.
+  desktop.answer({ text: `Counting: ${'one more, '.repeat(2000)}`, pace: 20, stallAfter: 500 });
   await send(desktop.page, 'Count for a long time');
   await said(second, 'Counting: one more').waitFor();
   // A window that comes in the middle also shows how the answer began.

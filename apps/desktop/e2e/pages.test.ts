@@ -48,7 +48,7 @@ const entry = (name: string) => desktop.page.getByRole('navigation').getByRole('
 const call = <T>(method: string, ...args: unknown[]) =>
   desktop.page.evaluate<T>(`desktopAPI.${method}(...${JSON.stringify(args)})`);
 const stored = (...path: string[]) => JSON.parse(readFileSync(join(root, ...path, 'config.json'), 'utf8'));
-const poll = <T>(read: () => T) => expect.poll(read, { timeout: 40_000 });
+const poll = <T>(read: () => T) => expect.poll(read);
 
 test('files are dragged into a folder together, and previewed in the order of the table', async () => {
   const { page } = desktop;

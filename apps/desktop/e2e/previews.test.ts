@@ -8,7 +8,6 @@ import { beforeAll, expect, test } from 'vitest';
 import { enclosed, framed } from '../src/renderer/components/air/node/artefact/artefact-runtime.ts';
 import { button, composer, said, send, setUpDesktop, turnEnded } from './support/index.ts';
 
-const PATIENCE = { timeout: 20_000 };
 const PDF = `%PDF-1.4
 1 0 obj<</Type/Catalog/Pages 2 0 R>>endobj
 2 0 obj<</Type/Pages/Kids[3 0 R]/Count 1>>endobj
@@ -162,13 +161,13 @@ test('a PDF and a chart are drawn again when the drawing process has ended', asy
       ),
     );
   const white = canvases.map(() => [255, 255, 255, 255]);
-  await expect.poll(firstPixels, PATIENCE).toEqual(white);
+  await expect.poll(firstPixels).toEqual(white);
   for (const canvas of canvases) {
     await canvas.evaluate((found: HTMLCanvasElement) => found.getContext('2d')!.clearRect(0, 0, 9, 9));
   }
   const browser = await page.context().browser()!.newBrowserCDPSession();
   browser.send('Browser.crashGpuProcess').catch(() => {});
-  await expect.poll(firstPixels, PATIENCE).toEqual(white);
+  await expect.poll(firstPixels).toEqual(white);
   await page.locator('#chart').evaluate((frame) => frame.remove());
 });
 
@@ -180,7 +179,7 @@ test('a table of a file is sorted and filtered, and only its rows in view are dr
   await page.getByRole('cell', { name: 'Customer 4999' }).waitFor();
   expect(await page.getByRole('row').count()).toBeLessThan(100);
   await page.getByLabel('Filter rows').fill('customer 1234');
-  await expect.poll(() => page.getByRole('cell').allTextContents(), PATIENCE).toEqual(['Customer 1234', '1234']);
+  await expect.poll(() => page.getByRole('cell').allTextContents()).toEqual(['Customer 1234', '1234']);
 });
 
 test('a previewed page runs nothing and loads nothing, and a file that previews itself ends', async () => {
@@ -197,7 +196,7 @@ test('a previewed page runs nothing and loads nothing, and a file that previews 
   await page.locator('iframe').evaluate((frame: HTMLIFrameElement) => {
     frame.srcdoc = '<h1>Report</h1><img src="https://control.example/a.png">';
   });
-  await expect.poll(() => fetched, PATIENCE).toEqual(['https://control.example/a.png']);
+  await expect.poll(() => fetched).toEqual(['https://control.example/a.png']);
 });
 
 test("the zoom keys are the window's also while a previewed page has the focus", async () => {
@@ -221,12 +220,12 @@ test.skipIf(process.platform === 'win32')('a terminal keeps its shell and its ou
   await page.getByText('Terminals', { exact: true }).click();
   await button(page, 'New terminal').first().click();
   await page.locator('.xterm-rows').waitFor();
-  await expect.poll(screen, PATIENCE).toMatch(/[$#]/);
+  await expect.poll(screen).toMatch(/[$#]/);
   await page.keyboard.type('kept=7; echo "sum $((6 * kept))" slip');
   // The shell's key for taking back a word, which elsewhere closes a panel.
   await page.keyboard.press('Control+w');
   await page.keyboard.press('Enter');
-  await expect.poll(screen, PATIENCE).toContain('sum 42');
+  await expect.poll(screen).toContain('sum 42');
   const sum = page.locator('.xterm-rows').getByText('sum 42');
   // The screen's own layer takes the clicks.
   await sum.dblclick({ position: { x: 4, y: 4 }, force: true });
@@ -234,11 +233,11 @@ test.skipIf(process.platform === 'win32')('a terminal keeps its shell and its ou
     await sum.click({ button: 'right', force: true });
     await page.getByRole('menuitem', { name }).click();
   }
-  await expect.poll(screen, PATIENCE).toMatch(/[$#] sum/);
+  await expect.poll(screen).toMatch(/[$#] sum/);
   await page.keyboard.press('Control+u');
   await page.reload();
-  await expect.poll(screen, PATIENCE).toContain('sum 42');
+  await expect.poll(screen).toContain('sum 42');
   await page.keyboard.type('exit $kept\n');
-  await expect.poll(screen, PATIENCE).toContain('[process exited (7)]');
+  await expect.poll(screen).toContain('[process exited (7)]');
   expect((await screen()).match(/sum 42/g)).toHaveLength(1);
 });

@@ -5,7 +5,6 @@ import { seedUsedHome } from '@velto/test-kit/used-home';
 import { afterAll, expect, test } from 'vitest';
 import { answerPermission, button, composer, draftOf, said, send, setUpDesktop, turnEnded } from './support/index.ts';
 
-const PATIENCE = { timeout: 20_000 };
 const viewer = createServer((request, response) => request.resume().on('end', () => response.end('{"id":"one"}')));
 await once(viewer.listen(0, '127.0.0.1'), 'listening');
 afterAll(() => void viewer.close());
@@ -42,10 +41,10 @@ test('a search reaches a match far above what was drawn and loaded first', async
   await said(page, '1 / 11').waitFor();
   const isInView = (element: Element) =>
     Math.abs(element.getBoundingClientRect().top - innerHeight / 2) < innerHeight / 2;
-  await expect.poll(() => said(page, '(answer 7)').evaluate(isInView), PATIENCE).toBe(true);
-  await expect.poll(() => painted('search-passive'), PATIENCE).toHaveLength(11);
+  await expect.poll(() => said(page, '(answer 7)').evaluate(isInView)).toBe(true);
+  await expect.poll(() => painted('search-passive')).toHaveLength(11);
   await page.getByRole('searchbox').press('Escape');
-  await expect.poll(() => painted('search-active'), PATIENCE).toEqual([]);
+  await expect.poll(() => painted('search-active')).toEqual([]);
 });
 
 test('the reader keeps the place when an answer begins below', async () => {
@@ -89,7 +88,7 @@ test('the view stays at the end when a permission card goes', async () => {
   await answerPermission(page, 'Allow');
   await said(page, 'The list is written.').waitFor();
   await turnEnded(page);
-  await expect.poll(() => page.getByRole('log').evaluate(hiddenBelow), PATIENCE).toBeLessThan(20);
+  await expect.poll(() => page.getByRole('log').evaluate(hiddenBelow)).toBeLessThan(20);
 });
 
 test('a note on a passage goes out with the next message, once', async () => {
@@ -103,7 +102,7 @@ test('a note on a passage goes out with the next message, once', async () => {
   await button(page, 'Follow up').click();
   await page.getByRole('textbox', { name: 'Your note' }).fill('Why cold?');
   await page.getByRole('textbox', { name: 'Your note' }).press('Enter');
-  await expect.poll(() => painted('annotation-note'), PATIENCE).toEqual(['The cache is cold.']);
+  await expect.poll(() => painted('annotation-note')).toEqual(['The cache is cold.']);
   const chip = page.getByRole('button', { name: 'Why cold?' });
   await chip.waitFor();
   await desktop.chat('And?', 'It was just started.');
@@ -161,7 +160,7 @@ test('streamed code is coloured to its last line', async () => {
   desktop.answer({ text: `\`\`\`ts\n${lines.join('\n')}\n\`\`\``, pace: 10 });
   await send(page, 'Code');
   const coloured = async () => (await page.locator('.code-token').allTextContents()).join('');
-  await expect.poll(coloured, PATIENCE).toBe(lines.join(''));
+  await expect.poll(coloured).toBe(lines.join(''));
   await turnEnded(page);
 });
 

@@ -57,7 +57,7 @@ test('a chat asks for a sign-in, and its card outlives a restart', async () => {
 test('the user signs in in the browser, and the agent reads the tracker', async () => {
   desktop.answer(call('tracker__list_issues'), { text: 'There is one issue.' });
   await button(desktop.page, 'Sign in with OAuth').click();
-  const consentPage = await vi.waitUntil(() => /http\S+/.exec(openedIn(desktop.home))?.[0], { timeout: 30_000 });
+  const consentPage = await vi.waitUntil(() => /http\S+/.exec(openedIn(desktop.home))?.[0]);
   await fetch(await tracker.consent(consentPage));
   await answerPermission(desktop.page, 'Allow');
   await answered('There is one issue.');

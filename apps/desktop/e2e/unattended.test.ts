@@ -45,13 +45,13 @@ test('a signed delivery to the shared server runs a flow once, which goes on aft
   const answers = [await deliver('guess'), await deliver(secret), await deliver(secret)];
   expect(answers).toEqual(['not found', 'accepted', 'duplicate']);
   // The fake model says "A title" to whatever comes without tools.
-  await expect.poll(() => requestsWith('Answer with A title'), { timeout: 60_000 }).not.toEqual([]);
+  await expect.poll(() => requestsWith('Answer with A title')).not.toEqual([]);
   await desktop.restart('kill');
   await windowReady();
 
   const [run, ...others] = await runs();
   expect([run?.status, others]).toEqual(['interrupted', []]);
   await desktop.page.evaluate(([id, runId]) => desktopAPI.resumeFlow(id, 'triage', runId), [id, run!.runId] as const);
-  await expect.poll(runs, { timeout: 60_000 }).toMatchObject([{ status: 'completed' }]);
+  await expect.poll(runs).toMatchObject([{ status: 'completed' }]);
   expect(requestsWith('Read the crash')).toHaveLength(1);
-}, 180_000);
+});

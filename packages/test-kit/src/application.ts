@@ -9,7 +9,9 @@ import type { TestHome } from './test-home.ts';
 
 const ROOT = join(import.meta.dirname, '../../..');
 const FROM_SOURCES = [process.execPath, join(ROOT, 'apps/desktop/src/main/index.js')];
-const START_MS = 45_000;
+/** A busy machine may take a minute for what takes a few seconds. */
+const START_MS = 120_000;
+const STEP_MS = 90_000;
 /** What the first window shows until the application has a page for it. */
 const START_PAGE = '/start.html';
 
@@ -69,6 +71,7 @@ export async function startApplication(
   };
   const port = await until('page', () => portOfShown(home.configDir).catch(() => undefined));
   const connection = await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
+  for (const context of connection.contexts()) context.setDefaultTimeout(STEP_MS);
   const windows = () =>
     connection
       .contexts()

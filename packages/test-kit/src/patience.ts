@@ -1,7 +1,7 @@
 import { vi } from 'vitest';
 
 /** What a test waits for usually comes at once. A busy machine may need longer than the second that is the default. */
-const PATIENCE_MS = 20_000;
+const PATIENCE_MS = Number(process.env['VELTO_TEST_PATIENCE'] ?? 20_000);
 
 declare global {
   var veltoPatience: boolean | undefined;

@@ -44,7 +44,7 @@ async function firstWorkspace({ server }: Place): Promise<string> {
 beforeAll(async () => {
   model = await startFakeAnthropic(() => ({ text: 'Done.' }));
   [here, there] = await Promise.all([startPlace(), startPlace()]);
-}, 120_000);
+});
 
 afterAll(async () => {
   for (const client of clients) client.destroy();
@@ -66,10 +66,7 @@ it('works with a workspace on another server as with its own, also after that se
   const ask = async (workspaceId: string) => {
     const { id } = await api.createSession(workspaceId);
     await api.sendMessage(id, 'Hello');
-    await eventually(
-      () => expect(heard.filter(({ sessionId }) => sessionId === id).at(-1)?.type).toBe('complete'),
-      30_000,
-    );
+    await eventually(() => expect(heard.filter(({ sessionId }) => sessionId === id).at(-1)?.type).toBe('complete'));
     const texts = heard.filter((event) => event.sessionId === id && event.type === 'text_complete');
     expect(texts).toHaveLength(1);
     return id;
@@ -90,7 +87,7 @@ it('works with a workspace on another server as with its own, also after that se
   await eventually(() => expect(notices).toEqual([true, true]));
   await there.server.kill();
   there.server = await startTestServer(there.home, { VELTO_RPC_PORT: new URL(there.server.url).port });
-  await eventually(() => expect(notices).toHaveLength(3), 30_000);
+  await eventually(() => expect(notices).toHaveLength(3));
   expect(await listed()).toEqual([far]);
   expect(await listed()).not.toContain(await ask(workspaceId));
-}, 120_000);
+});

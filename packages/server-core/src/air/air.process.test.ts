@@ -19,7 +19,7 @@ const respond: Responder = ({ body }) => {
   return { tools: [{ name: 'mcp__session__edit_canvas', input: { edits: [{ op: 'add_step', prompt: 'its' }] } }] };
 };
 
-it('loses no edit and no answer among two windows, the assistant, a cut and a kill', { timeout: 180_000 }, async () => {
+it('loses no edit and no answer among two windows, the assistant, a cut and a kill', async () => {
   const home = makeTestHome();
   const model = await startFakeAnthropic(respond);
   await seedConnection(home, model.url);

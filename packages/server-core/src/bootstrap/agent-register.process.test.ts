@@ -9,7 +9,6 @@ import { makeTestHome } from '@velto/test-kit/test-home';
 import { expect, onTestFinished, test } from 'vitest';
 import { processIdentity } from './process-identity.ts';
 
-const PATIENT = { timeout: 30_000 };
 const STUBBORN_SERVER = 'fs.writeFileSync(process.argv[1], String(process.pid)); setTimeout(() => {}, 90_000)';
 
 test('the next start ends the agents and sources of a killed server, and no stranger that got the number of one', async () => {
@@ -32,10 +31,10 @@ test('the next start ends the agents and sources of a killed server, and no stra
   const mcp = { transport: 'stdio', command: 'sh', args };
   await client.invoke(C.sources.CREATE, workspace!.id, { name: 'Stubborn', mcp });
   client.invoke(C.sources.GET_MCP_TOOLS, workspace!.id, 'stubborn').catch(() => {});
-  await expect.poll(() => existsSync(pidFile), PATIENT).toBe(true);
+  await expect.poll(() => existsSync(pidFile)).toBe(true);
   const { id } = (await client.invoke(C.sessions.CREATE, workspace!.id, { name: 'Named' })) as { id: string };
   await client.invoke(C.sessions.SEND_MESSAGE, id, 'Hello');
-  await expect.poll(() => model.requests.some(({ body }) => body.stream), PATIENT).toBe(true);
+  await expect.poll(() => model.requests.some(({ body }) => body.stream)).toBe(true);
   client.destroy();
   await server.kill();
 
@@ -46,10 +45,10 @@ test('the next start ends the agents and sources of a killed server, and no stra
   writeFileSync(join(register, String(stranger.pid)), 'an agent of long ago');
 
   server = await startTestServer(home);
-  await expect.poll(running, PATIENT).toEqual([]);
-  await expect.poll(() => readdirSync(register), PATIENT).toEqual([]);
+  await expect.poll(running).toEqual([]);
+  await expect.poll(() => readdirSync(register)).toEqual([]);
   expect(await processIdentity(stranger.pid!)).toBeDefined();
-}, 90_000);
+});
 
 test.each([
   ['anthropic', 'Bash', startFakeAnthropic],
@@ -81,16 +80,16 @@ test.each([
       const before = streamed();
       model.script({ tools: [{ name: shell, input: { command } }] });
       await client.invoke(C.sessions.SEND_MESSAGE, id, 'Start it');
-      await expect.poll(streamed, PATIENT).toBe(before + 2);
+      await expect.poll(streamed).toBe(before + 2);
       jobs.push(...readFileSync(file, 'utf8').trim().split('\n').map(Number));
       return id;
     };
     const stopped = await startJobs('sleep', 'nohup sleep');
     await startJobs('sleep');
     await client.invoke(C.sessions.CANCEL, stopped, false);
-    await expect.poll(running, PATIENT).toEqual([false, true, true]);
+    await expect.poll(running).toEqual([false, true, true]);
     client.destroy();
     await server.stop();
-    await expect.poll(running, PATIENT).toEqual([false, true, false]);
+    await expect.poll(running).toEqual([false, true, false]);
   },
 );

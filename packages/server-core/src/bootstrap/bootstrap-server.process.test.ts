@@ -29,23 +29,19 @@ it('lets one of several servers have a configuration folder, and keeps a damaged
     expect(readdirSync(home.configDir)).not.toContain('.server.lock');
     home.dispose();
   }
-}, 60_000);
+});
 
-it.runIf(process.platform === 'linux')(
-  "starts again when a stranger has a killed server's number",
-  async () => {
-    const home = makeTestHome();
-    const lockFile = join(home.configDir, '.server.lock');
-    const killed = await startTestServer(home);
-    const lock = readFileSync(lockFile, 'utf8');
-    await killed.kill();
-    writeFileSync(lockFile, lock.replace(`:${killed.pid},`, `:${process.pid},`));
-    const next = await startTestServer(home);
-    await next.stop();
-    home.dispose();
-  },
-  60_000,
-);
+it.runIf(process.platform === 'linux')("starts again when a stranger has a killed server's number", async () => {
+  const home = makeTestHome();
+  const lockFile = join(home.configDir, '.server.lock');
+  const killed = await startTestServer(home);
+  const lock = readFileSync(lockFile, 'utf8');
+  await killed.kill();
+  writeFileSync(lockFile, lock.replace(`:${killed.pid},`, `:${process.pid},`));
+  const next = await startTestServer(home);
+  await next.stop();
+  home.dispose();
+});
 
 function readFileSafely(path: string): string {
   try {

@@ -6,8 +6,6 @@ import { seedConnection, startTestServer, type TestServer } from '@velto/test-ki
 import { makeTestHome } from '@velto/test-kit/test-home';
 import { expect, onTestFinished, test } from 'vitest';
 
-const PATIENT = { timeout: 30_000 };
-
 test('leaves no temporary file of an agent behind, neither after a stop in mid-answer nor of a killed run', async () => {
   const home = makeTestHome();
   const env = { TMPDIR: join(home.path, 'tmp') };
@@ -27,7 +25,7 @@ test('leaves no temporary file of an agent behind, neither after a stop in mid-a
     const [workspace] = (await client.invoke(C.workspaces.GET)) as { id: string }[];
     const { id } = (await client.invoke(C.sessions.CREATE, workspace!.id, { name: 'Named' })) as { id: string };
     await client.invoke(C.sessions.SEND_MESSAGE, id, text);
-    await expect.poll(() => model.requests.some(({ body }) => JSON.stringify(body).includes(text)), PATIENT).toBe(true);
+    await expect.poll(() => model.requests.some(({ body }) => JSON.stringify(body).includes(text))).toBe(true);
     client.destroy();
   }
 
@@ -37,8 +35,8 @@ test('leaves no temporary file of an agent behind, neither after a stop in mid-a
   expect(ofKilledRun).toBeDefined();
 
   server = await startTestServer(home, env);
-  await expect.poll(left, PATIENT).not.toContain(ofKilledRun);
+  await expect.poll(left).not.toContain(ofKilledRun);
   await beginAnswer(server, 'Before the stop');
   await server.stop();
   expect(left()).toEqual([]);
-}, 120_000);
+});

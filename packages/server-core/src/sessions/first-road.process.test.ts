@@ -111,7 +111,7 @@ beforeAll(async () => {
   await seedConnection(home, model.url);
   server = await startTestServer(home);
   window = await openWindow();
-}, 60_000);
+});
 
 afterAll(async () => {
   window?.client.destroy();

@@ -144,7 +144,7 @@ describe('with isolation', () => {
       for (const name of ${JSON.stringify(files)})
         try { console.log(fs.readFileSync('${home}/.velto/' + name, 'utf8')); } catch {}`;
     const report = sandbox(script);
-    await vi.waitUntil(() => fs.existsSync(inSession('data', 'started')), { timeout: 60_000 });
+    await vi.waitUntil(() => fs.existsSync(inSession('data', 'started')));
     fs.writeFileSync(join(home, 'new'), 'new keys');
     fs.renameSync(join(home, 'new'), join(home, '.velto/credentials.enc'));
     fs.writeFileSync(inSession('data', 'go-on'), '');

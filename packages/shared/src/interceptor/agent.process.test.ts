@@ -39,7 +39,7 @@ beforeAll(async () => {
   };
   args.push(join(import.meta.dirname, 'agent-process-fixture.ts'));
   output = (await promisify(execFile)(process.execPath, args, { cwd: home.path, env })).stdout;
-}, 60_000);
+});
 
 afterAll(async () => {
   await Promise.all(servers.map((server) => server.close()));

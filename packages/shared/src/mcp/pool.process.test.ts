@@ -47,7 +47,7 @@ it('starts a local server once, without the secrets of the host, and again after
   expect((await serverEnv()).pid).toBe(env.pid);
   expect(await pool.callTool('mcp__local__crash', {})).toMatchObject({ isError: true, sourceSlug: 'local' });
   expect((await serverEnv()).pid).not.toBe(env.pid);
-}, 60_000);
+});
 
 it('offers what a server has now from the next turn on, also after it was started again', async () => {
   await pool.sync({ local });
@@ -71,7 +71,7 @@ it('waits for a local server that takes minutes to start', async () => {
   vi.advanceTimersByTime(4 * 60_000);
   writeFileSync(signal, '');
   expect(await connected).toEqual([]);
-}, 60_000);
+});
 
 it('strikes out the secrets that a server quotes, and leaves its settings', async () => {
   const env = { API_TOKEN: 'tok"en-0123456789', PROJECT_KEY: 'PLATFORM', KEY_FILE: '/etc/keys/service.pem' };
@@ -80,7 +80,7 @@ it('strikes out the secrets that a server quotes, and leaves its settings', asyn
   const args = ['-e', 'console.error("Refused:", process.env.API_TOKEN)'];
   const { error } = await validateStdioMcpConnection({ command: process.execPath, args, env });
   expect(error).toContain('Refused: [REDACTED]');
-}, 60_000);
+});
 
 it('strikes out the token that a remote server refuses', async () => {
   await using server = createServer(({ url, headers }, response) =>
@@ -97,19 +97,19 @@ it('ends a resting local server with its launcher, but not in a call, and starts
   await pool.sync({ local: { type: 'stdio', command: 'sh', args, env: { STAYS: '1' } } });
   const { pid } = await serverEnv();
   await pool.rest();
-  await vi.waitFor(() => expect(() => process.kill(pid, 0)).toThrow('ESRCH'), { timeout: 30_000 });
+  await vi.waitFor(() => expect(() => process.kill(pid, 0)).toThrow('ESRCH'));
   const call = serverEnv();
   await new Promise(setImmediate);
   await pool.rest();
   expect((await call).pid).not.toBe(pid);
-}, 60_000);
+});
 
 it('leaves a file and a short text of an answer of 55 MB', async () => {
   await pool.sync({ local });
   const { content, isError } = await pool.callTool('mcp__local__flood', {});
   expect([isError, content.length < 3_000]).toEqual([false, true]);
   expect(statSync(/saved to: (.+)/.exec(content)![1]!).size).toBe(55_000_000);
-}, 120_000);
+});
 
 it('waits for a tool as long as it reports progress', async () => {
   const instance = new McpServer({ name: 'slow', version: '1.0.0' });
@@ -142,7 +142,7 @@ it('offers its tools over HTTP, but not to web pages', async () => {
     await client.close();
     await server.stop();
   }
-}, 60_000);
+});
 
 it.each([
   [local, 'Server has 1 invalid property name(s) in 1 tool(s): odd.'],

@@ -6,7 +6,6 @@ import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { lastOf, SCROLLBACK_CAP } from './terminal-output.ts';
 import { PtyManager } from './terminals.ts';
 
-const PATIENCE = { timeout: 20_000 };
 let manager: PtyManager;
 let home: string;
 let heard: { clientId: string; data?: string; exitCode?: number }[];
@@ -37,7 +36,7 @@ describe.skipIf(process.platform === 'win32')('a terminal', () => {
     expect(twin.pid).toBe(first.pid);
     manager.resize('t', 80.7, 0);
     manager.write('t', 'echo "$TERM[$CLAUDECODE]$(stty size)"\n');
-    await expect.poll(() => textOf('a'), PATIENCE).toContain('xterm-256color[]1 80');
+    await expect.poll(() => textOf('a')).toContain('xterm-256color[]1 80');
     expect((await open('b')).snapshot).toBe(textOf('a'));
     expect(textOf('b')).toBe('');
   });
@@ -49,21 +48,21 @@ describe.skipIf(process.platform === 'win32')('a terminal', () => {
     vi.stubEnv('PATH', '/project/node_modules/node/bin:/project/node_modules/.bin:/usr/bin:/bin');
     await open();
     manager.write('t', 'echo "[$VELTO_SERVER_TOKEN$npm_config_prefix$NODE_OPTIONS]$PATH"\n');
-    await expect.poll(() => textOf('a'), PATIENCE).toContain('[]/usr/bin:/bin');
+    await expect.poll(() => textOf('a')).toContain('[]/usr/bin:/bin');
   });
 
   it('ends when it is killed, also if it ignores the hang-up', async () => {
     const { pid } = await open();
     manager.write('t', 'trap "" HUP; echo "deaf $((1 + 1))"\n');
-    await expect.poll(() => textOf('a'), PATIENCE).toContain('deaf 2');
+    await expect.poll(() => textOf('a')).toContain('deaf 2');
     manager.kill('t');
-    await vi.waitFor(() => expect(() => process.kill(pid!, 0)).toThrow('ESRCH'), PATIENCE);
+    await vi.waitFor(() => expect(() => process.kill(pid!, 0)).toThrow('ESRCH'));
   });
 
   it('delivers a flood whole, in few pushes, before its end', async () => {
     await open();
     manager.write('t', 'seq 300000; exit 2\n');
-    await expect.poll(() => heard.at(-1)?.exitCode, PATIENCE).toBe(2);
+    await expect.poll(() => heard.at(-1)?.exitCode).toBe(2);
     expect(textOf('a')).toContain('\r\n150000\r\n');
     expect(heard.length).toBeLessThan(10_000);
   });
@@ -76,16 +75,16 @@ describe.skipIf(process.platform === 'win32')('a terminal', () => {
     // Unless the text waits elsewhere, nothing here is reached before the program reads, and it never would.
     writeFileSync(join(home, 'go'), '');
     manager.write('t', '\u0004');
-    await expect.poll(() => textOf('a'), PATIENCE).toContain(`${lines}\r\n`);
+    await expect.poll(() => textOf('a')).toContain(`${lines}\r\n`);
   });
 
   it('is not ended by the late end of the killed shell before it', async () => {
     const { pid } = await open();
     manager.kill('t');
     const next = await open();
-    await expect.poll(() => isRunning(pid!), PATIENCE).toBe(false);
+    await expect.poll(() => isRunning(pid!)).toBe(false);
     manager.write('t', 'echo $((6 * 7))\n');
-    await expect.poll(() => textOf('a'), PATIENCE).toContain('42');
+    await expect.poll(() => textOf('a')).toContain('42');
     expect((await open()).pid).toBe(next.pid);
   });
 });

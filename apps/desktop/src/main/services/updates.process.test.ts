@@ -61,7 +61,7 @@ function publish(version: string, packed = version): void {
 
 async function check(): Promise<void> {
   await Promise.all([updates.checkForUpdates(), updates.checkForUpdates()]);
-  await vi.waitFor(() => expect(states.at(-1)).not.toBe('downloading'), 30_000);
+  await vi.waitFor(() => expect(states.at(-1)).not.toBe('downloading'));
 }
 
 it('tells at launch what it found, and that the user has dismissed it', async () => {

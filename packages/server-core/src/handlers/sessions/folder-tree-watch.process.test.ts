@@ -4,7 +4,6 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { watchFolderTree } from './folder-tree-watch.ts';
 
-const PATIENCE = { timeout: 30_000 };
 let folder: string;
 let changes: string[];
 let stop: () => void;
@@ -27,7 +26,7 @@ const hears = (path: string) =>
     .poll(() => {
       writeFileSync(join(folder, path), '');
       return changes.some((change) => path.endsWith(change));
-    }, PATIENCE)
+    })
     .toBe(true);
 
 it('hears of files at any depth, also in folders that came later or were moved', async () => {
@@ -42,7 +41,7 @@ it('hears of a folder also after an entry of the same name is gone', async () =>
   mkdirSync(join(folder, 'data/data'));
   await hears('data/data/first');
   rmSync(join(folder, 'data/data'), { recursive: true });
-  await expect.poll(() => changes.at(-1), PATIENCE).toBe('data');
+  await expect.poll(() => changes.at(-1)).toBe('data');
   await hears('data/second');
 });
 

@@ -104,5 +104,4 @@ it.each([
     expect((await whatIsDoneIn('ask')).filter((call) => call !== 'list_issues')).toEqual(['GET /a']);
     expect(await whatIsDoneIn('allow-all')).toHaveLength(TOOLS.length + 2);
   },
-  120_000,
 );

@@ -98,7 +98,7 @@ beforeAll(async () => {
   await new Promise<void>((resolve) => service.listen(0, '127.0.0.1', resolve));
   await seedConnection(home, model.url);
   await start();
-}, 60_000);
+});
 
 afterAll(async () => {
   client?.destroy();

@@ -63,7 +63,7 @@ beforeAll(async () => {
   first.destroy();
   client = await server.connect(workspaceId);
   client.on(C.EVENT, (event) => events.push(event as SessionEvent));
-}, 60_000);
+});
 
 afterAll(async () => {
   client?.destroy();
@@ -177,7 +177,6 @@ it.each(['Start a server', 'Start a job'])(
     writeFileSync(earlier, '');
     await vi.waitFor(() => expect(existsSync(`${earlier}-done`)).toBe(true));
   },
-  60_000,
 );
 
 it('ends a sub-agent that is stopped between two turns', async () => {
@@ -247,7 +246,7 @@ it('leaves an answer unread whose window was closed', async () => {
   await vi.waitFor(async () => {
     await ask(id, 'Hello');
     expect((await read(id)).hasUnread).toBe(true);
-  }, 20_000);
+  });
 });
 
 it.each([{ hidden: true }, { taskSlug: 'survey' }])(
@@ -260,7 +259,6 @@ it.each([{ hidden: true }, { taskSlug: 'survey' }])(
     const call = (await read(id)).messages.find(({ role }) => role === 'tool');
     expect([call?.toolResult, count(id, 'task_backgrounded')]).toEqual([expect.stringContaining('Found it'), 0]);
   },
-  60_000,
 );
 
 it('records an automation that a quit has cut off as a failure', async () => {
@@ -276,4 +274,4 @@ it('records an automation that a quit has cut off as a failure', async () => {
   client = await server.connect(workspaceId);
   const history = await client.invoke(automations.GET_HISTORY, workspaceId, 'one');
   expect(history).toMatchObject([{ ok: false, error: 'Interrupted before it had finished.' }]);
-}, 60_000);
+});

@@ -97,8 +97,8 @@ test('a stop ends the turn without another event, and the command that ran', asy
   install([], `sleep 600 & echo $! > "$0.job"; echo '${JSON.stringify(text)}'; wait`);
   expect(await readEvents(agent.chat('Think'), () => agent.forceAbort())).toHaveLength(1);
   const job = Number(readFileSync(`${binary}.job`, 'utf8'));
-  await vi.waitFor(() => expect(() => process.kill(job, 0)).toThrow('ESRCH'), { timeout: 30_000 });
-}, 60_000);
+  await vi.waitFor(() => expect(() => process.kill(job, 0)).toThrow('ESRCH'));
+});
 
 test('an answer ends its turn, though the program stays, and leaves running what that has started', async () => {
   install([], `sleep 600 & echo $! > "$0.job"; echo '{"type":"result"}'; wait`);

@@ -361,12 +361,12 @@ test('a server that dies is one error, and the next goes on with the conversatio
   expect(told()).not.toContain('otter');
 });
 
-test('a server that freezes is one error, or is replaced unnoticed after a stop', { timeout: 120_000 }, async () => {
+test('a server that freezes is one error, or is replaced unnoticed after a stop', async () => {
   const frozen = pi.createAgent({ id: 'pi-frozen', permissionMode: 'allow-all' });
   async function freeze(marker: string) {
     pi.fake.script({ tools: [{ name: 'bash', input: { command: `kill -STOP $PPID; touch ${marker}` } }] });
     const turn = say('Remember the ice', frozen);
-    await vi.waitUntil(() => existsSync(join(pi.root, marker)), { timeout: 60_000 });
+    await vi.waitUntil(() => existsSync(join(pi.root, marker)));
     return { turn };
   }
   await say('Hello', frozen);

@@ -14,4 +14,4 @@ it('tests a local server with the key just written into its file, and does not r
   await getSourceCredentialManager().saveEnvSecrets(source, { API_KEY: 'old-key' });
   const { error } = await createSourceServices(root).validateStdioMcpConnection(source);
   expect(error).toContain('11 letters: [REDACTED]');
-}, 60_000);
+});

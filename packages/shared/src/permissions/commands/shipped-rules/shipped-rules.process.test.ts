@@ -77,5 +77,5 @@ describe('Explore mode with the shipped rules', () => {
     await Promise.all(Array.from({ length: 4 }, worker));
     expect(scratch.snapshot()).toEqual(before);
     expect(errors.filter((message) => /syntax error|invalid option|unrecognized/.test(message))).toEqual([]);
-  }, 180_000);
+  });
 });
