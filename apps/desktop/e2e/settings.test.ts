@@ -1,4 +1,4 @@
-import { readFileSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, rmdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { button, composer, setUpDesktop } from './support/index.ts';
@@ -54,6 +54,28 @@ test('notes follow an agent that adds to them, and one undo takes back more than
   await page.keyboard.type(' at night');
   await page.keyboard.press('ControlOrMeta+z');
   expect(await notes.inputValue()).toBe('Likes tea and cake');
+});
+
+test('what could not be saved in a page that was left is kept for another try', async () => {
+  const { page } = desktop;
+  // The page comes back once it has saved what was typed there before.
+  await open('appearance');
+  await open('preferences');
+  const city = page.getByRole('textbox', { name: 'City' });
+  await city.waitFor();
+  const path = inConfig('preferences.json');
+  const sound = readFileSync(path, 'utf8');
+  rmSync(path);
+  mkdirSync(path);
+  await city.fill('Porto');
+  await open('appearance');
+  const kept = page.getByRole('region', { name: 'Notifications' }).getByText('Porto');
+  await kept.waitFor();
+  expect(await kept.count()).toBe(1);
+  rmdirSync(path);
+  writeFileSync(path, sound);
+  await button(page, 'Retry').click();
+  await expect.poll(() => stored('preferences.json').location).toEqual({ city: 'Porto' });
 });
 
 test('a rule is denied, and a damaged file is named instead of written over', async () => {

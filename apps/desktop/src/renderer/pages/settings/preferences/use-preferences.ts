@@ -1,4 +1,5 @@
-import { useEffect, useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
+import { holdUnsaved } from '../../../components/window/hold-unsaved.ts';
 import { showSettingFailure, useSetting } from '../../../hooks/use-setting.ts';
 import { desktopApi } from '../../../lib/desktop-api.ts';
 import { useLastSave } from '../../../lib/use-last-save.ts';
@@ -31,6 +32,12 @@ function store(changes: Changes): Promise<void> {
 const without = (changes: Changes, saved: Changes): Changes =>
   Object.fromEntries(Object.entries(changes).filter(([field, text]) => saved[field as PreferenceField] !== text));
 
+/** For a field that is gone: a toast keeps its text. */
+function hold(changes: Changes, failure: unknown): void {
+  for (const [field, text] of Object.entries(changes))
+    holdUnsaved(text, (unsaved) => store({ [field]: unsaved }), failure);
+}
+
 /** Saves shortly after typing, and on leaving. A text that could not be stored stays in its field for another try. */
 export function usePreferences() {
   const file = useSetting({
@@ -42,9 +49,12 @@ export function usePreferences() {
   useEffect(() => desktopApi().onPreferencesChanged(() => void reload()), [reload]);
   const [changes, setChanges] = useState<Changes>({});
   const [hasFailed, setFailed] = useState(false);
-  /** Whether all that was typed is stored. */
-  const save = async () => {
-    if (Object.keys(changes).length === 0) return true;
+  const isGone = useRef(false);
+  useEffect(() => {
+    isGone.current = false;
+    return () => void (isGone.current = true);
+  }, []);
+  const write = async () => {
     try {
       await store(changes);
       await file.reload();
@@ -53,9 +63,19 @@ export function usePreferences() {
       return true;
     } catch (failure) {
       setFailed(true);
-      showSettingFailure(failure);
+      if (isGone.current) hold(changes, failure);
+      else showSettingFailure(failure);
       return false;
     }
+  };
+  const writing = useRef<{ changes: Changes; result: Promise<boolean> }>(undefined);
+  /** Whether all that was typed is stored. A field loses the focus just before it goes, and both save the same text. */
+  const save = async () => {
+    if (Object.keys(changes).length === 0) return true;
+    if (writing.current?.changes === changes) return writing.current.result;
+    const result = write().finally(() => (writing.current = undefined));
+    writing.current = { changes, result };
+    return result;
   };
   const latestSave = useLatest(save);
   useEffect(() => {
