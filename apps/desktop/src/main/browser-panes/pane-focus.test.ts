@@ -1,28 +1,82 @@
-import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-import type { Page } from '../shell/types.ts';
-import { PaneFocus } from './pane-focus.ts';
+import type { BrowserInstanceInfo } from '@velto/shared/protocol/host';
+import { afterEach, beforeEach, expect, it, type MockInstance, vi } from 'vitest';
+import { type FakePage, FakeShell } from '../shell/fake/fake-shell.ts';
+import { Pane } from './pane.ts';
 
-beforeEach(() => void vi.useFakeTimers());
-afterEach(() => void vi.useRealTimers());
+let shell: FakeShell;
+let users: FakePage;
+let window: FakePage;
+let cdp: MockInstance<(method: string, params?: { enabled?: boolean }) => Promise<unknown>>;
+let pane: Pane;
 
-it.each<[string, (focus: PaneFocus) => void, boolean]>([
-  ['what a command has made the page open', () => {}, true],
-  [
-    'what a command under way has made it open, with keys of its own',
-    (focus) => focus.noteInput('keydown', true),
-    true,
-  ],
-  ['what the user opens by a press there', (focus) => focus.noteInput('pointerdown', true), false],
-  ['what the user opens by a key there', (focus) => focus.noteInput('keydown', false), false],
-  ['what opens long after the command', () => vi.advanceTimersByTime(60_000), false],
-])("keeps the user's window before %s", (_, happen, isKept) => {
-  const window = { focus: vi.fn<() => void>() };
-  let users: Page | null = window as Partial<Page> as Page;
-  const focus = new PaneFocus(() => users);
-  focus.beginCommand();
-  users = null;
-  happen(focus);
-  focus.keepUsersWindow();
-  vi.runAllTimers();
-  expect(window.focus.mock.calls.length > 0).toBe(isKept);
+beforeEach(async () => {
+  vi.useFakeTimers();
+  shell = new FakeShell();
+  const options = { url: 'about:blank', bounds: { width: 800, height: 600 } };
+  users = await shell.open({ ...options, profile: 'app' });
+  window = await shell.open({ ...options, profile: 'pane' });
+  cdp = vi.spyOn(window, 'cdp').mockResolvedValue(undefined);
+  pane = new Pane(window, new Promise(() => {}), { isVisible: true } as BrowserInstanceInfo, {
+    hasDisplay: true,
+    pageOrigin: 'http://velto.localhost',
+    findUsersWindow: () => (shell.focused() === users ? users : null),
+    onChange() {},
+    onInteracted() {},
+    openLink() {},
+  });
+  users.focus();
+});
+afterEach(() => {
+  window.destroy();
+  vi.useRealTimers();
+});
+
+const prompt = () => {
+  window.emit('dialog-opening');
+  window.emit('dialog', { type: 'prompt', message: 'Your name?', answer() {} });
+};
+
+it.each<[string, () => void]>([
+  ['asks something', prompt],
+  ['closes its question', () => window.emit('dialog-closed')],
+  ['asks for a password', () => window.emit('load-failed', 'http://site')],
+  ['prints', () => pane.onPrint()],
+])("keeps the keys in the user's window when a page that nobody drives %s", (_, open) => {
+  open();
+  window.focus();
+  vi.advanceTimersByTime(400);
+  expect(shell.focused()).toBe(users);
+
+  // Before the first has let go.
+  window.focus();
+  open();
+  vi.advanceTimersByTime(400);
+  window.focus();
+  vi.advanceTimersByTime(60_000);
+  expect(shell.focused()).toBe(users);
+});
+
+it.each<[string, () => void]>([
+  ['by a press there', () => pane.onInput('pointerdown')],
+  ['by a key there', () => pane.onInput('keydown')],
+  ['where the user is', () => window.focus()],
+])('leaves the keys to what the user opens %s', (_, press) => {
+  press();
+  prompt();
+  window.focus();
+  vi.advanceTimersByTime(60_000);
+  expect(shell.focused()).toBe(window);
+});
+
+it('opens the dialog for files only for the user', async () => {
+  const isRefused = () =>
+    cdp.mock.calls.findLast(([method]) => method === 'Page.setInterceptFileChooserDialog')?.[1]?.enabled;
+  const command = pane.run('clickElement', ['@e1'], false).catch(() => {});
+  pane.onInput('keydown');
+  expect(isRefused()).toBe(true);
+  await vi.advanceTimersByTimeAsync(60_000);
+  await command;
+  expect(isRefused()).toBe(true);
+  pane.onInput('pointerdown');
+  expect(isRefused()).toBe(false);
 });

@@ -3,17 +3,15 @@ import type { InputType } from './pane-world.ts';
 
 /** In which a window or dialog that a page opens comes to the front. */
 const OPENING_MS = 500;
-/** Later the user may have turned to the page, and a press in a frame of another site is not told. */
-const COMMAND_MS = 2000;
+const RAISE_MS = 25;
 
-/** Who has the keys while an agent works in a page: the page, or a window of the application that the user is in. */
+/** Who has the keys: a page that opens something, or a window of the application that the user is in. */
 export class PaneFocus {
   readonly #findUsersWindow: () => Page | null;
-  /** When the last command began. */
-  #usersWindow: Page | null = null;
-  #commandAt = 0;
   /** Keys that a command sends make a page believe that it has the focus. */
   #isFeigned = false;
+  #usersInputAt = 0;
+  #raisesLeft = 0;
 
   constructor(findUsersWindow: () => Page | null) {
     this.#findUsersWindow = findUsersWindow;
@@ -25,11 +23,6 @@ export class PaneFocus {
     return hasFocus && !this.#isFeigned;
   }
 
-  beginCommand(): void {
-    this.#usersWindow = this.#findUsersWindow();
-    this.#commandAt = Date.now();
-  }
-
   expectKeys(isInFront: boolean): void {
     this.#isFeigned = !isInFront;
   }
@@ -38,18 +31,27 @@ export class PaneFocus {
     this.#isFeigned = false;
   }
 
-  noteInput(type: InputType, isCommandRunning: boolean): void {
-    // Commands press nothing behind another window but by script, so this is the user.
+  /** Answers whether it was the user. */
+  noteInput(type: InputType, isCommandRunning: boolean): boolean {
+    // Commands press nothing behind another window but by script.
     if (type === 'pointerdown') this.#isFeigned = false;
-    if (type === 'pointerdown' || !isCommandRunning) this.#usersWindow = null;
+    const isUsers = type === 'pointerdown' || !isCommandRunning;
+    if (isUsers) this.#usersInputAt = Date.now();
+    return isUsers;
   }
 
-  /** What a command makes the page open comes to the front, and the next letters of who writes would press it. */
+  /** What a page opens comes to the front, and the next letters of who writes elsewhere would press it. */
   keepUsersWindow(): void {
-    const isFromCommand = Date.now() - this.#commandAt < COMMAND_MS;
-    const window = this.#findUsersWindow() ?? (isFromCommand ? this.#usersWindow : null);
-    if (!window) return;
-    const timer = setInterval(() => window.focus(), OPENING_MS / 10).unref();
-    setTimeout(() => clearInterval(timer), OPENING_MS).unref();
+    // The window that a press there has left may not have told so yet.
+    if (Date.now() - this.#usersInputAt < OPENING_MS) return;
+    const window = this.#findUsersWindow();
+    const isKept = this.#raisesLeft > 0;
+    // The second of two dialogs finds the focus where the first has taken it.
+    if (window || isKept) this.#raisesLeft = OPENING_MS / RAISE_MS;
+    if (!window || isKept) return;
+    const timer = setInterval(() => {
+      window.focus();
+      if (--this.#raisesLeft === 0) clearInterval(timer);
+    }, RAISE_MS).unref();
   }
 }

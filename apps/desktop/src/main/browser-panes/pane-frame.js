@@ -1,6 +1,6 @@
 // Runs in an isolated world of every page of a pane, where the page's scripts can neither see nor change it.
 export default function (binding, frameStyle, linkScheme) {
-  for (const type of ['pointerdown', 'keydown', 'click']) {
+  for (const type of ['pointerdown', 'keydown', 'click', 'beforeprint']) {
     addEventListener(type, ({ isTrusted }) => isTrusted && globalThis[binding]?.(type), true);
   }
   if (window !== window.top) return;

@@ -20,6 +20,8 @@ export type InputType = (typeof INPUTS)[number];
 export interface WorldListener {
   onLook(look: PageLook): void;
   onFocus(): void;
+  /** The page is about to open the browser's dialog for printing. */
+  onPrint(): void;
   /**
    * A key or a button was pressed, by the user or by an agent's command; never by a script. Frames of other sites are
    * silent.
@@ -50,7 +52,7 @@ export class PaneWorld {
     this.#session = session;
   }
 
-  async start(mainFrameId: string, { onLook, onFocus, onInput, onLink }: WorldListener): Promise<void> {
+  async start(mainFrameId: string, { onLook, onFocus, onPrint, onInput, onLink }: WorldListener): Promise<void> {
     const session = this.#session;
     session.on('Runtime.executionContextCreated', ({ context }) => {
       if (context.name === WORLD && context.auxData?.frameId === mainFrameId) this.#contextId = context.id;
@@ -59,6 +61,7 @@ export class PaneWorld {
       if (name !== BINDING) return;
       const input = INPUTS.find((type) => type === payload);
       if (payload === 'focus') onFocus();
+      else if (payload === 'beforeprint') onPrint();
       else if (input) onInput(input);
       else if (payload.startsWith(`${DEEPLINK_SCHEME}:`)) onLink(payload);
       else onLook(JSON.parse(payload) as PageLook);

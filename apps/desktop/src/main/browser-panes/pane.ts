@@ -79,6 +79,10 @@ export class Pane {
     this.focus = new PaneFocus(setting.findUsersWindow);
     this.#opened = opened;
     window.on('download', (download) => this.logs.addDownload(download));
+    // Over the page of a failed load the browser asks for the name and password that a site wants.
+    for (const event of ['dialog-opening', 'dialog-closed', 'load-failed'] as const) {
+      window.on(event, () => this.focus.keepUsersWindow());
+    }
     window.on('dialog', (dialog) => this.#answerDialog(dialog));
     window.on('dialog-closed', () => (this.#openDialog = undefined));
     window.on('loading', (isLoading) => this.update({ isLoading }));
@@ -124,13 +128,16 @@ export class Pane {
     this.update({ ...look, title: title || (this.window.url() === 'about:blank' ? 'New Tab' : '') });
 
   readonly onFocus = (): void => {
+    if (this.#running === 0) this.#allowFileDialogs(true);
     if (this.info.isVisible) this.#setting.onInteracted(this);
   };
+
+  readonly onPrint = (): void => this.focus.keepUsersWindow();
 
   readonly onInput = (type: InputType): void => {
     this.#wasAgentLast = this.#isDriven;
     this.#isWriting = type === 'keydown';
-    this.focus.noteInput(type, this.#running > 0);
+    if (this.focus.noteInput(type, this.#running > 0)) this.#allowFileDialogs(true);
   };
 
   /** Only for the user: through a link an agent could act in the application past its permissions. */
@@ -191,7 +198,7 @@ export class Pane {
   async run(name: Operation, args: unknown[], isRemote: boolean): Promise<unknown> {
     const limit = limitOf(name, args);
     this.#running++;
-    this.focus.beginCommand();
+    this.#allowFileDialogs(false);
     this.#wasAgentLast = true;
     if (this.#openDialog) this.#answerDialog(this.#openDialog);
     let succeeded = false;
@@ -256,6 +263,11 @@ export class Pane {
     if (!isKept) this.logs.addConsole('error', 'The page kept hanging and was closed.');
   }
 
+  /** Only for the user: the system's dialog takes the keys, and who writes elsewhere would choose a file for the page. */
+  #allowFileDialogs(areAllowed: boolean): void {
+    this.window.cdp('Page.setInterceptFileChooserDialog', { enabled: !areAllowed, cancel: true }).catch(() => {});
+  }
+
   /** A minimised page gets no animation frames, unless it believes that it has the focus. */
   #keepPainting(): void {
     const enabled = !this.hasDisplay || !this.info.isVisible;
@@ -288,7 +300,6 @@ export class Pane {
     const { type, message, answer } = dialog;
     this.logs.addConsole('warn', `${type} dialog (${type === 'alert' ? 'accepted' : 'dismissed'}): ${message}`);
     answer(type === 'alert');
-    this.focus.keepUsersWindow();
   }
 
   #tellStartPage(): void {

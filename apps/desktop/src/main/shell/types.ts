@@ -88,6 +88,8 @@ export interface DriverLine {
 
 export interface PageEvents {
   loading: [isLoading: boolean];
+  /** Also before the browser's own question whether to leave the page, which the shell answers. */
+  'dialog-opening': [];
   /** An alert, confirm or prompt; it stays open until a listener or the user answers. */
   dialog: [dialog: PageDialog];
   'dialog-closed': [];

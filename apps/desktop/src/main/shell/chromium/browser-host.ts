@@ -175,14 +175,17 @@ export class BrowserHost {
     this.#browser = null;
     if (this.#closing || this.#pages.size === 0) return;
     this.#restarts = [...this.#restarts.filter((time) => time > Date.now() - 60_000), Date.now()];
+    const { visible, hasOwnWindows, report } = this.#options;
     const isGivenUp = this.#restarts.length > RESTARTS_PER_MINUTE;
-    if (isGivenUp && this.#options.hasOwnWindows) return this.#options.onGivenUp();
+    if (isGivenUp && hasOwnWindows) return this.#options.onGivenUp();
     const pages = [...this.#pages].filter((page) => page.hasTarget);
+    // A foreign page that came back in front would take the keys of who is writing elsewhere.
+    const staysBehind = visible && !hasOwnWindows;
     for (const page of pages) page.abandon();
     for (const page of pages) {
       // A foreign page that brings its browser down costs the panes, and not the application.
       if (isGivenUp) page.destroy();
-      else this.open(page, { bounds: page.bounds(), minimised: !page.isVisible() }).catch(this.#options.report);
+      else this.open(page, { bounds: page.bounds(), minimised: staysBehind || !page.isVisible() }).catch(report);
     }
   }
 }

@@ -324,6 +324,7 @@ export class ChromiumPage implements Page {
 
   #dialog(target: Target, type: string, message: string): void {
     const answer = (accept: boolean) => target.send('Page.handleJavaScriptDialog', { accept }).catch(() => {});
+    this.#events.emit('dialog-opening');
     if (type !== 'beforeunload') {
       if (this.#events.has('dialog')) this.#events.emit('dialog', { type, message, answer });
       else if (!this.#context.visible) void answer(false);
