@@ -6,6 +6,7 @@ import { createLogger } from '../utils/debug.ts';
 import { LocalServerTransport, type StdioConfig } from './local-server-transport.ts';
 import { createRemoteTransport } from './remote-server-transport.ts';
 import { createSdkClient } from './sdk-client.ts';
+import { quoteLastWords } from './stdio-failure.ts';
 import { TOOL_SILENCE_LIMIT_MS } from './types.ts';
 import { hideSecrets, hideSecretsInError, secretsOf } from './quoted-secrets.ts';
 import { messageOf } from '../utils/message-of.ts';
@@ -23,13 +24,8 @@ const START_LIMIT_MS = 5 * 60_000;
 /** A server could hand out further pages for ever. */
 const MAX_TOOL_PAGES = 50;
 
-function createTransport(config: McpClientConfig): Transport {
-  if (config.transport === 'http') return createRemoteTransport(config.url, config.headers);
-  const transport = new LocalServerTransport(config);
-  // Not logged: servers print their settings, secrets among them.
-  transport.stderr.resume();
-  return transport;
-}
+const createTransport = (config: McpClientConfig): Transport =>
+  config.transport === 'http' ? createRemoteTransport(config.url, config.headers) : new LocalServerTransport(config);
 
 /** The library keeps the status out of its text, and callers tell a refused sign-in by it. */
 function withStatus(error: unknown): unknown {
@@ -158,9 +154,10 @@ export class VeltoMcpClient {
     // A local server that has died is started again by the next request.
     client.onclose = () => this.#forget(client);
     client.setNotificationHandler(ToolListChangedNotificationSchema, () => void (this.hasOtherTools = true));
+    const transport = createTransport(this.#config);
     try {
       const timeout = this.#config.transport === 'stdio' ? START_LIMIT_MS : undefined;
-      await client.connect(createTransport(this.#config), { timeout });
+      await client.connect(transport, { timeout });
       await client.listTools().catch((error: unknown) => {
         throw new Error(`MCP connection failed health check: ${messageOf(withStatus(error))}`, { cause: error });
       });
@@ -169,7 +166,13 @@ export class VeltoMcpClient {
     } catch (error) {
       await client.close().catch((failure: unknown) => log.debug('Closing failed:', failure));
       this.#forget(client);
-      throw withStatus(error);
+      throw this.#withLastWords(withStatus(error), transport);
     }
+  }
+
+  #withLastWords(error: unknown, transport: Transport): unknown {
+    if (!(transport instanceof LocalServerTransport)) return error;
+    const lastWords = quoteLastWords(hideSecrets(transport.stderr, this.#secrets));
+    return lastWords ? new Error(messageOf(error) + lastWords, { cause: error }) : error;
   }
 }

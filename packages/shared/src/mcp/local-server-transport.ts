@@ -1,6 +1,5 @@
 import type { ChildProcessWithoutNullStreams, spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { PassThrough } from 'node:stream';
 import { setTimeout as wait } from 'node:timers/promises';
 import { serializeMessage } from '@modelcontextprotocol/sdk/shared/stdio.js';
 import type { Transport } from '@modelcontextprotocol/sdk/shared/transport.js';
@@ -20,6 +19,7 @@ export interface StdioConfig {
 /** Finds commands such as "npx" on Windows, too. */
 const loadSpawn = lazyModule<typeof spawn>('cross-spawn');
 const PATIENCE_MS = 2000;
+const MAX_STDERR_LENGTH = 10_000;
 
 /**
  * Runs a local server. Most are started by another program, such as npx, and many run on when their input ends: the
@@ -29,8 +29,9 @@ export class LocalServerTransport implements Transport {
   onmessage: Transport['onmessage'];
   onerror: Transport['onerror'];
   onclose: Transport['onclose'];
-  /** Has to be read: a full pipe would stop the server. */
-  readonly stderr: PassThrough = new PassThrough();
+  onstderr: (() => void) | undefined;
+  /** The end of it. */
+  stderr = '';
   readonly #config: StdioConfig;
   readonly #lines = new LineBuffer();
   readonly #closed = Promise.withResolvers<void>();
@@ -53,7 +54,11 @@ export class LocalServerTransport implements Transport {
     for (const emitter of [child, child.stdin, child.stdout]) {
       emitter.on('error', (error: Error) => this.onerror?.(error));
     }
-    child.stderr.pipe(this.stderr);
+    // Read to the end: a full pipe would stop the server.
+    child.stderr.on('data', (chunk: Buffer) => {
+      this.stderr = (this.stderr + String(chunk)).slice(-MAX_STDERR_LENGTH);
+      this.onstderr?.();
+    });
     child.stdout.on('data', (chunk: Buffer) => this.#read(chunk));
     child.on('close', () => {
       this.#child = undefined;

@@ -9,6 +9,7 @@ import type { McpClientConfig } from './client.ts';
 import { lazyClient, type PoolClient } from './lazy-client.ts';
 import { selectOfferedTools, toProxyToolDef } from './offered-tools.ts';
 import { resultText } from './result-text.ts';
+import { firstLineOf } from './stdio-failure.ts';
 import { splitProxyToolName, type McpServerConfig, type PoolToolResult, type ProxyToolDef } from './types.ts';
 import { messageOf } from '../utils/message-of.ts';
 
@@ -113,7 +114,7 @@ export class McpClientPool {
   /** A server that is too busy to answer may be at work on a call, which has to go on. */
   async #relistTools(slug: string, entry: Entry): Promise<void> {
     await this.#readTools(slug, entry).catch((error: unknown) =>
-      this.#log(`Kept the earlier tools of ${slug}: ${messageOf(error)}`),
+      this.#log(`Kept the earlier tools of ${slug}: ${firstLineOf(messageOf(error))}`),
     );
   }
 
@@ -182,7 +183,7 @@ export class McpClientPool {
         await connect();
         return [];
       } catch (error) {
-        this.#log(`Failed to connect source ${slug}: ${messageOf(error)}`);
+        this.#log(`Failed to connect source ${slug}: ${firstLineOf(messageOf(error))}`);
         return [slug];
       }
     });

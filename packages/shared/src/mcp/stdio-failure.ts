@@ -1,3 +1,5 @@
+import { stripVTControlCharacters } from 'node:util';
+
 export interface StdioAttempt {
   command: string;
   phase: 'connect' | 'list-tools';
@@ -23,14 +25,22 @@ export function describeLaunchFailure(message: string, command: string): string 
   return `Permission denied running "${command}". Check file permissions.`;
 }
 
+/** What a server said last, which mostly tells why it ended. */
+export function quoteLastWords(stderr: string): string {
+  const lastWords = stripVTControlCharacters(stderr).trim().slice(-TAIL_LENGTH);
+  return lastWords && `\nstderr (tail):\n${lastWords}`;
+}
+
+/** For logs: servers print their settings behind it, secrets among them. */
+export const firstLineOf = (failure: string): string => failure.split('\n', 1)[0]!;
+
 /** Why a local server failed its test, in words that say what to try. */
 export function describeStdioFailure(message: string, attempt: StdioAttempt): string {
   const { command, phase, listMs } = attempt;
   const launchFailure = describeLaunchFailure(message, command);
   if (launchFailure) return launchFailure;
 
-  const lastWords = attempt.stderr.trim().slice(-TAIL_LENGTH);
-  const tail = lastWords && `\nstderr (tail):\n${lastWords}`;
+  const tail = quoteLastWords(attempt.stderr);
   const isTimeout = message.includes('Timeout');
   if (phase === 'list-tools') return (isTimeout ? `tools/list did not respond within ${listMs}ms.` : message) + tail;
   if (isTimeout) return describeConnectTimeout(message, attempt, Boolean(tail)) + tail;

@@ -20,7 +20,6 @@ export interface McpValidationInput {
   mcpAccessToken?: string;
 }
 
-const MAX_STDERR_LENGTH = 10_000;
 const MIN_LIST_MS = 2_000;
 
 function judgeTools(listed: Tool[]): McpValidationResult {
@@ -66,14 +65,11 @@ export async function validateStdioMcpConnection(
   const { command, args = [], timeout = 30_000 } = input;
   const idleMs = Math.min(8_000, Math.max(1_000, Math.floor(timeout / 2)));
   const ceilingMs = Math.max(idleMs, timeout - MIN_LIST_MS);
-  const attempt: StdioAttempt = { command, phase: 'connect', idleMs, ceilingMs, listMs: MIN_LIST_MS, stderr: '' };
+  const attempt: Omit<StdioAttempt, 'stderr'> = { command, phase: 'connect', idleMs, ceilingMs, listMs: MIN_LIST_MS };
   const transport = new LocalServerTransport(input);
   const client = createSdkClient('velto-agent-validator');
   const watchdog = createConnectWatchdog(idleMs, ceilingMs);
-  transport.stderr.on('data', (chunk) => {
-    attempt.stderr = (attempt.stderr + String(chunk)).slice(-MAX_STDERR_LENGTH);
-    watchdog.kick();
-  });
+  transport.onstderr = watchdog.kick;
   const startedAt = Date.now();
   try {
     await Promise.race([client.connect(transport), watchdog.promise]).finally(watchdog.stop);
@@ -85,7 +81,10 @@ export async function validateStdioMcpConnection(
     const isTimeout = error instanceof McpError && error.code === ErrorCode.RequestTimeout;
     const message = isTimeout ? 'Timeout' : messageOf(error);
     const secrets = secretsOf(input);
-    const reason = describeStdioFailure(hideSecrets(message, secrets), hideSecrets(attempt, secrets));
+    const reason = describeStdioFailure(
+      hideSecrets(message, secrets),
+      hideSecrets({ ...attempt, stderr: transport.stderr }, secrets),
+    );
     return { success: false, errorType: 'failed', error: reason };
   } finally {
     await client.close().catch(() => {});

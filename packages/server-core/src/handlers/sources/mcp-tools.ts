@@ -1,7 +1,7 @@
 import { getAuthToolName } from '@velto/shared/agent/managers/source-auth';
 import { getWorkspaceByNameOrId } from '@velto/shared/config/workspaces';
 import { VeltoMcpClient } from '@velto/shared/mcp/client';
-import { describeLaunchFailure } from '@velto/shared/mcp/stdio-failure';
+import { describeLaunchFailure, firstLineOf } from '@velto/shared/mcp/stdio-failure';
 import { isUnauthorized } from '@velto/shared/mcp/pool';
 import { buildProxyToolName } from '@velto/shared/mcp/types';
 import { isReadOnlyMcpToolWithConfig } from '@velto/shared/permissions/gate/mode-gate-sources';
@@ -46,8 +46,9 @@ export async function listMcpTools(
     });
     return { success: true, tools };
   } catch (error) {
-    logger.error('Failed to get MCP tools:', error);
-    return { success: false, error: explain(error) };
+    const reason = explain(error, source.config.mcp?.transport === 'stdio');
+    logger.error(`Failed to get MCP tools: ${firstLineOf(reason)}`);
+    return { success: false, error: reason };
   }
 }
 
@@ -104,10 +105,12 @@ async function fetchTools(source: LoadedSource, logger: Logger) {
 }
 
 /** The status as a word of its own: the same digits may be part of a port's number. */
-function explain(error: unknown): string {
+function explain(error: unknown, isLocal: boolean): string {
   if (!(error instanceof Error)) return 'Failed to fetch tools';
   const [, command] = /^spawn (.+) E\w+$/.exec(error.message) ?? [];
   if (command) return describeLaunchFailure(error.message, command) ?? error.message;
+  // It may quote the status of another service, such as the one that should have given the server's program.
+  if (isLocal) return error.message;
   if (/\b404\b/.test(error.message)) {
     return 'MCP server endpoint not found. The server may be offline or the URL may be incorrect.';
   }

@@ -132,10 +132,13 @@ test('listing its tools does not start a local server that the workspace has swi
   });
 });
 
-test('a local server without its program says which one is missing', async () => {
-  await app.call('sources:create', workspaceId, { name: 'Local', mcp: { transport: 'stdio', command: 'no-such' } });
+test.each([
+  ['that is not installed', 'no-such', [], 'Command not found: "no-such"'],
+  ['that fails', process.execPath, ['-e', 'console.error("404 no such package")'], '404 no such package'],
+])('the page of a local server with a program %s says why it does not start', async (_what, command, args, reason) => {
+  await app.call('sources:create', workspaceId, { name: 'Local', mcp: { transport: 'stdio', command, args } });
   const { error } = await app.call<{ error: string }>('sources:getMcpTools', workspaceId, 'local');
-  expect(error).toMatch(/^Command not found: "no-such"/);
+  expect(error).toContain(reason);
 });
 
 test('secrets that stand in the file of a source reach no window', async () => {

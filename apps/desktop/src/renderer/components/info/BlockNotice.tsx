@@ -14,7 +14,7 @@ export function BlockNotice({ loading, text, signInKey }: BlockNoticeProps) {
   const { t } = useTranslation();
   if (loading) return <LoadingIndicator className="py-8" />;
   return (
-    <p className="text-muted px-4 py-4 wrap-anywhere">
+    <p className="text-muted px-4 py-4 wrap-anywhere whitespace-pre-line">
       {text === SOURCE_REQUIRES_AUTHENTICATION ? t(signInKey) : text}
     </p>
   );
