@@ -119,8 +119,9 @@ export class ActiveRun implements NodeOwner {
   }
 
   /** The user may have written on in their chats, whose agents would do the work beside that of the next attempt. */
-  #endAttempts({ sessionIds = [] }: NodeRecord): void {
+  #endAttempts({ sessionIds = [], earlierChildren = [] }: NodeRecord): void {
     const { host } = this.#deps;
+    for (const replica of earlierChildren) this.#endAttempts(replica);
     for (const id of sessionIds) {
       host.passOnWaiting(id);
       inBackground(host.cancelProcessing(id));
