@@ -188,7 +188,7 @@ export class DiscordAdapter extends SocketAdapter implements BotAdapter {
         withoutAddress(message.content, this.#client?.user?.id),
         forwarded.map(({ content }) => content),
       ),
-      download: downloadOf('discord', files, this.log),
+      download: downloadOf(files),
       repliesTo: message.reference?.messageId,
       isGroup: message.inGuild(),
       timestamp: message.createdTimestamp,

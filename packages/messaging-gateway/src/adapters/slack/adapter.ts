@@ -210,7 +210,7 @@ export class SlackAdapter extends SocketAdapter implements BotAdapter {
     const message = readMessage(event, this.#botUserId);
     if (!message || !this.#web?.token) return undefined;
     const files = readFiles(event, this.#web.token, this.#web.slackApiUrl);
-    return { ...message, download: downloadOf('slack', files, this.log) };
+    return { ...message, download: downloadOf(files) };
   }
 
   async #handlePress(interaction: Interaction): Promise<void> {

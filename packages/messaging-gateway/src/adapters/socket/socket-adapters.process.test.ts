@@ -9,7 +9,7 @@ import { describe, expect, it, onTestFinished } from 'vitest';
 import { until } from '@velto/test-kit/waiting';
 import { isPassing, isRateLimit } from '../../outbound/failures.ts';
 import type { AdapterStatus, BotModule, ButtonPress, IncomingMessage } from '../contract.ts';
-import { MAX_ATTACHMENT_BYTES } from '../download-attachment.ts';
+import { AttachmentTooLargeError, MAX_ATTACHMENT_BYTES } from '../download-attachment.ts';
 import { PLATFORM_LOADERS } from '../platforms.ts';
 
 const PLATFORMS = {
@@ -143,7 +143,7 @@ it.each([
 });
 
 describe.each(['slack', 'discord', 'lark'] as const)('the %s adapter', (platform) => {
-  it('takes texts and files, and leaves out a file that is too large', async () => {
+  it('takes texts and files, and fails for a file that is too large, so that its sender is told', async () => {
     const { fake, adapter, messages, chat } = await connected(platform);
     expect(await adapter.getBotInfo()).toEqual({ name: 'fake_bot' });
     fake.say(1, '/pair 123456');
@@ -152,7 +152,7 @@ describe.each(['slack', 'discord', 'lark'] as const)('the %s adapter', (platform
     await until(() => expect(messages).toHaveLength(3));
 
     expect(messages[0]).toMatchObject({ platform, channelId: chat, text: '/pair 123456', isGroup: false });
-    expect(await messages[1]!.download!().catch(() => [])).toEqual([]);
+    await expect(messages[1]!.download!()).rejects.toThrow(AttachmentTooLargeError);
     const [file] = await messages[2]!.download!();
     onTestFinished(() => rm(file!.localPath!));
     expect(await readFile(file!.localPath!, 'utf8')).toBe('the notes');
