@@ -2,6 +2,7 @@ import { getWorkspaceByNameOrId } from '@velto/shared/config/workspaces';
 import { checkVCRedistInstalled } from '@velto/server-core/handlers/system/vc-redist';
 import { BrowserPaneManager } from './browser-pane-manager.ts';
 import { dispatchCapability } from './browser-panes/remote-requests.ts';
+import { writingPause } from './browser-panes/writing-pause.ts';
 import { adviseRestartAfterExceptions, adviseRestartAfterUpdate } from './errors/restart-advice.ts';
 import { createBridgeScript } from './host/bridge-script.ts';
 import { serveBridgeMessages } from './host/bridge-messages.ts';
@@ -167,7 +168,11 @@ export class Application {
   async #secondInstance(argv: string[]): Promise<void> {
     if (!this.#session) return;
     const link = deepLinkOf(argv);
-    if (link) return this.#openLink(link);
+    if (link) {
+      // What it asks would swallow the rest of a sentence.
+      await writingPause(this.#shell.focused());
+      return this.#openLink(link);
+    }
     const [first] = this.#windows?.getAllWindows() ?? [];
     if (first) first.window.focus();
     else this.#session.reopen().catch((error) => mainLog.error('No window could be opened:', error));
