@@ -1,4 +1,4 @@
-import { existsSync } from 'node:fs';
+import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { button, composer, draftOf, send, setUpDesktop, turnEnded } from './support/index.ts';
@@ -76,4 +76,22 @@ test('words for one edit wait where they were written, and are not offered for a
   await composer(page).fill('And wget');
   expect(await edit('permissions')).toBe('And wget');
   expect(await page.getByText('All fine.').count()).toBe(0);
+});
+
+test('who presses "Sign in" is asked for the key in its own form, and has to write nothing to an agent', async () => {
+  const { page } = desktop;
+  const [workspace] = await page.evaluate<{ rootPath: string }[]>('desktopAPI.getWorkspaces()');
+  const folder = join(workspace!.rootPath, 'sources/billing');
+  const names = { id: 'billing', slug: 'billing', name: 'Billing', provider: 'billing' };
+  const api = { baseUrl: 'https://billing.example/', authType: 'bearer' };
+  mkdirSync(folder, { recursive: true });
+  writeFileSync(join(folder, 'config.json'), JSON.stringify({ ...names, enabled: true, type: 'api', api }));
+  await page.keyboard.press('Escape');
+  await button(page, 'Connectors').click();
+  await page.getByRole('option', { name: 'Billing' }).click();
+  const input = { sourceSlug: 'billing', mode: 'bearer' };
+  desktop.answer({ tools: [{ name: 'mcp__session__source_credential_prompt', input }] });
+  await button(page, 'Sign in').click();
+  await button(page, 'Allow').click();
+  await page.getByLabel('Bearer Token').waitFor();
 });

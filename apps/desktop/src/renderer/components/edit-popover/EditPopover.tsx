@@ -36,6 +36,8 @@ export interface EditPopoverProps extends Pick<
   inlineExecution?: boolean;
   /** Opens it without its trigger, each time that this is another value. */
   openRequest?: object;
+  /** What its trigger already says. It is sent on opening, unless that conversation is under way. */
+  firstMessage?: string;
 }
 
 export function EditButton(props: ComponentProps<typeof Button>) {
@@ -52,6 +54,7 @@ function useEditPopover(props: EditPopoverProps) {
     context,
     displayLabel,
     inlineExecution = true,
+    firstMessage,
     permissionMode = 'ask',
     workingDirectory,
     systemPromptPreset,
@@ -78,13 +81,17 @@ function useEditPopover(props: EditPopoverProps) {
   };
   const send = (message: string) =>
     void shell.sendFrom(subject, message, undefined, () => hand(buildEditPrompt(context, message, displayLabel)));
+  const show = () => {
+    setOpen(true);
+    if (firstMessage && !edit.session) send(firstMessage);
+  };
   const closingFirst = (action: () => void) => () => {
     close();
     action();
   };
   return {
     open,
-    show: () => setOpen(true),
+    show,
     close,
     closingFirst,
     send,

@@ -47,7 +47,10 @@ function CostPerCallRow({ workspaceId, source: { config } }: SourceSectionProps)
   );
 }
 
-/** A key is asked for by an agent, which knows the form that the service wants and tests it. */
+/**
+ * A key is asked for by an agent, which knows the form that the service wants and tests it. It begins by itself: whoever
+ * pressed "Sign in" would write the key into an empty field, and so into a chat.
+ */
 function SignInButton({ workspaceId, source }: SourceSectionProps) {
   const { t } = useTranslation();
   const isWebSite = source.config.type === 'browser';
@@ -59,7 +62,9 @@ function SignInButton({ workspaceId, source }: SourceSectionProps) {
       {t('sources.signIn')}
     </Button>
   );
-  return signIn ? button : <EditPopover trigger={button} {...getEditConfig('source-sign-in', source.folderPath)} />;
+  if (signIn) return button;
+  const config = getEditConfig('source-sign-in', source.folderPath);
+  return <EditPopover {...config} trigger={button} firstMessage={config.example} />;
 }
 
 export function ConnectionSection({ workspaceId, source }: SourceSectionProps) {
