@@ -139,12 +139,14 @@ it('takes an album as one message, wherever its caption stands, and keeps no hal
   await expect(messages[1]!.download!()).rejects.toThrow('404');
 });
 
-it('takes the pieces of a long text as one message, but no command after them', async () => {
+it('takes the pieces of a long text as one message, but no sticker or command after them', async () => {
   const pieces = ['a', 'b'].map((letter) => letter.repeat(4000));
-  for (const text of [...pieces, 'the end', '/stop']) telegram.say(1, text);
-  await until(() => expect(messages).toHaveLength(2));
+  for (const text of [...pieces, 'the end']) telegram.say(1, text);
+  telegram.post(1, 1, { sticker: telegram.store('x') });
+  telegram.say(1, '/stop');
+  await until(() => expect(messages).toHaveLength(3));
   expect(await messages[0]!.download!()).toEqual([]);
-  expect(messages.map(({ text }) => text)).toEqual([[...pieces, 'the end'].join('\n'), '/stop']);
+  expect(messages.map(({ text }) => text)).toEqual([[...pieces, 'the end'].join('\n'), '', '/stop']);
 });
 
 it('downloads the largest photo, and fails for a file that is too large or lost', async () => {

@@ -51,11 +51,11 @@ export class Updates {
 
   async #onText(context: MessageContext, fileRoot: string): Promise<void> {
     const { message } = context;
-    const { text = '', chat, from } = message;
+    const { text = '', chat, message_thread_id: topic, from } = message;
     if (!PAIR_ATTEMPT.test(text) && !this.#isAcceptedChat(context, 'message:text')) return;
-    const writer = `${chat.id} ${from.id}`;
+    const writer = `${chat.id} ${topic} ${from.id}`;
     const isPiece = text.length > SHORTEST_PIECE || this.#parts.isExpecting(writer);
-    if (!isPiece || text.startsWith('/')) return this.messageHandler?.(toIncomingMessage(context));
+    if (!isPiece || !text || text.startsWith('/')) return this.messageHandler?.(toIncomingMessage(context));
     const parts = this.#parts.take(writer, message);
     // Not waited for, or the next piece would not arrive.
     if (parts) void this.#inBackground(this.#handOver(context, parts, fileRoot));
