@@ -63,6 +63,16 @@ export function selectOfferedTools(listed: Tool[], onRefused: (name: string) => 
   return [...offered.values()];
 }
 
+/**
+ * Some servers list their tools in another order each time. For the model's provider that would be another request from
+ * its beginning, of which it remembers nothing.
+ */
+export function keepOrder(tools: Tool[], earlier: Tool[] = []): Tool[] {
+  const places = new Map(earlier.map(({ name }, index) => [name, index]));
+  const placeOf = ({ name }: Tool) => places.get(name) ?? places.size;
+  return tools.toSorted((a, b) => placeOf(a) - placeOf(b));
+}
+
 export function toProxyToolDef(slug: string, { name, description, inputSchema }: Tool): ProxyToolDef {
   const { $schema: _dialect, ...schema } = inputSchema;
   return {

@@ -155,6 +155,17 @@ it.each([
   expect((await validateStdioMcpConnection(server)).error).toContain(reason);
 });
 
+it('keeps the order of tools that their server lists in another one', async () => {
+  const listing = (...names: string[]) => ({
+    listTools: async () => names.map((name) => ({ name, inputSchema: { type: 'object' as const } })),
+    callTool: vi.fn(),
+    close: async () => {},
+  });
+  await pool.registerClient('s', listing('b', 'a'));
+  await pool.registerClient('s', listing('c', 'a', 'b'));
+  expect(toolNames()).toEqual(['mcp__s__b', 'mcp__s__a', 'mcp__s__c']);
+});
+
 it.each([
   ['HTTP 401: Streamable HTTP error', 2],
   ['MCP error -32603: the mail service answered HTTP 401: Unauthorized', 1],

@@ -7,7 +7,7 @@ import { guardLargeResult, type Summarize } from '../utils/large-response.ts';
 import { isLocalMcpEnabled } from '../workspaces/settings.ts';
 import type { McpClientConfig } from './client.ts';
 import { lazyClient, type PoolClient } from './lazy-client.ts';
-import { selectOfferedTools, toProxyToolDef } from './offered-tools.ts';
+import { keepOrder, selectOfferedTools, toProxyToolDef } from './offered-tools.ts';
 import { resultText } from './result-text.ts';
 import { firstLineOf } from './stdio-failure.ts';
 import { splitProxyToolName, type McpServerConfig, type PoolToolResult, type ProxyToolDef } from './types.ts';
@@ -107,7 +107,8 @@ export class McpClientPool {
 
   async #readTools(slug: string, entry: Entry): Promise<void> {
     const listed = await entry.client.listTools();
-    entry.tools = selectOfferedTools(listed, (name) => this.#log(`Left out tool ${JSON.stringify(name)} of ${slug}`));
+    const logRefused = (name: string) => this.#log(`Left out tool ${JSON.stringify(name)} of ${slug}`);
+    entry.tools = keepOrder(selectOfferedTools(listed, logRefused), entry.tools);
     this.#log(`Connected source ${slug}: ${entry.tools.length} tools`);
   }
 
