@@ -4,8 +4,8 @@ import type { Session } from '../../../shared/types.ts';
 import { sessionAtomFamily } from '../../atoms/sessions/sessions.ts';
 import { useAppShellContext, type AppShellContextType } from '../../context/AppShellContext.tsx';
 import { desktopApi } from '../../lib/desktop-api.ts';
-import { reportError } from '../../lib/error-reporter.ts';
 import { getOwnWords } from '../../lib/sessions/message-badges.ts';
+import { showFailure } from '../window/show-failure.ts';
 import { markSent } from './follow-ups/annotation-commands.ts';
 import { collectPendingFollowUps, takesFollowUps, withFollowUps } from './follow-ups/follow-ups.ts';
 import { useSteadyCallback } from './use-steady.ts';
@@ -38,7 +38,8 @@ export function useChatSending(
     const last = messages.findLast((message) => message.role === 'user' && !message.isQueued);
     const words = last && !isAnswerNotice(last) && getOwnWords(last.content);
     if (words) shell.giveBackInput(id, words);
-    desktopApi().cancelProcessing(id, false).catch(reportError);
+    // The agent works on, which nobody expects who has pressed Stop and left.
+    desktopApi().cancelProcessing(id, false).catch(showFailure);
   };
   return { submit: useSteadyCallback(submit), stop: useSteadyCallback(stop) };
 }

@@ -3,7 +3,7 @@ import { describeFailure } from '@velto/shared/i18n/engine-text';
 import { i18n } from '@velto/shared/i18n/instance';
 import { desktopApi } from '../../../lib/desktop-api.ts';
 import { toast } from '../../ui/toaster.tsx';
-import { failWith } from '../../window/show-failure.ts';
+import { failWith, showFailure } from '../../window/show-failure.ts';
 import type { CanvasStore } from './canvas-store.ts';
 import { updateBlocks } from './edit-operations.ts';
 
@@ -51,9 +51,10 @@ async function cancelBlock(store: CanvasStore, id: string): Promise<void> {
     await store.saver.flush().catch(() => undefined);
     const block = await desktopApi().cancelAirBlock(store.workspaceId, store.canvasId, id);
     if (store.expected(id) === 'idle' && !isBusy(block.status)) store.takeRun(block);
-  } catch {
+  } catch (error) {
     // It goes on, and shows that again.
     store.expect(id, undefined);
+    showFailure(error);
   }
 }
 

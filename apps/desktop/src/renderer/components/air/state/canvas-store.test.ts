@@ -29,6 +29,7 @@ const makeApi = () => ({
     ...findBlock(stored, id),
     status: 'running',
   })),
+  cancelAirBlock: () => Promise.reject(new Error('Cut')),
   onAirCanvasUpdated(listener: typeof push) {
     push = listener;
     return () => undefined;
@@ -103,6 +104,13 @@ test('a run shows at once and starts from the saved prompt, without the answer b
   await run;
   expect(await api.runAirBlock.mock.results[0]?.value).toMatchObject({ prompt: 'Again' });
   expect([air.getState().outputs.a, air.getState().canUndo]).toEqual([undefined, false]);
+});
+
+test('a stop that does not arrive is told of', async () => {
+  const air = await open();
+  await air.runBlock('a', 'Again');
+  await air.cancelBlock('a');
+  expect(toast.error).toHaveBeenCalledOnce();
 });
 
 test('what a script has printed is not put below a newer answer', async () => {

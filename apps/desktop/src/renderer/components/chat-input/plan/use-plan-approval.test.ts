@@ -1,5 +1,6 @@
 import { renderHook } from '@testing-library/react';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { toast } from '../../ui/toaster.tsx';
 import { approvePlan, usePlanApproval } from './use-plan-approval.ts';
 
 const COMPACTED = { planPath: '', draftInputSnapshot: '', awaitingCompaction: false, executionDispatched: false };
@@ -77,12 +78,14 @@ describe('an accepted plan', () => {
     unmount();
   });
 
-  it('gives the draft back when it could not be kept', async () => {
+  it('gives the draft back when it could not be kept, and says so', async () => {
     vi.spyOn(console, 'error').mockReturnValue();
+    const told = vi.spyOn(toast, 'error').mockReturnValue('');
     const { unmount } = mount('ask', 'be quick');
     sessionCommand.mockRejectedValue(new Error('disk full'));
     approvePlan(true, { source: 'plan-card' });
     await vi.waitFor(() => expect(log).toEqual(['draft back: be quick']));
+    await vi.waitFor(() => expect(told).toHaveBeenCalledOnce());
     unmount();
   });
 

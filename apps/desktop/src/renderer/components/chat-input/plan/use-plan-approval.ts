@@ -5,6 +5,7 @@ import { reportError } from '../../../lib/error-reporter.ts';
 import { shouldHandleScopedInputEvent } from '../../../lib/focus/focus-input.ts';
 import { useLatest } from '../../../lib/use-latest.ts';
 import { buildPlanApprovalMessage } from '../../../lib/sessions/plan-approval.ts';
+import { showFailure } from '../../window/show-failure.ts';
 
 export interface PlanApprovalEventDetail {
   sessionId?: string;
@@ -125,7 +126,7 @@ export function usePlanApproval(options: PlanApprovalOptions): void {
         if (take(detail, event)) submit(detail.planPath, prepare(detail));
       }),
       listen<PlanApprovalEventDetail>(APPROVE_WITH_COMPACT, (detail, event) => {
-        if (take(detail, event)) approveWithCompact(detail).catch(reportError);
+        if (take(detail, event)) approveWithCompact(detail).catch(showFailure);
       }),
       listen<SessionDetail>(COMPACTION_COMPLETE, (detail) => {
         if (detail.sessionId !== sessionId) return;
