@@ -70,12 +70,17 @@ export class VeltoMcpClient {
    */
   readonly #outdated = new Set<Client>();
   #openRequests = 0;
-  /** The server has said so, or was started again, since they were listed. */
-  hasOtherTools = false;
+  /** The server has said that its tools changed, or was started again, since they were listed. */
+  #mayHaveOtherTools = false;
 
   constructor(config: McpClientConfig) {
     this.#config = config;
     this.#secrets = secretsOf(config);
+  }
+
+  /** Not while it rests: it would be started only to be asked. */
+  get hasOtherTools(): boolean {
+    return this.#mayHaveOtherTools && this.#client !== undefined;
   }
 
   async connect(): Promise<void> {
@@ -84,11 +89,11 @@ export class VeltoMcpClient {
 
   listTools(): Promise<Tool[]> {
     return this.#use(async (client) => {
-      this.hasOtherTools = false;
+      this.#mayHaveOtherTools = false;
       try {
         return await listAllTools(client);
       } catch (error) {
-        this.hasOtherTools = true;
+        this.#mayHaveOtherTools = true;
         throw error;
       }
     });
@@ -153,7 +158,7 @@ export class VeltoMcpClient {
     this.#client = client;
     // A local server that has died is started again by the next request.
     client.onclose = () => this.#forget(client);
-    client.setNotificationHandler(ToolListChangedNotificationSchema, () => void (this.hasOtherTools = true));
+    client.setNotificationHandler(ToolListChangedNotificationSchema, () => void (this.#mayHaveOtherTools = true));
     const transport = createTransport(this.#config);
     try {
       const timeout = this.#config.transport === 'stdio' ? START_LIMIT_MS : undefined;
@@ -161,7 +166,7 @@ export class VeltoMcpClient {
       await client.listTools().catch((error: unknown) => {
         throw new Error(`MCP connection failed health check: ${messageOf(withStatus(error))}`, { cause: error });
       });
-      this.hasOtherTools = true;
+      this.#mayHaveOtherTools = true;
       return client;
     } catch (error) {
       await client.close().catch((failure: unknown) => log.debug('Closing failed:', failure));

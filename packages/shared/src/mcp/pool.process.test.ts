@@ -57,10 +57,15 @@ it('offers what a server has now from the next turn on, also after it was starte
   expect(toolNames()).toContain('mcp__local__unlocked');
   expect(toolNames()).not.toContain('mcp__local__unlock');
   expect(await pool.callTool('mcp__local__unlocked', {})).toEqual({ content: 'open', isError: false });
-  await pool.rest();
-  await pool.callTool('mcp__local__env', {});
-  await pool.sync({ local });
-  expect(toolNames()).toEqual(before);
+  for (const isLeftAlone of [true, false]) {
+    await pool.rest();
+    await pool.callTool('mcp__local__env', {});
+    // What rests is not started only to be asked.
+    if (isLeftAlone) await pool.rest();
+    await pool.sync({ local });
+    expect(toolNames().includes('mcp__local__unlocked')).toBe(isLeftAlone);
+  }
+  expect(toolNames().toSorted()).toEqual(before.toSorted());
 }, 60_000);
 
 it('waits for a local server that takes minutes to start', async () => {
