@@ -34,7 +34,7 @@ export class MessagingGateway {
     this.#prompts = new Prompts(context);
     this.#router = new Router(context, new Commands(context, pairing), {
       hasAskedSince: (binding, timestamp) => this.#renderers.get(binding)?.hasAskedSince(timestamp) ?? false,
-      earlierQuestionIn: (binding, messageId) => this.#renderers.get(binding)?.earlierQuestionIn(messageId),
+      earlierTextIn: (binding, messageId) => this.#renderers.get(binding)?.earlierTextIn(messageId),
       onRouted: (message) => this.#catchUp(message),
     });
     this.#buttons = new Buttons(context, this.#prompts);

@@ -30,7 +30,7 @@ const storedIdOf = ({ platform, channelId, messageId, timestamp }: IncomingMessa
 
 interface Output {
   hasAskedSince(binding: ChannelBinding, timestamp: number): boolean;
-  earlierQuestionIn(binding: ChannelBinding, messageId: string): string | undefined;
+  earlierTextIn(binding: ChannelBinding, messageId: string): string | undefined;
   /** Called before the next message of the chat, which could else answer a question that nobody has seen. */
   onRouted(message: IncomingMessage): void;
 }
@@ -139,9 +139,10 @@ export class Router {
     const { sessions, log } = this.#context;
     const { attachments, repliesTo = '' } = message;
     const { sessionId } = binding;
-    // A "yes" to an earlier question must not become one to the question that waits now.
-    const answered = this.#output.earlierQuestionIn(binding, repliesTo);
-    const text = answered ? `${withForwarded('', [answered])}\n\n${message.text}` : message.text;
+    // A "yes" to what the agent asked earlier must not become one to what it has asked since.
+    const answered = this.#output.earlierTextIn(binding, repliesTo);
+    const isCommand = message.text.trimStart().startsWith('/');
+    const text = answered && !isCommand ? `${withForwarded('', [answered])}\n\n${message.text}` : message.text;
     const isEarlier = answered !== undefined || this.#output.hasAskedSince(binding, message.timestamp);
     const files = await resolveAttachments(this.#context, sessionId, attachments);
     const attachmentCount = files.attachments?.length ?? 0;
@@ -151,7 +152,8 @@ export class Router {
     const question = !isEarlier && attachmentCount === 0 && text.trim() !== '' && sessions.getOpenQuestion(sessionId);
     if (question) return sessions.answerQuestion(sessionId, readAnswer(text, question.options ?? []));
     const logFailure = (error: unknown) => this.#logFailure(binding, error);
-    this.#unread.add(sessionId, { text, reply: (notice) => void reply(adapter, message, notice).catch(logFailure) });
+    const tell = (notice: string) => void reply(adapter, message, notice).catch(logFailure);
+    this.#unread.add(sessionId, { text: message.text, reply: tell });
     const options = { messageId: storedIdOf(message), ...(isEarlier && { seenRequestId: '' }) };
     await deliver(sessions, sessionId, { text, ...files, options }, logFailure);
   }

@@ -4,6 +4,7 @@ import { splitText } from '../split-text.ts';
 import type { ChannelBinding } from '../stores/binding-store.ts';
 import { isPassing, retryAfterMs } from './failures.ts';
 import { withNamedHosts } from './named-hosts.ts';
+import { SentTexts } from './sent-texts.ts';
 
 /** How long output waits for a platform that is away or refuses for now. The session keeps it in any case. */
 export const DELIVERY_PATIENCE_MS = 30 * 60_000;
@@ -23,6 +24,9 @@ export class Outbox {
   #isClosed = false;
   #isSending = false;
   lastSent?: SentMessageRef;
+  readonly texts = new SentTexts();
+  /** That of the running step. */
+  #turn = this.texts.turn;
   #wake?: () => void;
 
   /** `onLost` is told of output that was given up. */
@@ -50,10 +54,12 @@ export class Outbox {
   /** Runs the step after all earlier ones, once the platform is there. The sending methods are for use inside one. */
   enqueue(step: Step): void {
     const deadline = Date.now() + DELIVERY_PATIENCE_MS;
+    const { turn } = this.texts;
     this.#waiting++;
     this.#last = this.#last.then(async () => {
       this.#waiting--;
       this.#deadline = deadline;
+      this.#turn = turn;
       try {
         await step(await this.#insist(async ({ capabilities }) => capabilities));
       } catch (error) {
@@ -74,15 +80,16 @@ export class Outbox {
     const { channelId } = this.binding;
     const chunks = splitText(withNamedHosts(text), maxMessageLength);
     if (over && messageEditing && chunks[0] && (await this.#replace(over, chunks[0]))) chunks.shift();
-    for (const chunk of chunks) await this.#post((adapter) => adapter.sendText(channelId, chunk, this.#options));
+    for (const chunk of chunks) await this.#post(chunk, (adapter) => adapter.sendText(channelId, chunk, this.#options));
   }
 
   sendButtons(text: string, buttons: InlineButton[]): Promise<SentMessageRef> {
-    return this.#post((adapter) => adapter.sendButtons(this.binding.channelId, text, buttons, this.#options));
+    return this.#post(text, (adapter) => adapter.sendButtons(this.binding.channelId, text, buttons, this.#options));
   }
 
   async sendFile(file: Buffer, name: string, caption: string): Promise<void> {
-    await this.#post((adapter) => adapter.sendFile(this.binding.channelId, file, name, caption, this.#options));
+    const { channelId } = this.binding;
+    await this.#post(caption, (adapter) => adapter.sendFile(channelId, file, name, caption, this.#options));
   }
 
   /** Posts or edits a message that a later one will replace, so it is tried once. Gives the message's id. */
@@ -90,9 +97,10 @@ export class Outbox {
     const adapter = this.#adapter();
     const { channelId } = this.binding;
     const shown = withNamedHosts(text).slice(0, adapter.capabilities.maxMessageLength).toWellFormed();
-    if (!messageId) return (await adapter.sendText(channelId, shown, this.#options)).messageId;
-    await adapter.editMessage(channelId, messageId, shown, this.#options);
-    return messageId;
+    if (messageId) await adapter.editMessage(channelId, messageId, shown, this.#options);
+    const id = messageId ?? (await adapter.sendText(channelId, shown, this.#options)).messageId;
+    this.texts.note(id, shown, this.#turn);
+    return id;
   }
 
   async showTyping(): Promise<void> {
@@ -110,8 +118,9 @@ export class Outbox {
     return { threadId: this.binding.threadId };
   }
 
-  async #post(call: (adapter: ChatAdapter) => Promise<SentMessageRef>): Promise<SentMessageRef> {
+  async #post(text: string, call: (adapter: ChatAdapter) => Promise<SentMessageRef>): Promise<SentMessageRef> {
     this.lastSent = await this.#insist(call);
+    this.texts.note(this.lastSent.messageId, text, this.#turn);
     return this.lastSent;
   }
 
@@ -119,11 +128,12 @@ export class Outbox {
   async #replace(messageId: string, text: string): Promise<boolean> {
     try {
       await this.#insist((adapter) => adapter.editMessage(this.binding.channelId, messageId, text, this.#options));
-      return true;
     } catch (error) {
       // It says the same already: an earlier attempt arrived, and only its answer was lost.
-      return /not modified/i.test(messageOf(error));
+      if (!/not modified/i.test(messageOf(error))) return false;
     }
+    this.texts.note(messageId, text, this.#turn);
+    return true;
   }
 
   #adapter(): ChatAdapter {

@@ -33,10 +33,6 @@ export class Renderer {
   readonly #unseenRequests = new Set<object>();
   /** The request that the outbox has come to. */
   #arriving?: object;
-  /** The message of the latest plan or question. */
-  #askedIn?: string;
-  /** By message, what was asked in it. */
-  readonly #questions = new Map<string, string>();
 
   constructor(outbox: Outbox, prompts: Prompts, awaitingAnswer: NotedIds) {
     this.#outbox = outbox;
@@ -50,9 +46,9 @@ export class Renderer {
     return timestamp < this.#askedAt || [...this.#unseenRequests].some((request) => request !== mayBeRead);
   }
 
-  /** What was asked in a message, if it was not the last time that the agent asked. */
-  earlierQuestionIn(messageId: string): string | undefined {
-    return messageId === this.#askedIn ? undefined : this.#questions.get(messageId);
+  /** What a message of ours says, unless it is of what the agent said or asked last. */
+  earlierTextIn(messageId: string): string | undefined {
+    return this.#outbox.texts.earlierIn(messageId);
   }
 
   handle(event: SessionEvent): void {
@@ -65,7 +61,11 @@ export class Renderer {
         return this.#show(event);
       case 'user_message':
         // A message that waited starts its turn with no "complete" for the turn before.
-        return event.status === 'processing' ? this.#endRun('finish') : undefined;
+        if (event.status === 'processing') this.#endRun('finish');
+        this.#outbox.texts.setAsking(false);
+        return this.#outbox.texts.beginTurn();
+      case 'turn_started':
+        return this.#outbox.texts.beginTurn();
       case 'complete':
         this.#endRun('finish');
         return this.#end();
@@ -151,24 +151,18 @@ export class Renderer {
     // One that was asked while the chat joined comes both ways.
     if (question.requestId === this.#askedId) return;
     this.#askedId = question.requestId;
-    const text = formatQuestion(question);
-    this.#request(() =>
-      this.#outbox.enqueue(async () => {
-        await this.#outbox.send(text);
-        this.#questions.set(this.#outbox.lastSent!.messageId, text);
-      }),
-    );
+    this.#request(() => this.#post(formatQuestion(question)));
   }
 
   #request(post: () => void): void {
     const request = {};
+    this.#outbox.texts.setAsking(true);
     this.#unseenRequests.add(request);
     this.#outbox.enqueue(async () => void (this.#arriving = request));
     post();
     void this.#outbox.settled.then(() => {
       this.#unseenRequests.delete(request);
       this.#askedAt = this.#outbox.lastSent?.timestamp ?? 0;
-      this.#askedIn = this.#outbox.lastSent?.messageId;
     });
   }
 

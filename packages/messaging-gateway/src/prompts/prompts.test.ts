@@ -17,6 +17,17 @@ async function ask(test: TestMessaging, ...requests: ReturnType<typeof request>[
   test.passMoment();
 }
 
+async function askQuestion(test: TestMessaging, what: string): Promise<void> {
+  const question = { requestId: what, sessionId: 's1', question: `Delete ${what}?`, allowFreeText: true };
+  test.sessions.getOpenQuestion = () => question;
+  await test.emit('question_request', { request: question });
+}
+
+async function answer(test: TestMessaging, text: string): Promise<void> {
+  await test.emit('text_complete', { text });
+  await test.emit('complete');
+}
+
 it('keeps the buttons of every open request, and takes one answer to each', async () => {
   const test = new TestMessaging();
   const chat = await test.paired();
@@ -220,25 +231,53 @@ it('takes nothing for an answer that was written before its chat had joined', as
   expect(answerQuestion).not.toHaveBeenCalled();
 });
 
-it('takes a reply to an earlier question for no answer to the one that waits', async () => {
+it.each([
+  ['question', (test) => askQuestion(test, 'A')],
+  ['answer that ends with a question', (test) => answer(test, 'Delete A?')],
+  ['plan', (test) => test.emit('plan_submitted', { message: { content: 'Delete A?' } as Message })],
+] satisfies [string, (test: TestMessaging) => Promise<void>][])(
+  'takes a reply to an earlier %s for no answer to the question that waits',
+  async (_, askEarlier) => {
+    const test = new TestMessaging();
+    const chat = await test.paired();
+    const answerQuestion = vi.spyOn(test.sessions, 'answerQuestion');
+    await askEarlier(test);
+    const [earlier] = chat.shown;
+    await test.emit('user_message');
+    await askQuestion(test, 'B'.repeat(3000));
+    const [, latest] = chat.shown;
+    await test.emit('turn_started');
+    await answer(test, 'The tests have passed');
+    await chat.write('yes', { repliesTo: earlier!.messageId });
+    expect(answerQuestion).not.toHaveBeenCalled();
+    const [, text, , , options] = test.sessions.sendMessage.mock.calls[0]!;
+    expect([text, options]).toEqual([
+      expect.stringMatching(/^> [^]*Delete A\?[^]*\n\nyes$/),
+      expect.objectContaining({ seenRequestId: '' }),
+    ]);
+    await chat.write('no', { repliesTo: latest!.messageId });
+    expect(answerQuestion).toHaveBeenCalledExactlyOnceWith('s1', 'no');
+  },
+);
+
+it('tells the agent which of its answers a reply is meant for, unless it is the last', async () => {
   const test = new TestMessaging();
   const chat = await test.paired();
-  const answerQuestion = vi.spyOn(test.sessions, 'answerQuestion');
-  for (const requestId of ['A', 'B']) {
-    const request = { requestId, sessionId: 's1', question: `Delete ${requestId}?`, allowFreeText: true };
-    test.sessions.getOpenQuestion = () => request;
-    await test.emit('question_request', { request });
+  await askQuestion(test, 'A');
+  test.sessions.getOpenQuestion = () => undefined;
+  for (const text of ['Copy it?', 'Delete it?']) {
+    await test.emit('user_message');
+    await answer(test, text);
   }
-  const [earlier, latest] = chat.shown.map(({ messageId }) => messageId);
-  await chat.write('yes', { repliesTo: earlier });
-  expect(answerQuestion).not.toHaveBeenCalled();
-  const [, text, , , options] = test.sessions.sendMessage.mock.calls[0]!;
-  expect([text, options]).toEqual([
-    expect.stringMatching(/^> ❓ Delete A\?[^]*\n\nyes$/),
-    expect.objectContaining({ seenRequestId: '' }),
+  for (const { messageId: repliesTo } of chat.shown) await chat.write('yes', { repliesTo });
+  await chat.write('/compact', { repliesTo: chat.shown[0]!.messageId });
+  const sent = test.sessions.sendMessage.mock.calls.map(([, text]) => text);
+  expect(sent).toEqual([
+    '> ❓ Delete A?\n> \n> Reply with your answer.\n\nyes',
+    '> Copy it?\n\nyes',
+    'yes',
+    '/compact',
   ]);
-  await chat.write('no', { repliesTo: latest });
-  expect(answerQuestion).toHaveBeenCalledExactlyOnceWith('s1', 'no');
 });
 
 it('takes an answer that comes before the platform has confirmed the question', async () => {
