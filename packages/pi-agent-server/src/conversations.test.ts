@@ -1,7 +1,7 @@
 import { appendFileSync } from 'node:fs';
 import type { SessionManager } from '@earendil-works/pi-coding-agent';
 import { makeTestHome } from '@velto/test-kit/test-home';
-import { afterAll, expect, test } from 'vitest';
+import { afterAll, expect, test, vi } from 'vitest';
 import { openConversation } from './conversations.ts';
 
 const home = makeTestHome();
@@ -19,12 +19,15 @@ const say = (conversation: SessionManager, content: string) =>
 
 /** Leaves a part of its line in the file. */
 function sayOnFullDrive(conversation: SessionManager): void {
+  let isFull = true;
   const toJSON = () => {
+    if (!isFull) return { ...message, toJSON: undefined };
+    isFull = false;
     appendFileSync(conversation.getSessionFile()!, '{"type":"mess');
     throw new Error('No space left');
   };
   const message = { role: 'user' as const, content: 'cut', timestamp: 0 };
-  expect(() => conversation.appendMessage(Object.assign(message, { toJSON }))).toThrow('No space left');
+  conversation.appendMessage(Object.assign(message, { toJSON }));
 }
 
 test.each([['begins'], ['goes on', 'before']])(
@@ -32,9 +35,10 @@ test.each([['begins'], ['goes on', 'before']])(
   (id, ...said) => {
     const conversation = open(id);
     for (const text of said) say(conversation, text);
+    vi.spyOn(console, 'error').mockReturnValue();
     sayOnFullDrive(conversation);
     say(conversation, 'after');
     const { messages } = open(id, conversation.getSessionId()).buildSessionContext();
-    expect(messages).toMatchObject([...said, 'after'].map((content) => ({ content })));
+    expect(messages).toMatchObject([...said, 'cut', 'after'].map((content) => ({ content })));
   },
 );

@@ -27,31 +27,39 @@ function fork(parentFile: string, folder: string, { cwd, branchFromSdkTurnId }: 
 }
 
 /**
- * What a full drive has cut off leaves the file again. The library would go on behind it in the same line, of which
- * nothing could be read later, and would not take up a new file that is there already.
+ * What a full drive refuses is written with the next entry that it takes, and a part of it leaves the file again. The
+ * library would forget an answer that the user has seen, go on in the same line, of which nothing could be read later,
+ * and never take up a new file that is there already.
  */
-function keepLinesWhole(conversation: SessionManager): SessionManager {
+function writeWhenPossible(conversation: SessionManager): SessionManager {
   const persist = conversation._persist.bind(conversation);
+  const waiting: Parameters<typeof persist>[0][] = [];
   conversation._persist = (entry) => {
-    const file = conversation.getSessionFile();
-    const before = file && statSync(file, { throwIfNoEntry: false });
-    try {
-      persist(entry);
-    } catch (error) {
-      if (before) truncateSync(file, before.size);
-      else if (file) rmSync(file, { force: true });
-      throw error;
+    waiting.push(entry);
+    const file = conversation.getSessionFile()!;
+    while (waiting.length > 0) {
+      const before = statSync(file, { throwIfNoEntry: false });
+      try {
+        persist(waiting[0]!);
+      } catch (error) {
+        if (before) truncateSync(file, before.size);
+        else rmSync(file, { force: true });
+        console.error('The conversation could not be written, and waits for the next entry:', error);
+        return;
+      }
+      // A new file begins with all that the library knows.
+      waiting.splice(0, before ? 1 : waiting.length);
     }
   };
   return conversation;
 }
 
 /** The session's own conversation, a fork of its parent's, or a new one. */
-export const openConversation = (init: PiInit): SessionManager => keepLinesWhole(findConversation(init));
+export const openConversation = (init: PiInit): SessionManager =>
+  init.sessionPath ? writeWhenPossible(findConversation(init, init.sessionPath)) : SessionManager.inMemory(init.cwd);
 
-function findConversation(init: PiInit): SessionManager {
-  const { cwd, sessionPath, sdkSessionId, branchFromSessionPath: parentPath, branchFromSdkSessionId: parentId } = init;
-  if (!sessionPath) return SessionManager.inMemory(cwd);
+function findConversation(init: PiInit, sessionPath: string): SessionManager {
+  const { cwd, sdkSessionId, branchFromSessionPath: parentPath, branchFromSdkSessionId: parentId } = init;
   const folder = folderOf(sessionPath);
   mkdirSync(folder, { recursive: true });
   try {
