@@ -99,12 +99,14 @@ it.each<[string, (check: { apiKey: string; baseUrl: string; model: string }) => 
   onTestFinished(() => claude.dispose());
   vi.stubEnv('ANTHROPIC_AUTH_TOKEN', 'of-the-shell');
   vi.stubEnv('ANTHROPIC_CUSTOM_HEADERS', 'x-gateway: of-the-shell');
+  vi.stubEnv('CLAUDE_CODE_EXTRA_BODY', '{"gateway_key":"of-the-shell"}');
+  vi.stubEnv('CLAUDE_CODE_EXTRA_METADATA', '{"gateway_user":"of-the-shell"}');
   vi.stubEnv('CLAUDE_CODE_USE_ANTHROPIC_GOOGLE_CLOUD', '1');
   const result = await test({ apiKey: 'own-key', baseUrl: claude.fake.url, model: 'claude-sonnet-5' });
   expect(result).toEqual({ success: true });
-  const headers = JSON.stringify(claude.fake.requests.map((request) => request.headers));
-  expect(headers).toContain('own-key');
-  expect(headers).not.toContain('of-the-shell');
+  const requests = JSON.stringify(claude.fake.requests);
+  expect(requests).toContain('own-key');
+  expect(requests).not.toContain('of-the-shell');
 });
 
 it('puts no secret on the command line', () => {
