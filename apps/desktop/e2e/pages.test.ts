@@ -172,16 +172,19 @@ test('a text is saved however its field is left', async () => {
   await button('Retry').click();
   await poll(() => stored('projects', 'house').description).toBe('Red roof');
   await openSettings('House');
+  // A window whose text can't be saved stays. Were its file in the way again, the project would soon be gone as well.
+  await page.evaluate(`{
+    const { send } = WebSocket.prototype;
+    WebSocket.prototype.send = function (text) {
+      send.call(this, String(text).replace('"projects:update"', '"projects:unheardOf"'));
+    };
+    window.endRefusal = () => void (WebSocket.prototype.send = send);
+  }`);
   await field('Details').fill('Paint it');
-  // A window whose text can't be saved stays.
-  const mended = readFileSync(config);
-  rmSync(config);
-  mkdirSync(config);
   await call('closeWindow');
   await page.getByRole('dialog', { name: 'Discard your changes?' }).waitFor();
   await button('Cancel').click();
-  rmdirSync(config);
-  writeFileSync(config, mended);
+  await page.evaluate('endRefusal()');
   await page.close({ runBeforeUnload: true });
   await poll(() => stored('projects', 'house').details).toBe('Paint it');
 });
