@@ -126,6 +126,7 @@ export class SessionManager extends SessionCommands implements SessionHost {
   }
 
   flushSession = (sessionId: string): Promise<void> => this.engine.history.flush(sessionId);
+  saveAllSessions = (): Promise<boolean> => this.engine.history.saveAll();
   flushAllSessions = (): Promise<void> => this.engine.history.flushAll();
 
   /** After the last flush. Agents end with the process, or by `stopAgents` where it lives on. */

@@ -36,6 +36,8 @@ export const LOCAL_ONLY_CHANNELS: ReadonlySet<string> = new Set<RpcChannel>([
   C.file.OPEN_DIALOG,
   // Drafts hold paths of this machine, also in a window on a remote workspace.
   C.file.READ_USER_ATTACHMENT,
+  // Another machine's server outlives this window.
+  C.sessions.SAVE_ALL,
   C.skills.OPEN_EDITOR,
   C.skills.OPEN_FINDER,
   C.sources.BROWSER_SIGN_IN,

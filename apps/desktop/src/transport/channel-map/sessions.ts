@@ -12,6 +12,7 @@ export const sessions = {
   answerQuestion: invoke(C.sessions.ANSWER_QUESTION),
   respondToPermission: invoke(C.sessions.RESPOND_TO_PERMISSION),
   respondToCredential: invoke(C.sessions.RESPOND_TO_CREDENTIAL),
+  saveAllSessions: invoke(C.sessions.SAVE_ALL),
   getPendingPlanExecution: invoke(C.sessions.GET_PENDING_PLAN_EXECUTION),
   getSessionPermissionModeState: invoke(C.sessions.GET_PERMISSION_MODE_STATE),
   getSessionModel: invoke(C.sessions.GET_MODEL),

@@ -37,6 +37,7 @@ export const HANDLED_CHANNELS = [
   C.RESPOND_TO_CREDENTIAL,
   C.ANSWER_QUESTION,
   C.COMMAND,
+  C.SAVE_ALL,
   C.GET_PENDING_PLAN_EXECUTION,
   C.GET_PERMISSION_MODE_STATE,
   C.GET_SCREENSHOTS,
@@ -122,6 +123,7 @@ export function registerSessionsHandlers(rpc: RpcServer, deps: HandlerDeps): voi
   server.handle(C.COMMAND, (context, sessionId, command) =>
     runSessionCommand(deps, sessionId, command, context.clientId),
   );
+  server.handle(C.SAVE_ALL, () => sessions.saveAllSessions());
   server.handle(C.GET_PENDING_PLAN_EXECUTION, (_context, sessionId) => sessions.getPendingPlanExecution(sessionId));
   server.handle(C.GET_PERMISSION_MODE_STATE, (_context, sessionId) =>
     sessions.getSessionPermissionModeState(sessionId),

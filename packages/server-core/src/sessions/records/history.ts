@@ -293,6 +293,12 @@ export class SessionHistory {
     if (failure !== undefined) throw new Error(`Session ${session.id} could not be saved: ${failure}`);
   }
 
+  /** For a window that is about to close. Whether the disk has everything now, also what it has refused before. */
+  async saveAll(): Promise<boolean> {
+    await Promise.all([...new Set([...this.#unsaved.keys(), ...this.#unwritable])].map((id) => this.flush(id)));
+    return this.#unwritable.size === 0;
+  }
+
   async flushAll(): Promise<void> {
     for (const sessionId of this.#unwritable) this.#requeue(sessionId);
     // The part of an answer that the user has seen outlives the end of the application.

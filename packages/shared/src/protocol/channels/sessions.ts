@@ -32,6 +32,7 @@ export const SESSION_CHANNELS = {
     IMPORT_REMOTE_TRANSFER: 'sessions:importRemoteTransfer',
     GET_MODEL: 'sessions:getModel',
     SET_MODEL: 'sessions:setModel',
+    SAVE_ALL: 'sessions:saveAll',
     // pushed
     EVENT: 'sessions:event',
     FILES_CHANGED: 'sessions:filesChanged',

@@ -49,6 +49,8 @@ export interface SessionsContract {
     options?: PermissionResponseOptions,
   ) => boolean;
   'sessions:respondToCredential': (sessionId: string, requestId: string, response: CredentialResponse) => boolean;
+  /** Whether the disk has them all now, also those that it has refused before. */
+  'sessions:saveAll': () => boolean;
   'sessions:getPendingPlanExecution': (sessionId: string) => PendingPlanExecution | null;
   'sessions:getPermissionModeState': (sessionId: string) => PermissionModeState | null;
   'sessions:getModel': (sessionId: string, workspaceId: string) => string | null;

@@ -7,7 +7,7 @@ import { desktopApi } from '../../lib/desktop-api.ts';
 import { reportError } from '../../lib/error-reporter.ts';
 import { closeTopOverlay } from '../../lib/focus/overlays.ts';
 import { mayLeavePage } from '../ui/leave-page.ts';
-import { saveBeforeClose } from '../../lib/before-close.ts';
+import { beforeClose, saveBeforeClose } from '../../lib/before-close.ts';
 
 async function answer(source: WindowCloseRequest['source']): Promise<void> {
   if (source === 'leave-wish') {
@@ -31,6 +31,8 @@ async function answer(source: WindowCloseRequest['source']): Promise<void> {
  */
 export function useWindowCloseHandler(): void {
   const store = useStore();
+  // The application may end with its last window, and with it what a full drive has refused. A named server goes on.
+  useEffect(() => beforeClose(() => desktopApi().isThinClient() || desktopApi().saveAllSessions()), []);
   useEffect(
     () =>
       desktopApi().onCloseRequested(({ source }) => {

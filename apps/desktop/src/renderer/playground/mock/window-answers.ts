@@ -62,6 +62,7 @@ export function windowAnswers(mock: MockClient, scene: string): Answers {
     getSkills: async () => [],
     listColleagues: async () => [],
     getActiveAirNodes: async () => [],
+    saveAllSessions: async () => true,
     getPendingPlanExecution: async () => null,
     listViews: async () => [],
     getFolders: async () => [],
