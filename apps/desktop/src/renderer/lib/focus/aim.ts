@@ -63,3 +63,5 @@ export function findFocusedField(): Element | undefined {
   const field = document.activeElement?.closest(FIELDS);
   return field && !field.closest('[hidden]') ? field : undefined;
 }
+
+export const textIn = (field: Element): string => ('value' in field ? String(field.value) : (field.textContent ?? ''));

@@ -19,6 +19,7 @@ import { withoutSecondCopy } from '../drafts/drafts.ts';
 import { reportError } from '../error-reporter.ts';
 import { queueDeparture } from './departures.ts';
 import { withWordingBadges } from './message-badges.ts';
+import { isUnread } from './unread-request.ts';
 import { noteUsedChat } from './unused-chats.ts';
 
 type Store = ReturnType<typeof createStore>;
@@ -129,7 +130,8 @@ const asStored = ({ type, path, name, mimeType, size, thumbnailBase64 }: FileAtt
 /** Nothing where this window doesn't know all that the chat holds. */
 function findSeenRequest(store: Store, sessionId: string): string | undefined {
   if (!store.get(loadedSessionsAtom).has(sessionId)) return undefined;
-  return store.get(sessionAtomFamily(sessionId))?.messages.findLast(asksTheUser)?.id ?? '';
+  const isSeen = (message: Message) => asksTheUser(message) && !isUnread(message);
+  return store.get(sessionAtomFamily(sessionId))?.messages.findLast(isSeen)?.id ?? '';
 }
 
 function replaceMessage(messages: Message[], id: string, replacements: Message[]): Message[] {

@@ -1,7 +1,7 @@
 import type { Message } from '@velto/core/index';
 import type { PermissionRequest, SessionEvent } from '@velto/shared/protocol/sessions';
 import { createStore } from 'jotai';
-import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import type { Session } from '../../../shared/types.ts';
 import { backgroundFinishedAtom, backgroundTasksAtomFamily } from '../../atoms/sessions/background-tasks.ts';
 import { pushPanelAtom } from '../../atoms/panel-stack.ts';
@@ -14,6 +14,7 @@ import {
 } from '../../atoms/sessions/sessions.ts';
 import { createEventProcessor } from '../../event-processor/use-event-processor.ts';
 import { deleteChat } from './delete-chat.ts';
+import { sendSessionMessage } from './send-message.ts';
 import { createSessionEventIntake } from './session-event-intake.ts';
 
 const session = (id: string, fields: Partial<Session> = {}): Session => ({
@@ -89,6 +90,29 @@ describe('events of the server', () => {
     expect(pending()).toBeUndefined();
     expect(callbacks.onComplete).toHaveBeenCalledWith(expect.objectContaining({ id: 's', isProcessing: false }));
   });
+
+  it.each([
+    ['Yes', 100, ''],
+    ['Yes', 600, 'q'],
+    ['', 100, 'q'],
+  ])(
+    'bring a question to who has written "%s" and sends %i ms later: what they have read is "%s"',
+    async (begun, ms, seenRequestId) => {
+      const sendMessage = vi.fn(async () => ({ accepted: true }));
+      vi.stubGlobal('desktopAPI', { sendMessage, isChannelAvailable: () => true });
+      const composer = document.body.appendChild(document.createElement('textarea'));
+      onTestFinished(() => composer.remove());
+      composer.value = begun;
+      composer.focus();
+      store.set(replaceLoadedSessionAtom, session('s'));
+      const clock = vi.spyOn(performance, 'now').mockReturnValue(1000);
+      onTestFinished(() => clock.mockRestore());
+      send({ type: 'question_request', message: { id: 'q', role: 'question-request', content: '' } });
+      clock.mockReturnValue(1000 + ms);
+      await sendSessionMessage(store, { sessionId: 's', text: 'Yes' });
+      expect(sendMessage).toHaveBeenCalledWith('s', 'Yes', undefined, [], expect.objectContaining({ seenRequestId }));
+    },
+  );
 
   it('do not announce what happens in a hidden session', () => {
     store.set(addSessionAtom, session('s', { hidden: true }));

@@ -38,6 +38,7 @@ import { isDeletedHere } from './delete-chat.ts';
 import { applyPermissionModeState, reconcilePermissionMode } from './permission-mode-sync.ts';
 import { refreshSessionList, syncSessionOptions } from './session-list.ts';
 import { getSessionTitle } from './session-title.ts';
+import { noteRequest } from './unread-request.ts';
 
 type Store = ReturnType<typeof createStore>;
 
@@ -148,6 +149,7 @@ export function createSessionEventIntake(options: SessionEventIntakeOptions): (e
       return;
     }
     options.trackSessionActivity(sessionId);
+    if (event.type === 'plan_submitted' || event.type === 'question_request') noteRequest(event.message.id);
     if (event.type === 'info' && event.statusType === 'compaction_complete') {
       window.dispatchEvent(new CustomEvent('velto:compaction-complete', { detail: { sessionId } }));
     }

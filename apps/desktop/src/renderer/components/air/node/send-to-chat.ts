@@ -7,6 +7,7 @@ import { nextSettingsAtomFamily } from '../../../atoms/air.ts';
 import { sessionAtomFamily } from '../../../atoms/sessions/sessions.ts';
 import { desktopApi } from '../../../lib/desktop-api.ts';
 import { queueDeparture } from '../../../lib/sessions/departures.ts';
+import { isUnread } from '../../../lib/sessions/unread-request.ts';
 import type { Card } from '../plane/cards.ts';
 import type { AirOperations } from '../use-air-canvas.ts';
 import { draftIdOf, isUnsent, storeFiles } from './node-input.ts';
@@ -14,7 +15,7 @@ import { draftIdOf, isUnsent, storeFiles } from './node-input.ts';
 type Store = ReturnType<typeof createStore>;
 type Air = Pick<AirOperations, 'workspaceId' | 'canvasId' | 'getState' | 'updateBlock' | 'appendToGroup' | 'runBlock'>;
 
-const isOpenQuestion = ({ questionStatus }: Message) => questionStatus === 'pending';
+const isOpenQuestion = (message: Message) => message.questionStatus === 'pending' && !isUnread(message);
 
 /** By the chat itself: a question is seen before the canvas has heard that its block waits. */
 function findQuestion(store: Store, { blocks }: Card) {

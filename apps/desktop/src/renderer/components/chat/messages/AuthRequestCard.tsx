@@ -6,7 +6,7 @@ import { Check, KeyRound, X } from 'lucide-react';
 import { memo, useEffect, useRef, useState, type ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
 import { desktopApi } from '../../../lib/desktop-api.ts';
-import { findFocusedField } from '../../../lib/focus/aim.ts';
+import { findFocusedField, textIn } from '../../../lib/focus/aim.ts';
 import { specFromMessage } from '../../credential/credential-form.ts';
 import { CredentialForm } from '../../credential/CredentialForm.tsx';
 import { CredentialReceivers } from '../../credential/CredentialReceivers.tsx';
@@ -66,8 +66,7 @@ function Outcome({ message, isInteractive }: { message: Message; isInteractive: 
 function mayTakeFocus(card: HTMLElement): boolean {
   const field = findFocusedField();
   if (!field) return true;
-  const text = 'value' in field ? field.value : field.textContent;
-  return !text && Boolean(card.closest('[data-focus-zone="chat"]')?.contains(field));
+  return !textIn(field) && Boolean(card.closest('[data-focus-zone="chat"]')?.contains(field));
 }
 
 function Frame({ title, description, children }: { title: string; description?: string; children: ReactNode }) {
