@@ -296,7 +296,8 @@ export class SessionHistory {
   /** For a window that is about to close. Whether the disk has everything now, also what it has refused before. */
   async saveAll(): Promise<boolean> {
     await Promise.all([...new Set([...this.#unsaved.keys(), ...this.#unwritable])].map((id) => this.flush(id)));
-    return this.#unwritable.size === 0;
+    // Of a workspace that has been removed since, nobody would miss them.
+    return ![...this.#unwritable].some((id) => this.#engine.sessions.has(id));
   }
 
   async flushAll(): Promise<void> {
