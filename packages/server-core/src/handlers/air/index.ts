@@ -78,7 +78,8 @@ function registerCanvases(server: Server, { sessionManager: { air } }: HandlerDe
     const workspaceId = place.workspace.id;
     const others = { to: 'workspace', workspaceId, exclude: clientId } as const;
     await air.canvases.tell(place, () => server.push(C.CANVAS_UPDATED, others, workspaceId, { canvasId, canvas }));
-    return canvas;
+    // As it is now: the word of a run that ended meanwhile was sent before this, and would be taken back.
+    return air.canvases.load(place);
   });
   server.handle(C.RENAME_CANVAS, (_, workspaceId, id, name) =>
     changeOutside(at(workspaceId, id), (root) => storage.renameCanvas(root, id, name)),

@@ -1,4 +1,10 @@
-import { applyCanvasChanges, findBlock, type AirCanvas, type CanvasChanges } from '@velto/shared/air/spec';
+import {
+  applyCanvasChanges,
+  findBlock,
+  type AirBlock,
+  type AirCanvas,
+  type CanvasChanges,
+} from '@velto/shared/air/spec';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { toast } from '../../ui/toaster.tsx';
 import { createAirOperations } from '../use-air-canvas.ts';
@@ -90,6 +96,16 @@ test('a save whose answer was lost is told of once, and an undo made meanwhile s
   expect(toast.error).toHaveBeenCalledOnce();
 });
 
+test('what others do while the canvas is read is shown', async () => {
+  const answers = Promise.withResolvers<[]>();
+  api.readAirBlockOutputs = () => answers.promise;
+  const air = await open();
+  editElsewhere({ instructions: 'Be brief' });
+  answers.resolve([]);
+  await vi.runAllTimersAsync();
+  expect(air.shown().instructions).toBe('Be brief');
+});
+
 test('leaving sends the last edit without waiting', async () => {
   const air = await open();
   air.renameFrame('frame', 'Last');
@@ -111,6 +127,20 @@ test('a stop that does not arrive is told of', async () => {
   await air.runBlock('a', 'Again');
   await air.cancelBlock('a');
   expect(toast.error).toHaveBeenCalledOnce();
+});
+
+test('a message that was undone before its run was confirmed does not seem to run for ever when redone', async () => {
+  const air = await open();
+  const answer = Promise.withResolvers<AirBlock>();
+  api.runAirBlock.mockReturnValueOnce(answer.promise as never);
+  const id = air.appendToGroup('chat', 'Next')!;
+  const run = air.runBlock(id);
+  await air.flush();
+  air.undo();
+  answer.resolve(block(id, { status: 'running' }));
+  await run;
+  air.redo();
+  expect(findBlock(air.shown(), id)?.status).toBe('idle');
 });
 
 test('what a script has printed is not put below a newer answer', async () => {

@@ -55,6 +55,7 @@ export class CanvasStore {
   #history = emptyHistory();
   #gesture: string | undefined;
   #arrivalTimer: ReturnType<typeof setTimeout> | undefined;
+  #pushes = 0;
   #isOpen = false;
   #isLoaded = false;
   #state: AirCanvasState;
@@ -89,8 +90,11 @@ export class CanvasStore {
   /** Loads and follows the canvas. Ending that sends what is still unsent. */
   open(): () => void {
     const api = desktopApi();
-    const isOwn = (workspaceId: string, canvasId: string) =>
-      this.#isLoaded && canvasId === this.canvasId && isWindowWorkspace(workspaceId);
+    const isOwn = (workspaceId: string, canvasId: string) => {
+      if (canvasId !== this.canvasId || !isWindowWorkspace(workspaceId)) return false;
+      this.#pushes++;
+      return this.#isLoaded;
+    };
     const stops = [
       api.onAirCanvasUpdated((id, { canvasId, canvas }) => isOwn(id, canvasId) && this.#takePushed(canvas)),
       api.onAirBlockUpdated((id, { canvasId, block }) => isOwn(id, canvasId) && this.takeRun(block)),
@@ -108,6 +112,7 @@ export class CanvasStore {
 
   async reload(): Promise<void> {
     const api = desktopApi();
+    const heard = this.#pushes;
     if (!this.#isLoaded) this.#publish({ loading: true, loadError: undefined });
     try {
       await waitForTransportConnected(api);
@@ -115,6 +120,8 @@ export class CanvasStore {
       const isOvertaken = this.#isLoaded && canvas.updatedAt < this.#draft.stored.updatedAt;
       this.#isLoaded = true;
       this.#take(isOvertaken ? this.#draft : withStored(this.#draft, canvas), { loading: false });
+      // What was told meanwhile can be newer than what was read: a run that has ended would seem to go on for ever.
+      if (this.#isOpen && this.#pushes !== heard) await this.reload();
     } catch (error) {
       if (this.#isOpen) failWith(i18n.t('air.toastLoadFailed'))(error);
       if (!this.#isLoaded) this.#publish({ loading: false, loadError: describeFailure(error) });
@@ -163,8 +170,9 @@ export class CanvasStore {
   }
 
   takeRun(block: AirBlock): void {
-    if (!findBlock(this.#draft.edited, block.id)) return;
+    // Also for one that was undone meanwhile: redone, it would seem to run for ever.
     this.#expected.delete(block.id);
+    if (!findBlock(this.#draft.edited, block.id)) return;
     this.#take(withRun(this.#draft, block));
   }
 
