@@ -15,7 +15,11 @@ interface StateBadgeProps {
 export function StateBadgeFromStatus({ sessionId, currentSessionStatus, onSessionStatusChange }: StateBadgeProps) {
   const states = useSessionStatuses();
   const labelOf = useStatusLabel();
-  const [isOpen, setOpen] = useState(false);
+  const [isOpen, setIsOpen] = useState(false);
+  const setOpen = (open: boolean) => {
+    setIsOpen(open);
+    if (!open) returnToComposer(sessionId);
+  };
   const state = getState(currentSessionStatus || 'todo', states);
   if (!state) return null;
   const choose = (statusId: string) => {
@@ -23,7 +27,7 @@ export function StateBadgeFromStatus({ sessionId, currentSessionStatus, onSessio
     onSessionStatusChange(statusId);
   };
   return (
-    <Popover open={isOpen} onOpenChange={setOpen} onOpenChangeComplete={(open) => !open && returnToComposer(sessionId)}>
+    <Popover open={isOpen} onOpenChange={setOpen}>
       <PopoverTrigger>
         <MetadataBadge
           label={labelOf(state)}
