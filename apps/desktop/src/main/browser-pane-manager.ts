@@ -72,6 +72,12 @@ export class BrowserPaneManager implements BrowserPaneHost {
     this.#options = options;
     this.#events = new Emitter(options.report);
     options.shell.on('pane-opened', (page, opener) => this.#adoptPopup(page, opener));
+    // Full screen, a passkey, a sign-in, another program: a list of what pages open would never be whole.
+    options.shell.on('writer-interrupted', (page) =>
+      this.byLastUse()
+        .find((pane) => pane.mayTakeKeys)
+        ?.focus.keepWriter(page),
+    );
   }
 
   get hasDisplay(): boolean {

@@ -1,6 +1,7 @@
 import type { BrowserInstanceInfo } from '@velto/shared/protocol/host';
 import { afterEach, beforeEach, expect, it, type MockInstance, vi } from 'vitest';
 import { type FakePage, FakeShell } from '../shell/fake/fake-shell.ts';
+import { BrowserPaneManager } from '../browser-pane-manager.ts';
 import { Pane } from './pane.ts';
 
 let shell: FakeShell;
@@ -79,4 +80,39 @@ it('opens the dialog for files only for the user', async () => {
   expect(isRefused()).toBe(true);
   pane.onInput('pointerdown');
   expect(isRefused()).toBe(false);
+});
+
+it('lets who is leaving go, though the page asks without end', () => {
+  const program = window;
+  const nag = setInterval(prompt, 200);
+  vi.advanceTimersByTime(2000);
+  program.focus();
+  vi.advanceTimersByTime(2000);
+  clearInterval(nag);
+  expect(shell.focused()).toBe(program);
+});
+
+it.each([
+  ['an agent has just used a browser window', 0, true],
+  ['no page can have done it', 60_000, false],
+])('gives who is in mid-word the keys back if %s', async (_case, later, isKept) => {
+  shell.hasDisplay = false;
+  const manager = new BrowserPaneManager({
+    shell,
+    pageOrigin: 'http://velto.localhost',
+    openRoute() {},
+    openLink() {},
+    report() {},
+  });
+  const { info } = manager.open({ isForAgent: true });
+  await manager
+    .page(info.id)
+    .getConsoleLogs()
+    .catch(() => {});
+  vi.advanceTimersByTime(later);
+  window.focus();
+  shell.emit('writer-interrupted', users);
+  vi.advanceTimersByTime(1000);
+  expect(shell.focused() === users).toBe(isKept);
+  manager.destroyInstance(info.id);
 });

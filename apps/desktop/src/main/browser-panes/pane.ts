@@ -110,6 +110,10 @@ export class Pane {
     return this.info.agentControlActive || this.#running > 0;
   }
 
+  get mayTakeKeys(): boolean {
+    return this.#running > 0 || this.focus.hasActed;
+  }
+
   update(changes: Partial<BrowserInstanceInfo>): void {
     const before = this.info;
     if (Object.entries(changes).every(([field, value]) => Reflect.get(before, field) === value)) return;
@@ -214,6 +218,7 @@ export class Pane {
       throw error;
     } finally {
       this.#running--;
+      this.focus.noteAct();
       if (/^(click|fill|select)/.test(name)) this.lastAction = { name, succeeded };
     }
   }

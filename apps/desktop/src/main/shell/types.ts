@@ -165,6 +165,8 @@ export interface ShellEvents {
   /** The application was started again; its arguments arrive here and that process ends. */
   'second-instance': [argv: string[]];
   'all-closed': [];
+  /** Something else took the keys in the middle of a word. */
+  'writer-interrupted': [page: Page];
   /** A web page opened a popup, or the user a tab. */
   'pane-opened': [page: Page, opener: Page | undefined];
   /** The shell waits for what the listeners return before it closes the windows and ends the process. */

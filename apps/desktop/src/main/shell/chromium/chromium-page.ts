@@ -32,6 +32,7 @@ export interface PageContext {
   report(error: unknown): void;
   onDark(dark: boolean): void;
   onClosed(page: ChromiumPage): void;
+  onInterrupted(page: ChromiumPage): void;
   closeTarget(id: string): void;
   openDevTools(id: string): Promise<string>;
 }
@@ -267,6 +268,7 @@ export class ChromiumPage implements Page {
       case 'dark':
         return this.#context.onDark(notice.dark);
       case 'state':
+        if (this.#focused && !notice.focused && notice.isWriting) this.#context.onInterrupted(this);
         return this.#setFocused(notice.focused);
       case 'leave':
         this.#events.emit('will-leave', notice.url, notice.how);

@@ -78,6 +78,7 @@ export class ChromiumShell implements Shell {
       report,
       onDark: (dark) => this.#setDark(dark),
       onClosed: (page) => this.#closed(page),
+      onInterrupted: (page) => void this.#events.emit('writer-interrupted', page),
       closeTarget: (targetId) => this.#send('Target.closeTarget', { targetId }).catch(() => {}),
       openDevTools: async (targetId) => {
         const answer = (await this.#send('Target.openDevTools', { targetId })) as { targetId: string };

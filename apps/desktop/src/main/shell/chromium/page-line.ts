@@ -10,7 +10,7 @@ export type PageNotice =
   | { kind: 'started'; dark: boolean; workArea: Bounds }
   | { kind: 'shortcut'; shortcut: Shortcut | 'close' }
   | { kind: 'dark'; dark: boolean }
-  | { kind: 'state'; focused: boolean }
+  | { kind: 'state'; focused: boolean; isWriting: boolean }
   | { kind: 'leave'; url: string; how: 'navigation' | 'new-window' };
 
 type PageMessage =
@@ -23,6 +23,7 @@ const readScript = (name: string) =>
   readFileSync(join(import.meta.dirname, name), 'utf8').replace('export default ', '');
 const pageScript = readScript('page-script.js');
 const keyScript = readScript('key-script.js');
+const writerScript = readScript('writer-script.js');
 
 /**
  * The line between one page and the main process. Every frame of the page can reach the browser's binding, so a
@@ -89,7 +90,7 @@ export class PageLine {
       secret: this.#secret,
       mac: process.platform === 'darwin',
     };
-    return `(${pageScript})(${JSON.stringify(settings)}, ${bridge ?? 'null'}, ${keyScript})`;
+    return `(${pageScript})(${JSON.stringify(settings)}, ${bridge ?? 'null'}, ${keyScript}, ${writerScript})`;
   }
 
   handle(channel: string, handler: MessageHandler): Unsubscribe {

@@ -1,6 +1,6 @@
 // Runs in the page before any script of its own; the shell sends this text to the browser as it stands.
 // The page shares its globals with us, so what it must not reach stays inside this closure.
-export default function (settings, bridge, takeKeys) {
+export default function (settings, bridge, takeKeys, followWriter) {
   const call = globalThis[settings.binding];
   delete globalThis[settings.binding];
   if (window !== window.top || location.origin !== settings.origin) return;
@@ -54,7 +54,8 @@ export default function (settings, bridge, takeKeys) {
   };
 
   // The window itself can't be asked about focus and place, so every sign of a change makes the shell look again.
-  const tellState = () => tell('state', { focused: document.hasFocus() });
+  const isWriting = followWriter();
+  const tellState = () => tell('state', { focused: document.hasFocus(), isWriting: isWriting() });
   for (const name of ['focus', 'blur', 'resize', 'load']) addEventListener(name, () => setTimeout(tellState));
   for (const name of ['visibilitychange', 'mouseenter', 'mouseleave']) document.addEventListener(name, tellState);
 
