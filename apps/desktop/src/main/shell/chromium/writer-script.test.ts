@@ -6,7 +6,7 @@ afterEach(() => vi.unstubAllGlobals());
 const letter = { type: 'keydown', key: 'a', target: { selectionStart: 0 } };
 const PAUSE = 1000;
 
-it.each<[string, (typeof PAUSE | { type: string })[], boolean]>([
+it.each<[string, (number | { type: string; [key: string]: unknown })[], boolean]>([
   ['in mid-word', [letter], true],
   ['again, before the next letter', [letter, PAUSE, { type: 'focus' }], true],
   ['after a pause', [letter, PAUSE], false],
