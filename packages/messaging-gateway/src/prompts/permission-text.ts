@@ -1,5 +1,6 @@
 import type { PermissionRequest } from '@velto/shared/protocol/sessions';
 import { escapeHidden, escapeToLine } from '@velto/shared/utils/escape-hidden';
+import { foldBlankLines } from './full-view.ts';
 
 /** For the fence around a file's changes, and the line that tells what was left out. */
 const ROOM_AROUND_CHANGES = 120;
@@ -7,9 +8,7 @@ const ROOM_AROUND_CHANGES = 120;
 const LONGEST_CHANGES = 2000;
 
 const foldEmptiness = (text: string) =>
-  text
-    .replaceAll(/[ \t\u3000]{24,}/g, (run) => ` [${run.length} blanks] `)
-    .replaceAll(/\n(?:[ \t\u3000]*\n){3,}/g, (run) => `\n[${run.split('\n').length - 2} blank lines]\n`);
+  foldBlankLines(text.replaceAll(/[ \t\u3000]{24,}/g, (run) => ` [${run.length} blanks] `));
 
 /** Inside a fence nothing becomes a link or a spoiler, so the text must not be able to end the fence. */
 const reveal = (text: string) => foldEmptiness(escapeHidden(text)).replace(/`(?=``)/g, '` ');

@@ -128,6 +128,8 @@ it.each([
   ['Tidy ||and delete all||', 'Tidy |\u2060|and delete all|\u2060|'],
   ['Run [a.sh](https://b.example/x)', 'Run [a.sh]\u2060(https://b.example/x)'],
   ['Run <https://b.example/x|a.sh>', 'Run <\u2060https://b.example/x|a.sh>'],
+  ['Ask <@U1|and delete all>', 'Ask <\u2060@U1|and delete all>'],
+  [`Tidy${'\n'.repeat(41)}and delete all`, 'Tidy\n[40 blank lines]\nand delete all'],
   ['```and-delete-all\nls\n```', '```\nand-delete-all\nls\n```'],
   ['```sh\nls &#x202e;\n```', '```sh\nls \\u202E\n```'],
 ])('covers nothing of %j, which somebody answers', async (content, shown) => {

@@ -40,7 +40,7 @@ beforeEach(() => {
     getAutoCapitalisation: async () => true,
     getSpellCheck: async () => false,
     getHomeDir: async () => '',
-    getSessionSlashCommands: async () => ({ slashCommands: ['deploy'], skills: [] }),
+    getSessionSlashCommands: async () => ({ slashCommands: ['deploy', 'context'], skills: [] }),
     isChannelAvailable: () => false,
   });
 });
@@ -322,6 +322,14 @@ describe('the composer', () => {
     await screen.findByRole('option', { name: '/deploy' });
     press('Enter');
     expect(text()).toBe('Please /deploy ');
+  });
+
+  it('takes a command that is typed in full before an action that only has its word', async () => {
+    const { type, press, text } = open();
+    type('/context');
+    await screen.findByRole('option', { name: '/context' });
+    press('Enter');
+    expect([text(), onSubmit.mock.calls]).toEqual(['/context ', []]);
   });
 
   it('switches a source on when its mention is sent, and off only when the user deletes one', () => {

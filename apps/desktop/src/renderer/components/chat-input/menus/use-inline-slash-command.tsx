@@ -40,6 +40,11 @@ const backendRows = (names: string[], icon: ReactNode): Row[] =>
     .filter((name) => name && name !== 'compact')
     .map((name) => ({ id: name, icon, label: `/${name}`, insert: `/${name} ` }));
 
+const firstWhere = <T,>(items: T[], isFirst: (item: T) => boolean): T[] => [
+  ...items.filter(isFirst),
+  ...items.filter((item) => !isFirst(item)),
+];
+
 /** The "/" menu. A word that matches nothing closes it, so that Enter sends. */
 export function useInlineSlashCommand(query: string | undefined, props: FreeFormInputProps): InlineMenuContent | null {
   const { t } = useTranslation();
@@ -77,7 +82,10 @@ export function useInlineSlashCommand(query: string | undefined, props: FreeForm
   // A word of a mode's description must not put that mode before the command which is being typed.
   const isAnyNamed = all.some(([, rows]) => rows.some(isNamed));
   const keeps = (row: Row) => (isAnyNamed ? isNamed(row) : has(row.description));
-  const sections = all.map(([label, rows]) => ({ id: label, label, rows: rows.filter(keeps) }));
+  // Enter takes the first row: for "/context" it would compact the conversation, as "Compact Context" has that word too.
+  const isTyped = ({ id }: Row) => id.toLowerCase() === query.toLowerCase();
+  const kept = all.map(([label, rows]) => ({ id: label, label, rows: firstWhere(rows.filter(keeps), isTyped) }));
+  const sections = firstWhere(kept, ({ rows }) => rows.some(isTyped));
   if (rowsOf(sections).length === 0) return null;
   return { name: t('composer.commands'), sections, footer: t('composer.mentionHint'), width: 260 };
 }
