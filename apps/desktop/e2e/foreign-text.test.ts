@@ -444,7 +444,8 @@ test('a call that another check refused has not failed', async () => {
 
 test('a call that Explore blocked says so, and why', async () => {
   await openLink('new-session', { mode: 'explore', workdir: project });
-  await page.getByRole('link', { name: 'one' }).waitFor({ state: 'detached' });
+  // Until then the composer of the other chat is there.
+  await page.getByText('What shall we work on?').waitFor();
   await ask({ tools: [{ name: 'Bash', input: { command: 'touch made' } }] }, { text: 'I may not.' });
   await said(page, 'I may not.').waitFor();
   await page.getByRole('button', { name: /touch made.*blocked: Explore only reads/ }).waitFor();
