@@ -122,11 +122,11 @@ export class RunGraph {
   addReplicas(parent: RuntimeNode, items: readonly string[]): void {
     parent.children = items.map((item, index) => {
       const rid = `${parent.rid}#${index}`;
+      const record: NodeRecord = this.restored.get(rid) ?? { state: 'pending', attempt: 0 };
       // What was written to one holds for its item.
       const earlier = parent.earlierChildren?.filter((child) => child.item === item) ?? [];
-      const sessionIds = earlier.flatMap((child) => child.sessionIds ?? []);
-      const record = this.restored.get(rid) ?? { state: 'pending', attempt: 0, sessionIds };
-      const node = { ...record, rid, spec: parent.spec, item, replica: { parent, index } };
+      const sessionIds = [...earlier, record].flatMap((child) => child.sessionIds ?? []);
+      const node = { ...record, sessionIds, rid, spec: parent.spec, item, replica: { parent, index } };
       this.restored.delete(rid);
       this.nodes.set(rid, node);
       return node;

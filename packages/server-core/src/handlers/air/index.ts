@@ -79,7 +79,7 @@ function registerCanvases(server: Server, { sessionManager: { air } }: HandlerDe
     const others = { to: 'workspace', workspaceId, exclude: clientId } as const;
     await air.canvases.tell(place, () => server.push(C.CANVAS_UPDATED, others, workspaceId, { canvasId, canvas }));
     // As it is now: the word of a run that ended meanwhile was sent before this, and would be taken back.
-    return air.canvases.load(place);
+    return air.canvases.require(place);
   });
   server.handle(C.RENAME_CANVAS, (_, workspaceId, id, name) =>
     changeOutside(at(workspaceId, id), (root) => storage.renameCanvas(root, id, name)),

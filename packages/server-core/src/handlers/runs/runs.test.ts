@@ -211,6 +211,25 @@ test('what was written to a replica that is done holds after a quit and a repair
   ]);
 });
 
+test('what was written to a replica holds after a quit in the middle of its repair', async () => {
+  const written = Promise.withResolvers<string>();
+  await start((message, turn) => {
+    if (message.startsWith('The task')) return 'VERDICT: FAIL — too short';
+    return message.startsWith('The previous result') ? hang(turn) : written.promise;
+  });
+  const run = await runTask([{ id: 'a', prompt: 'A${item}', replicas: 2 }]);
+  await until(() => expect(asked).toHaveLength(2));
+  const { manager } = app.engine;
+  const { id } = manager.getSessions().find(({ taskNodeId }) => taskNodeId === 'a#1')!;
+  await manager.sendMessage(id, 'In German');
+  written.resolve('Done');
+  await until(() => expect(asked).toContainEqual(expect.stringMatching(/^The previous result[^]*In German/)));
+  await app.close();
+  await start((_message, turn) => hang(turn));
+  await call('tasks:resume', 't', run.runId);
+  await until(() => expect(asked).toContainEqual(expect.stringMatching(/A2\n[^]*\nIn German\n/)));
+});
+
 test('what a user writes to a node while its input is summarised is not its result', async () => {
   const summary = Promise.withResolvers<string>();
   const agent = { runMiniCompletion: () => summary.promise, dispose: () => {} } as unknown as SessionAgent;

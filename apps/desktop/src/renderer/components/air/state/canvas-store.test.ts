@@ -96,14 +96,16 @@ test('a save whose answer was lost is told of once, and an undo made meanwhile s
   expect(toast.error).toHaveBeenCalledOnce();
 });
 
-test('what others do while the canvas is read is shown', async () => {
+test('what others do while the canvas is read is shown, and all answers are read once', async () => {
   const answers = Promise.withResolvers<[]>();
-  api.readAirBlockOutputs = () => answers.promise;
+  const readAirBlockOutputs = vi.fn(() => answers.promise);
+  Object.assign(api, { readAirBlockOutputs });
   const air = await open();
   editElsewhere({ instructions: 'Be brief' });
   answers.resolve([]);
   await vi.runAllTimersAsync();
   expect(air.shown().instructions).toBe('Be brief');
+  expect(readAirBlockOutputs).toHaveBeenCalledOnce();
 });
 
 test('leaving sends the last edit without waiting', async () => {

@@ -55,7 +55,8 @@ export class CanvasStore {
   #history = emptyHistory();
   #gesture: string | undefined;
   #arrivalTimer: ReturnType<typeof setTimeout> | undefined;
-  #pushes = 0;
+  /** How to take in what was told while the canvas is read, which can be newer than what was read. */
+  #heard: (() => void)[] | undefined;
   #isOpen = false;
   #isLoaded = false;
   #state: AirCanvasState;
@@ -90,14 +91,14 @@ export class CanvasStore {
   /** Loads and follows the canvas. Ending that sends what is still unsent. */
   open(): () => void {
     const api = desktopApi();
-    const isOwn = (workspaceId: string, canvasId: string) => {
-      if (canvasId !== this.canvasId || !isWindowWorkspace(workspaceId)) return false;
-      this.#pushes++;
-      return this.#isLoaded;
+    const hear = (workspaceId: string, canvasId: string, take: () => void) => {
+      if (canvasId !== this.canvasId || !isWindowWorkspace(workspaceId)) return;
+      this.#heard?.push(take);
+      if (this.#isLoaded) take();
     };
     const stops = [
-      api.onAirCanvasUpdated((id, { canvasId, canvas }) => isOwn(id, canvasId) && this.#takePushed(canvas)),
-      api.onAirBlockUpdated((id, { canvasId, block }) => isOwn(id, canvasId) && this.takeRun(block)),
+      api.onAirCanvasUpdated((id, { canvasId, canvas }) => hear(id, canvasId, () => this.#takePushed(canvas))),
+      api.onAirBlockUpdated((id, { canvasId, block }) => hear(id, canvasId, () => this.takeRun(block))),
       api.onReconnected(() => void this.reload()),
     ];
     this.#isOpen = true;
@@ -112,7 +113,7 @@ export class CanvasStore {
 
   async reload(): Promise<void> {
     const api = desktopApi();
-    const heard = this.#pushes;
+    const heard: (() => void)[] = (this.#heard = []);
     if (!this.#isLoaded) this.#publish({ loading: true, loadError: undefined });
     try {
       await waitForTransportConnected(api);
@@ -120,11 +121,13 @@ export class CanvasStore {
       const isOvertaken = this.#isLoaded && canvas.updatedAt < this.#draft.stored.updatedAt;
       this.#isLoaded = true;
       this.#take(isOvertaken ? this.#draft : withStored(this.#draft, canvas), { loading: false });
-      // What was told meanwhile can be newer than what was read: a run that has ended would seem to go on for ever.
-      if (this.#isOpen && this.#pushes !== heard) await this.reload();
+      // A run that ended meanwhile would seem to go on for ever.
+      for (const take of heard) take();
     } catch (error) {
       if (this.#isOpen) failWith(i18n.t('air.toastLoadFailed'))(error);
       if (!this.#isLoaded) this.#publish({ loading: false, loadError: describeFailure(error) });
+    } finally {
+      if (this.#heard === heard) this.#heard = undefined;
     }
   }
 
