@@ -13,7 +13,7 @@ import { getGoogleScopes, type ScopeChoice } from './scopes.ts';
 import {
   codeGrant,
   getAccount,
-  postForm,
+  postGrant,
   prepareCodeFlow,
   readAnswer,
   refreshGrant,
@@ -59,8 +59,7 @@ export function prepareGoogleOAuth(options: GoogleOAuthOptions & OAuthCallback):
 }
 
 async function exchange(params: OAuthExchangeParams) {
-  const form = { ...codeGrant(params), client_secret: params.clientSecret ?? '' };
-  const response = await postForm(googleOAuthConfig().tokenUrl, form);
+  const response = await postGrant(googleOAuthConfig().tokenUrl, codeGrant(params), params);
   if (!response.ok) throw new Error(`Token exchange failed: ${await refusalOf(response)}`);
   const tokens = tokensOf(await readAnswer(response));
   return { ...tokens, email: await lookUpEmail(tokens.accessToken) };
@@ -87,8 +86,7 @@ export async function refreshGoogleToken(
 ): Promise<OAuthTokens> {
   const client = clientOf(clientId, clientSecret);
   if (!client) throw new Error(NO_CLIENT_FOR_REFRESH);
-  const form = { client_id: client.clientId, client_secret: client.clientSecret, ...refreshGrant(token) };
-  const response = await postForm(googleOAuthConfig().tokenUrl, form);
+  const response = await postGrant(googleOAuthConfig().tokenUrl, refreshGrant(token), client);
   if (!response.ok) throw failureOf(response, 'Failed to refresh Google token');
   const { accessToken, expiresAt } = tokensOf(await readAnswer(response));
   return { accessToken, expiresAt };

@@ -13,7 +13,7 @@ import { getMicrosoftScopes, type ScopeChoice } from './scopes.ts';
 import {
   codeGrant,
   getAccount,
-  postForm,
+  postGrant,
   prepareCodeFlow,
   readAnswer,
   refreshGrant,
@@ -36,7 +36,7 @@ export function prepareMicrosoftOAuth(options: ScopeChoice & OAuthCallback): Pre
 
 async function exchange(params: OAuthExchangeParams) {
   const { tokenUrl, accountUrl, clientId } = microsoftOAuthConfig();
-  const response = await postForm(tokenUrl, codeGrant({ ...params, clientId }));
+  const response = await postGrant(tokenUrl, codeGrant(params), { clientId });
   if (!response.ok) throw new Error(`Token exchange failed: ${await refusalOf(response)}`);
   const tokens = tokensOf(await readAnswer(response));
   const account = await getAccount(accountUrl, tokens.accessToken);
@@ -51,7 +51,7 @@ export function exchangeMicrosoftOAuth(params: OAuthExchangeParams): Promise<OAu
 
 export async function refreshMicrosoftToken(refreshToken: string): Promise<OAuthTokens> {
   const { tokenUrl, clientId } = microsoftOAuthConfig();
-  const response = await postForm(tokenUrl, { client_id: clientId, ...refreshGrant(refreshToken) });
+  const response = await postGrant(tokenUrl, refreshGrant(refreshToken), { clientId });
   if (!response.ok) throw failureOf(response, 'Failed to refresh Microsoft token');
   return tokensOf(await readAnswer(response));
 }

@@ -57,8 +57,7 @@ export function tokensOf(answer: Answer, whenMissing = 'Token response missing a
   };
 }
 
-export const codeGrant = ({ clientId, code, codeVerifier, redirectUri }: OAuthExchangeParams) => ({
-  client_id: clientId,
+export const codeGrant = ({ code, codeVerifier, redirectUri }: OAuthExchangeParams) => ({
   code,
   code_verifier: codeVerifier,
   grant_type: 'authorization_code',
