@@ -6,7 +6,7 @@ import type {
   StartCommand,
   WhatsAppWorkerEvent,
 } from '@velto/messaging-gateway/adapters/whatsapp/protocol';
-import { RecentMap } from '@velto/messaging-gateway/adapters/socket/recent-map';
+import { RecentMap } from '@velto/messaging-gateway/recent-map';
 import { atomicWriteFile } from '@velto/shared/utils/disk/files';
 import { messageOf } from '@velto/shared/utils/message-of';
 import { Inbox } from './inbox.ts';

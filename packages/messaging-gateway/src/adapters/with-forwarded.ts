@@ -1,4 +1,4 @@
-const quote = (text: string) => text.trim().replaceAll(/^/gm, '> ');
+export const quote = (text: string) => text.trim().replaceAll(/^/gm, '> ');
 
 /**
  * A message together with those that its sender has forwarded, which some platforms keep apart from its text. Quoted,

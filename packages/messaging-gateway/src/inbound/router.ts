@@ -4,7 +4,7 @@ import { createKeyedMutex } from '@velto/shared/utils/keyed-mutex';
 import { messageOf } from '@velto/shared/utils/message-of';
 import type { ChatAdapter, IncomingAttachment, IncomingMessage } from '../adapters/contract.ts';
 import { discardDownloads, explainDrop } from '../adapters/download-attachment.ts';
-import { withForwarded } from '../adapters/with-forwarded.ts';
+import { quote } from '../adapters/with-forwarded.ts';
 import { chatOf, reply } from '../chat.ts';
 import type { GatewayContext } from '../context.ts';
 import { readAnswer } from '../prompts/questions.ts';
@@ -142,7 +142,7 @@ export class Router {
     // A "yes" to what the agent asked earlier must not become one to what it has asked since.
     const answered = this.#output.earlierTextIn(binding, repliesTo);
     const isCommand = message.text.trimStart().startsWith('/');
-    const text = answered && !isCommand ? `${withForwarded('', [answered])}\n\n${message.text}` : message.text;
+    const text = answered && !isCommand ? `${quote(answered)}\n\n${message.text}` : message.text;
     const isEarlier = answered !== undefined || this.#output.hasAskedSince(binding, message.timestamp);
     const files = await resolveAttachments(this.#context, sessionId, attachments);
     const attachmentCount = files.attachments?.length ?? 0;

@@ -23,7 +23,8 @@ export class Outbox {
   #deadline = 0;
   #isClosed = false;
   #isSending = false;
-  lastSent?: SentMessageRef;
+  /** By the platform's clock, where it tells the time. */
+  lastSentAt?: number;
   readonly texts = new SentTexts();
   /** That of the running step. */
   #turn = this.texts.turn;
@@ -119,9 +120,10 @@ export class Outbox {
   }
 
   async #post(text: string, call: (adapter: ChatAdapter) => Promise<SentMessageRef>): Promise<SentMessageRef> {
-    this.lastSent = await this.#insist(call);
-    this.texts.note(this.lastSent.messageId, text, this.#turn);
-    return this.lastSent;
+    const sent = await this.#insist(call);
+    this.lastSentAt = sent.timestamp;
+    this.texts.note(sent.messageId, text, this.#turn);
+    return sent;
   }
 
   /** False when the message is gone or too old to be edited. */

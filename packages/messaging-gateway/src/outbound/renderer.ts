@@ -162,7 +162,7 @@ export class Renderer {
     post();
     void this.#outbox.settled.then(() => {
       this.#unseenRequests.delete(request);
-      this.#askedAt = this.#outbox.lastSent?.timestamp ?? 0;
+      this.#askedAt = this.#outbox.lastSentAt ?? 0;
     });
   }
 

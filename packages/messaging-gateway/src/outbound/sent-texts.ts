@@ -1,4 +1,4 @@
-import { RecentMap } from '../adapters/socket/recent-map.ts';
+import { RecentMap } from '../recent-map.ts';
 
 /** An answer asks at its end. */
 const MAX_QUOTE = 1000;

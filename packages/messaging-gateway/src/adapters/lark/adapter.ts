@@ -12,7 +12,7 @@ import type {
   SentMessageRef,
 } from '../contract.ts';
 import { handledSoon } from '../handled-soon.ts';
-import { RecentMap } from '../socket/recent-map.ts';
+import { RecentMap } from '../../recent-map.ts';
 import { CONNECT_TIMEOUT_MS, SocketAdapter } from '../socket/socket-adapter.ts';
 import { isLarkEditExpiredError, LarkApi, noLibraryLog, type LarkApp, type SentMessage } from './api.ts';
 import { findAppIdProblem, parseLarkCredentials, resolveLarkDomain } from './credentials.ts';

@@ -14,7 +14,7 @@ import type {
 } from '../contract.ts';
 import { handledSoon } from '../handled-soon.ts';
 import { downloadOf } from '../socket/linked-files.ts';
-import { RecentMap } from '../socket/recent-map.ts';
+import { RecentMap } from '../../recent-map.ts';
 import { SocketAdapter } from '../socket/socket-adapter.ts';
 import { clientOptions } from './client-options.ts';
 import { parseSlackCredentials } from './credentials.ts';

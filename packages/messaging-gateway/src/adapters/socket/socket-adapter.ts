@@ -11,7 +11,7 @@ import type {
   IncomingMessage,
   SentMessageRef,
 } from '../contract.ts';
-import { RecentMap } from './recent-map.ts';
+import { RecentMap } from '../../recent-map.ts';
 
 export const CONNECT_TIMEOUT_MS = 15_000;
 export const REQUEST_TIMEOUT_MS = 60_000;
