@@ -107,12 +107,15 @@ it.each([
 });
 
 it.each([
-  ['running', 1],
-  ['awaiting-answer', 1],
+  ['running', 1, 1],
+  ['awaiting-answer', 1, 1],
   // Its run was stopped, and the question with it.
-  ['idle', 0],
-] as const)('while a question is open, a text is its answer: %s', async (status, answers) => {
-  const { store, answerQuestion, send } = open({ status, sessionId: 's' });
+  ['idle', undefined, 0],
+  // It runs again, and the question is that of its last run.
+  ['queued', undefined, 0],
+  ['running', 2, 0],
+] as const)('while a question is open, a text is its answer: %s since %s', async (status, startedAt, answers) => {
+  const { store, answerQuestion, send } = open({ status, startedAt, sessionId: 's' });
   const question = { id: 'm', role: 'question-request', content: '', timestamp: 1 } as const;
   const messages = [{ ...question, questionStatus: 'pending', questionRequestId: 'q' } as const];
   const chat = { id: 's', workspaceId: 'w', workspaceName: '', lastMessageAt: 0, isProcessing: true, messages };

@@ -11,6 +11,7 @@ import { isUnread } from '../../../lib/sessions/unread-request.ts';
 import type { Card } from '../plane/cards.ts';
 import type { AirOperations } from '../use-air-canvas.ts';
 import { draftIdOf, isUnsent, storeFiles } from './node-input.ts';
+import { messagesOfRun } from './use-block-turn.ts';
 
 type Store = ReturnType<typeof createStore>;
 type Air = Pick<AirOperations, 'workspaceId' | 'canvasId' | 'getState' | 'updateBlock' | 'appendToGroup' | 'runBlock'>;
@@ -19,9 +20,11 @@ const isOpenQuestion = (message: Message) => message.questionStatus === 'pending
 
 /** By the chat itself: a question is seen before the canvas has heard that its block waits. */
 function findQuestion(store: Store, { blocks }: Card) {
-  const asking = blocks.filter(({ status }) => isBusy(status)).map(({ sessionId = '' }) => sessionId);
-  for (const sessionId of asking) {
-    const question = store.get(sessionAtomFamily(sessionId))?.messages.findLast(isOpenQuestion);
+  for (const block of blocks.filter(({ status }) => isBusy(status))) {
+    const { sessionId = '' } = block;
+    // A run that begins anew still names the session of the last one, whose question was stopped with that.
+    const messages = messagesOfRun(store.get(sessionAtomFamily(sessionId))?.messages ?? [], block);
+    const question = messages.findLast(isOpenQuestion);
     if (question) return { sessionId, requestId: question.questionRequestId };
   }
   return undefined;
