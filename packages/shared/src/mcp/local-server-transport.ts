@@ -56,7 +56,9 @@ export class LocalServerTransport implements Transport {
     }
     // Read to the end: a full pipe would stop the server.
     child.stderr.on('data', (chunk: Buffer) => {
-      this.stderr = (this.stderr + String(chunk)).slice(-MAX_STDERR_LENGTH);
+      const said = this.stderr + String(chunk);
+      // From a whole word on: of a secret that was cut in two, the rest could not be struck out.
+      this.stderr = said.length > MAX_STDERR_LENGTH ? said.slice(-MAX_STDERR_LENGTH).replace(/^\S+/, '') : said;
       this.onstderr?.();
     });
     child.stdout.on('data', (chunk: Buffer) => this.#read(chunk));

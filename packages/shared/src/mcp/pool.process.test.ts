@@ -79,12 +79,15 @@ it('waits for a local server that takes minutes to start', async () => {
 });
 
 it('strikes out the secrets that a server quotes, and leaves its settings', async () => {
-  const env = { API_TOKEN: 'tok"en-0123456789', PROJECT_KEY: 'PLATFORM', KEY_FILE: '/etc/keys/service.pem' };
+  const token = `tok"en-${'0123456789'.repeat(150)}`;
+  const env = { API_TOKEN: token, PROJECT_KEY: 'PLATFORM', KEY_FILE: '/etc/keys/service.pem' };
   await pool.sync({ local: { ...local, env } });
   expect(await serverEnv()).toMatchObject({ ...env, API_TOKEN: '[REDACTED]' });
-  const args = ['-e', 'console.error("Refused:", process.env.API_TOKEN)'];
+  // More than is kept of it, so that the first is cut in two.
+  const args = ['-e', 'for (let i = 0; i < 9; i++) console.error("Refused:", process.env.API_TOKEN)'];
   const { error } = await validateStdioMcpConnection({ command: process.execPath, args, env });
   expect(error).toContain('Refused: [REDACTED]');
+  expect(error).not.toContain('0123456789');
 });
 
 it('strikes out the token that a remote server refuses', async () => {
