@@ -43,7 +43,8 @@ export async function setAsideWithGap(conversationId: string): Promise<void> {
     const file = files.find((path) => existsSync(path));
     if (!file || !(await hasGap(file))) return;
     debug('[ClaudeAgent] The stored conversation has a gap:', file);
-    renameSync(file, `${file}.incomplete`);
+    // By its ending the executable knows what to delete after a long rest.
+    renameSync(file, file.replace(/jsonl$/, 'incomplete.jsonl'));
   } catch (error) {
     debug('[ClaudeAgent] The stored conversation could not be looked at:', error);
   }
