@@ -12,17 +12,17 @@ export function dispatchFocusInputEvent({ sessionId }: { sessionId?: string } = 
   window.dispatchEvent(new CustomEvent('velto:focus-input', { detail: { sessionId } }));
 }
 
-const findOpeners = () => [...document.querySelectorAll('[data-popup-open]')];
+/** A menu, or the button whose popup is open. */
+const OPENED = '[aria-haspopup][aria-expanded=true], [role=menu]:not([data-closed])';
 
 /**
  * For what floated above a chat and closes. Who has clicked into another field writes there, and must not go on in the
  * draft. Nor must who has opened another popup, which would close as soon as the composer took the focus.
  */
 export function returnToComposer(sessionId: string): void {
-  const openers = findOpeners();
   // By then a field of its own is gone, or marked as closed.
   requestAnimationFrame(() => {
-    if (findOpeners().some((opener) => !openers.includes(opener))) return;
+    if (document.activeElement?.closest(OPENED)) return;
     const field = findFocusedField();
     if (!field || field.closest('[data-closed]')) dispatchFocusInputEvent({ sessionId });
   });
