@@ -29,6 +29,9 @@ const WRITERS = {
     const connection = new Connection(library, { authStateDir: home }, ({ message }) => console.error(message));
     await connection.open();
     await connection.close();`,
+  'project.json': `
+    import { makeSessionsFolder } from '@velto/shared/workspaces/sessions-folder';
+    makeSessionsFolder(home);`,
   'used.lock': `
     import { withProcessLockSync } from '@velto/shared/utils/disk/process-lock';
     withProcessLockSync(home + '/new.lock', { abandonedAfterMs: 1e6, patienceMs: 0 }, () => {});`,

@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { getWorkspaceSessionsPath } from './paths.ts';
 
@@ -17,7 +17,13 @@ export function makeSessionsFolder(rootPath: string): string {
   const folder = getWorkspaceSessionsPath(rootPath);
   if (!existsSync(folder)) {
     mkdirSync(folder, { recursive: true });
-    writeFileSync(join(folder, '.gitignore'), GIT_IGNORE);
+    try {
+      writeFileSync(join(folder, '.gitignore'), GIT_IGNORE);
+    } catch (error) {
+      // Left behind by a full drive, it would count as made, and its chats would get into git.
+      rmSync(folder, { recursive: true });
+      throw error;
+    }
   }
   return folder;
 }
