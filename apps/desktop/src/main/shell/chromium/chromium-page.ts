@@ -58,6 +58,8 @@ export class ChromiumPage implements Page {
   #destroyed = false;
   #devTools: string | null = null;
   #crashes: number[] = [];
+  /** To the browser's crash page, which would keep them. */
+  #lostKeys = false;
   /** Addresses of windows that the shell opens through this page. */
   readonly #ownWindows = new Set<string>();
 
@@ -280,6 +282,8 @@ export class ChromiumPage implements Page {
     this.#target?.send('Runtime.evaluate', { expression: '0', userGesture: true }).catch(() => {});
     if (this.#title !== undefined) this.setTitle(this.#title);
     if (this.#zoom !== 1) this.zoom(this.#zoom);
+    if (this.#lostKeys) this.focus();
+    this.#lostKeys = false;
     this.#context.onDark(dark);
     void this.#placement.refresh();
   }
@@ -346,6 +350,7 @@ export class ChromiumPage implements Page {
     this.#crashes = [...this.#crashes.filter((time) => time > Date.now() - 60_000), Date.now()];
     // A page that crashes again and again stays on the browser's own crash page, with its reload button.
     if (this.#crashes.length > CRASHES_PER_MINUTE) return;
+    this.#lostKeys = this.#focused;
     await delay(100);
     await this.reload().catch(this.#context.report);
   }

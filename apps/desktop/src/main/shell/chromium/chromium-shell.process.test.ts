@@ -194,6 +194,16 @@ describe('a window in the real browser', () => {
     expect(await answer).toBe(1);
   });
 
+  it('has the keys again after its page crashed', async () => {
+    const [page] = shell.pages() as [Page];
+    page.focus();
+    await vi.waitFor(() => expect(shell.focused()).toBe(page));
+    const loaded = nextEvent(page, 'loaded');
+    page.cdp('Page.crash').catch(() => {});
+    await loaded;
+    await vi.waitFor(async () => expect(await evaluate(page, 'document.hasFocus()')).toBe(true));
+  });
+
   it('comes back with its id, place and bridge after the browser was killed', async () => {
     const [page] = shell.pages() as [Page];
     page.setBounds({ width: 640, height: 480 });
