@@ -40,7 +40,7 @@ beforeEach(() => {
     getAutoCapitalisation: async () => true,
     getSpellCheck: async () => false,
     getHomeDir: async () => '',
-    getSessionSlashCommands: async () => ({ slashCommands: ['deploy', 'context'], skills: [] }),
+    getSessionSlashCommands: async () => ({ slashCommands: ['deploy'], skills: [] }),
     isChannelAvailable: () => false,
   });
 });
@@ -324,12 +324,23 @@ describe('the composer', () => {
     expect(text()).toBe('Please /deploy ');
   });
 
-  it('takes a command that is typed in full before an action that only has its word', async () => {
-    const { type, press, text } = open();
-    type('/context');
-    await screen.findByRole('option', { name: '/context' });
+  it.each([
+    ['/context', ['context'], '/context ', []],
+    ['/cont', ['context'], '/context ', []],
+    // An agent tells its commands only once it runs.
+    ['/context', [], '', ['/context']],
+    ['Fix the route /edit', [], '', ['Fix the route /edit']],
+    ['/comp', [], '', ['/compact']],
+  ])('Enter runs no action that only has a word of %j, with the commands %j', async (typed, names, left, sent) => {
+    const getSessionSlashCommands = async () => ({ slashCommands: names, skills: [] });
+    vi.stubGlobal('desktopAPI', { ...desktopAPI, getSessionSlashCommands });
+    const onPermissionModeChange = vi.fn();
+    const { type, press, text } = open({ onPermissionModeChange });
+    type(typed);
+    for (const name of names) await screen.findByRole('option', { name: `/${name}` });
     press('Enter');
-    expect([text(), onSubmit.mock.calls]).toEqual(['/context ', []]);
+    expect([text(), onSubmit.mock.calls.map(([message]) => message)]).toEqual([left, sent]);
+    expect(onPermissionModeChange).not.toHaveBeenCalled();
   });
 
   it('switches a source on when its mention is sent, and off only when the user deletes one', () => {

@@ -8,7 +8,7 @@ import type { FreeFormInputProps } from '../composer/composer-props.ts';
 import { addRecentWorkingDir, getRecentWorkingDirs } from '../working-directory/recent-working-dirs.ts';
 import { useHomeDir } from '../working-directory/use-working-directory.ts';
 import { deriveSortedRecent, shortenPath } from '../working-directory/working-directory.ts';
-import { rowsOf, type InlineMenuContent, type InlineMenuRow } from './InlineMenu.tsx';
+import type { InlineMenuContent, InlineMenuRow } from './InlineMenu.tsx';
 import { compactCommand, modeCommands } from './slash-commands.tsx';
 
 type Row = InlineMenuRow & { description?: string };
@@ -40,10 +40,12 @@ const backendRows = (names: string[], icon: ReactNode): Row[] =>
     .filter((name) => name && name !== 'compact')
     .map((name) => ({ id: name, icon, label: `/${name}`, insert: `/${name} ` }));
 
-const firstWhere = <T,>(items: T[], isFirst: (item: T) => boolean): T[] => [
-  ...items.filter(isFirst),
-  ...items.filter((item) => !isFirst(item)),
-];
+/** 0 for a row whose id is typed in full, 1 for one whose name begins so, 2 for one that only has the word. */
+function distance({ id, label }: Row, typed: string): number {
+  const names = [id, label].map((name) => name.toLowerCase());
+  if (names[0] === typed) return 0;
+  return names.some((name) => name.startsWith(typed)) ? 1 : 2;
+}
 
 /** The "/" menu. A word that matches nothing closes it, so that Enter sends. */
 export function useInlineSlashCommand(query: string | undefined, props: FreeFormInputProps): InlineMenuContent | null {
@@ -82,10 +84,19 @@ export function useInlineSlashCommand(query: string | undefined, props: FreeForm
   // A word of a mode's description must not put that mode before the command which is being typed.
   const isAnyNamed = all.some(([, rows]) => rows.some(isNamed));
   const keeps = (row: Row) => (isAnyNamed ? isNamed(row) : has(row.description));
-  // Enter takes the first row: for "/context" it would compact the conversation, as "Compact Context" has that word too.
-  const isTyped = ({ id }: Row) => id.toLowerCase() === query.toLowerCase();
-  const kept = all.map(([label, rows]) => ({ id: label, label, rows: firstWhere(rows.filter(keeps), isTyped) }));
-  const sections = firstWhere(kept, ({ rows }) => rows.some(isTyped));
-  if (rowsOf(sections).length === 0) return null;
-  return { name: t('composer.commands'), sections, footer: t('composer.mentionHint'), width: 260 };
+  const distanceOf = (row: Row) => distance(row, query.toLowerCase());
+  const sections = all
+    .map(([label, rows]) => ({
+      id: label,
+      label,
+      rows: rows.filter(keeps).toSorted((a, b) => distanceOf(a) - distanceOf(b)),
+    }))
+    .filter(({ rows }) => rows.length > 0)
+    .toSorted((a, b) => distanceOf(a.rows[0]!) - distanceOf(b.rows[0]!));
+  const first = sections[0]?.rows[0];
+  if (!first) return null;
+  // "/context" would compact the conversation, as "Compact Context" has that word too, and "/edit" at a sentence's end
+  // would change the mode. The agent's own "/context" may not be listed: an agent tells its commands once it runs.
+  const startsUnselected = Boolean(first.run) && distanceOf(first) === 2;
+  return { name: t('composer.commands'), sections, footer: t('composer.mentionHint'), width: 260, startsUnselected };
 }
