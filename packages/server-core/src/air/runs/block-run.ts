@@ -4,7 +4,10 @@ import type { AirBlock, AirRunRecord, AirWaitStatus } from '@velto/shared/air/sp
 import { appendRun, keepAnswerAsVersion, writeBlockOutput } from '@velto/shared/air/storage/index';
 import type { CreateSessionOptions } from '@velto/shared/protocol/sessions';
 import { messageOf } from '@velto/shared/utils/message-of';
+import { monotonic } from '../../sessions/clock.ts';
 import { sessionLogger } from '../../sessions/runtime-hooks.ts';
+import { isCommand } from '../../sessions/turns/message-records.ts';
+import { noteOnUnseen } from '../../sessions/turns/written-earlier.ts';
 import type { AirEngine } from '../air-engine.ts';
 import { canvasToolCallbacks } from '../canvas-tools.ts';
 import { runKey, type Place } from '../host.ts';
@@ -33,6 +36,7 @@ export class BlockRun {
   readonly #place: Place;
   readonly #batch: RunBatch | undefined;
   readonly #stop = new AbortController();
+  #queuedAt = Infinity;
   #startedAt: number | undefined;
   #prompt = '';
 
@@ -74,6 +78,7 @@ export class BlockRun {
   }
 
   async #queueBehind(ahead: Promise<unknown>[]): Promise<void> {
+    this.#queuedAt = monotonic();
     this.#report({ status: 'queued', error: undefined });
     const stopped = new Promise((resolve) => this.#stop.signal.addEventListener('abort', resolve));
     await Promise.race([Promise.all(ahead), stopped]);
@@ -103,7 +108,7 @@ export class BlockRun {
     const create = () => createBlockSession(host, place, block, blockTitle(block), { triggeredBy });
     const { id: sessionId, messages } = await (this.#batch ? create() : chats.open(place, canvas, block, create));
     this.sessionId = sessionId;
-    const { context, setup } = await summonColleagues(host, { sessionId, workspace, message: block.prompt });
+    const { context: briefing, setup } = await summonColleagues(host, { sessionId, workspace, message: block.prompt });
     if (signal.aborted) return false;
     this.#report({ sessionId, ...setup });
     if (setup) await this.#tellSetup();
@@ -111,6 +116,8 @@ export class BlockRun {
     // A warmed session, or one whose first message failed, knows nothing of the canvas yet.
     const knowsCanvas = messages.some(({ role }) => role === 'assistant' || role === 'plan');
     const message = knowsCanvas ? buildNextMessage(canvas, block) : buildPrompt(canvas, block, root);
+    const note = noteOnUnseen(messages.filter(({ timestamp }) => timestamp >= this.#queuedAt));
+    const context = [briefing, !isCommand(message) && note].filter(Boolean).join('\n\n') || undefined;
     const earlier = new Set(messages.map(({ id }) => id));
     host.setSessionToolCallbacks(sessionId, canvasToolCallbacks(canvases, place, block.id));
     this.wait = new AnswerWait(host, sessionId, (status) => this.#setStatus(status));

@@ -61,6 +61,25 @@ it('queues the messages of a chat in one session, keeps edits, and takes no old 
   expect(block('c').error).toBe('Refused');
 });
 
+it('does not take a queued message for an answer to what the agent has asked since', async () => {
+  const gate = Promise.withResolvers<void>();
+  const heard: (string | undefined)[] = [];
+  const { air, place, block, until } = await setUp(
+    async function* ({ message, context }) {
+      heard.push(context);
+      if (message === 'a') await gate.promise;
+      yield* say('Done. Shall I delete the rest, too?');
+    },
+    { blocks: [card('a'), { ...card('Yes'), deletedAt: 1 }], groups: chat('a', 'Yes') },
+  );
+  air.runs.start(place, 'a');
+  air.canvases.report(place, block('Yes'), { deletedAt: undefined });
+  air.runs.start(place, 'Yes');
+  gate.resolve();
+  await until('Yes', 'done');
+  expect(heard).toEqual([undefined, expect.stringContaining('before your latest answer')]);
+});
+
 it('gives a block the answers of those that are still at work when it is started, or does not run it', async () => {
   let gate = Promise.withResolvers<void>();
   const edges = [

@@ -195,6 +195,27 @@ it('does not take what the user wrote earlier for an answer to a plan or a quest
   ]);
 });
 
+it('does not take what waited for an answer to what the agent has asked in its own answer since', async () => {
+  const heard: (string | undefined)[][] = [];
+  const ended = Promise.withResolvers<void>();
+  engine = await startEngine(async function* ({ message, context }) {
+    heard.push([message, context]);
+    if (message === 'Seen') ended.resolve();
+    if (message === 'Tidy up') await engine.ask(id, 'Yes');
+    const text = message === 'Tidy up' ? 'Done. Shall I delete the old files, too?' : 'All right.';
+    yield* [{ type: 'text_complete', text }, { type: 'complete' }];
+    if (message === 'Yes') void engine.ask(id, 'Seen');
+  });
+  const { id } = await engine.manager.createSession(engine.workspaceId);
+  await engine.ask(id, 'Tidy up');
+  await ended.promise;
+  expect(heard).toEqual([
+    ['Tidy up', undefined],
+    ['Yes', expect.stringContaining('before your latest answer was complete')],
+    ['Seen', undefined],
+  ]);
+});
+
 it('takes a yes for the plan that its sender had before them', async () => {
   const plan = join(homedir(), 'plan.md');
   const heard: (string | undefined)[] = [];

@@ -1,4 +1,4 @@
-import { toKeptAttachment, type StoredAttachment } from '@velto/core/index';
+import { toKeptAttachment, type Message, type StoredAttachment } from '@velto/core/index';
 import { asksTheUser } from '@velto/core/message-rules';
 import type { AgentAttachment } from '@velto/shared/agent/backend/types';
 import { resolveMidStreamBehavior } from '@velto/shared/config/llm/llm-connections';
@@ -10,6 +10,7 @@ import { createMessage, endWaiting, isCommand } from './message-records.ts';
 import { sessionLogger, sessionRuntimeHooks } from '../runtime-hooks.ts';
 import { claimAutoRetryPending } from './turn-retries.ts';
 import type { ManagedSession, QueuedSend, Turn } from '../types.ts';
+import { BEFORE_REQUEST, noteOnUnseen } from './written-earlier.ts';
 
 type Engine = Pick<
   SessionEngine,
@@ -25,13 +26,9 @@ export interface SendRequest {
   onAck?: (messageId: string) => void;
 }
 
-/** A "yes" that waited would otherwise be taken for one to what the agent came up with meanwhile. */
-const WRITTEN_EARLIER =
-  'The user wrote this before they could see your latest plan or question. It neither approves the plan nor answers the question.';
-
-function asWrittenEarlier(send: QueuedSend): QueuedSend {
-  if (isCommand(send.message)) return send;
-  const context = [send.options?.context, WRITTEN_EARLIER].filter(Boolean).join('\n\n');
+function withNote(send: QueuedSend, note: string | undefined): QueuedSend {
+  if (!note || isCommand(send.message)) return send;
+  const context = [send.options?.context, note].filter(Boolean).join('\n\n');
   return { ...send, options: { ...send.options, context } };
 }
 
@@ -40,6 +37,13 @@ function comesUnseen({ messages }: ManagedSession, { options }: QueuedSend): boo
   const last = messages.findLast((message) => message.role === 'user' || asksTheUser(message));
   const seen = options?.seenRequestId;
   return last !== undefined && asksTheUser(last) && typeof seen === 'string' && seen !== last.id;
+}
+
+/** While a message waited. An answer has its place where it began, but can have ended later. */
+function saidSince({ messages }: ManagedSession, messageId: string | undefined): Message[] {
+  const index = messages.findIndex(({ id, isQueued }) => id === messageId && isQueued);
+  const waiting = messages[index];
+  return waiting ? messages.filter((other, place) => place > index || other.timestamp > waiting.timestamp) : [];
 }
 
 /** Takes the messages to the agents: each starts a turn, joins the running one, or waits for its own. */
@@ -61,7 +65,7 @@ export class Inbox {
     const { onAck, ...given } = request;
     const repeated = given.options?.messageId;
     if (repeated && session.messages.some(({ id }) => id === repeated)) return onAck?.(repeated);
-    const send = comesUnseen(session, given) ? asWrittenEarlier(given) : given;
+    const send = comesUnseen(session, given) ? withNote(given, BEFORE_REQUEST) : given;
     if (claimAutoRetryPending(session, send.message) === 'drop') {
       const running = session.turn?.send.messageId;
       if (running) onAck?.(running);
@@ -176,9 +180,7 @@ export class Inbox {
   async #replay(session: ManagedSession, send: QueuedSend): Promise<void> {
     const { messageId } = send;
     sessionLogger().info('replay queued', messageId, `${session.messageQueue.length} left`);
-    const index = session.messages.findIndex(({ id }) => id === messageId);
-    const isOlder = index >= 0 && session.messages.slice(index).some(asksTheUser);
-    const turn = this.#engine.turns.start(session, isOlder ? asWrittenEarlier(send) : send);
+    const turn = this.#engine.turns.start(session, withNote(send, noteOnUnseen(saidSince(session, messageId))));
     turn.isReplay = true;
     // The agent goes on with it all the same.
     if (!send.options?.hidden) this.#engine.requests.cancelOpenQuestions(session);
