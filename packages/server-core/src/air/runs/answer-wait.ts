@@ -2,6 +2,7 @@ import type { Message } from '@velto/core/index';
 import type { AirBlockUsage, AirWaitStatus } from '@velto/shared/air/spec';
 import type { CompletionTokenUsage, SessionCompleteEvent } from '@velto/shared/protocol/sessions';
 import { answerOf, isPause } from '../../runs/ask-session.ts';
+import { noticeOfCommand } from '../../sessions/turns/message-records.ts';
 import type { AirHost } from '../host.ts';
 
 export interface Answer {
@@ -85,7 +86,7 @@ export class AnswerWait {
       this.#plan = { id: last.id, text: last.content, usage, messages };
       return this.#tell('awaiting-answer');
     }
-    const text = answerOf(event);
+    const text = answerOf(event) || (reason === 'complete' && noticeOfCommand(messages));
     if (!text)
       throw new Error(this.#host.getSessionLastError(this.#sessionId)?.trim() || 'The block produced no answer.');
     this.#outcome.resolve({ text, usage, messages });

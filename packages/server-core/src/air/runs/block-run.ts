@@ -110,8 +110,8 @@ export class BlockRun {
     this.sessionId = sessionId;
     const { context: briefing, setup } = await summonColleagues(host, { sessionId, workspace, message: block.prompt });
     if (signal.aborted) return false;
-    this.#report({ sessionId, ...setup });
-    if (setup) await this.#tellSetup();
+    this.#report({ sessionId });
+    if (setup) await this.#changeSetup(setup);
 
     // A warmed session, or one whose first message failed, knows nothing of the canvas yet.
     const knowsCanvas = messages.some(({ role }) => role === 'assistant' || role === 'plan');
@@ -121,7 +121,11 @@ export class BlockRun {
     const earlier = new Set(messages.map(({ id }) => id));
     host.setSessionToolCallbacks(sessionId, canvasToolCallbacks(canvases, place, block.id));
     this.wait = new AnswerWait(host, sessionId, (status) => this.#setStatus(status));
+    const askedModel = host.getSessionModel(sessionId);
     const answer = await this.wait.ask(message, context, signal);
+    // The message may have been "/model haiku".
+    const model = host.getSessionModel(sessionId);
+    if (model && model !== askedModel) await this.#changeSetup({ model });
     if (answer === 'stopped') return false;
     const own = answer.messages.filter(({ id }) => !earlier.has(id));
     this.#endAnswered(answer, receiptsOf(own, { root, sessionId, before, prices }));
@@ -129,8 +133,9 @@ export class BlockRun {
   }
 
   /** The next message is sent with the settings of this one, and would go to another provider than the colleague's. */
-  #tellSetup(): Promise<void> {
+  #changeSetup(setup: Partial<AirBlock>): Promise<void> {
     const { canvases, chats } = this.#air;
+    this.#report(setup);
     chats.recordSettings(this.#place, this.block);
     return canvases.announce(this.#place);
   }

@@ -522,9 +522,9 @@ it('fans out, reviews, and moves the results with their past answers and files',
 });
 
 /** A chat, with the connections "one", which is the default, and "two". */
-async function setUpConnections() {
+async function setUpConnections(script: Script = () => say('Fine')) {
   const connection = { providerType: 'pi_compat', authType: 'none' } as const;
-  const { air, engine, place, root, block, until } = await setUp(() => say('Fine'), { groups: chat() });
+  const { air, engine, place, root, block, until, answer } = await setUp(script, { groups: chat() });
   for (const slug of ['one', 'two']) addLlmConnection({ ...connection, slug, name: slug });
   setDefaultLlmConnection('one');
   /** Answers the session in which the message was answered. */
@@ -536,7 +536,7 @@ async function setUpConnections() {
     await until(next.id, 'done');
     return engine.manager.getSessions().find((session) => session.id === block(next.id).sessionId)!;
   };
-  return { root, block, send };
+  return { engine, workspaceId: place.workspace.id, root, block, answer, send };
 }
 
 it('goes on in a session only with the connection that it is bound to', async () => {
@@ -559,6 +559,19 @@ it('names the model and connection of a colleague in the chat, which goes on wit
   expect(next.id).toBe(called.id);
   const moved = await send({ ...card('c'), llmConnection: 'one' });
   expect(moved.llmConnection).toBe('one');
+});
+
+it('shows what a command has done that gives no answer, and goes on with the model that one has set', async () => {
+  const { engine, workspaceId, block, answer, send } = await setUpConnections(async function* ({ message }) {
+    if (message === '/model fast') await engine.manager.updateSessionModel(block('a').sessionId!, workspaceId, 'fast');
+    yield* message.startsWith('/') ? [{ type: 'info', message: `Did ${message}` }, { type: 'complete' }] : say('Fine');
+  });
+  const { id } = await send(card('a'));
+  await send({ ...card('b'), prompt: '/clear' });
+  await send({ ...card('c'), prompt: '/model fast' });
+  expect([answer('b'), answer('c')]).toEqual(['Did /clear', 'Did /model fast']);
+  const { model } = block('c');
+  expect([model, (await send({ ...card('d'), model })).id]).toEqual(['fast', id]);
 });
 
 it("names a sub-task's fast model with the connection that serves it", async () => {

@@ -49,6 +49,13 @@ export const findTool = (messages: Message[], toolUseId: string): Message | unde
 export const lastFinalReply = (messages: Message[]): Message | undefined =>
   messages.findLast(({ role, isIntermediate }) => (role === 'assistant' || role === 'plan') && !isIntermediate);
 
+/** All that a command such as "/clear" says, which has done its work without an answer. */
+export function noticeOfCommand(messages: Message[]): string | undefined {
+  const last = messages.findLastIndex(({ role }) => role === 'user');
+  if (!isCommand(messages[last]?.content ?? '')) return undefined;
+  return messages.slice(last).findLast(({ role }) => role === 'info')?.content;
+}
+
 /** Why the last turn gave no answer. */
 export function lastFailure(messages: Message[]): string | undefined {
   const last = messages.findLast(({ role }) => role === 'error' || role === 'assistant');
