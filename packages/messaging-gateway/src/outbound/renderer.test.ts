@@ -1,4 +1,5 @@
 import { readFileSync, writeFileSync } from 'node:fs';
+import { CONVERSATION_CLEARED } from '@velto/shared/agent/backend/notices';
 import { expect, it, vi } from 'vitest';
 import { TestMessaging } from '../gateway-fixture.ts';
 import type { ResponseMode } from '../stores/binding-config.ts';
@@ -48,6 +49,13 @@ it.each([
   await answer(test, text);
   await vi.runAllTimersAsync();
   expect(chat.texts()).toEqual([sent]);
+});
+
+it('tells that the agent has forgotten the conversation, and none of its other notices', async () => {
+  const { test, chat } = await pairedIn('final_only');
+  for (const message of ['Compacted Conversation', CONVERSATION_CLEARED]) await test.emit('info', { message });
+  await test.emit('complete');
+  expect(chat.texts()).toEqual([CONVERSATION_CLEARED]);
 });
 
 it('lets a streamed text grow, also after a pause, and slows down at a rate limit', async () => {

@@ -1,3 +1,4 @@
+import { COMMAND_REFUSED, CONVERSATION_CLEARED } from '@velto/shared/agent/backend/notices';
 import type { PermissionRequest, QuestionRequest, SessionError, SessionEvent } from '@velto/shared/protocol/sessions';
 import type { Prompts } from '../prompts/index.ts';
 import { formatQuestion } from '../prompts/questions.ts';
@@ -9,6 +10,8 @@ import { StreamingView } from './streaming-view.ts';
 
 const MAX_ERROR_LENGTH = 500;
 const STARTS = new Set<SessionEvent['type']>(['user_message', 'turn_started', 'text_delta', 'tool_start']);
+/** Of the agent's notices, those without which "/clear" empties its memory unseen, and a refused command seems lost. */
+const TOLD_NOTICES = new Set([CONVERSATION_CLEARED, COMMAND_REFUSED]);
 const CREDENTIALS_NOTICE =
   '🔐 Credentials are required to continue. Open the desktop app to review and submit them securely.';
 
@@ -73,6 +76,8 @@ export class Renderer {
       case 'typed_error':
         this.#endRun('abandon');
         return this.#post(errorLine(event.error));
+      case 'info':
+        return TOLD_NOTICES.has(event.message) ? this.#post(event.message) : undefined;
       case 'permission_request':
         return this.#prompts.permissions.post(this.#outbox, event.request);
       case 'plan_submitted':
