@@ -1,5 +1,5 @@
 import { readFileSync, writeFileSync } from 'node:fs';
-import { CONVERSATION_CLEARED } from '@velto/shared/agent/backend/notices';
+import { CONVERSATION_CLEARED } from '@velto/shared/sessions/command-notices';
 import { expect, it, vi } from 'vitest';
 import { TestMessaging } from '../gateway-fixture.ts';
 import type { ResponseMode } from '../stores/binding-config.ts';

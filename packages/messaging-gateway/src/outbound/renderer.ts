@@ -1,4 +1,4 @@
-import { COMMAND_REFUSED, CONVERSATION_CLEARED } from '@velto/shared/agent/backend/notices';
+import { COMMAND_REFUSED, CONVERSATION_CLEARED } from '@velto/shared/sessions/command-notices';
 import type { PermissionRequest, QuestionRequest, SessionError, SessionEvent } from '@velto/shared/protocol/sessions';
 import type { Prompts } from '../prompts/index.ts';
 import { formatQuestion } from '../prompts/questions.ts';

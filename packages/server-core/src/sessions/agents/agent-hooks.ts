@@ -1,6 +1,6 @@
 import type { RecoveryMessage } from '@velto/shared/agent/backend/types';
 import type { CoreBackendConfig } from '@velto/shared/agent/backend/factory';
-import { CONVERSATION_CLEARED } from '@velto/shared/agent/backend/notices';
+import { CONVERSATION_CLEARED } from '@velto/shared/sessions/command-notices';
 import { dropStaleAnchors } from '../branching/anchors.ts';
 import { spokenMessages, textWithFiles } from '../turns/message-records.ts';
 import type { SessionEngine } from '../engine.ts';

@@ -1,6 +1,6 @@
 import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
-import { CONVERSATION_CLEARED } from '@velto/shared/agent/backend/notices';
+import { CONVERSATION_CLEARED } from '@velto/shared/sessions/command-notices';
 import { addLlmConnection } from '@velto/shared/config/llm/llm-connection-store';
 import type { CreateSessionOptions } from '@velto/shared/protocol/sessions';
 import type { StoredMessage } from '@velto/shared/sessions/types';

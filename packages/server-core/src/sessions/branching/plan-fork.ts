@@ -1,4 +1,4 @@
-import { CONVERSATION_CLEARED } from '@velto/shared/agent/backend/notices';
+import { CONVERSATION_CLEARED } from '@velto/shared/sessions/command-notices';
 import type { SessionFields, StoredMessage } from '@velto/shared/sessions/types';
 import type { Anchor } from './anchors.ts';
 

@@ -1,8 +1,3 @@
-/** The agent knows nothing of what stands before this notice. */
-export const CONVERSATION_CLEARED = 'Memory cleared: the agent no longer knows the messages above.';
-
-export const COMMAND_REFUSED = 'This command was not run: it could change the agent in ways that the chat cannot show.';
-
 export const REPEATED_CALL_IDS =
   "The model's server gives several tool calls the same id, so the model cannot see all of their results and may be wrong. Choose another connection for this work.";
 

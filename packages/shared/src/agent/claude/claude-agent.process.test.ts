@@ -8,7 +8,7 @@ import { onAgentProcess } from '@velto/session-tools-core/runtime/agent-processe
 import { afterAll, beforeAll, describe, expect, it, onTestFinished } from 'vitest';
 import { updatePreferences } from '../../config/preferences/preferences.ts';
 import { withoutForeignCommand } from '../../mentions/index.ts';
-import { COMMAND_REFUSED } from '../backend/notices.ts';
+import { COMMAND_REFUSED } from '../../sessions/command-notices.ts';
 import type { AgentEvent, PermissionRequest } from '../backend/types.ts';
 import { setPermissionMode } from '../../permissions/mode-manager.ts';
 import { makeSessionFixture } from '../pre-tool-use/fixture.ts';

@@ -4,7 +4,7 @@ import {
   getDefaultSummarizationModel,
   getModelContextWindow,
 } from '../../config/models.ts';
-import { COMMAND_REFUSED } from '../backend/notices.ts';
+import { COMMAND_REFUSED } from '../../sessions/command-notices.ts';
 import { getLastApiError } from '../../interceptor-common.ts';
 import { debug } from '../../utils/debug.ts';
 import { isHandoff } from '../backend/abort-reason.ts';

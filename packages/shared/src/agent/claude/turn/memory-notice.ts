@@ -1,5 +1,5 @@
 import type { AgentEventOf } from '../../backend/events.ts';
-import { CONVERSATION_CLEARED } from '../../backend/notices.ts';
+import { CONVERSATION_CLEARED } from '../../../sessions/command-notices.ts';
 import type { SDKMessage } from '../sdk-types.ts';
 
 /** What has become of the agent's memory. It stays so, also when the turn was stopped. */
