@@ -1,3 +1,4 @@
+import { isWordlessCommand } from '@velto/core/wordless-command';
 import { isAnswerNotice } from '@velto/ui';
 import { useStore } from 'jotai';
 import type { Session } from '../../../shared/types.ts';
@@ -7,7 +8,7 @@ import { desktopApi } from '../../lib/desktop-api.ts';
 import { getOwnWords } from '../../lib/sessions/message-badges.ts';
 import { showFailure } from '../window/show-failure.ts';
 import { markSent } from './follow-ups/annotation-commands.ts';
-import { collectPendingFollowUps, takesFollowUps, withFollowUps } from './follow-ups/follow-ups.ts';
+import { collectPendingFollowUps, withFollowUps } from './follow-ups/follow-ups.ts';
 import { useSteadyCallback } from './use-steady.ts';
 
 type Outgoing = Parameters<AppShellContextType['onSendMessage']> extends [string, ...infer Rest] ? Rest : never;
@@ -23,9 +24,9 @@ export function useChatSending(
   const store = useStore();
   const submit: SendMessage = (typed, ...rest) => {
     // From the store: a note that was saved a moment ago has not been drawn yet.
-    const followUps = takesFollowUps(typed)
-      ? collectPendingFollowUps(store.get(sessionAtomFamily(id))?.messages ?? [])
-      : [];
+    const followUps = isWordlessCommand(typed)
+      ? []
+      : collectPendingFollowUps(store.get(sessionAtomFamily(id))?.messages ?? []);
     const text = withFollowUps(typed, followUps);
     if (!text && !rest[0]?.length) return;
     if (sendElsewhere) sendElsewhere(text, ...rest);

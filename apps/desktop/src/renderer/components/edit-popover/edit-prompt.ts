@@ -1,4 +1,5 @@
 import type { ContentBadge } from '@velto/core/index';
+import { isWordlessCommand } from '@velto/core/wordless-command';
 import type { CreateSessionOptions } from '@velto/shared/protocol/sessions';
 import type { EditContext } from './edit-config.ts';
 
@@ -13,6 +14,7 @@ export function buildEditPrompt(
   message: string,
   displayLabel?: string,
 ): EditPrompt {
+  if (isWordlessCommand(message)) return { prompt: message, badges: [] };
   const facts = [`What: ${label}`, `Path: ${filePath}`, context].filter(Boolean).join('\n');
   const rawText = `<edit_request>\n${facts.replaceAll('</edit_request>', '')}\n</edit_request>`;
   const prompt = `${message}\n${rawText}`;

@@ -1,6 +1,6 @@
 import { createAnnotation, locateAnnotation, metaAsSent, metaWithNote } from '@velto/ui';
 import { expect, test } from 'vitest';
-import { collectPendingFollowUps, normalizeFollowUpsMarkdown, takesFollowUps, withFollowUps } from './follow-ups.ts';
+import { collectPendingFollowUps, normalizeFollowUpsMarkdown, withFollowUps } from './follow-ups.ts';
 
 const marked = createAnnotation({ sessionId: 's', messageId: 'm' }, 'one cat, two cat', { start: 13, end: 16 });
 const pendingWith = (meta?: Record<string, unknown>) =>
@@ -27,7 +27,6 @@ test('what the user typed and quoted goes out whole', () => {
   const item = { selectedText: 'x →\n\ny', note: 'two\nlines' };
   expect(withFollowUps(typed, [item])).toBe(`${typed}\n\n---\n\n**Follow-ups**\n\n> [#1] x → y\n→ two lines`);
   expect(withFollowUps(' ', [item])).toMatch(/^\*\*Follow-ups/);
-  expect(['/compact', '/compact now', '/compactor'].map(takesFollowUps)).toEqual([false, false, true]);
 });
 
 test('an old section is renumbered, and its separator is not doubled', () => {

@@ -59,9 +59,6 @@ export function normalizeFollowUpsMarkdown(message: string): string {
   return prefix ? `${prefix}\n\n${section}` : section;
 }
 
-/** A command is no place for notes: in a compaction they would vanish, and yet count as sent. */
-export const takesFollowUps = (message: string): boolean => !/^\/compact(\s|$)/.test(message.trim());
-
 /** What the user typed is never parsed, and neither are the quotes: both may hold headings and arrows. */
 export function withFollowUps(message: string, followUps: Item[]): string {
   if (followUps.length === 0) return message;
