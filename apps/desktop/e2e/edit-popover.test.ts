@@ -44,6 +44,19 @@ test('a stopped edit gives back the words of the user alone', async () => {
   await turnEnded(page);
 });
 
+test('what was written to an edit at work is carried out after a quit', async () => {
+  desktop.answer({ text: 'One moment, I am reading it all', stallAfter: 4 }, { text: 'It has a title.' });
+  await send(desktop.page, 'Make it clearer');
+  await desktop.page.getByText('One moment').waitFor();
+  await send(desktop.page, 'Add a title');
+  await desktop.page.getByText('Add a title').waitFor();
+  await desktop.restart();
+  const { page } = desktop;
+  await button(page, 'Edit').click();
+  await page.getByText('It has a title.').waitFor();
+  await turnEnded(page);
+});
+
 test('an edit that asks a question is still there after it was closed', async () => {
   const { page } = desktop;
   const input = { question: 'How short?', options: ['Half', 'A line'] };

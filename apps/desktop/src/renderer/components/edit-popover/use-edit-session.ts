@@ -1,9 +1,9 @@
 import { getMiniModel, resolveEffectiveConnectionSlug } from '@velto/shared/config/llm/llm-connections';
 import type { CreateSessionOptions } from '@velto/shared/protocol/sessions';
 import { useAtom } from 'jotai';
-import { atomWithStorage, createJSONStorage } from 'jotai/utils';
 import { useRef } from 'react';
 import type { Session } from '../../../shared/types.ts';
+import { persistedAtom } from '../../atoms/persisted.ts';
 import { useAppShellContext, useSession } from '../../context/AppShellContext.tsx';
 import { useLoadedMessages } from '../../hooks/use-loaded-messages.ts';
 import type { EditPrompt } from './edit-prompt.ts';
@@ -12,15 +12,10 @@ import type { EditPrompt } from './edit-prompt.ts';
 const SMALL_MODELS = new Set([undefined, 'fast', 'haiku']);
 
 /**
- * By what is edited. Nothing else leads to a hidden chat, so one that still works or asks must outlive its page, also
- * when the window is loaded anew, as for a visit to another workspace.
+ * By what is edited. Nothing else leads to a hidden chat, so one that still works or asks must outlive its page, and
+ * also the application: a message that waits in it goes out once it is loaded again.
  */
-const editSessionsAtom = atomWithStorage<Record<string, string>>(
-  'velto-edit-sessions',
-  {},
-  createJSONStorage(() => sessionStorage),
-  { getOnInit: true },
-);
+const editSessionsAtom = persistedAtom<Record<string, string>>('edit-sessions', {});
 
 /** A sign-in or a question ends the turn, and yet the edit goes on once it is answered. */
 function waitsForUser({ messages }: Session): boolean {
