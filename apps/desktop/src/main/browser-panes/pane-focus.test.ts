@@ -69,6 +69,14 @@ it.each<[string, () => void]>([
   expect(shell.focused()).toBe(window);
 });
 
+it.each([false, true])('leaves a window as the agent has it when its page asks something (shown: %s)', (isVisible) => {
+  pane.update({ isVisible, agentControlActive: true });
+  // The browser brings the dialog forward with its window.
+  window.focus();
+  prompt();
+  expect(window.isVisible()).toBe(isVisible);
+});
+
 it('opens the dialog for files only for the user', async () => {
   const isRefused = () =>
     cdp.mock.calls.findLast(([method]) => method === 'Page.setInterceptFileChooserDialog')?.[1]?.enabled;

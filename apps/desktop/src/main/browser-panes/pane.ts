@@ -305,6 +305,8 @@ export class Pane {
     const { type, message, answer } = dialog;
     this.logs.addConsole('warn', `${type} dialog (${type === 'alert' ? 'accepted' : 'dismissed'}): ${message}`);
     answer(type === 'alert');
+    // The dialog has brought it to the front, and what the user types in another program would go on in this page.
+    if (this.hasDisplay && !this.info.isVisible) this.window.minimise();
   }
 
   #tellStartPage(): void {

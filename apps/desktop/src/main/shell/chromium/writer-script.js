@@ -1,7 +1,8 @@
 // Runs in a window, sent as text like the page script.
 // Answers a function that tells whether somebody is in the middle of a word, and so did not mean to leave the window.
 export default function () {
-  const BETWEEN_LETTERS_MS = 500;
+  /** Longer, and what is typed after a key that the system keeps to itself, or a tap, would come back into this window. */
+  const BETWEEN_LETTERS_MS = 300;
   /** The letters that went elsewhere are missing here when the keys are taken a second time. */
   const BETWEEN_TAKINGS_MS = 3000;
   let wroteAt = -Infinity;

@@ -10,6 +10,7 @@ it.each<[string, (number | { type: string; [key: string]: unknown })[], boolean]
   ['in mid-word', [letter], true],
   ['again, before the next letter', [letter, PAUSE, { type: 'focus' }], true],
   ['after a pause', [letter, PAUSE], false],
+  ['by keys that only the system sees', [letter, 350], false],
   ['after sending the text', [letter, { ...letter, key: 'Enter' }], false],
   ['by the keys that change windows', [letter, { ...letter, key: 'Alt', altKey: true }], false],
   ['by a key on a button', [{ ...letter, key: ' ', target: {} }], false],
