@@ -284,6 +284,12 @@ export class SessionManager extends SessionCommands implements SessionHost {
     this.withSession(sessionId, (session) => this.engine.requests.getWorkAfterPause(session));
   passOnWaiting = (sessionId: string): void =>
     this.withSession(sessionId, (session) => this.engine.inbox.passOnWaiting(session));
+  cancelOpenRequests = async (sessionId: string): Promise<void> =>
+    this.withSession(sessionId, (session) => {
+      this.engine.history.ensureLoaded(session);
+      this.engine.requests.cancelOpenQuestions(session);
+      this.engine.auth.cancelOpen(session);
+    });
 
   // The canvas.
 

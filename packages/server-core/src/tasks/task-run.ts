@@ -124,6 +124,7 @@ export class ActiveRun implements NodeOwner {
     for (const replica of earlierChildren) this.#endAttempts(replica);
     for (const id of sessionIds) {
       host.passOnWaiting(id);
+      inBackground(host.cancelOpenRequests(id));
       inBackground(host.cancelProcessing(id));
     }
   }
@@ -280,9 +281,13 @@ export class ActiveRun implements NodeOwner {
     if (this.signal.aborted) return;
     this.#status = status;
     this.#life.abort();
+    const { host } = this.#deps;
     const running = this.graph.inState('running');
     for (const node of running) {
-      if (node.sessionId) inBackground(this.#deps.host.cancelProcessing(node.sessionId, true));
+      if (node.sessionId) {
+        inBackground(host.cancelOpenRequests(node.sessionId));
+        inBackground(host.cancelProcessing(node.sessionId, true));
+      }
       // Also where the log refuses it, or its tile would read "running" for ever.
       node.state = 'cancelled';
     }

@@ -57,6 +57,8 @@ export interface SessionHost {
   getWorkAfterPause(sessionId: string): { answer?: string } | undefined;
   /** Another session is told of the messages that wait. Answered here, they would set two agents to one work. */
   passOnWaiting(sessionId: string): void;
+  /** Its work has ended, or is done elsewhere: questions and sign-ins would wait for ever. */
+  cancelOpenRequests(sessionId: string): Promise<void>;
   onSessionNeedsUser(listener: (session: { id: string }, status: NeedsUser) => void): () => void;
   /** The tool calls that wait for the user's yes or no. */
   getOpenPermissionRequests(sessionId: string): { requestId: string }[];
