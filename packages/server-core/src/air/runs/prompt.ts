@@ -1,5 +1,6 @@
 import { chatNodeOf, contextFor, findBlock, isLive, type AirBlock, type AirCanvas } from '@velto/shared/air/spec';
 import { listCanvasAssets, readBlockOutput } from '@velto/shared/air/storage/index';
+import { CONVERSATION_CLEARED } from '@velto/shared/sessions/command-notices';
 import { quoteAnswer } from '../../runs/prompt-parts.ts';
 import { isCommand } from '../../sessions/turns/message-records.ts';
 import { tellUnanswered } from '../../sessions/turns/unanswered.ts';
@@ -17,10 +18,13 @@ function scopeOf({ instructions, frames = [] }: AirCanvas, block: AirBlock): str
 /** A chat that goes on in a new session, as after an undo or in another mode, still knows what was said in it. */
 function upstreamOf(canvas: AirCanvas, block: AirBlock, root: string): string {
   const thread = chatNodeOf(canvas, block.id)?.blockIds ?? [];
+  const isClear = (id: string) => readBlockOutput(root, canvas.id, id)?.text === CONVERSATION_CLEARED;
+  const forgotten = thread.slice(0, thread.slice(0, thread.indexOf(block.id)).findLastIndex(isClear) + 1);
   // The undo of a message in another window takes its connections along, also the one to the message after it.
   const inTurn = thread.slice(1).map((to, index) => ({ from: thread[index]!, to }));
   const answers = contextFor(block.id, { ...canvas, edges: [...canvas.edges, ...inTurn] }).flatMap((earlier) => {
     const { id, code } = earlier;
+    if (forgotten.includes(id)) return [];
     const said = thread.includes(id) && textOf(earlier).trim();
     const output = code?.output?.trim();
     const answer = readBlockOutput(root, canvas.id, id)?.text.trim();

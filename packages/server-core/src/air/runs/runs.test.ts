@@ -7,6 +7,7 @@ import { canvasChanges, findBlock, isBusy, type AirBlock, type AirCanvas } from 
 import * as storage from '@velto/shared/air/storage/index';
 import { createColleague } from '@velto/shared/colleagues/storage';
 import { addLlmConnection, setDefaultLlmConnection } from '@velto/shared/config/llm/llm-connection-store';
+import { CONVERSATION_CLEARED } from '@velto/shared/sessions/command-notices';
 import { loadWorkspaceConfig, saveWorkspaceConfig } from '@velto/shared/workspaces/config';
 import { freshConfigFolder } from '@velto/test-kit/config-folder';
 import { expect, it, onTestFinished, vi } from 'vitest';
@@ -572,6 +573,31 @@ it('shows what a command has done that gives no answer, and goes on with the mod
   expect([answer('b'), answer('c')]).toEqual(['Did /clear', 'Did /model fast']);
   const { model } = block('c');
   expect([model, (await send({ ...card('d'), model })).id]).toEqual(['fast', id]);
+});
+
+it('tells an agent whose memory was cleared of the canvas again, but not of what was said before', async () => {
+  const prompts = { feeder: 'feeder', a: 'a', clear: '/clear', model: '/model fast', b: 'b', c: 'c' };
+  const blocks = Object.entries(prompts).map(([id, prompt]) => ({ ...card(id), prompt, deletedAt: 1 }));
+  const { air, place, block, until, answer } = await setUp(
+    ({ message }) =>
+      message === '/clear' ? [{ type: 'info', message: CONVERSATION_CLEARED }, { type: 'complete' }] : say(message),
+    {
+      blocks,
+      edges: [{ from: 'feeder', to: 'a' }],
+      groups: chat('a', 'clear', 'model', 'b', 'c'),
+      instructions: 'Be brief',
+    },
+  );
+  for (const { id } of blocks) {
+    air.canvases.report(place, block(id), { deletedAt: undefined });
+    air.runs.start(place, id);
+    await until(id, 'done');
+  }
+  expect(answer('model')).toBe('/model fast');
+  expect(answer('b')).toMatch(/^Be brief[^]*<block id="feeder">[^]*\nb$/);
+  expect(answer('b')).not.toContain('<block id="a">');
+  expect(answer('c')).toBe('c');
+  expect(block('c').sessionId).toBe(block('a').sessionId);
 });
 
 it("names a sub-task's fast model with the connection that serves it", async () => {

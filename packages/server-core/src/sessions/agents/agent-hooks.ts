@@ -1,8 +1,7 @@
 import type { RecoveryMessage } from '@velto/shared/agent/backend/types';
 import type { CoreBackendConfig } from '@velto/shared/agent/backend/factory';
-import { CONVERSATION_CLEARED } from '@velto/shared/sessions/command-notices';
 import { dropStaleAnchors } from '../branching/anchors.ts';
-import { spokenMessages, textWithFiles } from '../turns/message-records.ts';
+import { sinceCleared, spokenMessages, textWithFiles } from '../turns/message-records.ts';
 import type { SessionEngine } from '../engine.ts';
 import { writeTextForAgent } from './document-text.ts';
 import { resizeImageForAgent } from './resize-image.ts';
@@ -26,9 +25,9 @@ type Hooks = Pick<
 
 /** What was said before the running turn and has not been cleared; all of it, or from one message on. */
 function conversation({ messages, turn }: ManagedSession, firstId?: string): RecoveryMessage[] {
-  const cleared = messages.findLastIndex(({ role, content }) => role === 'info' && content === CONVERSATION_CLEARED);
-  const first = messages.findIndex(({ id }) => id === firstId);
-  const earlier = messages.slice(Math.max(cleared + 1, first));
+  const known = sinceCleared(messages);
+  const first = known.findIndex(({ id }) => id === firstId);
+  const earlier = known.slice(Math.max(first, 0));
   const told = earlier.filter(({ id, isQueued }) => !isQueued && id !== turn?.send.messageId);
   return spokenMessages(told.map((message) => ({ ...message, content: textWithFiles(message) })));
 }

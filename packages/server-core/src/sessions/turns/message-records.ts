@@ -19,8 +19,10 @@ import {
   type ToolOutput,
   type TurnOutcome,
 } from '@velto/core/message-rules';
+import { isWordlessCommand } from '@velto/core/wordless-command';
 import { messageInJson } from '@velto/shared/config/llm/error-texts';
 import type { RecoveryMessage } from '@velto/shared/agent/backend/types';
+import { CONVERSATION_CLEARED } from '@velto/shared/sessions/command-notices';
 import { monotonic } from '../clock.ts';
 import type { StreamingReply } from '../types.ts';
 
@@ -54,6 +56,22 @@ export function noticeOfCommand(messages: Message[]): string | undefined {
   const last = messages.findLastIndex(({ role }) => role === 'user');
   if (!isCommand(messages[last]?.content ?? '')) return undefined;
   return messages.slice(last).findLast(({ role }) => role === 'info')?.content;
+}
+
+/** What the agent still knows after the last "/clear". */
+export const sinceCleared = (messages: Message[]): Message[] =>
+  messages.slice(
+    messages.findLastIndex(({ role, content }) => role === 'info' && content === CONVERSATION_CLEARED) + 1,
+  );
+
+/**
+ * Whether the agent has answered to more than commands since its memory began. Otherwise it lacks what only a first
+ * message is given.
+ */
+export function isBriefed(messages: Message[]): boolean {
+  const known = sinceCleared(messages);
+  const first = known.findIndex(({ role, content }) => role === 'user' && !isWordlessCommand(content));
+  return first >= 0 && known.slice(first).some(({ role }) => role === 'assistant' || role === 'plan');
 }
 
 /** Why the last turn gave no answer. */
