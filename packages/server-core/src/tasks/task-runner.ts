@@ -4,7 +4,7 @@ import type { Values } from '@velto/shared/tasks/refs';
 import { hasEnded, loggedRunStatus, type ApprovalAnswer } from '@velto/shared/tasks/run-log';
 import type { TaskSpec } from '@velto/shared/tasks/spec';
 import { loadTaskSpec, readRunSpecSnapshot, taskFolders } from '@velto/shared/tasks/storage';
-import type { RunDeps } from '../runs/run-deps.ts';
+import { inBackground, type RunDeps } from '../runs/run-deps.ts';
 import { ActiveRun } from './task-run.ts';
 
 function paramsOrThrow(spec: TaskSpec, given?: Values): Values {
@@ -43,6 +43,7 @@ export class TaskRunner {
       this.#deps,
     );
     if (run.folder.readLog().length > 0) throw new Error(`Task "${slug}" already has a run ${runId}`);
+    if (orchestratorSessionId) this.#passOverCutOff(slug, orchestratorSessionId);
     run.start();
     this.#runs.set(`${slug}:${runId}`, run);
     return run;
@@ -95,6 +96,20 @@ export class TaskRunner {
     throw new Error(
       `Task "${slug}" already has an active run (${other.runId}) on this orchestrator; stop it before starting another.`,
     );
+  }
+
+  /** The new run does all anew, so what the nodes of one that a quit has cut off ask would wait for ever. */
+  #passOverCutOff(slug: string, orchestrator: string): void {
+    const runId = taskFolders.listRunIds(this.root, slug).at(-1);
+    const log = runId && !this.get(slug, runId) ? taskFolders.run(this.root, slug, runId).readLog() : [];
+    const isOwn = log.some((entry) => entry.kind === 'run-started' && entry.orchestratorSessionId === orchestrator);
+    if (!isOwn || hasEnded(loggedRunStatus(log))) return;
+    const atWork = new Map<string, string>();
+    for (const entry of log) {
+      if (entry.kind === 'node-spawned') atWork.set(entry.nodeId, entry.sessionId);
+      if (entry.kind === 'node-finished') atWork.delete(entry.nodeId);
+    }
+    for (const sessionId of atWork.values()) inBackground(this.#deps.host.cancelOpenRequests(sessionId));
   }
 
   #activeRunOf(orchestrator: string): ActiveRun | undefined {

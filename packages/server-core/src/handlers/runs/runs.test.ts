@@ -427,18 +427,32 @@ test('a node whose question is open at a restart goes on with the answer', async
   expect(asked.at(-1)).toContain('Done\n\n---\n\nDone');
 });
 
-test('a question of a node goes with its run, or the task would wait for an answer for ever', async () => {
-  await start(async (_message, turn) => {
-    await turn.agent.onQuestionAsked?.({ requestId: 'q', sessionId: '', question: 'Which?', allowFreeText: true });
-    return hang(turn);
-  });
-  const run = await runTask([{ id: 'a', prompt: 'A' }]);
-  const { manager } = app.engine;
-  const sessionId = () => run.snapshot().nodes[0]!.sessionId!;
-  await until(() => expect(manager.isAwaitingAnswer(sessionId())).toBe(true));
-  await call('tasks:stop', 't', run.runId);
-  expect([manager.isAwaitingAnswer(sessionId()), manager.getOpenQuestion(sessionId())]).toEqual([false, undefined]);
-});
+test.each(['is stopped', 'was cut off, once it is begun anew'])(
+  'a question of a node goes with a run that %s',
+  async (end) => {
+    await start(async (_message, turn) => {
+      await turn.agent.onQuestionAsked?.({ requestId: 'q', sessionId: '', question: 'Which?', allowFreeText: true });
+      return hang(turn);
+    });
+    const { runId, orchestratorSessionId } = await runTask([{ id: 'a', prompt: 'A' }]);
+    const questions = () =>
+      app.engine.manager.getSessions().flatMap(({ id }) => app.engine.manager.getOpenQuestion(id) ?? []);
+    await until(() => expect(questions()).toHaveLength(1));
+    if (end === 'is stopped') await call('tasks:stop', 't', runId);
+    else {
+      await app.close();
+      await start(() => 'VERDICT: PASS');
+      expect(questions()).toHaveLength(1);
+      await call('tasks:run', { slug: 't', orchestratorSessionId });
+    }
+    expect(questions()).toEqual([]);
+    await until(async () =>
+      expect(await call('tasks:getResults', 't')).toMatchObject({
+        runStatus: expect.stringMatching(/stopped|completed/),
+      }),
+    );
+  },
+);
 
 test('a task that is edited runs in the folder that it names now, and is called so on the board', async () => {
   await start(() => 'VERDICT: PASS');
