@@ -126,7 +126,7 @@ export class BlockRun {
     const answer = await this.wait.ask(message, context, signal);
     // The message may have been "/model haiku".
     const model = host.getSessionModel(sessionId);
-    if (model && model !== askedModel) await this.#changeSetup({ model });
+    if (model && model !== askedModel) await this.#changeModel(model);
     if (answer === 'stopped') return false;
     const own = answer.messages.filter(({ id }) => !earlier.has(id));
     this.#endAnswered(answer, receiptsOf(own, { root, sessionId, before, prices }));
@@ -139,6 +139,14 @@ export class BlockRun {
     this.#report(setup);
     chats.recordSettings(this.#place, this.block);
     return canvases.announce(this.#place);
+  }
+
+  /** A message that waits already was written under the old model, and would go back to it in a session of its own. */
+  #changeModel(model: string): Promise<void> {
+    const { canvases, chats } = this.#air;
+    const waiting = this.#batch ? [] : chats.waitingIn(this.#place, this.block);
+    for (const other of waiting) if (other.model === this.block.model) canvases.report(this.#place, other, { model });
+    return this.#changeSetup({ model });
   }
 
   #setStatus(status: AirWaitStatus | 'running'): void {

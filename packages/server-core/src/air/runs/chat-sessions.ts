@@ -101,6 +101,12 @@ export class ChatSessions {
     if (sessionId && group?.sessionId === sessionId) this.#record(place, group.id, sessionId, findBlock(canvas, id));
   }
 
+  waitingIn(place: Place, { id }: AirBlock): AirBlock[] {
+    const canvas = this.#air.canvases.load(place);
+    const messages = chatNodeOf(canvas, id)?.blockIds.flatMap((other) => findBlock(canvas, other) ?? []) ?? [];
+    return messages.filter(({ status }) => status === 'queued');
+  }
+
   #record(place: Place, groupId: string, sessionId?: string, block?: AirBlock): void {
     const canvas = this.#air.canvases.load(place);
     const group = canvas.groups?.find(({ id }) => id === groupId);

@@ -575,6 +575,29 @@ it('shows what a command has done that gives no answer, and goes on with the mod
   expect([model, (await send({ ...card('d'), model })).id]).toEqual(['fast', id]);
 });
 
+it('goes on with the model that a command has set, though the next message waited already', async () => {
+  const gate = Promise.withResolvers<void>();
+  const prompts = { a: 'a', model: '/model fast', b: 'b', own: 'own' };
+  const blocks = Object.entries(prompts).map(([id, prompt]) => ({ ...card(id), prompt, deletedAt: 1 }));
+  const { engine, air, place, block, until } = await setUp(
+    async function* ({ message }) {
+      await gate.promise;
+      if (message === '/model fast')
+        await engine.manager.updateSessionModel(block('a').sessionId!, place.workspace.id, 'fast');
+      yield* say('Fine');
+    },
+    { blocks, groups: chat(...Object.keys(prompts)) },
+  );
+  for (const { id } of blocks) {
+    air.canvases.report(place, block(id), { deletedAt: undefined, ...(id === 'own' && { model: 'chosen' }) });
+    air.runs.start(place, id);
+  }
+  gate.resolve();
+  await until('own', 'done');
+  expect(['model', 'b', 'own'].map((id) => block(id).model)).toEqual(['fast', 'fast', 'chosen']);
+  expect(block('b').sessionId).toBe(block('a').sessionId);
+});
+
 it('tells an agent whose memory was cleared of the canvas again, but not of what was said before', async () => {
   const prompts = { feeder: 'feeder', a: 'a', clear: '/clear', model: '/model fast', b: 'b', c: 'c' };
   const blocks = Object.entries(prompts).map(([id, prompt]) => ({ ...card(id), prompt, deletedAt: 1 }));
