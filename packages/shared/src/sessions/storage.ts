@@ -39,6 +39,7 @@ export type CreateStoredSessionOptions = Partial<
     | 'taskRunId'
     | 'taskNodeId'
     | 'taskDraft'
+    | 'colleagueId'
     | 'triggeredBy'
   >
 >;

@@ -89,6 +89,8 @@ export interface SessionFields {
   taskNodeId?: string;
   taskNodeCount?: number;
   taskDraft?: boolean;
+  /** Whose chat it is. */
+  colleagueId?: string;
 }
 
 /** The header of a session file writes these fields, in this order. */
@@ -143,6 +145,7 @@ export const SESSION_PERSISTENT_FIELDS = [
   'taskNodeId',
   'taskNodeCount',
   'taskDraft',
+  'colleagueId',
 ] as const satisfies readonly (keyof SessionFields)[];
 
 export type SessionPersistentField = (typeof SESSION_PERSISTENT_FIELDS)[number];

@@ -58,7 +58,8 @@ async function startChat({ sessionManager, platform }: HandlerDeps, workspaceId:
   const colleague = storage.requireColleague(workspace.rootPath, id);
   const { name, model, llmConnection, sources } = colleague;
   const enabledSourceSlugs = sources.length > 0 ? sources : undefined;
-  const session = await sessionManager.createSession(workspace.id, { name, model, llmConnection, enabledSourceSlugs });
+  const options = { name, model, llmConnection, enabledSourceSlugs, colleagueId: id };
+  const session = await sessionManager.createSession(workspace.id, options);
   sessionManager
     .sendMessage(session.id, briefing(colleague), null, null, { hidden: true })
     .catch((error: unknown) => platform.logger.error(`Colleague ${id} was not briefed:`, error));

@@ -18,6 +18,7 @@ import { answeredWithout } from '../sources/session-sources.ts';
 import { noteMissingFolder } from './missing-folder.ts';
 import { createAgentEventHost } from './turn-host.ts';
 import type { ManagedSession, QueuedSend, Turn } from '../types.ts';
+import { briefedAnew } from './briefed-anew.ts';
 import { unansweredBefore } from './unanswered.ts';
 
 type Engine = Pick<
@@ -177,6 +178,7 @@ export class Turns {
     const usable = this.#engine.agents.usableAttachments(session, files);
     const context = [
       noteMissingFolder(session, (message) => this.#warn(session, message)),
+      briefedAnew(session, message),
       unansweredBefore(session, turn.send),
       options?.context ?? this.#engine.requests.planAnsweredBy(session, turn.send),
     ];

@@ -59,6 +59,7 @@ export interface CreateSessionOptions {
   taskRunId?: string;
   taskNodeId?: string;
   taskDraft?: boolean;
+  colleagueId?: string;
   /** The automation that it comes from, also by way of another session. */
   triggeredBy?: SessionTrigger;
   /** Gives the session the label of its parent's task. */
