@@ -50,7 +50,7 @@ export class WorkspaceRuns {
     const { sessions, requests } = this.#engine;
     const notify = async (sessionId: string, text: string) => {
       const session = sessions.get(sessionId);
-      if (session) await requests.resume(session, text);
+      if (session) await requests.report(session, text);
     };
     const triggeredBy = sessions.get(request.callerSessionId ?? '')?.triggeredBy;
     return invokeFlow({ runner, notify }, { ...request, triggeredBy });

@@ -324,6 +324,24 @@ test('an automation starts a flow, and windows hear of its run', async () => {
   await until(async () => expect(await call('flows:listRuns', 'f')).toMatchObject([run]));
 });
 
+test('the end of a flow is no yes to the plan that its caller has made meanwhile', async () => {
+  const gate = Promise.withResolvers<string>();
+  const told: (string | undefined)[] = [];
+  await start(async (message, turn) => {
+    if (message.includes('Step')) return gate.promise;
+    if (message.startsWith('Flow')) told.push(turn.context);
+    else await submitPlan(turn);
+    return 'Done';
+  });
+  const { manager, workspaceId } = app.engine;
+  await saveFlow({ steps: [{ id: 'a', prompt: 'Step' }] });
+  const { id } = await manager.createSession(workspaceId);
+  await manager.invokeFlow(workspaceId, { slug: 'f', notifySessionId: id });
+  await app.engine.ask(id, 'Make a plan');
+  gate.resolve('Done');
+  await until(() => expect(told).toEqual([expect.stringMatching(/^This is not from the user/)]));
+});
+
 test('a repair lets a route choose the other branch, and starts a loop afresh', async () => {
   const verdicts = ['No idea', 'VERDICT: FAIL — wrong way', 'VERDICT: PASS'];
   await start((message) => {

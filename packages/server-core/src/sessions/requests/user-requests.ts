@@ -14,6 +14,9 @@ type Engine = Pick<SessionEngine, 'sessions' | 'events' | 'history' | 'inbox' | 
 
 export const PLAN_APPROVAL_MESSAGE = 'Plan approved, please execute.';
 
+const STILL_UNANSWERED =
+  'This is not from the user. They have neither approved your latest plan nor answered your latest question; ask again where you need that.';
+
 type Listener = (session: ManagedSession, status: NeedsUser) => void;
 
 /** After a restart a question lives only in its message; it can be answered all the same. */
@@ -139,10 +142,18 @@ export class UserRequests {
   }
 
   /** Sends a message on the user's behalf and settles once it is stored. */
-  resume(session: ManagedSession, message: string, attachments?: AgentAttachment[]): Promise<void> {
+  resume(session: ManagedSession, message: string, attachments?: AgentAttachment[], context?: string): Promise<void> {
     return new Promise((resolve, reject) => {
-      this.#engine.inbox.send(session.id, { message, attachments, onAck: () => resolve() }).then(resolve, reject);
+      const request = { message, attachments, options: context ? { context } : undefined, onAck: () => resolve() };
+      this.#engine.inbox.send(session.id, request).then(resolve, reject);
     });
+  }
+
+  /** What the agent has waited for has come. It would else take that for a yes to its plan, or for an answer. */
+  report(session: ManagedSession, message: string): Promise<void> {
+    this.#engine.history.ensureLoaded(session);
+    const last = session.messages.findLast((other) => other.role === 'user' || asksTheUser(other));
+    return this.resume(session, message, undefined, last && asksTheUser(last) ? STILL_UNANSWERED : undefined);
   }
 
   isAwaitingPlan({ isProcessing, lastMessageRole, pendingPlanExecution }: ManagedSession): boolean {
