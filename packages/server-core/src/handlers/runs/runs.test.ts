@@ -324,12 +324,12 @@ test('an automation starts a flow, and windows hear of its run', async () => {
   await until(async () => expect(await call('flows:listRuns', 'f')).toMatchObject([run]));
 });
 
-test('the end of a flow is no yes to the plan that its caller has made meanwhile', async () => {
+test('neither the end of a flow nor another agent says yes to a plan', async () => {
   const gate = Promise.withResolvers<string>();
   const told: (string | undefined)[] = [];
   await start(async (message, turn) => {
     if (message.includes('Step')) return gate.promise;
-    if (message.startsWith('Flow')) told.push(turn.context);
+    if (/^(Flow|Go ahead)/.test(message)) told.push(turn.context);
     else await submitPlan(turn);
     return 'Done';
   });
@@ -339,7 +339,14 @@ test('the end of a flow is no yes to the plan that its caller has made meanwhile
   await manager.invokeFlow(workspaceId, { slug: 'f', notifySessionId: id });
   await app.engine.ask(id, 'Make a plan');
   gate.resolve('Done');
-  await until(() => expect(told).toEqual([expect.stringMatching(/^This is not from the user/)]));
+  const notice = expect.stringMatching(/^This is not from the user/);
+  await until(() => expect(told).toEqual([notice]));
+
+  const { id: other } = await manager.createSession(workspaceId);
+  await manager.warmSession(other);
+  await app.engine.ask(id, 'Make another plan');
+  await getSessionScopedToolCallbacks(other)!.sendAgentMessageFn!(id, 'Go ahead');
+  await until(() => expect(told).toEqual([notice, notice]));
 });
 
 test('a repair lets a route choose the other branch, and starts a loop afresh', async () => {

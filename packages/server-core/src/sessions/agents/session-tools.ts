@@ -94,7 +94,7 @@ async function sendToSession(
   if (!target) throw new Error(`Session ${sessionId} not found`);
   const attachments = await readAgentAttachments(sender, requested, 'send_agent_message');
   const targetBusy = target.isProcessing;
-  await engine.requests.resume(target, message, attachments);
+  await engine.requests.report(target, message, attachments);
   return { delivery: targetBusy ? 'queued' : 'delivered', targetBusy };
 }
 

@@ -149,11 +149,14 @@ export class UserRequests {
     });
   }
 
-  /** What the agent has waited for has come. It would else take that for a yes to its plan, or for an answer. */
-  report(session: ManagedSession, message: string): Promise<void> {
+  /**
+   * A message of another agent, or the end of a flow. The agent would else take it for the user's yes to its plan, or
+   * for their answer.
+   */
+  report(session: ManagedSession, message: string, attachments?: AgentAttachment[]): Promise<void> {
     this.#engine.history.ensureLoaded(session);
     const last = session.messages.findLast((other) => other.role === 'user' || asksTheUser(other));
-    return this.resume(session, message, undefined, last && asksTheUser(last) ? STILL_UNANSWERED : undefined);
+    return this.resume(session, message, attachments, last && asksTheUser(last) ? STILL_UNANSWERED : undefined);
   }
 
   isAwaitingPlan({ isProcessing, lastMessageRole, pendingPlanExecution }: ManagedSession): boolean {
