@@ -243,8 +243,10 @@ export abstract class BaseAgent implements AgentHostCallbacks {
     this.config.onSdkSessionIdCleared?.();
   }
 
+  /** The model has forgotten which guides it has read, and what it was told of the sources. */
   resetPrerequisiteState(): void {
     this.prerequisiteManager.resetReadState();
+    this.sourceManager.resetSeenSources();
   }
 
   // Questions to the user.

@@ -57,6 +57,13 @@ it('offers the tools of a source that was added between two turns', async () => 
   await agent.setSourceServers({ linear: {} }, {});
 });
 
+it('introduces the sources again to a model whose memory was cleared', async () => {
+  await runTurn(agent, '/clear');
+  claude.fake.script({ text: 'Linear.' });
+  await runTurn(agent, 'Where are the issues?');
+  expect(JSON.stringify(claude.fake.requests.at(-1)?.body.messages)).toContain('- linear:');
+});
+
 it('switches on the source of a refused call and says so', async () => {
   agent.onSourceActivationRequest = vi.fn(async () => true);
   claude.fake.script({ tools: [call('mcp__notion__search')] }, { text: 'Please send it again.' });
