@@ -1,4 +1,5 @@
 import { hash } from 'node:crypto';
+import { isWordlessCommand } from '@velto/core/wordless-command';
 import type { SessionEvent } from '@velto/shared/protocol/sessions';
 import { createKeyedMutex } from '@velto/shared/utils/keyed-mutex';
 import { messageOf } from '@velto/shared/utils/message-of';
@@ -149,7 +150,9 @@ export class Router {
     const fields = { ...chatOf(binding), sessionId, bindingId: binding.id, attachmentCount };
     log.info('routing inbound chat message to session', { event: 'message_routed', ...fields });
 
-    const question = !isEarlier && attachmentCount === 0 && text.trim() !== '' && sessions.getOpenQuestion(sessionId);
+    // Who writes "/clear" wants to begin afresh. An answer may begin with a slash, too, as a path does.
+    const mayAnswer = !isEarlier && attachmentCount === 0 && text.trim() !== '' && !isWordlessCommand(text);
+    const question = mayAnswer && sessions.getOpenQuestion(sessionId);
     if (question) return sessions.answerQuestion(sessionId, readAnswer(text, question.options ?? []));
     const logFailure = (error: unknown) => this.#logFailure(binding, error);
     const tell = (notice: string) => void reply(adapter, message, notice).catch(logFailure);

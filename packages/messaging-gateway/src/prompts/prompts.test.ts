@@ -222,6 +222,17 @@ it('takes nothing for an answer that was written before the question was there t
   await vi.waitFor(() => expect(answerQuestion).toHaveBeenCalledExactlyOnceWith('s1', 'no'));
 });
 
+it('takes a command for no answer to the question that waits, but a path', async () => {
+  const test = new TestMessaging();
+  const chat = await test.paired();
+  const answerQuestion = vi.spyOn(test.sessions, 'answerQuestion');
+  await askQuestion(test, 'Which folder?');
+  await chat.write('/clear');
+  expect(test.sessions.sendMessage.mock.calls[0]?.[1]).toBe('/clear');
+  await chat.write('/tmp');
+  expect(answerQuestion).toHaveBeenCalledExactlyOnceWith('s1', '/tmp');
+});
+
 it('takes nothing for an answer that was written before its chat had joined', async () => {
   const test = new TestMessaging();
   const chat = await test.paired('discord');
