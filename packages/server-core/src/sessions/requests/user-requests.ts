@@ -153,8 +153,10 @@ export class UserRequests {
    * A message of another agent, or the end of a flow. The agent would else take it for the user's yes to its plan, or
    * for their answer.
    */
-  report(session: ManagedSession, message: string, attachments?: AgentAttachment[]): Promise<void> {
-    this.#engine.history.ensureLoaded(session);
+  async report(session: ManagedSession, message: string, attachments?: AgentAttachment[]): Promise<void> {
+    const { history } = this.#engine;
+    await history.readAhead(session);
+    history.ensureLoaded(session);
     const last = session.messages.findLast((other) => other.role === 'user' || asksTheUser(other));
     return this.resume(session, message, attachments, last && asksTheUser(last) ? STILL_UNANSWERED : undefined);
   }
