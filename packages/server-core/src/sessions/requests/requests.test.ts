@@ -1,6 +1,7 @@
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { readFileSync, writeFileSync } from 'node:fs';
+import { CONVERSATION_CLEARED } from '@velto/shared/sessions/command-notices';
 import type { AgentEvent, PermissionRequest } from '@velto/shared/agent/backend/types';
 import { freshConfigFolder } from '@velto/test-kit/config-folder';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
@@ -161,6 +162,21 @@ it('carries out the plan that was shown, whatever its file says by then', async 
     ['Approved', shown],
     ['And now?', undefined],
   ]);
+});
+
+it('offers a plan that stood before the memory was cleared only to who accepts it', async () => {
+  const plan = join(homedir(), 'plan.md');
+  writeFileSync(plan, '1. Tidy up');
+  const contexts: (string | undefined)[] = [];
+  engine = await startEngine(async function* ({ message, context, agent }) {
+    contexts.push(context);
+    if (message === 'Make a plan') await agent.onPlanSubmitted?.(plan);
+    if (message === '/clear') yield { type: 'info', message: CONVERSATION_CLEARED };
+    yield* DONE;
+  });
+  const { id } = await engine.manager.createSession(engine.workspaceId);
+  for (const message of ['Make a plan', '/clear', 'Now add a dark mode']) await engine.ask(id, message);
+  expect(contexts).toEqual([undefined, undefined, expect.stringMatching(/Unless they accept it here[^]*1\. Tidy up/)]);
 });
 
 it('does not take what the user wrote earlier for an answer to a plan or a question', async () => {

@@ -6,7 +6,7 @@ import type { NeedsUser, PendingPlanExecution } from '@velto/shared/protocol/ses
 import type { SessionEngine } from '../engine.ts';
 import { monotonic } from '../clock.ts';
 import { addToDraft } from '../records/add-to-draft.ts';
-import { createMessage, isCommand } from '../turns/message-records.ts';
+import { createMessage, isCommand, sinceCleared } from '../turns/message-records.ts';
 import { sessionLogger } from '../runtime-hooks.ts';
 import type { ManagedSession, QueuedSend } from '../types.ts';
 
@@ -16,6 +16,12 @@ export const PLAN_APPROVAL_MESSAGE = 'Plan approved, please execute.';
 
 const STILL_UNANSWERED =
   'This is not from the user. They have neither approved your latest plan nor answered your latest question; ask again where you need that.';
+
+const ANSWERED_PLAN =
+  'The plan that the user has read and answers here. Where its file says something else, this text holds:';
+/** "Accept plan" stays on it, and yet what the user writes next is most likely about something new. */
+const FORGOTTEN_PLAN =
+  'You had proposed this plan before the user cleared your memory. Unless they accept it here, leave it alone:';
 
 type Listener = (session: ManagedSession, status: NeedsUser) => void;
 
@@ -198,7 +204,8 @@ export class UserRequests {
         role === 'plan' || (role === 'user' && id !== messageId && !isQueued && !isCommand(content)),
     );
     if (last?.role !== 'plan' || isCommand(message) || options?.hidden) return undefined;
-    return `The plan that the user has read and answers here. Where its file says something else, this text holds:\n\n<plan>\n${last.content}\n</plan>`;
+    const isKnown = sinceCleared(session.messages).includes(last);
+    return `${isKnown ? ANSWERED_PLAN : FORGOTTEN_PLAN}\n\n<plan>\n${last.content}\n</plan>`;
   }
 
   // An accepted plan that waits for the conversation to be compacted.

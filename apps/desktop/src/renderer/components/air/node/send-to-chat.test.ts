@@ -66,6 +66,16 @@ function open(lastBlock: Partial<AirBlock>) {
   };
 }
 
+/** Whose last block has asked something. */
+function openWithQuestion(lastBlock: Partial<AirBlock>) {
+  const canvas = open({ ...lastBlock, sessionId: 's' });
+  const question = { id: 'm', role: 'question-request', content: '', timestamp: 1 } as const;
+  const messages = [{ ...question, questionStatus: 'pending', questionRequestId: 'q' } as const];
+  const chat = { id: 's', workspaceId: 'w', workspaceName: '', lastMessageAt: 0, isProcessing: true, messages };
+  canvas.store.set(sessionAtomFamily('s'), chat);
+  return canvas;
+}
+
 it.each([
   ['a new chat', { prompt: '', permissionMode: 'safe' }],
   ['a chat that has begun', { status: 'done', permissionMode: 'safe' }],
@@ -115,11 +125,21 @@ it.each([
   ['queued', undefined, 0],
   ['running', 2, 0],
 ] as const)('while a question is open, a text is its answer: %s since %s', async (status, startedAt, answers) => {
-  const { store, answerQuestion, send } = open({ status, startedAt, sessionId: 's' });
-  const question = { id: 'm', role: 'question-request', content: '', timestamp: 1 } as const;
-  const messages = [{ ...question, questionStatus: 'pending', questionRequestId: 'q' } as const];
-  const chat = { id: 's', workspaceId: 'w', workspaceName: '', lastMessageAt: 0, isProcessing: true, messages };
-  store.set(sessionAtomFamily('s'), chat);
+  const { answerQuestion, send } = openWithQuestion({ status, startedAt });
   await send('The west');
   expect(answerQuestion.mock.calls).toEqual(Array(answers).fill(['s', 'The west', false, 'q']));
 });
+
+it.each([
+  ['this one', ['invoice.pdf'], ['s', 'this one\n/stored', false, 'q'], 0],
+  ['/model haiku', [], ['s', '', true, 'q'], 1],
+] as const)(
+  'to an open question "%s" with %j is no message beside it, unless a command',
+  async (text, files, call, n) => {
+    const { answerQuestion, storing, send, sent } = openWithQuestion({ status: 'awaiting-answer', startedAt: 1 });
+    storing.resolve();
+    await send(text, ...files);
+    expect(answerQuestion.mock.calls).toEqual([call]);
+    expect(sent()).toHaveLength(n);
+  },
+);

@@ -1,4 +1,5 @@
 import type { Message } from '@velto/core/index';
+import { isWordlessCommand } from '@velto/core/wordless-command';
 import { findBlock, isBusy, type StepSettings } from '@velto/shared/air/spec';
 import type { FileAttachment } from '@velto/shared/config/types';
 import type { createStore } from 'jotai';
@@ -30,12 +31,21 @@ function findQuestion(store: Store, { blocks }: Card) {
   return undefined;
 }
 
-/** Whether the text was the answer to a question that waits. */
-async function answerQuestion(store: Store, card: Card, text: string, isAnswer: boolean): Promise<boolean> {
+/** Whether the message was the answer to a question that waits. */
+async function answerQuestion(
+  store: Store,
+  air: Air,
+  { card }: ChatTarget,
+  text: string,
+  attachments: readonly FileAttachment[],
+): Promise<boolean> {
   const question = findQuestion(store, card);
   if (!question) return false;
+  const isAnswer = !isWordlessCommand(text);
+  const files = isAnswer ? await storeFiles(air, attachments) : [];
+  const answer = isAnswer ? [text, ...files].filter(Boolean).join('\n') : '';
   // Queued behind the question, it would wait for an answer that the user believes they have given.
-  await desktopApi().answerQuestion(question.sessionId, isAnswer ? text : '', !isAnswer, question.requestId);
+  await desktopApi().answerQuestion(question.sessionId, answer, !isAnswer, question.requestId);
   return isAnswer;
 }
 
@@ -66,7 +76,7 @@ export async function sendToChat(
   const settings = chosenSettings(store, air, target);
   const { earlier, depart } = queueDeparture(draftIdOf(card.id));
   try {
-    if (await answerQuestion(store, card, text, attachments.length === 0)) return;
+    if (await answerQuestion(store, air, target, text, attachments)) return;
     const files = attachments.length > 0 ? await storeFiles(air, attachments) : undefined;
     await earlier;
     // One that was sent before it may have filled the first block meanwhile.
