@@ -102,7 +102,7 @@ export function AirChatNode({ card, group, size, isZoomed, isSelected }: AirChat
           {...CONTROL_MARKS}
           className="nowheel mx-auto flex w-full max-w-[760px] cursor-auto flex-col gap-2 p-3 pt-1 select-text"
         >
-          {sessionId && <NodeRequest sessionId={sessionId} />}
+          {sessionId && <NodeRequest sessionId={sessionId} chatId={card.id} />}
           {last && <ChatComposer card={card} last={last} isZoomed={isZoomed} />}
         </div>
       </section>

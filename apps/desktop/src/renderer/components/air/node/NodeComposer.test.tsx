@@ -96,3 +96,16 @@ it('goes on with what was typed before the view had come near enough to draw it'
   const field = screen.getByRole<HTMLTextAreaElement>('textbox');
   expect([document.activeElement, field.value ?? field.textContent]).toEqual([field, 'Name a city']);
 });
+
+it('runs the prompt that the assistant or another window has written since it was opened', async () => {
+  installMockClient();
+  const air = { runBlock: vi.fn(async () => {}), updateBlock() {}, getState: () => ({ canvas: { blocks: [] } }) };
+  const composer = (prompt: string) =>
+    inCanvas(<BlockComposer block={block('b', { prompt })} onDone={() => {}} />, air);
+  const { rerender } = render(composer('The old one'));
+  const field = screen.getByRole<HTMLTextAreaElement>('textbox');
+  rerender(composer('The newer one'));
+  expect(field.value ?? field.textContent).toBe('The newer one');
+  fireEvent.keyDown(field, { key: 'Enter' });
+  await waitFor(() => expect(air.runBlock).toHaveBeenCalledWith('b', 'The newer one'));
+});

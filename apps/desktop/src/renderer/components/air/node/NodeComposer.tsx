@@ -1,11 +1,12 @@
 import { isBusy, type AirBlock } from '@velto/shared/air/spec';
 import type { FileAttachment } from '@velto/shared/config/types';
 import { useAtom, useStore } from 'jotai';
-import { memo, useRef, useState } from 'react';
+import { memo, useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useAction } from '../../../actions/registry.tsx';
 import { nextSettingsAtomFamily } from '../../../atoms/air.ts';
 import { useAppShellContext } from '../../../context/AppShellContext.tsx';
+import { showDraft } from '../../../lib/drafts/show-draft.ts';
 import { getNextPermissionMode } from '../../../lib/sessions/permission-modes.ts';
 import { useLastSave } from '../../../lib/use-last-save.ts';
 import {
@@ -58,7 +59,7 @@ function useNodeComposer(
 }
 
 /** A permission or credential that a node's run waits for. */
-export function NodeRequest({ sessionId }: { sessionId: string }) {
+export function NodeRequest({ sessionId, chatId }: { sessionId: string; chatId?: string }) {
   const { state, respond, requestKey } = useStructuredInput(sessionId);
   const plane = usePlaneCommands();
   if (!state) return null;
@@ -75,7 +76,7 @@ export function NodeRequest({ sessionId }: { sessionId: string }) {
         onResponse={(response) => {
           respond(response);
           // The card goes, and would take the focus with it.
-          plane.writeInZoomed();
+          plane.writeIn(chatId);
         }}
       />
     </div>
@@ -139,6 +140,15 @@ export function BlockComposer({ block, onDone }: { block: AirBlock; onDone: () =
     write();
     return true;
   });
+  const shown = useRef(block.prompt);
+  useEffect(() => {
+    if (block.prompt === shown.current) return;
+    shown.current = block.prompt;
+    // Another window, or the assistant, may have written it. What is being typed here is stored a moment later.
+    if (typed.current.timer !== undefined || typed.current.isSent) return;
+    typed.current = {};
+    showDraft(composer.sessionId, block.prompt);
+  }, [block.prompt, composer.sessionId]);
   const note = (text: string) => {
     // Sending empties the field.
     if (typed.current.isSent) return;

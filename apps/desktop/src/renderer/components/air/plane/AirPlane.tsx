@@ -106,7 +106,7 @@ export function AirPlane() {
   useEffect(() => {
     if (document.activeElement?.closest('body > #root [inert]') || document.activeElement === document.body) {
       planeElement()?.focus();
-      plane.writeInZoomed();
+      plane.writeIn();
     }
   }, [plane]);
   return (

@@ -80,8 +80,7 @@ export function createPlaneView({ store, ...atoms }: PlaneState, camera: Camera)
     const cards = [...store.get(atoms.boxes).values()];
     void fly(overviewOf([...cards, ...labelBoxes(camera.getViewport(), overviewOf(cards).zoom)]));
   };
-  const writeInZoomed = () => {
-    const id = store.get(atoms.zoomedId);
+  const writeIn = (id = store.get(atoms.zoomedId)) => {
     // A touch keyboard would cover half of what one came to read.
     if (id && !matchMedia('(pointer: coarse)').matches) dispatchFocusInputEvent({ sessionId: draftIdOf(id) });
   };
@@ -91,14 +90,14 @@ export function createPlaneView({ store, ...atoms }: PlaneState, camera: Camera)
     reveal,
     showAll,
     centreZoomed,
-    writeInZoomed,
+    writeIn,
     zoomToGroup(groupId: string): void {
       if (!boxOf(groupId)) return;
       store.set(atoms.zoomedId, groupId);
       store.set(atoms.editingId, undefined);
       select([]);
       centreZoomed();
-      writeInZoomed();
+      writeIn();
     },
     /** Back to where the chat can be seen among its neighbours. */
     leaveZoomed(): void {
