@@ -164,6 +164,18 @@ it('carries out the plan that was shown, whatever its file says by then', async 
   ]);
 });
 
+it('passes a question over when the user stops while it waits', async () => {
+  engine = await startEngine(function* ({ agent }) {
+    agent.onQuestionAsked?.({ requestId: 'q', sessionId: id, question: 'Delete these?', allowFreeText: true });
+  });
+  const { manager } = engine;
+  const { id } = await manager.createSession(engine.workspaceId);
+  await engine.ask(id, 'Tidy up');
+  expect(manager.getOpenQuestion(id)?.requestId).toBe('q');
+  await manager.cancelProcessing(id);
+  expect(manager.getOpenQuestion(id)).toBeUndefined();
+});
+
 it('offers a plan that stood before the memory was cleared only to who accepts it', async () => {
   const plan = join(homedir(), 'plan.md');
   writeFileSync(plan, '1. Tidy up');

@@ -13,7 +13,7 @@ import type { ManagedSession, Turn } from '../types.ts';
 
 type Engine = Pick<
   SessionEngine,
-  'sessions' | 'events' | 'history' | 'agents' | 'inbox' | 'turns' | 'background' | 'browser'
+  'sessions' | 'events' | 'history' | 'agents' | 'inbox' | 'turns' | 'background' | 'browser' | 'requests'
 >;
 
 export interface StopOptions {
@@ -43,12 +43,16 @@ export class Interruptions {
   ): Promise<void> {
     const session = this.#engine.sessions.get(sessionId);
     if (!session) return;
-    const { background, events, history } = this.#engine;
+    const { background, events, history, requests } = this.#engine;
     // A message may be waiting for it.
     const reading = history.readAhead(session);
     if (reading) await reading;
     if (!session.isProcessing) {
-      if (userStop) background.stopAll(session, 'user stop (session idle)');
+      if (!userStop) return;
+      background.stopAll(session, 'user stop (session idle)');
+      // It has ended the turn, and would take whatever is written later for its answer.
+      history.ensureLoaded(session);
+      requests.cancelOpenQuestions(session);
       return;
     }
     sessionLogger().info('Cancelling processing for session:', sessionId);

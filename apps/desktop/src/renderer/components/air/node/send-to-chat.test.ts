@@ -30,6 +30,7 @@ function open(lastBlock: Partial<AirBlock>) {
     },
     runBlock: async (id: string, prompt?: string) =>
       void change(updateBlocks(canvas, [id], { prompt, status: 'running' })),
+    cancelBlock: async (id: string) => void change(updateBlocks(canvas, [id], { status: 'idle' })),
   };
   const storing = Promise.withResolvers<void>();
   const uploadAirCanvasAsset = async (
@@ -62,6 +63,7 @@ function open(lastBlock: Partial<AirBlock>) {
     storing,
     send,
     choose,
+    blocks: () => canvas.blocks,
     sent: () => canvas.blocks.filter(({ status }) => status === 'running'),
   };
 }
@@ -131,15 +133,13 @@ it.each([
 });
 
 it.each([
-  ['this one', ['invoice.pdf'], ['s', 'this one\n/stored', false, 'q'], 0],
-  ['/model haiku', [], ['s', '', true, 'q'], 1],
-] as const)(
-  'to an open question "%s" with %j is no message beside it, unless a command',
-  async (text, files, call, n) => {
-    const { answerQuestion, storing, send, sent } = openWithQuestion({ status: 'awaiting-answer', startedAt: 1 });
-    storing.resolve();
-    await send(text, ...files);
-    expect(answerQuestion.mock.calls).toEqual([call]);
-    expect(sent()).toHaveLength(n);
-  },
-);
+  ['this one', ['invoice.pdf'], ['s', 'this one\n/stored', false, 'q'], ['awaiting-answer']],
+  ['/model haiku', [], undefined, ['idle', 'running']],
+] as const)('sent to an open question, "%s" with %j leads to %j and %j', async (text, files, answer, statuses) => {
+  const { answerQuestion, storing, send, blocks } = openWithQuestion({ status: 'awaiting-answer', startedAt: 1 });
+  storing.resolve();
+  await send(text, ...files);
+  expect(answerQuestion.mock.lastCall).toEqual(answer);
+  const [, ...asked] = blocks();
+  expect(asked.map(({ status }) => status)).toEqual(statuses);
+});

@@ -15,18 +15,21 @@ import { draftIdOf, isUnsent, storeFiles } from './node-input.ts';
 import { messagesOfRun } from './use-block-turn.ts';
 
 type Store = ReturnType<typeof createStore>;
-type Air = Pick<AirOperations, 'workspaceId' | 'canvasId' | 'getState' | 'updateBlock' | 'appendToGroup' | 'runBlock'>;
+type Air = Pick<
+  AirOperations,
+  'workspaceId' | 'canvasId' | 'getState' | 'updateBlock' | 'appendToGroup' | 'runBlock' | 'cancelBlock'
+>;
 
 const isOpenQuestion = (message: Message) => message.questionStatus === 'pending' && !isUnread(message);
 
 /** By the chat itself: a question is seen before the canvas has heard that its block waits. */
 function findQuestion(store: Store, { blocks }: Card) {
   for (const block of blocks.filter(({ status }) => isBusy(status))) {
-    const { sessionId = '' } = block;
+    const { id: blockId, sessionId = '' } = block;
     // A run that begins anew still names the session of the last one, whose question was stopped with that.
     const messages = messagesOfRun(store.get(sessionAtomFamily(sessionId))?.messages ?? [], block);
     const question = messages.findLast(isOpenQuestion);
-    if (question) return { sessionId, requestId: question.questionRequestId };
+    if (question) return { blockId, sessionId, requestId: question.questionRequestId };
   }
   return undefined;
 }
@@ -41,12 +44,15 @@ async function answerQuestion(
 ): Promise<boolean> {
   const question = findQuestion(store, card);
   if (!question) return false;
-  const isAnswer = !isWordlessCommand(text);
-  const files = isAnswer ? await storeFiles(air, attachments) : [];
-  const answer = isAnswer ? [text, ...files].filter(Boolean).join('\n') : '';
+  // If the question were dismissed, the agent would go on by a guess before the command is run.
+  if (isWordlessCommand(text)) {
+    await air.cancelBlock(question.blockId);
+    return false;
+  }
+  const answer = [text, ...(await storeFiles(air, attachments))].filter(Boolean).join('\n');
   // Queued behind the question, it would wait for an answer that the user believes they have given.
-  await desktopApi().answerQuestion(question.sessionId, answer, !isAnswer, question.requestId);
-  return isAnswer;
+  await desktopApi().answerQuestion(question.sessionId, answer, false, question.requestId);
+  return true;
 }
 
 interface ChatTarget {
