@@ -165,7 +165,8 @@ it('carries out the plan that was shown, whatever its file says by then', async 
 });
 
 it('passes a question over when the user stops while it waits', async () => {
-  engine = await startEngine(function* ({ agent }) {
+  engine = await startEngine(function* ({ message, agent }) {
+    if (message !== 'Tidy up') return yield* DONE;
     agent.onQuestionAsked?.({ requestId: 'q', sessionId: id, question: 'Delete these?', allowFreeText: true });
   });
   const { manager } = engine;
