@@ -80,7 +80,9 @@ export function createPlaneView({ store, ...atoms }: PlaneState, camera: Camera)
     const cards = [...store.get(atoms.boxes).values()];
     void fly(overviewOf([...cards, ...labelBoxes(camera.getViewport(), overviewOf(cards).zoom)]));
   };
-  const writeIn = (id = store.get(atoms.zoomedId)) => {
+  /** In the open chat, where the user may be writing; without one, in this. */
+  const writeIn = (chatId?: string) => {
+    const id = store.get(atoms.zoomedId) ?? chatId;
     // A touch keyboard would cover half of what one came to read.
     if (id && !matchMedia('(pointer: coarse)').matches) dispatchFocusInputEvent({ sessionId: draftIdOf(id) });
   };
