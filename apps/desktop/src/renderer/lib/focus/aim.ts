@@ -14,13 +14,22 @@ const isModifier = ({ key }: KeyPress): boolean => /^(?:Shift|Control|Alt|AltGra
 const isInPopup = ({ target }: Event): boolean =>
   target instanceof Element && target.closest('[role=dialog], [role=alertdialog], [role=menu]') !== null;
 
+const REQUEST = '[data-asks]';
+
+/** Whoever turns to these in the middle of a text goes on with it. */
+const PASSING = `button, [role=menu], ${REQUEST}`;
+
 let isByPointer = false;
 let isUnasked = false;
 let hasWritten = false;
+let interruptedField: HTMLElement | undefined;
 
 document.addEventListener(
   'pointerdown',
-  () => {
+  ({ target }) => {
+    const field = findFocusedField();
+    if (!(target instanceof Element && target.closest(PASSING))) interruptedField = undefined;
+    else if (field && !field.closest(REQUEST)) interruptedField = field;
     isByPointer = true;
     isUnasked = false;
     hasWritten = false;
@@ -35,6 +44,7 @@ document.addEventListener(
     isByPointer &&= isPartOfText || isInPopup(event);
     isUnasked &&= isPartOfText || /^(?:Backspace|Delete)$/.test(event.key);
     hasWritten ||= writes;
+    if (event.key === 'Escape' && !isInPopup(event)) interruptedField = undefined;
   },
   true,
 );
@@ -59,9 +69,13 @@ export const isInterrupted = (): boolean =>
 export const isWriting = (): boolean => hasWritten;
 
 /** The field that has the focus. A hidden one keeps it only until something else takes it. */
-export function findFocusedField(): Element | undefined {
-  const field = document.activeElement?.closest(FIELDS);
+export function findFocusedField(): HTMLElement | undefined {
+  const field = document.activeElement?.closest<HTMLElement>(FIELDS);
   return field && !field.closest('[hidden]') ? field : undefined;
 }
+
+/** The field that somebody was writing in when they pressed a button or answered a request. */
+export const findInterruptedField = (): HTMLElement | undefined =>
+  interruptedField?.checkVisibility() ? interruptedField : undefined;
 
 export const textIn = (field: Element): string => ('value' in field ? String(field.value) : (field.textContent ?? ''));

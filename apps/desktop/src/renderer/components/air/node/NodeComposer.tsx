@@ -76,7 +76,7 @@ export function NodeRequest({ sessionId, chatId }: { sessionId: string; chatId?:
         onResponse={(response) => {
           respond(response);
           // The card goes, and would take the focus with it.
-          plane.writeIn(chatId);
+          plane.goOnWriting(chatId);
         }}
       />
     </div>

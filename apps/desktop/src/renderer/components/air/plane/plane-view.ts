@@ -1,3 +1,4 @@
+import { findInterruptedField } from '../../../lib/focus/aim.ts';
 import { dispatchFocusInputEvent } from '../../../lib/focus/focus-input.ts';
 import { draftIdOf } from '../node/node-input.ts';
 import { cardsByBlock, type Box, type Size } from './cards.ts';
@@ -80,11 +81,9 @@ export function createPlaneView({ store, ...atoms }: PlaneState, camera: Camera)
     const cards = [...store.get(atoms.boxes).values()];
     void fly(overviewOf([...cards, ...labelBoxes(camera.getViewport(), overviewOf(cards).zoom)]));
   };
-  /** In the open chat, where the user may be writing; without one, in this. */
-  const writeIn = (chatId?: string) => {
-    const id = store.get(atoms.zoomedId) ?? chatId;
+  const writeIn = (chatId = store.get(atoms.zoomedId)) => {
     // A touch keyboard would cover half of what one came to read.
-    if (id && !matchMedia('(pointer: coarse)').matches) dispatchFocusInputEvent({ sessionId: draftIdOf(id) });
+    if (chatId && !matchMedia('(pointer: coarse)').matches) dispatchFocusInputEvent({ sessionId: draftIdOf(chatId) });
   };
   return {
     boxOf,
@@ -93,6 +92,12 @@ export function createPlaneView({ store, ...atoms }: PlaneState, camera: Camera)
     showAll,
     centreZoomed,
     writeIn,
+    /** After a look at a request: where one was, or else in the open chat, or in the one that has asked. */
+    goOnWriting(askingId?: string): void {
+      const field = findInterruptedField();
+      if (field) field.focus();
+      else writeIn(store.get(atoms.zoomedId) ?? askingId);
+    },
     zoomToGroup(groupId: string): void {
       if (!boxOf(groupId)) return;
       store.set(atoms.zoomedId, groupId);

@@ -1,0 +1,38 @@
+import { ON_CANVAS } from '@velto/test-kit/application';
+import { expect, test } from 'vitest';
+import { button, setUpDesktop } from './support/index.ts';
+
+const desktop = setUpDesktop({ env: ON_CANVAS });
+const canvas = () => desktop.page.locator('#air');
+const node = (text: string) => canvas().locator('[data-air-node="chat"]').filter({ hasText: text });
+const call = (name: string, input: Record<string, unknown>) => ({ tools: [{ name, input }] });
+
+test('who answers one chat in the middle of a text to another goes on with that text', async () => {
+  const { page } = desktop;
+  const field = (text: string) => node(text).getByRole('textbox', { name: 'Message' });
+  await button(canvas(), 'New chat').first().click();
+  desktop.answer({ text: 'Hello.' });
+  await canvas().getByRole('textbox', { name: 'Message' }).fill('The quiet one');
+  await page.keyboard.press('Enter');
+  await node('The quiet one').getByText('Hello.').waitFor();
+  await button(canvas(), 'New chat').first().click();
+  desktop.answer(
+    call('Bash', { command: 'touch made' }),
+    call('mcp__session__AskUser', { question: 'Which year?', options: ['Last', 'This'] }),
+    { text: 'Done.' },
+  );
+  await page.keyboard.type('The asking one');
+  await page.keyboard.press('Enter');
+  await button(node('The asking one'), 'Allow').waitFor();
+  await button(canvas(), 'Show everything').click();
+
+  await field('The quiet one').click();
+  await page.keyboard.type('Please');
+  await button(node('The asking one'), 'Allow').click();
+  await page.keyboard.type(' go');
+  await button(node('The asking one'), 'Last').click();
+  await page.keyboard.type('ing on');
+  await node('The asking one').getByText('Done.').waitFor();
+  expect(await field('The quiet one').textContent()).toBe('Please going on');
+  expect(await field('The asking one').textContent()).not.toContain('ing');
+});
