@@ -44,17 +44,14 @@ test('a turn is translated, and the next resumes its conversation', async () => 
     'nonsense',
     { ...call, subtype: 'started', tool_call: { shellToolCall: { args: { command: 'ls' } } } },
     { ...call, subtype: 'completed', tool_call: { shellToolCall: { result: { error: 'refused' } } } },
-    { type: 'assistant', message: { content: [{ text: 'Hel' }] } },
-    { type: 'assistant', message: { content: [{ text: 'lo' }] } },
-    { type: 'assistant', message: { content: [{ text: 'Hello' }] } },
+    ...['ha', 'ha', ' ha', 'haha ha'].map((text) => ({ type: 'assistant', message: { content: [{ text }] } })),
     { type: 'result', usage: { inputTokens: 3 } },
   ]);
   expect(await readEvents(agent.chat('--force'))).toMatchObject([
     { type: 'tool_start', toolName: 'Bash', toolUseId: 'c1' },
     { type: 'tool_result', isError: true, result: 'refused' },
-    { type: 'text_delta', text: 'Hel' },
-    { type: 'text_delta', text: 'lo' },
-    { type: 'text_complete', text: 'Hello' },
+    ...['ha', 'ha', ' ha'].map((text) => ({ type: 'text_delta', text })),
+    { type: 'text_complete', text: 'haha ha' },
     { type: 'complete', usage: { inputTokens: 3, outputTokens: 0 } },
   ]);
   expect(args()).toEqual(expect.arrayContaining([' --force', 'plan', 'token=']));

@@ -46,13 +46,15 @@ export class CursorEventAdapter extends BaseEventAdapter {
   #streamedText = '';
   /** Since the last tool call. */
   #passage = '';
+  /** What came last and says all of the passage again: the next event tells whether it was a piece of it. */
+  #repetition = '';
 
   constructor() {
     super('cursor-event');
   }
 
   protected onTurnStart(): void {
-    this.#streamedText = this.#passage = '';
+    this.#streamedText = this.#passage = this.#repetition = '';
   }
 
   getCursorSessionId(): string | undefined {
@@ -60,6 +62,8 @@ export class CursorEventAdapter extends BaseEventAdapter {
   }
 
   *adaptEvent(event: Fields): Generator<AgentEvent> {
+    const repetition = this.#repetition;
+    this.#repetition = '';
     switch (event.type) {
       case 'system':
         if (typeof event.session_id === 'string') this.#cursorSessionId = event.session_id;
@@ -68,12 +72,11 @@ export class CursorEventAdapter extends BaseEventAdapter {
       case 'thinking':
         return;
       case 'assistant': {
+        yield* this.#grow(repetition);
         const text = textOf(event);
         // Behind its pieces a passage comes once more as a whole.
-        if (text === this.#passage) return;
-        this.#passage += text;
-        this.#streamedText += text;
-        if (text) yield { type: 'text_delta', text };
+        if (text !== this.#passage) return yield* this.#grow(text);
+        this.#repetition = text;
         return;
       }
       case 'tool_call':
@@ -84,6 +87,12 @@ export class CursorEventAdapter extends BaseEventAdapter {
       default:
         this.log.warn(`Unknown Cursor event type: ${String(event.type)}`);
     }
+  }
+
+  *#grow(text: string): Generator<AgentEvent> {
+    this.#passage += text;
+    this.#streamedText += text;
+    if (text) yield { type: 'text_delta', text };
   }
 
   *#toolCall(event: Fields): Generator<AgentEvent> {
