@@ -330,6 +330,7 @@ describe('the composer', () => {
     // An agent tells its commands only once it runs.
     ['/context', [], '', ['/context']],
     ['Fix the route /edit', [], '', ['Fix the route /edit']],
+    ['Tidy up /all', [], '', ['Tidy up /all']],
     ['/comp', [], '', ['/compact']],
   ])('Enter runs no action that only has a word of %j, with the commands %j', async (typed, names, left, sent) => {
     const getSessionSlashCommands = async () => ({ slashCommands: names, skills: [] });

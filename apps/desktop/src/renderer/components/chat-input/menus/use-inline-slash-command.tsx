@@ -5,6 +5,7 @@ import { useTranslation } from 'react-i18next';
 import { desktopApi } from '../../../lib/desktop-api.ts';
 import { getPathBasename } from '../../../lib/platform.ts';
 import type { FreeFormInputProps } from '../composer/composer-props.ts';
+import { MODE_KEYS } from '../pickers/permission-modes.tsx';
 import { addRecentWorkingDir, getRecentWorkingDirs } from '../working-directory/recent-working-dirs.ts';
 import { useHomeDir } from '../working-directory/use-working-directory.ts';
 import { deriveSortedRecent, shortenPath } from '../working-directory/working-directory.ts';
@@ -42,9 +43,10 @@ const backendRows = (names: string[], icon: ReactNode): Row[] =>
 
 /** 0 for a row whose id is typed in full, 1 for one whose name begins so, 2 for one that only has the word. */
 function distance({ id, label }: Row, typed: string): number {
-  const names = [id, label].map((name) => name.toLowerCase());
-  if (names[0] === typed) return 0;
-  return names.some((name) => name.startsWith(typed)) ? 1 : 2;
+  if (id.toLowerCase() === typed) return 0;
+  // Nobody sees a mode's id, and "/all" must not choose the one that asks nothing.
+  const names = id in MODE_KEYS ? [label] : [id, label];
+  return names.some((name) => name.toLowerCase().startsWith(typed)) ? 1 : 2;
 }
 
 /** The "/" menu. A word that matches nothing closes it, so that Enter sends. */
