@@ -5,6 +5,8 @@ it.each([
   ['<b>a & b</b>', '&lt;b&gt;a &amp; b&lt;/b&gt;'],
   ['**bold *and* more**, _it_, ~~no~~', '<b>bold <i>and</i> more</b>, <i>it</i>, <s>no</s>'],
   ['## Title\ntext', '<b>Title</b>\ntext'],
+  ['**# of users**', '<b># of users</b>'],
+  ['# '.repeat(2000), `<b>${'# '.repeat(1999)}</b>`],
   ['`a **b** <c>`', '<code>a **b** &lt;c&gt;</code>'],
   ['```ts\nconst a = `*x*`;\n```\n*end*', '<pre><code class="language-ts">const a = `*x*`;</code></pre>\n<i>end</i>'],
   ['```sh and <delete> all\nls\n```', 'and &lt;delete&gt; all\n<pre><code class="language-sh">ls</code></pre>'],
