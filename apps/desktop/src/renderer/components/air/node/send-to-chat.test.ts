@@ -72,9 +72,13 @@ function open(lastBlock: Partial<AirBlock>) {
 function openWithQuestion(lastBlock: Partial<AirBlock>) {
   const canvas = open({ ...lastBlock, sessionId: 's' });
   const question = { id: 'm', role: 'question-request', content: '', timestamp: 1 } as const;
-  const messages = [{ ...question, questionStatus: 'pending', questionRequestId: 'q' } as const];
-  const chat = { id: 's', workspaceId: 'w', workspaceName: '', lastMessageAt: 0, isProcessing: true, messages };
-  canvas.store.set(sessionAtomFamily('s'), chat);
+  const tell = (questionStatus: 'pending' | 'answered') => {
+    const messages = [{ ...question, questionStatus, questionRequestId: 'q' } as const];
+    const chat = { id: 's', workspaceId: 'w', workspaceName: '', lastMessageAt: 0, isProcessing: true, messages };
+    canvas.store.set(sessionAtomFamily('s'), chat);
+  };
+  tell('pending');
+  canvas.answerQuestion.mockImplementation(() => tell('answered'));
   return canvas;
 }
 
@@ -142,4 +146,13 @@ it.each([
   expect(answerQuestion.mock.lastCall).toEqual(answer);
   const [, ...asked] = blocks();
   expect(asked.map(({ status }) => status)).toEqual(statuses);
+});
+
+it('of two texts that are sent to an open question, the first is its answer, however long its file takes', async () => {
+  const { answerQuestion, storing, send, sent } = openWithQuestion({ status: 'awaiting-answer', startedAt: 1 });
+  const sending = [send('this one', 'large.bin'), send('and thanks')];
+  storing.resolve();
+  await Promise.all(sending);
+  expect(answerQuestion.mock.calls).toEqual([['s', 'this one\n/stored', false, 'q']]);
+  expect(sent().map(({ prompt }) => prompt)).toEqual(['and thanks']);
 });

@@ -34,22 +34,16 @@ function findQuestion(store: Store, { blocks }: Card) {
   return undefined;
 }
 
-/** Whether the message was the answer to a question that waits. */
-async function answerQuestion(
-  store: Store,
-  air: Air,
-  { card }: ChatTarget,
-  text: string,
-  attachments: readonly FileAttachment[],
-): Promise<boolean> {
-  const question = findQuestion(store, card);
-  if (!question) return false;
+type OpenQuestion = NonNullable<ReturnType<typeof findQuestion>>;
+
+/** Whether the message was the answer. */
+async function answerQuestion(air: Air, question: OpenQuestion, text: string, files: readonly string[] = []) {
   // If the question were dismissed, the agent would go on by a guess before the command is run.
   if (isWordlessCommand(text)) {
     await air.cancelBlock(question.blockId);
     return false;
   }
-  const answer = [text, ...(await storeFiles(air, attachments))].filter(Boolean).join('\n');
+  const answer = [text, ...files].filter(Boolean).join('\n');
   // Queued behind the question, it would wait for an answer that the user believes they have given.
   await desktopApi().answerQuestion(question.sessionId, answer, false, question.requestId);
   return true;
@@ -80,11 +74,14 @@ export async function sendToChat(
   const nextSettings = nextSettingsAtomFamily(card.id);
   const chosen = store.get(nextSettings);
   const settings = chosenSettings(store, air, target);
+  const question = findQuestion(store, card);
   const { earlier, depart } = queueDeparture(draftIdOf(card.id));
   try {
-    if (await answerQuestion(store, air, target, text, attachments)) return;
     const files = attachments.length > 0 ? await storeFiles(air, attachments) : undefined;
     await earlier;
+    // While the files were stored, an earlier message may have answered it, or the agent have asked something else.
+    const isOpen = question && findQuestion(store, card)?.requestId === question.requestId;
+    if (isOpen && (await answerQuestion(air, question, text, files))) return;
     // One that was sent before it may have filled the first block meanwhile.
     const last = findBlock(air.getState().canvas, lastId);
     const isFresh = last !== undefined && isUnsent(last);
