@@ -246,6 +246,12 @@ describe('the end of a turn', () => {
     ]);
     expect(compacted.session.currentStatus).toBeUndefined();
   });
+
+  it('takes back the notice that a session is not saved, once it is', () => {
+    const failed = { type: 'info', message: 'Not saved: disk full', level: 'error', statusType: 'not_saved' } as const;
+    const { messages } = run(session(), [failed, { type: 'info', message: 'Other' }, { type: 'saved_again' }]);
+    expect(messages.map(({ content }) => content)).toEqual(['Other']);
+  });
 });
 
 describe('user messages', () => {

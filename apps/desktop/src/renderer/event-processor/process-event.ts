@@ -40,6 +40,7 @@ const REDUCERS: { [Type in AgentEvent['type']]: Reducer<Type> } = {
   typed_error: turn.handleTypedError,
   status: turn.handleStatus,
   info: turn.handleInfo,
+  saved_again: withoutEffects(turn.handleSavedAgain),
   interrupted: turn.handleInterrupted,
   user_message: message.handleUserMessage,
   plan_submitted: message.handlePlanSubmitted,

@@ -98,9 +98,15 @@ export function handleInfo({ session, streaming }: SessionState, event: AgentEve
     content: event.message,
     timestamp: event.timestamp || Date.now(),
     infoLevel: event.level,
+    statusType: event.statusType,
   });
   return quiet({ session: next, streaming });
 }
+
+export const handleSavedAgain = ({ session, streaming }: SessionState): SessionState => ({
+  session: { ...session, messages: session.messages.filter(({ statusType }) => statusType !== 'not_saved') },
+  streaming,
+});
 
 /** The engine has dropped what waited, also where it gives no notice: at a second stop, or when a run gives up. */
 export function handleInterrupted({ session }: SessionState, event: AgentEventOf<'interrupted'>): ProcessResult {

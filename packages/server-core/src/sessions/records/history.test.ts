@@ -263,6 +263,7 @@ it('leaves the other sessions working when a folder cannot be written, and saves
   expect(await engine.manager.saveAllSessions()).toBe(false);
   rmSync(folder);
   expect(await engine.manager.saveAllSessions()).toBe(true);
+  await engine.heard('saved_again', broken!.id);
   await restart();
   expect(await conversation(broken!.id)).toHaveLength(2);
 });

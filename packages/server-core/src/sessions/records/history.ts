@@ -269,14 +269,15 @@ export class SessionHistory {
   #noteOutcome(session: ManagedSession): void {
     const failure = this.#failureOf(session);
     if (failure === undefined) {
-      this.#unwritable.delete(session.id);
+      if (this.#unwritable.delete(session.id)) this.#engine.events.emit(session, 'saved_again', {});
       return;
     }
     this.#flushLater(session, RETRY_MS);
     if (this.#unwritable.has(session.id)) return;
     this.#unwritable.add(session.id);
     const message = `This session could not be saved and is kept in memory for now (${failure}).`;
-    this.#engine.events.emit(session, 'info', { message, level: 'error', timestamp: Date.now() });
+    const notice = { message, level: 'error', statusType: 'not_saved', timestamp: Date.now() } as const;
+    this.#engine.events.emit(session, 'info', notice);
   }
 
   #failureOf({ id, workspace }: ManagedSession): string | undefined {

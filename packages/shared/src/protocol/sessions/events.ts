@@ -75,8 +75,9 @@ export interface SessionEventFields {
   usage_update: { tokenUsage: { inputTokens: number; contextWindow?: number } };
   /** `statusType` "compacting" while the conversation is being compacted; "retrying" holds until the model answers. */
   status: { message: string; statusType?: string; timestamp?: number };
-  /** `statusType` "compaction_complete" at the end of a compaction. */
+  /** `statusType` "compaction_complete" at the end of a compaction, "not_saved" for what holds until "saved_again". */
   info: { message: string; level?: InfoLevel; statusType?: string; timestamp?: number };
+  saved_again: {};
   error: { error: string; timestamp?: number };
   typed_error: { error: SessionError; timestamp?: number };
   source_activated: { sourceSlug: string };
