@@ -41,6 +41,8 @@ function catchUpWithTimeZone(): void {
 export class SchedulerService {
   readonly #onTick: (tick: TickInfo) => void;
   #timer?: NodeJS.Timeout;
+  /** From the first to the last minute all is done; a clock that is set back comes by them once more. */
+  #firstMinute = 0;
   #lastMinute = 0;
 
   constructor(onTick: (tick: TickInfo) => void) {
@@ -50,7 +52,7 @@ export class SchedulerService {
   start(): void {
     if (this.#timer) return;
     // An earlier run of the application may have handled the minute that has begun.
-    this.#lastMinute = minuteOf(Date.now());
+    this.#firstMinute = this.#lastMinute = minuteOf(Date.now());
     this.#waitForNextMinute(Date.now());
   }
 
@@ -68,7 +70,10 @@ export class SchedulerService {
     const now = Date.now();
     this.#waitForNextMinute(now);
     const minute = minuteOf(now);
-    if (minute <= this.#lastMinute && this.#lastMinute - minute <= MAX_REPEATED_MINUTES) return;
+    if (minute <= this.#lastMinute) {
+      if (minute >= this.#firstMinute && this.#lastMinute - minute <= MAX_REPEATED_MINUTES) return;
+      this.#firstMinute = minute;
+    }
     this.#lastMinute = minute;
     catchUpWithTimeZone();
     try {
