@@ -1,5 +1,9 @@
+import { mkdirSync } from 'node:fs';
+import { join } from 'node:path';
+import { freshConfigFolder } from '@velto/test-kit/config-folder';
 import { expect, test } from 'vitest';
 import { CATALOG_FLOWS } from '../catalog/built-in/flows.ts';
+import { flowFolders } from './folders.ts';
 import { parseAcceptance, readOutputContract } from './replies.ts';
 import { materializeStepDeps } from './spec.ts';
 import { parseFlowFile } from './storage.ts';
@@ -8,6 +12,14 @@ import { resolveParams } from './values.ts';
 
 test.each(CATALOG_FLOWS)('the built-in flow $slug is sound', ({ flow }) => {
   expect(validateFlowInput(flow)).toMatchObject({ errors: [], warnings: [] });
+});
+
+test('a flow that a full drive had no room for leaves its name free', () => {
+  const root = freshConfigFolder();
+  mkdirSync(join(root, 'flows/report'), { recursive: true });
+  expect(flowFolders.freeSlug(root, 'report')).toBe('report');
+  flowFolders.writeSpec(root, 'report', '');
+  expect(flowFolders.freeSlug(root, 'report')).toBe('report-2');
 });
 
 test('steps run in file order unless one says something of its order', () => {

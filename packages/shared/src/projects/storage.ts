@@ -8,6 +8,7 @@ import { readJsonFileSync } from '../utils/disk/files.ts';
 import { isRecord } from '../utils/is-record.ts';
 import { expandPath, toPortablePath } from '../utils/paths.ts';
 import { readName } from '../utils/read-name.ts';
+import { isFreeFolder } from '../utils/disk/names-in.ts';
 import { notePassedOverFile } from '../utils/disk/passed-over-files.ts';
 import { removeWorkspaceFolder } from '../utils/disk/remove-folder.ts';
 import { isWorkspaceAway } from '../utils/disk/workspace-presence.ts';
@@ -112,9 +113,8 @@ export function generateProjectSlug(root: string, name: string): string {
       .replace(/[^a-z0-9]+/g, '-')
       .replace(/^-|-$/g, '')
       .slice(0, MAX_SLUG_LENGTH) || 'project';
-  const taken = new Set(listProjectFolders(root));
   let slug = base;
-  for (let number = 2; taken.has(slug); number++) slug = `${base}-${number}`;
+  for (let number = 2; !isFreeFolder(getProjectPath(root, slug)); number++) slug = `${base}-${number}`;
   return slug;
 }
 

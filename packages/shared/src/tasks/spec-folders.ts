@@ -5,6 +5,7 @@ import { saveTextFile } from '../utils/disk/file-queue.ts';
 import { createFile, readTextFile } from '../utils/disk/files.ts';
 import { isRecord } from '../utils/is-record.ts';
 import { appendJsonLineSync, readJsonLinesSync } from '../utils/disk/json-lines.ts';
+import { isFreeFolder } from '../utils/disk/names-in.ts';
 import { requireWorkspacePresent } from '../utils/disk/workspace-presence.ts';
 import { tryParseJson } from '../utils/try-parse-json.ts';
 
@@ -102,9 +103,9 @@ export class SpecFolders<Entry extends object> {
 
   /** The slug itself, else the first of "slug-2", "slug-3" and so on that nothing has. */
   freeSlug(root: string, wanted: string): string {
-    const taken = new Set([RESERVED_SLUG, ...listFolders(join(root, this.#folder))]);
+    const isFree = (slug: string) => slug !== RESERVED_SLUG && isFreeFolder(join(root, this.#folder, slug));
     let slug = wanted;
-    for (let number = 2; taken.has(slug); number++) slug = `${wanted}-${number}`;
+    for (let number = 2; !isFree(slug); number++) slug = `${wanted}-${number}`;
     return slug;
   }
 

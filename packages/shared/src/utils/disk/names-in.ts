@@ -9,3 +9,6 @@ export function namesIn(folder: string): string[] {
     throw error;
   }
 }
+
+/** Whether a new thing can have this folder. A drive without room for its file leaves an empty one behind. */
+export const isFreeFolder = (folder: string): boolean => namesIn(folder).length === 0;
