@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import type { AutomationHistoryEntry } from '../../protocol/automations.ts';
 import { createLogger } from '../../utils/debug.ts';
 import { atomicWriteFile } from '../../utils/disk/files.ts';
-import { appendJsonLineSync, joinLines, parseJsonLine, readJsonLinesSync } from '../../utils/disk/json-lines.ts';
+import { appendLinesSync, joinLines, parseJsonLine, readJsonLinesSync } from '../../utils/disk/json-lines.ts';
 import {
   AUTOMATION_HISTORY_MAX_ENTRIES,
   AUTOMATION_HISTORY_MAX_RUNS_PER_MATCHER,
@@ -26,9 +26,23 @@ export function onHistoryAppended(listener: (root: string) => void): () => void 
 
 const historyPath = (root: string) => join(root, AUTOMATIONS_HISTORY_FILE);
 
-export function appendAutomationHistoryEntry(root: string, entry: AutomationHistoryEntry): Promise<void> {
+/** By workspace, what the drive had no room for. Readers see it, and the next entry takes it along. */
+const unwritten = new Map<string, AutomationHistoryEntry[]>();
+
+/** Never fails: an action has done what it did, whether or not that can be written down. */
+export function recordHistory(root: string, entry: AutomationHistoryEntry): Promise<void> {
   return withMutex(root, async () => {
-    appendJsonLineSync(historyPath(root), entry);
+    const entries = [...(unwritten.get(root) ?? []), entry].slice(-AUTOMATION_HISTORY_MAX_ENTRIES);
+    try {
+      appendLinesSync(
+        historyPath(root),
+        entries.map((line) => JSON.stringify(line)),
+      );
+      unwritten.delete(root);
+    } catch (error) {
+      unwritten.set(root, entries);
+      log.warn('[Automations] Failed to write history:', error);
+    }
     const count = ((appendCounts.get(root) ?? 0) + 1) % APPENDS_BETWEEN_COMPACTIONS;
     appendCounts.set(root, count);
     if (count === 0) await runCompaction(historyPath(root));
@@ -36,17 +50,12 @@ export function appendAutomationHistoryEntry(root: string, entry: AutomationHist
   });
 }
 
-/** Never fails: an action has done what it did, whether or not that can be written down. */
-export async function recordHistory(root: string, entry: AutomationHistoryEntry): Promise<void> {
-  try {
-    await appendAutomationHistoryEntry(root, entry);
-  } catch (error) {
-    log.warn('[Automations] Failed to write history:', error);
-  }
-}
-
 /** Oldest first. */
 export function readAutomationHistory(root: string): AutomationHistoryEntry[] {
+  return [...readWritten(root), ...(unwritten.get(root) ?? [])];
+}
+
+function readWritten(root: string): AutomationHistoryEntry[] {
   try {
     const entries = readJsonLinesSync(historyPath(root)).filter(({ id }) => id && typeof id === 'string');
     return entries as unknown as AutomationHistoryEntry[];

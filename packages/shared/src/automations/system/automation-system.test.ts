@@ -1,9 +1,9 @@
-import { appendFileSync, readFileSync, writeFileSync } from 'node:fs';
+import { appendFileSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { freshConfigFolder } from '@velto/test-kit/config-folder';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import type { PendingPrompt } from '../events.ts';
-import { compactEntries, readAutomationHistory } from '../history/store.ts';
+import { compactEntries, readAutomationHistory, recordHistory } from '../history/store.ts';
 import { AutomationSystem } from './automation-system.ts';
 
 let root: string;
@@ -44,6 +44,13 @@ it('handles each minute once, whether its timer comes early, the clock is set ba
   expect(prompts.map(({ prompt }) => prompt.slice(14, 22))).toEqual(['09:00:00', '09:01:00', '07:01:20', '07:02:00']);
 });
 
+it('does not wait for the time that a clock showed which was wrong at the start', async () => {
+  start({ SchedulerTick: [{ id: 'a', cron: '* * * * *', actions }] });
+  vi.setSystemTime(new Date('2026-05-04T06:59:31Z'));
+  await vi.advanceTimersByTimeAsync(90_000);
+  expect(prompts.map(({ prompt }) => prompt.slice(14, 22))).toEqual(['07:00:01', '07:01:00']);
+});
+
 it('gives ids without losing what the user wrote, and keeps its automations when the file breaks', async () => {
   const running = start({ LabelAdd: [{ actions }] });
   await vi.advanceTimersByTimeAsync(2000);
@@ -79,6 +86,16 @@ it('denies a tool by the first automation that is switched on and fits', () => {
   expect(running.evaluateToolDeny('PreToolUse', { tool_name: 'Bash' })?.reason).toBe(
     'Blocked by the "First" automation.',
   );
+});
+
+it('shows what became of a run that no drive could take down, and writes it with the next one', async () => {
+  const away = join(root, 'away');
+  await recordHistory(away, { id: 'a', ts: 1, ok: false });
+  expect(readAutomationHistory(away)).toMatchObject([{ ts: 1 }]);
+  mkdirSync(away);
+  await recordHistory(away, { id: 'a', ts: 2, ok: true });
+  expect(readFileSync(join(away, 'automations-history.jsonl'), 'utf8').match(/"ts":./g)).toEqual(['"ts":1', '"ts":2']);
+  expect(readAutomationHistory(away)).toHaveLength(2);
 });
 
 it('compacts history to the newest lines of each automation', () => {

@@ -44,6 +44,16 @@ test.each([
   expect(toTestResult({ actions: [action] })).toMatchObject({ state: 'success', isOngoing });
 });
 
+test('a test that failed says why in plain words', () => {
+  const action = {
+    type: 'prompt',
+    success: false,
+    stderr: 'ENOSPC: no space left on device, write',
+    duration: 1,
+  } as const;
+  expect(toTestResult({ actions: [action] })).toMatchObject({ state: 'error', stderr: 'The drive is full' });
+});
+
 test('the schedule of a frame is listed', () => {
   const SchedulerTick = [{ cron: '0 9 * * *', actions: [{ type: 'air', canvas: 'c', group: 'daily' }] }];
   expect(parseAutomationsConfig({ automations: { SchedulerTick } })).toMatchObject(SchedulerTick);

@@ -1,3 +1,4 @@
+import { translateEngineText } from '@velto/shared/i18n/engine-text';
 import { i18n } from '@velto/shared/i18n/instance';
 import type { AutomationHistoryEntry, TestAutomationResult } from '@velto/shared/protocol/automations';
 import type { ExecutionEntry, TestResult, WebhookDetails } from '../../../lib/automations/types.ts';
@@ -7,8 +8,8 @@ const STARTED_ONLY = new Set<string>(['prompt', 'flow', 'air']);
 
 export function toTestResult({ actions }: TestAutomationResult): TestResult {
   if (actions.length === 0) return { state: 'error', stderr: i18n.t('automations.noActions') };
-  const messages = actions.map(
-    (action) => ('stderr' in action && action.stderr) || ('error' in action && action.error),
+  const messages = actions.map((action) =>
+    translateEngineText(('stderr' in action && action.stderr) || ('error' in action && action.error) || ''),
   );
   return {
     state: actions.every(({ success }) => success) ? 'success' : 'error',

@@ -38,7 +38,7 @@ function WebhookCall({ details }: { details: WebhookDetails }) {
         {attempts > 1 && <Info_Table.Row label={t('automations.webhookAttempts')} value={attempts} />}
         {error && (
           <Info_Table.Row label={t('common.error')}>
-            <span className="text-destructive-ink">{error}</span>
+            <span className="text-destructive-ink">{translateEngineText(error)}</span>
           </Info_Table.Row>
         )}
         {responseBody && (
