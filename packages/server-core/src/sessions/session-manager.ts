@@ -273,7 +273,7 @@ export class SessionManager extends SessionCommands implements SessionHost {
     this.engine.interruptions.cancelProcessing(sessionId, silent, options);
   onSessionComplete = (listener: (event: SessionCompleteEvent) => void) => this.engine.completion.add(listener);
   isAwaitingAuth = (sessionId: string) => this.engine.sessions.get(sessionId)?.pendingAuthRequest !== undefined;
-  isAwaitingAnswer = (sessionId: string) => this.engine.sessions.get(sessionId)?.pendingQuestionRequest !== undefined;
+  isAwaitingAnswer = (sessionId: string) => this.getOpenQuestion(sessionId) !== undefined;
   isAwaitingSourceActivation = (sessionId: string) =>
     this.engine.sessions.get(sessionId)?.autoRetryPending?.committed === false;
   isAwaitingPlan = (sessionId: string) =>

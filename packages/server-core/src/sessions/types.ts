@@ -7,6 +7,7 @@ import type {
   CompletionTokenUsage,
   CurrentStatus,
   SendMessageOptions,
+  SessionCompleteEvent,
   SystemPromptPreset,
 } from '@velto/shared/protocol/sessions';
 import type { SessionFields } from '@velto/shared/sessions/types';
@@ -32,6 +33,8 @@ export interface AutoRetry {
 }
 
 export type RunUsage = Omit<CompletionTokenUsage, keyof TokenUsage>;
+
+export type TurnEnd = Omit<SessionCompleteEvent, 'sessionId' | 'workspaceId' | 'tokenUsage'> & { run: RunUsage };
 
 /** One run of the agent, from its message to the end of its stream. */
 export interface Turn {
@@ -132,6 +135,8 @@ interface RuntimeFields {
   toolCallbacks?: SessionScopedToolCallbacks;
   stopRequested?: boolean;
   turnStartFinalMessageId?: string;
+  /** Of the turns since the session began to work, while a message waits. */
+  endSoFar?: TurnEnd;
   /** When a turn last ran again by itself after a refused sign-in. */
   authRetriedAt?: number;
   autoRetryPending?: AutoRetry;

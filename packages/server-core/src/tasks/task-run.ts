@@ -77,8 +77,9 @@ export class ActiveRun implements NodeOwner {
       graph,
       log,
       (rid) => readNodeOutput(folder, rid),
+      // In this order: a plan before a command is only known once the messages are loaded.
       (rid, sessionId = '') =>
-        hasOpenPlan(host, graph.spec, rid, sessionId) || host.getWorkAfterPause(sessionId) !== undefined,
+        host.getWorkAfterPause(sessionId) !== undefined || hasOpenPlan(host, graph.spec, rid, sessionId),
     );
     this.#verification.hydrate(log);
     writeRunSpecSnapshot(folder, graph.spec);

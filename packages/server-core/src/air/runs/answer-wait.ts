@@ -1,8 +1,9 @@
 import type { Message } from '@velto/core/index';
+import { isWordlessCommand } from '@velto/core/wordless-command';
 import type { AirBlockUsage, AirWaitStatus } from '@velto/shared/air/spec';
 import type { CompletionTokenUsage, SessionCompleteEvent } from '@velto/shared/protocol/sessions';
 import { answerOf, isPause } from '../../runs/ask-session.ts';
-import { noticeOfCommand } from '../../sessions/turns/message-records.ts';
+import { besidesCommands, noticeOfCommand } from '../../sessions/turns/message-records.ts';
 import type { AirHost } from '../host.ts';
 
 export interface Answer {
@@ -37,6 +38,7 @@ export class AnswerWait {
   readonly #turns: CompletionTokenUsage[] = [];
   readonly #startedAt = Date.now();
   #plan: (Answer & { id: string }) | undefined;
+  #isForCommand = false;
 
   constructor(host: AirHost, sessionId: string, onStatus: (status: AirWaitStatus | 'running') => void) {
     this.#host = host;
@@ -47,6 +49,7 @@ export class AnswerWait {
   /** Rejects when there is no answer, with the reason. */
   async ask(message: string, context: string | undefined, signal: AbortSignal): Promise<Answer | 'stopped'> {
     const { promise, resolve, reject } = this.#outcome;
+    this.#isForCommand = isWordlessCommand(message);
     const subscriptions = [
       this.#host.onSessionComplete((event) => {
         if (event.sessionId === this.#sessionId) this.#turnEnded(event).catch(reject);
@@ -78,15 +81,16 @@ export class AnswerWait {
     this.#plan = undefined;
     if (tokenUsage) this.#turns.push(tokenUsage);
     if (reason !== 'complete' && reason !== 'error') return this.#outcome.resolve('stopped');
-    if (isPause(this.#host, this.#sessionId, true)) return;
+    if (!this.#isForCommand && isPause(this.#host, this.#sessionId, true)) return;
     const { messages = [] } = (await this.#host.getSession(this.#sessionId)) ?? {};
     const usage = usageOf(this.#turns, Date.now() - this.#startedAt);
-    const last = messages.findLast(({ role }) => role === 'plan' || role === 'user');
+    const heard = this.#isForCommand ? messages : besidesCommands(messages);
+    const last = heard.findLast(({ role }) => role === 'plan' || role === 'user');
     if (reason === 'complete' && last?.role === 'plan') {
       this.#plan = { id: last.id, text: last.content, usage, messages };
       return this.#tell('awaiting-answer');
     }
-    const text = answerOf(event) || (reason === 'complete' && noticeOfCommand(messages));
+    const text = answerOf(event) || (reason === 'complete' && noticeOfCommand(heard));
     if (!text)
       throw new Error(this.#host.getSessionLastError(this.#sessionId)?.trim() || 'The block produced no answer.');
     this.#outcome.resolve({ text, usage, messages });

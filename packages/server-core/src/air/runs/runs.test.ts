@@ -575,6 +575,25 @@ it('shows what a command has done that gives no answer, and goes on with the mod
   expect([model, (await send({ ...card('d'), model })).id]).toEqual(['fast', id]);
 });
 
+it('keeps the answer of a block whose chat is sent a command meanwhile, and counts what both have cost', async () => {
+  const gate = Promise.withResolvers<void>();
+  const { engine, air, place, block, until, answer } = await setUp(
+    async function* ({ message }) {
+      await gate.promise;
+      yield { type: 'text_complete', text: `re ${message}` };
+      yield { type: 'complete', usage: { inputTokens: 7, outputTokens: 3 } };
+    },
+    { blocks: [card('a')] },
+  );
+  air.runs.start(place, 'a');
+  const sessionId = await vi.waitUntil(() => engine.agents.length > 0 && block('a').sessionId);
+  await engine.manager.sendMessage(sessionId, '/model fast');
+  gate.resolve();
+  await until('a', 'done');
+  expect(answer('a')).toBe('re a');
+  expect(block('a').usage).toMatchObject({ inputTokens: 14, outputTokens: 6 });
+});
+
 it('goes on with the model that a command has set, though the next message waited already', async () => {
   const gate = Promise.withResolvers<void>();
   const prompts = { a: 'a', model: '/model fast', b: 'b', own: 'own' };

@@ -33,6 +33,9 @@ async function submitPlan({ agent }: Asked): Promise<void> {
   await agent.onPlanSubmitted?.(plan);
 }
 
+const ask = ({ agent }: Asked) =>
+  agent.onQuestionAsked?.({ requestId: 'q', sessionId: '', question: 'Which?', allowFreeText: true });
+
 test('a flow retries a broken contract, skips by its guard, and closes with a result and a judgement', async () => {
   await start((message) => {
     if (message.startsWith('Previous attempt failed')) return '{"n": "7"}';
@@ -410,10 +413,7 @@ test('who approves a step reads what it will be given', async () => {
 });
 
 test.each<[string, (turn: Asked) => unknown]>([
-  [
-    'a question',
-    (turn) => turn.agent.onQuestionAsked?.({ requestId: 'q', sessionId: '', question: 'Which?' } as never),
-  ],
+  ['a question', ask],
   ['a plan', submitPlan],
 ])('a node waits through %s, and ends when its session is deleted', async (_what, pause) => {
   await start(async (_message, turn) => {
@@ -429,9 +429,36 @@ test.each<[string, (turn: Asked) => unknown]>([
   expect(await run.waitUntilSettled()).toMatchObject({ status: 'failed', nodes: [{ state: 'cancelled' }] });
 });
 
+test.each<[string, (turn: Asked) => unknown, (id: string) => unknown]>([
+  ['an answer', () => {}, () => {}],
+  ['a question', (turn) => ask(turn), (id) => app.engine.manager.answerQuestion(id, 'This')],
+  ['a plan', submitPlan, (id) => app.engine.manager.acceptPlan(id)],
+])('a command that is sent to a node at work leaves %s of it as it is', async (what, pause, goOn) => {
+  const gate = Promise.withResolvers<void>();
+  await start(async (message, turn) => {
+    if (message === '/model haiku') return 'Set model to Haiku';
+    if (message !== 'A') return message.startsWith('The task') ? 'VERDICT: PASS' : 'Done';
+    await gate.promise;
+    await pause(turn);
+    return what === 'an answer' ? 'Done' : hang(turn);
+  });
+  const { manager } = app.engine;
+  const run = await runTask([{ id: 'a', prompt: 'A' }]);
+  await until(() => expect(asked).toEqual(['A']));
+  const { sessionId = '' } = run.snapshot().nodes[0]!;
+  await manager.sendMessage(sessionId, '/model haiku');
+  gate.resolve();
+  await until(() => expect(asked).toContain('/model haiku'));
+  await until(async () => expect(await manager.getSession(sessionId)).toMatchObject({ isProcessing: false }));
+  if (what !== 'an answer') await manager.sendMessage(sessionId, '/model haiku');
+  await goOn(sessionId);
+  expect(await run.waitUntilSettled()).toMatchObject({ status: 'completed' });
+  expect(run.graph.nodeOutputs).toEqual({ a: { text: 'Done' } });
+});
+
 test('a node whose question is open at a restart goes on with the answer', async () => {
   await start(async (_message, turn) => {
-    await turn.agent.onQuestionAsked?.({ requestId: 'q', sessionId: '', question: 'Which?', allowFreeText: true });
+    await ask(turn);
     return hang(turn);
   });
   const { runId } = await runTask([{ id: 'a', prompt: 'A', replicas: 2 }]);
@@ -456,7 +483,7 @@ test.each(['is stopped', 'was cut off, once it is begun anew'])(
   'a question of a node goes with a run that %s',
   async (end) => {
     await start(async (_message, turn) => {
-      await turn.agent.onQuestionAsked?.({ requestId: 'q', sessionId: '', question: 'Which?', allowFreeText: true });
+      await ask(turn);
       return hang(turn);
     });
     const { runId, orchestratorSessionId } = await runTask([{ id: 'a', prompt: 'A' }]);
@@ -510,7 +537,7 @@ test('a task whose chat is deleted stops', async () => {
 
 test('a step that stops to ask fails, and what depends on it does not run', async () => {
   await start(async (_message, turn) => {
-    await turn.agent.onQuestionAsked?.({ requestId: 'q', sessionId: '', question: 'Which?', allowFreeText: true });
+    await ask(turn);
     return hang(turn);
   });
   await saveFlow({

@@ -346,7 +346,7 @@ export class SessionLifecycle {
     const { id } = session;
     const { events, history, permissions, agents, turns, requests } = this.#engine;
     const isPaused =
-      session.pendingQuestionRequest ||
+      (session.messagesLoaded && requests.getOpenQuestion(session)) ||
       session.pendingAuthRequest ||
       session.autoRetryPending ||
       requests.isAwaitingPlan(session);

@@ -6,7 +6,7 @@ import type { NeedsUser, PendingPlanExecution } from '@velto/shared/protocol/ses
 import type { SessionEngine } from '../engine.ts';
 import { monotonic } from '../clock.ts';
 import { addToDraft } from '../records/add-to-draft.ts';
-import { createMessage, isCommand, sinceCleared } from '../turns/message-records.ts';
+import { besidesCommands, createMessage, isCommand, isFinalReply, sinceCleared } from '../turns/message-records.ts';
 import { sessionLogger } from '../runtime-hooks.ts';
 import type { ManagedSession, QueuedSend } from '../types.ts';
 
@@ -163,12 +163,17 @@ export class UserRequests {
     const { history } = this.#engine;
     await history.readAhead(session);
     history.ensureLoaded(session);
-    const last = session.messages.findLast((other) => other.role === 'user' || asksTheUser(other));
+    const last = besidesCommands(session.messages).findLast((other) => other.role === 'user' || asksTheUser(other));
     return this.resume(session, message, attachments, last && asksTheUser(last) ? STILL_UNANSWERED : undefined);
   }
 
-  isAwaitingPlan({ isProcessing, lastMessageRole, pendingPlanExecution }: ManagedSession): boolean {
-    return !isProcessing && (lastMessageRole === 'plan' || pendingPlanExecution?.executionDispatched === false);
+  isAwaitingPlan(session: ManagedSession): boolean {
+    const { isProcessing, pendingPlanExecution, messages, messagesLoaded, lastMessageRole } = session;
+    if (isProcessing) return false;
+    if (pendingPlanExecution?.executionDispatched === false) return true;
+    if (!messagesLoaded) return lastMessageRole === 'plan';
+    const said = besidesCommands(messages);
+    return said.findLast((message) => message.role === 'user' || isFinalReply(message))?.role === 'plan';
   }
 
   getLastPlan(session: ManagedSession): Message | undefined {
@@ -179,7 +184,8 @@ export class UserRequests {
   /** The answer only of a turn that came to its end: what cuts a turn off leaves something else as its last message. */
   getWorkAfterPause(session: ManagedSession): { answer?: string } | undefined {
     this.#engine.history.ensureLoaded(session);
-    const { messages, isProcessing } = session;
+    const { isProcessing } = session;
+    const messages = besidesCommands(session.messages);
     const last = messages.at(-1);
     if (!last || last.role === 'plan') return undefined;
     if (!messages.some(asksTheUser)) return undefined;

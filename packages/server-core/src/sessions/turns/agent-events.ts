@@ -2,6 +2,7 @@ import type { Message } from '@velto/core/index';
 import { afterBackgrounding, endsRetry, isOpenTool, reportsFailure } from '@velto/core/message-rules';
 import type { AgentEvent, AgentEventOf, TurnUsage } from '@velto/shared/agent/backend/types';
 import { parseError } from '@velto/shared/agent/errors';
+import { CONVERSATION_CLEARED } from '@velto/shared/sessions/command-notices';
 import type { SessionEventFields, SessionEventType } from '@velto/shared/protocol/sessions';
 import { completeTask, completeTool, createMessage, findTool, withReply } from './message-records.ts';
 import type { ManagedSession } from '../types.ts';
@@ -18,6 +19,7 @@ export interface AgentEventHost {
   taskProgress(toolUseId: string, elapsedSeconds: number): void;
   taskCompleted(event: AgentEventOf<'task_completed'>): void;
   compactionCompleted(): void;
+  memoryCleared(): void;
   /** True when the turn's message is sent again with fresh credentials, so that the failure is not shown. */
   retryAfterAuthFailure(code: string): boolean;
   sourceActivated(): void;
@@ -143,6 +145,7 @@ const handlers: Handlers = {
     else session.messages.push(record);
     if (ended) session.currentStatus = undefined;
     if (ended) host.compactionCompleted();
+    if (message === CONVERSATION_CLEARED) host.memoryCleared();
     host.emit('info', { message, level, statusType, timestamp: record.timestamp });
   },
 

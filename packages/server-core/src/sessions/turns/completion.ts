@@ -1,10 +1,12 @@
-import type { TokenUsage } from '@velto/core/index';
+import type { Message, TokenUsage } from '@velto/core/index';
+import { isWordlessCommand } from '@velto/core/wordless-command';
 import type { TurnUsage } from '@velto/shared/agent/backend/types';
-import type { CompletionTokenUsage, SessionCompleteEvent } from '@velto/shared/protocol/sessions';
+import type { CompletionTokenUsage, SessionCompleteEvent, SessionStopReason } from '@velto/shared/protocol/sessions';
 import { sessionLogger } from '../runtime-hooks.ts';
-import type { RunUsage } from '../types.ts';
+import type { ManagedSession, RunUsage, TurnEnd } from '../types.ts';
+import { lastFailure } from './message-records.ts';
 
-export const emptyRunUsage = (): RunUsage => ({
+const emptyRunUsage = (): RunUsage => ({
   runInputTokens: 0,
   runOutputTokens: 0,
   runCacheReadTokens: 0,
@@ -43,6 +45,37 @@ export const completionUsage = (usage: TokenUsage, run: RunUsage): CompletionTok
   inputTokens: usage.totalTokens - usage.outputTokens,
   ...run,
 });
+
+const addRuns = (one: RunUsage, other: RunUsage): RunUsage => ({
+  runInputTokens: one.runInputTokens + other.runInputTokens,
+  runOutputTokens: one.runOutputTokens + other.runOutputTokens,
+  runCacheReadTokens: one.runCacheReadTokens + other.runCacheReadTokens,
+  runCacheCreationTokens: one.runCacheCreationTokens + other.runCacheCreationTokens,
+  runCostUsd: one.runCostUsd + other.runCostUsd,
+});
+
+/**
+ * How the turns since the session began to work have ended, for whoever waits for its answer. What "/model" says, or
+ * that "/compact" failed, is none to the work that it had to wait for.
+ */
+export function endOfTurns(
+  { turn, messages, endSoFar: earlier }: ManagedSession,
+  reason: SessionStopReason,
+  final: Message | undefined,
+  isNewReply: boolean,
+): TurnEnd {
+  const end: TurnEnd = {
+    reason,
+    failure: reason === 'error' ? lastFailure(messages) : undefined,
+    finalMessageId: final?.id,
+    finalText: final?.content,
+    isNewReply,
+    run: turn?.run ?? emptyRunUsage(),
+  };
+  if (!earlier) return end;
+  const saysNothing = isWordlessCommand(turn?.send.message ?? '') || (reason === 'complete' && !isNewReply);
+  return { ...(saysNothing ? earlier : end), run: addRuns(earlier.run, end.run) };
+}
 
 type Listener = (event: SessionCompleteEvent) => void;
 

@@ -1,5 +1,6 @@
 import { toKeptAttachment, type Message, type StoredAttachment } from '@velto/core/index';
 import { asksTheUser } from '@velto/core/message-rules';
+import { isWordlessCommand } from '@velto/core/wordless-command';
 import type { AgentAttachment } from '@velto/shared/agent/backend/types';
 import { resolveMidStreamBehavior } from '@velto/shared/config/llm/llm-connections';
 import type { SendMessageOptions } from '@velto/shared/protocol/sessions';
@@ -31,6 +32,10 @@ function withNote(send: QueuedSend, note: string | undefined): QueuedSend {
   const context = [send.options?.context, note].filter(Boolean).join('\n\n');
   return { ...send, options: { ...send.options, context } };
 }
+
+/** "/model" and its like say nothing to the agent, and the user still has to answer it. */
+const passesOverRequests = ({ message, options }: QueuedSend): boolean =>
+  !options?.hidden && !isWordlessCommand(message);
 
 /** True when a plan or question waits that had not reached the sender yet. */
 function comesUnseen({ messages }: ManagedSession, { options }: QueuedSend): boolean {
@@ -71,7 +76,7 @@ export class Inbox {
       if (running) onAck?.(running);
       return;
     }
-    if (!send.options?.hidden) {
+    if (passesOverRequests(send)) {
       this.#engine.requests.cancelOpenQuestions(session);
       this.#engine.auth.cancelOpen(session);
     }
@@ -183,7 +188,7 @@ export class Inbox {
     const turn = this.#engine.turns.start(session, withNote(send, noteOnUnseen(saidSince(session, messageId))));
     turn.isReplay = true;
     // The agent goes on with it all the same.
-    if (!send.options?.hidden) this.#engine.requests.cancelOpenQuestions(session);
+    if (passesOverRequests(send)) this.#engine.requests.cancelOpenQuestions(session);
     // Before the agent has it: stored as waiting, it would be carried out once more after a crash.
     await this.#endWaiting(session, send, 'processing');
     await this.#runUnattended(session, turn);

@@ -48,8 +48,19 @@ export const findTool = (messages: Message[], toolUseId: string): Message | unde
   messages.findLast((message) => message.role === 'tool' && message.toolUseId === toolUseId);
 
 /** The answer that ended a turn, or the plan that paused it. */
-export const lastFinalReply = (messages: Message[]): Message | undefined =>
-  messages.findLast(({ role, isIntermediate }) => (role === 'assistant' || role === 'plan') && !isIntermediate);
+export const isFinalReply = ({ role, isIntermediate }: Message): boolean =>
+  (role === 'assistant' || role === 'plan') && !isIntermediate;
+
+export const lastFinalReply = (messages: Message[]): Message | undefined => messages.findLast(isFinalReply);
+
+/** Without commands such as "/model" and what they said: an answer, plan or question before them stands as it was. */
+export function besidesCommands(messages: readonly Message[]): Message[] {
+  let isOfCommand = false;
+  return messages.filter(({ role, content, isQueued }) => {
+    if (role === 'user' && !isQueued) isOfCommand = isWordlessCommand(content);
+    return !isOfCommand;
+  });
+}
 
 /** All that a command such as "/clear" says, which has done its work without an answer. */
 export function noticeOfCommand(messages: Message[]): string | undefined {

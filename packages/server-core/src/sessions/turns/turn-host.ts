@@ -7,7 +7,7 @@ import { sessionLogger } from '../runtime-hooks.ts';
 import { resolveToolDisplayMeta } from './tool-display.ts';
 import type { ManagedSession } from '../types.ts';
 
-type Engine = Pick<SessionEngine, 'events' | 'agents' | 'inbox' | 'retries' | 'background' | 'requests'>;
+type Engine = Pick<SessionEngine, 'events' | 'agents' | 'inbox' | 'retries' | 'background' | 'requests' | 'auth'>;
 
 /** Connects the stream of a session's agent to the rest of the engine. */
 export function createAgentEventHost(engine: Engine, session: ManagedSession): AgentEventHost {
@@ -28,6 +28,10 @@ export function createAgentEventHost(engine: Engine, session: ManagedSession): A
       requests
         .markCompactionComplete(session)
         .catch((error: unknown) => sessionLogger().error('The end of a compaction was not saved:', error));
+    },
+    memoryCleared() {
+      requests.cancelOpenQuestions(session);
+      engine.auth.cancelOpen(session);
     },
     retryAfterAuthFailure: (code) => retries.attemptAuthRetry(session, code),
     sourceActivated: () => retries.armAutoRetry(session),

@@ -1,5 +1,4 @@
 import { setImmediate as nextTick } from 'node:timers/promises';
-import type { Message } from '@velto/core/index';
 import type { AgentEvent } from '@velto/shared/agent/backend/types';
 import { resolveKeepBackgroundTasksAlive } from '@velto/shared/agent/claude/keep-alive';
 import { mergeSessionScopedToolCallbacks } from '@velto/shared/agent/session-callback-registry';
@@ -10,14 +9,14 @@ import { readStoredAttachments } from '../agents/agent-attachments.ts';
 import { ConnectionError } from '../agents/connection-error.ts';
 import { AgentStarts } from './agent-starts.ts';
 import { applyAgentEvent, changesHistory, completeStreaming, endsTurn } from './agent-events.ts';
-import { completionUsage, emptyRunUsage } from './completion.ts';
+import { completionUsage, endOfTurns } from './completion.ts';
 import type { SessionEngine } from '../engine.ts';
-import { lastFailure, lastFinalReply, settleOpenTools } from './message-records.ts';
+import { lastFinalReply, settleOpenTools } from './message-records.ts';
 import { sessionLogger, sessionRuntimeHooks } from '../runtime-hooks.ts';
 import { answeredWithout } from '../sources/session-sources.ts';
 import { noteMissingFolder } from './missing-folder.ts';
 import { createAgentEventHost } from './turn-host.ts';
-import type { ManagedSession, QueuedSend, Turn } from '../types.ts';
+import type { ManagedSession, QueuedSend, Turn, TurnEnd } from '../types.ts';
 import { briefedAnew } from './briefed-anew.ts';
 import { unansweredBefore } from './unanswered.ts';
 
@@ -32,6 +31,7 @@ type Engine = Pick<
   | 'completion'
   | 'background'
   | 'requests'
+  | 'auth'
   | 'sources'
   | 'browser'
   | 'permissions'
@@ -272,8 +272,10 @@ export class Turns {
     this.#engine.retries.queueAutoRetry(session, reason);
     this.#engine.browser.release(session, { keepLock: session.messageQueue.length > 0 });
 
+    const end = endOfTurns(session, reason, final, isNewReply);
+    session.endSoFar = end;
     if (session.messageQueue.length > 0) this.#engine.inbox.processNextQueuedMessage(sessionId);
-    else this.#announceEnd(session, reason, final, isNewReply);
+    else this.#announceEnd(session, reason, end);
     history.persistAtOnce(session);
     if (session.agent) this.#engine.agents.noteUse(session);
     if (!turn) return;
@@ -283,8 +285,9 @@ export class Turns {
     turn.send = { message: turn.send.message, messageId: turn.send.messageId };
   }
 
-  #announceEnd(session: ManagedSession, reason: SessionStopReason, final: Message | undefined, isNewReply: boolean) {
-    const { id: sessionId, workspace, tokenUsage, hasUnread, turn } = session;
+  #announceEnd(session: ManagedSession, reason: SessionStopReason, { run, ...end }: TurnEnd): void {
+    const { id: sessionId, workspace, tokenUsage, hasUnread } = session;
+    session.endSoFar = undefined;
     const backgroundTasksAlive = this.keepBackgroundTasksAlive;
     this.#engine.events.emit(session, 'complete', { tokenUsage, hasUnread, backgroundTasksAlive });
     this.#engine.permissions.repeatOpen(session);
@@ -293,12 +296,8 @@ export class Turns {
     this.#engine.completion.emit({
       sessionId,
       workspaceId: workspace.id,
-      reason,
-      failure: reason === 'error' ? lastFailure(session.messages) : undefined,
-      finalMessageId: final?.id,
-      finalText: final?.content,
-      isNewReply,
-      tokenUsage: tokenUsage && completionUsage(tokenUsage, turn?.run ?? emptyRunUsage()),
+      ...end,
+      tokenUsage: tokenUsage && completionUsage(tokenUsage, run),
     });
   }
 
