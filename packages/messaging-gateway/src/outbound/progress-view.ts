@@ -36,9 +36,9 @@ export class ProgressView implements RunView {
     this.#show(THINKING_LABEL);
   }
 
-  finish(): void {
+  finish(wordlessEnd?: string): void {
     this.abandon();
-    const answer = this.#finalTexts.join('\n\n') || this.#lastText;
+    const answer = this.#finalTexts.join('\n\n') || this.#lastText || wordlessEnd;
     if (answer) this.#outbox.enqueue(() => this.#outbox.send(answer, this.#bubbleId));
   }
 

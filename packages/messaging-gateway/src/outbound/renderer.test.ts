@@ -58,6 +58,26 @@ it('tells that the agent has forgotten the conversation, and none of its other n
   expect(chat.texts()).toEqual([CONVERSATION_CLEARED]);
 });
 
+it.each(['progress', 'streaming', 'final_only'] as const)(
+  'tells that a message was dealt with which gets no words as its answer, in the mode %s',
+  async (mode) => {
+    const { test, chat } = await pairedIn(mode);
+    const compact = () => test.emit('info', { message: 'Compacted', statusType: 'compaction_complete' });
+    const ask = () => test.emit('user_message', { status: 'accepted' });
+    const textsAfter = async (...steps: (() => Promise<void>)[]) => {
+      chat.shown.length = 0;
+      for (const step of [...steps, () => test.emit('complete')]) await step();
+      return chat.texts();
+    };
+    const useTool = () => test.emit('tool_start', { toolName: 'Write' });
+    expect(await textsAfter(ask, compact)).toEqual(['Compacted']);
+    expect((await textsAfter(ask, useTool)).at(-1)).toMatch(/^✅ Done/);
+    expect(await textsAfter(ask, compact, () => answer(test, 'Words'))).toEqual(['Words']);
+    expect(await textsAfter(ask, () => test.emit('interrupted'))).toEqual([]);
+    expect(await textsAfter(() => test.emit('turn_started'), compact)).toEqual([]);
+  },
+);
+
 it('lets a streamed text grow, also after a pause, and slows down at a rate limit', async () => {
   const { test, chat } = await pairedIn('streaming');
   const writeAndWait = async (delta: string, ms: number) => {

@@ -12,8 +12,25 @@ const MAX_ERROR_LENGTH = 500;
 const STARTS = new Set<SessionEvent['type']>(['user_message', 'turn_started', 'text_delta', 'tool_start']);
 /** Of the agent's notices, those without which "/clear" empties its memory unseen, and a refused command seems lost. */
 const TOLD_NOTICES = new Set([CONVERSATION_CLEARED, COMMAND_REFUSED]);
+const WORDLESS_END = '✅ Done. The agent had nothing to say.';
 const CREDENTIALS_NOTICE =
   '🔐 Credentials are required to continue. Open the desktop app to review and submit them securely.';
+
+const ANSWERS = new Set<SessionEvent['type']>([
+  'error',
+  'typed_error',
+  'interrupted',
+  'plan_submitted',
+  'question_request',
+  'credential_request',
+  'auth_request',
+]);
+
+/** Whether nobody waits for a word of the agent any more. */
+function isAnswer(event: SessionEvent): boolean {
+  if (event.type === 'text_complete') return !event.parentToolUseId && event.text.trim() !== '';
+  return event.type === 'info' ? TOLD_NOTICES.has(event.message) : ANSWERS.has(event.type);
+}
 
 function errorLine(error: string | SessionError): string {
   const text = typeof error === 'string' ? error : [error.title, error.message].filter(Boolean).join(': ');
@@ -28,6 +45,8 @@ export class Renderer {
   readonly #awaitingAnswer: NotedIds;
   /** Also before the agent has said or done anything. */
   #isAtWork = false;
+  /** What to say when the turn of somebody's message ends without a word: the chat would wait on. */
+  #wordlessEnd?: string;
   /** Whether its chat was shown what waited when it joined. */
   isUpToDate = false;
   #askedId?: string;
@@ -55,6 +74,8 @@ export class Renderer {
   }
 
   handle(event: SessionEvent): void {
+    const wasAtWork = this.#isAtWork;
+    if (isAnswer(event)) this.#wordlessEnd = undefined;
     if (STARTS.has(event.type)) this.#begin();
     switch (event.type) {
       case 'text_delta':
@@ -65,6 +86,8 @@ export class Renderer {
       case 'user_message':
         // A message that waited starts its turn with no "complete" for the turn before.
         if (event.status === 'processing') this.#endRun('finish');
+        // One that the running turn takes in may be told of only after its answer.
+        if (event.status === 'processing' || !wasAtWork) this.#wordlessEnd = WORDLESS_END;
         this.#outbox.texts.setAsking(false);
         return this.#outbox.texts.beginTurn();
       case 'turn_started':
@@ -77,6 +100,7 @@ export class Renderer {
         this.#endRun('abandon');
         return this.#post(errorLine(event.error));
       case 'info':
+        if (this.#wordlessEnd && event.statusType === 'compaction_complete') this.#wordlessEnd = event.message;
         return TOLD_NOTICES.has(event.message) ? this.#post(event.message) : undefined;
       case 'permission_request':
         return this.#prompts.permissions.post(this.#outbox, event.request);
@@ -100,6 +124,7 @@ export class Renderer {
   /** Ends a run of which no more will be heard, also one of the last start. Settles when the chat was told. */
   async cutOff(notice: string): Promise<void> {
     if (!this.#isAwaited) return;
+    this.#wordlessEnd = undefined;
     this.#endRun('finish');
     this.#end(notice);
     await this.#outbox.settled;
@@ -148,8 +173,10 @@ export class Renderer {
   }
 
   #endRun(how: 'finish' | 'abandon'): void {
-    this.#run?.[how]();
-    this.#run = undefined;
+    const wordlessEnd = how === 'finish' ? this.#wordlessEnd : undefined;
+    if (!this.#run && wordlessEnd) this.#post(wordlessEnd);
+    this.#run?.[how](wordlessEnd);
+    this.#run = this.#wordlessEnd = undefined;
   }
 
   #ask(question: QuestionRequest): void {

@@ -6,8 +6,8 @@ export type RunEvent = SessionEventOf<'text_delta' | 'text_complete' | 'tool_sta
 /** How one run of an agent shows in one chat. Each run has a view of its own, so none inherits the text of another. */
 export interface RunView {
   handle(event: RunEvent): void;
-  /** Sends what is still owed of the answer. */
-  finish(): void;
+  /** Sends what is still owed of the answer, or what is to be said in place of one. */
+  finish(wordlessEnd?: string): void;
   /** Leaves the chat as it is. */
   abandon(): void;
 }

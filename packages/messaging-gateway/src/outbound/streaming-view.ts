@@ -32,8 +32,8 @@ export class StreamingView implements RunView {
     this.#outbox.enqueue(() => this.#outbox.send(`${toolLabel(event)}...`));
   }
 
-  finish(): void {
-    this.#closeSegment(this.#segment.text);
+  finish(wordlessEnd = ''): void {
+    this.#closeSegment(this.#segment.text || wordlessEnd);
   }
 
   abandon(): void {
