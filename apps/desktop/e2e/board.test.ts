@@ -74,6 +74,16 @@ test('a title that is being typed goes on after a look elsewhere', async () => {
   await tile('Done', 'Water the plants').getByText('Fill the can').waitFor();
 });
 
+test('a chat becomes a task without its deleted connector', async () => {
+  const { page } = desktop;
+  const command = JSON.stringify({ type: 'setSources', sourceSlugs: ['old-tracker'] });
+  await page.evaluate(`desktopAPI.sessionCommand('${used.chatIds[0]}', ${command})`);
+  await button(column('To do').getByRole('article').first(), 'More').click();
+  await page.getByRole('menuitem', { name: 'Edit task' }).click();
+  await page.getByRole('group', { name: 'Connectors' }).getByText('None').waitFor();
+  await button(page, 'Cancel').click();
+});
+
 test('a goal becomes a task, which runs, waits for approval and ends', async () => {
   const { page } = desktop;
   desktop.answer(

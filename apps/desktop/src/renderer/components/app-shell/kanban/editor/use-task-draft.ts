@@ -49,11 +49,10 @@ async function loadForm(
   if (taskSlug) return withTile(await readForm(workspaceId, taskSlug), metas, sessionId);
   const { model = '', llmConnection, workingDirectory = '', enabledSourceSlugs = [] } = metas.get(sessionId) ?? {};
   const routing = model && { orchModel: model, orchConnection: llmConnection };
-  return withTile(
-    { ...blank, ...routing, title: initialTitle, cwd: workingDirectory, sourceSlugs: enabledSourceSlugs },
-    metas,
-    sessionId,
-  );
+  // A chat keeps the slugs of deleted ones, which the form could only show, and nobody take off.
+  const present = new Set((await desktopApi().getSources(workspaceId)).map(({ config }) => config.slug));
+  const sourceSlugs = enabledSourceSlugs.filter((slug) => present.has(slug));
+  return withTile({ ...blank, ...routing, title: initialTitle, cwd: workingDirectory, sourceSlugs }, metas, sessionId);
 }
 
 interface Loaded {
