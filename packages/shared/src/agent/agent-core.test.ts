@@ -167,6 +167,13 @@ it.each<[string, string, Record<string, unknown>, string, object[]]>([
     'Command running in background with ID: b7.',
     [{ type: 'shell_backgrounded', shellId: 'b7', command: 'x' }],
   ],
+  [
+    'a command beyond its time limit',
+    'Bash',
+    { command: 'x' },
+    'Command did not complete within its 120s timeout and was moved to the background (ID: b7). Output is',
+    [{ type: 'shell_backgrounded', shellId: 'b7', command: 'x' }],
+  ],
   ['a stopped task', 'TaskStop', { task_id: 'b7' }, '', [{ type: 'shell_killed', shellId: 'b7' }]],
   [
     'a workflow',

@@ -24,6 +24,8 @@ const SHELL_IDS = [
   /shell_id:\s*([A-Za-z0-9_-]+)/,
   /"backgroundTaskId":\s*"([A-Za-z0-9_-]+)"/,
   /running in background with ID:\s*([A-Za-z0-9_-]+)/,
+  // One that was still at work at its time limit.
+  /moved to the background \(ID:\s*([A-Za-z0-9_-]+)/,
 ];
 const WORKFLOW_LAUNCH = /Workflow launched in background\.?\s*Task ID:\s*(\S+)/i;
 
@@ -42,8 +44,12 @@ function backgroundedTask(call: Call): BackgroundStart | undefined {
   };
 }
 
+const shellIdIn = (result: string) => SHELL_IDS.map((pattern) => pattern.exec(result)?.[1]).find(Boolean);
+
+export const goesOnInShell = (result: string): boolean => shellIdIn(result) !== undefined;
+
 function backgroundedShell(call: Call): BackgroundStart | undefined {
-  const shellId = SHELL_IDS.map((pattern) => pattern.exec(call.result)?.[1]).find(Boolean);
+  const shellId = shellIdIn(call.result);
   if (!shellId) return undefined;
   return {
     type: 'shell_backgrounded',
