@@ -265,6 +265,18 @@ it('tells of a cut answer also where the agent had gone on by itself', async () 
   expect((await texts(id)).slice(2)).toEqual(['Continuing after background work', 'Response interrupted']);
 });
 
+it('ends what an agent goes on with by itself where nobody hears it, as on a canvas', async () => {
+  engine = await startEngine(echo);
+  const { id } = await engine.manager.createSession(engine.workspaceId, { hidden: true });
+  await engine.ask(id, 'one');
+  const agent = engine.agents[0]!;
+  const forceAbort = vi.spyOn(agent, 'forceAbort');
+  agent.hasUnpromptedTurn = () => true;
+  agent.onBackgroundEvent!({ type: 'unprompted_turn' });
+  expect(forceAbort).toHaveBeenCalledOnce();
+  expect(await texts(id)).toEqual(['one', 'Re: one']);
+});
+
 it('gives a message its own turn that names a source which the running one lacks', async () => {
   const id = await beginSteered();
   const redirect = vi.fn(() => true);

@@ -170,6 +170,8 @@ export class Inbox {
   async followAgent(session: ManagedSession): Promise<void> {
     const isBusy = session.isProcessing || session.turn?.ended === false || session.messageQueue.length > 0;
     if (this.#isClosed || isBusy || session.isDeleted || !session.agent?.hasUnpromptedTurn?.()) return;
+    // Its answer has been handed on, and nobody would hear what it says now, or could stop what it does.
+    if (session.hidden) return session.agent.forceAbort();
     const { turns, events, history } = this.#engine;
     const turn = turns.start(session, { message: '', options: { hidden: true } });
     turn.isUnprompted = true;

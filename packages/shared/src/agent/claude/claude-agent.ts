@@ -37,7 +37,7 @@ import { resolveProjectContext } from '../conversation/project-context.ts';
 import type { SDKMessage, SdkQueryOptions } from './sdk-types.ts';
 import { processError } from './process/spawn-error.ts';
 import { PinnedSystemPrompt } from './process/system-prompt.ts';
-import { keepHelpersInTurn } from './tools/foreground-helpers.ts';
+import { keepHelpersInTurn, noteOnCommands } from './tools/foreground-helpers.ts';
 import { decideToolCall } from './tools/tool-hook.ts';
 import { decideDelivery, type Delivery } from './turn/commands.ts';
 import { readTurn, type TurnEnd } from './turn/turn-reader.ts';
@@ -306,6 +306,7 @@ export class ClaudeAgent extends BaseAgent {
         },
         checkToolPermission: (...call) => this.permissions.checkToolPermission(...call),
         takeSteering: () => this.#deliverSteering(),
+        noteOn: (calls) => (this.config.isAnswerHandedOn?.() ? noteOnCommands(calls) : undefined),
         onBackgroundEvent: (event) => this.onBackgroundEvent?.(event),
       },
       userHooks,

@@ -13,6 +13,7 @@ export type {
   HookCallbackMatcher,
   HookEvent,
   Options as SdkQueryOptions,
+  PostToolBatchToolCall,
   Query as SdkQuery,
   SDKAssistantMessage,
   SDKAssistantMessageError,

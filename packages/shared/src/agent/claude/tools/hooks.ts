@@ -8,6 +8,7 @@ import {
   type HookCallback,
   type HookCallbackMatcher,
   type HookEvent,
+  type PostToolBatchToolCall,
   type PreToolUseInput,
   type SdkHookMap,
   type SdkQueryOptions,
@@ -23,6 +24,8 @@ export interface HookHost {
   checkToolPermission(toolName: string, input: Record<string, unknown>, toolUseId: string): Promise<ToolPermission>;
   /** The user's message for the running turn, handed out once. */
   takeSteering(): string | undefined;
+  /** What the model has to know beside the results of its calls. */
+  noteOn(calls: PostToolBatchToolCall[]): string | undefined;
   onBackgroundEvent(event: BackgroundEvent): void;
 }
 
@@ -65,8 +68,9 @@ function postToolBatch(host: HookHost): HookCallback {
     // A sub-agent would keep the message from the agent that the user talks to.
     if (input.hook_event_name !== 'PostToolBatch' || input.agent_id || signal.aborted) return { continue: true };
     const steering = host.takeSteering();
-    if (!steering) return { continue: true };
-    return { hookSpecificOutput: { hookEventName: 'PostToolBatch', additionalContext: steeringText(steering) } };
+    const notes = [host.noteOn(input.tool_calls), steering && steeringText(steering)].filter(Boolean);
+    if (notes.length === 0) return { continue: true };
+    return { hookSpecificOutput: { hookEventName: 'PostToolBatch', additionalContext: notes.join('\n\n') } };
   };
 }
 
