@@ -1,11 +1,13 @@
 import { extname } from 'node:path';
 import {
   AttachmentTooLargeError,
+  downloadEach,
   explainDrop,
   MAX_ATTACHMENT_BYTES,
   saveAttachment,
 } from '@velto/messaging-gateway/adapters/download-attachment';
 import { extensionOf } from '@velto/messaging-gateway/adapters/extension-of';
+import { MessageParts } from '@velto/messaging-gateway/adapters/message-parts';
 import type { IncomingEvent } from '@velto/messaging-gateway/adapters/whatsapp/protocol';
 import { createKeyedMutex } from '@velto/shared/utils/keyed-mutex';
 import { mediaOf, textOf, type Origin } from './incoming.ts';
@@ -13,18 +15,26 @@ import type { LibraryMessage, WhatsAppLibrary } from './library.ts';
 
 const REMEMBERED_IDS = 1000;
 const DOWNLOAD_TIMEOUT_MS = 120_000;
+/** A phone sends each file of an album as soon as it is uploaded, and the library tells of no album. */
+const ALBUM_PAUSE_MS = 2000;
+
+interface SentFile {
+  message: LibraryMessage;
+  media: NonNullable<ReturnType<typeof mediaOf>>;
+}
 
 interface InboxOwner {
   deliver(event: IncomingEvent): void;
   reply(channelId: string, text: string): Promise<unknown>;
 }
 
-/** Hands each message on once, with its file, and in the order of its chat. */
+/** Hands each message on once, with its files, and in the order of its chat. */
 export class Inbox {
   readonly #library: WhatsAppLibrary;
   readonly #owner: InboxOwner;
   readonly #seen = new Set<string>();
   readonly #inOrder = createKeyedMutex();
+  readonly #albums = new MessageParts<SentFile>(ALBUM_PAUSE_MS);
 
   constructor(library: WhatsAppLibrary, owner: InboxOwner) {
     this.#library = library;
@@ -38,6 +48,8 @@ export class Inbox {
     // Before it counts as seen: one that could not be decrypted comes empty first, and again under the same id.
     if ((!text && !media) || !this.#isNew(origin)) return;
 
+    const files = media && this.#albums.take(`${origin.channelId} ${origin.senderId}`, { message, media });
+    if (media && !files) return;
     const timestamp = Number(message.messageTimestamp) * 1000 || Date.now();
     const event: IncomingEvent = {
       type: 'incoming',
@@ -49,7 +61,7 @@ export class Inbox {
     };
     await this.#inOrder(origin.channelId, async () => {
       try {
-        this.#owner.deliver({ ...event, attachments: media && [await this.#download(message, media)] });
+        this.#owner.deliver(files ? { ...event, ...(await this.#fetch(await files)) } : event);
       } catch (error) {
         await this.#owner.reply(origin.channelId, explainDrop(error));
       }
@@ -64,7 +76,12 @@ export class Inbox {
     return true;
   }
 
-  async #download(message: LibraryMessage, media: NonNullable<ReturnType<typeof mediaOf>>) {
+  async #fetch(files: SentFile[]): Promise<Pick<IncomingEvent, 'text' | 'attachments'>> {
+    const captions = files.map(({ media }) => media.caption).filter(Boolean);
+    return { text: captions.join('\n'), attachments: await downloadEach(files, (file) => this.#download(file)) };
+  }
+
+  async #download({ message, media }: SentFile) {
     if (Number(media.fileLength) > MAX_ATTACHMENT_BYTES) throw new AttachmentTooLargeError();
     const mimeType = media.mimetype ?? undefined;
     const name = media.fileName || `${media.type}-${Date.now()}`;

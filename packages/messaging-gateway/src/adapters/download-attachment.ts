@@ -7,6 +7,8 @@ import type { IncomingAttachment } from './contract.ts';
 export const MAX_ATTACHMENT_BYTES = 20 * 1024 * 1024;
 const DOWNLOAD_TIMEOUT_MS = 120_000;
 
+type Download = Pick<IncomingAttachment, 'localPath'>;
+
 export interface DownloadedFile {
   localPath: string;
   fileSize: number;
@@ -63,11 +65,11 @@ export async function saveAttachment(
 }
 
 /** Fetches all files of a message. When one fails, none is kept. */
-export async function downloadEach<File>(
+export async function downloadEach<File, Attachment extends Download>(
   files: File[],
-  download: (file: File) => Promise<IncomingAttachment>,
-): Promise<IncomingAttachment[]> {
-  const attachments: IncomingAttachment[] = [];
+  download: (file: File) => Promise<Attachment>,
+): Promise<Attachment[]> {
+  const attachments: Attachment[] = [];
   try {
     for (const file of files) attachments.push(await download(file));
     return attachments;
@@ -77,7 +79,7 @@ export async function downloadEach<File>(
   }
 }
 
-export async function discardDownloads(attachments: IncomingAttachment[] = []): Promise<void> {
+export async function discardDownloads(attachments: Download[] = []): Promise<void> {
   await Promise.allSettled(attachments.map(({ localPath }) => localPath && rm(localPath, { force: true })));
 }
 

@@ -5,8 +5,8 @@ import type { MessagingLogger } from '../../logger.ts';
 import type { ButtonPress, ChatEvent, IncomingMessage } from '../contract.ts';
 import { downloadEach } from '../download-attachment.ts';
 import { handledSoon } from '../handled-soon.ts';
+import { MessageParts } from '../message-parts.ts';
 import { withForwarded } from '../with-forwarded.ts';
-import { MessageParts } from './message-parts.ts';
 import { downloadToTemp, MEDIA_TYPES, type MediaType } from './media.ts';
 
 /** It passes from any chat, or no group could ever be paired. */
@@ -16,6 +16,8 @@ const ADDRESSED_COMMAND = /^\s*\/\w+@(\w+)/;
 const WORDLESS = ['sticker', 'video_note', 'location', 'contact', 'poll', 'dice'] as const;
 /** Telegram's apps cut a text that is too long for one message, anywhere in the second half of what one takes. */
 const SHORTEST_PIECE = 2048;
+/** The parts of a message come right after each other. */
+const PAUSE_MS = 1000;
 
 type MessageContext = Filter<Context, 'message'>;
 
@@ -25,7 +27,7 @@ export class Updates {
   buttonHandler?: (press: ButtonPress) => Promise<void>;
   supergroupChatId?: string;
   log: MessagingLogger;
-  readonly #parts = new MessageParts();
+  readonly #parts = new MessageParts<Message>(PAUSE_MS);
 
   constructor(log: MessagingLogger) {
     this.log = log;

@@ -63,15 +63,16 @@ describe('with the add-on', () => {
     await adapter.sendButtons(ME, 'Which?', [{ id: 'a', label: 'One' }]);
     await adapter.sendFile(ME, Buffer.from('# Plan'), 'plan.md');
     whatsapp.say(2, 'from a friend');
-    whatsapp.post(1, { documentMessage: { fileLength: 2 ** 30 } });
     whatsapp.sendFile(1, '../notes.txt', 'the notes', 'read');
+    whatsapp.sendFile(1, 'more.txt', 'and more', 'both');
     for (const text of ['a\u2028b', 'repeated']) whatsapp.post(1, { conversation: text }, 'same');
     whatsapp.post(1, { extendedTextMessage: { text: 'last', contextInfo: { stanzaId: 'M1' } } });
-    await until(() => expect(messages.map(({ text }) => text)).toEqual(['read', 'a\u2028b', 'last']));
+    await until(() => expect(messages.map(({ text }) => text)).toEqual(['read\nboth', 'a\u2028b', 'last']));
     expect(messages[2]!.repliesTo).toBe('M1');
-    const path = messages[0]!.attachments![0]!.localPath!;
-    expect(readFileSync(path, 'utf8')).toBe('the notes');
-    rmSync(path);
+    const paths = messages[0]!.attachments!.map(({ localPath }) => localPath!);
+    expect(paths.map((path) => readFileSync(path, 'utf8'))).toEqual(['the notes', 'and more']);
+    paths.forEach((path) => rmSync(path));
+    whatsapp.post(1, { documentMessage: { fileLength: 2 ** 30 } });
     await until(() =>
       expect(whatsapp.received(1)).toMatchObject([
         { text: 'Which?\n\n1. One' },
