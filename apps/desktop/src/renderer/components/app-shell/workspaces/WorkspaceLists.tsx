@@ -7,6 +7,7 @@ import { settingsScopeAtom } from '../../../atoms/shell.ts';
 import { navigate, routes } from '../../../lib/navigate.ts';
 import { useWorkspaceChoices, type SwitcherFacts } from './use-workspace-choices.ts';
 import { WorkspaceButtons, WorkspaceLabel } from './WorkspaceRow.tsx';
+import { MenuEntry } from '../../ui/menu-entry.tsx';
 
 interface ListProps {
   facts: SwitcherFacts;
@@ -40,18 +41,9 @@ export function WorkspaceMenuItems({ facts, onDone }: ListProps) {
         </StyledDropdownMenuItem>
       ))}
       <StyledDropdownMenuSeparator />
-      <StyledDropdownMenuItem onClick={add}>
-        <FolderPlus />
-        {t('workspace.addWorkspace')}
-      </StyledDropdownMenuItem>
-      <StyledDropdownMenuItem onClick={openSettings}>
-        <Settings />
-        {t('sidebar.settings')}
-      </StyledDropdownMenuItem>
-      <StyledDropdownMenuItem onClick={() => registry.execute('app.newWindow')}>
-        <AppWindow />
-        {t('menu.newWindow')}
-      </StyledDropdownMenuItem>
+      <MenuEntry icon={FolderPlus} label={t('workspace.addWorkspace')} onClick={add} />
+      <MenuEntry icon={Settings} label={t('sidebar.settings')} onClick={openSettings} />
+      <MenuEntry icon={AppWindow} label={t('menu.newWindow')} onClick={() => registry.execute('app.newWindow')} />
     </>
   );
 }

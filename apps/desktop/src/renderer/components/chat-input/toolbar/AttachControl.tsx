@@ -1,15 +1,10 @@
-import {
-  DropdownMenu,
-  DropdownMenuTrigger,
-  IconButton,
-  StyledDropdownMenuContent,
-  StyledDropdownMenuItem,
-} from '@velto/ui';
+import { DropdownMenu, DropdownMenuTrigger, IconButton, StyledDropdownMenuContent } from '@velto/ui';
 import { Files, Images, Paperclip, Upload } from 'lucide-react';
 import { useAtomValue, useSetAtom } from 'jotai';
 import { useRef } from 'react';
 import { useTranslation } from 'react-i18next';
 import { filesMediaOverlayAtom, filesMediaPickAtom, hasFilesMediaOverlayAtom } from '../../../atoms/files-media.ts';
+import { MenuEntry } from '../../ui/menu-entry.tsx';
 
 interface AttachControlProps {
   disabled?: boolean;
@@ -41,18 +36,9 @@ export function AttachControl({ disabled, onFiles, onPaths, onClosed }: AttachCo
         <DropdownMenu onOpenChangeComplete={(isOpen) => !isOpen && onClosed()}>
           <DropdownMenuTrigger>{button}</DropdownMenuTrigger>
           <StyledDropdownMenuContent side="top" sideOffset={8} finalFocus={false}>
-            <StyledDropdownMenuItem onClick={openDialog}>
-              <Upload />
-              {t('composer.fromComputer')}
-            </StyledDropdownMenuItem>
-            <StyledDropdownMenuItem onClick={() => browse('files')}>
-              <Files />
-              {t('composer.fromFiles')}
-            </StyledDropdownMenuItem>
-            <StyledDropdownMenuItem onClick={() => browse('media')}>
-              <Images />
-              {t('composer.fromMedia')}
-            </StyledDropdownMenuItem>
+            <MenuEntry icon={Upload} label={t('composer.fromComputer')} onClick={openDialog} />
+            <MenuEntry icon={Files} label={t('composer.fromFiles')} onClick={() => browse('files')} />
+            <MenuEntry icon={Images} label={t('composer.fromMedia')} onClick={() => browse('media')} />
           </StyledDropdownMenuContent>
         </DropdownMenu>
       ) : (

@@ -2,6 +2,7 @@ import { defaultRangeExtractor, useVirtualizer, type Range, type VirtualItem } f
 import { cn, DrawGuard } from '@velto/ui';
 import { useCallback, useEffect, useLayoutEffect, useMemo, useRef, type ComponentType, type ReactNode } from 'react';
 import { useScrollPlace } from '../../../lib/navigation/use-scroll-place.ts';
+import { withRow } from '../lists/virtual-list.tsx';
 import { animateFold } from './fold-animation.ts';
 import { GroupHeader } from './group-header.tsx';
 import { ListMenu } from './list-menu.tsx';
@@ -38,8 +39,7 @@ function useLinesInView<Item>({ lines, list: { activeKey, scrollKey } }: ListLin
     (range: Range) => {
       // A list that is about to return to its top would else draw a screen of rows that nobody sees.
       const top = { ...range, startIndex: 0, endIndex: range.endIndex - range.startIndex };
-      const inView = defaultRangeExtractor(scrolledKey.current === scrollKey ? range : top);
-      return active < 0 || inView.includes(active) ? inView : [...inView, active].toSorted((a, b) => a - b);
+      return withRow(defaultRangeExtractor(scrolledKey.current === scrollKey ? range : top), active);
     },
     [active, scrollKey],
   );

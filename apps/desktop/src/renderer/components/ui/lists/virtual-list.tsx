@@ -19,7 +19,8 @@ export interface VirtualListProps<Item> {
   innerClassName?: string;
 }
 
-const withRow = (rows: number[], row: number): number[] =>
+/** The rows in view, and one more that stays drawn. */
+export const withRow = (rows: number[], row: number): number[] =>
   row < 0 || rows.includes(row) ? rows : [...rows, row].toSorted((a, b) => a - b);
 
 export function VirtualList<Item>(props: VirtualListProps<Item>) {
