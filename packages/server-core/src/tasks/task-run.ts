@@ -131,6 +131,8 @@ export class ActiveRun implements NodeOwner {
   }
 
   stop(): void {
+    const { orchestratorSessionId: orchestrator } = this;
+    if (this.#status === 'verifying' && orchestrator) inBackground(this.#verification.stop(orchestrator));
     this.#finish('stopped');
   }
 

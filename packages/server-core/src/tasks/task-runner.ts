@@ -98,18 +98,20 @@ export class TaskRunner {
     );
   }
 
-  /** The new run does all anew, so what the nodes of one that a quit has cut off ask would wait for ever. */
+  /** The new run does all anew, so what one that a quit has cut off has asked would wait for ever. */
   #passOverCutOff(slug: string, orchestrator: string): void {
     const runId = taskFolders.listRunIds(this.root, slug).at(-1);
     const log = runId && !this.get(slug, runId) ? taskFolders.run(this.root, slug, runId).readLog() : [];
     const isOwn = log.some((entry) => entry.kind === 'run-started' && entry.orchestratorSessionId === orchestrator);
-    if (!isOwn || hasEnded(loggedRunStatus(log))) return;
+    const status = loggedRunStatus(log);
+    if (!isOwn || hasEnded(status)) return;
     const atWork = new Map<string, string>();
     for (const entry of log) {
       if (entry.kind === 'node-spawned') atWork.set(entry.nodeId, entry.sessionId);
       if (entry.kind === 'node-finished') atWork.delete(entry.nodeId);
     }
-    for (const sessionId of atWork.values()) inBackground(this.#deps.host.cancelOpenRequests(sessionId));
+    const asking = [...atWork.values(), ...(status === 'verifying' ? [orchestrator] : [])];
+    for (const sessionId of asking) inBackground(this.#deps.host.cancelOpenRequests(sessionId));
   }
 
   #activeRunOf(orchestrator: string): ActiveRun | undefined {

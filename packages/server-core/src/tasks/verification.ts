@@ -21,6 +21,7 @@ export class Verification {
   readonly #usage: RunUsage;
   #repairsUsed = 0;
   #unparsedReAsks = 0;
+  #asked = '';
 
   constructor(run: NodeOwner, host: SessionHost, usage: RunUsage) {
     this.#run = run;
@@ -40,6 +41,7 @@ export class Verification {
   async judge(orchestrator: string): Promise<Outcome | undefined> {
     const { graph, folder, signal } = this.#run;
     for (let message = verificationRequest(graph); ; message = VERDICT_REASK) {
+      this.#asked = message;
       const text = await askSession(this.#host, orchestrator, message, { isAttended: true, signal });
       if (signal.aborted) return undefined;
       writeNodeOutput(folder, VERDICT_NODE, { text });
@@ -49,6 +51,15 @@ export class Verification {
       if (verdict.result === 'fail') return this.#mayRepair() && this.#repair(verdict) ? 'repair' : 'failed';
       if (this.#unparsedReAsks++ >= MAX_UNPARSED_REASKS) return 'failed';
     }
+  }
+
+  /** What the orchestrator still does, or asks its user, for a run that is stopped. */
+  async stop(orchestrator: string): Promise<void> {
+    const { messages = [] } = (await this.#host.getSession(orchestrator)) ?? {};
+    // Its chat is the user's own, and may be at work for them while the request waits.
+    if (messages.some(({ isQueued, content }) => isQueued && content === this.#asked)) return;
+    await this.#host.cancelOpenRequests(orchestrator);
+    await this.#host.cancelProcessing(orchestrator, true);
   }
 
   #mayRepair(): boolean {

@@ -174,62 +174,56 @@ test('the chat of an iteration that is done stays its user’s when the next one
   expect(await app.engine.manager.getSession(sessionId)).toMatchObject({ isProcessing: true });
 });
 
-test('what was written to a replica holds for its item after a repair', async () => {
-  const verdicts = ['VERDICT: FAIL — too short', 'VERDICT: PASS'];
+/** The second of two replicas is told "In German" while both work; `answer` is for the check and what it sends back. */
+async function writeToReplica(answer: Parameters<typeof start>[0]) {
   const written = Promise.withResolvers<string>();
-  await start((message) => (message.startsWith('The task') ? verdicts.shift()! : written.promise));
+  await start((message, turn) => (/^The (?:task|previous)/.test(message) ? answer(message, turn) : written.promise));
   const run = await runTask([{ id: 'a', prompt: 'A${item}', replicas: 2 }]);
   await until(() => expect(asked).toHaveLength(2));
   const { manager } = app.engine;
   const { id } = manager.getSessions().find(({ taskNodeId }) => taskNodeId === 'a#1')!;
   await manager.sendMessage(id, 'In German');
   written.resolve('Done');
-  expect(await run.waitUntilSettled()).toMatchObject({ status: 'completed' });
+  return run;
+}
+
+const rejectOnce = () => {
+  const verdicts = ['VERDICT: FAIL — too short', 'VERDICT: PASS'];
+  return (message: string) => (message.startsWith('The task') ? verdicts.shift()! : 'Done');
+};
+
+function expectHeardInRepair(): void {
   const repaired = asked.filter((message) => message.startsWith('The previous result'));
   expect(repaired.toSorted()).toEqual([
     expect.stringMatching(/\nA1$/),
     expect.stringMatching(/\nA2\n[^]*\nIn German\n/),
   ]);
+}
+
+test('what was written to a replica holds for its item after a repair', async () => {
+  const run = await writeToReplica(rejectOnce());
+  expect(await run.waitUntilSettled()).toMatchObject({ status: 'completed' });
+  expectHeardInRepair();
 });
 
 test('what was written to a replica that is done holds after a quit and a repair', async () => {
-  const written = Promise.withResolvers<string>();
-  await start((message, turn) => (message.startsWith('The task') ? hang(turn) : written.promise));
-  const run = await runTask([{ id: 'a', prompt: 'A${item}', replicas: 2 }]);
-  await until(() => expect(asked).toHaveLength(2));
-  const { manager } = app.engine;
-  const { id } = manager.getSessions().find(({ taskNodeId }) => taskNodeId === 'a#1')!;
-  await manager.sendMessage(id, 'In German');
-  written.resolve('Done');
+  const { runId } = await writeToReplica((_message, turn) => hang(turn));
   await until(() => expect(asked.at(-1)).toMatch(/^The task/));
   await app.close();
-  const verdicts = ['VERDICT: FAIL — too short', 'VERDICT: PASS'];
-  await start((message) => (message.startsWith('The task') ? verdicts.shift()! : 'Done'));
-  await call('tasks:resume', 't', run.runId);
+  await start(rejectOnce());
+  await call('tasks:resume', 't', runId);
   await until(async () => expect(await call('tasks:getResults', 't')).toMatchObject({ runStatus: 'completed' }));
-  const repaired = asked.filter((message) => message.startsWith('The previous result'));
-  expect(repaired.toSorted()).toEqual([
-    expect.stringMatching(/\nA1$/),
-    expect.stringMatching(/\nA2\n[^]*\nIn German\n/),
-  ]);
+  expectHeardInRepair();
 });
 
 test('what was written to a replica holds after a quit in the middle of its repair', async () => {
-  const written = Promise.withResolvers<string>();
-  await start((message, turn) => {
-    if (message.startsWith('The task')) return 'VERDICT: FAIL — too short';
-    return message.startsWith('The previous result') ? hang(turn) : written.promise;
-  });
-  const run = await runTask([{ id: 'a', prompt: 'A${item}', replicas: 2 }]);
-  await until(() => expect(asked).toHaveLength(2));
-  const { manager } = app.engine;
-  const { id } = manager.getSessions().find(({ taskNodeId }) => taskNodeId === 'a#1')!;
-  await manager.sendMessage(id, 'In German');
-  written.resolve('Done');
+  const { runId } = await writeToReplica((message, turn) =>
+    message.startsWith('The task') ? 'VERDICT: FAIL — too short' : hang(turn),
+  );
   await until(() => expect(asked).toContainEqual(expect.stringMatching(/^The previous result[^]*In German/)));
   await app.close();
   await start((_message, turn) => hang(turn));
-  await call('tasks:resume', 't', run.runId);
+  await call('tasks:resume', 't', runId);
   await until(() => expect(asked).toContainEqual(expect.stringMatching(/A2\n[^]*\nIn German\n/)));
 });
 
@@ -479,32 +473,48 @@ test('a node whose question is open at a restart goes on with the answer', async
   expect(asked.at(-1)).toContain('Done\n\n---\n\nDone');
 });
 
-test.each(['is stopped', 'was cut off, once it is begun anew'])(
-  'a question of a node goes with a run that %s',
-  async (end) => {
-    await start(async (_message, turn) => {
-      await ask(turn);
-      return hang(turn);
-    });
-    const { runId, orchestratorSessionId } = await runTask([{ id: 'a', prompt: 'A' }]);
-    const questions = () =>
-      app.engine.manager.getSessions().flatMap(({ id }) => app.engine.manager.getOpenQuestion(id) ?? []);
-    await until(() => expect(questions()).toHaveLength(1));
-    if (end === 'is stopped') await call('tasks:stop', 't', runId);
-    else {
-      await app.close();
-      await start(() => 'VERDICT: PASS');
-      expect(questions()).toHaveLength(1);
-      await call('tasks:run', { slug: 't', orchestratorSessionId });
-    }
+test.each([
+  ['a node', 'is stopped'],
+  ['a node', 'was cut off, once it is begun anew'],
+  ['the check', 'is stopped'],
+  ['the check', 'was cut off, once it is begun anew'],
+])('a question of %s goes with a run that %s', async (asker, end) => {
+  await start(async (message, turn) => {
+    if (message.startsWith('The task') !== (asker === 'the check')) return 'Done';
+    await ask(turn);
+    return hang(turn);
+  });
+  const { runId, orchestratorSessionId } = await runTask([{ id: 'a', prompt: 'A' }]);
+  const questions = () =>
+    app.engine.manager.getSessions().flatMap(({ id }) => app.engine.manager.getOpenQuestion(id) ?? []);
+  await until(() => expect(questions()).toHaveLength(1));
+  if (end === 'is stopped') {
+    await call('tasks:stop', 't', runId);
+    await until(() => expect(questions()).toEqual([]));
+  } else {
+    await app.close();
+    await start(() => 'VERDICT: PASS');
+    expect(questions()).toHaveLength(1);
+    await call('tasks:run', { slug: 't', orchestratorSessionId });
     expect(questions()).toEqual([]);
-    await until(async () =>
-      expect(await call('tasks:getResults', 't')).toMatchObject({
-        runStatus: expect.stringMatching(/stopped|completed/),
-      }),
-    );
-  },
-);
+  }
+  await until(async () =>
+    expect(await call('tasks:getResults', 't')).toMatchObject({
+      runStatus: expect.stringMatching(/stopped|completed/),
+    }),
+  );
+});
+
+test('a stop also ends the check that is at work', async () => {
+  await start((message, turn) => (message.startsWith('The task') ? hang(turn) : 'Done'));
+  const { runId, orchestratorSessionId } = await runTask([{ id: 'a', prompt: 'A' }]);
+  await until(() => expect(asked).toHaveLength(2));
+  await call('tasks:stop', 't', runId);
+  const { manager } = app.engine;
+  await until(async () =>
+    expect(await manager.getSession(orchestratorSessionId!)).toMatchObject({ isProcessing: false }),
+  );
+});
 
 test('a task that is edited runs in the folder that it names now, and is called so on the board', async () => {
   await start(() => 'VERDICT: PASS');
