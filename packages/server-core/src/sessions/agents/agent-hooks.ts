@@ -1,7 +1,7 @@
 import type { RecoveryMessage } from '@velto/shared/agent/backend/types';
 import type { CoreBackendConfig } from '@velto/shared/agent/backend/factory';
 import { dropStaleAnchors } from '../branching/anchors.ts';
-import { sinceCleared, spokenMessages, textWithFiles } from '../turns/message-records.ts';
+import { isCommand, sinceCleared, spokenMessages, textWithFiles } from '../turns/message-records.ts';
 import type { SessionEngine } from '../engine.ts';
 import { writeTextForAgent } from './document-text.ts';
 import { resizeImageForAgent } from './resize-image.ts';
@@ -44,6 +44,8 @@ export function backendHooks({ history }: Pick<SessionEngine, 'history'>, sessio
   const needsSeed = () =>
     session.branchSeedFromMessageId !== undefined ||
     (session.branchContextStrategy === 'seeded-fresh-session' && !session.branchSeedApplied);
+  // Ahead of a command it would make that mere words, so it waits for the next message.
+  const mayTell = () => !isCommand(session.turn?.send.message ?? '');
   return {
     // Saved at once: after a crash the next message must find the same conversation.
     onSdkSessionIdUpdate(sdkSessionId) {
@@ -71,7 +73,8 @@ export function backendHooks({ history }: Pick<SessionEngine, 'history'>, sessio
     },
     getRecoveryMessages: () => conversation(session),
     getBranchFallbackMessages: () => conversation(session),
-    getBranchSeedMessages: () => (needsSeed() ? conversation(session, session.branchSeedFromMessageId) : []),
+    getBranchSeedMessages: () =>
+      needsSeed() && mayTell() ? conversation(session, session.branchSeedFromMessageId) : [],
     markBranchSeedApplied() {
       if (!needsSeed()) return;
       session.branchSeedApplied = true;
@@ -80,7 +83,7 @@ export function backendHooks({ history }: Pick<SessionEngine, 'history'>, sessio
       sessionLogger().info('Branch seed context applied', { sessionId: id, strategy: session.branchContextStrategy });
     },
     getTransferredSessionSummary: () =>
-      session.transferredSessionSummaryApplied ? null : session.transferredSessionSummary,
+      session.transferredSessionSummaryApplied || !mayTell() ? null : session.transferredSessionSummary,
     markTransferredSessionSummaryApplied() {
       session.transferredSessionSummaryApplied = true;
       history.persist(session);

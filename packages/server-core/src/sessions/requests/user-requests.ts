@@ -204,12 +204,12 @@ export class UserRequests {
    * The plan that a message answers, for the agent. It would otherwise look it up in its file, above all after a
    * compaction, and that can have changed since the user said yes.
    */
-  planAnsweredBy(session: ManagedSession, { message, messageId, options }: QueuedSend): string | undefined {
+  planAnsweredBy(session: ManagedSession, { messageId, options }: QueuedSend): string | undefined {
     const last = session.messages.findLast(
       ({ id, role, content, isQueued }) =>
         role === 'plan' || (role === 'user' && id !== messageId && !isQueued && !isCommand(content)),
     );
-    if (last?.role !== 'plan' || isCommand(message) || options?.hidden) return undefined;
+    if (last?.role !== 'plan' || options?.hidden) return undefined;
     const isKnown = sinceCleared(session.messages).includes(last);
     return `${isKnown ? ANSWERED_PLAN : FORGOTTEN_PLAN}\n\n<plan>\n${last.content}\n</plan>`;
   }

@@ -1,6 +1,7 @@
 import { readFileSync } from 'node:fs';
 import { addLlmConnection } from '@velto/shared/config/llm/llm-connection-store';
 import type { SessionBundle } from '@velto/shared/sessions/bundles/bundle';
+import { CONVERSATION_CLEARED } from '@velto/shared/sessions/command-notices';
 import { listSessionFolders } from '@velto/shared/sessions/paths';
 import { loadSession } from '@velto/shared/sessions/storage';
 import { freshConfigFolder } from '@velto/test-kit/config-folder';
@@ -124,4 +125,22 @@ it('makes a session of a summary alone', async () => {
   await expect(arrive('  ')).rejects.toThrow('Invalid remote session transfer payload');
   const stored = loadSession(root(), (await arrive(' So far ')).sessionId);
   expect(stored).toMatchObject({ transferredSessionSummary: 'So far', permissionMode: 'ask', messages: [] });
+});
+
+it.each([
+  [['/model fast', 'b', 'c'], ['b']],
+  [['/clear', 'b'], []],
+])('of %j, the summary goes ahead of %j', async (messages, expected) => {
+  const told: string[] = [];
+  await engine.close();
+  engine = await startEngine(function* ({ message, agent: { config } }) {
+    if (config?.getTransferredSessionSummary?.()) told.push(message);
+    if (told.length > 0) config?.markTransferredSessionSummaryApplied?.();
+    yield { type: 'info', message: message === '/clear' ? CONVERSATION_CLEARED : 'Done' };
+    yield { type: 'complete' };
+  });
+  const payload = { summary: 'So far', permissionMode: 'ask' };
+  const { sessionId } = await engine.manager.importRemoteSessionTransfer(engine.workspaceId, payload);
+  for (const message of messages) await engine.ask(sessionId, message);
+  expect(told).toEqual(expected);
 });

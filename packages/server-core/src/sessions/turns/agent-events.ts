@@ -144,6 +144,7 @@ const handlers: Handlers = {
     if (announced) Object.assign(announced, { ...record, id: announced.id, timestamp: announced.timestamp });
     else session.messages.push(record);
     if (ended) session.currentStatus = undefined;
+    if (message === CONVERSATION_CLEARED) dropUntold(session);
     if (ended) host.compactionCompleted();
     if (message === CONVERSATION_CLEARED) host.memoryCleared();
     host.emit('info', { message, level, statusType, timestamp: record.timestamp });
@@ -227,6 +228,13 @@ export function completeStreaming(session: ManagedSession, host: Pick<AgentEvent
   const { text, turnId, parentToolUseId } = streaming;
   completeText(session, { text, turnId, parentToolUseId }, host);
   session.streaming = undefined;
+}
+
+/** What the agent was still to be told of an earlier conversation was cleared with it. */
+function dropUntold(session: ManagedSession): void {
+  session.branchSeedApplied = true;
+  session.branchSeedFromMessageId = undefined;
+  session.transferredSessionSummaryApplied = true;
 }
 
 /** Changes that a restart must not lose; deltas and usage figures are not among them. */

@@ -17,11 +17,11 @@ it('briefs a colleague again, once, whose memory was cleared', async () => {
   const { manager, workspaceId } = engine;
   const colleague = createColleague(manager.getWorkspaces()[0]!.rootPath, { name: 'Ada', role: 'Reviews code' });
   const { id } = await manager.createSession(workspaceId, { colleagueId: colleague.id });
-  for (const message of ['a', '/clear', '/model fast', 'b', 'c']) await engine.ask(id, message);
+  for (const message of ['a', '/clear', '/review', 'b', 'c']) await engine.ask(id, message);
   expect(heard).toEqual([
     ['a', undefined],
     ['/clear', undefined],
-    ['/model fast', undefined],
+    ['/review', undefined],
     ['b', true],
     ['c', undefined],
   ]);

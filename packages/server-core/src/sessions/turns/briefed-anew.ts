@@ -4,9 +4,9 @@ import type { ManagedSession } from '../types.ts';
 import { isBriefed, isCommand, sinceCleared } from './message-records.ts';
 
 /** "/clear" also takes what a colleague was told ahead of the chat, which goes on under the colleague's name. */
-export function briefedAnew({ colleagueId, messages, workspace }: ManagedSession, message: string): string | undefined {
+export function briefedAnew({ colleagueId, messages, workspace }: ManagedSession): string | undefined {
   const isCleared = sinceCleared(messages).length < messages.length;
-  if (!colleagueId || !isCleared || isBriefed(messages) || isCommand(message)) return undefined;
+  if (!colleagueId || !isCleared || isBriefed(messages, isCommand)) return undefined;
   const colleague = readColleague(workspace.rootPath, colleagueId);
   return colleague ? briefing(colleague) : undefined;
 }

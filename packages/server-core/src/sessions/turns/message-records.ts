@@ -77,11 +77,11 @@ export const sinceCleared = (messages: Message[]): Message[] =>
 
 /**
  * Whether the agent has answered to more than commands since its memory began. Otherwise it lacks what only a first
- * message is given.
+ * message is given; `goesWithout` tells which messages are not.
  */
-export function isBriefed(messages: Message[]): boolean {
+export function isBriefed(messages: Message[], goesWithout = isWordlessCommand): boolean {
   const known = sinceCleared(messages);
-  const first = known.findIndex(({ role, content }) => role === 'user' && !isWordlessCommand(content));
+  const first = known.findIndex(({ role, content }) => role === 'user' && !goesWithout(content));
   return first >= 0 && known.slice(first).some(({ role }) => role === 'assistant' || role === 'plan');
 }
 

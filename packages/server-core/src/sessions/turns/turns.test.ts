@@ -427,6 +427,7 @@ it('tells the agent each time, and the user once, that the working folder is awa
   const { id } = await engine.manager.createSession(engine.workspaceId, { workingDirectory });
   renameSync(workingDirectory, `${workingDirectory}-moved`);
   await engine.ask(id, 'One');
+  await engine.ask(id, '/review');
   await engine.ask(id, 'Two');
   renameSync(`${workingDirectory}-moved`, workingDirectory);
   await engine.ask(id, 'Three');
@@ -435,6 +436,9 @@ it('tells the agent each time, and the user once, that the working folder is awa
     'user: One',
     `info: Directory not found: ${workingDirectory}`,
     'assistant: Where is it?',
+    // Behind the notice it would be no command.
+    'user: /review',
+    'assistant: Done',
     'user: Two',
     'assistant: Where is it?',
     'user: Three',

@@ -11,7 +11,7 @@ import { AgentStarts } from './agent-starts.ts';
 import { applyAgentEvent, changesHistory, completeStreaming, endsTurn } from './agent-events.ts';
 import { completionUsage, endOfTurns } from './completion.ts';
 import type { SessionEngine } from '../engine.ts';
-import { lastFinalReply, settleOpenTools } from './message-records.ts';
+import { isCommand, lastFinalReply, settleOpenTools } from './message-records.ts';
 import { sessionLogger, sessionRuntimeHooks } from '../runtime-hooks.ts';
 import { answeredWithout } from '../sources/session-sources.ts';
 import { noteMissingFolder } from './missing-folder.ts';
@@ -176,12 +176,14 @@ export class Turns {
     if (isStopped()) return undefined;
     if (session.toolCallbacks) mergeSessionScopedToolCallbacks(session.id, session.toolCallbacks);
     const usable = this.#engine.agents.usableAttachments(session, files);
-    const context = [
+    const notes = [
       noteMissingFolder(session, (message) => this.#warn(session, message)),
-      briefedAnew(session, message),
+      briefedAnew(session),
       unansweredBefore(session, turn.send),
       options?.context ?? this.#engine.requests.planAnsweredBy(session, turn.send),
     ];
+    // Behind any other text a command is mere words.
+    const context = isCommand(message) ? [options?.context] : notes;
     return agent.chat(message, usable, {
       skillSlugs: options?.skillSlugs,
       context: context.filter(Boolean).join('\n\n') || undefined,

@@ -11,7 +11,7 @@ export const tellUnanswered = (texts: string[]): string =>
 export function unansweredBefore(session: ManagedSession, send: QueuedSend): string | undefined {
   const { messages, branchFromMessageId } = session;
   const index = messages.findIndex(({ id }) => id === send.messageId);
-  if (index < 0 || isCommand(send.message)) return undefined;
+  if (index < 0) return undefined;
   const earlier = messages.slice(0, index).filter(({ isQueued }) => !isQueued);
   const answered = earlier.findLastIndex(({ role, content }) =>
     role === 'user' ? isCommand(content) : role !== 'info' && role !== 'error' && role !== 'status',
