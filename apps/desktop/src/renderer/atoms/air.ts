@@ -62,3 +62,6 @@ export const airSchedulesAtom = atom<AirSchedules | null>(null);
 export const nextSettingsAtomFamily = atomFamily((chatId: string) =>
   persistedAtom<StepSettings>(`air-next-settings:${chatId}`, {}),
 );
+
+/** By chat: what was sent and waits for its files, in order. Until they are stored it stands nowhere else. */
+export const leavingTextsAtomFamily = atomFamily((_chatId: string) => atom<readonly { text: string }[]>([]));

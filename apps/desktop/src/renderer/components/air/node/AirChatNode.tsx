@@ -1,7 +1,9 @@
 import { isBusy, type AirBlock, type AirGroup } from '@velto/shared/air/spec';
 import { cn, DrawGuard, VeltoMark } from '@velto/ui';
+import { useAtomValue } from 'jotai';
 import { memo, useEffect } from 'react';
 import { useTranslation } from 'react-i18next';
+import { leavingTextsAtomFamily } from '../../../atoms/air.ts';
 import { useStickToEnd } from '../../chat/use-stick-to-end.ts';
 import type { Card, Size } from '../plane/cards.ts';
 import { CHAT_ZOOM } from '../plane/geometry.ts';
@@ -14,11 +16,13 @@ import { HeaderSlot, PromptSlot, RailsSlot, ReplySlot } from './slots.tsx';
 
 const nothing = () => undefined;
 
+const BUBBLE = 'bg-bubble text-md flex max-w-[85%] flex-col gap-1.5 self-end rounded-xl px-3.5 py-2';
+
 const Exchange = memo(function Exchange(props: { block: AirBlock; output: string | undefined; isActive: boolean }) {
   const { block, output } = props;
   return (
     <article className={cn('flex flex-col gap-3', !block.enabled && 'opacity-45')}>
-      <div className="bg-bubble text-md flex max-w-[85%] flex-col gap-1.5 self-end rounded-xl px-3.5 py-2">
+      <div className={BUBBLE}>
         <PromptSlot text={block.prompt} />
         <BlockFiles block={block} />
       </div>
@@ -33,6 +37,8 @@ const Exchange = memo(function Exchange(props: { block: AirBlock; output: string
 function Thread({ card, isZoomed, isActive }: { card: Card; isZoomed: boolean; isActive: boolean }) {
   const { t } = useTranslation();
   const blocks = card.blocks.filter((block) => !isUnsent(block));
+  const leaving = useAtomValue(leavingTextsAtomFamily(card.id));
+  const count = blocks.length + leaving.length;
   const options = {
     sessionId: card.id,
     isFocusedPanel: true,
@@ -41,7 +47,7 @@ function Thread({ card, isZoomed, isActive }: { card: Card; isZoomed: boolean; i
     onReachEnd: nothing,
   };
   const { viewport, setContent, scrollToEnd } = useStickToEnd(options);
-  useEffect(scrollToEnd, [blocks.length, scrollToEnd]);
+  useEffect(scrollToEnd, [count, scrollToEnd]);
   return (
     <div
       ref={viewport}
@@ -52,7 +58,7 @@ function Thread({ card, isZoomed, isActive }: { card: Card; isZoomed: boolean; i
         isZoomed && 'nodrag cursor-auto select-text',
       )}
     >
-      {blocks.length === 0 && (
+      {count === 0 && (
         <div className="text-faint m-auto flex max-w-80 flex-col items-center gap-3 p-6 text-center text-balance">
           <VeltoMark className="text-accent size-8" />
           {t('air.node.emptyChat')}
@@ -61,6 +67,14 @@ function Thread({ card, isZoomed, isActive }: { card: Card; isZoomed: boolean; i
       <div ref={setContent} className="mx-auto flex w-full max-w-[760px] flex-col gap-6 px-5 py-3">
         {blocks.map((block) => (
           <Exchange key={block.id} block={block} output={card.outputs[block.id]} isActive={isActive} />
+        ))}
+        {leaving.map(({ text }, index) => (
+          <div key={index} className="flex flex-col gap-3">
+            <div className={BUBBLE}>
+              <PromptSlot text={text} />
+            </div>
+            <p className="text-faint text-sm">{t('chat.sending')}</p>
+          </div>
         ))}
       </div>
     </div>

@@ -2,7 +2,7 @@ import type { AirBlock, AirCanvas, CanvasAssetUpload } from '@velto/shared/air/s
 import type { FileAttachment } from '@velto/shared/config/types';
 import { createStore } from 'jotai';
 import { afterEach, expect, it, vi } from 'vitest';
-import { nextSettingsAtomFamily } from '../../../atoms/air.ts';
+import { leavingTextsAtomFamily, nextSettingsAtomFamily } from '../../../atoms/air.ts';
 import { sessionAtomFamily } from '../../../atoms/sessions/sessions.ts';
 import type { Card } from '../plane/cards.ts';
 import { block, sampleCanvas } from '../state/canvas-fixture.ts';
@@ -86,14 +86,17 @@ it.each([
   ['a new chat', { prompt: '', permissionMode: 'safe' }],
   ['a chat that has begun', { status: 'done', permissionMode: 'safe' }],
 ] as const)('in %s no message overtakes one whose file is being stored, nor lends it its mode', async (_, last) => {
-  const { storing, send, choose, sent } = open(last);
+  const { store, storing, send, choose, sent } = open(last);
+  const leaving = () => store.get(leavingTextsAtomFamily('chat')).map(({ text }) => text);
   const first = send('first', 'large.bin');
   choose('allow-all');
   const later = [send('second'), send('third')];
   await new Promise((resolve) => setTimeout(resolve));
   expect(sent()).toEqual([]);
+  expect(leaving()).toEqual(['first\nlarge.bin', 'second', 'third']);
   storing.resolve();
   await Promise.all([first, ...later]);
+  expect(leaving()).toEqual([]);
   expect(sent().map(({ prompt, files, permissionMode }) => [prompt, files, permissionMode])).toEqual([
     ['first', ['/stored'], 'safe'],
     ['second', undefined, 'allow-all'],

@@ -4,7 +4,7 @@ import { findBlock, isBusy, type StepSettings } from '@velto/shared/air/spec';
 import type { FileAttachment } from '@velto/shared/config/types';
 import type { createStore } from 'jotai';
 import { RESET } from 'jotai/utils';
-import { nextSettingsAtomFamily } from '../../../atoms/air.ts';
+import { leavingTextsAtomFamily, nextSettingsAtomFamily } from '../../../atoms/air.ts';
 import { sessionAtomFamily } from '../../../atoms/sessions/sessions.ts';
 import { desktopApi } from '../../../lib/desktop-api.ts';
 import { queueDeparture } from '../../../lib/sessions/departures.ts';
@@ -76,6 +76,13 @@ export async function sendToChat(
   const settings = chosenSettings(store, air, target);
   const question = findQuestion(store, card);
   const { earlier, depart } = queueDeparture(draftIdOf(card.id));
+  const leaving = leavingTextsAtomFamily(card.id);
+  const shown = { text: [text, ...attachments.map(({ name }) => name)].filter(Boolean).join('\n') };
+  if (attachments.length > 0 || earlier) store.set(leaving, (others) => [...others, shown]);
+  const leave = () => {
+    depart();
+    store.set(leaving, (others) => others.filter((other) => other !== shown));
+  };
   try {
     const files = attachments.length > 0 ? await storeFiles(air, attachments) : undefined;
     await earlier;
@@ -89,9 +96,9 @@ export async function sendToChat(
     const id = isFresh ? lastId : air.appendToGroup(card.id, text, settings, files);
     store.set(nextSettings, (known) => (known === chosen ? RESET : known));
     const running = id && air.runBlock(id, text);
-    depart();
+    leave();
     await running;
   } finally {
-    depart();
+    leave();
   }
 }
