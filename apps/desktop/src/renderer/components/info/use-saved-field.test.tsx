@@ -20,6 +20,10 @@ function Instructions() {
   );
 }
 
+function SlowField({ saved, save }: { saved: string; save: (text: string) => Promise<void> }) {
+  return <textarea {...useSavedField(saved, save)} />;
+}
+
 it('keeps the space that was typed last, until the text is changed elsewhere', async () => {
   render(<Instructions />);
   const field = screen.getByRole<HTMLTextAreaElement>('textbox');
@@ -41,4 +45,26 @@ it('saves a long text while it is being written, and goes on with it', async () 
   };
   for (const text of ['Write', 'Write in ', 'Write in French']) await type(text);
   expect([screen.getByRole('status').textContent, field.value]).toEqual(['Write in', 'Write in French']);
+});
+
+it('keeps what an agent changes in the same text meanwhile', async () => {
+  vi.useFakeTimers();
+  const save = async (text: string) => {
+    await new Promise((resolve) => setTimeout(resolve, 500));
+    show(text.trim());
+  };
+  const { rerender } = render(<SlowField saved="Be brief." save={save} />);
+  const show = (saved: string) => rerender(<SlowField saved={saved} save={save} />);
+  const field = screen.getByRole<HTMLTextAreaElement>('textbox');
+  const type = async (text: string) => {
+    for (const letter of text) {
+      fireEvent.change(field, { target: { value: field.value + letter } });
+      await act(() => vi.advanceTimersByTimeAsync(300));
+    }
+  };
+  await type(' Write in');
+  act(() => show('Be very brief. Write'));
+  await type(' French, and always');
+  await act(() => vi.advanceTimersByTimeAsync(5000));
+  expect(field.value).toBe('Be very brief. Write in French, and always');
 });

@@ -1,5 +1,6 @@
 import { describeFailure } from '@velto/shared/i18n/engine-text';
 import { i18n } from '@velto/shared/i18n/instance';
+import { mergeTexts } from '@velto/shared/utils/merge-texts';
 import { useCallback, useEffect, useRef, useState, type ChangeEvent, type KeyboardEvent } from 'react';
 import { useLatest } from '../../lib/use-latest.ts';
 import { toast } from '../ui/toaster.tsx';
@@ -22,14 +23,22 @@ export function useSavedField(saved: string, save: (text: string) => Promise<unk
   const saving = useRef<Promise<void>>(undefined);
   const isGone = useRef(false);
   const latestSave = useLatest(save);
+  const latestSaved = useLatest(saved);
+  /** What a long text went on from, and what was stored then: an agent may change the same text while it is written. */
+  const start = useRef<{ text: string; saved: string }>(undefined);
 
   const send = useCallback(async () => {
     const text = unsent.current;
     if (text === undefined) return;
     unsent.current = undefined;
     lastSent.current = text;
+    const stored = latestSaved();
+    const { current: from } = start;
+    const isChanged = from && ![from.text, from.saved].some((known) => known.trim() === stored.trim());
     try {
-      await latestSave()(text);
+      // The space at its end was not stored, and nobody has taken it away.
+      await latestSave()(isChanged ? mergeTexts(from.text.trimEnd(), stored, text) : text);
+      start.current = from && unsent.current !== undefined ? { text, saved: stored } : undefined;
       setDraft((shown) => (shown?.text === text && unsent.current === undefined ? { text, isStored: true } : shown));
     } catch (error) {
       // A later text is on its way, and takes this one's place.
@@ -38,7 +47,7 @@ export function useSavedField(saved: string, save: (text: string) => Promise<unk
       if (isGone.current) return holdUnsaved(text, latestSave(), error);
       toast.error(i18n.t('toast.notSaved'), { description: describeFailure(error) });
     }
-  }, [latestSave]);
+  }, [latestSave, latestSaved]);
 
   /** Whether the text is stored, also one that the loss of the focus has sent a moment ago. */
   const commit = useCallback(async () => {
@@ -72,12 +81,15 @@ export function useSavedField(saved: string, save: (text: string) => Promise<unk
 
   // Who comes back from another program goes on behind the space that was typed last, which is not stored.
   const isOutdated = !draft || (draft.isStored && draft.text.trim() !== saved.trim());
+  const value = isOutdated ? saved : draft.text;
   return {
-    value: isOutdated ? saved : draft.text,
+    value,
     onChange({ target }: ChangeEvent<Field>) {
       unsent.current = target.value;
       setDraft({ text: target.value });
-      if (target.tagName === 'TEXTAREA') saveSoon();
+      if (target.tagName !== 'TEXTAREA') return;
+      start.current ??= { text: value, saved };
+      saveSoon();
     },
     onBlur: () => void commit(),
     onKeyDown({ key, currentTarget, nativeEvent }: KeyboardEvent<Field>) {

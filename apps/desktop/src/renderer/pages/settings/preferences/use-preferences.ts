@@ -8,6 +8,7 @@ import { throwIfRefused } from '../../../lib/throw-if-refused.ts';
 import {
   applyPreferenceChanges,
   readPreferencesForm,
+  type PreferenceChanges,
   type PreferenceField,
   type PreferencesFormState,
 } from './preferences-form.ts';
@@ -19,7 +20,7 @@ type Changes = Partial<PreferencesFormState>;
 /** One after the other, also across visits of the page: each save starts from the file that the last one left. */
 let lastSave: Promise<unknown> = Promise.resolve();
 
-function store(changes: Changes): Promise<void> {
+function store(changes: PreferenceChanges): Promise<void> {
   const api = desktopApi();
   const saving = lastSave.then(async () => {
     const { content } = await api.readPreferences();
@@ -49,6 +50,7 @@ export function usePreferences() {
   useEffect(() => desktopApi().onPreferencesChanged(() => void reload()), [reload]);
   const [changes, setChanges] = useState<Changes>({});
   const [hasFailed, setFailed] = useState(false);
+  const notesBefore = useRef<string>(undefined);
   const isGone = useRef(false);
   useEffect(() => {
     isGone.current = false;
@@ -56,7 +58,8 @@ export function usePreferences() {
   }, []);
   const write = async () => {
     try {
-      await store(changes);
+      await store({ ...changes, notesBefore: notesBefore.current });
+      notesBefore.current = changes.notes;
       await file.reload();
       setChanges((current) => without(current, changes));
       setFailed(false);
@@ -84,11 +87,15 @@ export function usePreferences() {
     return () => clearTimeout(timer);
   }, [changes, latestSave]);
   useLastSave(save);
+  const form = { ...readPreferencesForm(file.value.content), ...changes };
   return {
     file,
     hasFailed,
     save,
-    form: { ...readPreferencesForm(file.value.content), ...changes },
-    change: (field: PreferenceField, text: string) => setChanges((current) => ({ ...current, [field]: text })),
+    form,
+    change(field: PreferenceField, text: string) {
+      if (changes.notes === undefined) notesBefore.current = form.notes;
+      setChanges((current) => ({ ...current, [field]: text }));
+    },
   };
 }
