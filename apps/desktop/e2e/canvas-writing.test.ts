@@ -19,7 +19,8 @@ test('who answers one chat in the middle of a text to another goes on with that 
   desktop.answer(
     call('Bash', { command: 'touch made' }),
     call('mcp__session__AskUser', { question: 'Which year?', options: ['Last', 'This'] }),
-    { text: 'Done.' },
+    call('mcp__session__AskUser', { question: 'Whose?' }),
+    { delay: new Promise(() => {}) },
   );
   await page.keyboard.type('The asking one');
   await page.keyboard.press('Enter');
@@ -31,8 +32,16 @@ test('who answers one chat in the middle of a text to another goes on with that 
   await button(node('The asking one'), 'Allow').click();
   await page.keyboard.type(' go');
   await button(node('The asking one'), 'Last').click();
-  await page.keyboard.type('ing on');
-  await node('The asking one').getByText('Done.').waitFor();
-  expect(await field('The quiet one').textContent()).toBe('Please going on');
-  expect(await field('The asking one').textContent()).not.toContain('ing');
+  await page.keyboard.press('Backspace');
+  await page.keyboard.type('o on');
+  await node('The asking one').getByRole('textbox', { name: 'Your answer' }).click();
+  await page.keyboard.type('Mine');
+  await page.keyboard.press('Enter');
+  await page.keyboard.type(' and');
+  await node('The asking one').getByText('Mine').waitFor();
+  await button(node('The asking one'), 'Stop').click();
+  await page.keyboard.type(' on');
+  await button(node('The asking one'), 'Stop').waitFor({ state: 'detached' });
+  expect(await field('The quiet one').textContent()).toBe('Please go on and on');
+  expect(await field('The asking one').textContent()).not.toContain('on');
 });

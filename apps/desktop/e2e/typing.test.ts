@@ -74,7 +74,9 @@ test('a form for a key takes nothing that is written for the chat, and Ctrl+U un
   expect(await page.getByLabel('Bearer Token').inputValue()).toBe('');
   for (const key of ['Control+3', 'Tab']) await page.keyboard.press(key);
   await page.keyboard.type('key');
-  expect(await page.getByLabel('Bearer Token').inputValue()).toBe('key');
+  await button(page, 'Show').click();
+  await page.keyboard.type('s');
+  expect(await page.getByLabel('Bearer Token').inputValue()).toBe('keys');
 });
 
 test("the zoom keys drive the window's own zoom", async () => {
@@ -110,6 +112,36 @@ test('a chat that stands in two panels has one draft', async () => {
   await left.fill('');
   await button(page, 'Close').last().click();
   await draft().toBe('');
+});
+
+test('who answers one chat in the middle of a text to the one beside it goes on with that text', async () => {
+  const { page } = desktop;
+  const ask = (input: object) => ({
+    tools: [{ name: 'mcp__session__AskUser', input: { question: 'Which?', ...input } }],
+  });
+  desktop.answer(ask({ options: ['Old', 'Fresh'] }), ask({}), { text: 'Thank you.' });
+  await button(page, 'New chat').first().click();
+  await draft().toBe('');
+  await send(page, 'Ask me');
+  await button(page, 'Fresh').waitFor();
+  await page.locator('[data-session-id]').last().click({ button: 'right' });
+  await page.getByRole('menuitem', { name: 'Open beside' }).click();
+  await expect.poll(() => composer(page).count()).toBe(2);
+  await composer(page).last().click();
+  await page.keyboard.type('One');
+  await button(page, 'Fresh').click();
+  await page.keyboard.type(' two');
+  await page.getByRole('textbox', { name: 'Your answer' }).click();
+  await page.keyboard.type('That');
+  await page.keyboard.press('Enter');
+  await page.keyboard.type(' three');
+  await page.keyboard.press('Shift+Tab');
+  const [asking, written] = [0, 1].map((index) => page.locator('[data-panel-role=content]').nth(index));
+  await written!.getByRole('button', { name: /Execute/ }).waitFor();
+  await asking!.getByText('Thank you.').waitFor();
+  expect(await composer(page).allTextContents()).toEqual([expect.not.stringMatching(/two|three/), 'One two three']);
+  await composer(page).last().fill('');
+  await button(page, 'Close').last().click();
 });
 
 test('who writes in a chat that is deleted elsewhere goes on in a dialog, and no other chat gets the rest', async () => {

@@ -2,7 +2,6 @@ export type { FollowUpInputItem, FollowUpProps, FreeFormInputProps } from './com
 export { FreeFormInput } from './composer/FreeFormInput.tsx';
 export { holdKeys, holdKeysFor } from './composer/hold-keys.ts';
 export { noteLinkedText } from './composer/linked-text.ts';
-export { useStrayLetters } from './editor/take-focus-back.ts';
 export { InputContainer } from './InputContainer.tsx';
 export { InputErrorBoundary } from './InputErrorBoundary.tsx';
 export { MODE_KEYS, ModeIcon } from './pickers/permission-modes.tsx';

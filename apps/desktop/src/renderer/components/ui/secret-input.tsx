@@ -24,6 +24,11 @@ export function SecretInput({ className, reveal, ...props }: SecretInputProps) {
         aria-pressed={isShown}
         disabled={props.disabled}
         className="text-faint hover:text-foreground absolute inset-y-0 right-0 flex w-10 items-center justify-center rounded-md disabled:opacity-50"
+        onMouseDown={(event) => {
+          event.preventDefault();
+          // What is typed after a look at a key is its rest. From the button it would go into the chat's message.
+          event.currentTarget.parentElement?.querySelector('input')?.focus();
+        }}
         onClick={() => setShown(!isShown)}
       >
         {isShown ? <EyeOff className="size-4" /> : <Eye className="size-4" />}

@@ -8,28 +8,22 @@ export const isLetter = ({ key, ctrlKey, metaKey, altKey }: KeyPress): boolean =
 export const bringsText = (press: KeyPress): boolean =>
   isLetter(press) || (/^v$/i.test(press.key) && (press.ctrlKey || press.metaKey) && !press.altKey);
 
+/** A text, or the first key of one that goes on. */
+export const writesOn = (press: KeyPress): boolean => bringsText(press) || /^(?: |Backspace|Delete)$/.test(press.key);
+
 const isModifier = ({ key }: KeyPress): boolean => /^(?:Shift|Control|Alt|AltGraph|Meta|CapsLock)$/.test(key);
 
 /** What is typed there leads the focus nowhere: it comes back to where it was. */
 const isInPopup = ({ target }: Event): boolean =>
   target instanceof Element && target.closest('[role=dialog], [role=alertdialog], [role=menu]') !== null;
 
-const REQUEST = '[data-asks]';
-
-/** Whoever turns to these in the middle of a text goes on with it. */
-const PASSING = `button, [role=menu], ${REQUEST}`;
-
 let isByPointer = false;
 let isUnasked = false;
 let hasWritten = false;
-let interruptedField: HTMLElement | undefined;
 
 document.addEventListener(
   'pointerdown',
-  ({ target }) => {
-    const field = findFocusedField();
-    if (!(target instanceof Element && target.closest(PASSING))) interruptedField = undefined;
-    else if (field && !field.closest(REQUEST)) interruptedField = field;
+  () => {
     isByPointer = true;
     isUnasked = false;
     hasWritten = false;
@@ -40,11 +34,10 @@ document.addEventListener(
   'keydown',
   (event) => {
     const writes = isLetter(event);
-    const isPartOfText = writes || event.key === ' ' || isModifier(event);
+    const isPartOfText = writesOn(event) || isModifier(event);
     isByPointer &&= isPartOfText || isInPopup(event);
-    isUnasked &&= isPartOfText || /^(?:Backspace|Delete)$/.test(event.key);
+    isUnasked &&= isPartOfText;
     hasWritten ||= writes;
-    if (event.key === 'Escape' && !isInPopup(event)) interruptedField = undefined;
   },
   true,
 );
@@ -69,13 +62,9 @@ export const isInterrupted = (): boolean =>
 export const isWriting = (): boolean => hasWritten;
 
 /** The field that has the focus. A hidden one keeps it only until something else takes it. */
-export function findFocusedField(): HTMLElement | undefined {
-  const field = document.activeElement?.closest<HTMLElement>(FIELDS);
+export function findFocusedField(): Element | undefined {
+  const field = document.activeElement?.closest(FIELDS);
   return field && !field.closest('[hidden]') ? field : undefined;
 }
-
-/** The field that somebody was writing in when they pressed a button or answered a request. */
-export const findInterruptedField = (): HTMLElement | undefined =>
-  interruptedField?.checkVisibility() ? interruptedField : undefined;
 
 export const textIn = (field: Element): string => ('value' in field ? String(field.value) : (field.textContent ?? ''));

@@ -1,9 +1,7 @@
 import { Background, ReactFlow, SelectionMode, useViewportStore, type NodeProps } from '@xyflow/react';
 import { useCallback, useDeferredValue, useEffect, useState, type CSSProperties } from 'react';
 import { useTranslation } from 'react-i18next';
-import { findInterruptedField } from '../../../lib/focus/aim.ts';
 import * as storage from '../../../lib/storage.ts';
-import { useStrayLetters } from '../../chat-input/index.ts';
 import { useAirActions } from '../air-context.ts';
 import { AirFrames } from '../frames/AirFrames.tsx';
 import { AirEdge, ArrowDefinition, PendingEdge } from './AirEdges.tsx';
@@ -53,8 +51,6 @@ const FLOW_OPTIONS = {
   proOptions: { hideAttribution: true },
 };
 
-const INTERRUPTED = { current: { focus: () => findInterruptedField()?.focus() } };
-
 const isViewport = (view?: Partial<Viewport> | null): view is Viewport =>
   [view?.x, view?.y, view?.zoom].every(Number.isFinite);
 
@@ -103,11 +99,9 @@ export function AirPlane() {
   const scale = usePlaneValue((state) => state.scale);
   // The connections change their look a frame after the cards, which is work enough for one.
   const isDistant = useDeferredValue(usePlaneValue((state) => state.isDistant));
-  const isZoomed = usePlaneValue((state) => state.zoomedId) !== undefined;
   const size = useViewportStore(({ width, height }) => `${width} ${height}`);
   usePlaneKeys();
   useKeysOfOpened();
-  useStrayLetters(INTERRUPTED, !isZoomed);
   useEffect(() => plane.centreZoomed(true), [plane, size]);
   useEffect(() => {
     if (document.activeElement?.closest('body > #root [inert]') || document.activeElement === document.body) {
@@ -119,7 +113,7 @@ export function AirPlane() {
     <PlaneMenu>
       <div
         data-air-plane
-        data-awaits-composer={isZoomed || undefined}
+        data-awaits-composer={usePlaneValue((state) => state.zoomedId) !== undefined || undefined}
         role="application"
         aria-label={t('air.canvas')}
         tabIndex={0}

@@ -1,5 +1,5 @@
-import { findInterruptedField } from '../../../lib/focus/aim.ts';
 import { dispatchFocusInputEvent } from '../../../lib/focus/focus-input.ts';
+import { goOnWriting } from '../../../lib/focus/interrupted-message.ts';
 import { draftIdOf } from '../node/node-input.ts';
 import { cardsByBlock, type Box, type Size } from './cards.ts';
 import { boundsOf, centredOn, CHAT_ZOOM, fitting, grown, isInView, zoomedBox, type Viewport } from './geometry.ts';
@@ -94,9 +94,7 @@ export function createPlaneView({ store, ...atoms }: PlaneState, camera: Camera)
     writeIn,
     /** After a look at a request: where one was, or else in the open chat, or in the one that has asked. */
     goOnWriting(askingId?: string): void {
-      const field = findInterruptedField();
-      if (field) field.focus();
-      else writeIn(store.get(atoms.zoomedId) ?? askingId);
+      if (!goOnWriting()) writeIn(store.get(atoms.zoomedId) ?? askingId);
     },
     zoomToGroup(groupId: string): void {
       if (!boxOf(groupId)) return;

@@ -8,6 +8,7 @@ import { buildRouteFromNavigationState, parseRouteToNavigationState } from '../.
 import { airOpenAtom } from '../../../atoms/air.ts';
 import { closePanelAtom, focusedPanelIdAtom, type PanelStackEntry } from '../../../atoms/panel-stack.ts';
 import { PanelContext, type PanelContextValue } from '../../../context/PanelContext.tsx';
+import { isAnswerInPassing } from '../../../lib/focus/interrupted-message.ts';
 import { navigate } from '../../../lib/navigate.ts';
 import { MultiSelectOverlay } from '../session-list/menus/MultiSelectOverlay.tsx';
 import { MainContentPanel } from './MainContentPanel.tsx';
@@ -65,7 +66,9 @@ export function PanelSlot({ entry, isOnly, isFocused, isCompact = false }: Panel
         !isOnly && !isFocused && '[--paper:var(--navigator)]',
       )}
       style={isOnly ? { flexGrow: 1, minWidth: 0 } : { flexGrow: entry.proportion, minWidth: PANEL_MIN_WIDTH }}
-      onPointerDownCapture={() => !isFocused && focusPanel(entry.id)}
+      onPointerDownCapture={({ target }) => !isFocused && !isAnswerInPassing(target) && focusPanel(entry.id)}
+      // Else the shortcuts of whoever goes on writing here would change the chat beside it.
+      onFocusCapture={({ target }) => !isFocused && target.closest('[data-composer]') && focusPanel(entry.id)}
     >
       <PanelContext value={value}>
         <MainContentPanel state={state} />

@@ -58,7 +58,9 @@ export function useFirstField(composer: Composer) {
   }, [findOwn, takeOver]);
   useEffect(() => {
     const first = findOwn();
-    if (!first) return autoFocus && !isInterrupted() ? field.current?.focus() : undefined;
+    // Who is already here may be at one of its buttons, or have selected something.
+    const isHere = root.current?.contains(document.activeElement);
+    if (!first) return autoFocus && !isHere && !isInterrupted() ? field.current?.focus() : undefined;
     if (!first.isComposing) return takeOver(first);
     // In the middle of a word of an input method, which would be broken off.
     const finish = () => takeOver(first);

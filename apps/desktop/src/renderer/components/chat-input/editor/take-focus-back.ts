@@ -1,15 +1,12 @@
 import { useEffect, type RefObject } from 'react';
 import { bringsText, isAimedByPointer } from '../../../lib/focus/aim.ts';
 import { hasOpenOverlay } from '../../../lib/focus/overlays.ts';
-
-interface Field {
-  focus: () => void;
-}
+import type { RichTextInputHandle } from './text-field.ts';
 
 const IN_USE = 'input, textarea, [contenteditable="true"], [role=menu][data-open]';
 
 /** Not from what the user has turned to meanwhile, and not where it would raise a keyboard on the screen. */
-export function takeFocusBack(field: Field | null): void {
+export function takeFocusBack(field: RichTextInputHandle | null): void {
   if (!document.activeElement?.closest(IN_USE) && !matchMedia('(pointer: coarse)').matches) field?.focus();
 }
 
@@ -17,7 +14,7 @@ export function takeFocusBack(field: Field | null): void {
 const READING = '[role=log], [data-air-plane]';
 
 /** What is typed or pasted where nothing takes it is meant for the message, and goes to what has the focus after this. */
-export function useStrayLetters(field: RefObject<Field | null>, isMain: boolean): void {
+export function useStrayLetters(field: RefObject<RichTextInputHandle | null>, isMain: boolean): void {
   useEffect(() => {
     if (!isMain) return undefined;
     const listen = (event: KeyboardEvent) => {

@@ -87,6 +87,7 @@ function SendControls({ composer, isProcessing, isEscapeArmed, onStop, sendMessa
     <>
       {isProcessing && onStop && (
         <IconButton
+          data-in-passing
           label={t('chat.stop')}
           hotkey={isEscapeArmed === undefined ? undefined : 'Esc Esc'}
           className="text-foreground ring-line-strong ring-1 ring-inset"
