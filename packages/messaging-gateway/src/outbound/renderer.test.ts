@@ -51,6 +51,18 @@ it.each([
   expect(chat.texts()).toEqual([sent]);
 });
 
+it('keeps quiet of a sub-agent that works on after the answer, or the next answer would stand above its question', async () => {
+  const { test, chat } = await pairedIn('progress');
+  await answer(test, 'It runs');
+  await test.emit('tool_start', { toolName: 'Read', parentToolUseId: 't1' });
+  await test.emit('user_message', { status: 'accepted' });
+  expect(chat.texts()).toEqual(['It runs']);
+  await test.emit('tool_start', { toolName: 'Write' });
+  await test.emit('tool_start', { toolName: 'Read', parentToolUseId: 't1' });
+  await answer(test, 'Here it is');
+  expect(chat.texts()).toEqual(['It runs', 'Here it is']);
+});
+
 it('tells that the agent has forgotten the conversation, and none of its other notices', async () => {
   const { test, chat } = await pairedIn('final_only');
   for (const message of ['Compacted Conversation', CONVERSATION_CLEARED]) await test.emit('info', { message });

@@ -162,8 +162,9 @@ export class Renderer {
   }
 
   #show(event: RunEvent): void {
-    const isHelperText = event.type === 'text_complete' && event.parentToolUseId;
-    if (isHelperText) return;
+    const isHelpers = 'parentToolUseId' in event && event.parentToolUseId;
+    // One may work on after the answer. What it does would open a bubble, and the next answer take that one's place.
+    if (isHelpers && (event.type === 'text_complete' || !this.#run)) return;
     const { responseMode } = this.#outbox.binding.config;
     this.#run ??=
       responseMode === 'streaming'
