@@ -77,6 +77,8 @@ export interface SentMessageRef {
 
 export interface SendOptions {
   threadId?: number;
+  /** An edit will put something longer in its place, with any formatting. */
+  isDraft?: boolean;
 }
 
 /** A chat, and when the last message was written that has reached us from it. */

@@ -99,7 +99,8 @@ export class Outbox {
     const { channelId } = this.binding;
     const shown = withNamedHosts(text).slice(0, adapter.capabilities.maxMessageLength).toWellFormed();
     if (messageId) await adapter.editMessage(channelId, messageId, shown, this.#options);
-    const id = messageId ?? (await adapter.sendText(channelId, shown, this.#options)).messageId;
+    const draft = { ...this.#options, isDraft: true };
+    const id = messageId ?? (await adapter.sendText(channelId, shown, draft)).messageId;
     this.texts.note(id, shown, this.#turn);
     return id;
   }

@@ -9,6 +9,7 @@ import type {
   BotAdapter,
   BotInfo,
   InlineButton,
+  SendOptions,
   SentMessageRef,
 } from '../contract.ts';
 import { handledSoon } from '../handled-soon.ts';
@@ -24,6 +25,7 @@ import {
   LARK_MAX_BUTTONS,
   toLarkText,
   wrapAsTrivialPost,
+  type LarkFormatted,
 } from './format.ts';
 import { applyProxy } from './proxy.ts';
 
@@ -33,6 +35,9 @@ const PONG_TIMEOUT_SECONDS = 30;
 
 /** Lark edits a message only in the form it was sent in, and a card only as a whole. */
 type SentForm = { type: 'text' | 'post' } | { type: 'interactive'; text: string };
+
+const toPost = (formatted: LarkFormatted) =>
+  formatted.kind === 'post' ? formatted.post : wrapAsTrivialPost(formatted.text);
 
 export class LarkAdapter extends SocketAdapter implements BotAdapter {
   readonly platform = 'lark';
@@ -78,11 +83,13 @@ export class LarkAdapter extends SocketAdapter implements BotAdapter {
     return name ? { name } : undefined;
   }
 
-  async sendText(chatId: string, text: string): Promise<SentMessageRef> {
+  async sendText(chatId: string, text: string, { isDraft }: SendOptions = {}): Promise<SentMessageRef> {
     const formatted = formatForLarkPost(text);
-    const content = formatted.kind === 'post' ? formatted.post : toLarkText(formatted.text);
-    const { messageId, timestamp } = await this.#api().send(chatId, formatted.kind, content);
-    this.#sentForms.set(messageId, { type: formatted.kind });
+    const isPlain = formatted.kind === 'text' && !isDraft;
+    const type = isPlain ? 'text' : 'post';
+    const content = isPlain ? toLarkText(formatted.text) : toPost(formatted);
+    const { messageId, timestamp } = await this.#api().send(chatId, type, content);
+    this.#sentForms.set(messageId, { type });
     return this.sent(chatId, messageId, timestamp);
   }
 
@@ -93,8 +100,7 @@ export class LarkAdapter extends SocketAdapter implements BotAdapter {
       this.#sentForms.set(messageId, { type, text });
       return this.#api().patchCard(messageId, buildClearedCard(text));
     }
-    const formatted = formatForLarkPost(text);
-    return this.#api().update(messageId, type, formatted.kind === 'post' ? formatted.post : wrapAsTrivialPost(text));
+    return this.#api().update(messageId, type, toPost(formatForLarkPost(text)));
   }
 
   async sendButtons(chatId: string, text: string, buttons: InlineButton[]): Promise<SentMessageRef> {

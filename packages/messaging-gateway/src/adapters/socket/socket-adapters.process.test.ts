@@ -376,6 +376,13 @@ it('Lark: reads a formatted message with its pictures, and hands a sticker over 
   expect(picture).toMatchObject({ type: 'photo', fileName: expect.stringMatching(/\.jpg$/) });
 });
 
+it('Lark: formats what takes the place of a draft', async () => {
+  const { fake, adapter, chat } = await connected('lark');
+  const { messageId } = await adapter.sendText(chat, 'Thinking', { isDraft: true });
+  await adapter.editMessage(chat, messageId, '**Done**');
+  expect(fake.received(1)).toMatchObject([{ text: 'Done' }]);
+});
+
 it('Lark: fails for a refused card, and leaves its text to the gateway', async () => {
   const { fake, adapter, chat } = await connected('lark');
   fake.refusesCards = true;
