@@ -126,7 +126,7 @@ function Footer({ task, actions, models }: TaskTileProps) {
   const { id, lastMessageAt, messageCount = 0, costUsd } = task;
   const onAddSubtask = actions?.onAddSubtask;
   return (
-    <div className="-mb-1 flex flex-wrap items-center gap-y-1">
+    <div className="-mb-1 flex flex-wrap items-center gap-x-2 gap-y-1">
       {onAddSubtask && <AddSubtask taskId={id} models={models} onAdd={(...subtask) => onAddSubtask(id, ...subtask)} />}
       <div className="text-faint ml-auto flex items-center gap-2 text-xs *:flex *:items-center *:gap-1 [&_svg]:size-3">
         {Boolean(lastMessageAt) && (
