@@ -57,3 +57,19 @@ test.skipIf(process.platform === 'win32').each(Object.entries(WRITERS))(
     home.dispose();
   },
 );
+
+const ON_READ_ONLY_DRIVE = ['--ro-bind', '/', '/', '--dev', '/dev'];
+
+test.skipIf(spawnSync('bwrap', [...ON_READ_ONLY_DRIVE, 'true']).status !== 0)(
+  'a drive that can only be read is called so, instead of missing the folder that was to be made',
+  () => {
+    const home = makeTestHome();
+    const script = `
+      import { makeFolder } from '@velto/shared/utils/disk/make-folder';
+      makeFolder(${JSON.stringify(join(home.path, 'chats/new'))});`;
+    const words = [...ON_READ_ONLY_DRIVE, process.execPath, '--input-type=module', '-e', script];
+    const { stderr } = spawnSync('bwrap', words, { cwd: import.meta.dirname, env: home.env, encoding: 'utf8' });
+    expect(stderr).toContain(`EROFS: read-only file system, access '${home.path}'`);
+    home.dispose();
+  },
+);

@@ -105,6 +105,10 @@ describe('what the engines say', () => {
       'Failed to send message: ENOSPC: no space left on device, write',
       'Die Nachricht wurde nicht gesendet. Das Laufwerk ist voll',
     ],
+    [
+      "/a/flows/b could not be deleted: EROFS: read-only file system, access '/a/flows'",
+      '/a/flows/b ließ sich nicht löschen: Das Laufwerk ist schreibgeschützt: /a/flows',
+    ],
     ['Directory not found: /tmp/$t(common.save) {{path}}', 'Ordner nicht gefunden: /tmp/$t(common.save) {{path}}'],
   ])('keeps what only it knows: %s', async (text, expected) => {
     await setupI18n().changeLanguage('de');

@@ -1,5 +1,6 @@
-import { existsSync, mkdirSync } from 'node:fs';
+import { existsSync } from 'node:fs';
 import { join } from 'node:path';
+import { makeFolder } from '../utils/disk/make-folder.ts';
 import { isPathSegment } from '@velto/core/path-segment';
 
 export const MEMORY_FILENAME = 'MEMORY.md';
@@ -32,12 +33,12 @@ export function getProjectMemoryPath(root: string, slug: string): string {
 
 export function ensureProjectsDir(root: string): string {
   const folder = getWorkspaceProjectsPath(root);
-  mkdirSync(folder, { recursive: true });
+  makeFolder(folder);
   return folder;
 }
 
 export function ensureProjectAssetsDir(root: string, slug: string): string {
   const folder = getProjectAssetsPath(root, slug);
-  mkdirSync(folder, { recursive: true });
+  makeFolder(folder);
   return folder;
 }

@@ -1,8 +1,9 @@
 import { randomUUID } from 'node:crypto';
-import { mkdirSync, readdirSync } from 'node:fs';
+import { readdirSync } from 'node:fs';
 import { basename } from 'node:path';
 import { isCssColor } from '../colors/css-color.ts';
 import { debug } from '../utils/debug.ts';
+import { makeFolder } from '../utils/disk/make-folder.ts';
 import { saveTextFile } from '../utils/disk/file-queue.ts';
 import { readJsonFileSync } from '../utils/disk/files.ts';
 import { isRecord } from '../utils/is-record.ts';
@@ -80,7 +81,7 @@ export function saveProjectConfig(root: string, config: ProjectConfig): ProjectC
     ...saved,
     ...(workingDirectory && { workingDirectory: toPortablePath(workingDirectory) }),
   };
-  mkdirSync(getProjectPath(root, config.slug), { recursive: true });
+  makeFolder(getProjectPath(root, config.slug));
   saveTextFile(getProjectConfigPath(root, config.slug), JSON.stringify(stored, null, 2));
   return saved;
 }

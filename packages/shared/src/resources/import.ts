@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { existsSync, mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { join, posix } from 'node:path';
+import { makeFolder } from '../utils/disk/make-folder.ts';
 import { validateSourceConfig } from '../config/validators/sources.ts';
 import { getSecretsName } from '../config/workspaces.ts';
 import { restoreFiles } from '../sessions/bundles/bundle-files.ts';
@@ -106,7 +107,7 @@ async function importFolders<T extends { slug: string }>(
   { build, beforeReplacing }: FolderImport<T>,
 ): Promise<ResourceImportBucket> {
   const bucket = emptyBucket();
-  mkdirSync(parent, { recursive: true });
+  makeFolder(parent);
   for (const entry of entries) {
     const { slug } = entry;
     const target = join(parent, slug);

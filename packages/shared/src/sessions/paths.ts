@@ -1,7 +1,8 @@
-import { existsSync, mkdirSync, readdirSync, statSync, utimesSync } from 'node:fs';
+import { existsSync, readdirSync, statSync, utimesSync } from 'node:fs';
 import { join, sep } from 'node:path';
 import { getWorkspaceSessionsPath } from '../workspaces/paths.ts';
 import { makeSessionsFolder } from '../workspaces/sessions-folder.ts';
+import { makeFolder } from '../utils/disk/make-folder.ts';
 import { requireWorkspacePresent } from '../utils/disk/workspace-presence.ts';
 import { generateUniqueSessionId, sanitizeSessionId } from './ids.ts';
 
@@ -58,7 +59,7 @@ export function ensureSessionDir(root: string, sessionId: string): string {
   ensureSessionsDir(root);
   const folder = getSessionPath(root, sessionId);
   for (const name of SESSION_SUBFOLDERS) {
-    const isNew = mkdirSync(join(folder, name), { recursive: true }) !== undefined;
+    const isNew = makeFolder(join(folder, name)) !== undefined;
     if (isNew && name === 'plans') utimesSync(join(folder, name), NEVER_USED_MS, NEVER_USED_MS);
   }
   return folder;
@@ -110,6 +111,6 @@ export function drawSessionId(): string {
 }
 
 function ensureDir(path: string): string {
-  mkdirSync(path, { recursive: true });
+  makeFolder(path);
   return path;
 }

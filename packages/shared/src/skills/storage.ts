@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync } from 'node:fs';
+import { existsSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { isPathSegment } from '@velto/core/path-segment';
@@ -6,6 +6,7 @@ import { isIconUrl } from '../icons/constants.ts';
 import { downloadIcon } from '../icons/download.ts';
 import { findIconFile } from '../icons/files.ts';
 import { needsIconDownload } from '../icons/values.ts';
+import { makeFolder } from '../utils/disk/make-folder.ts';
 import { listEntityFolders } from '../utils/disk/entity-folders.ts';
 import { saveTextFile } from '../utils/disk/file-queue.ts';
 import { readTextFile } from '../utils/disk/files.ts';
@@ -93,7 +94,7 @@ export async function createSkill(
 ): Promise<LoadedSkill | null> {
   const written = findFreeSlug(root, slug);
   const folder = getSkillPath(root, written);
-  mkdirSync(folder, { recursive: true });
+  makeFolder(folder);
   saveTextFile(join(folder, SKILL_FILE), formatFrontMatter(metadata, content));
   if (metadata.icon && isIconUrl(metadata.icon)) await downloadSkillIcon(folder, metadata.icon);
   invalidateSkillsCache();

@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync } from 'node:fs';
+import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { isPathSegment } from '@velto/core/path-segment';
 import { FolderSourceConfigSchema } from '../config/schemas/source.ts';
@@ -9,6 +9,7 @@ import { downloadIcon } from '../icons/download.ts';
 import { findIconFile } from '../icons/files.ts';
 import { needsIconDownload } from '../icons/values.ts';
 import { debug } from '../utils/debug.ts';
+import { makeFolder } from '../utils/disk/make-folder.ts';
 import { unasked } from '../utils/disk/awaited-writes.ts';
 import { listEntityFolders } from '../utils/disk/entity-folders.ts';
 import { saveTextFile } from '../utils/disk/file-queue.ts';
@@ -32,7 +33,7 @@ export function getSourcePath(root: string, slug: string): string {
 }
 
 export function ensureSourcesDir(root: string): void {
-  mkdirSync(getWorkspaceSourcesPath(root), { recursive: true });
+  makeFolder(getWorkspaceSourcesPath(root));
 }
 
 const isPlain = (value: unknown) => ['string', 'number', 'boolean'].includes(typeof value);
@@ -173,7 +174,7 @@ export function saveSourceGuide(root: string, slug: string, guide: SourceGuide):
 function writeSourceFile(root: string, slug: string, name: string, text: string): void {
   if (!isPathSegment(slug)) throw new Error(`Invalid source slug: ${slug}`);
   const folder = getSourcePath(root, slug);
-  mkdirSync(folder, { recursive: true });
+  makeFolder(folder);
   saveTextFile(join(folder, name), text);
 }
 

@@ -1,6 +1,7 @@
-import { existsSync, mkdirSync, readdirSync } from 'node:fs';
+import { existsSync, readdirSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { isPathSegment } from '@velto/core/path-segment';
+import { makeFolder } from '../utils/disk/make-folder.ts';
 import { saveTextFile } from '../utils/disk/file-queue.ts';
 import { createFile, readTextFile } from '../utils/disk/files.ts';
 import { isRecord } from '../utils/is-record.ts';
@@ -23,7 +24,7 @@ function pathToWrite(root: string, names: string[]): string {
   const path = pathBelow(root, names);
   if (!path) throw new Error(`Invalid name in ${JSON.stringify(names)}`);
   requireWorkspacePresent(root);
-  mkdirSync(dirname(path), { recursive: true });
+  makeFolder(dirname(path));
   return path;
 }
 

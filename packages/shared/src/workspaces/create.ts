@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { existsSync, mkdirSync, readdirSync } from 'node:fs';
+import { existsSync, readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { loadConfigDefaults } from '../config/defaults.ts';
 import type { WorkspaceConfig, WorkspaceDefaults } from '../config/types.ts';
@@ -7,6 +7,7 @@ import { getDefaultLabelConfig, LABEL_CONFIG_FILE, saveLabelConfig } from '../la
 import { getDefaultStatusConfig } from '../statuses/defaults.ts';
 import { ensureDefaultIconFiles } from '../statuses/icons.ts';
 import { saveStatusConfig, STATUS_CONFIG_FILE } from '../statuses/store.ts';
+import { makeFolder } from '../utils/disk/make-folder.ts';
 import { noteWorkspaceFolder } from '../utils/disk/workspace-presence.ts';
 import { isValidWorkspace, loadWorkspaceConfig, saveWorkspaceConfig } from './config.ts';
 import { DEFAULT_WORKSPACES_DIR, getWorkspaceSkillsPath, getWorkspaceSourcesPath } from './paths.ts';
@@ -21,8 +22,7 @@ import { generateSlug } from './slug.ts';
 export function createWorkspaceAtPath(rootPath: string, name: string, defaults?: WorkspaceDefaults): WorkspaceConfig {
   const existing = loadWorkspaceConfig(rootPath);
   const config = existing ?? makeWorkspaceConfig(name, defaults);
-  for (const getPath of [getWorkspaceSourcesPath, getWorkspaceSkillsPath])
-    mkdirSync(getPath(rootPath), { recursive: true });
+  for (const getPath of [getWorkspaceSourcesPath, getWorkspaceSkillsPath]) makeFolder(getPath(rootPath));
   makeSessionsFolder(rootPath);
   if (!existing) saveWorkspaceConfig(rootPath, config);
   if (!existsSync(join(rootPath, STATUS_CONFIG_FILE))) saveStatusConfig(rootPath, getDefaultStatusConfig());

@@ -1,5 +1,6 @@
-import { existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { makeFolder } from '../utils/disk/make-folder.ts';
 import { getWorkspaceSessionsPath } from './paths.ts';
 
 /**
@@ -16,7 +17,7 @@ const GIT_IGNORE = `# Chats can hold keys and private words, and must outlive a 
 export function makeSessionsFolder(rootPath: string): string {
   const folder = getWorkspaceSessionsPath(rootPath);
   if (!existsSync(folder)) {
-    mkdirSync(folder, { recursive: true });
+    makeFolder(folder);
     try {
       writeFileSync(join(folder, '.gitignore'), GIT_IGNORE);
     } catch (error) {

@@ -1,5 +1,6 @@
-import { existsSync, mkdirSync, readdirSync, realpathSync, rmdirSync, rmSync } from 'node:fs';
+import { existsSync, readdirSync, realpathSync, rmdirSync, rmSync } from 'node:fs';
 import { dirname, join, relative, sep } from 'node:path';
+import { makeFolder } from '../../utils/disk/make-folder.ts';
 import {
   describeAsset,
   readAsset,
@@ -48,7 +49,7 @@ export function freeAssetPath(
   const parts = partsOf(relativePath).filter((part) => part !== '..');
   const name = (/[/\\]$/.test(relativePath) ? undefined : parts.pop()) ?? filename;
   const folder = join(assets, ...parts.map(sanitizeAssetFilename));
-  mkdirSync(folder, { recursive: true });
+  makeFolder(folder);
   return resolveUniqueAssetPath(folder, sanitizeAssetFilename(name));
 }
 

@@ -1,5 +1,6 @@
-import { existsSync, mkdirSync } from 'node:fs';
+import { existsSync } from 'node:fs';
 import { dirname, join } from 'node:path';
+import { makeFolder } from '../../utils/disk/make-folder.ts';
 import { saveTextFile } from '../../utils/disk/file-queue.ts';
 import { readJsonFileSync } from '../../utils/disk/files.ts';
 import { permissionsConfigCache } from './permissions-config.ts';
@@ -41,7 +42,7 @@ export function saveSourcePermissions(
 }
 
 function save(path: string, config: PermissionsConfigFile): void {
-  mkdirSync(dirname(path), { recursive: true });
+  makeFolder(dirname(path));
   saveTextFile(path, `${JSON.stringify(config, null, 2)}\n`);
 }
 

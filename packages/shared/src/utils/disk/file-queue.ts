@@ -1,6 +1,7 @@
-import { accessSync, constants, existsSync, mkdirSync, rmSync } from 'node:fs';
+import { accessSync, constants, existsSync, rmSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
 import { basename, dirname } from 'node:path';
+import { makeFolder } from './make-folder.ts';
 import { isAwaited, noteWrite } from './awaited-writes.ts';
 import { atomicWriteFile, atomicWriteFileSync, createFile, stampOfFile } from './files.ts';
 import { namesIn } from './names-in.ts';
@@ -26,7 +27,7 @@ export class FileQueue {
 
   write(path: string, text: string): void {
     const folder = dirname(path);
-    mkdirSync(folder, { recursive: true });
+    makeFolder(folder);
     // What is plain now is told now.
     accessSync(folder, constants.W_OK);
     this.#change(path, text);

@@ -1,5 +1,6 @@
-import { constants, copyFileSync, mkdirSync } from 'node:fs';
+import { constants, copyFileSync } from 'node:fs';
 import { dirname } from 'node:path';
+import { makeFolder } from './make-folder.ts';
 import { unasked } from './awaited-writes.ts';
 import { saveTextFile } from './file-queue.ts';
 import { readTextFile, safeJsonParse } from './files.ts';
@@ -31,7 +32,7 @@ export function noteSetAsideFile(file: SetAsideFile): void {
  * one typo and one later save would cost the user everything in it.
  */
 export function writeJsonFile(path: string, value: unknown, isUsable: (stored: unknown) => boolean): void {
-  mkdirSync(dirname(path), { recursive: true });
+  makeFolder(dirname(path));
   keepUnreadableCopy(path, isUsable);
   saveTextFile(path, JSON.stringify(value, null, 2));
 }

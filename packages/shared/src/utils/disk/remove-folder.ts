@@ -28,7 +28,8 @@ export function removeLargeWorkspaceFolder(root: string, folder: string, mainFil
 function* removeInSteps(root: string, folder: string, mainFile: string): Generator<string> {
   try {
     // With its drive away the folder only seems to be gone.
-    if (!existsSync(root) || isWorkspaceAway(root)) throw new Error('the folder of the workspace cannot be reached');
+    if (!existsSync(root) || isWorkspaceAway(root))
+      throw new Error(`The folder of the workspace cannot be reached: ${root}`);
     const stats = lstatSync(folder, { throwIfNoEntry: false });
     if (!stats) return;
     accessSync(dirname(folder), constants.W_OK);
