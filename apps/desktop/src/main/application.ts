@@ -2,7 +2,6 @@ import { getWorkspaceByNameOrId } from '@velto/shared/config/workspaces';
 import { checkVCRedistInstalled } from '@velto/server-core/handlers/system/vc-redist';
 import { BrowserPaneManager } from './browser-pane-manager.ts';
 import { dispatchCapability } from './browser-panes/remote-requests.ts';
-import { writingPause } from './browser-panes/writing-pause.ts';
 import { adviseRestartAfterExceptions, adviseRestartAfterUpdate } from './errors/restart-advice.ts';
 import { createBridgeScript } from './host/bridge-script.ts';
 import { serveBridgeMessages } from './host/bridge-messages.ts';
@@ -26,6 +25,7 @@ import type { Shell } from './shell/index.ts';
 import { registerThumbnailHandler } from './thumbnails/thumbnail-protocol.ts';
 import { Transcriber } from './voice/transcriber.ts';
 import { WindowManager } from './windows/window-manager.ts';
+import { writingPause } from './windows/writing-pause.ts';
 
 /** Loading the agents holds up this process, and a window that is still starting would wait for its answers. */
 const PRELOAD_DELAY_MS = 2500;

@@ -11,9 +11,9 @@ import type { BrowserInstanceInfo, BrowserLaunchRequest, BrowserLaunchResult } f
 import { Pane } from './browser-panes/pane.ts';
 import { createSessionPanes } from './browser-panes/session-panes.ts';
 import { serveToolbar, TOOLBAR_BRIDGE } from './browser-panes/toolbar-bridge.ts';
-import { writingPause } from './browser-panes/writing-pause.ts';
 import { Emitter } from './shell/emitter.ts';
 import type { Page, Shell } from './shell/types.ts';
+import { writingPause } from './windows/writing-pause.ts';
 
 export interface BrowserPaneManagerOptions {
   shell: Pick<Shell, 'open' | 'on' | 'hasDisplay' | 'focused'>;
@@ -92,8 +92,9 @@ export class BrowserPaneManager implements BrowserPaneHost {
     return createSessionPanes(this, owner, server);
   }
 
-  /** An agent's window that comes to the front takes the keys: who is writing in one of ours finishes first. */
-  writingPause = (): Promise<void> => writingPause(this.#options.shell.focused());
+  /** An agent's window that comes to the front takes the keys: who is writing in another one finishes first. */
+  writingPause = (): Promise<void> =>
+    writingPause(this.#options.shell.focused() ?? this.byLastUse().find(({ focus }) => focus.isUsers)?.window);
   listInstances = (): BrowserInstanceInfo[] => [...this.#panes.values()].map(({ info }) => info);
   byLastUse = (): Pane[] => [...this.#panes.values()].toReversed();
 
@@ -189,10 +190,7 @@ export class BrowserPaneManager implements BrowserPaneHost {
       hasDisplay: this.hasDisplay,
       pageOrigin: this.#options.pageOrigin,
       openLink: this.#options.openLink,
-      findUsersWindow: () => {
-        const focused = this.hasDisplay ? this.#options.shell.focused() : null;
-        return this.byLastUse().some(({ window }) => window === focused) ? null : focused;
-      },
+      findUsersWindow: () => (this.hasDisplay ? this.#options.shell.focused() : null),
       onChange: (changed) => {
         if (this.#panes.get(info.id) === changed) this.#events.emit('changed', changed.info);
       },

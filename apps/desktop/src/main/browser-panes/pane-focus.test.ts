@@ -20,7 +20,7 @@ beforeEach(async () => {
   pane = new Pane(window, new Promise(() => {}), { isVisible: true } as BrowserInstanceInfo, {
     hasDisplay: true,
     pageOrigin: 'http://velto.localhost',
-    findUsersWindow: () => (shell.focused() === users ? users : null),
+    findUsersWindow: shell.focused,
     onChange() {},
     onInteracted() {},
     openLink() {},
@@ -31,6 +31,12 @@ afterEach(() => {
   window.destroy();
   vi.useRealTimers();
 });
+
+function createManager(): BrowserPaneManager {
+  shell.hasDisplay = false;
+  const pageOrigin = 'http://velto.localhost';
+  return new BrowserPaneManager({ shell, pageOrigin, openRoute() {}, openLink() {}, report() {} });
+}
 
 const prompt = () => {
   window.emit('dialog-opening');
@@ -66,7 +72,7 @@ it.each<[string, () => void]>([
   prompt();
   window.focus();
   vi.advanceTimersByTime(60_000);
-  expect(shell.focused()).toBe(window);
+  expect(shell.focused()).toBeNull();
 });
 
 it.each([false, true])('leaves a window as the agent has it when its page asks something (shown: %s)', (isVisible) => {
@@ -91,27 +97,19 @@ it('opens the dialog for files only for the user', async () => {
 });
 
 it('lets who is leaving go, though the page asks without end', () => {
-  const program = window;
   const nag = setInterval(prompt, 200);
   vi.advanceTimersByTime(2000);
-  program.focus();
+  window.focus();
   vi.advanceTimersByTime(2000);
   clearInterval(nag);
-  expect(shell.focused()).toBe(program);
+  expect(shell.focused()).toBeNull();
 });
 
 it.each([
   ['an agent has just used a browser window', 0, true],
   ['no page can have done it', 60_000, false],
 ])('gives who is in mid-word the keys back if %s', async (_case, later, isKept) => {
-  shell.hasDisplay = false;
-  const manager = new BrowserPaneManager({
-    shell,
-    pageOrigin: 'http://velto.localhost',
-    openRoute() {},
-    openLink() {},
-    report() {},
-  });
+  const manager = createManager();
   const { info } = manager.open({ isForAgent: true });
   await manager
     .page(info.id)
@@ -123,4 +121,18 @@ it.each([
   vi.advanceTimersByTime(1000);
   expect(shell.focused() === users).toBe(isKept);
   manager.destroyInstance(info.id);
+});
+
+it('lets who writes in a browser window finish before an agent takes it or brings another one forward', async () => {
+  const manager = createManager();
+  const used = manager.open({});
+  window.focus();
+  used.onInput('keydown');
+  const start = Date.now();
+  const countKeys = () => Math.min(Date.now() - start, 3000) + 1;
+  vi.spyOn(used.window, 'cdp').mockImplementation(async () => ({ result: { value: countKeys() } }));
+  const waiting = manager.writingPause().then(() => Date.now() - start);
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(await waiting).toBe(4000);
+  manager.destroyInstance(used.info.id);
 });

@@ -3,6 +3,7 @@ import type { InputType } from './pane-world.ts';
 
 /** In which a window or dialog that a page opens comes to the front. */
 const OPENING_MS = 500;
+const BETWEEN_KEYS_MS = 1000;
 const RAISE_MS = 25;
 const LONGEST_MS = 1000;
 /** In which a page may open something because of a command or another dialog. */
@@ -45,6 +46,11 @@ export class PaneFocus {
     const isUsers = type === 'pointerdown' || !isCommandRunning;
     if (isUsers) this.#usersInputAt = Date.now();
     return isUsers;
+  }
+
+  /** Whether the user is at work in this page. */
+  get isUsers(): boolean {
+    return Date.now() - this.#usersInputAt < BETWEEN_KEYS_MS;
   }
 
   /** Whether what has just taken the keys may be this page's doing. */

@@ -193,6 +193,7 @@ export interface Shell {
   readonly hasDisplay: boolean;
   open(options: OpenPageOptions): Promise<Page>;
   pages(): Page[];
+  /** The application's own window that has the keys. */
   focused(): Page | null;
 
   /** Answers the index of the pressed button. */

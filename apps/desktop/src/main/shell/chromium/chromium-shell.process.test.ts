@@ -101,6 +101,20 @@ it("signs a pane in at the user's proxy", async () => {
   await vi.waitFor(async () => expect(await evaluate(pane, 'document.title')).toBe('let through'), 30_000);
 });
 
+it('finds no window of its own that has the keys while the user is in a pane', async () => {
+  const focused = Promise.withResolvers<void>();
+  const pane = await shell.open({
+    url: `${server.origin}/index.html`,
+    bounds: { width: 700, height: 500 },
+    profile: 'pane',
+    bridge,
+    onCreated: (created) => created.on('focus', focused.resolve),
+  });
+  onTestFinished(() => pane.destroy());
+  await focused.promise;
+  expect(shell.focused()).toBeNull();
+});
+
 it("sends a window's pictures through the proxy, but not its own page", async () => {
   const signedIn: unknown[] = [];
   const proxy = createServer((_request, response) => response.writeHead(502).end());

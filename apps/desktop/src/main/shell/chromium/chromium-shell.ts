@@ -105,7 +105,8 @@ export class ChromiumShell implements Shell {
   }
 
   pages = (): Page[] => [...this.#pages];
-  focused = (): Page | null => this.#pages.find((page) => page.isFocused) ?? null;
+  /** A pane that has left its start page tells nothing any more, not even that it has lost the focus. */
+  focused = (): Page | null => this.#pages.find((page) => page.profile === 'app' && page.isFocused) ?? null;
 
   messageBox(spec: MessageBoxSpec, parent?: Page): Promise<number> {
     return askWithBox(this.#parent(parent), spec);

@@ -183,7 +183,7 @@ export class FakeShell implements Shell {
   }
 
   pages = (): FakePage[] => [...this.#pages];
-  focused = (): FakePage | null => this.#focused;
+  focused = (): FakePage | null => (this.#focused?.options.profile === 'app' ? this.#focused : null);
 
   focus(page: FakePage): void {
     if (this.#focused === page) return;

@@ -11,7 +11,7 @@ async function countKeys(page: Pick<Page, 'cdp'>): Promise<number | undefined> {
 }
 
 /** Settles when nobody is in the middle of a sentence in this window. */
-export async function writingPause(page: Pick<Page, 'cdp'> | null): Promise<void> {
+export async function writingPause(page?: Pick<Page, 'cdp'> | null): Promise<void> {
   let known = page && (await countKeys(page));
   for (let waited = 0; page && known && waited < LONGEST_WAIT_MS; waited += PAUSE_MS) {
     await new Promise((resolve) => setTimeout(resolve, PAUSE_MS));
