@@ -1,3 +1,4 @@
+import { WORDLESS_COMMANDS } from '@velto/core/wordless-command';
 import { isValidThinkingLevel, type ThinkingLevel } from '../../../config/models/thinking.ts';
 import type { SlashCommand } from '../sdk-types.ts';
 
@@ -9,13 +10,12 @@ export type Delivery =
 /** They only report, are followed by the session, or are prompts whose tool calls pass the gate. */
 const HARMLESS = new Set(
   [
-    'compact clear reset new',
-    'usage cost stats context recap reload-skills reload-plugins',
+    ...WORDLESS_COMMANDS,
     'init code-review review security-review simplify verify debug batch run run-skill-generator',
     'deep-research dataviz claude-api workflow-authoring',
   ].flatMap((names) => names.split(' ')),
 );
-/** Only with the arguments that the session can follow. */
+/** Among them those that the session follows, which run only with the arguments that it can. */
 const FOLLOWED = new Set(['model', 'effort', 'config', 'settings']);
 
 const COMMAND = /^\s*\/(\S+)\s*([^]*)$/;
@@ -27,7 +27,7 @@ const MAY_BE_COMMAND = /^[\s\p{C}]*\//u;
 const MENTION = /(?<![\p{L}\p{N}/])@(?=\S)/gu;
 const WORD_JOINER = '\u2060';
 
-const isOffered = ({ name, builtin }: SlashCommand) => !builtin || HARMLESS.has(name) || FOLLOWED.has(name);
+const isOffered = ({ name, builtin }: SlashCommand) => !builtin || HARMLESS.has(name);
 
 /** The names that no menu should show. */
 export const withheldNames = (commands: SlashCommand[]): string[] =>
