@@ -25,7 +25,10 @@ export interface AskOptions {
   signal?: AbortSignal;
 }
 
-/** The session's answer, empty when it gave none. Rejects when the message can't be sent or the time is up. */
+/**
+ * The session's answer, empty when it gave none. Rejects when the message can't be sent, the time is up or its user
+ * stops it: asked once more, it would go on against their will.
+ */
 export async function askSession(host: SessionHost, id: string, text: string, options: AskOptions): Promise<string> {
   const { isAttended, timeout, signal } = options;
   if (signal?.aborted) return '';
@@ -33,7 +36,9 @@ export async function askSession(host: SessionHost, id: string, text: string, op
   const giveUp = () => resolve('');
   const timer = timeout && setTimeout(() => reject(new Error(timeout.message)), timeout.ms).unref();
   const stopListening = host.onSessionComplete((event) => {
-    if (event.sessionId === id && !isPause(host, id, isAttended)) resolve(answerOf(event));
+    if (event.sessionId !== id || isPause(host, id, isAttended)) return;
+    if (event.reason === 'interrupted') reject(new Error('Response interrupted'));
+    else resolve(answerOf(event));
   });
   // Where no window shows the session, a call that waits for a yes or no would wait for ever.
   const stopRefusing = host.onSessionNeedsUser((asking) => {

@@ -45,7 +45,8 @@ export class Verification {
       const text = await askSession(this.#host, orchestrator, message, { isAttended: true, signal });
       if (signal.aborted) return undefined;
       writeNodeOutput(folder, VERDICT_NODE, { text });
-      const verdict = parseVerdict(text);
+      const reason = text ? undefined : this.#host.getSessionLastError(orchestrator);
+      const verdict: Verdict = { reason, ...parseVerdict(text) };
       this.#run.log({ kind: 'verdict', ...verdict });
       if (verdict.result === 'pass') return 'completed';
       if (verdict.result === 'fail') return this.#mayRepair() && this.#repair(verdict) ? 'repair' : 'failed';

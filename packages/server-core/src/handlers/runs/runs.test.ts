@@ -516,6 +516,36 @@ test('a stop also ends the check that is at work', async () => {
   );
 });
 
+test.each([
+  ['a step that asks', 'cancelled'],
+  ['the check', 'done'],
+])('whoever stops %s in its chat ends it: nothing is asked again, and its run fails', async (stopped, state) => {
+  await start(async (message, turn) => {
+    if (message.startsWith('The task')) return hang(turn);
+    if (stopped === 'the check') return 'Done';
+    await ask(turn);
+    return hang(turn);
+  });
+  const run = await runTask([{ id: 'a', prompt: 'A' }]);
+  const { manager } = app.engine;
+  const isThere = () => (stopped === 'the check' ? asked.length === 2 : manager.isAwaitingAnswer(sessionId()));
+  const sessionId = () => (stopped === 'the check' ? run.orchestratorSessionId : run.snapshot().nodes[0]!.sessionId)!;
+  await until(() => expect(isThere()).toBe(true));
+  await manager.cancelProcessing(sessionId());
+  expect(await run.waitUntilSettled()).toMatchObject({ status: 'failed', nodes: [{ state }] });
+  expect(asked).toHaveLength(stopped === 'the check' ? 2 : 1);
+});
+
+test('a check that fails says why it has judged nothing', async () => {
+  await start((message) => {
+    if (message === 'A') return 'Done';
+    throw new Error('The model is away');
+  });
+  await (await runTask([{ id: 'a', prompt: 'A' }])).waitUntilSettled();
+  const verdict = { result: 'unparsed', reason: 'The model is away' };
+  expect(await call('tasks:getResults', 't')).toMatchObject({ runStatus: 'failed', verdict });
+});
+
 test('a task that is edited runs in the folder that it names now, and is called so on the board', async () => {
   await start(() => 'VERDICT: PASS');
   const nodes = [{ id: 'a', prompt: 'A' }];

@@ -13,7 +13,16 @@ import type { ManagedSession, Turn } from '../types.ts';
 
 type Engine = Pick<
   SessionEngine,
-  'sessions' | 'events' | 'history' | 'agents' | 'inbox' | 'turns' | 'background' | 'browser' | 'requests'
+  | 'sessions'
+  | 'events'
+  | 'history'
+  | 'agents'
+  | 'inbox'
+  | 'turns'
+  | 'background'
+  | 'browser'
+  | 'requests'
+  | 'completion'
 >;
 
 export interface StopOptions {
@@ -43,7 +52,7 @@ export class Interruptions {
   ): Promise<void> {
     const session = this.#engine.sessions.get(sessionId);
     if (!session) return;
-    const { background, events, history, requests } = this.#engine;
+    const { background, completion, events, history, requests } = this.#engine;
     // A message may be waiting for it.
     const reading = history.readAhead(session);
     if (reading) await reading;
@@ -51,8 +60,10 @@ export class Interruptions {
       if (!userStop) return;
       background.stopAll(session, 'user stop (session idle)');
       // It has ended the turn, and would take whatever is written later for its answer.
-      history.ensureLoaded(session);
+      if (!requests.getOpenQuestion(session)) return;
       requests.cancelOpenQuestions(session);
+      // A run passed over the end of the turn that asked, and waits for the next.
+      completion.emit({ sessionId, workspaceId: session.workspace.id, reason: 'interrupted' });
       return;
     }
     sessionLogger().info('Cancelling processing for session:', sessionId);
