@@ -118,6 +118,13 @@ it('goes on with a conversation by what the user has changed since it began', as
   expect(JSON.stringify(claude.fake.requests.at(-1)?.body.system)).toContain('Ada Later');
 });
 
+it('tells the first turn after "/clear" with its own tokens', async () => {
+  await runTurn(agent, 'Before');
+  await runTurn(agent, '/clear');
+  const { usage } = ofType(await runTurn(agent, 'After'), 'complete')[0]!;
+  expect(usage).toMatchObject({ runInputTokens: 100, costUsd: expect.closeTo(0.001, 5) });
+});
+
 it('tells each turn with its own cost after a process that was killed', async () => {
   const children: ChildProcess[] = [];
   onTestFinished(onAgentProcess((child) => children.push(child)));

@@ -66,7 +66,7 @@ export class UsageLedger {
     });
     const processStart = before === last && !this.#isNewProcess ? last.processStart : totalsOf(before);
     this.#isNewProcess = false;
-    void this.#save({ ...totalsOf(usage, last), processStart });
+    void this.#save({ ...totalsOf(usage, before), processStart });
     return { ...usage, ...(Object.fromEntries(own) as Totals) };
   }
 
