@@ -63,6 +63,7 @@ export function backendHooks({ history }: Pick<SessionEngine, 'history'>, sessio
     },
     onSdkSessionIdCleared() {
       session.sdkSessionId = undefined;
+      if (!mayTell()) session.branchSeedFromMessageId = session.messages[0]?.id;
       history.persistAtOnce(session);
     },
     onBranchForkInvalidated() {
@@ -71,7 +72,7 @@ export function backendHooks({ history }: Pick<SessionEngine, 'history'>, sessio
       sessionLogger().info(`Branch fork invalidated for ${id}: cleared all fork metadata`);
       history.persistAtOnce(session);
     },
-    getRecoveryMessages: () => conversation(session),
+    getRecoveryMessages: () => (mayTell() ? conversation(session) : []),
     getBranchFallbackMessages: () => conversation(session),
     getBranchSeedMessages: () =>
       needsSeed() && mayTell() ? conversation(session, session.branchSeedFromMessageId) : [],

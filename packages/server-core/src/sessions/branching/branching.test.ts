@@ -119,6 +119,27 @@ it('leaves nothing of a branch whose fork fails, and the parent as it was', asyn
   expect(engine.events(id)).toHaveLength(heard);
 });
 
+it('runs a command in a chat whose conversation is lost, and tells that with the next message', async () => {
+  await engine.close();
+  const told: [string, number | undefined, number | undefined][] = [];
+  engine = await startEngine(function* ({ message, agent: { config } }) {
+    if (message === '/model fast') config?.onSdkSessionIdCleared?.();
+    const seed = config?.getBranchSeedMessages?.();
+    if (seed?.length) config?.markBranchSeedApplied?.();
+    told.push([message, config?.getRecoveryMessages?.().length, seed?.length]);
+    yield { type: 'text_complete', text: 'Fine' };
+    yield { type: 'complete' };
+  });
+  const { id } = await create({});
+  for (const message of ['a', '/model fast', 'b', 'c']) await engine.ask(id, message);
+  expect(told).toEqual([
+    ['a', 0, 0],
+    ['/model fast', 0, 0],
+    ['b', 4, 4],
+    ['c', 6, 0],
+  ]);
+});
+
 const said = (id: string): StoredMessage => ({ id, type: 'user', content: id });
 const cleared: StoredMessage = { id: 'c', type: 'info', content: CONVERSATION_CLEARED };
 
