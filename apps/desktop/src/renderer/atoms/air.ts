@@ -63,5 +63,5 @@ export const nextSettingsAtomFamily = atomFamily((chatId: string) =>
   persistedAtom<StepSettings>(`air-next-settings:${chatId}`, {}),
 );
 
-/** By chat: what was sent and waits for its files, in order. Until they are stored it stands nowhere else. */
+/** By chat or block: what was sent and waits for its files, in order. A chat shows it nowhere else until then. */
 export const leavingTextsAtomFamily = atomFamily((_chatId: string) => atom<readonly { text: string }[]>([]));

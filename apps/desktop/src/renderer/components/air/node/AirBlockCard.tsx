@@ -1,9 +1,9 @@
 import { isBusy, type AirBlock } from '@velto/shared/air/spec';
 import { cn, DrawGuard } from '@velto/ui';
-import { useSetAtom } from 'jotai';
+import { useAtomValue, useSetAtom } from 'jotai';
 import { Play, Square } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
-import { airEntityAtom } from '../../../atoms/air.ts';
+import { airEntityAtom, leavingTextsAtomFamily } from '../../../atoms/air.ts';
 import { takeFirstClick } from '../../../lib/take-first-click.ts';
 import { MODE_KEYS, ModeIcon } from '../../chat-input/index.ts';
 import { Button } from '../../ui/button.tsx';
@@ -24,6 +24,7 @@ function BlockHeader({ card, block }: { card: Card; block: AirBlock }) {
   const openEntity = useSetAtom(airEntityAtom);
   const { id, fromTool, status, permissionMode } = block;
   const isRunning = isBusy(status);
+  const isLeaving = useAtomValue(leavingTextsAtomFamily(id)).length > 0;
   return (
     <header className="flex h-11 items-center gap-2 px-2">
       <Button
@@ -31,7 +32,7 @@ function BlockHeader({ card, block }: { card: Card; block: AirBlock }) {
         size="sm"
         variant="secondary"
         className="h-7 gap-1.5 px-2.5 [&_svg]:size-3 [&_svg]:fill-current"
-        disabled={!isRunning && !block.prompt.trim()}
+        disabled={!isRunning && (isLeaving || !block.prompt.trim())}
         onClickCapture={takeFirstClick}
         onClick={() => void (isRunning ? air.cancelBlock(id) : air.runBlock(id))}
       >
@@ -56,6 +57,7 @@ function BlockHeader({ card, block }: { card: Card; block: AirBlock }) {
           </button>
         )}
         {!block.enabled && t('air.node.muted')}
+        {isLeaving && t('chat.sending')}
       </div>
       <NodeControls card={card} />
     </header>

@@ -1,8 +1,10 @@
 import { act, cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react';
 import type { FileAttachment } from '@velto/shared/config/types';
+import { getDefaultStore } from 'jotai';
 import type { ReactNode } from 'react';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { ActionRegistryProvider } from '../../../actions/registry.tsx';
+import { leavingTextsAtomFamily } from '../../../atoms/air.ts';
 import { AppShellProvider, type AppShellContextType } from '../../../context/AppShellContext.tsx';
 import { ThemeProvider } from '../../../context/ThemeContext.tsx';
 import { installMockClient } from '../../../playground/mock/index.ts';
@@ -64,8 +66,11 @@ it("keeps a file that is dropped on a block while its prompt's own are being sto
   await screen.findByText('own.txt');
   fireEvent.keyDown(screen.getByRole('textbox'), { key: 'Enter' });
   files = [...files, '/dropped'];
+  const isLeaving = () => getDefaultStore().get(leavingTextsAtomFamily('b')).length > 0;
+  expect(isLeaving()).toBe(true);
   stored.resolve();
   await waitFor(() => expect(runBlock).toHaveBeenCalled());
+  expect(isLeaving()).toBe(false);
   expect(files).toEqual(['/first', '/dropped', '/own']);
 });
 

@@ -21,7 +21,7 @@ import type { Card } from '../plane/cards.ts';
 import { usePlaneCommands } from '../plane/plane-commands.ts';
 import type { BlockSettings } from '../use-air-canvas.ts';
 import { CONTROL_MARKS } from './control-marks.ts';
-import { addFiles, draftIdOf, isUnsent, nodeTitle, storeFiles } from './node-input.ts';
+import { addFiles, draftIdOf, isUnsent, nodeTitle, showLeaving, storeFiles } from './node-input.ts';
 import { sendToChat } from './send-to-chat.ts';
 import { useWordsOfBinned } from './use-words-of-binned.ts';
 
@@ -120,6 +120,7 @@ export function BlockComposer({ block, onDone }: { block: AirBlock; onDone: () =
   const { t } = useTranslation();
   const air = useAirActions();
   const { id } = block;
+  const store = useStore();
   const { sendFrom } = useAppShellContext();
   const composer = useNodeComposer(id, block, (settings) => air.updateBlock(id, settings), block.prompt);
   const typed = useRef<{ text?: string; timer?: ReturnType<typeof setTimeout>; isSent?: boolean }>({});
@@ -156,8 +157,10 @@ export function BlockComposer({ block, onDone }: { block: AirBlock; onDone: () =
     typed.current = { text, timer: setTimeout(write, TYPING_PAUSE_MS) };
   };
   const run = async (text: string, attachments: FileAttachment[]) => {
-    const added = await storeFiles(air, attachments);
-    if (added.length > 0) addFiles(air, id, added);
+    if (attachments.length > 0) {
+      const hide = showLeaving(store, id, text, attachments);
+      addFiles(air, id, await storeFiles(air, attachments).finally(hide));
+    }
     await air.runBlock(id, text);
   };
   const submit = (sent: string, attachments: FileAttachment[] = []) => {

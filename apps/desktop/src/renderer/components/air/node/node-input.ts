@@ -1,10 +1,13 @@
 import { activeNodeTitle, findBlock, newBlockId, type AirBlock } from '@velto/shared/air/spec';
 import type { FileAttachment } from '@velto/shared/config/types';
+import type { createStore } from 'jotai';
+import { leavingTextsAtomFamily } from '../../../atoms/air.ts';
 import { desktopApi } from '../../../lib/desktop-api.ts';
 import { toBase64 } from '../../../lib/to-base64.ts';
 import type { Card } from '../plane/cards.ts';
 import type { AirOperations } from '../use-air-canvas.ts';
 
+type Store = ReturnType<typeof createStore>;
 type Place = Pick<AirOperations, 'workspaceId' | 'canvasId'>;
 type NodeFile = Pick<FileAttachment, 'name' | 'base64' | 'text'> & { path?: string };
 
@@ -32,6 +35,14 @@ async function storeFile({ workspaceId, canvasId }: Place, { name, base64, text,
 /** A block names its files by their paths, so they become files of the canvas first. */
 export const storeFiles = (place: Place, files: readonly NodeFile[]): Promise<string[]> =>
   Promise.all(files.map((file) => storeFile(place, file)));
+
+/** Shows what was sent while its files are stored, until the answered function is called. */
+export function showLeaving(store: Store, cardId: string, text: string, files: readonly NodeFile[]): () => void {
+  const leaving = leavingTextsAtomFamily(cardId);
+  const shown = { text: [text, ...files.map(({ name }) => name)].filter(Boolean).join('\n') };
+  store.set(leaving, (others) => [...others, shown]);
+  return () => store.set(leaving, (others) => others.filter((other) => other !== shown));
+}
 
 /** To those that the block has by now: storing them takes its time. */
 export const addFiles = (air: Pick<AirOperations, 'getState' | 'updateBlock'>, id: string, paths: string[]): void =>

@@ -4,14 +4,14 @@ import { findBlock, isBusy, type StepSettings } from '@velto/shared/air/spec';
 import type { FileAttachment } from '@velto/shared/config/types';
 import type { createStore } from 'jotai';
 import { RESET } from 'jotai/utils';
-import { leavingTextsAtomFamily, nextSettingsAtomFamily } from '../../../atoms/air.ts';
+import { nextSettingsAtomFamily } from '../../../atoms/air.ts';
 import { sessionAtomFamily } from '../../../atoms/sessions/sessions.ts';
 import { desktopApi } from '../../../lib/desktop-api.ts';
 import { queueDeparture } from '../../../lib/sessions/departures.ts';
 import { isUnread } from '../../../lib/sessions/unread-request.ts';
 import type { Card } from '../plane/cards.ts';
 import type { AirOperations } from '../use-air-canvas.ts';
-import { draftIdOf, isUnsent, storeFiles } from './node-input.ts';
+import { draftIdOf, isUnsent, showLeaving, storeFiles } from './node-input.ts';
 import { messagesOfRun } from './use-block-turn.ts';
 
 type Store = ReturnType<typeof createStore>;
@@ -76,12 +76,10 @@ export async function sendToChat(
   const settings = chosenSettings(store, air, target);
   const question = findQuestion(store, card);
   const { earlier, depart } = queueDeparture(draftIdOf(card.id));
-  const leaving = leavingTextsAtomFamily(card.id);
-  const shown = { text: [text, ...attachments.map(({ name }) => name)].filter(Boolean).join('\n') };
-  if (attachments.length > 0 || earlier) store.set(leaving, (others) => [...others, shown]);
+  const hide = attachments.length > 0 || earlier ? showLeaving(store, card.id, text, attachments) : undefined;
   const leave = () => {
     depart();
-    store.set(leaving, (others) => others.filter((other) => other !== shown));
+    hide?.();
   };
   try {
     const files = attachments.length > 0 ? await storeFiles(air, attachments) : undefined;
