@@ -37,12 +37,12 @@ function steerByDefault(): void {
 const sessionFile = (id: string) => getSessionFilePath(engine.manager.getWorkspaces()[0]!.rootPath, id);
 
 /** Starts anew with the file as it is at this very moment. */
-async function crash(id: string): Promise<void> {
+async function crash(id: string, script: Script = echo): Promise<void> {
   const file = sessionFile(id);
   const left = readFileSync(file);
   await engine.close();
   writeFileSync(file, left);
-  engine = await startEngine(echo);
+  engine = await startEngine(script);
 }
 
 async function quit(id: string): Promise<void> {
@@ -118,6 +118,25 @@ it.each(['with a word', 'silently'])(
     expect(told).toEqual([undefined, expect.stringContaining('<earlier_message>\none\n</earlier_message>'), undefined]);
   },
 );
+
+it('says in the list that an answer was cut off, and tells the agent that nobody refused what it had asked', async () => {
+  const id = await begin(async function* ({ stopped }) {
+    yield { type: 'tool_start', toolName: 'Bash', toolUseId: 't1', input: {} };
+    await stopped;
+  });
+  void engine.ask(id, 'one');
+  await engine.heard('tool_start', id);
+  await engine.manager.flushSession(id);
+  const told: unknown[] = [];
+  await crash(id, (asked) => {
+    told.push(asked.context);
+    return echo(asked);
+  });
+  expect(engine.manager.getSessions()).toMatchObject([{ id, hasUnread: true }]);
+  await engine.ask(id, 'Go on');
+  await engine.ask(id, 'And now?');
+  expect(told).toEqual([expect.stringContaining('they had not answered'), undefined]);
+});
 
 it('loses only the last seconds of a long text in a crash', async () => {
   vi.useFakeTimers({ toFake: ['Date'] });

@@ -38,6 +38,13 @@ export function createMessage(role: MessageRole, content: string, fields: Partia
 
 export const interruptedNotice = (): Message => createMessage('info', 'Response interrupted');
 
+const CUT_OFF = 'cut_off';
+
+/** Reads like a stop, but was none of the user's. */
+export const cutOffRecord = (): Message => ({ ...interruptedNotice(), statusType: CUT_OFF });
+
+export const isCutOffRecord = ({ statusType }: Message): boolean => statusType === CUT_OFF;
+
 /** With the agent's own words, which may promise a report of what goes on in the background. */
 export const endsWithAnswer = (messages: Message[]): boolean =>
   messages.findLast(({ parentToolUseId, isQueued }) => !parentToolUseId && !isQueued)?.role === 'assistant';
