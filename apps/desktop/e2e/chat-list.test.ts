@@ -101,7 +101,7 @@ test('the row of the open chat counts the matches that can be stepped through', 
   await page.getByRole('searchbox').press('Escape');
 });
 
-test('a row is dragged into a folder without being opened', async () => {
+test('a row is dragged into a folder without being opened, and takes the others of its selection along', async () => {
   const { page } = desktop;
   await button(page.getByRole('group', { name: 'Group by' }), 'Folder').click();
   await button(page, 'New folder').click();
@@ -109,15 +109,23 @@ test('a row is dragged into a folder without being opened', async () => {
   await page.keyboard.press('Enter');
   await page.getByRole('dialog').waitFor({ state: 'detached' });
   const folder = (await page.getByText('Kept').boundingBox())!;
-  await row(2).hover();
-  await page.mouse.down();
-  await page.mouse.move(folder.x + 20, folder.y + 30, { steps: 4 });
-  await page.locator('[data-dnd-overlay][data-dnd-dragging]').waitFor();
-  await page.mouse.move(folder.x + 20, folder.y + 8, { steps: 4 });
-  await page.locator('[data-drop-target]', { hasText: 'Kept' }).waitFor();
-  await page.mouse.up();
+  const dragIntoFolder = async (index: number) => {
+    await row(index).hover();
+    await page.mouse.down();
+    await page.mouse.move(folder.x + 20, folder.y + 30, { steps: 4 });
+    await page.locator('[data-dnd-overlay][data-dnd-dragging]').waitFor();
+    await page.mouse.move(folder.x + 20, folder.y + 8, { steps: 4 });
+    await page.locator('[data-drop-target]', { hasText: 'Kept' }).waitFor();
+    await page.mouse.up();
+  };
+  await dragIntoFolder(2);
   await poll(() => countStored(({ folderId }) => folderId)).toBe(1);
   expect(await row(2).getAttribute('aria-selected')).toBe('false');
+  await row(4).click();
+  await row(5).click({ modifiers: ['ControlOrMeta'] });
+  await dragIntoFolder(5);
+  await poll(() => countStored(({ folderId }) => folderId)).toBe(3);
+  await page.keyboard.press('Escape');
   await button(page.getByRole('group', { name: 'Group by' }), 'Date').click();
 });
 

@@ -22,6 +22,7 @@ import { useRenaming } from './menus/use-renaming.tsx';
 import { BatchSessionMenu } from './menus/BatchSessionMenu.tsx';
 import { SessionMenu } from './menus/SessionMenu.tsx';
 import { useSessionActions } from './menus/use-session-actions.ts';
+import { useSessionBatch } from './menus/use-session-batch.ts';
 import { SessionItem } from './rows/SessionItem.tsx';
 import { NO_PLACE } from './session-groups.ts';
 import { SessionSearchHeader } from './SessionSearchHeader.tsx';
@@ -82,6 +83,7 @@ export function SessionList({ toolbar, ...settings }: SessionListSettings & { to
   const pending = useAtomValue(pendingPermissionsAtom);
   const { projects } = useSessionPlaces();
   const actions = useSessionActions();
+  const batch = useSessionBatch();
   const [renameDialog, rename] = useRenaming();
   const canDrag = groupingMode === 'folder' && !isCompactMode && !search.query;
 
@@ -116,15 +118,16 @@ export function SessionList({ toolbar, ...settings }: SessionListSettings & { to
       activatesOnRelease={canDrag}
     />
   );
+  const standsForAll = ({ id }: SessionMeta) => isMultiSelectActive && selectedIds.has(id);
   const renderMenu = (session: SessionMeta) =>
-    isMultiSelectActive && selectedIds.has(session.id) ? (
-      <BatchSessionMenu />
-    ) : (
-      <SessionMenu session={session} onRename={rename} />
-    );
-  const file = ({ id, folderId = NO_PLACE }: SessionMeta, dropId: string) => {
-    if (dropId !== folderId) actions.setFolder(id, dropId === NO_PLACE ? null : dropId);
+    standsForAll(session) ? <BatchSessionMenu /> : <SessionMenu session={session} onRename={rename} />;
+  const file = (session: SessionMeta, dropId: string) => {
+    const folderId = dropId === NO_PLACE ? null : dropId;
+    if (standsForAll(session)) batch.setFolder(folderId);
+    else if (dropId !== (session.folderId ?? NO_PLACE)) actions.setFolder(session.id, folderId);
   };
+  const nameDragged = (session: SessionMeta) =>
+    standsForAll(session) ? t('multiSelect.selected.session', { total: selectedIds.size }) : getSessionTitle(session);
   const searchHeader = text !== null && (
     <SessionSearchHeader
       {...list.searchInputProps}
@@ -158,7 +161,7 @@ export function SessionList({ toolbar, ...settings }: SessionListSettings & { to
           onKeyDown: handleRowKey,
           onKeyDownCapture: passSpaceToDraft,
         }}
-        dragging={canDrag ? { getLabel: getSessionTitle, onDrop: file } : undefined}
+        dragging={canDrag ? { getLabel: nameDragged, onDrop: file } : undefined}
         header={searchHeader || toolbar}
         emptyState={!search.isSearching && <EmptyList {...settings} query={search.query} />}
       />
