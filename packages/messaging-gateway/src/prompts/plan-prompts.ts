@@ -5,6 +5,7 @@ import type { AdapterCapabilities, ButtonPress } from '../adapters/contract.ts';
 import { isSameChat } from '../chat.ts';
 import type { GatewayContext } from '../context.ts';
 import type { Outbox } from '../outbound/outbox.ts';
+import { RecentMap } from '../recent-map.ts';
 import { deliver } from '../sessions.ts';
 import { inFullView } from './full-view.ts';
 import { isJustShown, JUST_SHOWN, type Shown } from './just-shown.ts';
@@ -36,6 +37,8 @@ function planBody(content: string): string {
 export class PlanPrompts {
   readonly #context: GatewayContext;
   readonly #byToken = new Map<string, Prompt>();
+  /** Whose button was pressed. A second tap on it must not read as if the plan had to be accepted once more. */
+  readonly #accepted = new RecentMap<true>();
   /** By session: accepted, and waiting for the conversation to be compacted. */
   readonly #compacting = new Map<string, Prompt>();
 
@@ -51,10 +54,10 @@ export class PlanPrompts {
     outbox.enqueue((capabilities) => this.#show(prompt, token, inFullView(content), capabilities));
   }
 
-  /** Gives the reply. */
-  async accept(press: ButtonPress, token: string): Promise<string> {
+  /** Gives the reply; nothing for a second tap. */
+  async accept(press: ButtonPress, token: string): Promise<string | undefined> {
     const prompt = this.#claim(press, token);
-    if (typeof prompt === 'string') return prompt;
+    if (typeof prompt !== 'object') return prompt;
     try {
       await this.#context.sessions.acceptPlan(prompt.sessionId, prompt.planPath);
       return '✅ Plan accepted. Agent resuming.';
@@ -64,11 +67,11 @@ export class PlanPrompts {
     }
   }
 
-  /** Gives the reply; nothing in a chat that is no longer bound. */
+  /** Gives the reply; nothing for a second tap, or in a chat that is no longer bound. */
   async compactThenAccept(press: ButtonPress, token: string): Promise<string | undefined> {
     const { sessions, bindings } = this.#context;
     const prompt = this.#claim(press, token);
-    if (typeof prompt === 'string') return prompt;
+    if (typeof prompt !== 'object') return prompt;
     if (!bindings.findByChannel(press)) return undefined;
     const { sessionId, planPath } = prompt;
     const fail = (error: unknown) => {
@@ -135,14 +138,17 @@ export class PlanPrompts {
 
   /**
    * For all chats of the session at once, so that neither a second press nor a second chat accepts it again. Where the
-   * press doesn't count, gives the reply that says why.
+   * press doesn't count, gives the reply that says why, if there is one.
    */
-  #claim(press: ButtonPress, token: string): Prompt | string {
+  #claim(press: ButtonPress, token: string): Prompt | string | undefined {
+    if (this.#accepted.has(token)) return undefined;
     const prompt = this.#byToken.get(token);
     if (!prompt || !isSameChat(prompt.outbox.binding, press)) return EXPIRED;
     if (isJustShown(prompt)) return JUST_SHOWN;
     this.withdraw(prompt.sessionId);
-    return Date.now() - prompt.createdAt > PLAN_TTL_MS ? EXPIRED : prompt;
+    if (Date.now() - prompt.createdAt > PLAN_TTL_MS) return EXPIRED;
+    this.#accepted.set(token, true);
+    return prompt;
   }
 
   #revoke(matches: (prompt: Prompt) => boolean): void {

@@ -167,6 +167,7 @@ it('accepts the latest plan only, and once for all chats', async () => {
   const [inSlack, inTelegram] = await submit('A step\n'.repeat(500));
   await chats[0].press(old!);
   await Promise.all([chats[0].press(inSlack!), chats[1].press(inTelegram!)]);
+  await chats[0].press(inSlack!);
 
   expect(test.sessions.acceptPlan).toHaveBeenCalledOnce();
   expect(chats[1].buttonIds()).toEqual([]);
