@@ -135,6 +135,8 @@ export class Commands {
   async #stop(message: IncomingMessage): Promise<string> {
     const binding = this.#context.bindings.findByChannel(message);
     if (!binding) return 'No session bound.';
+    // The reply says it here already; only the session's other chats are still to hear of the stop.
+    this.#context.awaitingAnswer.delete(binding.id);
     try {
       await this.#context.sessions.cancelProcessing(binding.sessionId, false, { isFromChat: true });
       return 'Stopped.';

@@ -12,6 +12,7 @@ const MAX_ERROR_LENGTH = 500;
 const STARTS = new Set<SessionEvent['type']>(['user_message', 'turn_started', 'text_delta', 'tool_start']);
 /** Of the agent's notices, those without which "/clear" empties its memory unseen, and a refused command seems lost. */
 const TOLD_NOTICES = new Set([CONVERSATION_CLEARED, COMMAND_REFUSED]);
+const STOPPED = '⏹ Stopped before the agent had finished answering.';
 const WORDLESS_END = '✅ Done. The agent had nothing to say.';
 const CREDENTIALS_NOTICE =
   '🔐 Credentials are required to continue. Open the desktop app to review and submit them securely.';
@@ -99,6 +100,9 @@ export class Renderer {
       case 'typed_error':
         this.#endRun('abandon');
         return this.#post(errorLine(event.error));
+      case 'interrupted':
+        // Without a message it makes way for another answer.
+        return event.message && void this.cutOff(STOPPED);
       case 'info':
         if (this.#wordlessEnd && event.statusType === 'compaction_complete') this.#wordlessEnd = event.message;
         return TOLD_NOTICES.has(event.message) ? this.#post(event.message) : undefined;
@@ -148,6 +152,8 @@ export class Renderer {
   }
 
   #begin(): void {
+    // Who has stopped the agent waits no longer, whatever still comes of its answer.
+    if (this.#isAtWork) return;
     this.#isAtWork = true;
     this.#awaitingAnswer.add(this.#outbox.binding.id);
   }

@@ -189,13 +189,18 @@ it('takes a number for its option from a chat that was bound after the question'
   await until(() => expect(chat.texts()).toContain('The user answered your question with: Blue'));
 });
 
-it('tells a chat of what it wrote that a stop took back', async () => {
-  const { chat } = await startPaired(async function* ({ message, stopped }) {
+it('tells a chat of what it wrote that a stop took back, and the other chats of the stop', async () => {
+  const { chat, host, engine, id } = await startPaired(async function* ({ message, stopped }) {
     if (message === 'Long work') await stopped;
     else yield* say(message);
   });
+  const other = { channelId: 'other' };
+  await chat.write(`/pair ${host.registry.generatePairingCode(engine.workspaceId, id, 'discord').code}`, other);
   for (const text of ['Long work', 'And then this', '/stop']) await chat.write(text);
   await until(() => expect(chat.texts().join()).toMatch(/Stopped before .*And then this/s));
+  const stopped = '⏹ Stopped before the agent had finished answering.';
+  await until(() => expect(chat.texts('other')).toContain(stopped));
+  expect(chat.texts()).not.toContain(stopped);
 });
 
 it('tells a chat that waits for an answer when the application quits', async () => {
