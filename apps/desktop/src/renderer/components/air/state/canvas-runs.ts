@@ -17,7 +17,9 @@ function isBehindAnother(store: CanvasStore, id: string): boolean {
 
 async function runBlock(store: CanvasStore, id: string, prompt?: string): Promise<void> {
   if (prompt !== undefined) store.edit((canvas) => updateBlocks(canvas, [id], { prompt }), null);
-  if (!blockOf(store, id)) return;
+  const sent = blockOf(store, id);
+  // It can have been binned while its files were stored, and would work on where nobody sees it.
+  if (!sent || !isLive(sent)) return;
   store.answers.forget(id);
   store.expect(id, isBehindAnother(store, id) ? 'queued' : 'running');
   try {

@@ -124,6 +124,14 @@ test('a run shows at once and starts from the saved prompt, without the answer b
   expect([air.getState().outputs.a, air.getState().canUndo]).toEqual([undefined, false]);
 });
 
+test('what was binned before it could be sent keeps its words, and does not run', async () => {
+  const air = await open();
+  air.updateBlock('a', { deletedAt: 5 });
+  await air.runBlock('a', 'Again');
+  expect(api.runAirBlock).not.toHaveBeenCalled();
+  expect(findBlock(air.shown(), 'a')?.prompt).toBe('Again');
+});
+
 test('a stop that does not arrive is told of', async () => {
   const air = await open();
   await air.runBlock('a', 'Again');
