@@ -50,7 +50,7 @@ it('saves a long text while it is being written, and goes on with it', async () 
 it('keeps what an agent changes in the same text meanwhile', async () => {
   vi.useFakeTimers();
   const save = async (text: string) => {
-    await new Promise((resolve) => setTimeout(resolve, 500));
+    await new Promise((resolve) => setTimeout(resolve, 50));
     show(text.trim());
   };
   const { rerender } = render(<SlowField saved="Be brief." save={save} />);
@@ -64,7 +64,9 @@ it('keeps what an agent changes in the same text meanwhile', async () => {
   };
   await type(' Write in');
   act(() => show('Be very brief. Write'));
-  await type(' French, and always');
+  await type(' any language');
+  expect(field.value).toBe('Be brief. Write in any language');
+  fireEvent.blur(field);
   await act(() => vi.advanceTimersByTimeAsync(5000));
-  expect(field.value).toBe('Be very brief. Write in French, and always');
+  expect(field.value).toBe('Be very brief. Write in any language');
 });

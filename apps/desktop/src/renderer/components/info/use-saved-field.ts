@@ -24,8 +24,18 @@ export function useSavedField(saved: string, save: (text: string) => Promise<unk
   const isGone = useRef(false);
   const latestSave = useLatest(save);
   const latestSaved = useLatest(saved);
-  /** What a long text went on from, and what was stored then: an agent may change the same text while it is written. */
+  /**
+   * What a long text went on from, and what was stored then. An agent may change the same text while it is written; that
+   * is shown when the field is left, since it would move the caret.
+   */
   const start = useRef<{ text: string; saved: string }>(undefined);
+  const isLeft = useRef(false);
+
+  const settle = useCallback(() => {
+    if (!isLeft.current || unsent.current !== undefined) return;
+    start.current = undefined;
+    setDraft((shown) => shown && { ...shown, isStored: true });
+  }, []);
 
   const send = useCallback(async () => {
     const text = unsent.current;
@@ -35,11 +45,12 @@ export function useSavedField(saved: string, save: (text: string) => Promise<unk
     const stored = latestSaved();
     const { current: from } = start;
     const isChanged = from && ![from.text, from.saved].some((known) => known.trim() === stored.trim());
+    // The space at its end was not stored, and nobody has taken it away.
+    const merged = isChanged ? mergeTexts(from.text.trimEnd(), stored, text) : text;
     try {
-      // The space at its end was not stored, and nobody has taken it away.
-      await latestSave()(isChanged ? mergeTexts(from.text.trimEnd(), stored, text) : text);
-      start.current = from && unsent.current !== undefined ? { text, saved: stored } : undefined;
-      setDraft((shown) => (shown?.text === text && unsent.current === undefined ? { text, isStored: true } : shown));
+      await latestSave()(merged);
+      if (from) start.current = { text, saved: stored };
+      settle();
     } catch (error) {
       // A later text is on its way, and takes this one's place.
       if (lastSent.current !== text) return;
@@ -47,7 +58,7 @@ export function useSavedField(saved: string, save: (text: string) => Promise<unk
       if (isGone.current) return holdUnsaved(text, latestSave(), error);
       toast.error(i18n.t('toast.notSaved'), { description: describeFailure(error) });
     }
-  }, [latestSave, latestSaved]);
+  }, [latestSave, latestSaved, settle]);
 
   /** Whether the text is stored, also one that the loss of the focus has sent a moment ago. */
   const commit = useCallback(async () => {
@@ -85,13 +96,17 @@ export function useSavedField(saved: string, save: (text: string) => Promise<unk
   return {
     value,
     onChange({ target }: ChangeEvent<Field>) {
+      isLeft.current = false;
       unsent.current = target.value;
       setDraft({ text: target.value });
       if (target.tagName !== 'TEXTAREA') return;
       start.current ??= { text: value, saved };
       saveSoon();
     },
-    onBlur: () => void commit(),
+    onBlur() {
+      isLeft.current = true;
+      void commit().then(settle);
+    },
     onKeyDown({ key, currentTarget, nativeEvent }: KeyboardEvent<Field>) {
       if (key === 'Enter' && currentTarget.tagName === 'INPUT' && !nativeEvent.isComposing) currentTarget.blur();
     },
