@@ -5,6 +5,7 @@
  */
 import type { Message } from './message.ts';
 import { isParentTaskTool } from './tool-names.ts';
+import { isWordlessCommand } from './wordless-command.ts';
 
 export type MessageChanges = Partial<Message>;
 export type TurnOutcome = 'complete' | 'interrupted' | 'error';
@@ -17,8 +18,13 @@ export interface ToolOutput {
 
 type ToolState = Pick<Message, 'toolStatus' | 'isBackground'>;
 
-/** The last message of these roles tells whether an agent waits: what the user says next closes its request. */
 export const ASKING_ROLES: ReadonlySet<string> = new Set(['user', 'question-request', 'auth-request']);
+/**
+ * The last such message tells whether an agent waits: what the user says next closes its request, unless it is a
+ * command that says nothing to the agent.
+ */
+export const settlesRequest = (role: string, content: string): boolean =>
+  ASKING_ROLES.has(role) && !(role === 'user' && isWordlessCommand(content));
 export const isOpenRequest = (message?: Pick<Message, 'questionStatus' | 'authStatus'>): boolean =>
   message?.questionStatus === 'pending' || message?.authStatus === 'pending';
 

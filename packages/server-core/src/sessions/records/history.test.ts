@@ -119,14 +119,16 @@ it('finds sessions whose first line is very long', async () => {
   expect(engine.manager.getSessions().map((session) => session.id)).toEqual([id]);
 });
 
-it('keeps an accepted plan and an open question over a restart', async () => {
-  engine = await startEngine(async function* ({ agent, stopped }) {
+it('keeps an accepted plan and an open question over a command and a restart', async () => {
+  engine = await startEngine(async function* ({ message, agent, stopped }) {
+    if (message === '/cost') return yield { type: 'complete' };
     agent.onQuestionAsked?.({ type: 'question', sessionId: 'x', requestId: 'q1', question: 'Red?' } as never);
     await stopped;
     yield { type: 'complete' };
   });
   const { id } = await engine.manager.createSession(engine.workspaceId);
   await engine.ask(id, 'Ask me');
+  await engine.ask(id, '/cost');
   await engine.manager.setPendingPlanExecution(id, '/plans/a.md', 'a draft');
   await engine.manager.markCompactionComplete(id);
   await engine.manager.setSessionLabels(id, ['later']);

@@ -1,4 +1,4 @@
-import { ASKING_ROLES, isOpenRequest } from '@velto/core/message-rules';
+import { isOpenRequest, settlesRequest } from '@velto/core/message-rules';
 import { previewOf } from '@velto/shared/sessions/format/preview';
 import { getSessionPath } from '@velto/shared/sessions/paths';
 import { pickSessionFields } from '@velto/shared/sessions/types';
@@ -41,7 +41,7 @@ function summaryOf(session: ManagedSession): Pick<Session, 'messageCount' | 'las
   const { messages, messagesLoaded, messageCount, lastFinalMessageId, awaitsUser } = session;
   if (!messagesLoaded) return { messageCount, lastFinalMessageId, awaitsUser };
   const final = messages.findLast(({ role, isIntermediate }) => role === 'assistant' && !isIntermediate);
-  const asked = messages.findLast(({ role }) => ASKING_ROLES.has(role));
+  const asked = messages.findLast(({ role, content }) => settlesRequest(role, content));
   return {
     messageCount: messages.length,
     lastFinalMessageId: final?.id,

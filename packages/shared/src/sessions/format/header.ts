@@ -1,4 +1,4 @@
-import { ASKING_ROLES, isOpenRequest } from '@velto/core/message-rules';
+import { isOpenRequest, settlesRequest } from '@velto/core/message-rules';
 import { normalizePermissionMode } from '../../permissions/mode-types.ts';
 import { toPortablePath } from '../../utils/paths.ts';
 import { extractPreview } from './preview.ts';
@@ -31,7 +31,7 @@ export function createSessionHeader(session: StoredSession): SessionHeader {
     preview: extractPreview(messages),
     tokenUsage: session.tokenUsage,
     lastFinalMessageId: messages.findLast((message) => message.type === 'assistant' && !message.isIntermediate)?.id,
-    awaitsUser: isOpenRequest(messages.findLast(({ type }) => ASKING_ROLES.has(type))) || undefined,
+    awaitsUser: isOpenRequest(messages.findLast(({ type, content }) => settlesRequest(type, content))) || undefined,
   };
 }
 

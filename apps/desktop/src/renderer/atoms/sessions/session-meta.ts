@@ -1,5 +1,5 @@
 import type { Message } from '@velto/core/index';
-import { ASKING_ROLES, isOpenRequest } from '@velto/core/message-rules';
+import { isOpenRequest, settlesRequest } from '@velto/core/message-rules';
 import type { Session } from '../../../shared/types.ts';
 
 const COPIED_FIELDS = [
@@ -71,7 +71,7 @@ export function extractSessionMeta(session: Session): SessionMeta {
   // The server's value dates from the last list; a turn that has failed since must show.
   const lastRole = messages.findLast(({ role }) => TURN_ROLES.has(role))?.role;
   if (lastRole) meta.lastMessageRole = lastRole;
-  const lastAsked = messages.findLast(({ role }) => ASKING_ROLES.has(role));
+  const lastAsked = messages.findLast(({ role, content }) => settlesRequest(role, content));
   if (lastAsked) meta.awaitsUser = isOpenRequest(lastAsked);
   if (messageCount !== undefined) meta.messageCount = messageCount;
   if (lastFinalMessageId !== undefined) meta.lastFinalMessageId = lastFinalMessageId;
