@@ -63,10 +63,10 @@ it('keeps what an agent changes in the same text meanwhile', async () => {
     }
   };
   await type(' Write in');
-  act(() => show('Be very brief. Write'));
+  act(() => show('Be brief. Write Use tools.'));
   await type(' any language');
   expect(field.value).toBe('Be brief. Write in any language');
   fireEvent.blur(field);
   await act(() => vi.advanceTimersByTimeAsync(5000));
-  expect(field.value).toBe('Be very brief. Write in any language');
+  expect(field.value).toBe('Be brief. Write in any language Use tools.');
 });

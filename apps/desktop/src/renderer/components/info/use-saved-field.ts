@@ -45,8 +45,8 @@ export function useSavedField(saved: string, save: (text: string) => Promise<unk
     const stored = latestSaved();
     const { current: from } = start;
     const isChanged = from && ![from.text, from.saved].some((known) => known.trim() === stored.trim());
-    // The space at its end was not stored, and nobody has taken it away.
-    const merged = isChanged ? mergeTexts(from.text.trimEnd(), stored, text) : text;
+    // No space at the end is stored, and nobody has taken it away. Of two additions the one being written goes first.
+    const merged = isChanged ? mergeTexts(from.text.trimEnd(), text.trimEnd(), stored) : text;
     try {
       await latestSave()(merged);
       if (from) start.current = { text, saved: stored };

@@ -38,7 +38,7 @@ export function applyPreferenceChanges(content: string, given: PreferenceChanges
   const location = locationOf(file);
   const { notesBefore, ...changes } = given;
   if (changes.notes !== undefined && notesBefore !== undefined)
-    changes.notes = mergeTexts(notesBefore, textOf(file.notes), changes.notes);
+    changes.notes = mergeTexts(notesBefore, changes.notes, textOf(file.notes));
   for (const [field, text] of Object.entries(changes)) {
     const owner = field === 'city' || field === 'country' ? location : file;
     if (text) owner[field] = text;
