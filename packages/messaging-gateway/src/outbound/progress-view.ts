@@ -33,7 +33,8 @@ export class ProgressView implements RunView {
       this.#lastText = event.text;
       if (!event.isIntermediate) this.#finalTexts.push(event.text.trim());
     }
-    this.#show(THINKING_LABEL);
+    // After the last text it would only announce the answer, on a phone in its place.
+    if (event.isIntermediate) this.#show(THINKING_LABEL);
   }
 
   finish(wordlessEnd?: string): void {

@@ -119,9 +119,18 @@ it('leaves most of what a group takes in a minute to answers, however many steps
   expect(chat.texts()).toEqual(['🔧 Write…']);
 });
 
+it('does not announce an answer that is there already', async () => {
+  const { test, chat } = await pairedIn('progress');
+  await test.emit('text_complete', { text: 'Answer' });
+  expect(chat.texts()).toEqual([]);
+  await test.emit('complete');
+  expect(chat.texts()).toEqual(['Answer']);
+});
+
 it('sends an answer anew when its bubble is gone, and leaves nothing of a refused one for the next', async () => {
   const { test, chat } = await pairedIn('progress');
   chat.beforeCall = (call) => (call === 'edit' ? Promise.reject(new Error('message to edit not found')) : undefined);
+  await test.emit('tool_start', { toolName: 'Read' });
   await answer(test, 'First');
   chat.beforeCall = () => Promise.reject(new Error('403: bot was blocked by the user'));
   await answer(test, 'Second');
