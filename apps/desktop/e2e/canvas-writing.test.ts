@@ -7,7 +7,7 @@ const canvas = () => desktop.page.locator('#air');
 const node = (text: string) => canvas().locator('[data-air-node="chat"]').filter({ hasText: text });
 const call = (name: string, input: Record<string, unknown>) => ({ tools: [{ name, input }] });
 
-test('who answers one chat in the middle of a text to another goes on with that text', async () => {
+test('who answers one chat or looks something up in the middle of a text to another goes on with that text', async () => {
   const { page } = desktop;
   const field = (text: string) => node(text).getByRole('textbox', { name: 'Message' });
   await button(canvas(), 'New chat').first().click();
@@ -40,6 +40,9 @@ test('who answers one chat in the middle of a text to another goes on with that 
   await page.keyboard.type(' and');
   await node('The asking one').getByText('Mine').waitFor();
   await button(node('The asking one'), 'Stop').click();
+  await page.keyboard.press('Control+f');
+  await page.keyboard.type('year');
+  await page.keyboard.press('Escape');
   await page.keyboard.type(' on');
   await button(node('The asking one'), 'Stop').waitFor({ state: 'detached' });
   expect(await field('The quiet one').textContent()).toBe('Please go on and on');

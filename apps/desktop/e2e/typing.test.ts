@@ -134,7 +134,11 @@ test('who answers one chat in the middle of a text to the one beside it goes on 
   await page.getByRole('textbox', { name: 'Your answer' }).click();
   await page.keyboard.type('That');
   await page.keyboard.press('Enter');
-  await page.keyboard.type(' three');
+  await page.keyboard.type(' th');
+  await page.keyboard.press('Control+f');
+  await page.locator('[type=search]:focus').waitFor();
+  await page.keyboard.press('Escape');
+  await page.keyboard.type('ree');
   await page.keyboard.press('Shift+Tab');
   const [asking, written] = [0, 1].map((index) => page.locator('[data-panel-role=content]').nth(index));
   await written!.getByRole('button', { name: /Execute/ }).waitFor();

@@ -2,6 +2,7 @@ import { useStore } from 'jotai';
 import { useEffect } from 'react';
 import { isTextField } from '../../../actions/keybinding-context.ts';
 import { airPanelAtom } from '../../../atoms/air.ts';
+import { goOnWriting } from '../../../lib/focus/interrupted-message.ts';
 import { hasOpenOverlay } from '../../../lib/focus/overlays.ts';
 import { useAirActions } from '../air-context.ts';
 import type { AirOperations, Point } from '../use-air-canvas.ts';
@@ -102,8 +103,9 @@ export function useEscapeOrder(stepBack: () => boolean, leave: (() => void) | un
       if (event.key !== 'Escape' || event.repeat || event.isComposing || wasCovered) return;
       if (isTextField(event.target)) {
         // A panel is left together with its search.
-        if ((event.target as HTMLInputElement).type === 'search') store.set(airPanelAtom, null);
-        planeElement()?.focus();
+        const isSearch = (event.target as HTMLInputElement).type === 'search';
+        if (isSearch) store.set(airPanelAtom, null);
+        if (!isSearch || !goOnWriting()) planeElement()?.focus();
       } else if (event.defaultPrevented) return;
       // Whoever has just opened a panel means that, and not the chat below it.
       else if (!planeElement()?.contains(event.target as Node) && closePanel()) return;

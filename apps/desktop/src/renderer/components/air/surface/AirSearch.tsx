@@ -4,6 +4,7 @@ import { MessageSquare, Search, Sparkle, SquareDashed, X } from 'lucide-react';
 import { useEffect, useId, useMemo, useState, type KeyboardEvent } from 'react';
 import { useTranslation } from 'react-i18next';
 import { selectText } from '../../../lib/focus/field-focus.ts';
+import { goOnWriting } from '../../../lib/focus/interrupted-message.ts';
 import { useAir } from '../air-context.ts';
 import { usePlaneCommands } from '../plane/plane-commands.ts';
 import { NO_IDS, usePlaneState } from '../plane/plane-state.ts';
@@ -65,7 +66,7 @@ function SearchPanel({
 }: {
   query: string;
   onQuery: (query: string) => void;
-  onClose: () => void;
+  onClose: (hasChosen?: boolean) => void;
 }) {
   const { t } = useTranslation();
   const plane = usePlaneCommands();
@@ -80,7 +81,7 @@ function SearchPanel({
   };
   const choose = (index: number) => {
     goTo(index);
-    onClose();
+    onClose(true);
   };
   const handleKey = (event: KeyboardEvent) => {
     event.stopPropagation();
@@ -122,7 +123,7 @@ function SearchPanel({
         {!isBlank && (
           <span className="text-faint tabular text-sm">{t('air.search.count', { count: entries.length })}</span>
         )}
-        <IconButton label={t('common.close')} tooltip={false} onClick={onClose}>
+        <IconButton label={t('common.close')} tooltip={false} onClick={() => onClose()}>
           <X />
         </IconButton>
       </div>
@@ -149,13 +150,13 @@ function SearchPanel({
 export function AirSearch({ open, onClose }: { open: boolean; onClose: () => void }) {
   const [query, setQuery] = useState('');
   if (!open) return null;
-  const close = () => {
+  const close = (hasChosen = false) => {
     onClose();
-    planeElement()?.focus();
+    if (hasChosen || !goOnWriting()) planeElement()?.focus();
   };
   return (
     <>
-      <div className="absolute inset-0 z-50" onClick={close} />
+      <div className="absolute inset-0 z-50" onClick={() => close()} />
       <SearchPanel query={query} onQuery={setQuery} onClose={close} />
     </>
   );

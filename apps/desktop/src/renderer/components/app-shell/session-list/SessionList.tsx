@@ -13,6 +13,7 @@ import { useTransportConnectionState } from '../../../hooks/desktop/use-transpor
 import { isAimedByPointer, isLetter } from '../../../lib/focus/aim.ts';
 import { dispatchFocusInputEvent } from '../../../lib/focus/focus-input.ts';
 import { useZoneRef } from '../../../lib/focus/focus-zones.ts';
+import { goOnWriting } from '../../../lib/focus/interrupted-message.ts';
 import { hasEntries } from '../../../lib/sessions/session-filter.ts';
 import { getSessionTitle } from '../../../lib/sessions/session-title.ts';
 import { EntityListEmptyScreen } from '../../ui/entity/entity-list-empty.tsx';
@@ -88,7 +89,7 @@ export function SessionList({ toolbar, ...settings }: SessionListSettings & { to
   const canDrag = groupingMode === 'folder' && !isCompactMode && !search.query;
 
   const closeSearch = () => {
-    list.keyboard.focusActiveItem();
+    if (!goOnWriting()) list.keyboard.focusActiveItem();
     setText(null);
   };
   const handleSearchKey = (event: KeyboardEvent<HTMLElement>) => {

@@ -110,6 +110,7 @@ describe('the composer', () => {
 
   it.each([
     ['the page', '', { key: 'a' }, true],
+    ['the empty space of a panel', '<section data-panel-role="content" tabindex="-1"></section>', { key: 'a' }, true],
     ['a button of the conversation', '<div role="log"><button></button></div>', { key: 'a' }, true],
     ['a button of the conversation', '<div role="log"><button></button></div>', { key: 'c', ctrlKey: true }, false],
     ['a button elsewhere', '<button></button>', { key: 'a' }, false],
@@ -120,7 +121,7 @@ describe('the composer', () => {
     const place = document.createElement('div');
     place.innerHTML = html;
     document.body.append(place);
-    const control = place.querySelector<HTMLElement>('button, input');
+    const control = place.querySelector<HTMLElement>('section, button, input');
     control?.focus();
     // Keys led there, unless the pointer did.
     fireEvent.keyDown(document.body, { key: 'Tab' });

@@ -10,6 +10,9 @@ export function takeFocusBack(field: RichTextInputHandle | null): void {
   if (!document.activeElement?.closest(IN_USE) && !matchMedia('(pointer: coarse)').matches) field?.focus();
 }
 
+/** A panel has the focus itself once its empty space is clicked on. */
+const NOWHERE = 'body, [data-panel-role]';
+
 /** Where one reads: a conversation and the canvas, with the buttons in them that one has just used. */
 const READING = '[role=log], [data-air-plane]';
 
@@ -18,8 +21,8 @@ export function useStrayLetters(field: RefObject<RichTextInputHandle | null>, is
   useEffect(() => {
     if (!isMain) return undefined;
     const listen = (event: KeyboardEvent) => {
-      const { activeElement, body } = document;
-      const isStray = isAimedByPointer() || activeElement === body || activeElement?.closest(READING);
+      const { activeElement } = document;
+      const isStray = isAimedByPointer() || activeElement?.matches(NOWHERE) || activeElement?.closest(READING);
       const isTaken = event.defaultPrevented || hasOpenOverlay();
       if (isStray && !isTaken && bringsText(event)) takeFocusBack(field.current);
     };
