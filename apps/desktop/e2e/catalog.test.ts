@@ -1,4 +1,4 @@
-import { readFileSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { CATALOG_AUTOMATIONS } from '@velto/shared/catalog/built-in/automations';
 import { CATALOG_FLOWS } from '@velto/shared/catalog/built-in/flows';
@@ -52,6 +52,28 @@ test('a flow and an automation join their lists, and the catalog knows them afte
   await row('Weekly review').waitFor();
   await page.reload();
   await button('Added Weekly review').waitFor();
+});
+
+test('skills that are selected together are filed together', async () => {
+  const { page } = desktop;
+  for (const name of ['herons', 'storks']) {
+    mkdirSync(join(root, 'skills', name), { recursive: true });
+    writeFileSync(
+      join(root, 'skills', name, 'SKILL.md'),
+      `---\nname: ${name}\ndescription: Counts ${name}\n---\nCount`,
+    );
+  }
+  await open('Skills');
+  await button('New folder').click();
+  await page.getByRole('dialog').getByRole('textbox').fill('Birds');
+  await page.keyboard.press('Enter');
+  await page.getByText('Birds').waitFor();
+  await row('herons').click();
+  await row('storks').click({ modifiers: ['ControlOrMeta'] });
+  await row('storks').click({ button: 'right' });
+  await page.getByRole('menuitem', { name: 'Folders' }).press('Enter');
+  await page.getByRole('menuitemradio', { name: 'Birds' }).press('Enter');
+  await button('Birds 2').waitFor();
 });
 
 test('the list says why automations do not run as their file shows them, until that is mended', async () => {

@@ -134,12 +134,28 @@ export function EntityPanel<Item>(props: EntityPanelProps<Item>) {
       />
     );
   };
+  const { isMultiSelectActive, selectedIds } = list.selection;
+  /** A selected one stands for all that are selected. */
+  const filedWith = (item: Item): readonly Item[] =>
+    isMultiSelectActive && selectedIds.has(getId(item))
+      ? list.items.filter((other) => selectedIds.has(getId(other)))
+      : [item];
+  const file = (item: Item, folderId: string | null) => filedWith(item).forEach((each) => filing.file(each, folderId));
+  const nameDragged = (item: Item) => {
+    const total = filedWith(item).length;
+    return total > 1 ? t('multiSelect.items', { total }) : getLabel(item);
+  };
+
   const renderMenu = (item: Item) => {
     const { menu } = mapItem(item);
     if (filing.folders.length === 0) return menu;
-    const current = filing.folderIdOf.get(getId(item)) ?? null;
+    const [current, ...others] = new Set(filedWith(item).map((each) => filing.folderIdOf.get(getId(each)) ?? null));
     return (
-      <FilingMenu places={filing.folders} current={current} onChoose={(id) => filing.file(item, id)}>
+      <FilingMenu
+        places={filing.folders}
+        current={others.length > 0 ? undefined : current}
+        onChoose={(id) => file(item, id)}
+      >
         {menu}
       </FilingMenu>
     );
@@ -181,7 +197,7 @@ export function EntityPanel<Item>(props: EntityPanelProps<Item>) {
         containerProps={{ ...list.listProps.containerProps, ...props.containerProps }}
         collapsedGroups={filing.collapsed}
         onToggleCollapse={filing.toggle}
-        dragging={canDrag ? { getLabel, onDrop: (item, id) => filing.file(item, id || null) } : undefined}
+        dragging={canDrag ? { getLabel: nameDragged, onDrop: (item, id) => file(item, id || null) } : undefined}
         emptyState={props.items.length > 0 ? noMatch : props.emptyState}
         footer={props.footer}
         placeId={props.placeId}
