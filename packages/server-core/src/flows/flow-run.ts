@@ -79,11 +79,13 @@ export class ActiveFlowRun implements StepOwner {
   start(): void {
     const { spec, params, input, cwd } = this.state;
     const { invokedBy, triggeredBy, ancestry } = this.#options;
-    writeRunSpec(this.folder, spec);
-    writeRunParams(this.folder, params);
     const { id: flowId, revision } = spec;
     const origin = { invokedBy, cwd, triggeredBy, ancestry };
-    this.log({ kind: 'run-started', flowId, runId: this.runId, revision, params, input, ...origin });
+    this.folder.begin(() => {
+      writeRunSpec(this.folder, spec);
+      writeRunParams(this.folder, params);
+      this.log({ kind: 'run-started', flowId, runId: this.runId, revision, params, input, ...origin });
+    });
     this.#driver.listen();
     this.advance();
   }

@@ -63,8 +63,10 @@ export class ActiveRun implements NodeOwner {
   start(): void {
     const { orchestratorSessionId, runId } = this;
     const { spec, params } = this.graph;
-    writeRunSpecSnapshot(this.folder, spec);
-    this.log({ kind: 'run-started', taskId: spec.id, runId, orchestratorSessionId, params });
+    this.folder.begin(() => {
+      writeRunSpecSnapshot(this.folder, spec);
+      this.log({ kind: 'run-started', taskId: spec.id, runId, orchestratorSessionId, params });
+    });
     if (orchestratorSessionId) inBackground(this.#deps.host.setTaskNodeCount(orchestratorSessionId, spec.nodes.length));
     this.#begin();
   }

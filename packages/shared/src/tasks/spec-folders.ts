@@ -1,4 +1,4 @@
-import { existsSync, readdirSync } from 'node:fs';
+import { existsSync, readdirSync, rmSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { isPathSegment } from '@velto/core/path-segment';
 import { makeFolder } from '../utils/disk/make-folder.ts';
@@ -57,6 +57,17 @@ export class RunFolder<Entry extends object> {
 
   get logPath(): string | undefined {
     return this.path(RUN_LOG);
+  }
+
+  /** Writes down a run's start, whole or not at all: the newest folder would pass for the last run. */
+  begin(record: () => void): void {
+    try {
+      record();
+    } catch (error) {
+      const path = this.path();
+      if (path) rmSync(path, { recursive: true, force: true });
+      throw error;
+    }
   }
 
   append(entry: Entry): void {

@@ -283,6 +283,19 @@ test('a run that cannot write its files fails', async () => {
   await expect(runFlow({ runId: '../x' })).rejects.toThrow('Invalid name');
 });
 
+test('a run whose start can not be written down leaves the last one in its place', async () => {
+  await start(() => 'one');
+  await saveFlow({ steps: [{ id: 'a', prompt: 'A' }] });
+  await flowEnd(await runFlow({ runId: 'r1' }));
+  const { runId } = await runTask([{ id: 'a', prompt: 'A' }]);
+  for (const path of ['flows/f/runs/r2/spec.json', 'tasks/t/runs/run-9/spec.json'])
+    mkdirSync(join(root(), path), { recursive: true });
+  await expect(runFlow({ runId: 'r2' })).rejects.toThrow('EISDIR');
+  await expect(call('tasks:run', { slug: 't', runId: 'run-9' })).rejects.toThrow('EISDIR');
+  expect(await call('flows:list')).toMatchObject([{ lastRun: { runId: 'r1' } }]);
+  expect(await call('tasks:getResults', 't')).toMatchObject({ runId });
+});
+
 test('an agent hears of the flow that it started, whose step cannot start it again', async () => {
   await start(async (message, { agent }) => {
     if (message.startsWith('Flow "f"')) return 'Noted';
