@@ -31,7 +31,7 @@ export interface ExecutionEntry {
   duration: number;
   timestamp: number;
   sessionId?: string;
-  flowRun?: { slug: string; runId: string };
+  flow?: { slug: string; runId?: string };
   actionSummary?: string;
   error?: string;
   webhookDetails?: WebhookDetails;

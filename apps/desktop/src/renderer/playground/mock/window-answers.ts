@@ -60,6 +60,7 @@ export function windowAnswers(mock: MockClient, scene: string): Answers {
     getSources: async () => mockSources,
     getSourceProblems: async () => [],
     getSkills: async () => [],
+    listFlows: async () => [],
     listColleagues: async () => [],
     getActiveAirNodes: async () => [],
     saveAllSessions: async () => true,

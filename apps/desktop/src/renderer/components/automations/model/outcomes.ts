@@ -19,8 +19,7 @@ export function toTestResult({ actions }: TestAutomationResult): TestResult {
   };
 }
 
-function summarize({ webhook, flow, deny, prompt }: AutomationHistoryEntry): string | undefined {
-  if (flow) return i18n.t('automations.flowAutomationName', { flow: flow.slug });
+function summarize({ webhook, deny, prompt }: AutomationHistoryEntry): string | undefined {
   if (deny) return `${deny.tool}: ${deny.reason}`;
   if (!webhook) return prompt;
   const { method, url, attempts = 1 } = webhook;
@@ -39,7 +38,7 @@ export function toExecutionEntry(entry: AutomationHistoryEntry, event: string, i
     duration: webhook?.durationMs ?? 0,
     timestamp: ts,
     sessionId: entry.sessionId,
-    flowRun: flow?.runId ? { slug: flow.slug, runId: flow.runId } : undefined,
+    flow,
     actionSummary: summarize(entry),
     error: webhook?.error ?? flow?.error ?? entry.error,
     webhookDetails: webhook,

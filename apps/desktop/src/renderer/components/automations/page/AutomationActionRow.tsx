@@ -5,6 +5,7 @@ import { escapeHidden } from '@velto/ui';
 import { useTranslation } from 'react-i18next';
 import type { AutomationAction } from '../../../lib/automations/types.ts';
 import { Badge } from '../../ui/display/badge.tsx';
+import { useFlowTitle } from '../../flows/use-flow-title.ts';
 import { ActionTypeIcon } from '../marks.tsx';
 
 function Prompt({ prompt, llmConnection, model, thinkingLevel }: PromptAction) {
@@ -42,6 +43,8 @@ function Prompt({ prompt, llmConnection, model, thinkingLevel }: PromptAction) {
   );
 }
 
+const FlowTitle = ({ slug }: { slug: string }) => escapeHidden(useFlowTitle(slug));
+
 function Content({ action }: { action: AutomationAction }) {
   const { t } = useTranslation();
   switch (action.type) {
@@ -67,7 +70,7 @@ function Content({ action }: { action: AutomationAction }) {
     case 'flow':
       return (
         <>
-          <span className="font-mono">{action.flow}</span>
+          <FlowTitle slug={action.flow} />
           <p className="text-muted">
             {escapeHidden(
               Object.entries(action.params ?? {})

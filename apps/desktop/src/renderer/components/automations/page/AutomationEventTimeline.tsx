@@ -8,6 +8,7 @@ import type { ExecutionEntry, WebhookDetails } from '../../../lib/automations/ty
 import { formatShortAge } from '../../../lib/dates.ts';
 import { formatDuration } from '../../../lib/figures.ts';
 import { navigate, routes } from '../../../lib/navigate.ts';
+import { useFlowTitle } from '../../flows/use-flow-title.ts';
 import { Info_Table } from '../../info/Info_Table.tsx';
 import { toCopyText } from '../model/outcomes.ts';
 
@@ -59,6 +60,11 @@ function RowLink({ label, onClick }: { label: string; onClick: () => void }) {
   );
 }
 
+function FlowSummary({ slug }: { slug: string }) {
+  const { t } = useTranslation();
+  return t('automations.flowAutomationName', { flow: useFlowTitle(slug) });
+}
+
 export interface AutomationEventTimelineProps {
   entries: ExecutionEntry[];
   onReplay?: (automationId: string, event: string) => void;
@@ -72,7 +78,8 @@ interface RowProps extends Pick<AutomationEventTimelineProps, 'onReplay'> {
 
 function Row({ entry, isExpanded, onToggle, onReplay }: RowProps) {
   const { t } = useTranslation();
-  const { status, timestamp, sessionId, flowRun, webhookDetails, actionSummary } = entry;
+  const { status, timestamp, sessionId, flow, webhookDetails } = entry;
+  const actionSummary = flow ? <FlowSummary slug={flow.slug} /> : entry.actionSummary;
   const error = entry.error && translateEngineText(entry.error);
   const [Glyph, tone] = STATUS_LOOKS[status];
   const summary = <span className="min-w-0 flex-1 truncate">{actionSummary ?? error ?? '—'}</span>;
@@ -102,10 +109,10 @@ function Row({ entry, isExpanded, onToggle, onReplay }: RowProps) {
         {sessionId && (
           <RowLink label={t('automations.openSession')} onClick={() => navigate(routes.view.allSessions(sessionId))} />
         )}
-        {flowRun && (
+        {flow?.runId && (
           <RowLink
             label={t('flows.run.chipOpen')}
-            onClick={() => navigate(routes.view.flowRun(flowRun.slug, flowRun.runId))}
+            onClick={() => navigate(routes.view.flowRun(flow.slug, flow.runId!))}
           />
         )}
         {webhookDetails && status === 'error' && onReplay && (

@@ -2,11 +2,9 @@ import { translateEngineText } from '@velto/shared/i18n/engine-text';
 import type { AcceptanceResult, FlowRunSnapshotDto } from '@velto/shared/protocol/flows';
 import { stringifyValue, type Values } from '@velto/shared/tasks/refs';
 import { Spinner } from '@velto/ui';
-import { useAtomValue } from 'jotai';
 import { Pause, Play, RotateCw, Square, type LucideIcon } from 'lucide-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import { flowsAtom } from '../../../atoms/entities/flows.ts';
 import { useAppShellContext } from '../../../context/AppShellContext.tsx';
 import { useAnswer } from '../../../hooks/use-answer.ts';
 import { desktopApi } from '../../../lib/desktop-api.ts';
@@ -14,6 +12,7 @@ import { takeFirstClick } from '../../../lib/take-first-click.ts';
 import type { PageProps } from '../../app-shell/screens/page-id.ts';
 import { Info_Alert, Info_Badge, Info_Page, Info_Section, Info_Table } from '../../info/index.ts';
 import { Button } from '../../ui/button.tsx';
+import { useFlowTitle } from '../use-flow-title.ts';
 import { FlowStepTranscriptDrawer } from './FlowStepTranscriptDrawer.tsx';
 import { countSettled, formatFigures, formatStart, isUnderWay } from './run-figures.ts';
 import { RunIcon, StatusChip } from './run-status.tsx';
@@ -146,7 +145,7 @@ function RunContent(props: OpenRun) {
 export function FlowRunPage({ flowSlug, runId }: PageProps<'flow-run'>) {
   const { t } = useTranslation();
   const state = useFlowRun(useAppShellContext().activeWorkspaceId, flowSlug, runId);
-  const title = useAtomValue(flowsAtom).find(({ slug }) => slug === flowSlug)?.title ?? flowSlug;
+  const title = useFlowTitle(flowSlug);
   const { run } = state;
   return (
     <Info_Page loading={state.isLoading} error={state.error} empty={run ? undefined : t('flows.run.notFound')}>
