@@ -10,11 +10,11 @@ import { connectionFor, createBlockSession } from './block-session.ts';
 
 type Air = Pick<AirEngine, 'host' | 'canvases' | 'runs'>;
 
-/** Whether the block is the chat's next message: never answered, and followed only by messages that wait. */
+/** Whether the block is the chat's next message: never answered, and no agent has heard of one behind it. */
 function isNextMessage({ workspace, canvasId }: Place, canvas: AirCanvas, group: AirGroup, block: AirBlock): boolean {
   const later = group.blockIds.slice(group.blockIds.indexOf(block.id) + 1).flatMap((id) => findBlock(canvas, id) ?? []);
   const isAnswered = block.status === 'done' || readBlockOutput(workspace.rootPath, canvasId, block.id);
-  return !isAnswered && later.every((other) => other.status === 'queued' || (!isLive(other) && !other.sessionId));
+  return !isAnswered && later.every((other) => other.status === 'queued' || !other.sessionId);
 }
 
 /**

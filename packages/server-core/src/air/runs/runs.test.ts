@@ -245,6 +245,16 @@ it('takes a connector that was switched off from a continued chat, but not one t
   expect((await engine.manager.getSession(sessionId))?.enabledSourceSlugs).toEqual(['own', 'docs']);
 });
 
+it('goes on with its conversation though the message after the next one stands there already', async () => {
+  const blocks = [card('a'), card('b'), card('c')];
+  const { air, place, block, until } = await setUp(() => say('ok'), { blocks, groups: chat('a', 'b', 'c') });
+  for (const { id } of blocks) {
+    air.runs.start(place, id);
+    await until(id, 'done');
+  }
+  expect(new Set(blocks.map(({ id }) => block(id).sessionId)).size).toBe(1);
+});
+
 it('goes on with the prompt of a block after a restart', async () => {
   const content = { blocks: [card('a'), { ...card('b'), deletedAt: 1 }], groups: chat('a', 'b') };
   const { engine, air, place, block, until } = await setUp(() => say('ok'), content);
