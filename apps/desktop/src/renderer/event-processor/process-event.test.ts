@@ -138,7 +138,7 @@ describe('tools', () => {
 
   it('makes a message of a result without a start, which a late start completes', () => {
     const { messages } = run(session(), [toolResult(), toolStart({ toolInput: { a: 1 } })]);
-    expect(messages).toEqual([expect.objectContaining({ toolStatus: 'completed', toolInput: { a: 1 } })]);
+    expect(messages).toMatchObject([{ toolName: 'Bash', toolStatus: 'completed', toolInput: { a: 1 } }]);
   });
 
   it('keep calls apart to which the server gave the same id', () => {

@@ -12,8 +12,8 @@ import { appendMessage, findToolMessage, generateMessageId, mapMessages, updateM
 import type { AgentEventOf, SessionState } from './types.ts';
 
 export function handleToolStart(state: SessionState, event: AgentEventOf<'tool_start'>): SessionState {
-  const { toolInput, toolIntent, toolDisplayName, toolDisplayMeta, turnId, parentToolUseId } = event;
-  const details = { toolInput, toolIntent, toolDisplayName, toolDisplayMeta, turnId, parentToolUseId };
+  const { toolName, toolInput, toolIntent, toolDisplayName, toolDisplayMeta, turnId, parentToolUseId } = event;
+  const details = { toolName, toolInput, toolIntent, toolDisplayName, toolDisplayMeta, turnId, parentToolUseId };
   const index = findToolMessage(state.session.messages, event.toolUseId);
   const known = state.session.messages[index];
   // A conversation that was loaded meanwhile may know more of this call than its start tells.
@@ -27,7 +27,6 @@ export function handleToolStart(state: SessionState, event: AgentEventOf<'tool_s
     content: '',
     timestamp: event.timestamp || Date.now(),
     toolUseId: event.toolUseId,
-    toolName: event.toolName,
     toolStatus: 'executing',
   });
   return { ...state, session };
