@@ -325,6 +325,8 @@ export class SessionManager extends SessionCommands implements SessionHost {
   killShell = (sessionId: string, shellId: string) => this.engine.background.killShell(sessionId, shellId);
   stopBackgroundTask = (sessionId: string, taskId: string) => this.engine.background.stop(sessionId, taskId);
   sessionHasLiveBackgroundTasks = (sessionId: string) => this.withSession(sessionId, hasLiveBackgroundTasks) ?? false;
+  getLiveBackgroundWork = (sessionId: string) =>
+    this.withSession(sessionId, (session) => this.engine.background.getLive(session)) ?? [];
   getTaskOutput = (taskId: string) => this.engine.background.getOutput(taskId);
   onBackgroundTasksDrained = (listener: (sessionId: string) => void) => this.engine.background.onDrained(listener);
 

@@ -80,10 +80,12 @@ export function registerSessionsHandlers(rpc: RpcServer, deps: HandlerDeps): voi
     const workspace = session ? null : getWorkspaceByNameOrId(callerWorkspace(deps, context) ?? '');
     // It may be on the drive that is missing, and must not be called gone.
     if (workspace) requireWorkspacePresent(workspace.rootPath);
-    for (const request of sessions.getOpenPermissionRequests(sessionId)) {
-      const event: SessionEvent = { type: 'permission_request', sessionId, request };
-      server.push(C.EVENT, { to: 'client', clientId: context.clientId }, event);
-    }
+    const requests = sessions.getOpenPermissionRequests(sessionId);
+    const missed: SessionEvent[] = [
+      ...sessions.getLiveBackgroundWork(sessionId),
+      ...requests.map((request) => ({ type: 'permission_request', sessionId, request }) as const),
+    ];
+    for (const event of missed) server.push(C.EVENT, { to: 'client', clientId: context.clientId }, event);
     return session;
   });
   server.handle(C.CREATE, async ({ clientId }, workspaceId, options: unknown) => {

@@ -1,6 +1,6 @@
 import { readFile } from 'node:fs/promises';
 import type { AgentEventOf } from '@velto/shared/agent/backend/types';
-import type { SuccessResult } from '@velto/shared/protocol/sessions';
+import type { SessionEvent, SuccessResult } from '@velto/shared/protocol/sessions';
 import { messageOf } from '@velto/shared/utils/message-of';
 import type { SessionEngine } from '../engine.ts';
 import { killDescendantsRunning } from './kill-shell.ts';
@@ -94,6 +94,20 @@ export class BackgroundTasks {
     }
     for (const evicted of evictStaleBackgroundTasks(session)) this.#outputIndex.delete(evicted);
     this.notifyDrainedIfIdle(session);
+  }
+
+  /** What still runs, as it was told when it began: a window that opens later could neither see nor stop it. */
+  getLive({ id: sessionId, background, messages }: ManagedSession): SessionEvent[] {
+    const tasks = [...background.tasks.values()].filter(({ status }) => status === 'running');
+    const shells = messages.filter(({ shellId }) => shellId && background.shellCommands.has(shellId));
+    return [
+      ...tasks.map(({ taskId, toolUseId, intent }) => {
+        return { type: 'task_backgrounded', sessionId, taskId, toolUseId, intent } as const;
+      }),
+      ...shells.map(({ shellId = '', toolUseId = '', toolIntent: intent }) => {
+        return { type: 'shell_backgrounded', sessionId, shellId, toolUseId, intent } as const;
+      }),
+    ];
   }
 
   /** Gives up everything that still runs; answers the ids. Pushes nothing: windows act on the event of the caller. */

@@ -138,12 +138,18 @@ describe('an agent that goes on by itself', () => {
   });
 });
 
-it('keeps a shell in the background when another model is chosen', async () => {
+it('keeps a shell in the background when another model is chosen, and tells a new window of it', async () => {
   const id = await create();
   release = join(home.path, `release-${id}`);
   await ask(id, 'Start a server');
   await client.invoke(C.SET_MODEL, id, workspaceId, 'claude-sonnet-5');
   await ask(id, 'Hello');
+  const told: unknown[] = [];
+  const window = await server.connect(workspaceId);
+  window.on(C.EVENT, (event) => told.push(event));
+  await window.invoke(C.GET_MESSAGES, id);
+  window.destroy();
+  expect(told).toMatchObject([{ type: 'shell_backgrounded', sessionId: id }]);
   expect(model.requests.some(({ body }) => body.model === 'claude-sonnet-5')).toBe(true);
   writeFileSync(release, '');
   await vi.waitFor(() => expect(existsSync(`${release}-done`)).toBe(true));
