@@ -3,7 +3,7 @@ import type { CreateSessionOptions, KanbanColumn, Session } from './session.ts';
 
 export type SessionStopReason = 'complete' | 'interrupted' | 'error' | 'timeout';
 
-/** Usage as runs count it: totals over the session, and this turn's share. */
+/** Usage as runs count it: totals over the session, and the share of the turns that have just ended. */
 export interface CompletionTokenUsage extends TokenUsage {
   runInputTokens: number;
   runOutputTokens: number;
@@ -17,12 +17,12 @@ export interface SessionCompleteEvent {
   sessionId: string;
   workspaceId: string;
   reason: SessionStopReason;
-  /** Why the turn failed, where that is known. */
+  /** Why the work failed, where that is known. */
   failure?: string;
   finalMessageId?: string;
-  /** Can belong to an earlier turn when this one produced no answer. */
+  /** The answer to the work, and not what a command such as "/model" said after it. Without a new one, an earlier. */
   finalText?: string;
-  /** Whether `finalText` is of this turn. */
+  /** Whether `finalText` was said since the session began to work. */
   isNewReply?: boolean;
   tokenUsage?: CompletionTokenUsage;
 }
