@@ -85,6 +85,8 @@ it.each(['progress', 'streaming', 'final_only'] as const)(
     expect(await textsAfter(ask, compact)).toEqual(['Compacted']);
     expect((await textsAfter(ask, useTool)).at(-1)).toMatch(/^✅ Done/);
     expect(await textsAfter(ask, compact, () => answer(test, 'Words'))).toEqual(['Words']);
+    const beginAnew = () => test.emit('user_message', { status: 'processing' });
+    expect((await textsAfter(ask, useTool, beginAnew, () => answer(test, 'Words'))).join()).not.toContain('Done');
     expect(await textsAfter(ask, () => test.emit('interrupted'))).toEqual([]);
     expect(await textsAfter(() => test.emit('turn_started'), compact)).toEqual([]);
   },

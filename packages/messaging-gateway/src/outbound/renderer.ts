@@ -85,8 +85,12 @@ export class Renderer {
       case 'tool_result':
         return this.#show(event);
       case 'user_message':
-        // A message that waited starts its turn with no "complete" for the turn before.
-        if (event.status === 'processing') this.#endRun('finish');
+        // A message that waited starts its turn with no "complete" for the turn before, which can have been its own: one
+        // that has switched on a source begins anew.
+        if (event.status === 'processing') {
+          if (this.#wordlessEnd === WORDLESS_END) this.#wordlessEnd = undefined;
+          this.#endRun('finish');
+        }
         // One that the running turn takes in may be told of only after its answer.
         if (event.status === 'processing' || !wasAtWork) this.#wordlessEnd = WORDLESS_END;
         this.#outbox.texts.setAsking(false);
