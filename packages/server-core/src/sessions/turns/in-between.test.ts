@@ -128,11 +128,17 @@ it('says in the list that an answer was cut off, and tells the agent that nobody
   await engine.heard('tool_start', id);
   await engine.manager.flushSession(id);
   const told: unknown[] = [];
-  await crash(id, (asked) => {
+  const script: Script = (asked) => {
     told.push(asked.context);
     return echo(asked);
-  });
+  };
+  await crash(id, script);
   expect(engine.manager.getSessions()).toMatchObject([{ id, hasUnread: true }]);
+  engine.manager.setActiveViewingSession(id, engine.workspaceId, 'window');
+  await engine.manager.getSession(id);
+  await engine.manager.flushSession(id);
+  await crash(id, script);
+  expect(engine.manager.getSessions()).toMatchObject([{ id, hasUnread: false }]);
   await engine.ask(id, 'Go on');
   await engine.ask(id, 'And now?');
   expect(told).toEqual([expect.stringContaining('they had not answered'), undefined]);
