@@ -1,6 +1,10 @@
-import { spawnSync } from 'node:child_process';
+import { execFile, spawnSync } from 'node:child_process';
+import { once } from 'node:events';
 import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
 import { dirname, join } from 'node:path';
+import { promisify } from 'node:util';
 import { makeTestHome } from '@velto/test-kit/test-home';
 import { expect, test } from 'vitest';
 
@@ -54,6 +58,32 @@ test.skipIf(process.platform === 'win32').each(Object.entries(WRITERS))(
     expect(stderr).toMatch(/^$|EFBIG/);
     expect(readFileSync(file, 'utf8')).toBe('"whole"');
     expect(readdirSync(home.path, { recursive: true })).toEqual(before);
+    home.dispose();
+  },
+);
+
+test.skipIf(process.platform === 'win32')(
+  'a request that waits for its receiver is sent only once there is room to note that it was',
+  async () => {
+    const home = makeTestHome();
+    let count = 0;
+    const server = createServer((_request, response) => void response.end(String(++count))).listen(0, '127.0.0.1');
+    await once(server, 'listening');
+    const action = { type: 'webhook', url: `http://127.0.0.1:${(server.address() as AddressInfo).port}` };
+    const entry = { id: 'e', matcherId: 'm', action, deferredAttempt: 0, nextRetryAt: 0 };
+    writeFileSync(join(home.path, 'automations-retry-queue.jsonl'), `${JSON.stringify(entry)}\n`);
+    const script = `
+      import { RetryScheduler } from '@velto/shared/automations/webhooks/retry-scheduler';
+      const queue = new RetryScheduler(${JSON.stringify(home.path)});
+      for (let minute = 0; minute < 3; minute++) await queue.tick().catch(() => {});
+      process.exit();`;
+    const run = (shell: string) =>
+      promisify(execFile)('sh', ['-c', shell, process.execPath, script], { cwd: import.meta.dirname, env: home.env });
+    await run(WITHOUT_ROOM);
+    expect(count).toBe(0);
+    await run(WITHOUT_ROOM.replace('ulimit -f 0; ', ''));
+    expect(count).toBe(1);
+    server.close();
     home.dispose();
   },
 );

@@ -87,7 +87,12 @@ export class RetryScheduler {
     this.#isRunning = true;
     try {
       const due = this.#read().filter(({ id, nextRetryAt }) => nextRetryAt <= now && !this.#underWay.has(id));
-      for (const entry of due) if (!this.#stop?.aborted) await this.#retry(entry, now);
+      for (const entry of due) {
+        if (this.#stop?.aborted) return;
+        // On a full drive this fails, as taking out the entry would: its request would be sent again every minute.
+        await this.#replace(entry.id, [entry]);
+        await this.#retry(entry, now);
+      }
     } finally {
       this.#isRunning = false;
     }

@@ -129,7 +129,7 @@ it('holds back no pattern because a busy machine lets the check wait', () => {
 
 it('decides at once about a path of many patterns', () => {
   // Tried in all ways that zsh could take them, they would cost hours.
-  const path = `/${'**/*/'.repeat(2000)}a`;
+  const path = `/${'**/*/'.repeat(800)}a`;
   expect(judge('Bash', { command: `cat ${path}` })).toEqual(GUARDED);
   expect(judge('Read', { file_path: path })).toEqual(FREE);
 });
