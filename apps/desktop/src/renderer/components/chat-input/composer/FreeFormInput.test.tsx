@@ -165,6 +165,13 @@ describe('the composer', () => {
     expect(receivers).toEqual([document.body, card, field]);
   });
 
+  it('goes on with the text after a click beside its buttons', () => {
+    open({ initialValue: 'One' });
+    const field = screen.getByRole('textbox');
+    const beside = screen.getByRole('button', { name: 'Send' }).parentElement!;
+    expect([fireEvent.mouseDown(beside), document.activeElement]).toEqual([false, field]);
+  });
+
   it('sends nothing when there is nothing to send', () => {
     open({ initialValue: '  ' }).press('Enter');
     expect(onSubmit).not.toHaveBeenCalled();

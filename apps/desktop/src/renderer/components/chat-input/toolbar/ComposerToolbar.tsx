@@ -121,10 +121,18 @@ export function ComposerToolbar(props: ToolbarProps) {
     ? 'absolute right-2.5 bottom-2'
     : '@container/toolbar relative px-2.5 pt-1 pb-2.5';
   return (
-    <div className={cn('flex items-center gap-1 max-[400px]:gap-0', layout)}>
+    <div
+      className={cn('flex items-center gap-1 max-[400px]:gap-0', layout)}
+      onMouseDown={(event) => {
+        if (event.target !== event.currentTarget) return;
+        // The frame looks like one field: a click beside the buttons is meant for the text.
+        event.preventDefault();
+        composer.field.current?.focus();
+      }}
+    >
       <div className={isCollapsedInCompact ? 'hidden' : 'contents'}>
         <ContextControls {...props} />
-        <span className="min-w-0 flex-1" />
+        <span className="pointer-events-none min-w-0 flex-1" />
         <ContextUsageBadge {...props} />
         {onModelChange && !hasConnection && <ConnectModelButton />}
         {picksModel && !compactMode && <ModelMenu {...props} onClosed={composer.takeFocusBack} />}
