@@ -17,19 +17,12 @@ const WORDLESS_END = '✅ Done. The agent had nothing to say.';
 const CREDENTIALS_NOTICE =
   '🔐 Credentials are required to continue. Open the desktop app to review and submit them securely.';
 
-const ANSWERS = new Set<SessionEvent['type']>([
-  'error',
-  'typed_error',
-  'interrupted',
-  'plan_submitted',
-  'question_request',
-  'credential_request',
-  'auth_request',
-]);
+const ANSWERS = new Set<SessionEvent['type']>(['error', 'typed_error', 'interrupted', 'credential_request']);
 
 /** Whether nobody waits for a word of the agent any more. */
 function isAnswer(event: SessionEvent): boolean {
   if (event.type === 'text_complete') return !event.parentToolUseId && event.text.trim() !== '';
+  if (event.type === 'complete') return event.isHandedOff === true;
   return event.type === 'info' ? TOLD_NOTICES.has(event.message) : ANSWERS.has(event.type);
 }
 

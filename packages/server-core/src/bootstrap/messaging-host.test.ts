@@ -104,6 +104,7 @@ it('puts a question to the chat and takes a number for its option', async () => 
   await until(() => expect(chat.texts()).toContain('❓ Colour?\n\n1. Red\n2. Blue\n\nReply with a number.'));
   await chat.write('2');
   await until(() => expect(chat.texts()).toContain('The user answered your question with: Blue'));
+  expect(chat.texts().join()).not.toContain('nothing to say');
 });
 
 it('runs a plan once after its compaction, and leaves nothing for a window to resume', async () => {

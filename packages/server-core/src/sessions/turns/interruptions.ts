@@ -157,7 +157,8 @@ export class Interruptions {
     this.#engine.turns.closeRecords(session, 'complete');
     this.#engine.turns.setProcessing(session, false);
     const backgroundTasksAlive = this.#engine.turns.keepBackgroundTasksAlive;
-    this.#engine.events.emit(session, 'complete', { tokenUsage: session.tokenUsage, backgroundTasksAlive });
+    const { tokenUsage } = session;
+    this.#engine.events.emit(session, 'complete', { tokenUsage, backgroundTasksAlive, isHandedOff: true });
     // What the user sends now may wait for the end of this turn.
     this.#forceEnd(session, turn, 'complete');
   }
