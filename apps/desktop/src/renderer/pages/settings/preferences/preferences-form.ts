@@ -30,7 +30,7 @@ export function readPreferencesForm(content: string): PreferencesFormState {
 }
 
 /** What the user changed, and the notes as they were before. */
-export type PreferenceChanges = Partial<PreferencesFormState> & { notesBefore?: string };
+type PreferenceChanges = Partial<PreferencesFormState> & { notesBefore?: string };
 
 /** Only what the user changed: an agent may have written the other fields meanwhile, or something else in the notes. */
 export function applyPreferenceChanges(content: string, given: PreferenceChanges, now: number): string {

@@ -8,7 +8,6 @@ import { throwIfRefused } from '../../../lib/throw-if-refused.ts';
 import {
   applyPreferenceChanges,
   readPreferencesForm,
-  type PreferenceChanges,
   type PreferenceField,
   type PreferencesFormState,
 } from './preferences-form.ts';
@@ -20,11 +19,14 @@ type Changes = Partial<PreferencesFormState>;
 /** One after the other, also across visits of the page: each save starts from the file that the last one left. */
 let lastSave: Promise<unknown> = Promise.resolve();
 
-function store(changes: PreferenceChanges): Promise<void> {
+/** `notesBefore` holds the notes that `changes` go on from, which the save before this one may still change. */
+function store(changes: Changes, notesBefore: { current?: string } = {}): Promise<void> {
   const api = desktopApi();
   const saving = lastSave.then(async () => {
     const { content } = await api.readPreferences();
-    throwIfRefused(await api.writePreferences(applyPreferenceChanges(content, changes, Date.now())));
+    const given = { ...changes, notesBefore: notesBefore.current };
+    throwIfRefused(await api.writePreferences(applyPreferenceChanges(content, given, Date.now())));
+    notesBefore.current = changes.notes ?? notesBefore.current;
   });
   lastSave = saving.catch(() => undefined);
   return saving;
@@ -58,8 +60,7 @@ export function usePreferences() {
   }, []);
   const write = async () => {
     try {
-      await store({ ...changes, notesBefore: notesBefore.current });
-      notesBefore.current = changes.notes;
+      await store(changes, notesBefore);
       await file.reload();
       setChanges((current) => without(current, changes));
       setFailed(false);
