@@ -143,9 +143,13 @@ test('what is typed after a use of the composer’s buttons is part of the messa
   await page.keyboard.type('One');
   await remove.click();
   await page.keyboard.type(' two');
+  await page.getByRole('button', { name: /: project$/ }).click();
+  await page.getByText('Choose folder').waitFor();
+  await page.keyboard.press('Escape');
+  await page.keyboard.type(' and ');
   await button(page, 'Dictate').focus();
   await page.keyboard.type('three');
-  await draft().toBe('One twothree');
+  await draft().toBe('One two and three');
   await composer(page).fill('');
 });
 

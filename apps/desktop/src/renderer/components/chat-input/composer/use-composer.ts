@@ -1,5 +1,5 @@
 import { useImperativeHandle, useRef, type KeyboardEvent as ReactKeyboardEvent } from 'react';
-import { findFocusedField, isLetter } from '../../../lib/focus/aim.ts';
+import { findFocusedField, isAimedByPointer, isLetter, writesOn } from '../../../lib/focus/aim.ts';
 import { hasOpenOverlay } from '../../../lib/focus/overlays.ts';
 import { isSendKey } from '../../../lib/send-key.ts';
 import { useLatest } from '../../../lib/use-latest.ts';
@@ -97,7 +97,9 @@ export function useComposer(props: FreeFormInputProps) {
   /** Whoever has just used one of the composer's buttons writes on, and means the text. */
   const handleButtonKey = (event: ReactKeyboardEvent) => {
     const button = (event.target as Element).closest('button');
-    if (isLetter(event) && event.currentTarget.contains(button)) takeFocusBack(field.current);
+    // By the keyboard, a space presses the button.
+    const writes = isAimedByPointer() ? writesOn(event) : isLetter(event);
+    if (writes && event.currentTarget.contains(button)) takeFocusBack(field.current);
   };
   const canSend = maySend && (text.hasText || hasExtras);
   return {
