@@ -70,3 +70,20 @@ it('keeps what an agent changes in the same text meanwhile', async () => {
   await act(() => vi.advanceTimersByTimeAsync(5000));
   expect(field.value).toBe('Be brief. Write in any language Use tools.');
 });
+
+it('writes nothing twice that is shown as saved before the drive has taken it', async () => {
+  vi.useFakeTimers();
+  const save = async (text: string) => {
+    show(text);
+    await new Promise((resolve) => setTimeout(resolve, 5000));
+  };
+  const { rerender } = render(<SlowField saved="" save={save} />);
+  let saved = '';
+  const show = (text: string) => rerender(<SlowField saved={(saved = text)} save={save} />);
+  for (const value of ['Be', 'Be brief', 'Be brief, please']) {
+    fireEvent.change(screen.getByRole('textbox'), { target: { value } });
+    await act(() => vi.advanceTimersByTimeAsync(2100));
+  }
+  await act(() => vi.advanceTimersByTimeAsync(10_000));
+  expect(saved).toBe('Be brief, please');
+});

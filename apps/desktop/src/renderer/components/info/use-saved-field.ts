@@ -19,8 +19,8 @@ const LONGEST_UNSAVED_MS = 2000;
 export function useSavedField(saved: string, save: (text: string) => Promise<unknown>) {
   const [draft, setDraft] = useState<{ text: string; isStored?: boolean }>();
   const unsent = useRef<string>(undefined);
-  const lastSent = useRef<string>(undefined);
-  const saving = useRef<Promise<void>>(undefined);
+  /** One after the other: a text may show as saved long before the drive has it, and would pass for an agent's. */
+  const saving = useRef(Promise.resolve());
   const isGone = useRef(false);
   const latestSave = useLatest(save);
   const latestSaved = useLatest(saved);
@@ -41,7 +41,6 @@ export function useSavedField(saved: string, save: (text: string) => Promise<unk
     const text = unsent.current;
     if (text === undefined) return;
     unsent.current = undefined;
-    lastSent.current = text;
     const stored = latestSaved();
     const { current: from } = start;
     const isChanged = from && ![from.text, from.saved].some((known) => known.trim() === stored.trim());
@@ -52,9 +51,9 @@ export function useSavedField(saved: string, save: (text: string) => Promise<unk
       if (from) start.current = { text, saved: stored };
       settle();
     } catch (error) {
-      // A later text is on its way, and takes this one's place.
-      if (lastSent.current !== text) return;
-      unsent.current ??= text;
+      // A later text takes this one's place.
+      if (unsent.current !== undefined) return;
+      unsent.current = text;
       if (isGone.current) return holdUnsaved(text, latestSave(), error);
       toast.error(i18n.t('toast.notSaved'), { description: describeFailure(error) });
     }
@@ -62,7 +61,7 @@ export function useSavedField(saved: string, save: (text: string) => Promise<unk
 
   /** Whether the text is stored, also one that the loss of the focus has sent a moment ago. */
   const commit = useCallback(async () => {
-    if (unsent.current !== undefined) saving.current = send();
+    if (unsent.current !== undefined) saving.current = saving.current.then(send);
     await saving.current;
     return unsent.current === undefined;
   }, [send]);
