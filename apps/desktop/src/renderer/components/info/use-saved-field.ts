@@ -20,7 +20,7 @@ export function useSavedField(saved: string, save: (text: string) => Promise<unk
   const [draft, setDraft] = useState<{ text: string; isStored?: boolean }>();
   const unsent = useRef<string>(undefined);
   /** One after the other: a text may show as saved long before the drive has it, and would pass for an agent's. */
-  const saving = useRef(Promise.resolve());
+  const saving = useRef<Promise<void>>(undefined);
   const isGone = useRef(false);
   const latestSave = useLatest(save);
   const latestSaved = useLatest(saved);
@@ -61,8 +61,11 @@ export function useSavedField(saved: string, save: (text: string) => Promise<unk
 
   /** Whether the text is stored, also one that the loss of the focus has sent a moment ago. */
   const commit = useCallback(async () => {
-    if (unsent.current !== undefined) saving.current = saving.current.then(send);
-    await saving.current;
+    // At once where nothing is under way: with a canvas that closes, both the field and what keeps its text go.
+    if (unsent.current !== undefined) saving.current = saving.current ? saving.current.then(send) : send();
+    const last = saving.current;
+    await last;
+    if (saving.current === last) saving.current = undefined;
     return unsent.current === undefined;
   }, [send]);
 
