@@ -45,6 +45,11 @@ test('who answers one chat or looks something up in the middle of a text to anot
   await page.keyboard.press('Escape');
   await page.keyboard.type(' on');
   await button(node('The asking one'), 'Stop').waitFor({ state: 'detached' });
+  // Who has found another chat has left this one.
+  await page.keyboard.press('Control+f');
+  await page.keyboard.type('asking');
+  await canvas().getByRole('search').getByRole('option').click();
+  await page.keyboard.type('!');
   expect(await field('The quiet one').textContent()).toBe('Please go on and on');
   expect(await field('The asking one').textContent()).not.toContain('on');
 });

@@ -7,7 +7,7 @@ const REQUEST = '[data-asks]';
 /** Whoever presses these in the middle of a message never leaves it. */
 const ANSWER = `${REQUEST} button, [data-in-passing]`;
 
-const SEARCH = 'search, [type=search]';
+const SEARCH = 'search input, [type=search]';
 
 /** Whoever turns to these goes on with it. */
 const ASIDE = `button, [role=menu], [data-node-control], ${SEARCH}`;
