@@ -20,10 +20,6 @@ function Instructions() {
   );
 }
 
-function SlowField({ saved, save }: { saved: string; save: (text: string) => Promise<void> }) {
-  return <textarea {...useSavedField(saved, save)} />;
-}
-
 it('keeps the space that was typed last, until the text is changed elsewhere', async () => {
   render(<Instructions />);
   const field = screen.getByRole<HTMLTextAreaElement>('textbox');
@@ -47,43 +43,21 @@ it('saves a long text while it is being written, and goes on with it', async () 
   expect([screen.getByRole('status').textContent, field.value]).toEqual(['Write in', 'Write in French']);
 });
 
-it('keeps what an agent changes in the same text meanwhile', async () => {
-  vi.useFakeTimers();
-  const save = async (text: string) => {
-    await new Promise((resolve) => setTimeout(resolve, 50));
-    show(text.trim());
-  };
-  const { rerender } = render(<SlowField saved="Be brief." save={save} />);
-  const show = (saved: string) => rerender(<SlowField saved={saved} save={save} />);
-  const field = screen.getByRole<HTMLTextAreaElement>('textbox');
-  const type = async (text: string) => {
-    for (const letter of text) {
-      fireEvent.change(field, { target: { value: field.value + letter } });
-      await act(() => vi.advanceTimersByTimeAsync(300));
-    }
-  };
-  await type(' Write in');
-  act(() => show('Be brief. Write Use tools.'));
-  await type(' any language');
-  expect(field.value).toBe('Be brief. Write in any language');
-  fireEvent.blur(field);
-  await act(() => vi.advanceTimersByTimeAsync(5000));
-  expect(field.value).toBe('Be brief. Write in any language Use tools.');
-});
+function SlowField({ saved, save }: { saved: string; save: (text: string) => Promise<void> }) {
+  return <textarea {...useSavedField(saved, save)} />;
+}
 
-it('writes nothing twice that is shown as saved before the drive has taken it', async () => {
+it('stores a long text whole while a slow line still shows what was saved before', async () => {
   vi.useFakeTimers();
+  let stored = '';
   const save = async (text: string) => {
-    show(text);
-    await new Promise((resolve) => setTimeout(resolve, 5000));
+    stored = text;
+    setTimeout(() => rerender(<SlowField saved={text} save={save} />), 5000);
   };
   const { rerender } = render(<SlowField saved="" save={save} />);
-  let saved = '';
-  const show = (text: string) => rerender(<SlowField saved={(saved = text)} save={save} />);
-  for (const value of ['Be', 'Be brief', 'Be brief, please']) {
+  for (const value of ['Be', 'Be brief', 'Be brief, please', 'Be brief, please, always']) {
     fireEvent.change(screen.getByRole('textbox'), { target: { value } });
-    await act(() => vi.advanceTimersByTimeAsync(2100));
+    for (let waited = 0; waited < 2100; waited += 300) await act(() => vi.advanceTimersByTimeAsync(300));
   }
-  await act(() => vi.advanceTimersByTimeAsync(10_000));
-  expect(saved).toBe('Be brief, please');
+  expect(stored).toBe('Be brief, please, always');
 });

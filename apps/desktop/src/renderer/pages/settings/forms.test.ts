@@ -27,11 +27,6 @@ it.each([
 it.each([
   [{ notes: 'n', location: { region: 'r' } }, { city: 'c' }, { notes: 'n', location: { region: 'r', city: 'c' } }],
   [{ uiLanguage: 'de', location: { city: 'c' } }, { city: '' }, { uiLanguage: 'de' }],
-  [
-    { notes: 'Be very brief' },
-    { notes: 'Be brief, please', notesBefore: 'Be brief' },
-    { notes: 'Be very brief, please' },
-  ],
 ])('changes only the edited preferences of %o', (file, changes, expected) => {
   expect(JSON.parse(applyPreferenceChanges(JSON.stringify(file), changes, 7))).toEqual({ ...expected, updatedAt: 7 });
 });

@@ -1,5 +1,4 @@
 import { isRecord } from '@velto/shared/utils/is-record';
-import { mergeTexts } from '@velto/shared/utils/merge-texts';
 
 export type PreferenceField = 'name' | 'timezone' | 'city' | 'country' | 'notes';
 export type PreferencesFormState = Record<PreferenceField, string>;
@@ -29,16 +28,10 @@ export function readPreferencesForm(content: string): PreferencesFormState {
   };
 }
 
-/** What the user changed, and the notes as they were before. */
-type PreferenceChanges = Partial<PreferencesFormState> & { notesBefore?: string };
-
-/** Only what the user changed: an agent may have written the other fields meanwhile, or something else in the notes. */
-export function applyPreferenceChanges(content: string, given: PreferenceChanges, now: number): string {
+/** Only what the user changed: an agent may have written the other fields meanwhile. */
+export function applyPreferenceChanges(content: string, changes: Partial<PreferencesFormState>, now: number): string {
   const file = parse(content);
   const location = locationOf(file);
-  const { notesBefore, ...changes } = given;
-  if (changes.notes !== undefined && notesBefore !== undefined)
-    changes.notes = mergeTexts(notesBefore, changes.notes, textOf(file.notes));
   for (const [field, text] of Object.entries(changes)) {
     const owner = field === 'city' || field === 'country' ? location : file;
     if (text) owner[field] = text;

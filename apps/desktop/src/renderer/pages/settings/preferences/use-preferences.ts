@@ -19,14 +19,11 @@ type Changes = Partial<PreferencesFormState>;
 /** One after the other, also across visits of the page: each save starts from the file that the last one left. */
 let lastSave: Promise<unknown> = Promise.resolve();
 
-/** `notesBefore` holds the notes that `changes` go on from, which the save before this one may still change. */
-function store(changes: Changes, notesBefore: { current?: string } = {}): Promise<void> {
+function store(changes: Changes): Promise<void> {
   const api = desktopApi();
   const saving = lastSave.then(async () => {
     const { content } = await api.readPreferences();
-    const given = { ...changes, notesBefore: notesBefore.current };
-    throwIfRefused(await api.writePreferences(applyPreferenceChanges(content, given, Date.now())));
-    notesBefore.current = changes.notes ?? notesBefore.current;
+    throwIfRefused(await api.writePreferences(applyPreferenceChanges(content, changes, Date.now())));
   });
   lastSave = saving.catch(() => undefined);
   return saving;
@@ -52,7 +49,6 @@ export function usePreferences() {
   useEffect(() => desktopApi().onPreferencesChanged(() => void reload()), [reload]);
   const [changes, setChanges] = useState<Changes>({});
   const [hasFailed, setFailed] = useState(false);
-  const notesBefore = useRef<string>(undefined);
   const isGone = useRef(false);
   useEffect(() => {
     isGone.current = false;
@@ -60,7 +56,7 @@ export function usePreferences() {
   }, []);
   const write = async () => {
     try {
-      await store(changes, notesBefore);
+      await store(changes);
       await file.reload();
       setChanges((current) => without(current, changes));
       setFailed(false);
@@ -88,15 +84,11 @@ export function usePreferences() {
     return () => clearTimeout(timer);
   }, [changes, latestSave]);
   useLastSave(save);
-  const form = { ...readPreferencesForm(file.value.content), ...changes };
   return {
     file,
     hasFailed,
     save,
-    form,
-    change(field: PreferenceField, text: string) {
-      if (changes.notes === undefined) notesBefore.current = form.notes;
-      setChanges((current) => ({ ...current, [field]: text }));
-    },
+    form: { ...readPreferencesForm(file.value.content), ...changes },
+    change: (field: PreferenceField, text: string) => setChanges((current) => ({ ...current, [field]: text })),
   };
 }
