@@ -50,6 +50,12 @@ test('who answers one chat or looks something up in the middle of a text to anot
   await page.keyboard.type('asking');
   await canvas().getByRole('search').getByRole('option').click();
   await page.keyboard.type('!');
+  await button(canvas(), 'Show everything').click();
+  await field('The quiet one').click();
+  await button(page, 'Run log').click();
+  await page.getByRole('dialog').getByText('The asking one').click();
+  await page.getByRole('dialog').waitFor({ state: 'detached' });
+  await page.keyboard.type('!');
   expect(await field('The quiet one').textContent()).toBe('Please go on and on');
   expect(await field('The asking one').textContent()).not.toContain('on');
 });

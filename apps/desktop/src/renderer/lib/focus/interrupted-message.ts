@@ -41,6 +41,9 @@ export function goOnWriting(): boolean {
   return true;
 }
 
+/** For a button that leads to something else, whose keys are then meant for that. */
+export const leaveMessage = (): void => void (interrupted = undefined);
+
 function noteLeft(field: unknown, target: EventTarget | null): void {
   if (!(target instanceof Element && isAside(target))) interrupted = undefined;
   else if (field instanceof Element && field.matches('[data-composer] :is(textarea, [contenteditable="true"])')) {

@@ -1,5 +1,5 @@
 import { dispatchFocusInputEvent } from '../../../lib/focus/focus-input.ts';
-import { goOnWriting } from '../../../lib/focus/interrupted-message.ts';
+import { goOnWriting, leaveMessage } from '../../../lib/focus/interrupted-message.ts';
 import { draftIdOf } from '../node/node-input.ts';
 import { cardsByBlock, type Box, type Size } from './cards.ts';
 import { boundsOf, centredOn, CHAT_ZOOM, fitting, grown, isInView, zoomedBox, type Viewport } from './geometry.ts';
@@ -137,6 +137,7 @@ export function createPlaneView({ store, ...atoms }: PlaneState, camera: Camera)
     goToBlock(blockId: string): void {
       const card = cardsByBlock(store.get(atoms.cards)).get(blockId);
       if (!card) return;
+      leaveMessage();
       select([card.id]);
       void reveal(card.id, READABLE_ZOOM);
     },
