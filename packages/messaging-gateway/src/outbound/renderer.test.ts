@@ -83,6 +83,8 @@ it.each(['progress', 'streaming', 'final_only'] as const)(
     };
     const useTool = () => test.emit('tool_start', { toolName: 'Write' });
     expect(await textsAfter(ask, compact)).toEqual(['Compacted']);
+    await test.emit('tool_start', { toolName: 'Read', parentToolUseId: 'helper' });
+    expect(await textsAfter(ask, compact)).toEqual(['Compacted']);
     expect((await textsAfter(ask, useTool)).at(-1)).toMatch(/^✅ Done/);
     expect(await textsAfter(ask, compact, () => answer(test, 'Words'))).toEqual(['Words']);
     const beginAnew = () => test.emit('user_message', { status: 'processing' });

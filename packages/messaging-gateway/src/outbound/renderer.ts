@@ -26,6 +26,8 @@ function isAnswer(event: SessionEvent): boolean {
   return event.type === 'info' ? TOLD_NOTICES.has(event.message) : ANSWERS.has(event.type);
 }
 
+const isHelpers = (event: SessionEvent): boolean => 'parentToolUseId' in event && !!event.parentToolUseId;
+
 function errorLine(error: string | SessionError): string {
   const text = typeof error === 'string' ? error : [error.title, error.message].filter(Boolean).join(': ');
   return `❌ ${text.replace(/\s+/g, ' ').trim().slice(0, MAX_ERROR_LENGTH).toWellFormed()}`;
@@ -68,9 +70,11 @@ export class Renderer {
   }
 
   handle(event: SessionEvent): void {
+    // After a stop, what is written while the agent winds down gets no "complete" before its own turn.
+    if (event.type === 'user_message' && event.status === 'processing') this.#isAtWork = false;
     const wasAtWork = this.#isAtWork;
     if (isAnswer(event)) this.#wordlessEnd = undefined;
-    if (STARTS.has(event.type)) this.#begin();
+    if (STARTS.has(event.type) && !isHelpers(event)) this.#begin();
     switch (event.type) {
       case 'text_delta':
       case 'text_complete':
@@ -165,9 +169,8 @@ export class Renderer {
   }
 
   #show(event: RunEvent): void {
-    const isHelpers = 'parentToolUseId' in event && event.parentToolUseId;
     // One may work on after the answer. What it does would open a bubble, and the next answer take that one's place.
-    if (isHelpers && (event.type === 'text_complete' || !this.#run)) return;
+    if (isHelpers(event) && (event.type === 'text_complete' || !this.#run)) return;
     const { responseMode } = this.#outbox.binding.config;
     this.#run ??=
       responseMode === 'streaming'

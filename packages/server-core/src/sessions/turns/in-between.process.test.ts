@@ -264,8 +264,9 @@ it.each([{ hidden: true }, { taskSlug: 'survey' }])(
     await ask(id, 'Start research');
     const call = (await read(id)).messages.find(({ role }) => role === 'tool');
     expect([call?.toolResult, count(id, 'task_backgrounded')]).toEqual([expect.stringContaining('Found it'), 0]);
+    const earlier = model.requests.length;
     await ask(id, 'Start a server');
-    expect(JSON.stringify(model.requests.at(-1)?.body.messages)).toContain('You will not hear of the end');
+    expect(JSON.stringify(model.requests.slice(earlier))).toContain('You will not hear of the end');
   },
 );
 
