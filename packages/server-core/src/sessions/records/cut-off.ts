@@ -7,10 +7,8 @@ import { backgroundWorkLost, endsWithAnswer, cutOffRecord } from '../turns/messa
 const LONGEST_STEP_MS = 60 * 60_000;
 
 /** Whether another computer or process, which shares the folder, is at work in this session. */
-export const runsElsewhere = (
-  { turnRunsIn, lastUsedAt }: Pick<StoredSession, 'turnRunsIn' | 'lastUsedAt'>,
-  workspaceId: string,
-): boolean => turnRunsIn !== undefined && turnRunsIn !== workspaceId && Date.now() - lastUsedAt < LONGEST_STEP_MS;
+export const runsElsewhere = ({ turnRunsIn, lastUsedAt }: StoredSession, workspaceId: string): boolean =>
+  turnRunsIn !== undefined && turnRunsIn !== workspaceId && Date.now() - lastUsedAt < LONGEST_STEP_MS;
 
 /** What a conversation says on its next start of work that ended with its process. */
 export function noticeOfCutOff({ isTurnRunning, hasRunningShells, lastUsedAt, messages }: StoredSession): Message[] {

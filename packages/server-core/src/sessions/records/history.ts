@@ -82,6 +82,7 @@ export class SessionHistory {
     if (!stored || session.messagesLoaded || session.isDeleted) return;
     sessionPersistenceQueue.noteContent(workspace.rootPath, id);
     this.#take(session, stored);
+    session.messagesLoaded = true;
   }
 
   /**
@@ -125,15 +126,12 @@ export class SessionHistory {
     if (session.isUnreadable) this.#takeFields(session, stored);
     this.#noteEnd(session, stored);
     session.messages = stored.messages.map(storedToMessage);
-    session.messagesLoaded = true;
     settleAfterRestart(session.messages);
     session.isTurnRunning = undefined;
     session.tokenUsage = stored.tokenUsage;
     // Nothing was cut off, and what waits there would be carried out twice.
     if (runsElsewhere(stored, session.workspace.id)) return;
     session.messages.push(...noticeOfCutOff(stored));
-    // Whoever has seen the notice would find the chat unread again after every start.
-    if (stored.isTurnRunning) this.persist(session);
     // The only header field that lists leave out.
     session.pendingPlanExecution = planAfterRestart(stored);
     const waiting = session.messages.filter(({ role, isQueued }) => role === 'user' && isQueued);

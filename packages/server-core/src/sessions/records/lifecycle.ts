@@ -29,7 +29,6 @@ import { readAgentAttachments } from '../agents/agent-attachments.ts';
 import { hangUpShellJobs } from '../background/shell-jobs.ts';
 import type { SessionEngine } from '../engine.ts';
 import { sessionLogger } from '../runtime-hooks.ts';
-import { runsElsewhere } from './cut-off.ts';
 import { withStreamingReply } from './history.ts';
 import { managedToSession } from './session-record.ts';
 import type { ManagedSession, QueuedSend } from '../types.ts';
@@ -122,8 +121,6 @@ export class SessionLifecycle {
       }
       const workingDirectory = header.workingDirectory ?? defaultDirectory;
       const session = createManagedSession(header, workspace, { workingDirectory });
-      // Whoever looks at the list would take it for a chat that is done and read.
-      if (header.isTurnRunning && !runsElsewhere(header, workspace.id)) session.hasUnread = true;
       // Somebody may have put a deleted folder back, and no change to it would be saved.
       forgetSessionDeletion(getSessionPath(workspace.rootPath, header.id));
       this.register(session);

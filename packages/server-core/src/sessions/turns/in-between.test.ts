@@ -1,4 +1,5 @@
 import { readFileSync, writeFileSync } from 'node:fs';
+import { homedir } from 'node:os';
 import { join } from 'node:path';
 import type { StoredAttachment, StoredMessage } from '@velto/core/index';
 import type { AgentEvent } from '@velto/shared/agent/backend/types';
@@ -134,9 +135,7 @@ it('says in the list that an answer was cut off, and tells the agent that nobody
   };
   await crash(id, script);
   expect(engine.manager.getSessions()).toMatchObject([{ id, hasUnread: true }]);
-  engine.manager.setActiveViewingSession(id, engine.workspaceId, 'window');
-  await engine.manager.getSession(id);
-  await engine.manager.flushSession(id);
+  await engine.manager.markAllSessionsRead(engine.workspaceId);
   await crash(id, script);
   expect(engine.manager.getSessions()).toMatchObject([{ id, hasUnread: false }]);
   await engine.ask(id, 'Go on');
@@ -300,6 +299,24 @@ it('ends what an agent goes on with by itself where nobody hears it, as on a can
   agent.onBackgroundEvent!({ type: 'unprompted_turn' });
   expect(forceAbort).toHaveBeenCalledOnce();
   expect(await texts(id)).toEqual(['one', 'Re: one']);
+});
+
+it('waits with a plan that an agent has made by itself after a command of the user', async () => {
+  const id = await begin(echo);
+  for (const message of ['Plan it in the background', '/compact']) await engine.ask(id, message);
+  const plan = join(homedir(), 'plan.md');
+  writeFileSync(plan, '# Plan');
+  const agent = engine.agents[0]!;
+  let isDue = true;
+  agent.hasUnpromptedTurn = () => isDue;
+  agent.followUnpromptedTurn = async function* () {
+    isDue = false;
+    await agent.onPlanSubmitted?.(plan);
+    yield { type: 'complete' };
+  };
+  agent.onBackgroundEvent!({ type: 'unprompted_turn' });
+  await engine.heard('plan_submitted', id);
+  await vi.waitFor(() => expect(engine.manager.isAwaitingPlan(id)).toBe(true));
 });
 
 it('gives a message its own turn that names a source which the running one lacks', async () => {

@@ -63,8 +63,10 @@ export const lastFinalReply = (messages: Message[]): Message | undefined => mess
 /** Without commands such as "/model" and what they said: an answer, plan or question before them stands as it was. */
 export function besidesCommands(messages: readonly Message[]): Message[] {
   let isOfCommand = false;
-  return messages.filter(({ role, content, isQueued }) => {
+  return messages.filter(({ role, content, isQueued, statusType }) => {
     if (role === 'user' && !isQueued) isOfCommand = isWordlessCommand(content);
+    // The agent has gone on by itself.
+    else if (statusType === 'unprompted_turn') isOfCommand = false;
     return !isOfCommand;
   });
 }

@@ -23,6 +23,8 @@ export function createSessionHeader(session: StoredSession): SessionHeader {
   const { messages } = session;
   return {
     ...pickSessionFields(session),
+    // Should the process end before the turn, nobody has seen what became of it.
+    hasUnread: session.isTurnRunning || session.hasUnread,
     workspaceRootPath: toPortablePath(session.workspaceRootPath),
     // A message that is newer counts as added since, and the clock may have been set back.
     lastUsedAt: Math.max(Date.now(), messages.at(-1)?.timestamp ?? 0),
