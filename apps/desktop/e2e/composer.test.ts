@@ -146,7 +146,12 @@ test('what is typed after a use of the composer’s buttons is part of the messa
   await page.getByRole('button', { name: /: project$/ }).click();
   await page.getByText('Choose folder').waitFor();
   await page.keyboard.press('Escape');
-  await page.keyboard.type(' and ');
+  await page.keyboard.type(' and');
+  await button(page, 'Velto menu').click();
+  await page.getByRole('menu').waitFor();
+  await page.mouse.click(700, 300);
+  await page.getByRole('menu').waitFor({ state: 'detached' });
+  await page.keyboard.type(' ');
   await button(page, 'Dictate').focus();
   await page.keyboard.type('three');
   await draft().toBe('One two and three');

@@ -9,8 +9,11 @@ const ANSWER = `${REQUEST} button, [data-in-passing]`;
 
 const SEARCH = 'search input, [type=search]';
 
+/** Lies behind an open menu, and takes the click that closes it. */
+const BACKDROP = '[role=presentation][data-base-ui-inert]';
+
 /** Whoever turns to these goes on with it. */
-const ASIDE = `button, [role=menu], [data-node-control], ${SEARCH}`;
+const ASIDE = `button, [role=menu], ${BACKDROP}, [data-node-control], ${SEARCH}`;
 
 /** Who has written nothing yet and turns from one to the other means the chat there. */
 const PLACE = '[data-panel-role=content], #air';
