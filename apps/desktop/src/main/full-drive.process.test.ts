@@ -88,6 +88,23 @@ test.skipIf(process.platform === 'win32')(
   },
 );
 
+test.skipIf(process.platform === 'win32')('a drive with room for some of the runs that wait shows none twice', () => {
+  const home = makeTestHome();
+  const script = `
+    import { mkdirSync } from 'node:fs';
+    import { readAutomationHistory, recordHistory } from '@velto/shared/automations/history/store';
+    const root = ${JSON.stringify(join(home.path, 'away'))};
+    const record = (ts) => recordHistory(root, { id: 'a', ts, ok: true, error: 'e'.repeat(400) });
+    for (const ts of [1, 2, 3]) await record(ts);
+    mkdirSync(root);
+    await record(4);
+    console.log(...readAutomationHistory(root).map(({ ts }) => ts));`;
+  const words = ['-c', WITHOUT_ROOM.replace('-f 0', '-f 1'), process.execPath, script];
+  const { stdout } = spawnSync('sh', words, { cwd: import.meta.dirname, env: home.env, encoding: 'utf8' });
+  expect(stdout).toBe('1 2 3 4\n');
+  home.dispose();
+});
+
 const ON_READ_ONLY_DRIVE = ['--ro-bind', '/', '/', '--dev', '/dev'];
 
 test.skipIf(spawnSync('bwrap', [...ON_READ_ONLY_DRIVE, 'true']).status !== 0)(

@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import type { AutomationHistoryEntry } from '../../protocol/automations.ts';
 import { createLogger } from '../../utils/debug.ts';
 import { atomicWriteFile } from '../../utils/disk/files.ts';
-import { appendLinesSync, joinLines, parseJsonLine, readJsonLinesSync } from '../../utils/disk/json-lines.ts';
+import { appendJsonLineSync, joinLines, parseJsonLine, readJsonLinesSync } from '../../utils/disk/json-lines.ts';
 import {
   AUTOMATION_HISTORY_MAX_ENTRIES,
   AUTOMATION_HISTORY_MAX_RUNS_PER_MATCHER,
@@ -33,14 +33,11 @@ const unwritten = new Map<string, AutomationHistoryEntry[]>();
 export function recordHistory(root: string, entry: AutomationHistoryEntry): Promise<void> {
   return withMutex(root, async () => {
     const entries = [...(unwritten.get(root) ?? []), entry].slice(-AUTOMATION_HISTORY_MAX_ENTRIES);
+    unwritten.set(root, entries);
     try {
-      appendLinesSync(
-        historyPath(root),
-        entries.map((line) => JSON.stringify(line)),
-      );
-      unwritten.delete(root);
+      // A nearly full drive takes only some of them: written together, those would come once more with the next entry.
+      for (; entries[0]; entries.shift()) appendJsonLineSync(historyPath(root), entries[0]);
     } catch (error) {
-      unwritten.set(root, entries);
       log.warn('[Automations] Failed to write history:', error);
     }
     const count = ((appendCounts.get(root) ?? 0) + 1) % APPENDS_BETWEEN_COMPACTIONS;
