@@ -1,5 +1,4 @@
 import type { ExtensionAPI } from '@earendil-works/pi-coding-agent';
-import { isHandoffTool } from '@velto/shared/agent/backend/abort-reason';
 import type {
   PreToolUseRequest,
   ProxyToolDef,
@@ -8,6 +7,7 @@ import type {
   ToolExecuteRequest,
   ToolInput,
 } from '@velto/shared/agent/pi/protocol';
+import { isHandoffTool } from '@velto/shared/sessions/handoff-tools';
 import { CallIds } from './call-ids.ts';
 import { send } from './channel.ts';
 import type { Run } from './run.ts';

@@ -14,6 +14,7 @@ export class ProgressView implements RunView {
   readonly #hasBubble: boolean;
   readonly #finalTexts: string[] = [];
   #lastText = '';
+  #lastTool = '';
   #status?: string;
   #shownStatus?: string;
   #bubbleId?: string;
@@ -26,7 +27,10 @@ export class ProgressView implements RunView {
   }
 
   handle(event: RunEvent): void {
-    if (event.type === 'tool_start') this.#show(`${toolLabel(event)}…`);
+    if (event.type === 'tool_start') {
+      this.#lastTool = toolLabel(event);
+      this.#show(`${this.#lastTool}…`);
+    }
     if (event.type === 'tool_result' && this.#status) this.#show(THINKING_LABEL);
     if (event.type !== 'text_complete') return;
     if (event.text.trim()) {
@@ -38,13 +42,29 @@ export class ProgressView implements RunView {
   }
 
   finish(wordlessEnd?: string): void {
-    this.abandon();
-    const answer = this.#finalTexts.join('\n\n') || this.#lastText || wordlessEnd;
-    if (answer) this.#outbox.enqueue(() => this.#outbox.send(answer, this.#bubbleId));
+    this.#end(this.#finalTexts.join('\n\n') || this.#lastText || wordlessEnd);
   }
 
   abandon(): void {
+    this.#end(this.#finalTexts.join('\n\n'));
+  }
+
+  makeWay(): void {
     clearTimeout(this.#pause);
+    this.#pause = this.#status = this.#shownStatus = undefined;
+    const done = this.#lastTool;
+    this.#outbox.enqueue(async () => {
+      const bubbleId = this.#bubbleId;
+      this.#bubbleId = undefined;
+      // A status would look as if it went on.
+      if (bubbleId) await this.#outbox.draft(done, bubbleId).catch(() => {});
+    });
+  }
+
+  #end(answer: string | undefined): void {
+    if (!answer) return this.makeWay();
+    clearTimeout(this.#pause);
+    this.#outbox.enqueue(() => this.#outbox.send(answer, this.#bubbleId));
   }
 
   #show(status: string): void {

@@ -143,10 +143,31 @@ it('sends an answer anew when its bubble is gone, and leaves nothing of a refuse
   expect(chat.texts().slice(1)).toEqual(['First', 'Third']);
 });
 
-it('does not lose an answer to the failure of the queued turn after it', async () => {
+it('leaves nothing above a request that looks as if it went on, nor puts the answer there', async () => {
+  const { test, chat } = await pairedIn('progress');
+  await test.emit('tool_start', { toolName: 'Read' });
+  await test.emit('tool_result');
+  await test.emit('tool_start', { toolName: 'mcp__session__AskUser' });
+  await test.emit('complete', { isHandedOff: true });
+  const ids = { requestId: 'r', sessionId: 's1' };
+  await test.emit('question_request', { request: { ...ids, question: 'Which?', allowFreeText: true } });
+  await test.emit('tool_start', { toolName: 'Write' });
+  const request = { ...ids, toolName: 'Write', command: 'notes.md', description: 'notes.md' };
+  test.sessions.getOpenPermissionRequests.mockReturnValue([request]);
+  await test.emit('permission_request', { request });
+  await test.emit('tool_result');
+  await answer(test, 'Written');
+  const [question, permission] = ['Which?', 'Permission required'].map((text) => expect.stringContaining(text));
+  expect(chat.texts()).toEqual(['🔧 Read', question, '🔧 Write', permission, 'Written']);
+});
+
+it.each([
+  ['the queued turn after it', (test: TestMessaging) => test.emit('user_message', { status: 'processing' })],
+  ['what its own turn does next', (test: TestMessaging) => test.emit('tool_start', { toolName: 'Read' })],
+])('does not lose an answer to the failure of %s', async (_what, goOn) => {
   const { test, chat } = await pairedIn('final_only');
   await test.emit('text_complete', { text: 'Answer' });
-  await test.emit('user_message', { status: 'processing' });
+  await goOn(test);
   await test.emit('typed_error', { error: { code: 'x', title: 'Overloaded', message: 'Try\nlater' } });
   await test.emit('complete');
   expect(chat.texts()).toEqual(['Answer', '❌ Overloaded: Try later']);

@@ -1,4 +1,5 @@
 import { COMMAND_REFUSED, CONVERSATION_CLEARED } from '@velto/shared/sessions/command-notices';
+import { isHandoffTool } from '@velto/shared/sessions/handoff-tools';
 import type { PermissionRequest, QuestionRequest, SessionError, SessionEvent } from '@velto/shared/protocol/sessions';
 import type { Prompts } from '../prompts/index.ts';
 import { formatQuestion } from '../prompts/questions.ts';
@@ -108,6 +109,7 @@ export class Renderer {
         if (this.#wordlessEnd && event.statusType === 'compaction_complete') this.#wordlessEnd = event.message;
         return TOLD_NOTICES.has(event.message) ? this.#post(event.message) : undefined;
       case 'permission_request':
+        this.#run?.makeWay?.();
         return this.#prompts.permissions.post(this.#outbox, event.request);
       case 'plan_submitted':
         return this.#request(() => this.#prompts.plans.post(this.#outbox, event.message));
@@ -171,6 +173,8 @@ export class Renderer {
   #show(event: RunEvent): void {
     // One may work on after the answer. What it does would open a bubble, and the next answer take that one's place.
     if (isHelpers(event) && (event.type === 'text_complete' || !this.#run)) return;
+    // What it leads to says all there is to say.
+    if (event.type === 'tool_start' && isHandoffTool(event.toolName)) return;
     const { responseMode } = this.#outbox.binding.config;
     this.#run ??=
       responseMode === 'streaming'

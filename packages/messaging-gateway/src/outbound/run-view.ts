@@ -8,8 +8,10 @@ export interface RunView {
   handle(event: RunEvent): void;
   /** Sends what is still owed of the answer, or what is to be said in place of one. */
   finish(wordlessEnd?: string): void;
-  /** Leaves the chat as it is. */
+  /** The run has failed: of its answer only what was finished counts. */
   abandon(): void;
+  /** Before a request to the user: what comes after it must not appear above it, where nobody looks any more. */
+  makeWay?(): void;
 }
 
 export const toolLabel = ({ toolDisplayName, toolName }: SessionEventOf<'tool_start'>): string =>

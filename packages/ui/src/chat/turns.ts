@@ -1,4 +1,5 @@
 import type { Message, ToolDisplayMeta } from '@velto/core/index';
+import { isHandoffTool } from '@velto/shared/sessions/handoff-tools';
 import { isSameList } from '@velto/shared/utils/same';
 import { collectTodos, type TodoItem } from './todos.ts';
 
@@ -166,11 +167,10 @@ function toAssistantTurn(stored: Message[], startedAt: number | undefined, isLiv
 }
 
 const ASKS_USER: ReadonlySet<Message['role']> = new Set(['plan', 'question-request', 'auth-request']);
-const ASKING_CALL = /(?:SubmitPlan|AskUser|oauth_trigger|credential_prompt)$/;
 
 /** A call that hands over to the user ends as a broken one. The card it led to says all there is to say. */
 function withoutAskingCall(messages: Message[]): Message[] {
-  const index = messages.findLastIndex(({ role, toolName }) => role === 'tool' && ASKING_CALL.test(toolName ?? ''));
+  const index = messages.findLastIndex(({ role, toolName }) => role === 'tool' && isHandoffTool(toolName));
   return index < 0 ? messages : messages.toSpliced(index, 1);
 }
 

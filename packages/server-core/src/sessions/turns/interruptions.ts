@@ -1,8 +1,8 @@
 import type { Message, StoredAttachment } from '@velto/core/index';
 import { afterTurnEnd } from '@velto/core/message-rules';
-import { isHandoffTool } from '@velto/shared/agent/backend/abort-reason';
 import type { AbortReason } from '@velto/shared/agent/backend/types';
 import type { SessionStopReason } from '@velto/shared/protocol/sessions';
+import { isHandoffTool } from '@velto/shared/sessions/handoff-tools';
 import { hangUpShellJobs } from '../background/shell-jobs.ts';
 import type { SessionEngine } from '../engine.ts';
 import { addToDraft } from '../records/add-to-draft.ts';
