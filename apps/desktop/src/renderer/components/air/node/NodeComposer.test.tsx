@@ -48,7 +48,7 @@ const inCanvas = (content: ReactNode, air: object, shell: Partial<AppShellContex
   </ThemeProvider>
 );
 
-it("keeps a file that is dropped on a block while its prompt's own are being stored", async () => {
+function holdUploads(): PromiseWithResolvers<void> {
   const stored = Promise.withResolvers<void>();
   installMockClient().answer({
     async uploadAirCanvasAsset(_workspace, _canvas, { filename, relativePath = '' }) {
@@ -56,6 +56,11 @@ it("keeps a file that is dropped on a block while its prompt's own are being sto
       return [{ filename, relativePath, absolutePath: '/own', sizeBytes: 1, mimeType: '', uploadedAt: 1 }];
     },
   });
+  return stored;
+}
+
+it("keeps a file that is dropped on a block while its prompt's own are being stored", async () => {
+  const stored = holdUploads();
   let files = ['/first'];
   const getState = () => ({ canvas: { blocks: [block('b', { files })] } });
   const updateBlock = (_id: string, patch: { files?: string[] }) => void (files = patch.files ?? files);
@@ -72,6 +77,32 @@ it("keeps a file that is dropped on a block while its prompt's own are being sto
   await waitFor(() => expect(runBlock).toHaveBeenCalled());
   expect(isLeaving()).toBe(false);
   expect(files).toEqual(['/first', '/dropped', '/own']);
+});
+
+it('runs a block once, with its file and the newer text, when it is rewritten and sent while the file is stored', async () => {
+  const stored = holdUploads();
+  let present = block('b', { prompt: 'The old one' });
+  const ran: unknown[] = [];
+  const air = {
+    getState: () => ({ canvas: { blocks: [present] } }),
+    updateBlock: (_id: string, patch: object) => void (present = { ...present, ...patch }),
+    runBlock: async (_id: string, prompt: string) => void ran.push([prompt, present.files]),
+  };
+  let drafted = [{ name: 'own.txt', type: 'text', text: 'x' } as FileAttachment];
+  const open = () => render(inCanvas(<BlockComposer block={present} onDone={() => {}} />, air, shell));
+  const shell = { hydrateDraftAttachments: async () => drafted };
+  const first = open();
+  await screen.findByText('own.txt');
+  fireEvent.keyDown(screen.getByRole('textbox'), { key: 'Enter' });
+  first.unmount();
+  drafted = [];
+  present = { ...present, prompt: 'The newer one' };
+  open();
+  fireEvent.keyDown(screen.getByRole('textbox'), { key: 'Enter' });
+  await new Promise((resolve) => setTimeout(resolve));
+  expect(ran).toEqual([]);
+  stored.resolve();
+  await waitFor(() => expect(ran).toEqual([['The newer one', ['/own']]]));
 });
 
 it('goes on with what was typed before the view had come near enough to draw it', () => {

@@ -1,4 +1,4 @@
-import { isBusy, type AirBlock } from '@velto/shared/air/spec';
+import { findBlock, isBusy, type AirBlock } from '@velto/shared/air/spec';
 import type { FileAttachment } from '@velto/shared/config/types';
 import { useAtom, useStore } from 'jotai';
 import { memo, useEffect, useRef, useState } from 'react';
@@ -7,6 +7,7 @@ import { useAction } from '../../../actions/registry.tsx';
 import { nextSettingsAtomFamily } from '../../../atoms/air.ts';
 import { useAppShellContext } from '../../../context/AppShellContext.tsx';
 import { showDraft } from '../../../lib/drafts/show-draft.ts';
+import { queueDeparture } from '../../../lib/sessions/departures.ts';
 import { getNextPermissionMode } from '../../../lib/sessions/permission-modes.ts';
 import { useLastSave } from '../../../lib/use-last-save.ts';
 import {
@@ -157,11 +158,19 @@ export function BlockComposer({ block, onDone }: { block: AirBlock; onDone: () =
     typed.current = { text, timer: setTimeout(write, TYPING_PAUSE_MS) };
   };
   const run = async (text: string, attachments: FileAttachment[]) => {
-    if (attachments.length > 0) {
-      const hide = showLeaving(store, id, text, attachments);
-      addFiles(air, id, await storeFiles(air, attachments).finally(hide));
+    const getPrompt = () => findBlock(air.getState().canvas, id)?.prompt;
+    const prompt = getPrompt();
+    const { earlier, depart } = queueDeparture(composer.sessionId);
+    const hide = attachments.length > 0 || earlier ? showLeaving(store, id, text, attachments) : undefined;
+    try {
+      if (attachments.length > 0) addFiles(air, id, await storeFiles(air, attachments));
+      await earlier;
+    } finally {
+      depart();
+      hide?.();
     }
-    await air.runBlock(id, text);
+    // Who has rewritten it meanwhile sends it anew, and would see the old text run in its place.
+    if (getPrompt() === prompt) await air.runBlock(id, text);
   };
   const submit = (sent: string, attachments: FileAttachment[] = []) => {
     write();

@@ -25,8 +25,9 @@ function open(lastBlock: Partial<AirBlock>) {
     updateBlock: (id: string, patch: Partial<AirBlock>) => void change(updateBlocks(canvas, [id], patch)),
     appendToGroup: (groupId: string, prompt: string, settings?: object, files?: readonly string[]) => {
       const id = `next-${canvas.blocks.length}`;
+      const before = canvas;
       change(appendToGroup(canvas, groupId, { id, createdAt: 1 }, { prompt, settings, files }));
-      return id;
+      return canvas === before ? undefined : id;
     },
     runBlock: async (id: string, prompt?: string) =>
       void change(updateBlocks(canvas, [id], { prompt, status: 'running' })),
@@ -63,6 +64,7 @@ function open(lastBlock: Partial<AirBlock>) {
     storing,
     send,
     choose,
+    bin: () => change(updateBlocks(canvas, ['a', 'b'], { deletedAt: 1 })),
     blocks: () => canvas.blocks,
     sent: () => canvas.blocks.filter(({ status }) => status === 'running'),
   };
@@ -114,6 +116,14 @@ it('lets the next one go when a file is refused, but not past those before it', 
   storing.resolve();
   await Promise.all([first, last]);
   expect(sent().map(({ prompt }) => prompt)).toEqual(['first', 'last']);
+});
+
+it('gives a message back whose chat is binned while its file is being stored', async () => {
+  const { storing, send, bin } = open({ status: 'done' });
+  const sending = send('Look at this', 'large.bin');
+  bin();
+  storing.resolve();
+  await expect(sending).rejects.toThrow();
 });
 
 it.each([

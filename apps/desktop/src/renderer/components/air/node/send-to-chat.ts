@@ -2,6 +2,7 @@ import type { Message } from '@velto/core/index';
 import { isWordlessCommand } from '@velto/core/wordless-command';
 import { findBlock, isBusy, type StepSettings } from '@velto/shared/air/spec';
 import type { FileAttachment } from '@velto/shared/config/types';
+import { i18n } from '@velto/shared/i18n/instance';
 import type { createStore } from 'jotai';
 import { RESET } from 'jotai/utils';
 import { nextSettingsAtomFamily } from '../../../atoms/air.ts';
@@ -92,8 +93,10 @@ export async function sendToChat(
     const isFresh = last !== undefined && isUnsent(last);
     if (isFresh) air.updateBlock(lastId, { ...settings, files }, null);
     const id = isFresh ? lastId : air.appendToGroup(card.id, text, settings, files);
+    // Binned meanwhile. The message has to go back to its draft.
+    if (!id) throw new Error(i18n.t('chat.sessionNotFound'));
     store.set(nextSettings, (known) => (known === chosen ? RESET : known));
-    const running = id && air.runBlock(id, text);
+    const running = air.runBlock(id, text);
     leave();
     await running;
   } finally {

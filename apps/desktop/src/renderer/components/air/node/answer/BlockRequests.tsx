@@ -12,7 +12,7 @@ import type { BlockTurn } from '../use-block-turn.ts';
 import { useAnswerLinks } from './AirAnswer.tsx';
 
 function PastQuestion({ message, blockId }: { message: Message; blockId: string }) {
-  const { questionText, content, questionAnswer } = message;
+  const { questionText, content, questionStatus, questionAnswer } = message;
   const { t } = useTranslation();
   const { groups = [] } = useAirActions().getState().canvas;
   const chat = groups.find(({ blockIds }) => blockIds.includes(blockId));
@@ -24,7 +24,10 @@ function PastQuestion({ message, blockId }: { message: Message; blockId: string 
       <p title={question} className="text-faint truncate">
         {question}
       </p>
-      <ForeignText className="text-muted col-start-2">{questionAnswer || t('question.skipped')}</ForeignText>
+      {/* Where the run was stopped or cut off, nobody has skipped it. */}
+      {questionStatus !== 'pending' && (
+        <ForeignText className="text-muted col-start-2">{questionAnswer || t('question.skipped')}</ForeignText>
+      )}
     </div>
   );
 }
