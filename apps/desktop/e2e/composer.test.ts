@@ -152,6 +152,11 @@ test('what is typed after a use of the composer’s buttons is part of the messa
   await page.mouse.click(700, 300);
   await page.getByRole('menu').waitFor({ state: 'detached' });
   await page.keyboard.type(' ');
+  await button(page, 'Chat info').click();
+  await page.getByRole('dialog', { name: 'Chat info' }).waitFor();
+  await page.mouse.click(700, 300);
+  await page.getByRole('dialog').waitFor({ state: 'detached' });
+  await page.locator('[data-editor] :focus').waitFor();
   await button(page, 'Dictate').focus();
   await page.keyboard.type('three');
   await draft().toBe('One two and three');

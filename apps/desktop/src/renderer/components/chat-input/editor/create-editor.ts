@@ -100,7 +100,13 @@ export function createEditor(parent: HTMLElement, text: string, listeners: () =>
     setValue: (value, caret) => setText(view, value, caret),
     setSelectionRange: (start, end) => view.dispatch({ selection: { anchor: within(start), head: within(end) } }),
     getCaretRect: () => view.coordsAtPos(view.state.selection.main.head) ?? view.dom.getBoundingClientRect(),
-    focus: () => view.focus(),
+    focus() {
+      const { anchor, head } = view.state.selection.main;
+      view.focus();
+      // Where a click beside the editor has taken the page's selection, the browser would go on at the start.
+      const [from, to] = [view.domAtPos(anchor), view.domAtPos(head)];
+      getSelection()?.setBaseAndExtent(from.node, from.offset, to.node, to.offset);
+    },
     blur: () => view.contentDOM.blur(),
     configure({ attributes, disabled, findTokens }) {
       const extensions = [
