@@ -226,6 +226,13 @@ function expectNoSecretInClear() {
   expect(texts.filter((text) => SECRETS.some((secret) => text.includes(secret)))).toEqual([]);
 }
 
+test('a gateway to Claude takes other models, and Claude goes on serving it', async () => {
+  const setup = { slug: 'anthropic-api', baseUrl: 'https://gateway.example' };
+  await call('llmConnections:setup', { ...setup, credential: 'key' });
+  expect(await call('llmConnections:setup', { ...setup, models: ['own', 'other'], defaultModel: 'own' })).toEqual(OK);
+  expect(await list()).toMatchObject([{ providerType: 'anthropic', models: ['own', 'other'], defaultModel: 'own' }]);
+});
+
 test.each([
   ['us-east-1', 'us'],
   ['eu-west-1', 'eu'],

@@ -5,7 +5,7 @@ import {
   setDefaultLlmConnection,
   updateLlmConnection,
 } from '@velto/shared/config/llm/llm-connection-store';
-import { connectionModelId, type LlmConnection } from '@velto/shared/config/llm/llm-connections';
+import { connectionModelId, isCustomEndpoint, type LlmConnection } from '@velto/shared/config/llm/llm-connections';
 import { setSetupDeferred } from '@velto/shared/config/settings';
 import { getCredentialManager } from '@velto/shared/credentials/manager';
 import type { ConnectionActionResult, LlmConnectionSetup } from '@velto/shared/protocol/llm-connections';
@@ -108,8 +108,11 @@ async function refreshModels({ slug, models, modelSelectionMode }: LlmConnection
   }
 }
 
-/** An Anthropic connection with another address and no model of its own offers Claude's models, so Claude serves it. */
+/**
+ * An Anthropic connection with another address and no model of its own offers Claude's models, so Claude serves it. One
+ * that Claude serves already stays with it, whatever its models are called.
+ */
 function isClaudeBehindProxy(setup: LlmConnectionSetup, stored: LlmConnection | null): boolean {
   const isAnthropic = stored ? stored.providerType === 'anthropic' : setup.slug.startsWith('anthropic-api');
-  return isAnthropic && !setup.customEndpoint && !setup.defaultModel;
+  return isAnthropic && !setup.customEndpoint && (!setup.defaultModel || (stored !== null && isCustomEndpoint(stored)));
 }

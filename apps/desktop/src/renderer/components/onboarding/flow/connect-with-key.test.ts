@@ -67,6 +67,13 @@ test.each([GATEWAY, GROQ])('an edit without a key keeps key and backend of $prov
   expect(api.testLlmConnection).toHaveBeenCalledWith('a');
 });
 
+test('the models that are named for a gateway to Claude are saved', async () => {
+  const { api, done } = edit(GATEWAY, (form) => ({ ...form, modelText: 'n, m' }));
+  await done;
+  const models = { models: ['n', 'm'], defaultModel: 'n', customEndpoint: undefined };
+  expect(api.setupLlmConnection.mock.calls).toMatchObject([[models]]);
+});
+
 test('a new key leaves the chosen default model', async () => {
   const stored = { slug: 'a', providerType: 'anthropic', models: ['big', 'small'], defaultModel: 'small' };
   const { api, done } = edit(stored, (form) => ({ ...form, apiKey: 'new' }));

@@ -36,6 +36,10 @@ function staysWithClaude(data: ApiKeySubmitData, stored: LlmConnection | undefin
   return stored.providerType === 'anthropic' && speaksAnthropic && isSameServer(stored, data);
 }
 
+/** Anthropic's own list is asked for, while a gateway has what the user names. */
+const forClaude = ({ apiKey, baseUrl, models, connectionDefaultModel }: ApiKeySubmitData): ApiKeySubmitData =>
+  baseUrl ? { apiKey, baseUrl, models, connectionDefaultModel } : { apiKey };
+
 /** The form knows only ids; a new key must not undo the default model or what is noted about each model. */
 function untouchedModels(stored: LlmConnection | undefined, data: ApiKeySubmitData) {
   if (!stored?.models || !isSameServer(stored, data)) return {};
@@ -49,7 +53,7 @@ export async function connectWithKey(attempt: Attempt, chosen: ApiKeyMethod, ent
   const stored = connections.find(({ slug }) => slug === attempt.editingSlug);
   const isClaude = staysWithClaude(entered, stored);
   const method = isClaude ? 'anthropic_api_key' : chosen;
-  const data: ApiKeySubmitData = isClaude ? { apiKey: entered.apiKey, baseUrl: entered.baseUrl } : entered;
+  const data: ApiKeySubmitData = isClaude ? forClaude(entered) : entered;
   const { apiKey, ...fields } = data;
   const options = { ...fields, ...untouchedModels(stored, data) };
 
