@@ -185,6 +185,24 @@ it.each(['Start a server', 'Start a job'])(
   },
 );
 
+it('leaves an agent at rest that is stopped after one of its commands has ended, until the next one ends', async () => {
+  const id = await create();
+  const earlier = join(home.path, `release-${id}`);
+  release = earlier;
+  await ask(id, 'Start a server');
+  release = `${earlier}-now`;
+  await client.invoke(C.SEND_MESSAGE, id, 'Start a server and tell');
+  await heard(id, 'shell_backgrounded', 2);
+  writeFileSync(release, '');
+  await heard(id, 'task_completed');
+  await client.invoke(C.CANCEL, id, false);
+  // Takes far longer than an agent that goes on by itself.
+  await ask(await create(), 'Hello');
+  expect(count(id, 'turn_started')).toBe(0);
+  writeFileSync(earlier, '');
+  await heard(id, 'turn_started');
+});
+
 it('ends a sub-agent that is stopped between two turns', async () => {
   const id = await create();
   report = { text: 'It was stopped.' };

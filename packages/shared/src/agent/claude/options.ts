@@ -35,6 +35,8 @@ export function buildClaudeSubprocessEnv(envOverrides: Record<string, string> = 
     CLAUDE_CODE_DISABLE_NONESSENTIAL_TRAFFIC: '1',
     // Otherwise it keeps its steps in files and offers no TodoWrite, whose calls tell us the whole list.
     CLAUDE_CODE_ENABLE_TASKS: '0',
+    // A stop is through only when it says that it is idle.
+    CLAUDE_CODE_EMIT_SESSION_STATE_EVENTS: '1',
     ...envOverrides,
     VELTO_DEBUG: isDebug ? '1' : '0',
     ...(isExtendedPromptCacheEnabled() ? { ENABLE_PROMPT_CACHING_1H: '1' } : { FORCE_PROMPT_CACHING_5M: '1' }),

@@ -44,7 +44,7 @@ export class PersistentQuery {
   readonly #query: SdkQuery;
   #exited = Promise.resolve();
   #turn: Turn | null = null;
-  #stopping: { uuid?: string; over: Promise<void>; settle: () => void } | null = null;
+  #stopping: { uuid?: string; isAnswered?: boolean; over: Promise<void>; settle: () => void } | null = null;
   #unheard: SDKMessage[] = [];
   #isEnded = false;
   #failure: Error | undefined;
@@ -213,7 +213,9 @@ export class PersistentQuery {
     if (this.#stopping) {
       // What a stopped command has done to the agent's memory stays done, and a task that ended meanwhile has ended.
       if (memoryNotice(message) || endsTask(message)) this.#host.onBetweenTurns(message);
-      if (message.type === 'result' && answers(message, this.#stopping.uuid)) this.#stopping.settle();
+      if (message.type === 'result' && answers(message, this.#stopping.uuid)) this.#stopping.isAnswered = true;
+      // Not before: for a task that had ended in the turn, the SDK begins one more at once.
+      if (isIdle(message) && this.#stopping.isAnswered) this.#stopping.settle();
       return;
     }
     if (!this.#turn) return this.#routeBetweenTurns(message);
@@ -236,12 +238,15 @@ export class PersistentQuery {
     }
     if (message.subtype !== 'init') return;
     this.#host.onSessionId(message.session_id);
-    // Stopped before the process had read the message: only now there is a turn to interrupt.
+    // Stopped before the process had read the message, or another turn follows: only now there is one to interrupt.
     if (this.#stopping) this.interrupt();
   }
 }
 
 const endsTask = (message: SDKMessage) => message.type === 'system' && message.subtype === 'task_notification';
+
+const isIdle = (message: SDKMessage) =>
+  message.type === 'system' && message.subtype === 'session_state_changed' && message.state === 'idle';
 
 const beginsTurn = (message: SDKMessage) => message.type === 'system' && message.subtype === 'init';
 
