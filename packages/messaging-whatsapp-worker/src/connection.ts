@@ -9,6 +9,7 @@ import type {
 import { RecentMap } from '@velto/messaging-gateway/recent-map';
 import { atomicWriteFile } from '@velto/shared/utils/disk/files';
 import { messageOf } from '@velto/shared/utils/message-of';
+import { withinLimit } from '@velto/shared/utils/within-limit';
 import { Inbox } from './inbox.ts';
 import { newMessageId, originOf, withoutDevice } from './incoming.ts';
 import type {
@@ -30,6 +31,8 @@ const RESTART_REQUIRED = 515;
 const FIRST_RETRY_MS = 1000;
 const LONGEST_RETRY_MS = 60_000;
 const VERSION_TIMEOUT_MS = 5000;
+/** The application kills a worker that takes much longer to end. */
+const FAREWELL_MS = 1000;
 
 const NOT_LINKED = 'The code has expired, or WhatsApp cannot be reached. Connect again for a new one.';
 const THROWN_OUT = 'WhatsApp has ended the connection. Another program may be using this link.';
@@ -72,6 +75,7 @@ export class Connection {
 
   /** Waits for the keys to be written: half a file would cost the link. */
   async close(): Promise<void> {
+    await withinLimit(FAREWELL_MS, 'The chats were not told in time', this.#inbox.giveUpFiles()).catch(ignore);
     clearTimeout(this.#timer);
     const socket = this.#socket;
     this.#socket = undefined;

@@ -3,6 +3,7 @@ import {
   AttachmentTooLargeError,
   downloadEach,
   explainDrop,
+  LOST_MESSAGE,
   MAX_ATTACHMENT_BYTES,
   saveAttachment,
 } from '@velto/messaging-gateway/adapters/download-attachment';
@@ -35,6 +36,8 @@ export class Inbox {
   readonly #seen = new Set<string>();
   readonly #inOrder = createKeyedMutex();
   readonly #albums = new MessageParts<SentFile>(ALBUM_PAUSE_MS);
+  /** Messages whose files are still to come, each with its chat. */
+  readonly #awaitingFiles = new Map<Promise<SentFile[]>, string>();
 
   constructor(library: WhatsAppLibrary, owner: InboxOwner) {
     this.#library = library;
@@ -50,6 +53,7 @@ export class Inbox {
 
     const files = media && this.#albums.take(`${origin.channelId} ${origin.senderId}`, { message, media });
     if (media && !files) return;
+    if (files) this.#awaitingFiles.set(files, origin.channelId);
     const timestamp = Number(message.messageTimestamp) * 1000 || Date.now();
     const event: IncomingEvent = {
       type: 'incoming',
@@ -61,11 +65,21 @@ export class Inbox {
     };
     await this.#inOrder(origin.channelId, async () => {
       try {
-        this.#owner.deliver(files ? { ...event, ...(await this.#fetch(await files)) } : event);
+        const whole = files ? { ...event, ...(await this.#fetch(await files)) } : event;
+        if (!files || this.#awaitingFiles.has(files)) this.#owner.deliver(whole);
       } catch (error) {
         await this.#owner.reply(origin.channelId, explainDrop(error));
+      } finally {
+        if (files) this.#awaitingFiles.delete(files);
       }
     });
+  }
+
+  /** WhatsApp repeats nothing that a device has received, so who has sent a file has to be told that it is lost. */
+  async giveUpFiles(): Promise<void> {
+    const chats = new Set(this.#awaitingFiles.values());
+    this.#awaitingFiles.clear();
+    await Promise.allSettled([...chats].map((chat) => this.#owner.reply(chat, LOST_MESSAGE)));
   }
 
   #isNew({ channelId, messageId }: Origin): boolean {

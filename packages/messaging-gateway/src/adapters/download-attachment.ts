@@ -88,3 +88,6 @@ export const explainDrop = (error: unknown): string =>
   error instanceof AttachmentTooLargeError
     ? `Attachment too large (>${Math.round(MAX_ATTACHMENT_BYTES / 2 ** 20)}MB). Not forwarded.`
     : 'Failed to download your attachment. Please try again.';
+
+export const LOST_MESSAGE =
+  '⏹ Velto was closed before your message arrived. Once it is open, send it again, with what you wrote after it.';

@@ -4,7 +4,7 @@ import type { SessionEvent } from '@velto/shared/protocol/sessions';
 import { createKeyedMutex } from '@velto/shared/utils/keyed-mutex';
 import { messageOf } from '@velto/shared/utils/message-of';
 import type { ChatAdapter, IncomingAttachment, IncomingMessage } from '../adapters/contract.ts';
-import { discardDownloads, explainDrop } from '../adapters/download-attachment.ts';
+import { discardDownloads, explainDrop, LOST_MESSAGE } from '../adapters/download-attachment.ts';
 import { quote } from '../adapters/with-forwarded.ts';
 import { chatOf, reply } from '../chat.ts';
 import type { GatewayContext } from '../context.ts';
@@ -16,9 +16,6 @@ import { resolveAttachments } from './attachments.ts';
 import type { Commands } from './commands.ts';
 import { Rejections } from './rejections.ts';
 import { UnreadMessages } from './unread-messages.ts';
-
-export const LOST_MESSAGE =
-  '⏹ Velto was closed before your message arrived. Once it is open, send it again, with what you wrote after it.';
 
 const NOTHING_TO_READ = 'I can read text, pictures and files only, so this did not reach the agent.';
 
