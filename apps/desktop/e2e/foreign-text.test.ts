@@ -384,12 +384,14 @@ test.skipIf(process.platform === 'win32')('the preview of a pipe does not wait f
   await said(page, 'not a regular file').waitFor();
 });
 
-test('a table keeps its words whole', async () => {
+test('a wide table keeps its words whole, and its sentences readable', async () => {
   const row = (cell: string) => `|${` ${cell} |`.repeat(12)}\n`;
-  await ask({ text: `${row('a')}${row('-')}${row('completed')}\nThe table.` });
+  const sentence = 'It is what the agent does as soon as you let it go on';
+  await ask({ text: `${row('a')}${row('-')}${row('completed')}${row(sentence)}\nThe table.` });
   await said(page, 'The table.').waitFor();
-  const cell = await page.getByRole('cell').first().boundingBox();
-  expect(cell?.height).toBeLessThan(45);
+  const height = async (cell: Locator) => (await cell.boundingBox())!.height;
+  expect(await height(page.getByRole('cell', { name: 'completed' }).first())).toBeLessThan(45);
+  expect(await height(page.getByRole('cell', { name: sentence }).first())).toBeLessThan(120);
 });
 
 test('a table of thousands of columns draws only the first, and says so', async () => {

@@ -7,7 +7,7 @@ const STRUCTURE = new Set(['ul', 'ol', 'table', 'thead', 'tbody', 'tr', 'blockqu
 /** Their components take the text as a whole, and have parts of their own. */
 const WHOLE = new Set(['pre', 'samp']);
 
-const textOf = (node: Root | RootContent): string =>
+export const textOf = (node: Root | RootContent): string =>
   'value' in node ? node.value : 'children' in node ? node.children.map(textOf).join('') : '';
 
 function toPart(children: ElementContent[]): Element {

@@ -1,6 +1,7 @@
 import { defaultRehypePlugins } from 'streamdown/core';
 import { setDirections } from './direction.ts';
 import { partLongParagraphs } from './long-paragraphs.ts';
+import { giveCellsRoom } from './roomy-cells.ts';
 
 interface Schema {
   tagNames: string[];
@@ -33,4 +34,5 @@ export const REHYPE_PLUGINS = [
     .map(([name, plugin]) => (name === 'sanitize' ? sanitizeWithSchema : plugin)),
   partLongParagraphs,
   setDirections,
+  giveCellsRoom,
 ];
