@@ -92,8 +92,8 @@ const unreadable = (what: string): ValidationReason => ({
   error: `${what} are not supported in Explore mode`,
 });
 
-/** Plain text to bash or a fault, but zsh finds variables in "$~name" and commands in "=(name)". */
-const ZSH_VARIABLE = /(?:^|[^\\])(?:\\\\)*\$[~^=+]/;
+/** Plain text to bash or a fault, but zsh finds variables in "$~name" and "$é", and commands in "=(name)". */
+const ZSH_VARIABLE = /(?:^|[^\\])(?:\\\\)*\$(?:[~^=+]|[^\0-\x7F])/;
 const ZSH_GROUP = /(?:^|[^\\])(?:\\\\)*[()]/;
 
 /** The parser takes a "$[" that isn't closed for text; bash reads on through the next words for the end of a sum. */
