@@ -27,9 +27,15 @@ interface TranscriptProps {
   compactMode: boolean;
 }
 
+/** Before the agent can begin, a message's files may be on their way for minutes. */
+function isSending({ messages }: Session): boolean {
+  const last = messages.at(-1);
+  return last?.role === 'user' && last.isPending === true;
+}
+
 function Progress({ session, activeTurn }: { session: Session; activeTurn?: Turn }) {
   const { t } = useTranslation();
-  const { id, messages, currentStatus } = session;
+  const { id, messages, currentStatus, isProcessing } = session;
   const isWaitingForUser = usePendingPermission(id) !== undefined;
   const start = messages.findLast(
     ({ role, isQueued, statusType }) => (role === 'user' && !isQueued) || statusType === 'unprompted_turn',
@@ -38,11 +44,9 @@ function Progress({ session, activeTurn }: { session: Session; activeTurn?: Turn
   const doing = currentStatus
     ? translateEngineText(currentStatus.message)
     : todos?.find(({ status }) => status === 'in_progress')?.activeForm;
+  const working = isWaitingForUser ? t('chat.waitingForYou') : doing;
   return (
-    <ProcessingIndicator
-      startTime={start?.timestamp}
-      statusMessage={isWaitingForUser ? t('chat.waitingForYou') : doing}
-    />
+    <ProcessingIndicator startTime={start?.timestamp} statusMessage={isProcessing ? working : t('chat.sending')} />
   );
 }
 
@@ -102,7 +106,9 @@ export function Transcript({ session, turns, view, actions, search, selection, c
       </TurnFrame>
     );
   });
-  const progress = isProcessing && <Progress key="progress" session={session} activeTurn={turns[lastActive]} />;
+  const progress = (isProcessing || isSending(session)) && (
+    <Progress key="progress" session={session} activeTurn={turns[lastActive]} />
+  );
   return [
     ...rows.slice(0, Math.max(0, lastActive + 1 - first)),
     progress,

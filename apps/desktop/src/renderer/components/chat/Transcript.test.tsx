@@ -1,0 +1,32 @@
+import type { Message } from '@velto/core/index';
+import { cleanup, render, screen } from '@testing-library/react';
+import { setupI18n } from '@velto/shared/i18n/setup';
+import type { ComponentProps } from 'react';
+import { initReactI18next } from 'react-i18next';
+import { afterEach, beforeAll, expect, it } from 'vitest';
+import { AppShellProvider, type AppShellContextType } from '../../context/AppShellContext.tsx';
+import { Transcript } from './Transcript.tsx';
+
+beforeAll(() => void setupI18n([initReactI18next]));
+afterEach(cleanup);
+
+const sent = { id: 'm', role: 'user', content: 'Look', timestamp: 1, isPending: true } as Message;
+const failure = { id: 'm-failed', role: 'error', content: 'No line', timestamp: 2 } as Message;
+
+it.each([
+  ['is on its way', [sent], 1],
+  ['could not leave', [sent, failure], 0],
+  ['has arrived', [{ ...sent, isPending: false }], 0],
+])('while a message %s, a chat at rest says so', (_, messages, times) => {
+  const props = {
+    session: { id: 's', isProcessing: false, messages },
+    turns: [],
+    view: { visibleCount: 1, passed: { inTurn: new Set(), wanted: new Set() } },
+    search: { matchingTurns: new Set() },
+    selection: {},
+  } as unknown as ComponentProps<typeof Transcript>;
+  render(<Transcript {...props} />, {
+    wrapper: ({ children }) => <AppShellProvider value={{} as AppShellContextType}>{children}</AppShellProvider>,
+  });
+  expect(screen.queryAllByText('Sending')).toHaveLength(times);
+});
