@@ -54,6 +54,7 @@ it.each([
   ['in Hebrew', 'שלום עולם 1, ', false, true],
   ['in Hebrew that is to be approved', 'שלום עולם 1, ', true, true],
   ['in Hebrew with bold words', 'שלום **עולם** 1, ', false, true],
+  ['in Japanese with wide blanks', '本当ですか？\u3000React 18です。', false, true],
   ['in English', 'Hello world 1, ', false, false],
 ])('draws a long paragraph %s in parts where its length would stall a browser', (_, words, isToBeApproved, inParts) => {
   const transcript = words.repeat(1000).trim();
