@@ -145,6 +145,15 @@ test('a long table stays one table', async () => {
   expect(await page.getByRole('table').getByRole('row').count()).toBe(46);
 });
 
+test('the offer to mark a passage leaves the view with it', async () => {
+  const { page } = desktop;
+  await said(page, 'Counted.').click({ clickCount: 3, position: { x: 5, y: 10 } });
+  await button(page, 'Follow up').waitFor();
+  await page.getByRole('log').evaluate((log) => log.scrollBy(0, -log.scrollHeight));
+  await button(page, 'Follow up').waitFor({ state: 'hidden' });
+  await page.keyboard.press('Escape');
+});
+
 test('all that is selected in a conversation is its messages', async () => {
   const { page } = desktop;
   await said(page, 'Counted.').click();

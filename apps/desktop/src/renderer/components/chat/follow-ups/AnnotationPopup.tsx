@@ -1,6 +1,6 @@
 import { getAnnotationNoteText, IconButton, isAnnotationFollowUpSent } from '@velto/ui';
 import { Highlighter, MessageSquareReply, Trash2 } from 'lucide-react';
-import { useEffect, useRef, useState, type KeyboardEvent } from 'react';
+import { useEffect, useMemo, useRef, useState, type KeyboardEvent } from 'react';
 import { flushSync } from 'react-dom';
 import { useTranslation } from 'react-i18next';
 import { useAppShellContext } from '../../../context/AppShellContext.tsx';
@@ -28,6 +28,12 @@ function useClosingByLetters(isOffer: boolean, onClose: () => void): void {
     return () => document.removeEventListener('keydown', listen, true);
   }, [isOffer, onClose]);
 }
+
+/** A range alone doesn't tell what it scrolls with, and the popup would stay behind over other words. */
+const anchorAt = (range: Range) => ({
+  getBoundingClientRect: () => range.getBoundingClientRect(),
+  contextElement: range.startContainer.parentElement!,
+});
 
 interface AnnotationPopupProps {
   sessionId: string;
@@ -83,6 +89,7 @@ export function AnnotationPopup(props: AnnotationPopupProps) {
   const { sendMessageKey } = useAppShellContext();
   const { annotation, range, isNew } = props.passage;
   const { note, setNote, isChanged, save, remove, dismiss } = useNote(props);
+  const anchor = useMemo(() => anchorAt(range), [range]);
   const [isWriting, setWriting] = useState(!isNew);
   useClosingByLetters(!isWriting, props.onClose);
   const isSent = !isChanged && isAnnotationFollowUpSent(annotation);
@@ -133,14 +140,14 @@ export function AnnotationPopup(props: AnnotationPopupProps) {
   return (
     <Popover open onOpenChange={(open, { reason }) => !open && void dismiss(reason)}>
       <PopoverContent
-        anchor={range}
+        anchor={anchor}
         side="top"
         align="start"
         finalFocus={false}
         sideOffset={6}
         initialFocus={isWriting}
         aria-label={t('annotation.followUp')}
-        className={isWriting ? 'w-88 p-2' : 'flex w-auto p-1'}
+        className={isWriting ? 'w-88 p-2' : 'flex w-auto p-1 in-data-anchor-hidden:invisible'}
       >
         {isWriting ? editor : offer}
       </PopoverContent>
