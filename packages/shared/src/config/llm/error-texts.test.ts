@@ -4,6 +4,7 @@ import { extractProviderDetail, parseTestConnectionError, parseValidationError }
 test.each([
   ['connect ECONNREFUSED 127.0.0.1:8080', /^Cannot connect to API server/, /^Cannot connect to API server/],
   ['TypeError: fetch failed', /^Cannot connect/, /^Cannot connect/],
+  ["Can't reach the API server — check your internet or DNS (EAI_AGAIN)", /^Cannot connect/, /^Cannot connect/],
   ['fetch failed: self-signed certificate', /certificate cannot be verified/, /certificate cannot be verified/],
   ['Unexpected token < in JSON at position 0', /did not answer like a model API/, /did not answer like a model API/],
   [

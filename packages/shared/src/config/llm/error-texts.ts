@@ -20,7 +20,7 @@ const COMMON_ROWS: Row[] = [
     'The server did not answer like a model API. Check the URL.',
   ],
   [
-    ['econnrefused', 'enotfound', 'fetch failed', 'connection error'],
+    ['econnrefused', 'enotfound', 'eai_again', 'fetch failed', 'connection error'],
     'Cannot connect to API server. Check the URL and ensure the server is running.',
   ],
   [['connection test timed out'], 'The server did not answer in time. Check the URL, or try again later.'],

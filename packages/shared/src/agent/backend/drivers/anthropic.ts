@@ -3,11 +3,25 @@ import type { LlmConnection } from '../../../config/llm/llm-connections.ts';
 import { validateAnthropicConnection } from '../../claude/connection-validation.ts';
 import type { CredentialManager } from '../../../credentials/manager.ts';
 import { applyAnthropicRuntimeBootstrap } from '../runtime-paths.ts';
-import { fetchAnthropicModels } from './anthropic-models.ts';
+import { DEFAULT_BASE_URL, fetchAnthropicModels } from './anthropic-models.ts';
 import type { BackendDriver, ConnectionCheckResult } from './types.ts';
 
 /** Local servers want some key, whatever it is. */
 const PLACEHOLDER_KEY = 'none';
+
+const NO_NETWORK = ['EAI_AGAIN', 'ENETUNREACH', 'ENOTFOUND'];
+
+/** Without a network, Claude's program asks its makers for their settings for twenty seconds before it says so. */
+async function findOffline(baseUrl: string | undefined): Promise<ConnectionCheckResult | null> {
+  if (baseUrl) return null;
+  const request = fetch(DEFAULT_BASE_URL, { method: 'HEAD', signal: AbortSignal.timeout(3000) });
+  const failure = await request.then(
+    () => undefined,
+    (error: Error) => error.cause as NodeJS.ErrnoException | undefined,
+  );
+  if (!NO_NETWORK.includes(failure?.code ?? '')) return null;
+  return { success: false, error: 'Unable to connect to the API server. Check your internet connection.' };
+}
 
 async function checkSignIn(slug: string): Promise<ConnectionCheckResult> {
   const { accessToken, migrationRequired, unreachable } = await getValidClaudeOAuthToken(slug);
@@ -46,7 +60,8 @@ export const anthropicDriver: BackendDriver = {
     if (connection.providerType === 'anthropic' && connection.authType === 'oauth') return checkSignIn(slug);
     const secret = await readSecret(slug, connection, credentialManager);
     if ('error' in secret) return { success: false, error: secret.error };
-    const { defaultModel: model, baseUrl } = connection;
-    return validateAnthropicConnection({ model, baseUrl: baseUrl || undefined, ...secret });
+    const check = { model: connection.defaultModel, baseUrl: connection.baseUrl || undefined, ...secret };
+    return (await findOffline(check.baseUrl)) ?? validateAnthropicConnection(check);
   },
+  testConnection: ({ baseUrl }) => findOffline(baseUrl),
 };
