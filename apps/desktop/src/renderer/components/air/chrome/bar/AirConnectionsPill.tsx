@@ -77,11 +77,17 @@ export function AirConnectionsPill() {
   ) : (
     <KeyRound className="text-muted size-4 shrink-0" />
   );
+  const name = connection?.name ?? t('air.connections.none');
   return (
     <DropdownMenu>
       <DropdownMenuTrigger>
-        <PillButton icon={icon} className="text-muted max-w-48 font-normal">
-          {connection?.name ?? t('air.connections.none')}
+        {/* In a narrow window its words would leave none to the names of the workspace and the canvas. */}
+        <PillButton
+          icon={icon}
+          aria-label={name}
+          className="text-muted max-w-48 font-normal max-[900px]:[&>.truncate]:hidden"
+        >
+          {name}
         </PillButton>
       </DropdownMenuTrigger>
       <StyledDropdownMenuContent align="end" sideOffset={10} minWidth="min-w-60">
