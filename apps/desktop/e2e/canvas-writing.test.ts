@@ -44,6 +44,18 @@ test('who answers one chat or looks something up in the middle of a text to anot
   await page.keyboard.type('year');
   await page.keyboard.press('Escape');
   await page.keyboard.type(' on');
+  await page.keyboard.press('Control+f');
+  await page.mouse.click(10, 300);
+  await page.keyboard.type(' and');
+  const assistant = canvas().getByRole('region', { name: 'Assistant' });
+  await button(canvas(), 'Assistant').click();
+  await assistant.getByRole('textbox', { name: 'Message' }).click();
+  await button(assistant, 'Close').click();
+  await page.keyboard.type(' on');
+  await button(canvas(), 'Assistant').click();
+  await assistant.locator('[data-editor] :focus').waitFor();
+  for (const _left of ['its field', 'the panel']) await page.keyboard.press('Escape');
+  await page.keyboard.type('.');
   await button(node('The asking one'), 'Stop').waitFor({ state: 'detached' });
   // Who has found another chat has left this one.
   await page.keyboard.press('Control+f');
@@ -56,6 +68,6 @@ test('who answers one chat or looks something up in the middle of a text to anot
   await page.getByRole('dialog').getByText('The asking one').click();
   await page.getByRole('dialog').waitFor({ state: 'detached' });
   await page.keyboard.type('!');
-  expect(await field('The quiet one').textContent()).toBe('Please go on and on');
+  expect(await field('The quiet one').textContent()).toBe('Please go on and on and on.');
   expect(await field('The asking one').textContent()).not.toContain('on');
 });

@@ -7,22 +7,25 @@ const REQUEST = '[data-asks]';
 /** Whoever presses these in the middle of a message never leaves it. */
 const ANSWER = `${REQUEST} button, [data-in-passing]`;
 
-const SEARCH = 'search input, [type=search]';
-
-/** Lies behind an open menu, and takes the click that closes it. */
-const BACKDROP = '[role=presentation][data-base-ui-inert]';
+const SEARCH = 'search, [type=search]';
 
 /** Whoever turns to these goes on with it. */
-const ASIDE = `button, [role=menu], ${BACKDROP}, [data-node-control], ${SEARCH}`;
+const ASIDE = `button, [data-node-control], ${SEARCH}`;
+
+/** A chat that floats above the others. */
+const FLOATING = '[data-air-panel]:has([data-composer])';
 
 /** Who has written nothing yet and turns from one to the other means the chat there. */
 const PLACE = '[data-panel-role=content], #air';
 
-let interrupted: HTMLElement | undefined;
+/** The latest first. The one below a floating chat goes on when that has closed. */
+let interrupted: HTMLElement[] = [];
 
-/** What stands in another composer belongs to the message there. */
+/** All popups lie outside the page's root. What stands in another composer belongs to the message there. */
 const isAside = (target: Element): boolean =>
-  target.closest(REQUEST) !== null || (!target.closest('[data-composer]') && target.closest(ASIDE) !== null);
+  !target.closest('#root') ||
+  target.closest(`${REQUEST}, ${FLOATING}`) !== null ||
+  (!target.closest('[data-composer]') && target.closest(ASIDE) !== null);
 
 const isInUse = (field: Element, target: Element): boolean =>
   textIn(field) !== '' || field.closest(PLACE)?.contains(target) === true;
@@ -38,19 +41,21 @@ export function isAnswerInPassing(target: EventTarget | null): boolean {
 
 /** Goes on with the message that somebody has left for a button, a request or a search, if any. */
 export function goOnWriting(): boolean {
-  if (!interrupted?.checkVisibility() || interrupted.closest('[inert]')) return false;
+  const message = interrupted.find((box) => box.checkVisibility() && !box.closest('[inert]'));
+  if (!message) return false;
   // The editor's own focus: the element's would begin at the start of the text.
-  dispatchFocusInputEvent({ sessionId: interrupted.dataset['composer'] });
+  dispatchFocusInputEvent({ sessionId: message.dataset['composer'] });
   return true;
 }
 
 /** For a button that leads to something else, whose keys are then meant for that. */
-export const leaveMessage = (): void => void (interrupted = undefined);
+export const leaveMessage = (): void => void (interrupted = []);
 
 function noteLeft(field: unknown, target: EventTarget | null): void {
-  if (!(target instanceof Element && isAside(target))) interrupted = undefined;
+  if (!(target instanceof Element && isAside(target))) leaveMessage();
   else if (field instanceof Element && field.matches('[data-composer] :is(textarea, [contenteditable="true"])')) {
-    interrupted = isInUse(field, target) ? field.closest<HTMLElement>('[data-composer]')! : undefined;
+    const below = field.closest(FLOATING) ? interrupted : [];
+    interrupted = isInUse(field, target) ? [field.closest<HTMLElement>('[data-composer]')!, ...below] : below;
   }
 }
 
@@ -65,9 +70,11 @@ document.addEventListener('submit', ({ target }) => void ((target as Element).cl
 document.addEventListener(
   'keydown',
   (event) => {
-    if (event.key === 'Escape' && !hasOpenOverlay() && !isAside(event.target as Element)) interrupted = undefined;
+    if (event.key === 'Escape' && !hasOpenOverlay() && findFocusedField() && !isAside(event.target as Element)) {
+      leaveMessage();
+    }
     const isStray = writesOn(event) && (isAimedByPointer() || document.activeElement === document.body);
-    if (!interrupted || !isStray || findFocusedField() || hasOpenOverlay()) return;
+    if (!isStray || findFocusedField() || hasOpenOverlay()) return;
     // What the key writes follows the focus. For all others it would still be a press on the button, or a shortcut.
     if (goOnWriting()) event.stopPropagation();
   },

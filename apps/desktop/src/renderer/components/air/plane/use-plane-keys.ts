@@ -1,5 +1,6 @@
 import { useStore } from 'jotai';
 import { useEffect } from 'react';
+import { flushSync } from 'react-dom';
 import { isTextField } from '../../../actions/keybinding-context.ts';
 import { airPanelAtom } from '../../../atoms/air.ts';
 import { goOnWriting } from '../../../lib/focus/interrupted-message.ts';
@@ -96,7 +97,9 @@ export function useEscapeOrder(stepBack: () => boolean, leave: (() => void) | un
     const note = () => void (wasCovered = hasOpenOverlay());
     const closePanel = (): boolean => {
       const isOpen = Boolean(store.get(airPanelAtom));
-      store.set(airPanelAtom, null);
+      // Its own field would still be there to go on in.
+      flushSync(() => store.set(airPanelAtom, null));
+      if (isOpen) goOnWriting();
       return isOpen;
     };
     const escape = (event: KeyboardEvent) => {

@@ -4,7 +4,7 @@ import { MessageSquare, Search, Sparkle, SquareDashed, X } from 'lucide-react';
 import { useEffect, useId, useMemo, useState, type KeyboardEvent } from 'react';
 import { useTranslation } from 'react-i18next';
 import { selectText } from '../../../lib/focus/field-focus.ts';
-import { goOnWriting } from '../../../lib/focus/interrupted-message.ts';
+import { goOnWriting, leaveMessage } from '../../../lib/focus/interrupted-message.ts';
 import { useAir } from '../air-context.ts';
 import { usePlaneCommands } from '../plane/plane-commands.ts';
 import { NO_IDS, usePlaneState } from '../plane/plane-state.ts';
@@ -95,7 +95,7 @@ function SearchPanel({
   };
   const isBlank = query.trim() === '';
   return (
-    <search
+    <div
       className={cn(
         FLOATING_SURFACE,
         'absolute inset-x-0 top-15 z-50 mx-auto w-110 max-w-[calc(100%-24px)] rounded-xl',
@@ -142,7 +142,7 @@ function SearchPanel({
           />
         ))}
       </ul>
-    </search>
+    </div>
   );
 }
 
@@ -152,12 +152,13 @@ export function AirSearch({ open, onClose }: { open: boolean; onClose: () => voi
   if (!open) return null;
   const close = (hasChosen = false) => {
     onClose();
-    if (hasChosen || !goOnWriting()) planeElement()?.focus();
+    if (hasChosen) leaveMessage();
+    if (!goOnWriting()) planeElement()?.focus();
   };
   return (
-    <>
+    <search>
       <div className="absolute inset-0 z-50" onClick={() => close()} />
       <SearchPanel query={query} onQuery={setQuery} onClose={close} />
-    </>
+    </search>
   );
 }
