@@ -134,7 +134,12 @@ test('who answers one chat in the middle of a text to the one beside it goes on 
   await page.getByRole('textbox', { name: 'Your answer' }).click();
   await page.keyboard.type('That');
   await page.keyboard.press('Enter');
-  await page.keyboard.type(' th');
+  await page.keyboard.type(' t');
+  await button(page, 'Chat info').first().click();
+  await page.getByRole('dialog', { name: 'Chat info' }).waitFor();
+  await page.keyboard.press('Escape');
+  await page.locator('[data-editor] :focus').waitFor();
+  await page.keyboard.type('h');
   await page.keyboard.press('Control+f');
   await page.locator('[type=search]:focus').waitFor();
   await page.keyboard.press('Escape');

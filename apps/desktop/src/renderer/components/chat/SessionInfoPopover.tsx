@@ -2,7 +2,7 @@ import { Drawer, DrawerContent, DrawerHeader, DrawerTitle, DrawerTrigger, type T
 import { useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useAppShellContext, useSession } from '../../context/AppShellContext.tsx';
-import { returnToComposer } from '../../lib/focus/focus-input.ts';
+import { returnToComposer } from '../../lib/focus/interrupted-message.ts';
 import { isLeft } from '../../lib/focus/field-focus.ts';
 import { useLastSave } from '../../lib/use-last-save.ts';
 import { useLatest } from '../../lib/use-latest.ts';

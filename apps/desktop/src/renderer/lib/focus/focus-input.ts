@@ -1,5 +1,3 @@
-import { findFocusedField } from './aim.ts';
-
 /** The session whose composer, or the colleague whose name, takes the focus once it is there. The latest request wins. */
 let pendingFocus: string | undefined;
 
@@ -10,22 +8,6 @@ export function queuePendingFocusForSession(sessionId?: string): void {
 export function dispatchFocusInputEvent({ sessionId }: { sessionId?: string } = {}): void {
   queuePendingFocusForSession(sessionId);
   window.dispatchEvent(new CustomEvent('velto:focus-input', { detail: { sessionId } }));
-}
-
-/** A menu, or the button whose popup is open. */
-const OPENED = '[aria-haspopup][aria-expanded=true], [role=menu]:not([data-closed])';
-
-/**
- * For what floated above a chat and closes. Who has clicked into another field writes there, and must not go on in the
- * draft. Nor must who has opened another popup, which would close as soon as the composer took the focus.
- */
-export function returnToComposer(sessionId: string): void {
-  // By then a field of its own is gone, or marked as closed.
-  requestAnimationFrame(() => {
-    if (document.activeElement?.closest(OPENED)) return;
-    const field = findFocusedField();
-    if (!field || field.closest('[data-closed]')) dispatchFocusInputEvent({ sessionId });
-  });
 }
 
 export function consumePendingFocusForSession(sessionId?: string): boolean {

@@ -51,6 +51,23 @@ export function goOnWriting(): boolean {
 /** For a button that leads to something else, whose keys are then meant for that. */
 export const leaveMessage = (): void => void (interrupted = []);
 
+/** A menu, or the button whose popup is open. */
+const OPENED = '[aria-haspopup][aria-expanded=true], [role=menu]:not([data-closed])';
+
+/**
+ * For what floated above a chat and closes. Who has clicked into another field writes there, and must not go on in the
+ * draft. Nor must who has opened another popup, which would close as soon as the composer took the focus.
+ */
+export function returnToComposer(sessionId: string): void {
+  // By then a field of its own is gone, or marked as closed.
+  requestAnimationFrame(() => {
+    if (document.activeElement?.closest(OPENED)) return;
+    const field = findFocusedField();
+    if (field && !field.closest('[data-closed]')) return;
+    if (!goOnWriting()) dispatchFocusInputEvent({ sessionId });
+  });
+}
+
 function noteLeft(field: unknown, target: EventTarget | null): void {
   if (!(target instanceof Element && isAside(target))) leaveMessage();
   else if (field instanceof Element && field.matches('[data-composer] :is(textarea, [contenteditable="true"])')) {
@@ -70,11 +87,11 @@ document.addEventListener('submit', ({ target }) => void ((target as Element).cl
 document.addEventListener(
   'keydown',
   (event) => {
-    if (event.key === 'Escape' && !hasOpenOverlay() && findFocusedField() && !isAside(event.target as Element)) {
-      leaveMessage();
-    }
+    const field = findFocusedField();
+    // Who has turned to another message by keys is there now.
+    if (field && !isAside(field)) leaveMessage();
     const isStray = writesOn(event) && (isAimedByPointer() || document.activeElement === document.body);
-    if (!isStray || findFocusedField() || hasOpenOverlay()) return;
+    if (field || !isStray || hasOpenOverlay()) return;
     // What the key writes follows the focus. For all others it would still be a press on the button, or a shortcut.
     if (goOnWriting()) event.stopPropagation();
   },

@@ -5,7 +5,7 @@ import { flushSync } from 'react-dom';
 import { useTranslation } from 'react-i18next';
 import { useAppShellContext } from '../../../context/AppShellContext.tsx';
 import { bringsText, findFocusedField } from '../../../lib/focus/aim.ts';
-import { returnToComposer } from '../../../lib/focus/focus-input.ts';
+import { returnToComposer } from '../../../lib/focus/interrupted-message.ts';
 import { isSendKey } from '../../../lib/send-key.ts';
 import { useLastSave } from '../../../lib/use-last-save.ts';
 import { Button } from '../../ui/button.tsx';

@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import { returnToComposer } from '../../../lib/focus/focus-input.ts';
+import { returnToComposer } from '../../../lib/focus/interrupted-message.ts';
 import { getState, StatusMark, useSessionStatuses, useStatusLabel } from '../../entities/statuses/session-status.tsx';
 import { SessionStatusMenu } from '../../entities/statuses/SessionStatusMenu.tsx';
 import { MetadataBadge } from '../../ui/entity/metadata-badge.tsx';

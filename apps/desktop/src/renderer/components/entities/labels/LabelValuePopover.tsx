@@ -4,7 +4,7 @@ import { ExternalLink, Trash2 } from 'lucide-react';
 import { lazy, Suspense, useRef, useState, type KeyboardEvent } from 'react';
 import { useTranslation } from 'react-i18next';
 import { isLeft } from '../../../lib/focus/field-focus.ts';
-import { returnToComposer } from '../../../lib/focus/focus-input.ts';
+import { returnToComposer } from '../../../lib/focus/interrupted-message.ts';
 import { openLabelLink } from '../../../lib/links/label-link.ts';
 import { useLastSave } from '../../../lib/use-last-save.ts';
 import { Input } from '../../ui/input.tsx';

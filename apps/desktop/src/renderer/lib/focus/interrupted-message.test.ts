@@ -1,5 +1,5 @@
 import { afterEach, expect, it, vi } from 'vitest';
-import { returnToComposer } from './focus-input.ts';
+import { returnToComposer } from './interrupted-message.ts';
 
 afterEach(() => document.body.replaceChildren());
 
