@@ -39,7 +39,7 @@ export async function askSession(host: SessionHost, id: string, text: string, op
     if (event.sessionId !== id || isPause(host, id, isAttended)) return;
     if (event.reason === 'interrupted') reject(new Error('Response interrupted'));
     else resolve(answerOf(event));
-  });
+  }, id);
   // Where no window shows the session, a call that waits for a yes or no would wait for ever.
   const stopRefusing = host.onSessionNeedsUser((asking) => {
     if (isAttended || asking.id !== id) return;

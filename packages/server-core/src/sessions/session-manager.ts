@@ -271,7 +271,8 @@ export class SessionManager extends SessionCommands implements SessionHost {
 
   cancelProcessing = (sessionId: string, silent = false, options?: StopOptions) =>
     this.engine.interruptions.cancelProcessing(sessionId, silent, options);
-  onSessionComplete = (listener: (event: SessionCompleteEvent) => void) => this.engine.completion.add(listener);
+  onSessionComplete = (listener: (event: SessionCompleteEvent) => void, askedSessionId?: string) =>
+    this.engine.completion.add(listener, askedSessionId);
   isAwaitingAuth = (sessionId: string) => this.engine.sessions.get(sessionId)?.pendingAuthRequest !== undefined;
   isAwaitingAnswer = (sessionId: string) => this.getOpenQuestion(sessionId) !== undefined;
   isAwaitingSourceActivation = (sessionId: string) =>

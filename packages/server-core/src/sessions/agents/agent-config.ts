@@ -9,7 +9,7 @@ import type { ManagedSession } from '../types.ts';
 
 /** What an agent is built with, whatever its backend. */
 export function coreConfigOf(
-  engine: Pick<SessionEngine, 'history' | 'automations'>,
+  engine: Pick<SessionEngine, 'history' | 'automations' | 'completion'>,
   session: ManagedSession,
   { connection }: BackendContext,
 ): CoreBackendConfig {
@@ -20,7 +20,7 @@ export function coreConfigOf(
     session: toAgentSession(session),
     thinkingLevel: session.thinkingLevel,
     systemPromptPreset: session.systemPromptPreset,
-    isAnswerHandedOn: () => Boolean(session.hidden || session.taskSlug),
+    isAnswerHandedOn: () => engine.completion.isAnswerHandedOn(session),
     miniModel,
     envOverrides: {
       ...agentEnvironment(session.workspace.rootPath, miniModel),

@@ -24,7 +24,7 @@ import { SourceLink } from '../sources/source-link.ts';
 import type { ManagedSession, Turn } from '../types.ts';
 
 /** What its agents reach, and what it needs itself. */
-type Engine = Parameters<typeof connectAgent>[0] & Pick<SessionEngine, 'automations' | 'turns'>;
+type Engine = Parameters<typeof connectAgent>[0] & Pick<SessionEngine, 'automations' | 'completion' | 'turns'>;
 
 /** A script makes its next chat sooner than this; a program started for each of hundreds would hold everybody up. */
 const HASTE_MS = 200;

@@ -80,15 +80,24 @@ export function endOfTurns(
 type Listener = (event: SessionCompleteEvent) => void;
 
 export class CompletionListeners {
-  readonly #listeners = new Set<Listener>();
+  /** With the session that each has asked something, where there is just one. */
+  readonly #listeners = new Map<Listener, string | undefined>();
 
-  add(listener: Listener): () => void {
-    this.#listeners.add(listener);
+  add(listener: Listener, askedSessionId?: string): () => void {
+    this.#listeners.set(listener, askedSessionId);
     return () => void this.#listeners.delete(listener);
   }
 
+  /**
+   * By a run or to a canvas, and nobody hears what the agent says afterwards. The chat of a whole task is its user's
+   * own, but also the one that its run asks for a verdict.
+   */
+  isAnswerHandedOn({ id, hidden, taskNodeId }: ManagedSession): boolean {
+    return Boolean(hidden || taskNodeId) || [...this.#listeners.values()].includes(id);
+  }
+
   emit(event: SessionCompleteEvent): void {
-    for (const listener of this.#listeners) {
+    for (const listener of this.#listeners.keys()) {
       try {
         listener(event);
       } catch (error) {

@@ -273,7 +273,7 @@ it('leaves an answer unread whose window was closed', async () => {
   });
 });
 
-it.each([{ hidden: true }, { taskSlug: 'survey' }])(
+it.each([{ hidden: true }, { taskSlug: 'survey', taskNodeId: 'ask' }])(
   'ends a turn whose answer is handed on only after its sub-agent: %o',
   async (options) => {
     release = join(home.path, 'released');

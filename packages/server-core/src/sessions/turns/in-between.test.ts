@@ -10,6 +10,7 @@ import { freshConfigFolder } from '@velto/test-kit/config-folder';
 import { sampleMessages } from '@velto/test-kit/sample-chat';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { stopSessions } from '../../bootstrap/stop-sessions.ts';
+import { askSession } from '../../runs/ask-session.ts';
 import { startEngine, type Script, type TestEngine } from '../engine-fixture.ts';
 
 let engine: TestEngine;
@@ -289,9 +290,12 @@ it('tells of a cut answer also where the agent had gone on by itself', async () 
   expect((await texts(id)).slice(2)).toEqual(['Continuing after background work', 'Response interrupted']);
 });
 
-it('ends what an agent goes on with by itself where nobody hears it, as on a canvas', async () => {
+it.each([
+  ['on a canvas', { hidden: true }],
+  ['in a step of a task', { taskSlug: 'survey', taskNodeId: 'ask' }],
+])('ends what an agent goes on with by itself after its answer was handed on: %s', async (_where, options) => {
   engine = await startEngine(echo);
-  const { id } = await engine.manager.createSession(engine.workspaceId, { hidden: true });
+  const { id } = await engine.manager.createSession(engine.workspaceId, options);
   await engine.ask(id, 'one');
   const agent = engine.agents[0]!;
   const forceAbort = vi.spyOn(agent, 'forceAbort');
@@ -299,6 +303,19 @@ it('ends what an agent goes on with by itself where nobody hears it, as on a can
   agent.onBackgroundEvent!({ type: 'unprompted_turn' });
   expect(forceAbort).toHaveBeenCalledOnce();
   expect(await texts(id)).toEqual(['one', 'Re: one']);
+});
+
+it("has an agent wait for its helpers in a task's own chat only when the run asks for a verdict", async () => {
+  const mustWait: unknown[] = [];
+  engine = await startEngine(function* ({ message, agent }) {
+    mustWait.push(agent.config?.isAnswerHandedOn?.());
+    yield { type: 'text_complete', text: message };
+  });
+  const { id } = await engine.manager.createSession(engine.workspaceId, { taskSlug: 'survey' });
+  await engine.ask(id, 'Hello');
+  expect(await askSession(engine.manager, id, 'PASS', { isAttended: true })).toBe('PASS');
+  await engine.ask(id, 'Thanks');
+  expect(mustWait).toEqual([false, true, false]);
 });
 
 it('waits with a plan that an agent has made by itself after a command of the user', async () => {

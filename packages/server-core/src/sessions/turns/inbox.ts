@@ -15,7 +15,7 @@ import { BEFORE_REQUEST, noteOnUnseen } from './written-earlier.ts';
 
 type Engine = Pick<
   SessionEngine,
-  'sessions' | 'events' | 'history' | 'agents' | 'turns' | 'requests' | 'auth' | 'sources'
+  'sessions' | 'events' | 'history' | 'agents' | 'turns' | 'completion' | 'requests' | 'auth' | 'sources'
 >;
 
 export interface SendRequest {
@@ -170,9 +170,9 @@ export class Inbox {
   async followAgent(session: ManagedSession): Promise<void> {
     const isBusy = session.isProcessing || session.turn?.ended === false || session.messageQueue.length > 0;
     if (this.#isClosed || isBusy || session.isDeleted || !session.agent?.hasUnpromptedTurn?.()) return;
-    // Its answer has been handed on, and nobody would hear what it says now, or could stop what it does.
-    if (session.hidden) return session.agent.forceAbort();
-    const { turns, events, history } = this.#engine;
+    const { turns, completion, events, history } = this.#engine;
+    // Nobody would hear what it says now, and the next step of a run may be at work on the same files.
+    if (completion.isAnswerHandedOn(session)) return session.agent.forceAbort();
     const turn = turns.start(session, { message: '', options: { hidden: true } });
     turn.isUnprompted = true;
     await history.tellWhenSaved(session, () => {

@@ -42,7 +42,8 @@ export interface SessionHost {
   deleteSession(sessionId: string): Promise<void>;
   /** Its work is done: its agent's process may go, and takes no place among those that are kept. */
   restSession(sessionId: string): void;
-  onSessionComplete(listener: (event: SessionCompleteEvent) => void): () => void;
+  /** Whoever has asked a session something names it: its agent then waits for its helpers before it answers. */
+  onSessionComplete(listener: (event: SessionCompleteEvent) => void, askedSessionId?: string): () => void;
   /** A completion while one of these holds is a pause: the work goes on in a later turn. */
   isAwaitingAuth(sessionId: string): boolean;
   isAwaitingAnswer(sessionId: string): boolean;
