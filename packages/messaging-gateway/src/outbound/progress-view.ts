@@ -20,6 +20,7 @@ export class ProgressView implements RunView {
   #bubbleId?: string;
   #pause?: NodeJS.Timeout;
   #pauseMs = FIRST_PAUSE_MS;
+  #hasMadeWay = false;
 
   constructor(outbox: Outbox, { hasBubble }: { hasBubble: boolean }) {
     this.#outbox = outbox;
@@ -52,6 +53,7 @@ export class ProgressView implements RunView {
   makeWay(): void {
     clearTimeout(this.#pause);
     this.#pause = this.#status = this.#shownStatus = undefined;
+    this.#hasMadeWay = true;
     const done = this.#lastTool;
     this.#outbox.enqueue(async () => {
       const bubbleId = this.#bubbleId;
@@ -69,7 +71,14 @@ export class ProgressView implements RunView {
 
   #show(status: string): void {
     this.#status = status;
-    if (this.#hasBubble && !this.#pause) this.#update();
+    if (!this.#hasBubble || this.#pause) return;
+    // The next request often follows at once, and a bubble between the two would be one more message.
+    if (this.#hasMadeWay) this.#updateLater();
+    else this.#update();
+  }
+
+  #updateLater(): void {
+    this.#pause = setTimeout(() => this.#update(), this.#pauseMs);
   }
 
   /**
@@ -81,7 +90,7 @@ export class ProgressView implements RunView {
     const status = this.#status;
     if (!status || status === this.#shownStatus) return;
     this.#shownStatus = status;
-    this.#pause = setTimeout(() => this.#update(), this.#pauseMs);
+    this.#updateLater();
     this.#pauseMs = Math.min(this.#pauseMs * 1.5, LONGEST_PAUSE_MS);
     this.#outbox.enqueue(async ({ messageEditing }) => {
       // Statuses that pile up behind a slow platform must not hold the answer back.

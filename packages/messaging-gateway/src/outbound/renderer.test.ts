@@ -152,13 +152,16 @@ it('leaves nothing above a request that looks as if it went on, nor puts the ans
   const ids = { requestId: 'r', sessionId: 's1' };
   await test.emit('question_request', { request: { ...ids, question: 'Which?', allowFreeText: true } });
   await test.emit('tool_start', { toolName: 'Write' });
-  const request = { ...ids, toolName: 'Write', command: 'notes.md', description: 'notes.md' };
-  test.sessions.getOpenPermissionRequests.mockReturnValue([request]);
-  await test.emit('permission_request', { request });
-  await test.emit('tool_result');
+  for (const command of ['a.md', 'b.md']) {
+    const request = { ...ids, requestId: command, toolName: 'Write', command, description: command };
+    test.sessions.getOpenPermissionRequests.mockReturnValue([request]);
+    await test.emit('permission_request', { request });
+    await test.emit('tool_result');
+    await test.emit('tool_start', { toolName: 'Write' });
+  }
   await answer(test, 'Written');
-  const [question, permission] = ['Which?', 'Permission required'].map((text) => expect.stringContaining(text));
-  expect(chat.texts()).toEqual(['🔧 Read', question, '🔧 Write', permission, 'Written']);
+  const requests = ['Which?', 'a.md', 'b.md'].map((text) => expect.stringContaining(text));
+  expect(chat.texts()).toEqual(['🔧 Read', requests[0], '🔧 Write', ...requests.slice(1), 'Written']);
 });
 
 it.each([
