@@ -43,6 +43,11 @@ export default function (isMac, onShortcut) {
   const takeKey = (event) => {
     const meaning = meaningOf(event);
     if (meaning === undefined) return;
+    if (meaning === 'zoom-reset' && isZoomedByBrowser) {
+      isZoomedByBrowser = false;
+      onShortcut(meaning);
+      return;
+    }
     lastInLine(event, () => {
       event.preventDefault();
       if (meaning) onShortcut(meaning);
@@ -54,9 +59,15 @@ export default function (isMac, onShortcut) {
   // A touchpad reports many small turns, which would be a step each. In an enlarged window a wheel's are smaller, too.
   const SMALLEST_NOTCH = 30;
   let turned = 0;
+  // While the page is busy the wheel doesn't wait for it, and the browser zooms by itself. Only its own key undoes that.
+  let isZoomedByBrowser = false;
   const zoomByWheel = (event) => {
     if (!event.ctrlKey || event.defaultPrevented) return;
     event.preventDefault();
+    if (!event.defaultPrevented) {
+      isZoomedByBrowser = true;
+      return;
+    }
     turned += event.deltaY;
     if (Math.abs(turned) < SMALLEST_NOTCH) return;
     onShortcut(turned < 0 ? 'zoom-in' : 'zoom-out');
