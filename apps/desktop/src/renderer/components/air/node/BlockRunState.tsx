@@ -17,7 +17,7 @@ export function BlockRunState({ block, kind }: { block: AirBlock; kind: NodeKind
     return (
       <div
         role="alert"
-        className="bg-destructive/6 ring-destructive/20 flex items-start gap-3 rounded-lg p-3 ring-1 ring-inset"
+        className="bg-destructive/6 ring-destructive/20 flex items-center gap-3 rounded-lg p-3 ring-1 ring-inset"
       >
         <p className="text-destructive-ink line-clamp-6 flex-1 wrap-anywhere">
           {block.error ? translateEngineText(block.error) : t('air.toastRunFailed')}
