@@ -1,3 +1,4 @@
+import { setImmediate as nextTick } from 'node:timers/promises';
 import { expect, it, vi } from 'vitest';
 import type { ManagedSession } from '../types.ts';
 import { SessionTitles } from './titles.ts';
@@ -9,4 +10,19 @@ it('tells of a title that the provider refused by a warning, since an error woul
   const session = { id: 's', agent, turn: { hasOutput: true } } as unknown as ManagedSession;
   await titles.generate(session, 'Hello');
   expect(emit.mock.calls).toEqual([[session, 'info', { message: 'API error: 429 quota', level: 'warning' }]]);
+});
+
+it('makes the titles of chats that begin together one after the other', async () => {
+  const titles = new SessionTitles({} as never);
+  const atWork: number[] = [];
+  let running = 0;
+  const generateTitle = async () => {
+    atWork.push(++running);
+    await nextTick();
+    running--;
+    return null;
+  };
+  const session = { messages: [{ role: 'user' }], agent: { generateTitle }, turn: { hasOutput: true } };
+  for (const message of ['one', 'two', 'three']) titles.startForFirstMessage({ ...session } as never, { message });
+  await vi.waitFor(() => expect(atWork).toEqual([1, 1, 1]));
 });

@@ -14,6 +14,8 @@ type Engine = Pick<SessionEngine, 'sessions' | 'events' | 'history' | 'agents' |
 
 const AGENT_POLL_MS = 100;
 const AGENT_POLLS = 10;
+/** A slow title keeps the next one waiting no longer. */
+const PATIENCE_MS = 1000;
 /** Only these need the user: the account cannot be used as it is. */
 const PROVIDER_FAILURE = /quota|insufficient|\b(401|429)\b/;
 
@@ -26,6 +28,7 @@ function sanitizeForTitle(message: string, badges: ContentBadge[] = []): string 
 /** Names sessions after what is said in them. */
 export class SessionTitles {
   readonly #engine: Engine;
+  #next = Promise.resolve();
 
   constructor(engine: Engine) {
     this.#engine = engine;
@@ -36,7 +39,13 @@ export class SessionTitles {
     if (session.name || session.hidden || options?.hidden) return;
     if (session.messages.filter(({ role }) => role === 'user').length !== 1) return;
     const text = sanitizeForTitle(message, options?.badges);
-    if (text) void this.generate(session, text);
+    if (text) this.#generateInTurn(session, text);
+  }
+
+  /** Many chats can begin at once, and a program for each title beside those of their agents would hold up everybody. */
+  #generateInTurn(session: ManagedSession, text: string): void {
+    const generated = this.#next.then(() => this.generate(session, text));
+    this.#next = this.#next.then(() => Promise.race([generated, wait(PATIENCE_MS, undefined, { ref: false })]));
   }
 
   async generate(session: ManagedSession, message: string): Promise<void> {
