@@ -135,17 +135,20 @@ test('who answers one chat in the middle of a text to the one beside it goes on 
   await page.keyboard.type('That');
   await page.keyboard.press('Enter');
   await page.keyboard.type(' t');
-  await button(page, 'Chat info').first().click();
-  await page.getByRole('dialog', { name: 'Chat info' }).waitFor();
-  await page.keyboard.press('Escape');
-  await page.locator('[data-editor] :focus').waitFor();
-  await page.keyboard.type('h');
+  const [asking, written] = [0, 1].map((index) => page.locator('[data-panel-role=content]').nth(index));
+  const closeInfo = [() => page.keyboard.press('Escape'), () => written!.getByRole('log').click()];
+  for (const [index, close] of closeInfo.entries()) {
+    await button(asking!, 'Chat info').click();
+    await page.getByRole('dialog', { name: 'Chat info' }).waitFor();
+    await close();
+    await page.locator('[data-editor] :focus').waitFor();
+    await page.keyboard.type('hr'[index]!);
+  }
   await page.keyboard.press('Control+f');
   await page.locator('[type=search]:focus').waitFor();
   await page.keyboard.press('Escape');
-  await page.keyboard.type('ree');
+  await page.keyboard.type('ee');
   await page.keyboard.press('Shift+Tab');
-  const [asking, written] = [0, 1].map((index) => page.locator('[data-panel-role=content]').nth(index));
   await written!.getByRole('button', { name: /Execute/ }).waitFor();
   await asking!.getByText('Thank you.').waitFor();
   expect(await composer(page).allTextContents()).toEqual([expect.not.stringMatching(/two|three/), 'One two three']);

@@ -64,7 +64,9 @@ export function returnToComposer(sessionId: string): void {
     if (document.activeElement?.closest(OPENED)) return;
     const field = findFocusedField();
     if (field && !field.closest('[data-closed]')) return;
-    if (!goOnWriting()) dispatchFocusInputEvent({ sessionId });
+    // A click beside it can have led to the panel of another chat.
+    const isInPanel = document.activeElement?.closest('[data-panel-role=content]');
+    if (!goOnWriting()) dispatchFocusInputEvent(isInPanel ? {} : { sessionId });
   });
 }
 
