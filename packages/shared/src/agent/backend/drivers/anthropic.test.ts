@@ -1,8 +1,9 @@
-import { afterEach, expect, it, vi } from 'vitest';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { anthropicDriver } from './anthropic.ts';
 import type { TestConnectionArgs } from './types.ts';
 
-afterEach(() => vi.restoreAllMocks());
+beforeEach(() => vi.stubEnv('HTTPS_PROXY', undefined).stubEnv('https_proxy', undefined));
+afterEach(() => void vi.unstubAllEnvs().restoreAllMocks());
 
 it.each([
   ['no network', {}, 'EAI_AGAIN', expect.objectContaining({ success: false })],
@@ -11,4 +12,10 @@ it.each([
 ])('tells at once of no network, and leaves the rest to the agent: %s', async (_, setup, code, answer) => {
   vi.spyOn(globalThis, 'fetch').mockRejectedValue(new TypeError('fetch failed', { cause: { code } }));
   expect(await anthropicDriver.testConnection!(setup as TestConnectionArgs)).toEqual(answer);
+});
+
+it('leaves it to the agent to find the way through a proxy that only the environment names', async () => {
+  vi.stubEnv('HTTPS_PROXY', 'http://proxy:1');
+  vi.spyOn(globalThis, 'fetch').mockRejectedValue(new TypeError('fetch failed', { cause: { code: 'ENOTFOUND' } }));
+  expect(await anthropicDriver.testConnection!({} as TestConnectionArgs)).toBeNull();
 });

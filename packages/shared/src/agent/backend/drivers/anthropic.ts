@@ -2,6 +2,7 @@ import { getValidClaudeOAuthToken } from '../../../auth/claude-token.ts';
 import type { LlmConnection } from '../../../config/llm/llm-connections.ts';
 import { validateAnthropicConnection } from '../../claude/connection-validation.ts';
 import type { CredentialManager } from '../../../credentials/manager.ts';
+import { getProxyForUrl } from '../../../interceptor/proxy.ts';
 import { applyAnthropicRuntimeBootstrap } from '../runtime-paths.ts';
 import { DEFAULT_BASE_URL, fetchAnthropicModels } from './anthropic-models.ts';
 import type { BackendDriver, ConnectionCheckResult } from './types.ts';
@@ -13,7 +14,8 @@ const NO_NETWORK = ['EAI_AGAIN', 'ENETUNREACH', 'ENOTFOUND'];
 
 /** Without a network, Claude's program asks its makers for their settings for twenty seconds before it says so. */
 async function findOffline(baseUrl: string | undefined): Promise<ConnectionCheckResult | null> {
-  if (baseUrl) return null;
+  // The environment's own proxy serves only that program, and may be the one way out.
+  if (baseUrl || getProxyForUrl(DEFAULT_BASE_URL)) return null;
   const request = fetch(DEFAULT_BASE_URL, { method: 'HEAD', signal: AbortSignal.timeout(3000) });
   const failure = await request.then(
     () => undefined,
