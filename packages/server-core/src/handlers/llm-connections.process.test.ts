@@ -226,11 +226,13 @@ function expectNoSecretInClear() {
   expect(texts.filter((text) => SECRETS.some((secret) => text.includes(secret)))).toEqual([]);
 }
 
-test('a gateway to Claude takes other models, and Claude goes on serving it', async () => {
+test('Claude goes on serving a gateway that gets other models, but not another server', async () => {
   const setup = { slug: 'anthropic-api', baseUrl: 'https://gateway.example' };
   await call('llmConnections:setup', { ...setup, credential: 'key' });
   expect(await call('llmConnections:setup', { ...setup, models: ['own', 'other'], defaultModel: 'own' })).toEqual(OK);
   expect(await list()).toMatchObject([{ providerType: 'anthropic', models: ['own', 'other'], defaultModel: 'own' }]);
+  await call('llmConnections:setup', { ...setup, baseUrl: 'https://other.example', defaultModel: 'own' });
+  expect(await list()).toMatchObject([{ providerType: 'pi_compat' }]);
 });
 
 test.each([

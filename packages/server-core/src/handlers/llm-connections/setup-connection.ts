@@ -5,11 +5,12 @@ import {
   setDefaultLlmConnection,
   updateLlmConnection,
 } from '@velto/shared/config/llm/llm-connection-store';
-import { connectionModelId, isCustomEndpoint, type LlmConnection } from '@velto/shared/config/llm/llm-connections';
+import { connectionModelId, type LlmConnection } from '@velto/shared/config/llm/llm-connections';
 import { setSetupDeferred } from '@velto/shared/config/settings';
 import { getCredentialManager } from '@velto/shared/credentials/manager';
 import type { ConnectionActionResult, LlmConnectionSetup } from '@velto/shared/protocol/llm-connections';
 import { messageOf } from '@velto/shared/utils/message-of';
+import { mayReceive } from '@velto/shared/utils/network/server-of';
 import { getModelRefreshService } from '../../models/index.ts';
 import type { Logger } from '../../platform/types.ts';
 import type { LlmConnectionsDeps } from './deps.ts';
@@ -110,9 +111,10 @@ async function refreshModels({ slug, models, modelSelectionMode }: LlmConnection
 
 /**
  * An Anthropic connection with another address and no model of its own offers Claude's models, so Claude serves it. One
- * that Claude serves already stays with it, whatever its models are called.
+ * that Claude serves already stays with it on the same server, whatever its models are called.
  */
 function isClaudeBehindProxy(setup: LlmConnectionSetup, stored: LlmConnection | null): boolean {
   const isAnthropic = stored ? stored.providerType === 'anthropic' : setup.slug.startsWith('anthropic-api');
-  return isAnthropic && !setup.customEndpoint && (!setup.defaultModel || (stored !== null && isCustomEndpoint(stored)));
+  const isSameServer = Boolean(stored?.baseUrl && setup.baseUrl && mayReceive([setup.baseUrl], [stored.baseUrl]));
+  return isAnthropic && !setup.customEndpoint && (!setup.defaultModel || isSameServer);
 }
