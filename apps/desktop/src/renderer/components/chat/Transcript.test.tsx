@@ -15,6 +15,7 @@ const failure = { id: 'm-failed', role: 'error', content: 'No line', timestamp: 
 
 it.each([
   ['is on its way', [sent], 1],
+  ['is marked as waiting', [{ ...sent, isQueued: true }], 0],
   ['could not leave', [sent, failure], 0],
   ['has arrived', [{ ...sent, isPending: false }], 0],
 ])('while a message %s, a chat at rest says so', (_, messages, times) => {

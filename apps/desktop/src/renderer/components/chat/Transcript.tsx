@@ -27,10 +27,10 @@ interface TranscriptProps {
   compactMode: boolean;
 }
 
-/** Before the agent can begin, a message's files may be on their way for minutes. */
+/** Before the agent can begin, a message's files may be on their way for minutes. A queued one says that it waits. */
 function isSending({ messages }: Session): boolean {
   const last = messages.at(-1);
-  return last?.role === 'user' && last.isPending === true;
+  return last?.role === 'user' && last.isPending === true && !last.isQueued;
 }
 
 function Progress({ session, activeTurn }: { session: Session; activeTurn?: Turn }) {
