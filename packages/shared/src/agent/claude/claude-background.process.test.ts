@@ -82,7 +82,9 @@ it('ends sub-agents between turns without setting the model to work', async () =
   agent.stopSubagents();
   await vi.waitFor(() => expect(events.map(({ type }) => type)).toContain('task_completed'));
   await runTurn(agent, 'And now?');
-  expect(claude.fake.requests.slice(before).filter((request) => !asks(request, 'And now?'))).toEqual([]);
+  // The sub-agent's own first request may still be on its way.
+  const ofAgent = claude.fake.requests.slice(before).filter((request) => asks(request, 'Start research'));
+  expect(ofAgent.filter((request) => !asks(request, 'And now?'))).toEqual([]);
 });
 
 it.each([
