@@ -54,7 +54,7 @@ export class ProgressView implements RunView {
     clearTimeout(this.#pause);
     this.#pause = this.#status = this.#shownStatus = undefined;
     this.#hasMadeWay = true;
-    const done = this.#lastTool;
+    const done = this.#lastTool || this.#lastText;
     this.#outbox.enqueue(async () => {
       const bubbleId = this.#bubbleId;
       this.#bubbleId = undefined;

@@ -176,6 +176,14 @@ it.each([
   expect(chat.texts()).toEqual(['Answer', '❌ Overloaded: Try later']);
 });
 
+it('leaves no status above a failure', async () => {
+  const { test, chat } = await pairedIn('progress');
+  await test.emit('text_complete', { text: 'Let me look', isIntermediate: true });
+  await test.emit('typed_error', { error: { code: 'x', title: 'Overloaded', message: 'Try later' } });
+  await test.emit('complete');
+  expect(chat.texts()).toEqual(['Let me look', '❌ Overloaded: Try later']);
+});
+
 it('leaves no chat waiting for what is cut off when it closes', async () => {
   const { test, chat } = await pairedIn('progress');
   await chat.write('/new', { channelId: 'second' });
