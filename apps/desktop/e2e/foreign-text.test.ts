@@ -394,6 +394,15 @@ test('a wide table keeps its words whole, and its sentences readable', async () 
   expect(await height(page.getByRole('cell', { name: sentence }).first())).toBeLessThan(120);
 });
 
+test('a table of four columns needs no scrolling', async () => {
+  const row = (cell: string) => `| Name |${` ${cell} |`.repeat(3)}\n`;
+  const sentences = 'It has as much to say as an answer commonly does. '.repeat(3);
+  await ask({ text: `${row('a')}|-|-|-|-|\n${row(sentences)}\nIt fits.` });
+  await said(page, 'It fits.').waitFor();
+  const hiddenWidth = ({ parentElement: place }: Element) => place!.scrollWidth - place!.clientWidth;
+  expect(await page.getByRole('table').last().evaluate(hiddenWidth)).toBe(0);
+});
+
 test('a table of thousands of columns draws only the first, and says so', async () => {
   const table = { columns: Array.from({ length: 5000 }, () => 'wide'), rows: [{}] };
   await ask({ text: `\`\`\`datatable\n${JSON.stringify(table)}\n\`\`\``, pieceSize: 10_000 });
