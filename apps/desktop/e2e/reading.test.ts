@@ -15,6 +15,8 @@ const desktop = setUpDesktop({
 });
 
 const hiddenBelow = (log: Element) => log.scrollHeight - log.scrollTop - log.clientHeight;
+const isInView = (element: Element) =>
+  Math.abs(element.getBoundingClientRect().top - innerHeight / 2) < innerHeight / 2;
 /** A turn of the wheel is shown over many frames. */
 const comesToRest = (log: Element) =>
   new Promise<void>((resolve) => {
@@ -39,8 +41,6 @@ test('a search reaches a match far above what was drawn and loaded first', async
   await said(page, '11 / 11').waitFor();
   await button(page, 'Next match').click();
   await said(page, '1 / 11').waitFor();
-  const isInView = (element: Element) =>
-    Math.abs(element.getBoundingClientRect().top - innerHeight / 2) < innerHeight / 2;
   await expect.poll(() => said(page, '(answer 7)').evaluate(isInView)).toBe(true);
   await expect.poll(() => painted('search-passive')).toHaveLength(11);
   await page.getByRole('searchbox').press('Escape');
@@ -145,12 +145,19 @@ test('a long table stays one table', async () => {
   expect(await page.getByRole('table').getByRole('row').count()).toBe(46);
 });
 
-test('the offer to mark a passage leaves the view with it', async () => {
+test('the offer to mark a passage leaves the view with it, and a note that is being written stays', async () => {
   const { page } = desktop;
+  const log = page.getByRole('log');
+  const scrollAway = () => log.evaluate((element) => element.scrollBy(0, -element.scrollHeight));
   await said(page, 'Counted.').click({ clickCount: 3, position: { x: 5, y: 10 } });
   await button(page, 'Follow up').waitFor();
-  await page.getByRole('log').evaluate((log) => log.scrollBy(0, -log.scrollHeight));
+  await scrollAway();
   await button(page, 'Follow up').waitFor({ state: 'hidden' });
+  await log.evaluate((element) => element.scrollBy(0, element.scrollHeight));
+  await button(page, 'Follow up').click();
+  await scrollAway();
+  await log.evaluate(comesToRest);
+  expect(await page.getByLabel('Your note on this passage').evaluate(isInView)).toBe(true);
   await page.keyboard.press('Escape');
 });
 

@@ -10,12 +10,12 @@ export function PopoverTrigger({ children }: { children: TriggerElement }) {
 /** `anchor` is an element or a reference to stand at in place of the trigger. */
 type Placement = Pick<
   PartProps<typeof Base.Positioner>,
-  'side' | 'align' | 'sideOffset' | 'alignOffset' | 'collisionPadding' | 'anchor'
+  'side' | 'align' | 'sideOffset' | 'sticky' | 'collisionPadding' | 'anchor'
 >;
 
 export function PopoverContent(props: PartProps<typeof Base.Popup> & Placement) {
-  const { side, align, sideOffset = 4, alignOffset, collisionPadding = 20, anchor, className, ...popup } = props;
-  const placement = { side, align, sideOffset, alignOffset, collisionPadding, anchor };
+  const { side, align, sideOffset = 4, sticky, collisionPadding = 20, anchor, className, ...popup } = props;
+  const placement = { side, align, sideOffset, sticky, collisionPadding, anchor };
   return (
     <Base.Portal>
       <Base.Positioner {...placement} className={POPUP_LAYER}>

@@ -145,6 +145,7 @@ export function AnnotationPopup(props: AnnotationPopupProps) {
         align="start"
         finalFocus={false}
         sideOffset={6}
+        sticky={isWriting}
         initialFocus={isWriting}
         aria-label={t('annotation.followUp')}
         className={isWriting ? 'w-88 p-2' : 'flex w-auto p-1 in-data-anchor-hidden:invisible'}
