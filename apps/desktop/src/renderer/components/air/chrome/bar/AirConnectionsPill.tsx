@@ -77,17 +77,12 @@ export function AirConnectionsPill() {
   ) : (
     <KeyRound className="text-muted size-4 shrink-0" />
   );
-  const name = connection?.name ?? t('air.connections.none');
   return (
     <DropdownMenu>
       <DropdownMenuTrigger>
         {/* In a narrow window its words would leave none to the names of the workspace and the canvas. */}
-        <PillButton
-          icon={icon}
-          aria-label={name}
-          className="text-muted max-w-48 font-normal max-[900px]:[&>.truncate]:hidden"
-        >
-          {name}
+        <PillButton icon={icon} className="text-muted max-w-48 font-normal max-[900px]:[&>.truncate]:sr-only">
+          {connection?.name ?? t('air.connections.none')}
         </PillButton>
       </DropdownMenuTrigger>
       <StyledDropdownMenuContent align="end" sideOffset={10} minWidth="min-w-60">
