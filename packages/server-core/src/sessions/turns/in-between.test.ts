@@ -8,7 +8,7 @@ import { readSessionFile, writeSessionJsonl } from '@velto/shared/sessions/forma
 import { ensureAttachmentsDir, getSessionFilePath } from '@velto/shared/sessions/paths';
 import { freshConfigFolder } from '@velto/test-kit/config-folder';
 import { sampleMessages } from '@velto/test-kit/sample-chat';
-import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { stopSessions } from '../../bootstrap/stop-sessions.ts';
 import { askSession } from '../../runs/ask-session.ts';
 import { startEngine, type Script, type TestEngine } from '../engine-fixture.ts';
@@ -122,6 +122,8 @@ it.each(['with a word', 'silently'])(
 );
 
 it('says in the list that an answer was cut off, and tells the agent that nobody refused what it had asked', async () => {
+  onTestFinished(() => void vi.useRealTimers());
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 60_000 });
   const id = await begin(async function* ({ stopped }) {
     yield { type: 'tool_start', toolName: 'Bash', toolUseId: 't1', input: {} };
     await stopped;
@@ -134,6 +136,8 @@ it('says in the list that an answer was cut off, and tells the agent that nobody
     told.push(asked.context);
     return echo(asked);
   };
+  // The clock is set back.
+  vi.useRealTimers();
   await crash(id, script);
   expect(engine.manager.getSessions()).toMatchObject([{ id, hasUnread: true }]);
   await engine.manager.markAllSessionsRead(engine.workspaceId);

@@ -211,7 +211,8 @@ function changeHeader(disk: SessionHeader, changes: SessionMetadataChanges): Ses
     ...disk,
     sessionStatus: getStoredStatus(disk),
     ...makePathsPortable(changes),
-    lastUsedAt: Date.now(),
+    // Else, after the clock was set back, the messages would count as added since.
+    lastUsedAt: Math.max(Date.now(), disk.lastUsedAt ?? 0),
   });
   return { ...fields, ...computed };
 }
