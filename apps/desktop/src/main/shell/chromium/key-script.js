@@ -43,13 +43,9 @@ export default function (isMac, onShortcut) {
   const takeKey = (event) => {
     const meaning = meaningOf(event);
     if (meaning === undefined) return;
-    if (meaning === 'zoom-reset' && isZoomedByBrowser) {
-      isZoomedByBrowser = false;
-      onShortcut(meaning);
-      return;
-    }
     lastInLine(event, () => {
-      event.preventDefault();
+      // While the page is busy the wheel can zoom past us, and only the browser's own key undoes that.
+      if (meaning !== 'zoom-reset') event.preventDefault();
       if (meaning) onShortcut(meaning);
     });
   };
@@ -59,15 +55,9 @@ export default function (isMac, onShortcut) {
   // A touchpad reports many small turns, which would be a step each. In an enlarged window a wheel's are smaller, too.
   const SMALLEST_NOTCH = 30;
   let turned = 0;
-  // While the page is busy the wheel doesn't wait for it, and the browser zooms by itself. Only its own key undoes that.
-  let isZoomedByBrowser = false;
   const zoomByWheel = (event) => {
     if (!event.ctrlKey || event.defaultPrevented) return;
     event.preventDefault();
-    if (!event.defaultPrevented) {
-      isZoomedByBrowser = true;
-      return;
-    }
     turned += event.deltaY;
     if (Math.abs(turned) < SMALLEST_NOTCH) return;
     onShortcut(turned < 0 ? 'zoom-in' : 'zoom-out');

@@ -27,38 +27,21 @@ it.each([
   expect(shortcuts).toEqual(expected);
 });
 
-/** Sends events through a page that has the script, and tells which ones never reach the browser. */
-function makePage() {
+it.each([
+  ['W never reaches the browser', 'w', {}, true, ['close']],
+  ['F4 never reaches the browser', 'F4', {}, true, ['close']],
+  ['F4, held down, never reaches the browser', 'F4', { repeat: true }, true, []],
+  ['P never reaches the browser', 'p', {}, true, []],
+  ['0 undoes the zoom of the browser, too', '0', {}, false, ['zoom-reset']],
+])('Control with %s', (_case, key, more, isTaken, expected) => {
   const [onItsWayDown, window] = [new EventTarget(), new EventTarget()];
   vi.stubGlobal('window', window);
-  vi.stubGlobal('document', { hasFocus: () => true });
   vi.stubGlobal('addEventListener', onItsWayDown.addEventListener.bind(onItsWayDown));
   const shortcuts: string[] = [];
   takeKeys(false, (shortcut) => void shortcuts.push(shortcut));
-  const isTaken = (event: Event, more = {}) => {
-    Object.assign(event, { ctrlKey: true, composedPath: () => [window], ...more });
-    for (const target of [onItsWayDown, window]) target.dispatchEvent(event);
-    return event.defaultPrevented;
-  };
-  const press = (key: string, keyCode: number, more = {}) =>
-    isTaken(new Event('keydown', { cancelable: true }), { key, keyCode, ...more });
-  return { shortcuts, isTaken, press };
-}
-
-it.each([
-  ['W', 'w', {}, ['close']],
-  ['F4', 'F4', {}, ['close']],
-  ['F4, held down', 'F4', { repeat: true }, []],
-  ['P', 'p', {}, []],
-])('Control with %s never reaches the browser', (_case, key, more, expected) => {
-  const { press, shortcuts } = makePage();
-  expect(press(key, key === 'F4' ? 115 : key.toUpperCase().charCodeAt(0), more)).toBe(true);
-  expect(shortcuts).toEqual(expected);
-});
-
-it('leaves the key for the whole size to the browser once that has zoomed by itself', () => {
-  const { press, isTaken, shortcuts } = makePage();
-  isTaken(new Event('pointerover'));
-  isTaken(new Event('wheel'), { deltaY: -120 });
-  expect([press('0', 48), shortcuts]).toEqual([false, ['zoom-reset']]);
+  const keyCode = key === 'F4' ? 115 : key.toUpperCase().charCodeAt(0);
+  const event = new Event('keydown', { cancelable: true });
+  Object.assign(event, { key, keyCode, ctrlKey: true, composedPath: () => [window], ...more });
+  for (const target of [onItsWayDown, window]) target.dispatchEvent(event);
+  expect([event.defaultPrevented, shortcuts]).toEqual([isTaken, expected]);
 });
