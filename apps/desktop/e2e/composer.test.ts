@@ -131,7 +131,7 @@ test('a question is answered, and a plan is accepted with what stands in the com
   await turnEnded(page);
 });
 
-test('what is typed after a use of the composer’s buttons is part of the message', async () => {
+test('what is typed after a use of the composer’s buttons or a look beside it is part of the message', async () => {
   const { page } = desktop;
   await composer(page).fill('');
   const chooser = page.waitForEvent('filechooser');
@@ -159,7 +159,11 @@ test('what is typed after a use of the composer’s buttons is part of the messa
   await page.locator('[data-editor] :focus').waitFor();
   await button(page, 'Dictate').focus();
   await page.keyboard.type('three');
-  await draft().toBe('One two and three');
+  await page.getByRole('log').click();
+  await page.keyboard.type(' four');
+  await page.keyboard.press('Escape');
+  await page.keyboard.type(' Five');
+  await draft().toBe('One two and three four Five');
   await composer(page).fill('');
 });
 

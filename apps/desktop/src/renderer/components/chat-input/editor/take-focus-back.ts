@@ -16,15 +16,29 @@ const NOWHERE = 'body, [data-panel-role]';
 /** Where one reads: a conversation and the canvas, with the buttons in them that one has just used. */
 const READING = '[role=log], [data-air-plane]';
 
+/** A space scrolls where one reads. Only the letter behind it tells that it was the beginning of the next word. */
+function endWord(field: RichTextInputHandle | null): void {
+  if (!field) return;
+  const { value, selectionStart: caret } = field;
+  if (/\S$/.test(value.slice(0, caret))) field.setValue(`${value.slice(0, caret)} ${value.slice(caret)}`, caret + 1);
+}
+
 /** What is typed or pasted where nothing takes it is meant for the message, and goes to what has the focus after this. */
 export function useStrayLetters(field: RefObject<RichTextInputHandle | null>, isMain: boolean): void {
   useEffect(() => {
     if (!isMain) return undefined;
+    let isAfterSpace = false;
     const listen = (event: KeyboardEvent) => {
+      if (event.key === 'Shift') return;
+      const isNextWord = isAfterSpace;
+      isAfterSpace = false;
       const { activeElement } = document;
       const isStray = isAimedByPointer() || activeElement?.matches(NOWHERE) || activeElement?.closest(READING);
-      const isTaken = event.defaultPrevented || hasOpenOverlay();
-      if (isStray && !isTaken && bringsText(event)) takeFocusBack(field.current);
+      if (!isStray || event.defaultPrevented || hasOpenOverlay() || activeElement?.closest(IN_USE)) return;
+      isAfterSpace = event.key === ' ';
+      if (!bringsText(event)) return;
+      takeFocusBack(field.current);
+      if (isNextWord) endWord(field.current);
     };
     document.addEventListener('keydown', listen);
     return () => document.removeEventListener('keydown', listen);
