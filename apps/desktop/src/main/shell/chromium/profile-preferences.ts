@@ -14,7 +14,7 @@ const OURS = {
   translate: { enabled: false },
   // Calling a host ahead of need escapes a frame's content policy, and a host's name can carry data.
   net: { network_prediction_options: 2 },
-  // A zoom of the browser's own would stack on ours, and no key undoes it.
+  // A zoom of the browser's own would stack on ours.
   partition: { per_host_zoom_levels: null },
   browser: { has_seen_welcome_page: true },
 };
