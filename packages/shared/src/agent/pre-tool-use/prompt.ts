@@ -4,6 +4,7 @@ import { FILE_WRITE_TOOLS, shouldAllowToolInMode, writtenPath } from '../../perm
 import { apiCallOf, isApiCallAllowedWithConfig, isApiTool } from '../../permissions/gate/mode-gate-sources.ts';
 import { namesSecrets } from '../../permissions/gate/secret-places.ts';
 import { isHarmlessOwnTool } from '../../permissions/gate/tool-kinds.ts';
+import { runsUnseenCode } from '../../permissions/gate/unseen-code.ts';
 import { classifyAdminApproval } from '../../permissions/approvals/permission-admin.ts';
 import { judgeByApprovals, type SessionApprovals } from '../../permissions/approvals/permission-coverage.ts';
 import { toolApprovalKey } from '../../permissions/approvals/remember-approval.ts';
@@ -54,8 +55,12 @@ export function shouldPromptInAskMode(
   if (namesForeignShare(toolName, input, [workingDirectory, shellFolder, question.workspaceRootPath])) {
     return askInAnyCase(question);
   }
-  const isGuarded = () => namesSecrets(toolName, input, { workingDirectory, shellFolder });
-  return askAbout(question) ?? (isGuarded() ? askInAnyCase(question) : undefined);
+  const folders = { workingDirectory, shellFolder };
+  const prompt = askAbout(question);
+  const isAskedAgain =
+    runsUnseenCode(toolName, input, question.workspaceRootPath, folders) ||
+    (!prompt && namesSecrets(toolName, input, folders));
+  return isAskedAgain ? { ...(prompt ?? askInAnyCase(question)), coverage: null } : prompt;
 }
 
 function askAbout(question: Question): AskModePrompt | undefined {

@@ -16,14 +16,26 @@ const NEEDS_NO_FILE = / --(?:test|version|help)\b/;
 /** The input in the place of a file, or a pattern that may become an option. */
 const INPUT_OR_PATTERN = / (?:-|\S*\/(?:stdin|fd\/\d+))$| [*?[]/;
 
-/** Whether an interpreter runs code that stands in the line, or that it is fed, as it may be where no file is named. */
-export function runsInlineCode(words: readonly string[], isFed: boolean): boolean {
-  const base = commandBaseName(words[0] ?? '');
-  const [, code] = INTERPRETERS.find(([names]) => names.test(base)) ?? [];
-  if (!code) return false;
+/** An interpreter's words up to the file that it runs; what follows is the file's own. */
+function readInterpreter(words: readonly string[]) {
+  const [, code] = INTERPRETERS.find(([names]) => names.test(commandBaseName(words[0] ?? ''))) ?? [];
+  if (!code) return undefined;
   const args = words.slice(1);
   const file = args.findIndex((arg, index) => !/^-.|^run$/.test(arg) && !HAS_VALUE.test(args[index - 1] ?? ''));
-  // What follows the file is its own.
-  const told = ` ${args.slice(0, file < 0 ? undefined : file + 1).join(' ')}`;
-  return code.test(told) || INPUT_OR_PATTERN.test(told) || (file < 0 && isFed && !NEEDS_NO_FILE.test(told));
+  return { code, hasFile: file >= 0, told: args.slice(0, file < 0 ? undefined : file + 1) };
+}
+
+/** How many of an interpreter's words say what it runs; undefined for another program. */
+export function countOwnWords(words: readonly string[]): number | undefined {
+  const interpreter = readInterpreter(words);
+  return interpreter && interpreter.told.length + 1;
+}
+
+/** Whether an interpreter runs code that stands in the line, or that it is fed, as it may be where no file is named. */
+export function runsInlineCode(words: readonly string[], isFed: boolean): boolean {
+  const interpreter = readInterpreter(words);
+  if (!interpreter) return false;
+  const { code, hasFile } = interpreter;
+  const told = ` ${interpreter.told.join(' ')}`;
+  return code.test(told) || INPUT_OR_PATTERN.test(told) || (!hasFile && isFed && !NEEDS_NO_FILE.test(told));
 }

@@ -1,3 +1,4 @@
+import { homedir } from 'node:os';
 import { getSessionSafeAllowedToolNames } from '@velto/session-tools-core/tool-defs';
 import { FEATURE_FLAGS } from '../../feature-flags.ts';
 import { debug } from '../../utils/debug.ts';
@@ -6,6 +7,7 @@ import { apiCallOf, isApiCallAllowedWithConfig, isApiTool, isReadOnlyMcpToolWith
 import { isGitPath, isPathWithinDirectory, matchesAllowedWritePath } from './mode-paths.ts';
 import { namesSecrets, SECRETS_REFUSAL } from './secret-places.ts';
 import { FILE_WRITE_TOOLS, isHarmlessOwnTool } from './tool-kinds.ts';
+import { runsUnseenCode, UNSEEN_REFUSAL } from './unseen-code.ts';
 import type { Folders } from '../approvals/named-files.ts';
 import type { PermissionMode } from '../mode-types.ts';
 import {
@@ -39,7 +41,12 @@ export function shouldAllowToolInMode(
 ): GateResult {
   if (mode === 'allow-all' || mode === 'ask') return ALLOWED;
   const result = gateExplore(toolName, toolInput, options);
-  return result.allowed && namesSecrets(toolName, toolInput, options) ? refuse(SECRETS_REFUSAL) : result;
+  if (!result.allowed) return result;
+  if (namesSecrets(toolName, toolInput, options)) return refuse(SECRETS_REFUSAL);
+  const { permissionsContext, workingDirectory = homedir(), shellFolder } = options;
+  const root = permissionsContext?.workspaceRootPath;
+  const isUnseen = root && runsUnseenCode(toolName, toolInput, root, { workingDirectory, shellFolder });
+  return isUnseen ? refuse(UNSEEN_REFUSAL) : result;
 }
 
 function gateExplore(toolName: string, toolInput: ToolInput, options: GateOptions): GateResult {
