@@ -1,5 +1,6 @@
 import { getValidClaudeOAuthToken } from '../../../auth/claude-token.ts';
 import type { LlmConnection } from '../../../config/llm/llm-connections.ts';
+import { getNetworkProxySettings } from '../../../config/proxy.ts';
 import { validateAnthropicConnection } from '../../claude/connection-validation.ts';
 import type { CredentialManager } from '../../../credentials/manager.ts';
 import { getProxyForUrl } from '../../../interceptor/proxy.ts';
@@ -14,8 +15,8 @@ const NO_NETWORK = ['EAI_AGAIN', 'ENETUNREACH', 'ENOTFOUND'];
 
 /** Without a network, Claude's program asks its makers for their settings for twenty seconds before it says so. */
 async function findOffline(baseUrl: string | undefined): Promise<ConnectionCheckResult | null> {
-  // The environment's own proxy serves only that program, and may be the one way out.
-  if (baseUrl || getProxyForUrl(DEFAULT_BASE_URL)) return null;
+  // A proxy may be the one way out, and this process need not use the one of the environment or of the settings.
+  if (baseUrl || getProxyForUrl(DEFAULT_BASE_URL) || getNetworkProxySettings()?.enabled) return null;
   const request = fetch(DEFAULT_BASE_URL, { method: 'HEAD', signal: AbortSignal.timeout(3000) });
   const failure = await request.then(
     () => undefined,
