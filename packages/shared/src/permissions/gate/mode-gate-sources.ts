@@ -19,12 +19,19 @@ export function apiCallOf({ method, path }: ToolInput): { method: string; path: 
 /** "/search/../delete" fits a rule for "/search" and is sent as "/delete". Read as an address parser reads it. */
 const climbs = (path: string) => /^[^?#]*?(?<![^/\\])(?:\.|%2e){2}(?![^/\\?#])/i.test(path.replace(/[\0- ]/g, ''));
 
+/** "/search" is found in "/delete?next=/search", too, which is sent to "/delete". */
+function isFoundInPath(pattern: RegExp, path: string): boolean {
+  const start = path.search(pattern);
+  return start >= 0 && !/[?#]/.test(path.slice(0, start));
+}
+
 export function isApiCallAllowedWithConfig(
   method: string,
   path: string | undefined,
-  { allowedApiEndpoints }: MergedPermissionsConfig,
+  { allowedApiEndpoints, deniedMcpPatterns }: MergedPermissionsConfig,
   toolName = '',
 ): boolean {
+  if (toolName && !matches(() => !deniedMcpPatterns.some((pattern) => pattern.test(toolName)))) return false;
   const wanted = method.toUpperCase();
   if (wanted === 'GET') return true;
   const slug = toolName.slice(toolName.lastIndexOf('api_') + 'api_'.length);
@@ -32,7 +39,7 @@ export function isApiCallAllowedWithConfig(
   return (
     path !== undefined &&
     !climbs(path) &&
-    matches(() => rules.some((rule) => rule.method === wanted && rule.pathPattern.test(path)))
+    matches(() => rules.some((rule) => rule.method === wanted && isFoundInPath(rule.pathPattern, path)))
   );
 }
 

@@ -85,8 +85,9 @@ it('lets files into the plans folder, and nowhere through a link in it', () => {
 it('follows the rules of the workspace and keeps those of a source to the source', () => {
   session.writeRules({
     allowedWritePaths: ['~/notes/**'],
-    blockedTools: ['WebFetch'],
+    blockedTools: ['WebFetch', 'browser_tool'],
     deniedBashPatterns: ['^cat\\b'],
+    deniedMcpPatterns: ['^mcp__acme__'],
   });
   session.writeRules(
     { allowedMcpPatterns: ['create|close'], allowedApiEndpoints: [{ method: 'POST', path: '^/search$' }] },
@@ -95,6 +96,8 @@ it('follows the rules of the workspace and keeps those of a source to the source
   expect(judge('Write', { file_path: '~/notes/a/b.md' })).toBe('modify');
   expect(judge('Write', { file_path: '~/notesx/a.md' })).toContain('Write blocked');
   expect(judge('WebFetch')).toContain('WebFetch is blocked');
+  expect(judge('mcp__session__browser_tool')).toContain('blocked');
+  expect(judge('mcp__acme__api_acme', { path: '/users' })).toContain('API GET /users is blocked');
   expect(judge('Bash', { command: 'cat a.txt' })).toContain('not in the read-only allowlist');
   expect(judge('mcp__linear__close_issue')).toBe('allow');
   expect(judge('mcp__acme__close_issue')).toContain('blocked');
@@ -124,8 +127,10 @@ it.each([
   ['/search\\..\\delete', false],
   ['/search/.\t./delete', false],
   ['/search/..?all', false],
+  ['/delete?next=/search', false],
+  ['/delete#/search', false],
 ])('a rule for an endpoint covers %j: %s', (path, isCovered) => {
-  session.writeRules({ allowedApiEndpoints: [{ method: 'POST', path: '^/search' }] }, 'linear');
+  session.writeRules({ allowedApiEndpoints: [{ method: 'POST', path: '/search' }] }, 'linear');
   expect(judge('api_linear', { method: 'POST', path }) === 'allow').toBe(isCovered);
 });
 

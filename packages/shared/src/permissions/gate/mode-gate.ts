@@ -51,15 +51,15 @@ export function shouldAllowToolInMode(
 
 function gateExplore(toolName: string, toolInput: ToolInput, options: GateOptions): GateResult {
   const config = configFor(options.permissionsContext);
+  // Users know the session's tools without their prefix.
+  const isBlocked = [toolName, toolName.replace(/^mcp__session__/, '')].some((name) => config.blockedTools.has(name));
   // A file of the user's may block a tool that is otherwise always allowed.
-  if (isHarmlessOwnTool(toolName, toolInput) && !config.blockedTools.has(toolName)) return ALLOWED;
-  if (toolName === 'Bash' && !config.blockedTools.has(toolName)) return gateBash(toolInput.command, config, options);
+  if (isHarmlessOwnTool(toolName, toolInput) && !isBlocked) return ALLOWED;
+  if (toolName === 'Bash' && !isBlocked) return gateBash(toolInput.command, config, options);
   const path = FILE_WRITE_TOOLS.has(toolName) ? writtenPath(toolName, toolInput) : undefined;
   return (
     (path && gateFileWrite(toolName, path, config, options)) ||
-    (config.blockedTools.has(toolName)
-      ? refuse(getBlockReasonWithConfig(toolName, config))
-      : gateOther(toolName, toolInput, config))
+    (isBlocked ? refuse(getBlockReasonWithConfig(toolName, config)) : gateOther(toolName, toolInput, config))
   );
 }
 
