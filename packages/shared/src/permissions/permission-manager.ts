@@ -24,6 +24,9 @@ export type ToolPermissionResult = GateResult;
 
 const log = createLogger('permissions');
 
+/** "./deploy.sh" is another program in another folder. */
+const IN_WORKING_FOLDER = /^[^\s/\\~:]+[/\\]/;
+
 /** One agent's handle on its session's permissions, with what the user allowed for good. */
 export class PermissionManager {
   readonly #config: PermissionManagerConfig;
@@ -95,6 +98,9 @@ export class PermissionManager {
   }
 
   updateWorkingDirectory(path: string): void {
+    if (path !== this.#config.workingDirectory) {
+      for (const key of this.#commands) if (IN_WORKING_FOLDER.test(key)) this.#commands.delete(key);
+    }
     this.#config.workingDirectory = path;
     this.#context.workspaceRootPath = path;
   }
