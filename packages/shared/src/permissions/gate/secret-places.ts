@@ -30,7 +30,7 @@ const includes = (glob: string, name: string) =>
   [glob, ...glob.split(/[\s,]+/)].some((each) => matchesGlob(name, basename(each)));
 
 /** A line that goes from folder to folder names the same places again with each command. */
-function askOnce(test: (path: string) => boolean): (path: string) => boolean {
+export function askOnce(test: (path: string) => boolean): (path: string) => boolean {
   const answers = new Map<string, boolean>();
   return (path) => {
     const answer = answers.get(path) ?? test(path);

@@ -14,6 +14,7 @@ import {
 } from '../commands/index.ts';
 import { findFarDrives } from './far-drives.ts';
 import { realPath, realPlaces } from './mode-paths.ts';
+import { askOnce } from './secret-places.ts';
 
 /** Scripts in the sandbox, downloads and, in Explore, the agent itself write there without a question. */
 const UNSEEN = new RegExp(`^[^/]+/(?:${SESSION_SUBFOLDERS.join('|')})(?:/|$)`);
@@ -22,7 +23,8 @@ const UNSEEN = new RegExp(`^[^/]+/(?:${SESSION_SUBFOLDERS.join('|')})(?:/|$)`);
 const RUNS_PROJECTS = new RegExp(
   `^(?:${[
     'g?make|ninja|just|task|rake|cmake|ctest|bazel|mvnw?|gradlew?|sbt|ant|cargo|go|dotnet|swift|zig|mix',
-    'npm|npx|pnpm|pnpx|yarn|jest|vitest|mocha|playwright|eslint|vite|webpack|rollup|composer|bundle|terraform',
+    'npm|npx|pnpm|pnpx|yarn|jest|vitest|mocha|playwright|eslint|vite|webpack|rollup|next|nx|turbo|nodemon',
+    'java|dart|flutter|composer|bundle|terraform',
     String.raw`pytest|py\.test|unittest|tox|nox|pip[\d.]*|pipenv|poetry|uvx?|ansible-playbook`,
   ].join('|')})$`,
 );
@@ -56,8 +58,9 @@ export function runsUnseenCode(
   if (toolName !== 'Bash') return false;
   const sessions = realPath(getWorkspaceSessionsPath(workspaceRootPath));
   const isFar = findFarDrives([folders.workingDirectory, sessions]);
-  const isUnseen = (path: string) =>
-    realPlaces(path, isFar).some((place) => UNSEEN.test(normalizePath(relative(sessions, place))));
+  const isUnseen = askOnce((path) =>
+    realPlaces(path, isFar).some((place) => UNSEEN.test(normalizePath(relative(sessions, place)))),
+  );
   const files = new NamedFiles(folders);
   const look = (command: SimpleCommand) => {
     files.follow(command);
