@@ -142,8 +142,9 @@ export async function startEngine(script: Script, logger = SILENT, viewerUrl?: s
     },
     ask: (sessionId, message) => manager.sendMessage(sessionId, message),
     async close() {
-      await manager.flushAllSessions();
       await manager.stopAgents();
+      // What an ending turn saves would else arrive in the folder of the next test.
+      await manager.flushAllSessions();
       manager.cleanup();
     },
   };

@@ -203,16 +203,25 @@ it('leaves an agent at rest that is stopped after one of its commands has ended,
   await heard(id, 'turn_started');
 });
 
-it('ends a sub-agent that is stopped between two turns', async () => {
-  const id = await create();
-  report = { text: 'It was stopped.' };
-  release = join(home.path, `release-${id}`);
-  await ask(id, 'Start research');
-  await client.invoke(C.CANCEL, id, false);
-  const ends = () =>
-    events.flatMap((event) => (event.type === 'task_completed' && event.sessionId === id ? event.status : []));
-  await vi.waitFor(() => expect(ends()).toContain('stopped'));
-});
+it.each(['between two turns', 'in the first moment of the next'])(
+  'ends a sub-agent that is stopped %s, and leaves its agent at rest',
+  async (when) => {
+    const id = await create();
+    report = { text: 'It was stopped.' };
+    release = join(home.path, `release-${id}`);
+    await ask(id, 'Start a server');
+    await ask(id, 'Start research');
+    if (when !== 'between two turns') void client.invoke(C.SEND_MESSAGE, id, 'Hello');
+    await client.invoke(C.CANCEL, id, false);
+    const ends = () =>
+      events.flatMap((event) => (event.type === 'task_completed' && event.sessionId === id ? event.status : []));
+    await vi.waitFor(() => expect(ends()).toContain('stopped'));
+    // Takes far longer than an agent that goes on by itself.
+    await ask(await create(), 'Hello');
+    expect(count(id, 'turn_started')).toBe(0);
+    writeFileSync(release, '');
+  },
+);
 
 describe("the agent's own commands", () => {
   it('tell that the memory was cleared', async () => {

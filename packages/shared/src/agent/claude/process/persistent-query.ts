@@ -159,9 +159,13 @@ export class PersistentQuery {
       this.#stopping = { uuid: turn.uuid, over, settle };
       this.interrupt();
       await over;
+    } else if (this.helpers.length > 0) {
+      // Ended one by one they would wake the model, and so they would in the last moments of their process.
+      this.interrupt();
     }
     const kept = this.#shells.filter((id) => !turn || keepsShells || this.#shellsBefore.includes(id));
     if (kept.length === 0) return this.teardown('consumer-exit');
+    if (!turn) return;
     for (const { task_id: id } of this.#liveTasks) {
       if (!kept.includes(id))
         this.stopTask(id).catch((error: unknown) => debug('[ClaudeAgent] A task goes on:', error));
