@@ -12,7 +12,7 @@ const RISKY_ACTION_RE =
 
 /** What a script does when it presses something, sends a form or writes to a server. */
 const ACTING_SCRIPT_RE =
-  /\b(click|submit|requestSubmit|dispatchEvent|sendBeacon)['"`\]]*(\?\.)?\s*\(|['"`](post|put|patch|delete)['"`]/i;
+  /\b(on)?(click|submit|requestSubmit|dispatchEvent|sendBeacon|trigger(Handler)?)['"`\]]*(\?\.|\.(call|apply))?\s*\(|['"`](post|put|patch|delete)['"`]|\.(post|put|patch)\s*\(|\baxios\.delete\s*\(/i;
 
 const CREDENTIAL_FIELD_RE =
   /pass\s?word|passcode|\b(pin|cvv|cvc|ssn|otp)\b|security\s?code|card\s?number|\bccnum|social\s?security|routing\s?number|account\s?number|one[-\s]?time|2fa|mfa|seed\s?phrase|secret|private\s?key/i;
