@@ -42,6 +42,8 @@ export interface SessionOperations {
     badges?: ContentBadge[],
     /** Files that the session has already, as when a message is sent again. */
     storedAttachments?: StoredAttachment[],
+    /** Of a message that seems not to have arrived, and must not be taken twice. */
+    messageId?: string,
   ) => Promise<boolean>;
   onRenameSession: (sessionId: string, name: string) => void;
   onFlagSession: (sessionId: string) => void;

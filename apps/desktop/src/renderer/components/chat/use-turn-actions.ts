@@ -44,7 +44,8 @@ export function useTurnActions(session: Session) {
         : recallUnsent(store, current.id, message);
       // The send step finds the other badges by itself.
       const own = badges?.filter(({ type }) => type === 'context' || type === 'colleague');
-      void root.onSendMessage(current.id, content, attachments, undefined, own, storedAttachments);
+      const id = hasLeft ? undefined : message.id;
+      void root.onSendMessage(current.id, content, attachments, undefined, own, storedAttachments, id);
     };
     return {
       openFile: (path, line) =>

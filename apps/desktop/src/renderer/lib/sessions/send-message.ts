@@ -25,6 +25,8 @@ import { noteUsedChat } from './unused-chats.ts';
 type Store = ReturnType<typeof createStore>;
 
 export interface OutgoingMessage {
+  /** Of one that is sent again since it seems not to have arrived: the server takes it only once. */
+  id?: string;
   sessionId: string;
   text: string;
   attachments?: FileAttachment[];
@@ -162,6 +164,7 @@ async function deliver(store: Store, message: OutgoingMessage): Promise<boolean>
   const badges = withWordingBadges(text, message.badges ?? []);
   const optimistic: Message = {
     ...newMessage('user', text),
+    ...(message.id && { id: message.id }),
     ...(files.length > 0 && { attachments: files }),
     ...(badges.length > 0 && { badges }),
     isPending: true,
@@ -199,6 +202,7 @@ async function deliver(store: Store, message: OutgoingMessage): Promise<boolean>
       skillSlugs,
       ...(badges.length > 0 && { badges }),
       optimisticMessageId: optimistic.id,
+      messageId: optimistic.id,
       seenRequestId,
     });
     depart();

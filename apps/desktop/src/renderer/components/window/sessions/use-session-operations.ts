@@ -70,10 +70,10 @@ export function useSessionOperations(
         syncSessionOptions(store, [session]);
         return session;
       },
-      onSendMessage: (sessionId, text, attachments, skillSlugs, extraBadges = [], storedAttachments) => {
+      onSendMessage: (sessionId, text, attachments, skillSlugs, extraBadges = [], storedAttachments, id) => {
         const mentions = extractBadges(text, store.get(skillsAtom), store.get(sourcesAtom), workspaceSlug, workspaceId);
         const badges = [...extraBadges, ...mentions];
-        return sendSessionMessage(store, { sessionId, text, attachments, storedAttachments, skillSlugs, badges });
+        return sendSessionMessage(store, { id, sessionId, text, attachments, storedAttachments, skillSlugs, badges });
       },
 
       onDeleteSession: async (sessionId, skipConfirmation = false) => {
