@@ -28,10 +28,13 @@ const STYLE = {
   '--diffs-font-features': "'liga' 0, 'calt' 0",
 } as React.CSSProperties;
 
-/** The theme's own ground would stand as a patch on the surface of the window. Lines out of sight are not laid out. */
+/**
+ * The theme's own ground would stand as a patch on the surface of the window. Lines out of sight are not laid out. With
+ * the library's "pre-wrap", a browser takes seconds for a long line in which fonts change, as in Russian or Chinese.
+ */
 const OWN_RULES = `
   :host { --diffs-bg: var(--popover-solid); }
-  [data-line] { content-visibility: auto; contain-intrinsic-height: auto 19px; }`;
+  [data-line] { white-space: break-spaces; content-visibility: auto; contain-intrinsic-height: auto 19px; }`;
 
 /** Parts of a file have no last line, and a note that it lacks a line break would only puzzle. */
 const closeLastLine = (text: string): string => (text === '' || text.endsWith('\n') ? text : `${text}\n`);

@@ -18,6 +18,8 @@ it('compares no endless lines', () => {
   expect(coarseDiff(`a\n${line}\nb`, `a\n${line}g()\nb`)).toBe(`- ${line}\n+ ${line}g()`);
   expect(coarseDiff(`a\n${line}\nb`, `a\n${line}\nc`)).toBeUndefined();
   expect(coarsePatch(`+${line}`)).toBe(`+${line}`);
+  const translations = '"save":"Сохранить",'.repeat(2000);
+  expect(coarseDiff('', translations)).toBe(`+ ${translations}`);
 });
 
 it('shows only the changes of an excerpt that is too long to draw, and a long patch as it is', () => {

@@ -7,10 +7,14 @@ const MOST_CHANGED_LINES = 1500;
 /** Of all changed lines: one of a compressed file has millions of characters. */
 const MOST_CHANGED_LENGTH = 300_000;
 
-const LONG_LINE = new RegExp(`.{${LONGEST_PART}}`);
+/** Beyond it, a browser can take seconds for one line wherever its letters come from several fonts. */
+const LONGEST_LINE = 20_000;
 
-const isTooLongToDraw = (text: string): boolean =>
-  text.length > MOST_CHANGED_LENGTH || (LONG_LINE.test(text) && isSlowToLayOut(text));
+function isTooLongToDraw(text: string): boolean {
+  if (text.length > MOST_CHANGED_LENGTH) return true;
+  const longest = text.split('\n').reduce((most, { length }) => Math.max(most, length), 0);
+  return longest > LONGEST_LINE || (longest > LONGEST_PART && isSlowToLayOut(text));
+}
 
 const linesOf = (text: string) => (text === '' ? [] : text.replace(/\n$/, '').split('\n'));
 
