@@ -43,7 +43,7 @@ function codeOf({ name, words }: SimpleCommand): SimpleCommand | undefined {
 }
 
 export const UNSEEN_REFUSAL =
-  "This would run files from the session's own folders, which nobody has looked at, outside the sandbox. Use script_sandbox, or Ask mode, where the user can allow it.";
+  "This may run files from the session's own folders, which nobody has looked at, outside the sandbox. If the shell is only still in one of them, leave it first with a `cd` of its own. Else use script_sandbox, or Ask mode, where the user can allow it.";
 
 /**
  * Whether a line runs files that an agent may have written unseen. A rule or an approval that lets it run the project's
