@@ -108,6 +108,14 @@ describe('an executable that', () => {
   });
 });
 
+it('names the folder of a workspace whose drive is away', async () => {
+  const rootPath = join(claude.root, 'drive');
+  const workspace = { id: 'away', name: 'Away', slug: 'away', rootPath, createdAt: 0 };
+  const agent = claude.createAgent({ workspace }, { id: 'away', workingDirectory: rootPath, sdkCwd: rootPath });
+  const [failure] = ofType(await runTurn(agent, 'Hello'), 'typed_error');
+  expect(failure?.error.message).toBe(`The folder of the workspace cannot be reached: ${rootPath}`);
+});
+
 it('goes on when the process is killed in the middle of an answer', async () => {
   const agent = claude.createAgent({}, { id: 'killed' });
   claude.fake.script({ tools: [{ name: 'Bash', input: { command: 'kill -9 $PPID' } }] }, { text: 'Alive' });

@@ -3,7 +3,7 @@ import { dirname, join } from 'node:path';
 import { createPauses } from '../pauses.ts';
 import { namesIn } from './names-in.ts';
 import { finishBeforeEnd } from './unfinished-work.ts';
-import { isWorkspaceAway } from './workspace-presence.ts';
+import { describeAway, isWorkspaceAway } from './workspace-presence.ts';
 
 /** Windows keeps a folder for a moment while one of its files is still open. */
 const REMOVAL = { recursive: true, force: true, maxRetries: 5, retryDelay: 20 };
@@ -28,8 +28,7 @@ export function removeLargeWorkspaceFolder(root: string, folder: string, mainFil
 function* removeInSteps(root: string, folder: string, mainFile: string): Generator<string> {
   try {
     // With its drive away the folder only seems to be gone.
-    if (!existsSync(root) || isWorkspaceAway(root))
-      throw new Error(`The folder of the workspace cannot be reached: ${root}`);
+    if (!existsSync(root) || isWorkspaceAway(root)) throw new Error(describeAway(root));
     const stats = lstatSync(folder, { throwIfNoEntry: false });
     if (!stats) return;
     accessSync(dirname(folder), constants.W_OK);

@@ -28,9 +28,11 @@ export const forgetWorkspaceFolders = (): void => seen.clear();
 export const isWorkspaceAway = (root: string): boolean =>
   seen.has(root) && seen.get(root) !== identityOf(root) && !existsSync(join(root, 'config.json'));
 
+export const describeAway = (root: string): string => `The folder of the workspace cannot be reached: ${root}`;
+
 /** Before a change: it would go into a folder that is made for it, and be gone when the real one is back. */
 export function requireWorkspacePresent(root: string): void {
-  if (isWorkspaceAway(root)) throw new Error(`The folder of the workspace cannot be reached: ${root}`);
+  if (isWorkspaceAway(root)) throw new Error(describeAway(root));
 }
 
 /** The same for who knows only the path of what lies in the workspace. */

@@ -1,4 +1,5 @@
 import { existsSync } from 'node:fs';
+import { describeAway } from '../../../utils/disk/workspace-presence.ts';
 import { ERROR_DEFINITIONS, parseError, type TypedError } from '../../errors.ts';
 
 export interface SpawnFailure {
@@ -22,9 +23,11 @@ export function processError(failure: Error | undefined, stderr: string, cwd: st
   const message = failure?.message ?? 'Claude Code ended without an answer';
   const details = [message, ...(stderr && !message.includes(stderr) ? [stderr] : [])];
   if (isSpawnEnoent({ code, syscall, message, stderr })) {
+    const error = { details, originalError: message };
     // The same failure has two causes; only the folder can be looked at.
-    const known = existsSync(cwd) ? 'sdk_binary_missing' : 'sdk_cwd_missing';
-    return { code: known, ...ERROR_DEFINITIONS[known], details, originalError: message };
+    if (existsSync(cwd)) return { code: 'sdk_binary_missing', ...ERROR_DEFINITIONS.sdk_binary_missing, ...error };
+    // The workspace's own is the last that is tried, and a branch without its source is noticed before.
+    return { code: 'sdk_cwd_missing', ...ERROR_DEFINITIONS.unknown_error, message: describeAway(cwd), ...error };
   }
   const typed = parseError(new Error([message, stderr].filter(Boolean).join('\n')), {});
   return { ...typed, details, originalError: message };

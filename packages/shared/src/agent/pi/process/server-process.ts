@@ -10,6 +10,7 @@ import {
   type RequestResult,
   type ServerMessage,
 } from '../protocol.ts';
+import { describeAway } from '../../../utils/disk/workspace-presence.ts';
 import { PendingRequests } from './requests.ts';
 import { Watchdog } from './watchdog.ts';
 
@@ -65,7 +66,9 @@ export class ServerProcess {
     const cwd = existsSync(init.cwd) ? init.cwd : init.workspaceRootPath;
     const child = startAgentProcess(() => spawn(command, args, { cwd, env, windowsHide: true }));
     this.#child = child;
-    child.on('error', (error) => this.#lost(`Pi subprocess error: ${error.message}`));
+    child.on('error', ({ message }) =>
+      this.#lost(`Pi subprocess error: ${existsSync(cwd) ? message : describeAway(cwd)}`),
+    );
     child.on('exit', (code, signal) =>
       this.#lost(`Pi subprocess exited unexpectedly (${signal ? `signal ${signal}` : `code ${code}`})`),
     );
