@@ -47,11 +47,15 @@ test('who answers one chat or looks something up in the middle of a text to anot
   await page.keyboard.press('Control+f');
   await page.mouse.click(10, 300);
   await page.keyboard.type(' and');
+  await page.mouse.down();
+  await page.mouse.move(30, 320, { steps: 4 });
+  await page.mouse.up();
+  await page.keyboard.type(' on');
   const assistant = canvas().getByRole('region', { name: 'Assistant' });
   await button(canvas(), 'Assistant').click();
   await assistant.getByRole('textbox', { name: 'Message' }).click();
   await button(assistant, 'Close').click();
-  await page.keyboard.type(' on');
+  await page.keyboard.type(' and on');
   await button(canvas(), 'Assistant').click();
   await assistant.locator('[data-editor] :focus').waitFor();
   for (const _left of ['its field', 'the panel']) await page.keyboard.press('Escape');
@@ -64,10 +68,16 @@ test('who answers one chat or looks something up in the middle of a text to anot
   await page.keyboard.type('!');
   await button(canvas(), 'Show everything').click();
   await field('The quiet one').click();
+  await node('The quiet one')
+    .locator('header')
+    .click({ modifiers: ['Shift'] });
+  await page.keyboard.press('Backspace');
+  await button(page, 'Cancel').click();
+  await field('The quiet one').click();
   await button(page, 'Run log').click();
   await page.getByRole('dialog').getByText('The asking one').click();
   await page.getByRole('dialog').waitFor({ state: 'detached' });
   await page.keyboard.type('!');
-  expect(await field('The quiet one').textContent()).toBe('Please go on and on and on.');
+  expect(await field('The quiet one').textContent()).toBe('Please go on and on and on and on.');
   expect(await field('The asking one').textContent()).not.toContain('on');
 });

@@ -9,8 +9,11 @@ const ANSWER = `${REQUEST} button, [data-in-passing]`;
 
 const SEARCH = 'search, [type=search]';
 
+/** By these the canvas and its cards are moved, to see what lies beside. */
+const GRIP = '.react-flow__pane, [data-drag-id] header';
+
 /** Whoever turns to these goes on with it. */
-const ASIDE = `button, [data-node-control], ${SEARCH}`;
+const ASIDE = `button, [data-node-control], ${SEARCH}, ${GRIP}`;
 
 /** A chat that floats above the others. */
 const FLOATING = '[data-air-panel]:has([data-composer])';

@@ -120,6 +120,7 @@ export function AirPlane() {
         className="absolute inset-0 outline-none"
         style={{ '--air-unit': Math.min(1 / scale, MAX_UNIT) } as CSSProperties}
         {...pointer.guards}
+        onPointerDownCapture={pointer.leaveText}
         onDoubleClick={pointer.createChat}
         onDrop={pointer.dropFiles}
       >

@@ -1,5 +1,6 @@
 import { Position, useViewportStore, type Edge, type Node, type NodeChangeset } from '@xyflow/react';
 import { useCallback, useMemo, useState } from 'react';
+import { leaveMessage } from '../../../lib/focus/interrupted-message.ts';
 import { useAir } from '../air-context.ts';
 import { linksOf, type Box, type Card, type Link } from './cards.ts';
 import { zoomedBox } from './geometry.ts';
@@ -118,6 +119,8 @@ function takeChanges({ store, ...atoms }: PlaneState, changes: NodeChangeset<Car
   const touched = new Set<'selection' | 'live' | 'heights'>();
   for (const change of changes) {
     if (change.type === 'select') {
+      // Delete is then meant for the cards.
+      if (change.selected) leaveMessage();
       selection[change.selected ? 'add' : 'delete'](change.id);
       touched.add('selection');
     } else if (change.type === 'position' && change.dragging) {

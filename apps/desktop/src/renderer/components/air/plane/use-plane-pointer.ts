@@ -9,6 +9,7 @@ import { blockIdsOf } from './cards.ts';
 import type { Viewport } from './geometry.ts';
 import { usePlaneCommands } from './plane-commands.ts';
 import { usePlaneState, type PlaneState } from './plane-state.ts';
+import { planeElement } from './plane-view.ts';
 
 /** A new block's left port comes to lie about where the line was dropped. */
 const PORT_OFFSET_Y = 80;
@@ -61,6 +62,12 @@ export function usePlanePointer() {
   return useMemo(
     () => ({
       guards: ignoreStrayClicks(flow.getViewport),
+      /** With Shift the message would keep the focus and be selected up to here, for Delete to take instead of the cards. */
+      leaveText({ target, shiftKey }: ReactMouseEvent): void {
+        if (!shiftKey || !(isGround(target) || (target as Element).matches('header'))) return;
+        getSelection()?.removeAllRanges();
+        planeElement()?.focus();
+      },
       endDrag: () => commitDrag(state, air),
       /** All of a card takes the line, not only its port. */
       endConnection(event: MouseEvent | TouchEvent, { fromNode }: FinalConnectionState): void {
