@@ -12,6 +12,7 @@ import { CollapsibleSections } from './collapsible.tsx';
 import { normaliseInlineMath } from './math/inline-math.ts';
 import { InlineCode } from './code/InlineCode.tsx';
 import { Link } from './Link.tsx';
+import { bracketPaths } from './links.ts';
 import {
   MarkdownActionsContext,
   MarkdownImageContext,
@@ -145,7 +146,7 @@ function Checked({ text, ...props }: MarkdownProps & { text: string }) {
   const { isToBeApproved, isStreaming, collapsible } = props;
   const [sizeOfFirst] = useState(() => sizeOfFirstChapter(text));
   const chapters = useMemo(
-    () => (isTooHardToParse(text) ? undefined : cutIntoChapters(normaliseInlineMath(text), sizeOfFirst)),
+    () => (isTooHardToParse(text) ? undefined : cutIntoChapters(bracketPaths(normaliseInlineMath(text)), sizeOfFirst)),
     [text, sizeOfFirst],
   );
   const [first = '', ...later] = chapters ?? [];

@@ -1,3 +1,5 @@
+import { changeProse } from './prose.ts';
+
 const WEB_ADDRESS = /^(https?:|mailto:|tel:|velto:)/i;
 
 export const isWebAddress = (target: string): boolean => WEB_ADDRESS.test(target);
@@ -36,6 +38,12 @@ export function linkedFile(target: string): string | undefined {
   const path = toFilePath(target);
   return path && !OTHER_SCHEME.test(path) && !isOnNetworkShare(path) ? path : undefined;
 }
+
+const TARGET_WITH_BLANKS = /\]\((?=[^()<>"'\n]* )([^()<>"'\n]+\.[A-Za-z]\w{0,7}(?:[:#][\w:-]+)?)\)/g;
+
+/** Agents write a path as it is, but to Markdown a target with blanks is none without these brackets. */
+export const bracketPaths = (text: string): string =>
+  changeProse(text, (prose) => prose.replace(TARGET_WITH_BLANKS, '](<$1>)'));
 
 const ABSOLUTE = /^([\\/]|~([\\/]|$)|[A-Za-z]:[\\/])/;
 

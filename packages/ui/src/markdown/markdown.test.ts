@@ -1,7 +1,7 @@
 import { describe, expect, it } from 'vitest';
 import { toSafeDiagram, toSafeDrawing } from './diagrams/diagram-safety.ts';
 import { normaliseInlineMath } from './math/inline-math.ts';
-import { linkedFile, linkedLine, looksLikeFilePath, resolveInFolder, toFilePath } from './links.ts';
+import { bracketPaths, linkedFile, linkedLine, looksLikeFilePath, resolveInFolder, toFilePath } from './links.ts';
 
 describe('formulas between single dollar signs', () => {
   it.each([
@@ -34,6 +34,15 @@ describe('names of files in a text', () => {
     expect(toFilePath('src/C#/Program.cs#L12')).toBe('src/C#/Program.cs');
   });
 });
+
+it.each<[text: string, expected?: string]>([
+  ['[Plan](docs/Mein Übersicht.md)', '[Plan](<docs/Mein Übersicht.md>)'],
+  ['[`a b.ts`](/my work/a b.ts:12)', '[`a b.ts`](</my work/a b.ts:12>)'],
+  ['[notes](notes.md "My notes.md") and [done](<a b.md>)'],
+  ['f[i](a / b) and `[x](a b.md)`'],
+])('a path with blanks is the target of a link: %s', (text, expected = text) =>
+  expect(bracketPaths(text)).toBe(expected),
+);
 
 describe('the file behind a link', () => {
   it.each([
