@@ -2,6 +2,7 @@ import { afterEach, describe, expect, it } from 'vitest';
 import { mapClaudeSdkAssistantError } from '../agent/claude/turn/error-mapper.ts';
 import { ERROR_DEFINITIONS } from '../agent/errors/definitions.ts';
 import type { TypedError } from '../agent/errors/typed-error.ts';
+import { parsePiError } from '../agent/pi/turn/errors.ts';
 import { parseTestConnectionError, parseValidationError } from '../config/llm/error-texts.ts';
 import { readOutputContract } from '../flows/replies.ts';
 import { validateFlowInput } from '../flows/validation.ts';
@@ -36,7 +37,8 @@ describe('what the engines say', () => {
     'model_not_found',
     'unknown',
   ].map((kind) => mapClaudeSdkAssistantError(kind, {}));
-  const errors: Omit<TypedError, 'code'>[] = [...Object.values(ERROR_DEFINITIONS), ...sdkErrors];
+  const piErrors = ['401', '429', '503', 'ECONNREFUSED'].map((text) => parsePiError(text));
+  const errors: Omit<TypedError, 'code'>[] = [...Object.values(ERROR_DEFINITIONS), ...sdkErrors, ...piErrors];
   const named = { id: 'tangle', title: 'Tangle' };
   const findings = [
     validateFlowInput({ ...named, description: 'Fails', steps: tangled('steps'), defaults: { permissionMode: 'ask' } }),
