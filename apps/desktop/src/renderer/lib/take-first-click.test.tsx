@@ -1,6 +1,8 @@
-import { fireEvent, render } from '@testing-library/react';
-import { expect, it, vi } from 'vitest';
+import { cleanup, fireEvent, render } from '@testing-library/react';
+import { afterEach, expect, it, vi } from 'vitest';
 import { takeFirstClick } from './take-first-click.ts';
+
+afterEach(cleanup);
 
 it('takes a double click and a key that is pressed twice for one press, but not two presses', () => {
   const start = vi.fn();
