@@ -97,6 +97,11 @@ describe('what the engines say', () => {
       'Failed to export session calm-fox: it is still working. Stop it or wait for its answer.',
       'Der Chat calm-fox wurde nicht gesendet: Er arbeitet noch. Halte ihn an oder warte auf seine Antwort.',
     ],
+    [
+      'Cannot create branch yet: parent session SDK context is not initialized. Send one message in the parent session and try again.',
+      'Dieser Chat kann noch nicht abzweigen. Schick hier erst eine Nachricht und versuche es dann erneut.',
+    ],
+    ['No user messages to generate title from', 'Der Chat hat noch keine Nachricht, aus der ein Titel werden könnte.'],
     ['Your credit balance is too low.', 'Your credit balance is too low.'],
     ['Payment Required: Your credit balance is too low.', 'Zahlung erforderlich: Your credit balance is too low.'],
     [
