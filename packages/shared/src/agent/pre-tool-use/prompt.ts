@@ -4,7 +4,7 @@ import { FILE_WRITE_TOOLS, shouldAllowToolInMode, writtenPath } from '../../perm
 import { apiCallOf, isApiCallAllowedWithConfig, isApiTool } from '../../permissions/gate/mode-gate-sources.ts';
 import { namesSecrets } from '../../permissions/gate/secret-places.ts';
 import { isHarmlessOwnTool } from '../../permissions/gate/tool-kinds.ts';
-import { runsUnseenCode } from '../../permissions/gate/unseen-code.ts';
+import { findUnseenCode } from '../../permissions/gate/unseen-code.ts';
 import { classifyAdminApproval } from '../../permissions/approvals/permission-admin.ts';
 import { judgeByApprovals, type SessionApprovals } from '../../permissions/approvals/permission-coverage.ts';
 import { toolApprovalKey } from '../../permissions/approvals/remember-approval.ts';
@@ -56,11 +56,12 @@ export function shouldPromptInAskMode(
     return askInAnyCase(question);
   }
   const folders = { workingDirectory, shellFolder };
-  const prompt = askAbout(question);
-  const isAskedAgain =
-    runsUnseenCode(toolName, input, question.workspaceRootPath, folders) ||
-    (!prompt && namesSecrets(toolName, input, folders));
-  return isAskedAgain ? { ...(prompt ?? askInAnyCase(question)), coverage: null } : prompt;
+  const isGuarded = () => namesSecrets(toolName, input, folders);
+  const prompt = askAbout(question) ?? (isGuarded() ? askInAnyCase(question) : undefined);
+  const { workspaceRootPath, config } = question;
+  const unseen = findUnseenCode(toolName, input, workspaceRootPath, folders, config, permissionManager);
+  if (!unseen || (prompt && prompt.uncoveredCommand !== unseen)) return prompt;
+  return { ...(prompt ?? questionAboutCommand(String(input.command))), uncoveredCommand: unseen, runsOwnFiles: true };
 }
 
 function askAbout(question: Question): AskModePrompt | undefined {
@@ -74,13 +75,15 @@ function askAbout(question: Question): AskModePrompt | undefined {
   return isHarmlessOwnTool(toolName, input) ? undefined : askAboutOtherTool(question);
 }
 
+const questionAboutCommand = (command: string): AskModePrompt => ({
+  promptType: 'bash',
+  description: `Execute: ${command}`,
+  command,
+});
+
 /** Of what reads or was allowed for good. */
 function askInAnyCase({ toolName, input }: Question): AskModePrompt {
-  const command = String(input.command);
-  const prompt: AskModePrompt =
-    toolName === 'Bash'
-      ? { promptType: 'bash', description: `Execute: ${command}`, command }
-      : questionAboutTool(toolName, input);
+  const prompt = toolName === 'Bash' ? questionAboutCommand(String(input.command)) : questionAboutTool(toolName, input);
   return { ...prompt, coverage: null };
 }
 
@@ -126,7 +129,7 @@ function askAboutCommand({
     debug(`Auto-allowing read-only command: ${base}`);
     return undefined;
   }
-  const question: AskModePrompt = { promptType: 'bash', description: `Execute: ${command}`, command };
+  const question = questionAboutCommand(command);
   if (reading.reason.isUndecided) return question;
   let rightsFiles: ReturnType<typeof findRightsFiles> | undefined;
   const judge = (approvals: SessionApprovals, grantsRights: (path: string) => boolean) =>

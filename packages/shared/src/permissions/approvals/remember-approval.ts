@@ -11,7 +11,13 @@ import {
 /** Kept apart from programs, or allowing the tool "Edit" would allow a program "edit", and the other way round. */
 export const toolApprovalKey = (toolName: string, apiCall = ''): string => `tool: ${toolName} ${apiCall}`.trim();
 
-type Question = Pick<PermissionRequest, 'type' | 'toolName' | 'command' | 'uncoveredCommand' | 'coverage'>;
+/** Scripts write into the chats' own folders unasked, so what a program runs there is allowed by itself. */
+export const ownFilesKey = (program: string): string => `own files: ${program}`;
+
+type Question = Pick<
+  PermissionRequest,
+  'type' | 'toolName' | 'command' | 'uncoveredCommand' | 'runsOwnFiles' | 'coverage'
+>;
 
 /** What an answer of "always allow" covers for the rest of the session. The user is told just that. */
 export function coverageOf(question: Question): ApprovalCoverage | null {
@@ -46,5 +52,6 @@ export function rememberApproval(manager: PermissionManager, question: Question)
   if (!coverage) return undefined;
   if ('host' in coverage) manager.whitelistDomain(coverage.host);
   else manager.whitelistCommand('tool' in coverage ? toolApprovalKey(coverage.tool) : coverage.program);
+  if ('program' in coverage && question.runsOwnFiles) manager.whitelistCommand(ownFilesKey(coverage.program));
   return `Always allowed from now on: ${JSON.stringify(coverage)}`;
 }

@@ -7,7 +7,7 @@ import { apiCallOf, isApiCallAllowedWithConfig, isApiTool, isReadOnlyMcpToolWith
 import { isGitPath, isPathWithinDirectory, matchesAllowedWritePath } from './mode-paths.ts';
 import { namesSecrets, SECRETS_REFUSAL } from './secret-places.ts';
 import { FILE_WRITE_TOOLS, isHarmlessOwnTool } from './tool-kinds.ts';
-import { runsUnseenCode, UNSEEN_REFUSAL } from './unseen-code.ts';
+import { findUnseenCode, UNSEEN_REFUSAL } from './unseen-code.ts';
 import type { Folders } from '../approvals/named-files.ts';
 import type { PermissionMode } from '../mode-types.ts';
 import {
@@ -45,8 +45,9 @@ export function shouldAllowToolInMode(
   if (namesSecrets(toolName, toolInput, options)) return refuse(SECRETS_REFUSAL);
   const { permissionsContext, workingDirectory = homedir(), shellFolder } = options;
   const root = permissionsContext?.workspaceRootPath;
-  const isUnseen = root && runsUnseenCode(toolName, toolInput, root, { workingDirectory, shellFolder });
-  return isUnseen ? refuse(UNSEEN_REFUSAL) : result;
+  const folders = { workingDirectory, shellFolder };
+  const unseen = root && findUnseenCode(toolName, toolInput, root, folders, configFor(permissionsContext));
+  return unseen ? refuse(UNSEEN_REFUSAL) : result;
 }
 
 function gateExplore(toolName: string, toolInput: ToolInput, options: GateOptions): GateResult {

@@ -2,22 +2,26 @@ import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, it } from 'vitest';
 import { makeSessionFixture } from '../../agent/pre-tool-use/fixture.ts';
+import { rememberApproval } from '../approvals/remember-approval.ts';
 
 const PROGRAMS = ['node', 'python3', 'npm', 'make', 'pytest', 'cp', './build.sh'];
 
 /** In Explore by the user's own rules, and in Ask by approvals. */
-function judge(command: string): string[] {
+function judge(command: string, shellFolder = 'project'): string[] {
   const session = makeSessionFixture();
   const ownFolder = join(session.root, 'sessions/s');
   const project = join(session.root, 'project');
   mkdirSync(project);
   for (const name of PROGRAMS) session.permissionManager.whitelistCommand(name);
   session.permissionManager.updateWorkingDirectory(project);
-  const input = { command: command.replaceAll('SESSION', ownFolder) };
-  const place = { workingDirectory: project, shellFolder: project };
+  const input = { command: command.replaceAll('SESSION', ownFolder).replaceAll('PROJECT', project) };
+  const place = { workingDirectory: project, shellFolder: join(session.root, shellFolder) };
   session.setMode('ask');
   const inAsk = session.check('Bash', input, place).type;
-  session.writeRules({ allowedBashPatterns: PROGRAMS.map((name) => `^${name.replaceAll('.', '\\.')}\\b`) });
+  // With "node -e" they would allow anything.
+  session.writeRules({
+    allowedBashPatterns: PROGRAMS.map((name) => `^(?!.* -[ce] )${name.replaceAll('.', '\\.')}\\b`),
+  });
   session.setMode('safe');
   const inExplore = session.check('Bash', input, place).type;
   session.dispose();
@@ -30,7 +34,7 @@ it.each([
   'python3 -m pytest SESSION/data',
   'cd SESSION/data && npm test',
   'cd SESSION/plans; make',
-  'cd ../sessions/s/data && ./build.sh',
+  'cd ../sessions/s/data && ./build.sh --version',
   'make -C SESSION/data',
   'npm --prefix=SESSION/data test',
 ])('does not run unasked what nobody has seen: %s', (command) => {
@@ -44,4 +48,27 @@ it.each([
   'make test > /dev/null; cat SESSION/data/a.js',
 ])('lets the project work with such files: %s', (command) => {
   expect(judge(command)).toEqual(['allow', 'allow']);
+});
+
+it.each(['python3 --version', 'python3 PROJECT/a.py', 'cd PROJECT && npm test'])(
+  'lets the project run while the shell is still among such files: %s',
+  (command) => {
+    const elsewhere = judge(command);
+    expect(judge(command, 'sessions/s/data')).toEqual(elsewhere);
+  },
+);
+
+it('asks once more about a program that was allowed for good, and then no longer', () => {
+  const session = makeSessionFixture();
+  const { permissionManager: manager } = session;
+  session.setMode('ask');
+  const ask = (command: string) => session.check('Bash', { command });
+  manager.whitelistCommand('node');
+  manager.whitelistCommand('make');
+  const question = ask('node sessions/s/data/a.js');
+  if (question.type !== 'prompt') throw new Error('Nobody was asked');
+  rememberApproval(manager, { ...question, type: question.promptType, toolName: 'Bash' });
+  const later = ['node sessions/s/data/b.js', 'node a.js', 'make -C sessions/s/data'].map((line) => ask(line).type);
+  session.dispose();
+  expect(later).toEqual(['allow', 'allow', 'prompt']);
 });

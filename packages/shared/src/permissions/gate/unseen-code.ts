@@ -1,20 +1,25 @@
+import { existsSync } from 'node:fs';
 import { relative } from 'node:path';
 import { SESSION_SUBFOLDERS } from '../../sessions/paths.ts';
 import { normalizePath } from '../../utils/paths.ts';
 import { getWorkspaceSessionsPath } from '../../workspaces/paths.ts';
-import { countOwnWords } from '../approvals/inline-code.ts';
+import { countOwnWords, runsInlineCode } from '../approvals/inline-code.ts';
 import { NamedFiles, type Folders } from '../approvals/named-files.ts';
+import type { SessionApprovals } from '../approvals/permission-coverage.ts';
+import { ownFilesKey } from '../approvals/remember-approval.ts';
 import {
   behindTimeout,
   commandBaseName,
   followCommandLine,
+  isReadOnly,
   toCommand,
   unsafeCommand,
   type SimpleCommand,
 } from '../commands/index.ts';
 import { findFarDrives } from './far-drives.ts';
-import { realPath, realPlaces } from './mode-paths.ts';
+import { expandHome, realPath, realPlaces } from './mode-paths.ts';
 import { askOnce } from './secret-places.ts';
+import type { MergedPermissionsConfig } from '../rules/permissions-config.ts';
 
 /** Scripts in the sandbox, downloads and, in Explore, the agent itself write there without a question. */
 const UNSEEN = new RegExp(`^[^/]+/(?:${SESSION_SUBFOLDERS.join('|')})(?:/|$)`);
@@ -31,6 +36,7 @@ const RUNS_PROJECTS = new RegExp(
 
 /** The words that say which code a program runs; undefined for one that runs none but its own. */
 function codeOf({ name, words }: SimpleCommand): SimpleCommand | undefined {
+  if (!name.includes('/') && /^--?version$/.test(words[1]?.value ?? '')) return undefined;
   const count = countOwnWords(words.map(({ value }) => value));
   if (count !== undefined) {
     // Behind "python3 -m" stands another program.
@@ -43,30 +49,60 @@ function codeOf({ name, words }: SimpleCommand): SimpleCommand | undefined {
 }
 
 export const UNSEEN_REFUSAL =
-  "This may run files from the session's own folders, which nobody has looked at, outside the sandbox. If the shell is only still in one of them, leave it first with a `cd` of its own. Else use script_sandbox, or Ask mode, where the user can allow it.";
+  "This may run files from the session's own folders, which nobody has looked at, outside the sandbox. If the shell is only still in one of them, begin the line with `cd` and the project's path. Else use script_sandbox, or Ask mode, where the user can allow it.";
+
+/** "cd /project && npm test" runs there, wherever the shell was left. */
+const GOES_FIRST = /^\s*cd (?:(~?\/[\w./-]+)|(["'])(\/[^"'$`\\\n]+)\2) *(?:&&|;|\n)/;
+
+function firstFolder(line: string, isFar: (path: string) => boolean): string | undefined {
+  const [, plain, , quoted] = GOES_FIRST.exec(line) ?? [];
+  const folder = expandHome(plain ?? quoted ?? '');
+  return folder && !isFar(folder) && existsSync(`${folder}/`) ? folder : undefined;
+}
+
+/** Whether the rules let it run code that stands in the line, to which a file adds nothing. */
+function mayRunInlineCode({ words }: SimpleCommand, config: MergedPermissionsConfig): boolean {
+  const toWord = (value: string) => ({ value, text: value, isPattern: false });
+  return ['-c', '-e'].some((option) => {
+    const inline = toCommand([...words.slice(0, 1), toWord(option), toWord('x')]);
+    const values = inline.words.map(({ value }) => value);
+    return runsInlineCode(values, true) && isReadOnly(inline, config.readOnlyBashPatterns, config.deniedBashPatterns);
+  });
+}
 
 /**
- * Whether a line runs files that an agent may have written unseen. A rule or an approval that lets it run the project's
- * tests, or a program such as node, would else let it run anything.
+ * The first command of a line that runs files which an agent may have written unseen. A rule or an approval that lets it
+ * run the project's tests, or a program such as node, would else let it run anything.
  */
-export function runsUnseenCode(
+export function findUnseenCode(
   toolName: string,
-  { command: line }: Record<string, unknown>,
+  input: Record<string, unknown>,
   workspaceRootPath: string,
-  folders: Folders,
-): boolean {
-  if (toolName !== 'Bash') return false;
+  { workingDirectory, shellFolder }: Folders,
+  config: MergedPermissionsConfig,
+  approvals?: Pick<SessionApprovals, 'isCommandWhitelisted'>,
+): string | undefined {
+  if (toolName !== 'Bash') return undefined;
+  const line = String(input.command);
   const sessions = realPath(getWorkspaceSessionsPath(workspaceRootPath));
-  const isFar = findFarDrives([folders.workingDirectory, sessions]);
+  const isFar = findFarDrives([workingDirectory, sessions]);
   const isUnseen = askOnce((path) =>
     realPlaces(path, isFar).some((place) => UNSEEN.test(normalizePath(relative(sessions, place)))),
   );
-  const files = new NamedFiles(folders);
+  const files = new NamedFiles({ workingDirectory, shellFolder: firstFolder(line, isFar) ?? shellFolder });
+  const runsUnseen = (program: SimpleCommand) => {
+    const code = codeOf(program);
+    const isProject = code && RUNS_PROJECTS.test(commandBaseName(code.name));
+    return code && ((isProject && files.mayBeIn(isUnseen)) || files.some(code, isUnseen));
+  };
   const look = (command: SimpleCommand) => {
     files.follow(command);
-    const code = codeOf(behindTimeout(command));
-    return code && (files.mayBeIn(isUnseen) || files.some(code, isUnseen)) ? unsafeCommand(command) : undefined;
+    const program = behindTimeout(command);
+    const isAllowed = () =>
+      approvals?.isCommandWhitelisted(ownFilesKey(program.name)) || mayRunInlineCode(program, config);
+    return runsUnseen(program) && !isAllowed() ? unsafeCommand(program) : undefined;
   };
   const judge = () => undefined;
-  return !followCommandLine(String(line), judge, look, () => true).allowed;
+  const result = followCommandLine(line, judge, look, () => true);
+  return result.allowed ? undefined : (result.reason.command ?? line);
 }
