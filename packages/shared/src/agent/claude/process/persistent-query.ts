@@ -30,8 +30,11 @@ interface Turn {
   channel: PushableInputStream<SDKMessage>;
 }
 
-/** A process that doesn't end its turn in this time is ended with it. */
-const STOP_LIMIT_MS = 2000;
+/**
+ * A process that doesn't end its turn in this time is ended with it, and so are the commands that earlier answers left
+ * running. On a busy machine a sound one has taken more than two seconds.
+ */
+const STOP_LIMIT_MS = 4000;
 
 /**
  * One process of the executable, which serves many turns: its prompt is a stream that stays open. One reader takes its
