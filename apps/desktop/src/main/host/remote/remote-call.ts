@@ -9,8 +9,6 @@ export type RemoteConnection =
   | { client: WsRpcClient; error: null }
   | { client: null; error: string; certificate?: UntrustedCertificate };
 
-const CONNECT_TIMEOUT_MS = 10_000;
-
 /** A client of another server, which the caller destroys. It connects again only for a call that needs it. */
 export async function connectToRemote(
   url: string,
@@ -30,15 +28,12 @@ export async function connectToRemote(
   const options = { token, workspaceId, mode: 'remote', autoReconnect: false } as const;
   const client = createNodeClient(url, { ...options, ...(isSecure && { openLine }) });
   const state = await new Promise<TransportConnectionState>((resolve) => {
-    const end = () => {
-      clearTimeout(timer);
-      unsubscribe();
-      resolve(client.getConnectionState());
-    };
-    const timer = setTimeout(end, CONNECT_TIMEOUT_MS);
-    let unsubscribe = () => {};
-    unsubscribe = client.onConnectionStateChanged(({ status }) => {
-      if (status === 'connected' || status === 'failed') queueMicrotask(end);
+    const unsubscribe = client.onConnectionStateChanged(({ status }) => {
+      if (status !== 'connected' && status !== 'failed') return;
+      queueMicrotask(() => {
+        unsubscribe();
+        resolve(client.getConnectionState());
+      });
     });
     client.connect();
   });
