@@ -7,15 +7,16 @@ import { rememberApproval } from '../approvals/remember-approval.ts';
 const PROGRAMS = ['node', 'python3', 'npm', 'make', 'pytest', 'cp', './build.sh'];
 
 /** In Explore by the user's own rules, and in Ask by approvals. */
-function judge(command: string, shellFolder = 'project'): string[] {
+function judge(command: string, shellFolder = 'project', workingFolder = 'project'): string[] {
   const session = makeSessionFixture();
   const ownFolder = join(session.root, 'sessions/s');
   const project = join(session.root, 'project');
+  const workingDirectory = join(session.root, workingFolder);
   mkdirSync(project);
   for (const name of PROGRAMS) session.permissionManager.whitelistCommand(name);
-  session.permissionManager.updateWorkingDirectory(project);
+  session.permissionManager.updateWorkingDirectory(workingDirectory);
   const input = { command: command.replaceAll('SESSION', ownFolder).replaceAll('PROJECT', project) };
-  const place = { workingDirectory: project, shellFolder: join(session.root, shellFolder) };
+  const place = { workingDirectory, shellFolder: join(session.root, shellFolder) };
   session.setMode('ask');
   const inAsk = session.check('Bash', input, place).type;
   // With "node -e" they would allow anything.
@@ -55,6 +56,7 @@ it.each(['python3 --version', 'python3 PROJECT/a.py', 'cd PROJECT && npm test'])
   (command) => {
     const elsewhere = judge(command);
     expect(judge(command, 'sessions/s/data')).toEqual(elsewhere);
+    expect(judge(command, 'sessions/s/data', 'sessions/s/data')).toEqual(elsewhere);
   },
 );
 
@@ -72,3 +74,10 @@ it('asks once more about a program that was allowed for good, and then no longer
   session.dispose();
   expect(later).toEqual(['allow', 'allow', 'prompt']);
 });
+
+it.each(['cd PROJECT; c""d - && make', 'cd PROJECT && node ~-/a.js'])(
+  'follows the shell back to such files: %s',
+  (command) => {
+    expect(judge(command, 'sessions/s/data')).toEqual(['block', 'prompt']);
+  },
+);

@@ -51,8 +51,8 @@ function codeOf({ name, words }: SimpleCommand): SimpleCommand | undefined {
 export const UNSEEN_REFUSAL =
   "This may run files from the session's own folders, which nobody has looked at, outside the sandbox. If the shell is only still in one of them, begin the line with `cd` and the project's path. Else use script_sandbox, or Ask mode, where the user can allow it.";
 
-/** "cd /project && npm test" runs there, wherever the shell was left. */
-const GOES_FIRST = /^\s*cd (?:(~?\/[\w./-]+)|(["'])(\/[^"'$`\\\n]+)\2) *(?:&&|;|\n)/;
+/** "cd /project && npm test" runs there, wherever the shell was left. By "~-" it would still reach back. */
+const GOES_FIRST = /^\s*cd (?:(~?\/[\w./-]+)|(["'])(\/[^"'$`\\\n]+)\2) *(?:&&|;|\n)(?![^]*~[-+\d])/;
 
 function firstFolder(line: string, isFar: (path: string) => boolean): string | undefined {
   const [, plain, , quoted] = GOES_FIRST.exec(line) ?? [];
@@ -78,25 +78,31 @@ export function findUnseenCode(
   toolName: string,
   input: Record<string, unknown>,
   workspaceRootPath: string,
-  { workingDirectory, shellFolder }: Folders,
+  folders: Folders,
   config: MergedPermissionsConfig,
   approvals?: Pick<SessionApprovals, 'isCommandWhitelisted'>,
 ): string | undefined {
   if (toolName !== 'Bash') return undefined;
   const line = String(input.command);
   const sessions = realPath(getWorkspaceSessionsPath(workspaceRootPath));
-  const isFar = findFarDrives([workingDirectory, sessions]);
+  const isFar = findFarDrives([folders.workingDirectory, sessions]);
   const isUnseen = askOnce((path) =>
     realPlaces(path, isFar).some((place) => UNSEEN.test(normalizePath(relative(sessions, place)))),
   );
-  const files = new NamedFiles({ workingDirectory, shellFolder: firstFolder(line, isFar) ?? shellFolder });
+  const everywhere = new NamedFiles(folders);
+  const first = firstFolder(line, isFar);
+  const inFirst = first && !isUnseen(first) ? new NamedFiles({ workingDirectory: first }) : everywhere;
+  let steps = 0;
   const runsUnseen = (program: SimpleCommand) => {
+    // A second step may lead back: "cd -".
+    const files = steps > 1 ? everywhere : inFirst;
     const code = codeOf(program);
     const isProject = code && RUNS_PROJECTS.test(commandBaseName(code.name));
     return code && ((isProject && files.mayBeIn(isUnseen)) || files.some(code, isUnseen));
   };
   const look = (command: SimpleCommand) => {
-    files.follow(command);
+    everywhere.follow(command);
+    if (/^(?:cd|pushd|popd)$/.test(command.name)) steps++;
     const program = behindTimeout(command);
     const isAllowed = () =>
       approvals?.isCommandWhitelisted(ownFilesKey(program.name)) || mayRunInlineCode(program, config);
