@@ -273,14 +273,14 @@ it('goes on with the prompt of a block after a restart', async () => {
 it('stops what was undone or binned while it ran, but not an agent that bins its own block', async () => {
   const started: string[] = [];
   const { air, place, until, answer } = await setUp(
-    async function* ({ message }) {
+    async function* ({ message, stopped }) {
       started.push(message);
       await vi.waitFor(() => expect(started).toHaveLength(3));
       if (message === 'own') {
         const remove = { edits: [{ op: 'remove_block', block: 'own' }] };
         await canvasToolCallbacks(air.canvases, place, 'own').editAirCanvasFn(remove as never);
         yield* say('gone');
-      } else await new Promise(() => undefined);
+      } else await stopped;
     },
     { blocks: ['undone', 'binned', 'own'].map(card) },
   );
