@@ -34,7 +34,7 @@ export function WorkspaceSwitcher({ variant }: { variant: 'sidebar' | 'rail' | '
       type="button"
       aria-label={`${t('workspace.switch')}: ${name}`}
       className={cn(
-        'hover:bg-fill-2 flex h-9 max-w-full min-w-0 shrink-0 items-center rounded-md px-2 text-left',
+        'hover:bg-fill-2 flex h-9 max-w-full min-w-0 shrink-0 items-center rounded-md px-2 text-left -outline-offset-2',
         variant === 'rail' ? 'gap-0.5' : 'gap-2',
       )}
     >

@@ -29,10 +29,12 @@ interface SortableItemProps {
 
 function SortableItemWrapper({ id, index, hidesWhileDragged, children }: SortableItemProps) {
   const { ref, isDragSource } = useSortable({ id, index });
-  const dragged = cn('cursor-grabbing', hidesWhileDragged && 'opacity-0');
+  const look = isDragSource
+    ? cn('cursor-grabbing', hidesWhileDragged && 'opacity-0')
+    : 'cursor-grab transition-opacity duration-250';
   return (
     // Without a role it would be made a button, which hides the controls inside it from screen readers.
-    <div ref={ref} role="group" className={isDragSource ? dragged : 'cursor-grab transition-opacity duration-250'}>
+    <div ref={ref} role="group" className={cn('rounded-md -outline-offset-2', look)}>
       {children(isDragSource)}
     </div>
   );
