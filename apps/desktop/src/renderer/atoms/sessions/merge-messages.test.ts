@@ -1,6 +1,7 @@
 import type { Message } from '@velto/core/index';
 import { expect, test } from 'vitest';
-import { mergeLiveMessages } from './merge-messages.ts';
+import { sendFailureId } from '../../event-processor/helpers.ts';
+import { findUnsentMessages, mergeLiveMessages } from './merge-messages.ts';
 
 const message = (id: string, content: string, fields: Partial<Message> = {}): Message => ({
   id,
@@ -22,4 +23,13 @@ test.each([
     ['question', 'Count'],
     ['heard', whole],
   ]);
+});
+
+test('takes the one of two equal messages for unsent that the history lacks', () => {
+  const failed = (id: string) => [
+    message(id, 'Go on', { role: 'user' }),
+    message(sendFailureId(id), '', { role: 'error' }),
+  ];
+  const stored = [message('second', 'Go on', { role: 'user' })];
+  expect(findUnsentMessages([...failed('first'), ...failed('second')], stored)).toEqual(failed('first'));
 });

@@ -56,7 +56,9 @@ export function findUnsentMessages(messages: Message[], stored: Message[] = []):
     return index >= 0;
   };
   const users = messages.filter(({ role }) => role === 'user');
-  const isOpen = (message: Message) => message.isPending === true || noticeOf(message) !== undefined;
+  const storedIds = new Set(stored.map(({ id }) => id));
+  const isOpen = (message: Message) =>
+    !storedIds.has(message.id) && (message.isPending === true || noticeOf(message) !== undefined);
   // People write "go on" more than once, so what is known to have arrived accounts for its own text first.
   for (const message of users) if (!isOpen(message)) take(message);
   // The line may have broken between the server taking a message and saying so.
