@@ -40,6 +40,8 @@ it.each<[text: string, expected?: string]>([
   ['[`a b.ts`](/my work/a b.ts:12)', '[`a b.ts`](</my work/a b.ts:12>)'],
   ['[notes](notes.md "My notes.md") and [done](<a b.md>)'],
   ['f[i](a / b) and `[x](a b.md)`'],
+  ['handlers[type](event, node.value)'],
+  ['[site]( https://velto.example/a.html)'],
 ])('a path with blanks is the target of a link: %s', (text, expected = text) =>
   expect(bracketPaths(text)).toBe(expected),
 );
