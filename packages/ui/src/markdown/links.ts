@@ -40,7 +40,8 @@ export function linkedFile(target: string): string | undefined {
 }
 
 /** Right behind a word the brackets belong to code without a fence, as in `handlers[type](event, node.value)`. */
-const TARGET_WITH_BLANKS = /\](?<!\w\[[^[\]\n]*\])\((?=\S[^()<>"'\n]* )([^()<>"'\n]+\.[A-Za-z]\w{0,7}(?:[:#][\w:-]+)?)\)/g;
+const TARGET_WITH_BLANKS =
+  /\](?<!\w\[[^[\]\n]*\])\((?=\S[^()<>"'\n]* )([^()<>"'\n]+\.[A-Za-z]\w{0,7}(?:[:#][\w:-]+)?)\)/g;
 
 /** Agents write a path as it is, but to Markdown a target with blanks is none without these brackets. */
 export const bracketPaths = (text: string): string =>
