@@ -6,6 +6,7 @@ import type { Session } from '../../../shared/types.ts';
 import { addSessionAtom, replaceLoadedSessionAtom, sessionAtomFamily } from '../../atoms/sessions/sessions.ts';
 import { processEvent } from '../../event-processor/index.ts';
 import { saveBeforeClose } from '../before-close.ts';
+import { desktopApi } from '../desktop-api.ts';
 import { setErrorSink } from '../error-reporter.ts';
 import { recallUnsent, sendSessionMessage } from './send-message.ts';
 
@@ -91,6 +92,16 @@ describe('sending a message', () => {
       role: 'error',
       content: 'Failed to send message: no connection',
     });
+  });
+
+  it('shows the chat as the server has it when that had taken the message the first time', async () => {
+    open();
+    const question = { id: 'question', role: 'user', content: 'hello', timestamp: 1 } as const;
+    const messages = [question, { id: 'answer', role: 'assistant', content: 'Hi', timestamp: 2 }];
+    const getSessionMessages = async () => ({ ...read(), messages, isProcessing: false });
+    vi.stubGlobal('desktopAPI', { ...desktopApi(), getSessionMessages });
+    await sendSessionMessage(store, { id: 'question', sessionId: 's', text: 'hello' });
+    expect(read()).toMatchObject({ messages, isProcessing: false });
   });
 
   it('goes without the files that could not be stored, and names them', async () => {

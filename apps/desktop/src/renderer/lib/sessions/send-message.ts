@@ -19,6 +19,7 @@ import { withoutSecondCopy } from '../drafts/drafts.ts';
 import { reportError } from '../error-reporter.ts';
 import { queueDeparture } from './departures.ts';
 import { withWordingBadges } from './message-badges.ts';
+import { refreshSession } from './session-list.ts';
 import { isUnread } from './unread-request.ts';
 import { noteUsedChat } from './unused-chats.ts';
 
@@ -207,6 +208,9 @@ async function deliver(store: Store, message: OutgoingMessage): Promise<boolean>
     });
     depart();
     await sent;
+    const isUnheard = ({ id, isPending }: Message) => id === message.id && isPending;
+    // The server had it already, and tells of its turn only once.
+    if (store.get(sessionAtomFamily(sessionId))?.messages.some(isUnheard)) await refreshSession(store, sessionId);
     return true;
   } catch (error) {
     reportError(error, { tags: { errorSource: 'send' }, extra: { sessionId } });
