@@ -27,7 +27,7 @@ export function SortableStatusList({ items }: { items: readonly LinkItem[] }) {
   };
   return (
     <SortableList
-      className="flex flex-col gap-px"
+      className="flex flex-col gap-px *:rounded-md *:-outline-offset-2"
       items={items.toSorted((a, b) => placeOf(a) - placeOf(b))}
       renderItem={(link) => <SidebarButton link={link} isNested />}
       onReorder={reorder}

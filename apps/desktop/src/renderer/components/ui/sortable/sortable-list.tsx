@@ -29,12 +29,10 @@ interface SortableItemProps {
 
 function SortableItemWrapper({ id, index, hidesWhileDragged, children }: SortableItemProps) {
   const { ref, isDragSource } = useSortable({ id, index });
-  const look = isDragSource
-    ? cn('cursor-grabbing', hidesWhileDragged && 'opacity-0')
-    : 'cursor-grab transition-opacity duration-250';
+  const dragged = cn('cursor-grabbing', hidesWhileDragged && 'opacity-0');
   return (
     // Without a role it would be made a button, which hides the controls inside it from screen readers.
-    <div ref={ref} role="group" className={cn('rounded-md -outline-offset-2', look)}>
+    <div ref={ref} role="group" className={isDragSource ? dragged : 'cursor-grab transition-opacity duration-250'}>
       {children(isDragSource)}
     </div>
   );
