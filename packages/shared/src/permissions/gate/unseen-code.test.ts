@@ -51,7 +51,7 @@ it.each([
   expect(judge(command)).toEqual(['allow', 'allow']);
 });
 
-it.each(['python3 --version', 'python3 PROJECT/a.py', 'cd PROJECT && npm test'])(
+it.each(['python3 --version', 'node -v && npm -v', 'python3 PROJECT/a.py', 'cd PROJECT && npm test'])(
   'lets the project run while the shell is still among such files: %s',
   (command) => {
     const elsewhere = judge(command);

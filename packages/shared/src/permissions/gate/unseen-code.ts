@@ -34,9 +34,13 @@ const RUNS_PROJECTS = new RegExp(
   ].join('|')})$`,
 );
 
+/** Whatever the folder holds. Given to other programs, "-v" lets them run and tell more. */
+const TELLS_VERSION =
+  /^[\w.-]+ --?version(?: |$)|^(?:node|npm|make|perl|php|ruby) -v$|^python3? -V$|^dotnet --list-(?:sdks|runtimes)$/;
+
 /** The words that say which code a program runs; undefined for one that runs none but its own. */
-function codeOf({ name, words }: SimpleCommand): SimpleCommand | undefined {
-  if (!name.includes('/') && /^--?version$/.test(words[1]?.value ?? '')) return undefined;
+function codeOf({ name, text, words }: SimpleCommand): SimpleCommand | undefined {
+  if (TELLS_VERSION.test(text)) return undefined;
   const count = countOwnWords(words.map(({ value }) => value));
   if (count !== undefined) {
     // Behind "python3 -m" stands another program.
