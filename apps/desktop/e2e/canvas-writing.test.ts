@@ -67,12 +67,13 @@ test('who answers one chat or looks something up in the middle of a text to anot
   await canvas().getByRole('search').getByRole('option').click();
   await page.keyboard.type('!');
   await button(canvas(), 'Show everything').click();
-  await field('The quiet one').click();
-  await node('The quiet one')
-    .locator('header')
-    .click({ modifiers: ['Shift'] });
-  await page.keyboard.press('Backspace');
-  await button(page, 'Cancel').click();
+  // The second time it is selected already.
+  for (const modifiers of [['Shift' as const], []]) {
+    await field('The quiet one').click();
+    await node('The quiet one').locator('header').click({ modifiers });
+    await page.keyboard.press('Backspace');
+    await button(page, 'Cancel').click();
+  }
   await field('The quiet one').click();
   await button(page, 'Run log').click();
   await page.getByRole('dialog').getByText('The asking one').click();

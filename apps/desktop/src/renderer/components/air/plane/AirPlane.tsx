@@ -131,6 +131,7 @@ export function AirPlane() {
           nodes={useFlowNodes()}
           edges={useFlowEdges(isDistant)}
           onNodesChange={useNodeChanges()}
+          onNodeClick={pointer.leaveForCard}
           onNodeDragStop={pointer.endDrag}
           onConnectEnd={pointer.endConnection}
           onPaneClick={() => {

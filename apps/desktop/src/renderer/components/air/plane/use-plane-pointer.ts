@@ -1,5 +1,6 @@
 import { useReactFlow, type FinalConnectionState } from '@xyflow/react';
 import { useMemo, type DOMAttributes, type DragEvent, type MouseEvent as ReactMouseEvent } from 'react';
+import { leaveMessage } from '../../../lib/focus/interrupted-message.ts';
 import { showFailure } from '../../window/show-failure.ts';
 import { useAirActions } from '../air-context.ts';
 import { folderUnder } from '../frames/folder-under.ts';
@@ -67,6 +68,10 @@ export function usePlanePointer() {
         if (!shiftKey || !(isGround(target) || (target as Element).matches('header'))) return;
         getSelection()?.removeAllRanges();
         planeElement()?.focus();
+      },
+      /** Delete is then meant for the card, also for one that was selected before and so does not change. */
+      leaveForCard({ target }: ReactMouseEvent): void {
+        if ((target as Element).closest('header, button')?.matches('header')) leaveMessage();
       },
       endDrag: () => commitDrag(state, air),
       /** All of a card takes the line, not only its port. */
