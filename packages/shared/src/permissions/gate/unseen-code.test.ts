@@ -81,3 +81,13 @@ it.each(['cd PROJECT; c""d - && make', 'cd PROJECT && node ~-/a.js'])(
     expect(judge(command, 'sessions/s/data')).toEqual(['block', 'prompt']);
   },
 );
+
+it('lets a program run such files that may run any code by the rules', () => {
+  const session = makeSessionFixture();
+  session.writeRules({ allowedBashPatterns: ['^python3 ', '^make '] });
+  session.setMode('safe');
+  const lines = ['python3 sessions/s/data/a.py', 'make -C sessions/s/data'];
+  const refused = lines.filter((command) => session.check('Bash', { command }).type === 'block');
+  session.dispose();
+  expect(refused).toEqual(lines.slice(1));
+});
