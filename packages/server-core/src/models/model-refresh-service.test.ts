@@ -26,13 +26,15 @@ const stored = (more: Partial<LlmConnection> = {}): LlmConnection => ({
   ...more,
 });
 
+const HOUR_MS = 3_600_000;
+
 let service: ModelRefreshService;
 const fetchModels = vi.fn<ModelFetcher['fetchModels']>();
 
 function start(connection: LlmConnection) {
   saveConfig({ workspaces: [], activeWorkspaceId: null, llmConnections: [connection] });
   const fetcher = (refreshIntervalMs: number) => ({ refreshIntervalMs, fetchModels });
-  service = new ModelRefreshService({ anthropic: fetcher(3_600_000), pi: fetcher(0) }, async () => ({ apiKey: 'k' }));
+  service = new ModelRefreshService({ anthropic: fetcher(HOUR_MS), pi: fetcher(0) }, async () => ({ apiKey: 'k' }));
 }
 const ids = () => getLlmConnection('c')!.models!.map((entry) => (typeof entry === 'string' ? entry : entry.id));
 
@@ -111,11 +113,11 @@ describe('timers', () => {
     start(stored());
     service.startAll();
     await service.refreshNow('c');
-    expect(vi.getTimerCount()).toBe(1);
-    await vi.advanceTimersByTimeAsync(3_600_000);
+    await vi.advanceTimersByTimeAsync(HOUR_MS);
     expect(fetchModels).toHaveBeenCalledTimes(2);
     service.stopConnection('c');
-    expect(vi.getTimerCount()).toBe(0);
+    await vi.advanceTimersByTimeAsync(HOUR_MS);
+    expect(fetchModels).toHaveBeenCalledTimes(2);
   });
 
   test.each<Partial<LlmConnection>>([
@@ -126,6 +128,8 @@ describe('timers', () => {
     start(stored(connection));
     service.startAll();
     await service.refreshNow('c');
-    expect(vi.getTimerCount()).toBe(0);
+    fetchModels.mockClear();
+    await vi.advanceTimersByTimeAsync(HOUR_MS);
+    expect(fetchModels).not.toHaveBeenCalled();
   });
 });
