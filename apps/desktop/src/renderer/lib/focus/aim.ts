@@ -61,10 +61,10 @@ export const isInterrupted = (): boolean =>
 /** Whether somebody writes here. Who follows a link has clicked on it, in this window or in another one. */
 export const isWriting = (): boolean => hasWritten;
 
-/** The field that has the focus. A hidden one keeps it only until something else takes it. */
+/** The field that has the focus. One that is hidden or closes keeps it only until something else takes it. */
 export function findFocusedField(): Element | undefined {
   const field = document.activeElement?.closest(FIELDS);
-  return field && !field.closest('[hidden]') ? field : undefined;
+  return field && !field.closest('[hidden], [data-closed]') ? field : undefined;
 }
 
 export const textIn = (field: Element): string => ('value' in field ? String(field.value) : (field.textContent ?? ''));

@@ -24,3 +24,17 @@ it.each([
   window.removeEventListener('velto:focus-input', focus);
   expect(focus).toHaveBeenCalledTimes(isBack ? 1 : 0);
 });
+
+it('a space goes on with the message while a popup of its buttons closes, and presses nothing there', () => {
+  document.body.innerHTML = `
+    <div id="root"><div data-composer="a"><button>Folder</button></div></div>
+    <div data-closed><button>Choose folder</button></div>`;
+  const [opener, choice] = document.querySelectorAll('button');
+  const focused: unknown[] = [];
+  const focus = (event: Event) => focused.push((event as CustomEvent<object>).detail);
+  window.addEventListener('velto:focus-input', focus, { once: true });
+  opener!.dispatchEvent(new Event('pointerdown', { bubbles: true }));
+  choice!.focus();
+  choice!.dispatchEvent(new KeyboardEvent('keydown', { key: ' ', bubbles: true }));
+  expect(focused).toEqual([{ sessionId: 'a' }]);
+});

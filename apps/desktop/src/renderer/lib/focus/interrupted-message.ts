@@ -64,9 +64,7 @@ const OPENED = '[aria-haspopup][aria-expanded=true], [role=menu]:not([data-close
 export function returnToComposer(sessionId: string): void {
   // By then a field of its own is gone, or marked as closed.
   requestAnimationFrame(() => {
-    if (document.activeElement?.closest(OPENED)) return;
-    const field = findFocusedField();
-    if (field && !field.closest('[data-closed]')) return;
+    if (document.activeElement?.closest(OPENED) || findFocusedField()) return;
     // A click beside it can have led to the panel of another chat.
     const isInPanel = document.activeElement?.closest('[data-panel-role=content]');
     if (!goOnWriting()) dispatchFocusInputEvent(isInPanel ? {} : { sessionId });
@@ -74,8 +72,12 @@ export function returnToComposer(sessionId: string): void {
 }
 
 function noteLeft(field: unknown, target: EventTarget | null): void {
-  if (!(target instanceof Element && isAside(target))) leaveMessage();
-  else if (field instanceof Element && field.matches('[data-composer] :is(textarea, [contenteditable="true"])')) {
+  if (!(target instanceof Element)) return;
+  if (!isAside(target)) {
+    // A popup of its buttons keeps the focus for a moment while it closes, and a space would press what it offered.
+    const own = target.closest<HTMLElement>('[data-composer]');
+    interrupted = own ? [own] : [];
+  } else if (field instanceof Element && field.matches('[data-composer] :is(textarea, [contenteditable="true"])')) {
     const below = field.closest(FLOATING) ? interrupted : [];
     interrupted = isInUse(field, target) ? [field.closest<HTMLElement>('[data-composer]')!, ...below] : below;
   }
