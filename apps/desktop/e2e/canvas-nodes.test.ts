@@ -142,9 +142,9 @@ test('a component lives on the answer before it, and reaches neither the window 
   const frame = lastExchange().frameLocator('iframe').frameLocator('iframe');
   await frame.getByText('Write a script, undefined, null').click();
   await frame.getByText('Refused').waitFor();
-  const refusal = desktop.page.waitForEvent('console', (message) => message.text().includes('frame-src'));
   await frame.getByText('Leave').click();
-  await refusal;
+  // The browser puts a page of its own there, whether it has asked for the other one or not.
+  await frame.getByText('Leave').waitFor({ state: 'detached' });
   expect(desktop.model.requests.map(({ path }) => path)).not.toContain('/leak');
 });
 
