@@ -51,6 +51,13 @@ test('who answers one chat or looks something up in the middle of a text to anot
   await page.mouse.move(30, 320, { steps: 4 });
   await page.mouse.up();
   await page.keyboard.type(' on');
+  await page.keyboard.down('Control');
+  for (const isInView of [false, true]) {
+    await page.mouse.wheel(0, isInView ? -1000 : 1000);
+    await field('The quiet one').waitFor({ state: isInView ? 'visible' : 'detached' });
+  }
+  await page.keyboard.up('Control');
+  await page.keyboard.type(' and on');
   const assistant = canvas().getByRole('region', { name: 'Assistant' });
   await button(canvas(), 'Assistant').click();
   await assistant.getByRole('textbox', { name: 'Message' }).click();
@@ -79,6 +86,6 @@ test('who answers one chat or looks something up in the middle of a text to anot
   await page.getByRole('dialog').getByText('The asking one').click();
   await page.getByRole('dialog').waitFor({ state: 'detached' });
   await page.keyboard.type('!');
-  expect(await field('The quiet one').textContent()).toBe('Please go on and on and on and on.');
+  expect(await field('The quiet one').textContent()).toBe('Please go on and on and on and on and on.');
   expect(await field('The asking one').textContent()).not.toContain('on');
 });

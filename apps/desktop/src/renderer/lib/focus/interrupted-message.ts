@@ -22,7 +22,12 @@ const FLOATING = '[data-air-panel]:has([data-composer])';
 const PLACE = '[data-panel-role=content], #air';
 
 /** The latest first. The one below a floating chat goes on when that has closed. */
-let interrupted: HTMLElement[] = [];
+let interrupted: string[] = [];
+
+const idOf = (field: Element): string[] => {
+  const id = field.closest<HTMLElement>('[data-composer]')?.dataset['composer'];
+  return id ? [id] : [];
+};
 
 /** All popups lie outside the page's root. What stands in another composer belongs to the message there. */
 const isAside = (target: Element): boolean =>
@@ -44,10 +49,14 @@ export function isAnswerInPassing(target: EventTarget | null): boolean {
 
 /** Goes on with the message that somebody has left for a button, a request or a search, if any. */
 export function goOnWriting(): boolean {
-  const message = interrupted.find((box) => box.checkVisibility() && !box.closest('[inert]'));
-  if (!message) return false;
+  const boxes = [...document.querySelectorAll<HTMLElement>('[data-composer]')];
+  const ids = boxes
+    .filter((box) => box.checkVisibility() && !box.closest('[inert]'))
+    .map(({ dataset }) => dataset['composer']);
+  const sessionId = interrupted.find((id) => ids.includes(id));
+  if (!sessionId) return false;
   // The editor's own focus: the element's would begin at the start of the text.
-  dispatchFocusInputEvent({ sessionId: message.dataset['composer'] });
+  dispatchFocusInputEvent({ sessionId });
   return true;
 }
 
@@ -75,15 +84,22 @@ function noteLeft(field: unknown, target: EventTarget | null): void {
   if (!(target instanceof Element)) return;
   if (!isAside(target)) {
     // A popup of its buttons keeps the focus for a moment while it closes, and a space would press what it offered.
-    const own = target.closest<HTMLElement>('[data-composer]');
-    interrupted = own ? [own] : [];
+    interrupted = idOf(target);
   } else if (field instanceof Element && field.matches('[data-composer] :is(textarea, [contenteditable="true"])')) {
     const below = field.closest(FLOATING) ? interrupted : [];
-    interrupted = isInUse(field, target) ? [field.closest<HTMLElement>('[data-composer]')!, ...below] : below;
+    interrupted = isInUse(field, target) ? [...idOf(field), ...below] : below;
   }
 }
 
 document.addEventListener('pointerdown', ({ target }) => noteLeft(findFocusedField(), target), true);
+document.addEventListener(
+  'wheel',
+  ({ target }) => {
+    const field = findFocusedField();
+    if (field && (target as Element).closest('[data-air-plane]')) noteLeft(field, field);
+  },
+  { capture: true, passive: true },
+);
 document.addEventListener('focusin', ({ target, relatedTarget }) => {
   // A key opens it as well.
   if ((target as Element).closest(SEARCH)) noteLeft(relatedTarget, target);
