@@ -84,6 +84,9 @@ test('Shift+click selects the rows between the clicks as they are drawn, and a s
   await row(4).click();
   await row(14).click({ modifiers: ['Shift'] });
   await selected(3).waitFor();
+  // The chat below is out of sight.
+  await page.keyboard.type('qq');
+  expect(await page.locator('[data-composer]').innerText()).not.toContain('qq');
   expect(await row(9).getAttribute('aria-selected')).toBe('true');
   await page.keyboard.press('ControlOrMeta+f');
   await page.getByRole('searchbox').fill('no such words');

@@ -1,3 +1,4 @@
+import { sessionSelection } from '../../../atoms/entities/entity-selection.ts';
 import { cn, IconButton } from '@velto/ui';
 import { useAtomValue, useSetAtom } from 'jotai';
 import { ChevronLeft, X } from 'lucide-react';
@@ -34,6 +35,7 @@ export function PanelSlot({ entry, isOnly, isFocused, isCompact = false }: Panel
     if (isFocused && !isOnly) section.current?.scrollIntoView({ inline: 'nearest', block: 'nearest' });
   }, [isFocused, isOnly, section]);
   const state = useMemo(() => parseRouteToNavigationState(entry.route), [entry.route]);
+  const { isMultiSelectActive } = sessionSelection.useSelection();
   const value = useMemo<PanelContextValue>(() => {
     // Closing the only panel would lead to all chats, whichever list the user came from.
     const list = buildRouteFromNavigationState(withoutDetails(state ?? DEFAULT_NAVIGATION_STATE));
@@ -71,7 +73,10 @@ export function PanelSlot({ entry, isOnly, isFocused, isCompact = false }: Panel
       onFocusCapture={({ target }) => !isFocused && target.closest('[data-composer]') && focusPanel(entry.id)}
     >
       <PanelContext value={value}>
-        <MainContentPanel state={state} />
+        {/* What is typed would go unseen into the chat below the selection, and Enter would send it. */}
+        <div className="contents" inert={isFocused && state?.navigator === 'sessions' && isMultiSelectActive}>
+          <MainContentPanel state={state} />
+        </div>
       </PanelContext>
       {isFocused && <MultiSelectOverlay navigator={state?.navigator} />}
     </section>
