@@ -43,9 +43,16 @@ export function linkedFile(target: string): string | undefined {
 const TARGET_WITH_BLANKS =
   /\](?<!\w\[[^[\]\n]*\])\((?=\S[^()<>"'\n]* )([^()<>"'\n]+\.[A-Za-z]\w{0,7}(?:[:#][\w:-]+)?)\)/g;
 
-/** Agents write a path as it is, but to Markdown a target with blanks is none without these brackets. */
+const WINDOWS_TARGET = /\]\(<?[A-Za-z]:\\[^<>()\n]*/g;
+
+/**
+ * Agents write a path as it is, but to Markdown a target with blanks is none without these brackets, and the backslash
+ * in "C:\\Users\\.velto" only marks the dot.
+ */
 export const bracketPaths = (text: string): string =>
-  changeProse(text, (prose) => prose.replace(TARGET_WITH_BLANKS, '](<$1>)'));
+  changeProse(text, (prose) =>
+    prose.replace(TARGET_WITH_BLANKS, '](<$1>)').replace(WINDOWS_TARGET, (target) => target.replaceAll('\\', '/')),
+  );
 
 const ABSOLUTE = /^([\\/]|~([\\/]|$)|[A-Za-z]:[\\/])/;
 

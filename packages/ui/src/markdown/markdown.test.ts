@@ -39,10 +39,11 @@ it.each<[text: string, expected?: string]>([
   ['[Plan](docs/Mein Übersicht.md)', '[Plan](<docs/Mein Übersicht.md>)'],
   ['[`a b.ts`](/my work/a b.ts:12)', '[`a b.ts`](</my work/a b.ts:12>)'],
   ['[notes](notes.md "My notes.md") and [done](<a b.md>)'],
+  [String.raw`[data](C:\Users\Ann\.velto\a.csv)`, '[data](C:/Users/Ann/.velto/a.csv)'],
   ['f[i](a / b) and `[x](a b.md)`'],
   ['handlers[type](event, node.value)'],
   ['[site]( https://velto.example/a.html)'],
-])('a path with blanks is the target of a link: %s', (text, expected = text) =>
+])('a path as it is written is the target of a link: %s', (text, expected = text) =>
   expect(bracketPaths(text)).toBe(expected),
 );
 
