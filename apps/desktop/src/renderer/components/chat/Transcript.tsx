@@ -10,6 +10,7 @@ import type { TurnSelection } from './sharing/use-turn-selection.ts';
 import { getTurnKey, getTurnMessageIds } from './turn-key.ts';
 import { TurnFrame } from './TurnFrame.tsx';
 import { TurnView, type TurnActions } from './TurnView.tsx';
+import { findTurnStart } from './use-chat-sending.ts';
 import { useTurnCardExpansion } from './use-turn-card-expansion.ts';
 import type { TurnWindow } from './use-turn-window.ts';
 
@@ -37,9 +38,7 @@ function Progress({ session, activeTurn }: { session: Session; activeTurn?: Turn
   const { t } = useTranslation();
   const { id, messages, currentStatus, isProcessing } = session;
   const isWaitingForUser = usePendingPermission(id) !== undefined;
-  const start = messages.findLast(
-    ({ role, isQueued, statusType }) => (role === 'user' && !isQueued) || statusType === 'unprompted_turn',
-  );
+  const start = findTurnStart(messages);
   const todos = activeTurn?.type === 'assistant' ? activeTurn.todos : undefined;
   const doing = currentStatus
     ? translateEngineText(currentStatus.message)

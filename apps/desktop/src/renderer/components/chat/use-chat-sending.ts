@@ -1,3 +1,4 @@
+import type { Message } from '@velto/core/index';
 import { isWordlessCommand } from '@velto/core/wordless-command';
 import { isAnswerNotice } from '@velto/ui';
 import { useStore } from 'jotai';
@@ -13,6 +14,12 @@ import { useSteadyCallback } from './use-steady.ts';
 
 type Outgoing = Parameters<AppShellContextType['onSendMessage']> extends [string, ...infer Rest] ? Rest : never;
 export type SendMessage = (...message: Outgoing) => void;
+
+/** The message that is being answered, or the notice that the agent goes on by itself. */
+export const findTurnStart = (messages: readonly Message[]): Message | undefined =>
+  messages.findLast(
+    ({ role, isQueued, statusType }) => (role === 'user' && !isQueued) || statusType === 'unprompted_turn',
+  );
 
 /** Sending takes the waiting follow-ups along; stopping gives the last message back. */
 export function useChatSending(
@@ -36,8 +43,8 @@ export function useChatSending(
   };
   const stop = () => {
     if (!isProcessing) return;
-    const last = messages.findLast((message) => message.role === 'user' && !message.isQueued);
-    const words = last && !isAnswerNotice(last) && getOwnWords(last.content);
+    const start = findTurnStart(messages);
+    const words = start?.role === 'user' && !isAnswerNotice(start) && getOwnWords(start.content);
     if (words) shell.giveBackInput(id, words);
     // The agent works on, which nobody expects who has pressed Stop and left.
     desktopApi().cancelProcessing(id, false).catch(showFailure);
