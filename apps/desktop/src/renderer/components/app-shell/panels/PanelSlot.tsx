@@ -1,8 +1,8 @@
-import { sessionSelection } from '../../../atoms/entities/entity-selection.ts';
 import { cn, IconButton } from '@velto/ui';
 import { useAtomValue, useSetAtom } from 'jotai';
 import { ChevronLeft, X } from 'lucide-react';
 import { useEffect, useMemo } from 'react';
+import { sessionSelection } from '../../../atoms/entities/entity-selection.ts';
 import { useTranslation } from 'react-i18next';
 import { DEFAULT_NAVIGATION_STATE, withoutDetails } from '../../../../shared/navigation-state.ts';
 import { buildRouteFromNavigationState, parseRouteToNavigationState } from '../../../../shared/route-navigation.ts';
@@ -35,7 +35,7 @@ export function PanelSlot({ entry, isOnly, isFocused, isCompact = false }: Panel
     if (isFocused && !isOnly) section.current?.scrollIntoView({ inline: 'nearest', block: 'nearest' });
   }, [isFocused, isOnly, section]);
   const state = useMemo(() => parseRouteToNavigationState(entry.route), [entry.route]);
-  const { isMultiSelectActive } = sessionSelection.useSelection();
+  const isMultiSelectActive = sessionSelection.useIsMultiSelectActive();
   const value = useMemo<PanelContextValue>(() => {
     // Closing the only panel would lead to all chats, whichever list the user came from.
     const list = buildRouteFromNavigationState(withoutDetails(state ?? DEFAULT_NAVIGATION_STATE));
