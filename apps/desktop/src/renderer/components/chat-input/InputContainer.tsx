@@ -54,7 +54,7 @@ export function InputContainer(props: InputContainerProps) {
   const { isFocusedPanel = false, permissionMode = 'ask', compactMode, isProcessing } = props;
   const isAsking = structuredInput !== undefined;
   // Who is in the middle of a sentence keeps the composer, below the card.
-  const [isWriting, setWriting] = useState(false);
+  const [isWriting, setWriting] = useState(Boolean(props.initialValue ?? props.inputValue));
   const handleInputChange = (text: string) => {
     setWriting(text !== '' || (isAsking && isWriting));
     props.onInputChange?.(text);

@@ -165,6 +165,12 @@ describe('the composer', () => {
     expect(receivers).toEqual([document.body, card, field]);
   });
 
+  it('shows a draft below the request of a chat that one comes back to', () => {
+    const props = { sessionId: 's', initialValue: 'Half a', structuredInput: REQUEST, onSubmit };
+    render(<InputContainer {...props} />, { wrapper: ActionRegistryProvider });
+    expect(screen.getByRole('textbox').textContent).toBe('Half a');
+  });
+
   it('goes on with the text after a click beside its buttons', () => {
     open({ initialValue: 'One' });
     const field = screen.getByRole('textbox');
