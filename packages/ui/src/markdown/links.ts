@@ -47,7 +47,7 @@ const WINDOWS_TARGET = /\]\(<?[A-Za-z]:\\[^<>()\n]*/g;
 
 /**
  * Agents write a path as it is, but to Markdown a target with blanks is none without these brackets, and the backslash
- * in "C:\\Users\\.velto" only marks the dot.
+ * in "C:\Users\.velto" only marks the dot.
  */
 export const bracketPaths = (text: string): string =>
   changeProse(text, (prose) =>
