@@ -54,6 +54,7 @@ describe('what an agent can do with sessions', () => {
 
   it('finds other sessions and writes to them without waiting for their answer', async () => {
     expect(JSON.parse(await use('list_sessions', { search: 'oth' }))).toMatchObject({ total: 1, returned: 1 });
+    expect(JSON.parse(await use('list_sessions', { status: 'todo' }))).toMatchObject({ total: 2 });
     expect(JSON.parse(await use('get_session_info'))).toMatchObject({ id: own, name: 'Own', isActive: true });
     expect(await use('send_agent_message', { sessionId: own, message: 'Hi' })).toContain('your own session');
     expect(await use('send_agent_message', { sessionId: other, message: 'Hi' })).toContain('Message delivered');

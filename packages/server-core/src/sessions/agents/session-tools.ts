@@ -28,11 +28,14 @@ const MAX_PAGE = 100;
 
 type Listed = Pick<ManagedSession, 'id' | 'name' | 'labels' | 'sessionStatus' | 'createdAt' | 'projectId' | 'folderId'>;
 
+/** A new chat has none until somebody sets one. */
+const statusOf = ({ sessionStatus }: Pick<Listed, 'sessionStatus'>) => sessionStatus || 'todo';
+
 const toListed = ({ id, name, labels, sessionStatus, createdAt, projectId, folderId }: Listed) => ({
   id,
   name: name || id,
   labels: labels ?? [],
-  status: sessionStatus || 'todo',
+  status: statusOf({ sessionStatus }),
   createdAt: createdAt ?? 0,
   projectId,
   folderId,
@@ -46,7 +49,7 @@ function toInfo(session: ManagedSession): SessionInfo {
 const SORT: Readonly<Record<string, (a: Listed, b: Listed) => number>> = {
   recent: (a, b) => (b.createdAt ?? 0) - (a.createdAt ?? 0),
   name: (a, b) => (a.name ?? '').localeCompare(b.name ?? ''),
-  status: (a, b) => (a.sessionStatus ?? '').localeCompare(b.sessionStatus ?? ''),
+  status: (a, b) => statusOf(a).localeCompare(statusOf(b)),
 };
 
 /** One page of the sessions that pass the filter. */
@@ -54,7 +57,7 @@ export function pageOfSessions(sessions: Listed[], filter: SessionFilter): Sessi
   const { status, label, search, sortBy = 'recent' } = filter;
   const found = sessions.filter(
     (session) =>
-      (!status || session.sessionStatus === status) &&
+      (!status || statusOf(session) === status) &&
       (!label || session.labels?.includes(label)) &&
       (!search || session.name?.toLowerCase().includes(search.toLowerCase())),
   );
