@@ -84,6 +84,11 @@ it('keeps a new chat whose first words are still being read', async () => {
   expect(isUntouchedChat(chat)).toBe(false);
 });
 
+it('replaces its own preview, not the same word further on', () => {
+  const preview = placeDictated('So I am late', 3, 'I');
+  expect(placeDictated(preview.text, preview.caret, 'I think', 'I').text).toBe('So I think I am late');
+});
+
 it('leaves a preview alone that the user has edited', () => {
   expect(placeDictated('Say hello', 0, 'hello world', 'hello').text).toBe('Say hello world');
   expect(placeDictated('Say hullo', 9, 'hello world', 'hello').text).toBe('Say hullo hello world');

@@ -96,11 +96,17 @@ export class Dictation {
   }
 }
 
+/** The preview ends at the caret, unless the user has moved that. A short one may stand elsewhere in the text, too. */
+function findPreview(draft: string, caret: number, preview: string): number {
+  return draft.endsWith(preview, caret) ? caret - preview.length : draft.lastIndexOf(preview);
+}
+
 /** A preview that the user has edited is theirs: the new text then goes in at the caret. */
 export function placeDictated(draft: string, caret: number, heard: string, replaces?: string) {
-  const found = replaces ? draft.lastIndexOf(replaces) : -1;
+  const found = replaces ? findPreview(draft, caret, replaces) : -1;
   const [from, to] = found < 0 ? [caret, caret] : [found, found + replaces!.length];
-  const before = draft.slice(0, from);
+  const [before, after] = [draft.slice(0, from), draft.slice(to)];
   const head = heard && /\S$/.test(before) ? `${before} ${heard}` : before + heard;
-  return { text: head + draft.slice(to), caret: head.length };
+  const gap = heard && /^[\p{L}\p{N}]/u.test(after) ? ' ' : '';
+  return { text: head + gap + after, caret: head.length };
 }
