@@ -1,10 +1,12 @@
 import { IconButton, useRegisterDismissibleLayer, VeltoMark, type DismissibleLayerRegistration } from '@velto/ui';
+import { useSetAtom } from 'jotai';
 import { useCallback, useMemo, useRef, useState } from 'react';
 import { createPortal } from 'react-dom';
 import { useTranslation } from 'react-i18next';
 import { useLeavingOne } from '../../../lib/use-leaving.ts';
 import { routes } from '../../../../shared/routes.ts';
 import { useActionRegistry } from '../../../actions/registry.tsx';
+import { settingsScopeAtom } from '../../../atoms/shell.ts';
 import { useNavigation } from '../../../context/NavigationContext.tsx';
 import { checkForUpdates } from '../../../hooks/desktop/use-update-checker.ts';
 import { desktopApi } from '../../../lib/desktop-api.ts';
@@ -31,6 +33,7 @@ function Row({ iconName, labelKey, action, onPush, onClose }: RowProps) {
   const { t } = useTranslation();
   const registry = useActionRegistry();
   const { navigate } = useNavigation();
+  const setSettingsScope = useSetAtom(settingsScopeAtom);
   const activate = () => {
     if (action.kind === 'navigate') return onPush(action.to);
     if (action.kind === 'debug') return run(DEBUG_COMMANDS[action.id]!);
@@ -38,7 +41,11 @@ function Row({ iconName, labelKey, action, onPush, onClose }: RowProps) {
     else if (action.kind === 'url') run(() => desktopApi().openUrl(action.url));
     else if (action.kind === 'about') run(tellVersion);
     else if (action.kind === 'update') run(checkForUpdates);
-    else navigate(routes.view.settings(action.subpage));
+    else {
+      // A page of both scopes would else be that of the workspace, if its settings were open last.
+      setSettingsScope('app');
+      navigate(routes.view.settings(action.subpage));
+    }
     return onClose();
   };
   const getAffordance = () => {

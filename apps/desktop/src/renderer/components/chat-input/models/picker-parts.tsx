@@ -1,7 +1,9 @@
 import { cn, IconButton, StyledDropdownMenuItem } from '@velto/ui';
+import { useSetAtom } from 'jotai';
 import { Check, ChevronDown, CircleAlert, Image, ImageOff } from 'lucide-react';
 import type { ComponentProps, ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
+import { settingsFocusAtom } from '../../../atoms/overlays.ts';
 import { navigate, routes } from '../../../lib/navigate.ts';
 import { getProviderIcon } from '../../../lib/providers/provider-icons.ts';
 import { Button } from '../../ui/button.tsx';
@@ -81,8 +83,10 @@ export function ModelTrigger({ picker, ...button }: { picker: ModelPicker } & Co
 
 export function ConnectionUnavailable({ onLeave }: { onLeave: () => void }) {
   const { t } = useTranslation();
+  const landOn = useSetAtom(settingsFocusAtom);
   const openSettings = () => {
     onLeave();
+    landOn('ai.connections');
     navigate(routes.view.settings('ai'));
   };
   return (

@@ -1,8 +1,10 @@
 import type { Message } from '@velto/core/index';
 import { cleanup, fireEvent, render, screen } from '@testing-library/react';
 import { setupI18n } from '@velto/shared/i18n/setup';
+import { createStore, Provider } from 'jotai';
 import { initReactI18next } from 'react-i18next';
 import { afterEach, beforeAll, expect, it, vi } from 'vitest';
+import { settingsScopeAtom } from '../../../atoms/shell.ts';
 import { AppShellProvider, type AppShellContextType } from '../../../context/AppShellContext.tsx';
 import { ErrorMessage } from './ErrorMessage.tsx';
 
@@ -22,4 +24,17 @@ it('offers to compact a conversation that is too long, once, and no command that
   );
   for (const detail of [1, 2]) fireEvent.click(screen.getByRole('button'), { detail });
   expect(onSendMessage).toHaveBeenCalledExactlyOnceWith('s', '/compact');
+});
+
+it('leads to the connections, which the settings of a workspace lack', () => {
+  const store = createStore();
+  store.set(settingsScopeAtom, 'workspace');
+  const errorActions = [{ key: 's', label: 'Settings', action: 'settings' }];
+  render(
+    <Provider store={store}>
+      <ErrorMessage sessionId="s" message={{ id: 'e', content: 'Key refused', errorActions } as Message} />
+    </Provider>,
+  );
+  fireEvent.click(screen.getByRole('button'));
+  expect(store.get(settingsScopeAtom)).toBe('app');
 });

@@ -7,6 +7,7 @@ import { useStore } from 'jotai';
 import { ChevronRight } from 'lucide-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import { settingsFocusAtom } from '../../../atoms/overlays.ts';
 import { sessionMetaMapAtom } from '../../../atoms/sessions/sessions.ts';
 import { connectionWizardAtom } from '../../../atoms/shell.ts';
 import { useOptionalAppShellContext } from '../../../context/AppShellContext.tsx';
@@ -40,7 +41,10 @@ export function ErrorMessage({ message, sessionId, onOpenUrl, onRetry }: ErrorMe
       kind: 'reauth',
       slug: store.get(sessionMetaMapAtom).get(sessionId)?.llmConnection,
     });
-  const onOpenSettings = () => navigate(routes.view.settings('ai'));
+  const onOpenSettings = () => {
+    store.set(settingsFocusAtom, 'ai.connections');
+    navigate(routes.view.settings('ai'));
+  };
   const onCompact = () => void shell?.onSendMessage(sessionId, '/compact');
   const [isOpen, setOpen] = useState(false);
   const details = getTechnicalDetails(message);
