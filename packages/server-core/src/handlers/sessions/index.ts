@@ -104,8 +104,8 @@ export function registerSessionsHandlers(rpc: RpcServer, deps: HandlerDeps): voi
     sessions.pinBrowserHostClient(sessionId, context.clientId);
     return sendMessage(server, deps, context, { sessionId, message, attachments, storedAttachments, options });
   });
-  server.handle(C.CANCEL, (_context, sessionId, silent) =>
-    afterWaitingMessages(sessionId, () => sessions.cancelProcessing(sessionId, silent ?? false)),
+  server.handle(C.CANCEL, (_context, sessionId, silent, seenMessageId) =>
+    afterWaitingMessages(sessionId, () => sessions.cancelProcessing(sessionId, silent ?? false, { seenMessageId })),
   );
   server.handle(C.KILL_SHELL, (_context, sessionId, shellId) => sessions.killShell(sessionId, shellId));
   server.handle(C.STOP_TASK, (_context, sessionId, taskId) => sessions.stopBackgroundTask(sessionId, taskId));

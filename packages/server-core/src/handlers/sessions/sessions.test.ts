@@ -5,6 +5,7 @@ import { saveLabelConfig } from '@velto/shared/labels/config';
 import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
 import { unpackFiles } from '@velto/shared/protocol/packed-files';
 import type {
+  SendMessageResult,
   Session,
   SessionEvent,
   SessionEventOf,
@@ -20,7 +21,8 @@ let handlers: TestHandlers;
 
 beforeAll(async () => {
   freshConfigFolder();
-  handlers = await startHandlers(async function* ({ message, agent }) {
+  handlers = await startHandlers(async function* ({ message, agent, stopped }) {
+    if (message === 'Wait') await stopped;
     if (message === 'Ask') {
       agent.onPermissionRequest?.({ requestId: 'r1', toolName: 'Bash', command: 'make', description: '' });
       await vi.waitFor(() => expect(agent.calls.at(-1)).toMatch('respondToPermission'));
@@ -185,6 +187,20 @@ it('gets the agent ready when somebody is about to write, not when a session is 
   await handlers.call(C.GET_MESSAGES, id);
   await handlers.call(RPC_CHANNELS.drafts.SET, id, { text: 'How' });
   await isReady(before + 2);
+});
+
+it('stops no answer to a message that was not known yet when somebody pressed Stop', async () => {
+  const { id } = await create();
+  const send = (text: string) => handlers.call<SendMessageResult>(C.SEND_MESSAGE, id, text);
+  const read = () => handlers.call<Session>(C.GET_MESSAGES, id);
+  const first = await send('First');
+  await vi.waitFor(async () => expect((await read()).isProcessing).toBe(false));
+  const second = await send('Wait');
+  const isStopped = async ({ messageId }: SendMessageResult) => {
+    await handlers.call(C.CANCEL, id, false, messageId);
+    return (await read()).messages.at(-1)?.content === 'Response interrupted';
+  };
+  expect([await isStopped(first), await isStopped(second)]).toEqual([false, true]);
 });
 
 it('lets neither a message nor a stop overtake a message that summons a colleague', async () => {

@@ -29,12 +29,20 @@ export interface StopOptions {
   userStop?: boolean;
   /** No window may be there to take back what waits. */
   isFromChat?: boolean;
+  /** The last message that was known to whoever stops. */
+  seenMessageId?: string | null;
 }
 
 /** What waited for its turn and will get none. */
 interface TakenBack {
   texts: string[];
   files: StoredAttachment[];
+}
+
+/** On a line that was frozen, a stop arrives when its answer has ended and somebody else's may have begun. */
+function comesTooLate({ messages, turn }: ManagedSession, seenMessageId: StopOptions['seenMessageId']): boolean {
+  const seen = messages.findIndex(({ id, isQueued }) => id === seenMessageId && !isQueued);
+  return seen >= 0 && messages.findIndex(({ id }) => id === turn?.send.messageId) > seen;
 }
 
 /** Ends turns before their agents are done. */
@@ -48,7 +56,7 @@ export class Interruptions {
   async cancelProcessing(
     sessionId: string,
     silent = false,
-    { userStop = !silent, isFromChat = false }: StopOptions = {},
+    { userStop = !silent, isFromChat = false, seenMessageId }: StopOptions = {},
   ): Promise<void> {
     const session = this.#engine.sessions.get(sessionId);
     if (!session) return;
@@ -56,6 +64,7 @@ export class Interruptions {
     // A message may be waiting for it.
     const reading = history.readAhead(session);
     if (reading) await reading;
+    if (comesTooLate(session, seenMessageId)) return;
     if (!session.isProcessing) {
       if (!userStop) return;
       background.stopAll(session, 'user stop (session idle)');

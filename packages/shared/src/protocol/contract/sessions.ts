@@ -37,7 +37,8 @@ export interface SessionsContract {
     storedAttachments?: StoredAttachment[] | null,
     options?: SendMessageOptions,
   ) => SendMessageResult;
-  'sessions:cancel': (sessionId: string, silent?: boolean) => void;
+  /** With `seenMessageId`, only while no later message is being answered. */
+  'sessions:cancel': (sessionId: string, silent?: boolean, seenMessageId?: string) => void;
   'sessions:command': (sessionId: string, command: SessionCommand) => SessionCommandResult;
   /** Without `requestId` it answers the open question, whichever that is. */
   'sessions:answerQuestion': (sessionId: string, answer: string, cancelled: boolean, requestId?: string) => void;

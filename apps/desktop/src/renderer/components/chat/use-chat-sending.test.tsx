@@ -23,6 +23,17 @@ it('says so when a stop does not reach the server, where the agent works on', as
   await vi.waitFor(() => expect(told).toHaveBeenCalledOnce());
 });
 
+it('a stop names the last message that the window knows, also one that waits', () => {
+  const cancelProcessing = vi.fn(async () => {});
+  vi.stubGlobal('desktopAPI', { cancelProcessing });
+  open([
+    { id: 'first', role: 'user', content: '' },
+    { id: 'waiting', role: 'user', content: '', isQueued: true },
+    { id: 'reply', role: 'assistant' },
+  ]).stop();
+  expect(cancelProcessing).toHaveBeenCalledWith('chat', false, 'waiting');
+});
+
 it.each([
   ['the message that is being answered', [], ['Thanks']],
   ['nothing where the agent went on by itself', [{ role: 'info', statusType: 'unprompted_turn' }], []],

@@ -46,8 +46,9 @@ export function useChatSending(
     const start = findTurnStart(messages);
     const words = start?.role === 'user' && !isAnswerNotice(start) && getOwnWords(start.content);
     if (words) shell.giveBackInput(id, words);
+    const seen = messages.findLast(({ role }) => role === 'user');
     // The agent works on, which nobody expects who has pressed Stop and left.
-    desktopApi().cancelProcessing(id, false).catch(showFailure);
+    desktopApi().cancelProcessing(id, false, seen?.id).catch(showFailure);
   };
   return { submit: useSteadyCallback(submit), stop: useSteadyCallback(stop) };
 }
