@@ -32,6 +32,7 @@ const STARTS: Record<string, Start> = {
       'react-dom',
       'react-i18next',
       // Reached through the door of the shared components only: the build leaves it to the transcript and the canvas.
+      'micromark-core-commonmark',
       'streamdown',
       'tailwind-merge',
     ],

@@ -50,6 +50,23 @@ describe('what a model writes', () => {
   });
 });
 
+it.each<[text: string, ...files: string[]]>([
+  ['[Plan](docs/Mein Übersicht.md) and [`a b.ts`](/my work/a b.ts:12)', 'docs/Mein Übersicht.md', '/my work/a b.ts'],
+  ["[a](~/Ada's notes) and [b [c]](My (old) plan.md)", "~/Ada's notes", 'My (old) plan.md'],
+  [String.raw`[a](C:\Program Files (x86)\.velto\a.csv)`, String.raw`C:\Program Files (x86)\.velto\a.csv`],
+  [
+    String.raw`[a](C:\.velto\a.csv) and [b](<C:\.velto\b.csv>)`,
+    String.raw`C:\.velto\a.csv`,
+    String.raw`C:\.velto\b.csv`,
+  ],
+  ['[notes](notes.md "My notes.md") and [done](<a b.md>)', 'notes.md', 'a b.md'],
+  ['~~~\n[x](a b.md)\n~~~\nText\n\n    [x](a b.md)\n\n`[x](a b.md)`'],
+  ['handlers[type](event, node.value) and f[i](a / b), [so](see below)'],
+])('links to paths as they are written: %s', (text, ...files) => {
+  const { queryAllByRole } = render(<Markdown>{text}</Markdown>);
+  expect(queryAllByRole('link').map(({ title }) => title)).toEqual(files);
+});
+
 it.each([
   ['in Hebrew', 'שלום עולם 1, ', false, true],
   ['in Hebrew that is to be approved', 'שלום עולם 1, ', true, true],

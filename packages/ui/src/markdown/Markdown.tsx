@@ -12,7 +12,6 @@ import { CollapsibleSections } from './collapsible.tsx';
 import { normaliseInlineMath } from './math/inline-math.ts';
 import { InlineCode } from './code/InlineCode.tsx';
 import { Link } from './Link.tsx';
-import { bracketPaths } from './links.ts';
 import {
   MarkdownActionsContext,
   MarkdownImageContext,
@@ -27,6 +26,7 @@ import { PiecewiseBlock } from './PiecewiseBlock.tsx';
 import { REHYPE_PLUGINS } from './rehype-plugins.ts';
 import { useMathPlugin } from './math/use-math.ts';
 import { usePacedText } from './use-paced-text.ts';
+import { readWrittenPaths } from './written-paths.ts';
 
 export type RenderMode = 'minimal' | 'full';
 
@@ -96,7 +96,7 @@ const COMPONENTS = {
   ),
 };
 
-const REMARK_PLUGINS = [...Object.values(defaultRemarkPlugins), withinBudget];
+const REMARK_PLUGINS = [...Object.values(defaultRemarkPlugins), readWrittenPaths, withinBudget];
 const REMARK_PLUGINS_TO_APPROVE = [...REMARK_PLUGINS, nothingUnseen];
 
 function Formatted(props: MarkdownProps) {
@@ -146,7 +146,7 @@ function Checked({ text, ...props }: MarkdownProps & { text: string }) {
   const { isToBeApproved, isStreaming, collapsible } = props;
   const [sizeOfFirst] = useState(() => sizeOfFirstChapter(text));
   const chapters = useMemo(
-    () => (isTooHardToParse(text) ? undefined : cutIntoChapters(bracketPaths(normaliseInlineMath(text)), sizeOfFirst)),
+    () => (isTooHardToParse(text) ? undefined : cutIntoChapters(normaliseInlineMath(text), sizeOfFirst)),
     [text, sizeOfFirst],
   );
   const [first = '', ...later] = chapters ?? [];

@@ -1,5 +1,3 @@
-import { changeProse } from './prose.ts';
-
 const WEB_ADDRESS = /^(https?:|mailto:|tel:|velto:)/i;
 
 export const isWebAddress = (target: string): boolean => WEB_ADDRESS.test(target);
@@ -38,21 +36,6 @@ export function linkedFile(target: string): string | undefined {
   const path = toFilePath(target);
   return path && !OTHER_SCHEME.test(path) && !isOnNetworkShare(path) ? path : undefined;
 }
-
-/** Right behind a word the brackets belong to code without a fence, as in `handlers[type](event, node.value)`. */
-const TARGET_WITH_BLANKS =
-  /\](?<!\w\[[^[\]\n]*\])\((?=\S[^()<>"'\n]* )([^()<>"'\n]+\.[A-Za-z]\w{0,7}(?:[:#][\w:-]+)?)\)/g;
-
-const WINDOWS_TARGET = /\]\(<?[A-Za-z]:\\[^<>()\n]*/g;
-
-/**
- * Agents write a path as it is, but to Markdown a target with blanks is none without these brackets, and the backslash
- * in "C:\Users\.velto" only marks the dot.
- */
-export const bracketPaths = (text: string): string =>
-  changeProse(text, (prose) =>
-    prose.replace(TARGET_WITH_BLANKS, '](<$1>)').replace(WINDOWS_TARGET, (target) => target.replaceAll('\\', '/')),
-  );
 
 const ABSOLUTE = /^([\\/]|~([\\/]|$)|[A-Za-z]:[\\/])/;
 

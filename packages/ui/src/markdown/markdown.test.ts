@@ -1,7 +1,7 @@
 import { describe, expect, it } from 'vitest';
 import { toSafeDiagram, toSafeDrawing } from './diagrams/diagram-safety.ts';
 import { normaliseInlineMath } from './math/inline-math.ts';
-import { bracketPaths, linkedFile, linkedLine, looksLikeFilePath, resolveInFolder, toFilePath } from './links.ts';
+import { linkedFile, linkedLine, looksLikeFilePath, resolveInFolder, toFilePath } from './links.ts';
 
 describe('formulas between single dollar signs', () => {
   it.each([
@@ -12,6 +12,7 @@ describe('formulas between single dollar signs', () => {
     ['from $5_000 to $6_000', 'from $5_000 to $6_000'],
     ['run `echo $a_b$` now', 'run `echo $a_b$` now'],
     ['```sh\n$x=1$\n```', '```sh\n$x=1$\n```'],
+    ['~~~sh\n$x=1$\n~~~', '~~~sh\n$x=1$\n~~~'],
     ['so $$x^2$$', 'so $$x^2$$'],
     ['Thus:\n$$x^2$$\nSee `a`\n  $$y$$', 'Thus:\n$$\nx^2\n$$\nSee `a`\n  $$\n  y\n  $$'],
     ['`a` $$x^2$$', '`a` $$x^2$$'],
@@ -34,18 +35,6 @@ describe('names of files in a text', () => {
     expect(toFilePath('src/C#/Program.cs#L12')).toBe('src/C#/Program.cs');
   });
 });
-
-it.each<[text: string, expected?: string]>([
-  ['[Plan](docs/Mein Übersicht.md)', '[Plan](<docs/Mein Übersicht.md>)'],
-  ['[`a b.ts`](/my work/a b.ts:12)', '[`a b.ts`](</my work/a b.ts:12>)'],
-  ['[notes](notes.md "My notes.md") and [done](<a b.md>)'],
-  [String.raw`[data](C:\Users\Ann\.velto\a.csv)`, '[data](C:/Users/Ann/.velto/a.csv)'],
-  ['f[i](a / b) and `[x](a b.md)`'],
-  ['handlers[type](event, node.value)'],
-  ['[site]( https://velto.example/a.html)'],
-])('a path as it is written is the target of a link: %s', (text, expected = text) =>
-  expect(bracketPaths(text)).toBe(expected),
-);
 
 describe('the file behind a link', () => {
   it.each([

@@ -1,5 +1,4 @@
-import { changeProse } from '../prose.ts';
-
+const CODE = /(```[\s\S]*?(?:```|$)|~~~[\s\S]*?(?:~~~|$)|`[^`\n]*`)/;
 /** A closing sign before a digit, or one beside a blank, belongs to an amount of money. */
 const SINGLE_DOLLARS = /(?<![\\$\w])\$(?![\s$])([a-zA-Z]|(?=[^$\n]*[\\^_={}])[^$\n]+)(?<![\s\\])\$(?![\w$])/g;
 
@@ -14,5 +13,9 @@ export function normaliseInlineMath(text: string): string {
   if (!text.includes('$')) return text;
   const toFormulas = (prose: string) =>
     prose.replace(OWN_LINE, '$1$$$$\n$1$2\n$1$$$$').replace(SINGLE_DOLLARS, '$$$$$1$$$$');
-  return changeProse(`\n${text}\n`, toFormulas).slice(1, -1);
+  return `\n${text}\n`
+    .split(CODE)
+    .map((part, index) => (index % 2 === 1 ? part : toFormulas(part)))
+    .join('')
+    .slice(1, -1);
 }
