@@ -59,14 +59,15 @@ export function InputContainer(props: InputContainerProps) {
     setWriting(text !== '' || (isAsking && isWriting));
     props.onInputChange?.(text);
   };
-  const passKeyToDraft = (event: React.KeyboardEvent) => {
-    if (!isMeantForDraft(event)) return;
-    // The key's character goes to whatever has the focus when this handler returns.
-    flushSync(() => setWriting(true));
-    dispatchFocusInputEvent();
-  };
   // Where space is scarce the answer gets it, until the user turns to the composer again.
   const [isExpanded, setExpanded] = useState(false);
+  // The character of a key goes to whatever has the focus when its handler returns.
+  const showComposer = () => flushSync(() => (isAsking ? setWriting(true) : setExpanded(true)));
+  const passKeyToDraft = (event: React.KeyboardEvent) => {
+    if (!isMeantForDraft(event)) return;
+    showComposer();
+    dispatchFocusInputEvent();
+  };
   if (isExpanded && !isProcessing) setExpanded(false);
   const isCollapsed = Boolean(compactMode && isProcessing) && !isExpanded && !isWriting;
   const box = useHeightTransition(`${structuredInput?.type}:${isCollapsed}`, onAnimatedHeightChange);
@@ -109,7 +110,7 @@ export function InputContainer(props: InputContainerProps) {
           {...composer}
           unstyled
           isCollapsedInCompact={isCollapsed}
-          onRequestExpand={() => setExpanded(true)}
+          onRequestExpand={showComposer}
           onInputChange={handleInputChange}
         />
       </div>

@@ -147,6 +147,15 @@ describe('the composer', () => {
     expect(document.activeElement?.matches('[data-editor] *')).toBe(takes);
   });
 
+  it('behind a request, takes what is typed beside its card', () => {
+    render(<InputContainer sessionId="s" isFocusedPanel onSubmit={onSubmit} structuredInput={REQUEST} />, {
+      wrapper: ActionRegistryProvider,
+    });
+    (document.activeElement as HTMLElement).blur();
+    fireEvent.keyDown(document.body, { key: 'a' });
+    expect(screen.getByRole('textbox')).toBe(document.activeElement);
+  });
+
   it('leaves no key without a receiver while a request comes or goes', () => {
     const receivers: unknown[] = [];
     const Watched = (props: Partial<InputContainerProps>) => {

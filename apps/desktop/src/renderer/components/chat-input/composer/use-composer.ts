@@ -37,7 +37,7 @@ export function useComposer(props: FreeFormInputProps) {
   useImperativeHandle(props.inputRef, () => field.current!, []);
   useComposerEvents({ sessionId, isFocusedPanel, field, setText: text.adopt, addFiles: files.paste });
 
-  useStrayLetters(field, isFocusedPanel || props.isZoomedChat === true);
+  useStrayLetters(field, isFocusedPanel || props.isZoomedChat === true, props.onRequestExpand);
 
   // Words that are still being heard belong to this message and not to the next.
   const maySend = !disabled && !props.disableSend && dictation.state === 'idle';

@@ -1,6 +1,7 @@
 import { useEffect, type RefObject } from 'react';
 import { bringsText, isAimedByPointer } from '../../../lib/focus/aim.ts';
 import { hasOpenOverlay } from '../../../lib/focus/overlays.ts';
+import { useLatest } from '../../../lib/use-latest.ts';
 import type { RichTextInputHandle } from './text-field.ts';
 
 const IN_USE = 'input, textarea, [contenteditable="true"], [role=menu][data-open]';
@@ -23,8 +24,16 @@ function endWord(field: RichTextInputHandle | null): void {
   if (/\S$/.test(value.slice(0, caret))) field.setValue(`${value.slice(0, caret)} ${value.slice(caret)}`, caret + 1);
 }
 
-/** What is typed or pasted where nothing takes it is meant for the message, and goes to what has the focus after this. */
-export function useStrayLetters(field: RefObject<RichTextInputHandle | null>, isMain: boolean): void {
+/**
+ * What is typed or pasted where nothing takes it is meant for the message, and goes to what has the focus after this.
+ * `show` is for a field that is hidden, which would take none.
+ */
+export function useStrayLetters(
+  field: RefObject<RichTextInputHandle | null>,
+  isMain: boolean,
+  show?: () => void,
+): void {
+  const latestShow = useLatest(show);
   useEffect(() => {
     if (!isMain) return undefined;
     let isAfterSpace = false;
@@ -37,10 +46,11 @@ export function useStrayLetters(field: RefObject<RichTextInputHandle | null>, is
       if (!isStray || event.defaultPrevented || hasOpenOverlay() || activeElement?.closest(IN_USE)) return;
       isAfterSpace = event.key === ' ';
       if (!bringsText(event)) return;
+      latestShow()?.();
       takeFocusBack(field.current);
       if (isNextWord) endWord(field.current);
     };
     document.addEventListener('keydown', listen);
     return () => document.removeEventListener('keydown', listen);
-  }, [field, isMain]);
+  }, [field, isMain, latestShow]);
 }
