@@ -63,6 +63,16 @@ it('gives ids without losing what the user wrote, and keeps its automations when
   expect(prompts[0]!.matcherId).toBeTruthy();
 });
 
+it('takes a chat whose status nobody has set for one to do', async () => {
+  const conditions = [{ condition: 'state', field: 'sessionStatus', from: 'todo', to: 'done' }];
+  const running = start({ SessionStatusChange: [{ conditions, actions }] });
+  expect(await running.updateSessionMetadata('s', {})).toEqual([]);
+  expect(await running.updateSessionMetadata('s', { sessionStatus: 'todo' })).toEqual([]);
+  await running.updateSessionMetadata('s', {});
+  await running.updateSessionMetadata('s', { sessionStatus: 'done' });
+  expect(prompts).toHaveLength(1);
+});
+
 it('ends a burst, and says so once, also after a torn line of history', async () => {
   appendFileSync(join(root, 'automations-history.jsonl'), '{"id":"a","ts');
   const running = start({ PreToolUse: [{ id: 'a', actions }] });

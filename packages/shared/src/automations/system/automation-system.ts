@@ -108,7 +108,7 @@ export class AutomationSystem implements AutomationsConfigProvider {
 
   /** Raises an event for each difference from the last state, and answers their names. */
   async updateSessionMetadata(sessionId: string, snapshot: SessionMetadataSnapshot): Promise<AutomationEvent[]> {
-    const changes = diffSessionMetadata(this.#baselines.get(sessionId) ?? {}, snapshot);
+    const changes = diffSessionMetadata(this.#baselines.get(sessionId), snapshot);
     // First, or each save during a slow webhook would find the same differences again.
     this.setInitialSessionMetadata(sessionId, snapshot);
     const origin = { sessionId, sessionName: snapshot.sessionName, timestamp: Date.now() };

@@ -13,8 +13,15 @@ export interface SessionChange {
   fields: Record<string, unknown>;
 }
 
-/** The events that lie between two states of a session, in the order in which they are raised. */
-export function diffSessionMetadata(before: SessionMetadataSnapshot, after: SessionMetadataSnapshot): SessionChange[] {
+/**
+ * The events that lie between two states of a session, in the order in which they are raised. A new one has no state
+ * before.
+ */
+export function diffSessionMetadata(
+  known: SessionMetadataSnapshot | undefined,
+  after: SessionMetadataSnapshot,
+): SessionChange[] {
+  const before = known ?? {};
   const oldLabels = new Set(before.labels);
   const labels = new Set(after.labels);
   const changes: SessionChange[] = [];
@@ -28,8 +35,10 @@ export function diffSessionMetadata(before: SessionMetadataSnapshot, after: Sess
   for (const label of oldLabels) if (!labels.has(label)) raise('LabelRemove', { label });
   const isFlagged = after.isFlagged ?? false;
   if ((before.isFlagged ?? false) !== isFlagged) raise('FlagChange', { isFlagged });
-  if (before.sessionStatus !== after.sessionStatus) {
-    raise('SessionStatusChange', { oldState: before.sessionStatus ?? '', newState: after.sessionStatus ?? '' });
-  }
+  // Until somebody sets a status, everybody sees this one.
+  const unset = known ? 'todo' : '';
+  const oldState = before.sessionStatus || unset;
+  const newState = after.sessionStatus || unset;
+  if (oldState !== newState) raise('SessionStatusChange', { oldState, newState });
   return changes;
 }
