@@ -174,7 +174,7 @@ export const SetSessionStatusSchema = z.object({ sessionId, status: text.describ
 export const GetSessionInfoSchema = z.object({ sessionId });
 export const ListSessionsSchema = z.object({
   status: text.optional().describe('Id of a status'),
-  label: text.optional().describe('Id of a label'),
+  label: text.optional().describe('As sessions carry it: the id of a label, or "id::value"'),
   search: text.optional().describe('Part of the name'),
   sortBy: z.enum(['recent', 'name', 'status']).optional(),
   limit: z.number().int().min(1).optional().describe('20 by default; no page holds more than 100'),
