@@ -18,6 +18,8 @@ export interface ToolOutput {
 
 type ToolState = Pick<Message, 'toolStatus' | 'isBackground'>;
 
+/** The last message of these tells how a conversation stands. */
+export const STANDING_ROLES: ReadonlySet<string> = new Set(['user', 'assistant', 'plan', 'tool', 'error']);
 export const ASKING_ROLES: ReadonlySet<string> = new Set(['user', 'question-request', 'auth-request']);
 /**
  * The last such message tells whether an agent waits: what the user says next closes its request, unless it is a

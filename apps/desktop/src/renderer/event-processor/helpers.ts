@@ -1,5 +1,5 @@
-import type { Message, MessageRole } from '@velto/core/index';
-import { afterTurnEnd, type TurnOutcome } from '@velto/core/message-rules';
+import type { Message } from '@velto/core/index';
+import { afterTurnEnd, STANDING_ROLES, type TurnOutcome } from '@velto/core/message-rules';
 import type { Session } from '../../shared/types.ts';
 import type { ProcessResult, SessionState } from './types.ts';
 
@@ -55,15 +55,13 @@ export function updateMessageAt(
   return { ...session, messages: session.messages.with(index, { ...message, ...changes }), ...stamp(updateTimestamp) };
 }
 
-const LISTED_ROLES: readonly MessageRole[] = ['user', 'assistant', 'plan', 'tool', 'error'];
-
 /** Refuses a message whose id is already there, so that an event delivered twice counts once. */
 export function appendMessage(session: Session, message: Message, updateTimestamp = false): Session {
   if (message.id && session.messages.some((known) => known.id === message.id)) return session;
   return {
     ...session,
     messages: [...session.messages, message],
-    ...(LISTED_ROLES.includes(message.role) && { lastMessageRole: message.role }),
+    ...(STANDING_ROLES.has(message.role) && { lastMessageRole: message.role }),
     ...stamp(updateTimestamp),
   };
 }

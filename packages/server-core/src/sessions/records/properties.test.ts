@@ -63,6 +63,8 @@ it('marks a chat that failed out of sight, after an answer that was read', async
   }
   for (const id of [seen, unseen]) await engine.ask(id, 'Go on');
   expect([seen, unseen].map((id) => listed(id).hasUnread)).toEqual([false, true]);
+  // Else the board of a window that opens now would show it as done.
+  expect(listed(seen).lastMessageRole).toBe('error');
 });
 
 it('keeps a conversation on the connection that it began with', async () => {

@@ -1,4 +1,4 @@
-import { isOpenRequest, settlesRequest } from '@velto/core/message-rules';
+import { isOpenRequest, settlesRequest, STANDING_ROLES } from '@velto/core/message-rules';
 import { previewOf } from '@velto/shared/sessions/format/preview';
 import { getSessionPath } from '@velto/shared/sessions/paths';
 import { pickSessionFields } from '@velto/shared/sessions/types';
@@ -11,7 +11,7 @@ export function managedToSession(
   supportsBranching: boolean,
   overrides: Partial<Session> = {},
 ): Session {
-  const { id, workspace, isProcessing, lastMessageAt, preview, lastMessageRole, tokenUsage, planCount } = session;
+  const { id, workspace, isProcessing, lastMessageAt, preview, tokenUsage, planCount } = session;
   // Spreading records of so many shapes takes several times as long, and a list has thousands.
   return Object.assign(
     pickSessionFields(session),
@@ -19,7 +19,6 @@ export function managedToSession(
     {
       id,
       preview: preview ?? previewOf(session.messages.find(({ role }) => role === 'user')?.content),
-      lastMessageRole,
       tokenUsage,
       planCount,
       lastMessageAt,
@@ -37,13 +36,16 @@ export function managedToSession(
 }
 
 /** The figures of the file's header, or those of the messages once they are in memory. */
-function summaryOf(session: ManagedSession): Pick<Session, 'messageCount' | 'lastFinalMessageId' | 'awaitsUser'> {
-  const { messages, messagesLoaded, messageCount, lastFinalMessageId, awaitsUser } = session;
-  if (!messagesLoaded) return { messageCount, lastFinalMessageId, awaitsUser };
+function summaryOf(
+  session: ManagedSession,
+): Pick<Session, 'messageCount' | 'lastMessageRole' | 'lastFinalMessageId' | 'awaitsUser'> {
+  const { messages, messagesLoaded, messageCount, lastMessageRole, lastFinalMessageId, awaitsUser } = session;
+  if (!messagesLoaded) return { messageCount, lastMessageRole, lastFinalMessageId, awaitsUser };
   const final = messages.findLast(({ role, isIntermediate }) => role === 'assistant' && !isIntermediate);
   const asked = messages.findLast(({ role, content }) => settlesRequest(role, content));
   return {
     messageCount: messages.length,
+    lastMessageRole: messages.findLast(({ role }) => STANDING_ROLES.has(role))?.role,
     lastFinalMessageId: final?.id,
     awaitsUser: isOpenRequest(asked) || undefined,
   };

@@ -73,7 +73,6 @@ export class UserRequests {
     const message = { ...createMessage('plan', content, { planPath }), id, timestamp: monotonic() };
     await this.#engine.history.tellWhenSaved(session, () => {
       session.messages.push(message);
-      session.lastMessageRole = 'plan';
       this.#engine.events.emit(session, 'plan_submitted', { message });
       this.#engine.interruptions.handOff(session, 'plan_submitted');
     });

@@ -209,7 +209,6 @@ function completeText(session: ManagedSession, { text, ...place }: Text, host: P
   const message = createMessage('assistant', text, place);
   session.messages = withReply(session.messages, message, session.streaming);
   session.lastMessageAt = message.timestamp;
-  session.lastMessageRole = 'assistant';
   host.emit('text_complete', { text, ...place, messageId: message.id, timestamp: message.timestamp });
   return message;
 }

@@ -132,7 +132,6 @@ export class Inbox {
     // A briefing is between us and the agent; the user did not write it.
     if (options?.hidden) return message.id;
     session.lastMessageAt = message.timestamp;
-    session.lastMessageRole = 'user';
     this.#engine.history.add(session, message);
     const { optimisticMessageId } = options ?? {};
     this.#engine.events.emit(session, 'user_message', { message, status, optimisticMessageId });

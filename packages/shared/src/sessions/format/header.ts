@@ -1,9 +1,9 @@
-import { isOpenRequest, settlesRequest } from '@velto/core/message-rules';
+import { isOpenRequest, settlesRequest, STANDING_ROLES } from '@velto/core/message-rules';
 import { normalizePermissionMode } from '../../permissions/mode-types.ts';
 import { toPortablePath } from '../../utils/paths.ts';
 import { extractPreview } from './preview.ts';
 import { pickSessionFields } from '../types.ts';
-import type { ComputedHeaderFields, SessionHeader, StoredMessage, StoredSession } from '../types.ts';
+import type { ComputedHeaderFields, SessionHeader, StoredSession } from '../types.ts';
 
 /** What people and other programs change in a session file from outside the session engine. */
 export const METADATA_FIELDS = [
@@ -16,8 +16,7 @@ export const METADATA_FIELDS = [
   'lastReadMessageId',
 ] as const satisfies readonly (keyof SessionHeader)[];
 
-type LastMessageRole = NonNullable<ComputedHeaderFields['lastMessageRole']>;
-const COUNTED_ROLES: ReadonlySet<string> = new Set<LastMessageRole>(['user', 'assistant', 'plan', 'tool', 'error']);
+type LastMessageRole = ComputedHeaderFields['lastMessageRole'];
 
 export function createSessionHeader(session: StoredSession): SessionHeader {
   const { messages } = session;
@@ -29,16 +28,12 @@ export function createSessionHeader(session: StoredSession): SessionHeader {
     // A message that is newer counts as added since, and the clock may have been set back.
     lastUsedAt: Math.max(Date.now(), messages.at(-1)?.timestamp ?? 0),
     messageCount: messages.length,
-    lastMessageRole: findLastMessageRole(messages),
+    lastMessageRole: messages.findLast(({ type }) => STANDING_ROLES.has(type))?.type as LastMessageRole,
     preview: extractPreview(messages),
     tokenUsage: session.tokenUsage,
     lastFinalMessageId: messages.findLast((message) => message.type === 'assistant' && !message.isIntermediate)?.id,
     awaitsUser: isOpenRequest(messages.findLast(({ type, content }) => settlesRequest(type, content))) || undefined,
   };
-}
-
-function findLastMessageRole(messages: readonly StoredMessage[]): LastMessageRole | undefined {
-  return messages.findLast((message) => COUNTED_ROLES.has(message.type))?.type as LastMessageRole | undefined;
 }
 
 export function normalizeHeaderPermissionModes<T extends Partial<SessionHeader>>(header: T): T {

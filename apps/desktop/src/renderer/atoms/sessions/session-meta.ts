@@ -1,5 +1,5 @@
 import type { Message } from '@velto/core/index';
-import { isOpenRequest, settlesRequest } from '@velto/core/message-rules';
+import { isOpenRequest, settlesRequest, STANDING_ROLES } from '@velto/core/message-rules';
 import type { Session } from '../../../shared/types.ts';
 
 const COPIED_FIELDS = [
@@ -50,8 +50,6 @@ export type SessionMeta = Pick<Session, 'id' | 'workspaceId'> &
 /** For sorting. */
 export const newestFirst = (a: SessionMeta, b: SessionMeta): number => (b.lastMessageAt ?? 0) - (a.lastMessageAt ?? 0);
 
-const TURN_ROLES = new Set(['user', 'assistant', 'plan', 'tool', 'error']);
-
 export const isFinalMessage = ({ role, isIntermediate }: Message): boolean =>
   (role === 'assistant' || role === 'plan') && !isIntermediate;
 
@@ -69,7 +67,7 @@ export function extractSessionMeta(session: Session): SessionMeta {
   const messageCount = hasMessages ? messages.length : session.messageCount;
   const lastFinalMessageId = hasMessages ? findLastFinalMessageId(messages) : session.lastFinalMessageId;
   // The server's value dates from the last list; a turn that has failed since must show.
-  const lastRole = messages.findLast(({ role }) => TURN_ROLES.has(role))?.role;
+  const lastRole = messages.findLast(({ role }) => STANDING_ROLES.has(role))?.role;
   if (lastRole) meta.lastMessageRole = lastRole;
   const lastAsked = messages.findLast(({ role, content }) => settlesRequest(role, content));
   if (lastAsked) meta.awaitsUser = isOpenRequest(lastAsked);
