@@ -5,6 +5,7 @@ it.each([
   ['/compact', true],
   [' /clear\n', true],
   ['/model haiku', true],
+  ['/clear What now?', false],
   ['/compactor', false],
   ['/review this', false],
   ['/model/ledger.ts is wrong', false],

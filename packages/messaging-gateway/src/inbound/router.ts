@@ -1,5 +1,5 @@
 import { hash } from 'node:crypto';
-import { isWordlessCommand } from '@velto/core/wordless-command';
+import { beginsWithWordlessCommand } from '@velto/core/wordless-command';
 import type { SessionEvent } from '@velto/shared/protocol/sessions';
 import { createKeyedMutex } from '@velto/shared/utils/keyed-mutex';
 import { messageOf } from '@velto/shared/utils/message-of';
@@ -148,7 +148,7 @@ export class Router {
     log.info('routing inbound chat message to session', { event: 'message_routed', ...fields });
 
     // Who writes "/clear" wants to begin afresh. An answer may begin with a slash, too, as a path does.
-    const mayAnswer = !isEarlier && attachmentCount === 0 && text.trim() !== '' && !isWordlessCommand(text);
+    const mayAnswer = !isEarlier && attachmentCount === 0 && text.trim() !== '' && !beginsWithWordlessCommand(text);
     const question = mayAnswer && sessions.getOpenQuestion(sessionId);
     if (question) return sessions.answerQuestion(sessionId, readAnswer(text, question.options ?? []));
     const logFailure = (error: unknown) => this.#logFailure(binding, error);

@@ -1,9 +1,8 @@
-import { isWordlessCommand } from '@velto/core/wordless-command';
 import type { AirAssistantConversation, AirAssistantTurn, AirMade } from '@velto/shared/air/spec';
 import { readAssistantRecord, switchAssistantSession } from '@velto/shared/air/storage/index';
 import type { Session } from '@velto/shared/protocol/sessions';
 import { createKeyedMutex } from '@velto/shared/utils/keyed-mutex';
-import { isBriefed } from '../sessions/turns/message-records.ts';
+import { needsBriefing } from '../sessions/turns/message-records.ts';
 import type { AirEngine } from './air-engine.ts';
 import { canvasToolCallbacks } from './canvas-tools.ts';
 import { ASSISTANT_MODE } from './edit-rights.ts';
@@ -43,9 +42,9 @@ export class Assistant {
       const { id: sessionId, messages } = (await this.#find(place)) ?? (await this.#create(place));
       host.setSessionToolCallbacks(sessionId, canvasToolCallbacks(canvases, place));
       this.#before.set(sessionId, { root: workspace.rootPath, entities: snapshotEntities(workspace.rootPath) });
-      const needsBriefing = !isBriefed(messages) && !isWordlessCommand(prompt);
       const { context: colleagues } = await summonColleagues(host, { sessionId, workspace, message: prompt });
-      const context = [needsBriefing && BRIEFING, colleagues].filter(Boolean).join('\n\n') || undefined;
+      const context =
+        [needsBriefing(messages, prompt) && BRIEFING, colleagues].filter(Boolean).join('\n\n') || undefined;
       await new Promise<void>((resolve, reject) => {
         host.sendMessage(sessionId, prompt, null, null, { context }, () => resolve()).then(resolve, reject);
       });

@@ -29,7 +29,9 @@ function confirmMessageAt(known: Session, index: number, event: AgentEventOf<'us
   const failure = sendFailureId(known.messages[index]!.id);
   const session = { ...known, messages: known.messages.filter(({ id }) => id !== failure) };
   const before = session.messages[index]!;
-  const confirmed = { isPending: false, isQueued: event.status === 'queued' };
+  const { content, attachments, badges } = event.message;
+  // The engine makes two messages of "/clear" and a question behind it.
+  const confirmed = { isPending: false, isQueued: event.status === 'queued', content, attachments, badges };
   // With its own turn the one before has ended, and no event says so.
   const messages = event.status === 'processing' ? settleOpenTools(session.messages, 'complete') : session.messages;
   // One that runs again stays ahead of what was done for it.

@@ -265,11 +265,13 @@ describe('user messages', () => {
       ...fields,
     }) as EventFields;
 
-  it('confirms the provisional message and keeps its id', () => {
+  it('confirms the provisional message, as the engine has it, and keeps its id', () => {
     const { messages, session: next } = run(session([sent('mine')], { isProcessing: false }), [
       confirm('accepted', { optimisticMessageId: 'mine' }, 'changed', 99_999),
     ]);
-    expect(messages).toEqual([expect.objectContaining({ id: 'mine', isPending: false, isQueued: false })]);
+    expect(messages).toEqual([
+      expect.objectContaining({ id: 'mine', content: 'changed', isPending: false, isQueued: false }),
+    ]);
     expect(next.isProcessing).toBe(true);
   });
 

@@ -1,4 +1,3 @@
-import { isWordlessCommand } from '@velto/core/wordless-command';
 import { blockTitle, findBlock, readAnswer } from '@velto/shared/air/spec';
 import { compact } from '@velto/shared/utils/compact';
 import type { AirBlock, AirRunRecord, AirWaitStatus } from '@velto/shared/air/spec';
@@ -7,7 +6,7 @@ import type { CreateSessionOptions } from '@velto/shared/protocol/sessions';
 import { messageOf } from '@velto/shared/utils/message-of';
 import { monotonic } from '../../sessions/clock.ts';
 import { sessionLogger } from '../../sessions/runtime-hooks.ts';
-import { isBriefed, isCommand } from '../../sessions/turns/message-records.ts';
+import { isCommand, needsBriefing } from '../../sessions/turns/message-records.ts';
 import { noteOnUnseen } from '../../sessions/turns/written-earlier.ts';
 import type { AirEngine } from '../air-engine.ts';
 import { canvasToolCallbacks } from '../canvas-tools.ts';
@@ -115,8 +114,9 @@ export class BlockRun {
     if (setup) await this.#changeSetup(setup);
 
     // A warmed session, or one whose first message failed, knows nothing of the canvas yet; a cleared one no more.
-    const needsCanvas = !isBriefed(messages) && !isWordlessCommand(block.prompt);
-    const message = needsCanvas ? buildPrompt(canvas, block, root) : buildNextMessage(canvas, block);
+    const message = needsBriefing(messages, block.prompt)
+      ? buildPrompt(canvas, block, root)
+      : buildNextMessage(canvas, block);
     const note = noteOnUnseen(messages.filter(({ timestamp }) => timestamp >= this.#queuedAt));
     const context = [briefing, !isCommand(message) && note].filter(Boolean).join('\n\n') || undefined;
     const earlier = new Set(messages.map(({ id }) => id));

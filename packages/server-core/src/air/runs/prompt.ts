@@ -1,3 +1,4 @@
+import { readClearing } from '@velto/core/wordless-command';
 import { chatNodeOf, contextFor, findBlock, isLive, type AirBlock, type AirCanvas } from '@velto/shared/air/spec';
 import { listCanvasAssets, readBlockOutput } from '@velto/shared/air/storage/index';
 import { CONVERSATION_CLEARED } from '@velto/shared/sessions/command-notices';
@@ -18,8 +19,11 @@ function scopeOf({ instructions, frames = [] }: AirCanvas, block: AirBlock): str
 /** A chat that goes on in a new session, as after an undo or in another mode, still knows what was said in it. */
 function upstreamOf(canvas: AirCanvas, block: AirBlock, root: string): string {
   const thread = chatNodeOf(canvas, block.id)?.blockIds ?? [];
+  const own = thread.indexOf(block.id);
   const isClear = (id: string) => readBlockOutput(root, canvas.id, id)?.text === CONVERSATION_CLEARED;
-  const forgotten = thread.slice(0, thread.slice(0, thread.indexOf(block.id)).findLastIndex(isClear) + 1);
+  const asksAfresh = (id: string) => Boolean(readClearing(findBlock(canvas, id)?.prompt ?? '')?.question);
+  const afterClear = thread.slice(0, own).findLastIndex(isClear) + 1;
+  const forgotten = thread.slice(0, Math.max(afterClear, thread.slice(0, own + 1).findLastIndex(asksAfresh)));
   // The undo of a message in another window takes its connections along, also the one to the message after it.
   const inTurn = thread.slice(1).map((to, index) => ({ from: thread[index]!, to }));
   const answers = contextFor(block.id, { ...canvas, edges: [...canvas.edges, ...inTurn] }).flatMap((earlier) => {
@@ -84,6 +88,8 @@ export function buildNextMessage(canvas: AirCanvas, block: AirBlock): string {
 }
 
 export function buildPrompt(canvas: AirCanvas, block: AirBlock, root: string): string {
+  const { command, question } = readClearing(block.prompt) ?? {};
+  if (question) return `${command} ${buildPrompt(canvas, { ...block, prompt: question }, root)}`;
   const assets = buildCanvasAssetsPreamble(root, canvas.id);
   return scopeOf(canvas, block) + upstreamOf(canvas, block, root) + assets + textOf(block);
 }

@@ -628,7 +628,7 @@ it('goes on with the model that a command has set, though the next message waite
 });
 
 it('tells an agent whose memory was cleared of the canvas again, but not of what was said before', async () => {
-  const prompts = { feeder: 'feeder', a: 'a', clear: '/clear', model: '/model fast', b: 'b', c: 'c' };
+  const prompts = { feeder: 'feeder', a: 'a', clear: '/clear', model: '/model fast', b: 'b', c: 'c', d: '/clear d' };
   const blocks = Object.entries(prompts).map(([id, prompt]) => ({ ...card(id), prompt, deletedAt: 1 }));
   const { air, place, block, until, answer } = await setUp(
     ({ message }) =>
@@ -636,7 +636,7 @@ it('tells an agent whose memory was cleared of the canvas again, but not of what
     {
       blocks,
       edges: [{ from: 'feeder', to: 'a' }],
-      groups: chat('a', 'clear', 'model', 'b', 'c'),
+      groups: chat('a', 'clear', 'model', 'b', 'c', 'd'),
       instructions: 'Be brief',
     },
   );
@@ -649,7 +649,8 @@ it('tells an agent whose memory was cleared of the canvas again, but not of what
   expect(answer('b')).toMatch(/^Be brief[^]*<block id="feeder">[^]*\nb$/);
   expect(answer('b')).not.toContain('<block id="a">');
   expect(answer('c')).toBe('c');
-  expect(block('c').sessionId).toBe(block('a').sessionId);
+  expect(answer('d')).toMatch(/^Be brief[^<]*<block id="feeder">[^<]*<\/block>\n\nd$/);
+  expect(block('d').sessionId).toBe(block('a').sessionId);
 });
 
 it("names a sub-task's fast model with the connection that serves it", async () => {

@@ -224,11 +224,12 @@ it.each(['between two turns', 'in the first moment of the next'])(
 );
 
 describe("the agent's own commands", () => {
-  it('tell that the memory was cleared', async () => {
+  it('tell that the memory was cleared, and then answer what was asked behind that', async () => {
     const id = await create();
     await ask(id, 'Hello');
-    await ask(id, '/clear');
-    expect((await lines(id)).at(-1)).toMatch(/^info: Memory cleared/);
+    await ask(id, '/clear And now?');
+    const notice = expect.stringMatching(/^info: Memory cleared/);
+    expect((await lines(id)).slice(2)).toEqual(['user: /clear', notice, 'user: And now?', 'assistant: Done.']);
   });
 
   it.each([

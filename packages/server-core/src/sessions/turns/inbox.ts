@@ -9,6 +9,7 @@ import { monotonic } from '../clock.ts';
 import type { SessionEngine } from '../engine.ts';
 import { createMessage, endWaiting, isCommand } from './message-records.ts';
 import { sessionLogger, sessionRuntimeHooks } from '../runtime-hooks.ts';
+import { partClearing } from './part-clearing.ts';
 import { claimAutoRetryPending } from './turn-retries.ts';
 import type { ManagedSession, QueuedSend, Turn } from '../types.ts';
 import { BEFORE_REQUEST, noteOnUnseen } from './written-earlier.ts';
@@ -70,6 +71,15 @@ export class Inbox {
     const { onAck, ...given } = request;
     const repeated = given.options?.messageId;
     if (repeated && session.messages.some(({ id }) => id === repeated)) return onAck?.(repeated);
+    const parts = partClearing(request);
+    if (parts && this.#engine.agents.resolveContext(session).provider === 'anthropic') {
+      const [clearing, question] = parts;
+      const isNew = session.messages.length === 0;
+      if (isNew) return this.send(sessionId, { ...question, options: { ...question.options, ...clearing.options } });
+      // At once, so that no other message can come between them.
+      await Promise.all([this.send(sessionId, clearing), this.send(sessionId, question)]);
+      return;
+    }
     const send = comesUnseen(session, given) ? withNote(given, BEFORE_REQUEST) : given;
     if (claimAutoRetryPending(session, send.message) === 'drop') {
       const running = session.turn?.send.messageId;

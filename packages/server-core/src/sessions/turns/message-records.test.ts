@@ -1,6 +1,6 @@
 import type { Message } from '@velto/core/index';
 import { expect, it } from 'vitest';
-import { createMessage, lastFailure, textWithFiles } from './message-records.ts';
+import { createMessage, lastFailure, needsBriefing, textWithFiles } from './message-records.ts';
 
 const refused = { errorTitle: 'Invalid Request', errorOriginal: 'API Error: 400 No pictures, please.' };
 
@@ -22,4 +22,17 @@ it.each([
   const attachments = Array.from({ length: count }, () => ({ id: 'a', type: 'image', name: 'a.png', storedPath }));
   const message = createMessage('user', content, { attachments } as Partial<Message>);
   expect(textWithFiles(message).slice(0, 500)).toMatch(expected);
+});
+
+it.each([
+  [[], 'Hello', true],
+  [[], '/clear', false],
+  [['Hello'], 'And now?', false],
+  [['Hello'], '/clear And now?', true],
+  [['Hello', '/clear'], 'And now?', true],
+  [['Hello', '/clear', 'And now?'], 'Then?', false],
+])('after %j, whether %j brings what a first message does while the agent is at work: %s', (asked, next, expected) => {
+  const [first, ...waiting] = asked.map((text) => createMessage('user', text));
+  const messages = first ? [first, createMessage('assistant', 'Hi'), ...waiting] : [];
+  expect(needsBriefing(messages, next)).toBe(expected);
 });

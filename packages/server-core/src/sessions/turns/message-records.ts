@@ -19,7 +19,7 @@ import {
   type ToolOutput,
   type TurnOutcome,
 } from '@velto/core/message-rules';
-import { isWordlessCommand } from '@velto/core/wordless-command';
+import { isWordlessCommand, readClearing } from '@velto/core/wordless-command';
 import { messageInJson } from '@velto/shared/config/llm/error-texts';
 import type { RecoveryMessage } from '@velto/shared/agent/backend/types';
 import { CONVERSATION_CLEARED } from '@velto/shared/sessions/command-notices';
@@ -92,6 +92,14 @@ export function isBriefed(messages: Message[], goesWithout = isWordlessCommand):
   const known = sinceCleared(messages);
   const first = known.findIndex(({ role, content }) => role === 'user' && !goesWithout(content));
   return first >= 0 && known.slice(first).some(({ role }) => role === 'assistant' || role === 'plan');
+}
+
+/** Whether the next message has to bring what only a first one is given. */
+export function needsBriefing(messages: Message[], next: string): boolean {
+  if (isWordlessCommand(next)) return false;
+  // An agent at work will get to the last "/clear" only later, and right before this message.
+  const last = messages.findLast(({ role }) => role === 'user')?.content ?? '';
+  return [last, next].some(readClearing) || !isBriefed(messages);
 }
 
 /** Why the last turn gave no answer. */

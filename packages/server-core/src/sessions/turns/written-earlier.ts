@@ -1,6 +1,6 @@
 import type { Message } from '@velto/core/index';
 import { asksTheUser } from '@velto/core/message-rules';
-import { lastFinalReply } from './message-records.ts';
+import { lastFinalReply, sinceCleared } from './message-records.ts';
 
 export const BEFORE_REQUEST =
   'The user wrote this before they could see your latest plan or question. It neither approves the plan nor answers the question.';
@@ -14,6 +14,7 @@ const BEFORE_ANSWER =
  * it has come up with meanwhile, and most questions stand at the end of an answer.
  */
 export function noteOnUnseen(said: readonly Message[]): string | undefined {
-  if (said.some(asksTheUser)) return BEFORE_REQUEST;
-  return /[?？]/.test(lastFinalReply([...said])?.content ?? '') ? BEFORE_ANSWER : undefined;
+  const known = sinceCleared([...said]);
+  if (known.some(asksTheUser)) return BEFORE_REQUEST;
+  return /[?？]/.test(lastFinalReply(known)?.content ?? '') ? BEFORE_ANSWER : undefined;
 }

@@ -1,5 +1,5 @@
 import type { Message } from '@velto/core/index';
-import { isWordlessCommand } from '@velto/core/wordless-command';
+import { beginsWithWordlessCommand } from '@velto/core/wordless-command';
 import { findBlock, isBusy, type StepSettings } from '@velto/shared/air/spec';
 import type { FileAttachment } from '@velto/shared/config/types';
 import { i18n } from '@velto/shared/i18n/instance';
@@ -40,7 +40,7 @@ type OpenQuestion = NonNullable<ReturnType<typeof findQuestion>>;
 /** Whether the message was the answer. */
 async function answerQuestion(air: Air, question: OpenQuestion, text: string, files: readonly string[] = []) {
   // If the question were dismissed, the agent would go on by a guess before the command is run.
-  if (isWordlessCommand(text)) {
+  if (beginsWithWordlessCommand(text)) {
     await air.cancelBlock(question.blockId);
     return false;
   }
