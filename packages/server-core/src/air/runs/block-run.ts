@@ -48,9 +48,9 @@ export class BlockRun {
   }
 
   /** Never fails: what goes wrong is told on the block. */
-  async run(ahead: Promise<unknown>[]): Promise<void> {
+  async run(ahead?: Promise<unknown>): Promise<void> {
     try {
-      if (ahead.length > 0) await this.#queueBehind(ahead);
+      if (ahead) await this.#queueBehind(ahead);
       const hasAnswer = !this.#stop.signal.aborted && (await this.#ask());
       if (!hasAnswer) this.#endStopped();
       await this.#air.canvases.written(this.#place);
@@ -77,11 +77,11 @@ export class BlockRun {
     this.block = this.#air.canvases.report(this.#place, this.block, fields);
   }
 
-  async #queueBehind(ahead: Promise<unknown>[]): Promise<void> {
+  async #queueBehind(ahead: Promise<unknown>): Promise<void> {
     this.#queuedAt = monotonic();
     this.#report({ status: 'queued', error: undefined });
     const stopped = new Promise((resolve) => this.#stop.signal.addEventListener('abort', resolve));
-    await Promise.race([Promise.all(ahead), stopped]);
+    await Promise.race([ahead, stopped]);
   }
 
   /** False when it was stopped. */

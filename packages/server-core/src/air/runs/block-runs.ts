@@ -1,3 +1,4 @@
+import { setImmediate as nextTick } from 'node:timers/promises';
 import { chatNodeOf, contextFor, isBusy, isLive, type AirBlock, type AirCanvas } from '@velto/shared/air/spec';
 import { sessionLogger } from '../../sessions/runtime-hooks.ts';
 import type { AirEngine } from '../air-engine.ts';
@@ -8,6 +9,15 @@ interface Flight {
   run: BlockRun;
   /** The block as its run ended. */
   ended: Promise<AirBlock>;
+}
+
+/** Settles when these have ended, and no message of the chat is at work. */
+async function allEnded(flights: Flight[], findMessages: () => Flight[]): Promise<void> {
+  await Promise.all(flights.map(({ ended }) => ended));
+  // A run of the frame goes on with the chat's next message in this very moment.
+  await nextTick();
+  const atWork = findMessages().filter(({ run }) => run.block.status !== 'queued');
+  if (atWork.length > 0) await allEnded(atWork, findMessages);
 }
 
 /** Knows what runs: a block once at a time, after those that feed it, and the messages of a chat node in turn. */
@@ -42,7 +52,8 @@ export class BlockRuns {
     const { canvas, block } = this.#air.canvases.requireBlock(place, blockId);
     const chat = batch ? undefined : chatNodeOf(canvas, blockId);
     const inFlight = (ids: string[] = []) => ids.flatMap((id) => this.#inFlight.get(runKey(place, id)) ?? []);
-    const messages = inFlight(chat?.blockIds);
+    const findMessages = () => inFlight(chat?.blockIds);
+    const messages = findMessages();
     // The user writes on instead of accepting the plan.
     for (const other of messages) other.run.wait?.endWithPlan();
     const context = chat && this.#air.chats.hasContext(place, canvas, block) ? [] : contextFor(blockId, canvas);
@@ -56,7 +67,8 @@ export class BlockRuns {
         if (status !== 'done') run.abandon();
       });
     }
-    void run.run([...messages, ...feeders].map((other) => other.ended)).then(() => {
+    const ahead = [...messages, ...feeders];
+    void run.run(ahead.length > 0 ? allEnded(ahead, findMessages) : undefined).then(() => {
       resolve(run.block);
       this.#end(place, run, { isChat: chat !== undefined, isBatch: batch !== undefined });
     });

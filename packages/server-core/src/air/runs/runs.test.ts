@@ -171,6 +171,30 @@ it('goes on after a run of the frame with the answers that the chat shows, and n
   expect(block('c').sessionId).toBe(block('b').sessionId);
 });
 
+it('answers a message that was sent during a run of its frame after those above it', async () => {
+  const blocks = [card('a'), card('b'), { ...card('c'), deletedAt: 1 }];
+  const edges = [
+    { from: 'a', to: 'b' },
+    { from: 'b', to: 'c' },
+  ];
+  const gate = Promise.withResolvers<void>();
+  const { air, place, block, until, answer } = await setUp(
+    async function* ({ message }) {
+      await gate.promise;
+      yield* say(message.endsWith('b') ? 'Tuesday' : message);
+    },
+    { blocks, edges, groups: chat('a', 'b', 'c'), frames: [{ id: 'f', blockIds: ['a', 'b'], createdAt: 0 }] },
+  );
+  const run = runAirGroupById(air, place, 'f');
+  await until('a', 'running');
+  air.canvases.report(place, block('c'), { deletedAt: undefined });
+  air.runs.start(place, 'c');
+  gate.resolve();
+  await run;
+  await until('c', 'done');
+  expect(answer('c')).toContain('Tuesday');
+});
+
 it('tells a chat of an answered message that was undone, and came back after the chat had gone on', async () => {
   const { air, place, until, answer } = await setUp(
     async function* ({ message }) {
