@@ -12,6 +12,7 @@ import { focusedPanelRouteAtom } from '../../atoms/panel-stack.ts';
 import { useEntityList } from '../../hooks/use-workspace-entities.ts';
 import { desktopApi } from '../../lib/desktop-api.ts';
 import { navigate, routes } from '../../lib/navigate.ts';
+import { describeFirstError } from '../../lib/text/first-error.ts';
 import { confirmDeletion } from '../app-shell/dialogs/confirm-deletion.ts';
 import { toast } from '../ui/toaster.tsx';
 import { failWith } from '../window/show-failure.ts';
@@ -29,10 +30,10 @@ export async function runFlow(workspaceId: string, { slug, params, input }: Flow
 
 async function duplicateFlow(workspaceId: string, slug: string): Promise<void> {
   const { spec, validation } = await desktopApi().getFlow(workspaceId, slug);
-  if (!spec) throw new Error(validation.errors[0]?.message);
+  if (!spec) throw new Error(describeFirstError(validation));
   const yaml = JSON.stringify({ ...spec, id: `${slug}-copy` });
   const copy = await desktopApi().saveFlow(workspaceId, { yaml, isNew: true });
-  if (!copy.validation.valid) throw new Error(copy.validation.errors[0]?.message);
+  if (!copy.validation.valid) throw new Error(describeFirstError(copy.validation));
   navigate(routes.view.flow(copy.slug));
 }
 

@@ -1,10 +1,10 @@
-import { translateEngineText } from '@velto/shared/i18n/engine-text';
 import { i18n } from '@velto/shared/i18n/instance';
 import { useMemo, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { NEW_FLOW } from '../../../atoms/entities/flows.ts';
 import { useAnswer } from '../../../hooks/use-answer.ts';
 import { desktopApi } from '../../../lib/desktop-api.ts';
+import { describeFirstError } from '../../../lib/text/first-error.ts';
 import { getUnsavedForm, keepForm, useUnsavedForm } from '../../../lib/unsaved-forms.ts';
 import { confirmDiscard } from '../../ui/editor/confirm-discard.ts';
 import { confirmOverwrite } from '../../ui/editor/confirm-overwrite.ts';
@@ -69,7 +69,7 @@ export function useFlowDraft(workspaceId: string, slug: string) {
     }
     const yaml = serializeSpec({ ...spec, ...(now?.spec && { revision: now.spec.revision }) });
     const saved = await desktopApi().saveFlow(workspaceId, { yaml, isNew });
-    if (!saved.validation.valid) throw new Error(saved.validation.errors[0]?.message);
+    if (!saved.validation.valid) throw new Error(describeFirstError(saved.validation));
     keepForm(key, undefined);
     read.reload();
     return saved.slug;
@@ -86,7 +86,7 @@ export function useFlowDraft(workspaceId: string, slug: string) {
     keepForm(key, undefined);
     return true;
   };
-  const fileProblem = file && !file.spec ? translateEngineText(file.validation.errors[0]?.message ?? '') : undefined;
+  const fileProblem = file && !file.spec ? describeFirstError(file.validation) : undefined;
   const isUntouched = isNew && !changed;
   return { form: draft?.form, isUntouched, read, fileProblem, isSaving, change, save, discard };
 }

@@ -5,6 +5,7 @@ import type { TaskSpec } from '@velto/shared/tasks/spec';
 import { atom, type createStore } from 'jotai';
 import { TASK_STARTED_TOAST } from '../../../../atoms/board.ts';
 import { desktopApi } from '../../../../lib/desktop-api.ts';
+import { describeFirstError } from '../../../../lib/text/first-error.ts';
 import { keepForm } from '../../../../lib/unsaved-forms.ts';
 import { confirmOverwrite } from '../../../ui/editor/confirm-overwrite.ts';
 import { toast } from '../../../ui/toaster.tsx';
@@ -21,10 +22,6 @@ export interface DraftState {
   showsProblems?: boolean;
   isSaving?: boolean;
   generation?: AbortController;
-}
-
-export function describeFirstError({ errors: [first] }: ValidationDto): string | undefined {
-  return first && [first.path, describeFailure(new Error(first.message))].filter(Boolean).join(': ');
 }
 
 function problemOf({ title, subtasks }: SpecForm): string | undefined {

@@ -5,11 +5,12 @@ import type { TaskEditorTarget } from '../../../../atoms/board.ts';
 import { sessionMetaMapAtom, type SessionMeta } from '../../../../atoms/sessions/sessions.ts';
 import { desktopApi } from '../../../../lib/desktop-api.ts';
 import { getSessionTitle } from '../../../../lib/sessions/session-title.ts';
+import { describeFirstError } from '../../../../lib/text/first-error.ts';
 import { getUnsavedForm } from '../../../../lib/unsaved-forms.ts';
 import { useLatest } from '../../../../lib/use-latest.ts';
 import { childrenOf } from '../model/assemble-tasks.ts';
 import { useModelChoices } from '../use-model-choices.ts';
-import { describeFirstError, TaskDraft, taskKeyOf } from './task-draft.ts';
+import { TaskDraft, taskKeyOf } from './task-draft.ts';
 import { EMPTY_FORM, quickAddChildToSubtask, specToForm, type SpecForm } from './task-spec-form.ts';
 
 class UnreadableTask extends Error {}
