@@ -3,10 +3,12 @@ const WEB_ADDRESS = /^(https?:|mailto:|tel:|velto:)/i;
 export const isWebAddress = (target: string): boolean => WEB_ADDRESS.test(target);
 
 /** A path with at least one folder and a name that ends in a short extension, an optional line number behind it. */
-const FILE_PATH =
-  /^(~|\.{1,2}|[A-Za-z]:)?[\\/]?([\p{L}\p{M}\p{N}_.@ -]+[\\/])+[\p{L}\p{M}\p{N}_.@ -]*\.[A-Za-z]\w{0,7}(:\d+)*$/u;
+const FILE_PATH = /^([A-Za-z]:)?[\\/]?([^\\/:*?"<>|]+[\\/])+[^\\/:*?"<>|]*\.[A-Za-z]\w{0,7}(:\d+(-\d+)?)*$/;
+/** As in `node src/app.ts`, `GET /users/a.json` or `fetch('/a/b').json`. */
+const COMMAND_OR_CALL = /^[a-z-][\w.-]* |\.[a-z]\w*,? .*[\\/]|\s[\\/]|[\\/]\s|\w\(|[={}$]/;
 
-export const looksLikeFilePath = (text: string): boolean => text.length < 260 && FILE_PATH.test(text);
+export const looksLikeFilePath = (text: string): boolean =>
+  text.length < 260 && FILE_PATH.test(text) && !COMMAND_OR_CALL.test(text);
 
 /** Of a link's target what the file system knows: without its line number and without URL escapes. */
 export function toFilePath(target: string): string {
