@@ -2,6 +2,7 @@ import { setMaxListeners } from 'node:events';
 import type { AssistantMessage, UserMessage } from '@earendil-works/pi-ai';
 import type { AgentSession, AgentSessionEvent } from '@earendil-works/pi-coding-agent';
 import { SILENCE_MS } from '@velto/shared/agent/backend/silence';
+import { isRefusedRequest } from '@velto/shared/agent/pi/turn/errors';
 import type { PiEvent, PiPrompt } from '@velto/shared/agent/pi/protocol';
 import { toolMetadataStore } from '@velto/shared/interceptor-common';
 import { messageOf } from '@velto/shared/utils/message-of';
@@ -109,6 +110,9 @@ export class Run {
       case 'compaction_end':
         return this.#emit({ type: event.type, aborted: event.aborted, errorMessage: event.errorMessage });
       case 'auto_retry_start':
+        // A local server names an unknown model "api_error", which the library takes for a passing fault. Its wait for
+        // the next try begins right after this event.
+        if (isRefusedRequest(event.errorMessage)) return queueMicrotask(() => this.#session.abortRetry());
         return this.#emit({ type: event.type, errorMessage: event.errorMessage });
       case 'agent_end':
         return this.#emit({ type: event.type, willRetry: event.willRetry });

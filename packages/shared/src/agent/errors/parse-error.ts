@@ -41,7 +41,12 @@ const TESTS: [ErrorCode | ((text: string) => ErrorCode), (text: string) => boole
       'tool use is not supported',
     ),
   ],
-  ['invalid_model', any('is not a valid model', 'model not found', 'invalid model', 'model identifier is invalid')],
+  [
+    'invalid_model',
+    (text) =>
+      any('is not a valid model', 'invalid model', 'model identifier is invalid', 'no endpoints found for')(text) ||
+      /model_?not_?found|\bmodels?\b[^.{}]{0,80}\bnot (?:found|exist)/.test(text),
+  ],
   ['proxy_error', isLikelyProxyInterception],
   ['billing_error', any(402, 'payment required')],
   [

@@ -5,7 +5,7 @@ import { until } from '@velto/test-kit/waiting';
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import { getCredentialManager } from '../../credentials/manager.ts';
 import { McpClientPool } from '../../mcp/pool.ts';
-import { CUT_OFF } from '../backend/notices.ts';
+import { CUT_OFF, EMPTY_ANSWER } from '../backend/notices.ts';
 import type { AgentEvent } from '../backend/types.ts';
 import { ofType, readEvents } from '../claude/claude-fixture.ts';
 import type { PiAgent } from './pi-agent.ts';
@@ -258,6 +258,12 @@ test("a refusal of no known kind is told in the provider's words", async () => {
   pi.fake.script({ status: 403, errorMessage: 'Not in your region' });
   const [failure] = await say('Hello');
   expect(failure).toMatchObject({ type: 'error', message: expect.stringMatching(/^403:? Not in your region$/) });
+});
+
+test('an empty answer, and a request that no further try can mend, are told at once', async () => {
+  pi.fake.script({ text: '' }, { status: 404, errorMessage: 'model "large" not found after an internal error' });
+  expect(ofType(await say('Hello'), 'error')).toMatchObject([{ message: EMPTY_ANSWER }]);
+  expect(await say('Hello')).toMatchObject([{ error: { code: 'invalid_model' } }, { type: 'complete' }]);
 });
 
 test('an answer that ran into the output limit counts as a failure, and says why', async () => {

@@ -3,6 +3,16 @@
 /** The first row counts that has one of its words in the lower-cased message, and none of the words after its text. */
 type Row = [words: string[], text: string | ((message: string) => string), unless?: string[]];
 
+const UNTRUSTED =
+  "The server's certificate cannot be verified. Check the URL, or trust the certificate's issuer on this machine.";
+const UNREACHABLE = 'Cannot connect to API server. Check the URL and ensure the server is running.';
+
+/** What is wrong where the internet connection is not: a local server that doesn't run, say. */
+export function describeUnreachable(message: string): string | undefined {
+  if (/certificate/i.test(message)) return UNTRUSTED;
+  return /econnrefused/i.test(message) ? UNREACHABLE : undefined;
+}
+
 // Before "fetch failed", which Node says for these as well.
 const COMMON_ROWS: Row[] = [
   [
@@ -13,16 +23,13 @@ const COMMON_ROWS: Row[] = [
       'certificate has expired',
       'err_tls_cert',
     ],
-    "The server's certificate cannot be verified. Check the URL, or trust the certificate's issuer on this machine.",
+    UNTRUSTED,
   ],
   [
     ['unexpected token', 'is not valid json', 'unexpected end of json'],
     'The server did not answer like a model API. Check the URL.',
   ],
-  [
-    ['econnrefused', 'enotfound', 'eai_again', 'fetch failed', 'connection error'],
-    'Cannot connect to API server. Check the URL and ensure the server is running.',
-  ],
+  [['econnrefused', 'enotfound', 'eai_again', 'fetch failed', 'connection error'], UNREACHABLE],
   [['connection test timed out'], 'The server did not answer in time. Check the URL, or try again later.'],
 ];
 

@@ -33,6 +33,11 @@ it.each([
   expect(mapClaudeSdkAssistantError('rate_limit', context).message).toMatch(message);
 });
 
+it('blames the internet connection for no server that does not run', () => {
+  const { message } = mapClaudeSdkAssistantError('server_error', logged('Connection refused (ECONNREFUSED)'));
+  expect(message).toMatch(/ensure the server is running/);
+});
+
 it('points at the attachments of a refused message, and at the log when nothing is known', () => {
   const { details } = mapClaudeSdkAssistantError('invalid_request', { userTurnHadAttachments: true });
   expect(details).toEqual([

@@ -6,6 +6,8 @@ import {
   type RecoveryAction,
   type TypedError,
 } from '../../errors.ts';
+import { COMPACT, CONTEXT_FULL, DECLINED } from '../../errors/refusals.ts';
+import { describeUnreachable } from '../../../config/llm/error-texts.ts';
 import type { StoredApiError } from '../../../interceptor-common.ts';
 
 /** An API error as the SDK told it. */
@@ -63,11 +65,10 @@ const CONTEXT_OVERFLOW_HINTS = [
   'context length',
   'input is too long',
 ];
-const REFUSAL_HINTS = ['safeguards flagged', 'legal/aup'];
+const DECLINED_HINTS = ['safeguards flagged', 'legal/aup'];
 const ATTACHMENT_REJECTION_HINTS = ['image', 'attachment', 'media', 'unsupported format', 'could not process'];
 
 const SETTINGS: RecoveryAction = { key: 's', label: 'Settings', action: 'settings' };
-const COMPACT: RecoveryAction = { key: 'c', label: 'Compact', command: '/compact' };
 
 const matches = (text: string | undefined, hints: string[]) => {
   const lower = (text ?? '').toLowerCase();
@@ -124,11 +125,12 @@ const providerRecord = (details: string[]) =>
     5000,
   );
 
-const networkRecord = (details: string[]) =>
+const networkRecord = (details: string[], context: SdkErrorContext) =>
   retryable(
     'network_error',
     'Connection Error',
-    'Unable to connect to the API server. Check your internet connection.',
+    describeUnreachable(evidenceText(context)) ??
+      'Unable to connect to the API server. Check your internet connection.',
     [...details, 'Verify your network connection is active', 'Firewall or VPN may be blocking the connection'],
     2000,
   );
@@ -158,30 +160,9 @@ function invalidRequest(details: string[], context: SdkErrorContext): ErrorRecor
       canRetry: false,
     };
   }
-  if (matches(evidenceText(context), CONTEXT_OVERFLOW_HINTS)) {
-    return {
-      code: 'invalid_request',
-      title: 'Context Window Exceeded',
-      message: 'The conversation has grown larger than the model can handle.',
-      details: [
-        ...details,
-        'Run /compact to summarize history and free up context',
-        'Or start a new conversation to keep going',
-      ],
-      actions: [COMPACT],
-      canRetry: false,
-    };
-  }
-  if (matches(evidenceText(context), REFUSAL_HINTS)) {
-    return {
-      code: 'invalid_request',
-      title: 'Message Declined',
-      message: "The model's safeguards declined this message. Rephrase it, or choose another model.",
-      details,
-      actions: [],
-      canRetry: false,
-    };
-  }
+  if (matches(evidenceText(context), CONTEXT_OVERFLOW_HINTS))
+    return { ...CONTEXT_FULL, details: [...details, ...CONTEXT_FULL.details] };
+  if (matches(evidenceText(context), DECLINED_HINTS)) return { ...DECLINED, details };
   const hints = invalidRequestHints(details, context);
   return retryable(
     'invalid_request',
@@ -260,8 +241,8 @@ const MAPPINGS: Record<string, Mapping> = {
   verification_required: accountRefused,
   rate_limit: rateLimited,
   invalid_request: invalidRequest,
-  server_error: (details, _context, failure) =>
-    failure === 'network' ? networkRecord(details) : providerRecord(details),
+  server_error: (details, context, failure) =>
+    failure === 'network' ? networkRecord(details, context) : providerRecord(details),
   max_output_tokens: () =>
     retryable(
       'invalid_request',

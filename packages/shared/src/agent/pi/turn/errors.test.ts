@@ -19,3 +19,22 @@ it.each([
   const shown = { type: 'error', message: expect.stringMatching(/Switch off those that/) };
   expect(toErrorEvent(`400: ${JSON.stringify({ message })}`)).toEqual(shown);
 });
+
+const page = (title: string, text = '') => `<html><head><title>${title}</title></head><body>${text}</body></html>`;
+
+it.each([
+  ['terminated: other side closed (UND_ERR_SOCKET)', /^Could not connect to the server/],
+  ['Request timed out.', /^Could not connect to the server/],
+  ['Stream ended without finish_reason', /^Could not connect to the server/],
+  ['Connection error.: connect ECONNREFUSED 127.0.0.1:11434', /ensure the server is running/],
+  ['Connection error.: self-signed certificate', /certificate cannot be verified/],
+  ['Provider returned error', /^The AI service is temporarily unavailable/],
+  [`502 ${page('502 Bad Gateway')}`, /^The AI service is temporarily unavailable/],
+  [`403 ${page('Attention Required! | Cloudflare', 'This site uses a security service.')}`, /HTML error page/],
+  ['Provider finish_reason: content_filter', /safeguards declined/],
+  ['400: {"message":"This model\'s maximum context length is 8192 tokens."}', /has grown larger/],
+  ['404: {"message":"The model `large` does not exist","code":"model_not_found"}', /model was not found/],
+  ['404: {"message":"model \\"large\\" not found, try pulling it first"}', /model was not found/],
+])('tells in the words of any other provider: %s', (text, message) => {
+  expect(toErrorEvent(text)).toMatchObject({ error: { message: expect.stringMatching(message), originalError: text } });
+});

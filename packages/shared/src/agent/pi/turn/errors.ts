@@ -1,7 +1,8 @@
 import { tooManyTools } from '../../backend/notices.ts';
 import type { AgentEvent } from '../../backend/types.ts';
-import { messageInJson } from '../../../config/llm/error-texts.ts';
+import { describeUnreachable, messageInJson } from '../../../config/llm/error-texts.ts';
 import { extractProviderMessage, isUsedUp, parseError, RETRY_ACTION, type TypedError } from '../../errors.ts';
+import { CONTEXT_FULL, DECLINED } from '../../errors/refusals.ts';
 
 const retryable = (code: TypedError['code'], title: string, message: string, retryDelayMs: number): TypedError => ({
   code,
@@ -22,17 +23,25 @@ const INVALID_KEY: TypedError = {
 
 /** Whole words and numbers: "generate" is no rate limit, and "140100 tokens" no refused key. */
 const ROWS: [RegExp, TypedError][] = [
+  [
+    /content.?filter|content management policy|usage policy|\bflagged\b|prompt blocked|refused to complete|stopped with: (?:safety|sensitive|prohibited)/i,
+    DECLINED,
+  ],
   [/api key|unauthorized|\b401\b|authentication|provider is not configured/i, INVALID_KEY],
   [
-    /(?<![a-z])rate|\b429\b/i,
+    /(?<![a-z])rate|\b429\b|^throttling/i,
     retryable('rate_limited', 'Rate Limited', 'Too many requests. Please wait a moment before trying again.', 5000),
   ],
   [
-    /\b50[023]\b|service|overloaded/i,
+    /context (?:window|length|size|overflow)|context_length|prompt (?:is )?too long|too many tokens|input is too long|reduce the length|maximum prompt length|input token count|^[^\d{]*413\b/i,
+    CONTEXT_FULL,
+  ],
+  [
+    /^[^\d{]*5\d\d\b|\b50[023]\b|service|overloaded|^provider (?:returned|finish_reason|stopped)/i,
     retryable('service_error', 'Service Error', 'The AI service is temporarily unavailable. Please try again.', 2000),
   ],
   [
-    /network|econnrefused|fetch failed|connection error/i,
+    /network|econnrefused|econnreset|etimedout|fetch failed|connection error|socket hang up|^terminated|^[\w ]*(?:timed out|ended (?:without|before))/i,
     retryable(
       'network_error',
       'Connection Error',
@@ -42,10 +51,17 @@ const ROWS: [RegExp, TypedError][] = [
   ],
 ];
 
+/** A page says much that is not about the request, such as which service protects it. */
+const beforePage = (text: string): string => text.split(/<(?:!doctype|html)/i, 1)[0]!;
+
+/** Another try mends none of these, unlike a request that only came at a bad time. */
+export const isRefusedRequest = (text: string): boolean => /^[^\d{]*4(?!08|09|25|29)\d\d\b/.test(text);
+
 export function parsePiError(text: string, authType?: string): TypedError {
-  const [, row] = ROWS.find(([pattern]) => pattern.test(text)) ?? [];
+  const [, row] = ROWS.find(([pattern]) => pattern.test(beforePage(text))) ?? [];
   if (!row) return parseError(new Error(text));
-  return { ...row, canRetry: row.canRetry || authType === 'oauth', originalError: text };
+  const message = (row.code === 'network_error' && describeUnreachable(text)) || row.message;
+  return { ...row, message, canRetry: row.canRetry || authType === 'oauth', originalError: text };
 }
 
 /** What the provider said, in place of the JSON that it came in. */
