@@ -79,6 +79,7 @@ describe('what the engines say', () => {
     ['Failed to send message: WebSocket error during connection setup', /: The server can’t be reached$/],
     ['WebSocket error: getaddrinfo ENOTFOUND box', /^The server can’t be reached: getaddrinfo/],
     ['Request timeout: labels:create (30000ms)', /^The server didn’t answer in time$/],
+    ['Unknown or expired OAuth flow', /^OAuth session expired/],
   ])('tells an outage in plain English, too: %s', async (text, expected) => {
     await setupI18n().changeLanguage('en');
     expect(translateEngineText(text)).toMatch(expected);
@@ -101,6 +102,7 @@ describe('what the engines say', () => {
       'Cannot create branch yet: parent session SDK context is not initialized. Send one message in the parent session and try again.',
       'Dieser Chat kann noch nicht abzweigen. Schick hier erst eine Nachricht und versuche es dann erneut.',
     ],
+    ['The transcriber stopped (1).', 'Das Programm, das Sprache erkennt, hat aufgehört (1).'],
     ['No user messages to generate title from', 'Der Chat hat noch keine Nachricht, aus der ein Titel werden könnte.'],
     ['Your credit balance is too low.', 'Your credit balance is too low.'],
     ['Payment Required: Your credit balance is too low.', 'Zahlung erforderlich: Your credit balance is too low.'],

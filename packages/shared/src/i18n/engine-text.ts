@@ -43,6 +43,8 @@ const PLAIN_KEYS: Record<string, string> = {
   'engine.server.requestTimeout': 'transport.noAnswer',
   'engine.server.socketError': 'transport.unreachableFor',
   'engine.server.unreachable': 'toast.serverUnreachable',
+  'engine.signIn.otherClient': 'engine.signIn.expired',
+  'engine.signIn.unknownFlow': 'engine.signIn.expired',
 };
 
 /** What Node says of a file, as in "ENOENT: no such file or directory, open '/x'", and what was tried with it. */
