@@ -103,6 +103,10 @@ describe('what the engines say', () => {
       'Dieser Chat kann noch nicht abzweigen. Schick hier erst eine Nachricht und versuche es dann erneut.',
     ],
     ['The transcriber stopped (1).', 'Das Programm, das Sprache erkennt, hat aufgehört (1).'],
+    [
+      'Approve an irreversible browser action — click "Pay "now"" on https://a.example/b. It runs in your signed-in session.',
+      'Das lässt sich nicht zurücknehmen: Klick auf „Pay "now"“ bei https://a.example/b. Es geschieht im Browser, in dem du angemeldet bist.',
+    ],
     ['No user messages to generate title from', 'Der Chat hat noch keine Nachricht, aus der ein Titel werden könnte.'],
     ['Your credit balance is too low.', 'Your credit balance is too low.'],
     ['Payment Required: Your credit balance is too low.', 'Zahlung erforderlich: Your credit balance is too low.'],

@@ -1,3 +1,4 @@
+import { translateEngineText } from '@velto/shared/i18n/engine-text';
 import type { PermissionRequest as Request } from '@velto/shared/protocol/sessions';
 import { Check, Repeat, X } from 'lucide-react';
 import { escapeToLine, ForeignBlock, ForeignText, type FileChange } from '@velto/ui';
@@ -112,7 +113,7 @@ export function PermissionRequest({ request, changes, onResponse }: PermissionRe
       <span className="text-muted">{t('permission.tool')}</span>{' '}
       <ForeignText className="font-semibold">{request.toolName}</ForeignText>
       {!repeatsCommand(request) && request.description && (
-        <ForeignText className="text-muted block">{request.description}</ForeignText>
+        <ForeignText className="text-muted block">{translateEngineText(request.description)}</ForeignText>
       )}
     </RequestCard>
   );
