@@ -105,6 +105,20 @@ test.skipIf(process.platform === 'win32')('a drive with room for some of the run
   home.dispose();
 });
 
+test.skipIf(process.platform === 'win32')('a drive with room for some events takes none, to get each only once', () => {
+  const home = makeTestHome();
+  const script = `
+    import { AutomationEventLogger } from '@velto/shared/automations/history/event-logger';
+    const logger = new AutomationEventLogger(${JSON.stringify(home.path)});
+    for (const type of ['a', 'b', 'c']) logger.log({ type, data: 'e'.repeat(300) });
+    logger.flush();
+    process.exit();`;
+  const words = ['-c', WITHOUT_ROOM.replace('-f 0', '-f 1'), process.execPath, script];
+  spawnSync('sh', words, { cwd: import.meta.dirname, env: home.env });
+  expect(readFileSync(join(home.path, 'events.jsonl'), 'utf8')).toBe('');
+  home.dispose();
+});
+
 const ON_READ_ONLY_DRIVE = ['--ro-bind', '/', '/', '--dev', '/dev'];
 
 test.skipIf(spawnSync('bwrap', [...ON_READ_ONLY_DRIVE, 'true']).status !== 0)(

@@ -35,7 +35,7 @@ export function recordHistory(root: string, entry: AutomationHistoryEntry): Prom
     const entries = [...(unwritten.get(root) ?? []), entry].slice(-AUTOMATION_HISTORY_MAX_ENTRIES);
     unwritten.set(root, entries);
     try {
-      // A nearly full drive takes only some of them: written together, those would come once more with the next entry.
+      // A nearly full drive may have room for some of them.
       for (; entries[0]; entries.shift()) appendJsonLineSync(historyPath(root), entries[0]);
     } catch (error) {
       log.warn('[Automations] Failed to write history:', error);

@@ -1,4 +1,4 @@
-import { appendFileSync, closeSync, fstatSync, openSync, readSync } from 'node:fs';
+import { appendFileSync, closeSync, fstatSync, ftruncateSync, openSync, readSync } from 'node:fs';
 import { isRecord } from '../is-record.ts';
 
 const LINE_FEED = 0x0a;
@@ -7,8 +7,13 @@ const CHUNK_BYTES = 2 ** 18;
 /** After a crash the last line can be cut off; what is appended must not be joined to it, or both would be lost. */
 export function appendLinesSync(path: string, lines: readonly string[]): void {
   const file = openSync(path, 'a+');
+  const { size } = fstatSync(file);
   try {
-    appendFileSync(file, `${endsInLineFeed(file) ? '' : '\n'}${joinLines(lines)}`);
+    appendFileSync(file, `${endsInLineFeed(file, size) ? '' : '\n'}${joinLines(lines)}`);
+  } catch (error) {
+    // A nearly full drive takes a part of them, which would stand there twice once the caller tries again.
+    ftruncateSync(file, size);
+    throw error;
   } finally {
     closeSync(file);
   }
@@ -19,8 +24,7 @@ export const appendJsonLineSync = (path: string, record: object): void =>
 
 export const joinLines = (lines: readonly string[]): string => lines.map((line) => `${line}\n`).join('');
 
-function endsInLineFeed(file: number): boolean {
-  const { size } = fstatSync(file);
+function endsInLineFeed(file: number, size: number): boolean {
   if (size === 0) return true;
   const last = Buffer.alloc(1);
   readSync(file, last, 0, 1, size - 1);
