@@ -9,7 +9,7 @@ import {
 import { useSetAtom } from 'jotai';
 import { useCallback, useMemo, type ComponentProps } from 'react';
 import { useActiveWorkspace } from '../../../../context/AppShellContext.tsx';
-import { isLocalPath } from '../files/air-artefacts.ts';
+import { decodePath, isLocalPath } from '../files/air-artefacts.ts';
 import { FilePicture } from '../files/FilePicture.tsx';
 import { isPage, useExistingFiles } from '../files/node-files.ts';
 import { nodeViewerAtom } from '../viewers/node-viewer.ts';
@@ -24,17 +24,8 @@ function PictureOnDisk({ path, alt }: { path: string; alt?: string }) {
   return <FilePicture {...file} edge={PICTURE_EDGE} label={alt} className="max-w-[min(100%,560px)]" onOpen={open} />;
 }
 
-/** The parser writes a picture's source as an address. */
-function decoded(source: string): string {
-  try {
-    return decodeURI(source);
-  } catch {
-    return source;
-  }
-}
-
 function AnswerPicture(props: ComponentProps<'img'>) {
-  const source = decoded(props.src ?? '');
+  const source = decodePath(props.src ?? '');
   return isLocalPath(source) ? <PictureOnDisk path={source} alt={props.alt} /> : <Picture {...props} />;
 }
 

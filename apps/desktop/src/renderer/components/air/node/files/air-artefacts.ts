@@ -14,9 +14,21 @@ const MARKDOWN_IMAGE = /!\[[^\]]{0,1000}\]\(([^)\s]{1,4000})(?:\s+"[^"]*")?\)/g;
 const IMAGE_TAG = /<img\b[^>]{0,1000}?\bsrc\s*=\s*["']([^"']+)["']/gi;
 /** Not the tail of an address or of a relative path, and no network share. */
 const ABSOLUTE_PATH = /(?<![\w/\\.~])(?:\/(?![/\\])|[A-Za-z]:[/\\](?!\/))[^\s`'"()[\]]{1,1000}\.[A-Za-z0-9]{1,7}/g;
+/** Only what surrounds a path with blanks in it tells where it ends: a code span, or the brackets of a link. */
+const ENCLOSED_PATH = /[`<]((?:\/(?![/\\])|[A-Za-z]:[/\\](?!\/))[^`<>\n]{1,1000}\.[A-Za-z0-9]{1,7})[`>]/g;
 
 /** Absolute, and on no network share: merely looking for a file there sends the user's login to that machine. */
 export const isLocalPath = (source: string): boolean => /^(?:\/(?![/\\])|[A-Za-z]:[/\\])/.test(source);
+
+/** Markdown writes what a link or a picture leads to as an address, with "%20" for a blank. */
+export function decodePath(source: string): string {
+  try {
+    return decodeURI(source);
+  } catch {
+    return source;
+  }
+}
+
 export const isImagePath = (path: string): boolean => IMAGE_EXT.test(path.split('?')[0]!);
 export const isInternalPath = (path: string): boolean =>
   INTERNAL_BASENAMES.test(fileNameOf(path)) || /[/\\]canvases[/\\]/.test(path);
@@ -26,7 +38,8 @@ export const imagesInMarkdown = (markdown: string): string[] =>
 
 export const producedPaths = (markdown: string): string[] => [
   ...[...markdown.matchAll(IMAGE_TAG)].map(([, source]) => source!),
-  ...(markdown.match(ABSOLUTE_PATH) ?? []),
+  ...(markdown.match(ABSOLUTE_PATH) ?? []).map(decodePath),
+  ...[...markdown.matchAll(ENCLOSED_PATH)].map(([, path]) => path!),
 ];
 
 const ownPaths = (markdown: string) =>
@@ -49,7 +62,9 @@ export function gatherMedia(blocks: readonly Pick<AirBlock, 'id' | 'files'>[], o
   const files: string[] = [];
   for (const { id, files: attached = [] } of blocks) {
     const answer = outputs[id] ?? '';
-    const shown = imagesInMarkdown(answer).filter((source) => isLocalPath(source) || /^(?:https?|data):/.test(source));
+    const shown = imagesInMarkdown(answer)
+      .map((source) => (isLocalPath(source) ? decodePath(source) : source))
+      .filter((source) => isLocalPath(source) || /^(?:https?|data):/.test(source));
     images.push(...shown, ...ownPaths(answer).filter(isImagePath), ...attached.filter(isImagePath));
     files.push(...producedFiles(answer), ...attached.filter((path) => !isImagePath(path)));
   }
