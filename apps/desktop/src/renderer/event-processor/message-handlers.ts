@@ -21,7 +21,10 @@ function findConfirmedMessage(messages: Message[], event: AgentEventOf<'user_mes
     ({ role, id }) => role === 'user' && (id === message.id || (optimisticMessageId && id === optimisticMessageId)),
   );
   if (byId >= 0) return byId;
-  return messages.findIndex((known) => known.role === 'user' && saysTheSame(known, message));
+  // Who has stopped an answer may ask the same again at once.
+  return messages.findIndex(
+    (known) => known.role === 'user' && (known.isPending || known.isQueued) && saysTheSame(known, message),
+  );
 }
 
 /** The message keeps the window's id: its bubble is keyed by it, and later events name it as well. */

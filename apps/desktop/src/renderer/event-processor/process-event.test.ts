@@ -289,10 +289,13 @@ describe('user messages', () => {
   });
 
   it.each([
-    [4999, 1],
-    [5000, 2],
-  ])('takes an equal text %i ms apart for %i message(s)', (apart, count) => {
-    expect(run(session([sent('mine')]), [confirm('accepted', {}, 'yes', 100 + apart)]).messages).toHaveLength(count);
+    [4999, true, 1],
+    [4999, false, 2],
+    [5000, true, 2],
+  ])('takes an equal text %i ms after one on its way (%s) for %i message(s)', (apart, isPending, count) => {
+    expect(
+      run(session([sent('mine', { isPending })]), [confirm('accepted', {}, 'yes', 100 + apart)]).messages,
+    ).toHaveLength(count);
   });
 
   it('goes on showing the running turn when a message is queued', () => {

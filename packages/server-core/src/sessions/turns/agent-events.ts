@@ -144,7 +144,7 @@ const handlers: Handlers = {
     if (announced) Object.assign(announced, { ...record, id: announced.id, timestamp: announced.timestamp });
     else session.messages.push(record);
     if (ended) session.currentStatus = undefined;
-    if (message === CONVERSATION_CLEARED) dropUntold(session);
+    if (message === CONVERSATION_CLEARED) forget(session);
     if (ended) host.compactionCompleted();
     if (message === CONVERSATION_CLEARED) host.memoryCleared();
     host.emit('info', { message, level, statusType, timestamp: record.timestamp });
@@ -229,8 +229,10 @@ export function completeStreaming(session: ManagedSession, host: Pick<AgentEvent
   session.streaming = undefined;
 }
 
-/** What the agent was still to be told of an earlier conversation was cleared with it. */
-function dropUntold(session: ManagedSession): void {
+/** What the agent was still to be told of an earlier conversation was cleared with its memory. */
+function forget(session: ManagedSession): void {
+  // Windows would go on offering to compact what is empty.
+  if (session.tokenUsage) session.tokenUsage = { ...session.tokenUsage, inputTokens: 0, contextTokens: 0 };
   session.branchSeedApplied = true;
   session.branchSeedFromMessageId = undefined;
   session.transferredSessionSummaryApplied = true;
