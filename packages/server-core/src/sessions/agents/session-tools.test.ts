@@ -75,10 +75,14 @@ it('spawns a session that may do no more than its parent', async () => {
   const { spawnSessionFn } = getSessionScopedToolCallbacks(own)!;
   const spawn = spawnSessionFn ?? engine.agents[0]!.onSpawnSession!;
   engine.manager.setSessionPermissionMode(own, 'safe');
-  const { sessionId } = (await spawn({ prompt: 'Look around', permissionMode: 'allow-all' })) as { sessionId: string };
+  const { sessionId } = (await spawn({
+    prompt: 'Look around',
+    permissionMode: 'allow-all',
+    labels: ['Priority::3'],
+  })) as { sessionId: string };
   await engine.heard('complete', sessionId);
   const child = engine.manager.getSessions().find(({ id }) => id === sessionId)!;
-  expect(child).toMatchObject({ permissionMode: 'safe', parentSessionId: own });
+  expect(child).toMatchObject({ permissionMode: 'safe', parentSessionId: own, labels: ['priority::3'] });
 });
 
 it('describes every tool to models that read plain schemas', () => {

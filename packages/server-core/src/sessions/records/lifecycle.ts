@@ -7,6 +7,8 @@ import type { SpawnSessionRequest, SpawnSessionResult } from '@velto/shared/agen
 import type { Workspace } from '@velto/shared/config/types';
 import { closeSessionDraft, openSessionDraft } from '@velto/shared/config/drafts';
 import { getWorkspaces } from '@velto/shared/config/workspaces';
+import { loadLabelConfig } from '@velto/shared/labels/config';
+import { resolveSessionLabels } from '@velto/shared/labels/resolve';
 import { pickFirstSessions } from '@velto/shared/protocol/first-sessions';
 import type { CreateSessionOptions, Session } from '@velto/shared/protocol/sessions';
 import { getSessionPath } from '@velto/shared/sessions/paths';
@@ -235,6 +237,8 @@ export class SessionLifecycle {
     const { prompt, name, workingDirectory, attachments } = request;
     sessionLogger().info(`Session ${parent.id} spawns a session: ${name ?? '(unnamed)'}`);
     const limit = parent.permissionMode ?? 'ask';
+    // Agents write names, and a label is shown only by its id.
+    const labels = resolveSessionLabels(request.labels ?? [], loadLabelConfig(parent.workspace.rootPath).labels);
     const session = await this.create(parent.workspace.id, {
       name,
       workingDirectory,
@@ -244,7 +248,7 @@ export class SessionLifecycle {
       // An agent that has to ask must not get round it by way of a child that needs not.
       permissionMode: atMost(request.permissionMode ?? limit, limit),
       thinkingLevel: request.thinkingLevel ?? parent.thinkingLevel,
-      labels: request.labels ?? parent.labels,
+      labels: request.labels ? [...labels.resolved, ...labels.unknown] : parent.labels,
       projectId: request.projectId ?? parent.projectId,
       parentSessionId: parent.id,
       // Without its depth, an automation's session could start automations through its children without end.
