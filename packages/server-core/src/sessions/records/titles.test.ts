@@ -12,17 +12,19 @@ it('tells of a title that the provider refused by a warning, since an error woul
   expect(emit.mock.calls).toEqual([[session, 'info', { message: 'API error: 429 quota', level: 'warning' }]]);
 });
 
-it('makes the titles of chats that begin together one after the other', async () => {
+it('makes the titles of chats that begin together one after the other, and none for a deleted one', async () => {
   const titles = new SessionTitles({} as never);
-  const atWork: number[] = [];
+  const atWork: [string, number][] = [];
   let running = 0;
-  const generateTitle = async () => {
-    atWork.push(++running);
+  const generateTitle = async (message: string) => {
+    atWork.push([message, ++running]);
     await nextTick();
     running--;
     return null;
   };
   const session = { messages: [{ role: 'user' }], agent: { generateTitle }, turn: { hasOutput: true } };
-  for (const message of ['one', 'two', 'three']) titles.startForFirstMessage({ ...session } as never, { message });
-  await vi.waitFor(() => expect(atWork).toEqual([1, 1, 1]));
+  for (const message of ['one', 'deleted', 'two', 'three'])
+    titles.startForFirstMessage({ ...session, isDeleted: message === 'deleted' } as never, { message });
+  await vi.waitFor(() => expect(atWork.at(-1)).toEqual(['three', 1]));
+  expect(atWork).toEqual(['one', 'two', 'three'].map((message) => [message, 1]));
 });

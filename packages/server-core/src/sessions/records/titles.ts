@@ -44,7 +44,7 @@ export class SessionTitles {
 
   /** Many chats can begin at once, and a program for each title beside those of their agents would hold up everybody. */
   #generateInTurn(session: ManagedSession, text: string): void {
-    const generated = this.#next.then(() => this.generate(session, text));
+    const generated = this.#next.then(() => (session.isDeleted ? undefined : this.generate(session, text)));
     this.#next = this.#next.then(() => Promise.race([generated, wait(PATIENCE_MS, undefined, { ref: false })]));
   }
 
