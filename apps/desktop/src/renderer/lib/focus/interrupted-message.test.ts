@@ -23,6 +23,8 @@ it.each([
   await new Promise(requestAnimationFrame);
   window.removeEventListener('velto:focus-input', focus);
   expect(focus).toHaveBeenCalledTimes(isBack ? 1 : 0);
+  // Where a request stands in its place, the composer is found by the next letter, which a button would keep.
+  expect(document.activeElement === document.body).toBe(isBack);
 });
 
 it('a space goes on with the message while a popup of its buttons closes, and presses nothing there', () => {

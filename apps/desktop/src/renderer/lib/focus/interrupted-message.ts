@@ -76,6 +76,8 @@ export function returnToComposer(sessionId: string): void {
     if (document.activeElement?.closest(OPENED) || findFocusedField()) return;
     // A click beside it can have led to the panel of another chat.
     const isInPanel = document.activeElement?.closest('[data-panel-role=content]');
+    // While a request hides the composer, that takes no focus. It comes with the next letter, but not from a button.
+    (document.activeElement as HTMLElement | null)?.blur();
     if (!goOnWriting()) dispatchFocusInputEvent(isInPanel ? {} : { sessionId });
   });
 }
