@@ -67,10 +67,11 @@ test.each([GATEWAY, GROQ])('an edit without a key keeps key and backend of $prov
   expect(api.testLlmConnection).toHaveBeenCalledWith('a');
 });
 
-test('the models that are named for a gateway to Claude are saved', async () => {
-  const { api, done } = edit(GATEWAY, (form) => ({ ...form, modelText: 'n, m' }));
+test('the models that are named for a gateway to Claude are saved, with what is known of them', async () => {
+  const seeing = { id: 'm', supportsImages: true };
+  const { api, done } = edit({ ...GATEWAY, models: [seeing] }, (form) => ({ ...form, modelText: 'n, m' }));
   await done;
-  const models = { models: ['n', 'm'], defaultModel: 'n', customEndpoint: undefined };
+  const models = { models: ['n', seeing], defaultModel: 'n', customEndpoint: undefined };
   expect(api.setupLlmConnection.mock.calls).toMatchObject([[models]]);
 });
 

@@ -40,11 +40,13 @@ function staysWithClaude(data: ApiKeySubmitData, stored: LlmConnection | undefin
 const forClaude = ({ apiKey, baseUrl, models, connectionDefaultModel }: ApiKeySubmitData): ApiKeySubmitData =>
   baseUrl ? { apiKey, baseUrl, models, connectionDefaultModel } : { apiKey };
 
-/** The form knows only ids; a new key must not undo the default model or what is noted about each model. */
-function untouchedModels(stored: LlmConnection | undefined, data: ApiKeySubmitData) {
+/** The form knows only ids; an edit must not undo what is noted about each model, nor a new key the default one. */
+function keptModels(stored: LlmConnection | undefined, data: ApiKeySubmitData) {
   if (!stored?.models || !isSameServer(stored, data)) return {};
   const isUntouched = data.models ? data.models.join() === stored.models.map(connectionModelId).join() : !data.baseUrl;
-  return isUntouched ? { models: stored.models, connectionDefaultModel: stored.defaultModel } : {};
+  if (isUntouched) return { models: stored.models, connectionDefaultModel: stored.defaultModel };
+  const known = new Map(stored.models.map((model) => [connectionModelId(model), model]));
+  return data.models ? { models: data.models.map((id) => known.get(id) ?? id) } : {};
 }
 
 export async function connectWithKey(attempt: Attempt, chosen: ApiKeyMethod, entered: ApiKeySubmitData): Promise<void> {
@@ -55,7 +57,7 @@ export async function connectWithKey(attempt: Attempt, chosen: ApiKeyMethod, ent
   const method = isClaude ? 'anthropic_api_key' : chosen;
   const data: ApiKeySubmitData = isClaude ? forClaude(entered) : entered;
   const { apiKey, ...fields } = data;
-  const options = { ...fields, ...untouchedModels(stored, data) };
+  const options = { ...fields, ...keptModels(stored, data) };
 
   if (data.bedrockAuthMethod) return saveConnection(attempt, method, options);
   if (!apiKey && stored && isSameServer(stored, data)) {
