@@ -208,6 +208,15 @@ describe('a window in the real browser', () => {
     expect(await answer).toBe(1);
   });
 
+  it('has the keys as soon as it got the focus, even where its document learns that later', async () => {
+    const [page] = shell.pages() as [Page];
+    await evaluate(page, `document.hasFocus = () => false; dispatchEvent(new Event('blur'))`);
+    await vi.waitFor(() => expect(shell.focused()).toBeNull());
+    await evaluate(page, `dispatchEvent(new Event('focus')); new Promise((told) => setTimeout(told))`);
+    expect(shell.focused()).toBe(page);
+    await evaluate(page, 'delete document.hasFocus');
+  });
+
   it('has the keys again after its page crashed', async () => {
     const [page] = shell.pages() as [Page];
     page.focus();

@@ -55,7 +55,11 @@ export default function (settings, bridge, takeKeys, followWriter) {
 
   // The window itself can't be asked about focus and place, so every sign of a change makes the shell look again.
   const isWriting = followWriter();
-  const tellState = () => tell('state', { focused: document.hasFocus(), isWriting: isWriting() });
+  // Just after it got the focus, a document can say for a moment that it has none, and no event tells the end of that.
+  let hasKeys = false;
+  addEventListener('focus', () => (hasKeys = true));
+  addEventListener('blur', () => (hasKeys = false));
+  const tellState = () => tell('state', { focused: hasKeys || document.hasFocus(), isWriting: isWriting() });
   for (const name of ['focus', 'blur', 'resize', 'load']) addEventListener(name, () => setTimeout(tellState));
   for (const name of ['visibilitychange', 'mouseenter', 'mouseleave']) document.addEventListener(name, tellState);
 
