@@ -36,6 +36,7 @@ function readTable(): NonNullable<typeof known> {
 const PLAIN_KEYS: Record<string, string> = {
   'engine.messaging.refused': 'engine.messaging.invalidCredentials',
   'engine.messaging.refusedBySlack': 'engine.messaging.invalidCredentials',
+  'engine.server.connectionClosed': 'transport.disconnected',
   'engine.server.connectionTimeout': 'transport.noAnswer',
   'engine.server.lostEarly': 'toast.serverUnreachable',
   'engine.server.notConnected': 'toast.serverUnreachable',
@@ -43,6 +44,7 @@ const PLAIN_KEYS: Record<string, string> = {
   'engine.server.requestTimeout': 'transport.noAnswer',
   'engine.server.socketError': 'transport.unreachableFor',
   'engine.server.unreachable': 'toast.serverUnreachable',
+  'engine.server.waitTimeout': 'transport.noAnswer',
   'engine.signIn.otherClient': 'engine.signIn.expired',
   'engine.signIn.unknownFlow': 'engine.signIn.expired',
 };

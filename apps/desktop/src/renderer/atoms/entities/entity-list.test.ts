@@ -1,3 +1,4 @@
+import { setupI18n } from '@velto/shared/i18n/setup';
 import { createStore } from 'jotai';
 import { expect, it, vi } from 'vitest';
 import { entityListFamily } from './entity-list.ts';
@@ -34,9 +35,11 @@ it('serves all readers with one request, and drops an answer that a push overtoo
 
 it('keeps the last good list when a load fails, and says so', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => undefined);
+  await setupI18n().changeLanguage('en');
+  const error = 'Disconnected from the server';
   const { loads, push, read } = setUp();
   push('w', ['good']);
   push('w');
-  loads[1]?.reject(new Error('unreadable'));
-  await vi.waitFor(() => expect(read()).toEqual({ items: ['good'], isLoading: false, error: 'unreadable' }));
+  loads[1]?.reject(new Error('Connection closed (1006)'));
+  await vi.waitFor(() => expect(read()).toEqual({ items: ['good'], isLoading: false, error }));
 });

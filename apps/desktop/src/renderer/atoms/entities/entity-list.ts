@@ -1,3 +1,4 @@
+import { describeFailure } from '@velto/shared/i18n/engine-text';
 import { atom } from 'jotai';
 import { atomFamily } from 'jotai-family';
 import { isWindowWorkspace } from '../../lib/connection/window-workspace.ts';
@@ -42,7 +43,7 @@ function createEntityList<Entity>(source: EntitySource<Entity>, workspaceId: str
         if (get(turnAtom) === turn) set(stateAtom, { items, isLoading: false });
       } catch (failure) {
         console.error(`Failed to load ${source.name}:`, failure);
-        const error = (failure instanceof Error && failure.message) || `Failed to load ${source.name}`;
+        const error = describeFailure(failure) ?? `Failed to load ${source.name}`;
         if (get(turnAtom) === turn) set(stateAtom, ({ items }) => ({ items, isLoading: false, error }));
       }
     },

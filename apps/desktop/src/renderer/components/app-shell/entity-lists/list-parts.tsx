@@ -1,5 +1,4 @@
 import type { DocFeature } from '@velto/shared/docs/links';
-import { translateEngineText } from '@velto/shared/i18n/engine-text';
 import { IconButton, Spinner } from '@velto/ui';
 import { LayoutGrid, Plus, TriangleAlert } from 'lucide-react';
 import type { ReactNode } from 'react';
@@ -55,11 +54,7 @@ export function ListPlaceholder({
   if (load.isLoading) return <Spinner className="text-faint m-auto" />;
   if (load.error) {
     return (
-      <EntityListEmptyScreen
-        icon={<TriangleAlert />}
-        title={t('auth.somethingWentWrong')}
-        description={translateEngineText(load.error)}
-      >
+      <EntityListEmptyScreen icon={<TriangleAlert />} title={t('auth.somethingWentWrong')} description={load.error}>
         <Button variant="outline" size="sm" onClick={() => load.refresh()}>
           {t('common.retry')}
         </Button>
