@@ -10,6 +10,8 @@ export default function (isMac, onShortcut) {
     if (key in FUNCTION_KEYS) return FUNCTION_KEYS[key];
     if (key === 'BrowserRefresh') return 'reload';
     if ((key === 'Escape' && shiftKey) || (key === 'Home' && altKey)) return null;
+    // With these two many switch between keyboards, and some type on before they let go.
+    if (altKey && shiftKey && !ctrlKey && !isMac && /[A-Z]/.test(String.fromCharCode(keyCode))) return null;
     // Control with Alt is how some keyboards type their third characters.
     if (!(isMac ? metaKey : ctrlKey) || (altKey && !isMac)) return undefined;
     if (key in ZOOM_KEYS) return ZOOM_KEYS[key];

@@ -28,20 +28,22 @@ it.each([
 });
 
 it.each([
-  ['W never reaches the browser', 'w', {}, true, ['close']],
-  ['F4 never reaches the browser', 'F4', {}, true, ['close']],
-  ['F4, held down, never reaches the browser', 'F4', { repeat: true }, true, []],
-  ['P never reaches the browser', 'p', {}, true, []],
-  ['0 undoes the zoom of the browser, too', '0', {}, false, ['zoom-reset']],
-])('Control with %s', (_case, key, more, isTaken, expected) => {
+  ['Control with W never reaches the browser', 'w', { ctrlKey: true }, true, ['close']],
+  ['Control with F4 never reaches the browser', 'F4', { ctrlKey: true }, true, ['close']],
+  ['Control with F4, held down, never reaches the browser', 'F4', { ctrlKey: true, repeat: true }, true, []],
+  ['Control with P never reaches the browser', 'p', { ctrlKey: true }, true, []],
+  ['Alt and Shift with P never reach the browser', 'p', { altKey: true, shiftKey: true }, true, []],
+  ['Control with 0 undoes the zoom of the browser, too', '0', { ctrlKey: true }, false, ['zoom-reset']],
+])('%s', (_case, key, modifiers, isTaken, expected) => {
   const [onItsWayDown, window] = [new EventTarget(), new EventTarget()];
   vi.stubGlobal('window', window);
+  vi.stubGlobal('document', { hasFocus: () => false });
   vi.stubGlobal('addEventListener', onItsWayDown.addEventListener.bind(onItsWayDown));
   const shortcuts: string[] = [];
   takeKeys(false, (shortcut) => void shortcuts.push(shortcut));
   const keyCode = key === 'F4' ? 115 : key.toUpperCase().charCodeAt(0);
   const event = new Event('keydown', { cancelable: true });
-  Object.assign(event, { key, keyCode, ctrlKey: true, composedPath: () => [window], ...more });
+  Object.assign(event, { key, keyCode, composedPath: () => [window], ...modifiers });
   for (const target of [onItsWayDown, window]) target.dispatchEvent(event);
   expect([event.defaultPrevented, shortcuts]).toEqual([isTaken, expected]);
 });
