@@ -72,7 +72,11 @@ const protocol: ModelProtocol = {
     ...blocksOf(turn).flatMap((block, index) => streamBlock(block, index, turn)),
     event({
       type: 'message_delta',
-      delta: { stop_reason: stopReason(turn), stop_sequence: null },
+      delta: {
+        stop_reason: stopReason(turn),
+        stop_sequence: null,
+        ...(turn.refusedFor && { stop_details: { type: 'refusal', category: turn.refusedFor } }),
+      },
       usage: { output_tokens: turn.usage?.output ?? 20 },
     }),
     event({ type: 'message_stop' }),

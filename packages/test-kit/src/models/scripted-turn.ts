@@ -7,6 +7,8 @@ export interface ScriptedTurn {
   tools?: { name: string; input: Record<string, unknown>; id?: string }[];
   /** Why the model ended, where that isn't plain from the rest. */
   stopReason?: string;
+  /** What a "refusal" was about. */
+  refusedFor?: string;
   /** An error answer instead of a message, as in 401, 429 or 529. */
   status?: number;
   errorMessage?: string;

@@ -118,6 +118,20 @@ it('goes on with a conversation by what the user has changed since it began', as
   expect(JSON.stringify(claude.fake.requests.at(-1)?.body.system)).toContain('Ada Later');
 });
 
+it.each(['/model haiku', '/effort low'])('goes back to what the user chooses again after "%s"', async (command) => {
+  const settings = async (text: string) => {
+    await runTurn(agent, text);
+    const { model, output_config: effort } = claude.fake.requests.at(-1)!.body;
+    return { model, effort };
+  };
+  const chosen = { model: agent.getModel(), level: agent.getThinkingLevel() };
+  const before = await settings('Before');
+  await runTurn(agent, command);
+  agent.setModel(chosen.model);
+  agent.setThinkingLevel(chosen.level);
+  expect(await settings('After')).toEqual(before);
+});
+
 it('tells the first turn after "/clear" with its own tokens', async () => {
   await runTurn(agent, 'Before');
   await runTurn(agent, '/clear');

@@ -130,14 +130,16 @@ export class ClaudeAgent extends BaseAgent {
 
   async #followCommand(delivery: Delivery): Promise<void> {
     if (delivery.as !== 'command') return;
-    if (delivery.changesModel) await this.#followModel();
-    if (delivery.thinkingLevel) this.onBackgroundEvent?.({ type: 'thinking_changed', level: delivery.thinkingLevel });
+    // Only the process knows which model a name such as "haiku" stands for, and whether it took it.
+    if (delivery.changesModel) this.#followModel(await this.#conversation.currentModel());
+    if (!delivery.thinkingLevel) return;
+    this.#conversation.noteOwnSettings();
+    this.onBackgroundEvent?.({ type: 'thinking_changed', level: delivery.thinkingLevel });
   }
 
-  /** Only the process knows which model a name such as "haiku" stands for, and whether it took it. */
-  async #followModel(): Promise<void> {
-    const model = await this.#conversation.currentModel();
+  #followModel(model: string | undefined): void {
     if (!model || model === this._model) return;
+    this.#conversation.noteOwnSettings();
     this.setModel(model);
     this.onBackgroundEvent?.({ type: 'model_changed', model });
   }
@@ -225,6 +227,7 @@ export class ClaudeAgent extends BaseAgent {
       consumePendingRestart: () => this.consumePendingSourceActivationRestart(),
       activateSourceOf: (event) => this.#activateSourceOf(event),
       onForgotten: () => this.resetPrerequisiteState(),
+      onModelReplaced: (model) => this.#followModel(model),
       ownUsage: (usage, ownInput) => this.#usage.takeTurn(usage, ownInput),
     });
   }

@@ -72,6 +72,18 @@ it('says that a message was declined, and that the model no longer knows it', as
   ]);
 });
 
+it('tells the session of the model that goes on for one which has declined a message', async () => {
+  const agent = claude.createAgent({ model: 'claude-fable-5' }, { id: 'replaced' });
+  const told: unknown[] = [];
+  agent.onBackgroundEvent = (event) => told.push(event);
+  const declined = { text: 'No', stopReason: 'refusal', refusedFor: 'cyber' };
+  claude.fake.script(declined, declined, { text: 'Instead' });
+  expect(answerOf(await runTurn(agent, 'Is this safe?')).at(-1)).toBe('Instead');
+  const { model } = claude.fake.requests.at(-1)!.body;
+  expect(model).not.toBe('claude-fable-5');
+  expect(told).toContainEqual({ type: 'model_changed', model });
+});
+
 it("says when the limit of the user's plan resets", async () => {
   const envOverrides = { ANTHROPIC_API_KEY: '', CLAUDE_CODE_OAUTH_TOKEN: 'test-token' };
   const agent = claude.createAgent({ envOverrides }, { id: 'limited' });

@@ -90,6 +90,11 @@ export class ClaudeConversation {
     return this.#query?.followUnpromptedTurn();
   }
 
+  /** Its process has left those it was started with, and who chooses these again has to get them. */
+  noteOwnSettings(): void {
+    this.#queryKey = '';
+  }
+
   async currentModel(): Promise<string | undefined> {
     return this.#live?.currentModel();
   }

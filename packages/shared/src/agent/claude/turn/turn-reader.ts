@@ -17,6 +17,8 @@ export interface TurnReaderHost {
   activateSourceOf(event: AgentEventOf<'tool_result'>): Promise<void>;
   /** The conversation was compacted or cleared: what the model had read is gone. */
   onForgotten(): void;
+  /** The program goes on with another model, also in later turns, since the chosen one has declined a message. */
+  onModelReplaced(model: string): void;
   /** The SDK's usage is that of the whole conversation. */
   ownUsage(usage: TurnUsage, ownInput: number): TurnUsage;
 }
@@ -29,6 +31,12 @@ const isFailedResume = (message: SDKMessage) =>
   message.type === 'result' && message.subtype !== 'success' && NOT_RESUMABLE.test(message.errors?.join(' ') ?? '');
 
 const isError = (event: AgentEvent) => event.type === 'error' || event.type === 'typed_error';
+
+/** That of a sub-agent's model is only for one answer. */
+const replacementIn = (message: SDKMessage) =>
+  message.type === 'system' && message.subtype === 'model_refusal_fallback' && message.scope !== 'local'
+    ? message.fallback_model
+    : undefined;
 
 /** After a batch of tool results the model answers with a new message of its own. */
 const startsNextAnswer = (message: SDKMessage) =>
@@ -51,6 +59,8 @@ export async function* readTurn(
     if (isFailedResume(message)) return 'not-resumable';
     if (isRefusedKey(message)) return 'key-refused';
     if (message.type === 'conversation_reset') host.onForgotten();
+    const replacement = replacementIn(message);
+    if (replacement) host.onModelReplaced(replacement);
     const activated = startsNextAnswer(message) ? drain.shouldFireAtBoundary() : null;
     if (activated) {
       yield activated;
