@@ -55,7 +55,7 @@ export function fitForModel({ width, height }: ImageSize): ImageSize {
 /** The picture as the model API accepts it, or null when it cannot be read or stays too large. */
 export async function resizeImageForAPI(
   buffer: Uint8Array,
-  { maxSizeBytes = IMAGE_LIMITS.MAX_SIZE as number, isPhoto = false } = {},
+  { maxSizeBytes = IMAGE_LIMITS.MAX_RAW_SIZE as number, isPhoto = false } = {},
 ): Promise<ResizedImage | null> {
   const processor = processorOrThrow();
   const size = await processor.getMetadata(buffer).catch(() => null);

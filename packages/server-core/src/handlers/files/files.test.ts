@@ -1,3 +1,4 @@
+import { randomBytes } from 'node:crypto';
 import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
@@ -50,6 +51,19 @@ it.each([
   expect([size.width, size.height]).toEqual(expected);
   expect(stored.wasResized).toBe(width !== expected[0]);
   expect(stored.thumbnailBase64).toBeTruthy();
+});
+
+it.each([
+  [1200, 1200],
+  [1650, 1000],
+  [1800, 1100],
+])('keeps a picture of %i by %i with much detail small enough for its base64', async (width, height) => {
+  const raw = { width, height, channels: 3 as const };
+  const bytes = await sharp(randomBytes(width * height * 3), { raw })
+    .png()
+    .toBuffer();
+  const { resizedBase64 } = await store('image', 'art.png', 'image/png', bytes);
+  expect(resizedBase64!.length).toBeLessThanOrEqual(5 * 1024 * 1024);
 });
 
 it('turns documents into text for the model', async () => {

@@ -3,7 +3,7 @@ import { messageOf } from '@velto/shared/utils/message-of';
 import type { ImageProcessor, ImageSize, Logger } from '../../platform/types.ts';
 import { inspectImageBuffer, resizeImageForAPI } from '../../services/image.ts';
 
-const { MAX_SIZE, MAX_DIMENSION, JPEG_QUALITY_HIGH, JPEG_QUALITY_FALLBACK } = IMAGE_LIMITS;
+const { MAX_SIZE, MAX_RAW_SIZE, MAX_DIMENSION, JPEG_QUALITY_HIGH, JPEG_QUALITY_FALLBACK } = IMAGE_LIMITS;
 const megabytes = (bytes: number) => `${(bytes / 1024 / 1024).toFixed(1)}MB`;
 
 /** The picture as the model takes it: the very same bytes when nothing has to change. */
@@ -29,13 +29,14 @@ export async function fitImageForModel(
   const isPhoto = mimeType === 'image/jpeg';
   const check = validateImageForClaudeAPI(bytes.length, width, height);
   let result = bytes;
-  if (check.errorCode === 'size_exceeded') {
-    logger.info(`Image exceeds 5MB (${megabytes(bytes.length)}), will attempt resize`);
-    result = await shrink(bytes, isPhoto);
-  } else if (check.errorCode === 'dimension_exceeded' || check.suggestedSize) {
+  if (check.errorCode === 'dimension_exceeded' || check.suggestedSize) {
     const target = check.suggestedSize ?? fitMaxDimension({ width, height });
     logger.info(`Resizing image from ${width}x${height} to ${target.width}x${target.height}`);
     result = await resizeTo(bytes, { width, height }, target, isPhoto, processor, logger);
+  } else if (bytes.length > MAX_RAW_SIZE) {
+    // Providers count its base64, and once they have refused it they refuse every later message of the chat.
+    logger.info(`Image is too large to be sent (${megabytes(bytes.length)}), will attempt resize`);
+    result = await shrink(bytes, isPhoto);
   }
   if (result !== bytes) {
     const saved = Math.round((1 - result.length / bytes.length) * 100);
@@ -67,9 +68,9 @@ async function resizeTo(
   try {
     const format = isPhoto ? 'jpeg' : 'png';
     const resized = await processor.process(bytes, { resize: target, format, quality: JPEG_QUALITY_HIGH });
-    if (resized.length <= MAX_SIZE) return resized;
+    if (resized.length <= MAX_RAW_SIZE) return resized;
     const smaller = await processor.process(resized, { format: 'jpeg', quality: JPEG_QUALITY_FALLBACK });
-    if (smaller.length <= MAX_SIZE) return smaller;
+    if (smaller.length <= MAX_RAW_SIZE) return smaller;
     throw new Error(`Image still too large after resize (${megabytes(smaller.length)}). Please use a smaller image.`);
   } catch (error) {
     logger.error('Image resize failed:', error);
