@@ -89,6 +89,11 @@ it('replaces its own preview, not the same word further on', () => {
   expect(placeDictated(preview.text, preview.caret, 'I think', 'I').text).toBe('So I think I am late');
 });
 
+it('puts blanks around what it heard, but none into Japanese', () => {
+  expect(placeDictated('Waterroses, please', 5, 'the').text).toBe('Water the roses, please');
+  expect(placeDictated('こんにちは。元気？', 6, '今日は').text).toBe('こんにちは。今日は元気？');
+});
+
 it('leaves a preview alone that the user has edited', () => {
   expect(placeDictated('Say hello', 0, 'hello world', 'hello').text).toBe('Say hello world');
   expect(placeDictated('Say hullo', 9, 'hello world', 'hello').text).toBe('Say hullo hello world');

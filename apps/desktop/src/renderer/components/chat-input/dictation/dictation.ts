@@ -96,6 +96,11 @@ export class Dictation {
   }
 }
 
+/** Chinese and Japanese, with their punctuation, stand without blanks. */
+const UNSPACED = /[\p{Script=Han}\u3000-\u30FF\uFF00-\uFF65]/u;
+const gapBetween = (left: string, right: string): string =>
+  left && right && !UNSPACED.test(left.slice(-1) + right.charAt(0)) ? ' ' : '';
+
 /** The preview ends at the caret, unless the user has moved that. A short one may stand elsewhere in the text, too. */
 function findPreview(draft: string, caret: number, preview: string): number {
   return draft.endsWith(preview, caret) ? caret - preview.length : draft.lastIndexOf(preview);
@@ -106,7 +111,7 @@ export function placeDictated(draft: string, caret: number, heard: string, repla
   const found = replaces ? findPreview(draft, caret, replaces) : -1;
   const [from, to] = found < 0 ? [caret, caret] : [found, found + replaces!.length];
   const [before, after] = [draft.slice(0, from), draft.slice(to)];
-  const head = heard && /\S$/.test(before) ? `${before} ${heard}` : before + heard;
-  const gap = heard && /^[\p{L}\p{N}]/u.test(after) ? ' ' : '';
+  const head = before + (/\S$/.test(before) ? gapBetween(before, heard) : '') + heard;
+  const gap = /^[\p{L}\p{N}]/u.test(after) ? gapBetween(heard, after) : '';
   return { text: head + gap + after, caret: head.length };
 }
