@@ -83,9 +83,10 @@ export function handleAuthCompleted(
   { session, streaming }: SessionState,
   event: AgentEventOf<'auth_completed'>,
 ): ProcessResult {
+  const { requestId, error: authError, email: authEmail, workspace: authWorkspace } = event;
   const messages = mapMessages(session.messages, (message) =>
-    message.role === 'auth-request' && message.authRequestId === event.requestId && message.authStatus === 'pending'
-      ? { authStatus: settledAuthStatus(event), authError: event.error }
+    message.role === 'auth-request' && message.authRequestId === requestId && message.authStatus === 'pending'
+      ? { authStatus: settledAuthStatus(event), authError, authEmail, authWorkspace }
       : null,
   );
   return quiet({ session: { ...session, messages }, streaming });

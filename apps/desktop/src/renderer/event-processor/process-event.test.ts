@@ -340,6 +340,13 @@ describe('requests and metadata', () => {
     expect(messages[0]).toMatchObject({ authStatus: 'failed', authError: 'no' });
   });
 
+  it('shows the account of a sign-in at once', () => {
+    const known = session([message({ role: 'auth-request', authRequestId: 'r', authStatus: 'pending' })]);
+    const email = 'ada@example.com';
+    const { messages } = run(known, [{ type: 'auth_completed', requestId: 'r', success: true, email }]);
+    expect(messages[0]).toMatchObject({ authStatus: 'completed', authEmail: email });
+  });
+
   it('forgets the context window that a usage update no longer names', () => {
     const usage = { inputTokens: 1, outputTokens: 2, totalTokens: 3, contextTokens: 4, costUsd: 5, contextWindow: 6 };
     const next = run(session([], { tokenUsage: usage }), [{ type: 'usage_update', tokenUsage: { inputTokens: 9 } }]);

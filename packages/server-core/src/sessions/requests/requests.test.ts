@@ -92,6 +92,20 @@ it('gives a sign-in up when the agent asks anew or the user goes on without it',
   expect(engine.events(id)).toContainEqual(expect.objectContaining({ type: 'auth_completed', requestId: 'second' }));
 });
 
+it('tells open windows of a sign-in what its card keeps', async () => {
+  engine = await startEngine(function* ({ message, agent }) {
+    if (message !== 'Connect') return yield* DONE;
+    agent.onAuthRequest?.({ type: 'oauth', requestId: 'r', sessionId: id, sourceSlug: 'mail', sourceName: 'Mail' });
+  });
+  const { id } = await engine.manager.createSession(engine.workspaceId);
+  await engine.ask(id, 'Connect');
+  const email = 'ada@example.com';
+  await engine.manager.completeAuthRequest(id, { requestId: 'r', sourceSlug: 'mail', success: true, email });
+  const { messages } = (await engine.manager.getSession(id))!;
+  expect(messages).toContainEqual(expect.objectContaining({ authStatus: 'completed', authEmail: email }));
+  expect(await engine.heard('auth_completed', id)).toMatchObject({ success: true, email });
+});
+
 it('pauses for a plan and goes on when it is accepted', async () => {
   const plan = join(homedir(), 'plan.md');
   writeFileSync(plan, '# Plan');

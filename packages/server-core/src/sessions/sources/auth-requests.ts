@@ -100,10 +100,10 @@ export class AuthRequests {
   }
 
   #closeCard(session: ManagedSession, card: Message, result: Omit<SourceAuthResult, 'sourceSlug'>): void {
-    const { requestId, success, cancelled, error } = result;
+    const { requestId, success, cancelled, error, email, workspace } = result;
     card.authStatus = success ? 'completed' : cancelled ? 'cancelled' : 'failed';
-    Object.assign(card, { authError: error, authEmail: result.email, authWorkspace: result.workspace });
-    this.#engine.events.emit(session, 'auth_completed', { requestId, success, cancelled, error });
+    Object.assign(card, { authError: error, authEmail: email, authWorkspace: workspace });
+    this.#engine.events.emit(session, 'auth_completed', { requestId, success, cancelled, error, email, workspace });
     session.pendingAuthRequest = undefined;
     this.#engine.requests.settleNeedsUser(session);
     this.#engine.history.persist(session);

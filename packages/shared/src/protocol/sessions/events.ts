@@ -3,7 +3,7 @@ import type { BackgroundTaskEndStatus } from '@velto/core/message-rules';
 import type { PermissionRequest } from '../../permissions/permission-request.ts';
 import type { AuthRequest, QuestionRequest } from '../../agent/user-requests.ts';
 import type { ShareMode } from '../../sessions/types.ts';
-import type { PermissionModeState } from './requests.ts';
+import type { PermissionModeState, SourceAuthResult } from './requests.ts';
 import type { Session } from './session.ts';
 
 export type { BackgroundTaskEndStatus };
@@ -93,7 +93,7 @@ export interface SessionEventFields {
   permission_request: { request: PermissionRequest & { sessionId: string } };
   credential_request: { request: AuthRequest };
   auth_request: { message: Message; request: AuthRequest };
-  auth_completed: { requestId: string; success: boolean; cancelled?: boolean; error?: string };
+  auth_completed: Omit<SourceAuthResult, 'sourceSlug'>;
   question_request: { message: Message; request: QuestionRequest };
   question_answered: { requestId: string; answer: string; cancelled: boolean };
   plan_submitted: { message: Message };
