@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs';
 import { DEFAULT_THINKING_LEVEL, normalizeThinkingLevel, type ThinkingLevel } from '../config/models/thinking.ts';
 import { getSessionDataPath, getSessionPath, getSessionPlansPath } from '../sessions/paths.ts';
 import { messageOf } from '../utils/message-of.ts';
+import { tellEmptyAnswer } from './backend/empty-answer.ts';
 import type {
   AbortReason,
   AgentAttachment,
@@ -199,7 +200,7 @@ export abstract class BaseAgent implements AgentHostCallbacks {
     // A retry inside a turn carries recovery text; a source activation must still repeat the user's own words.
     if (!options.isRetry) this.#turnUserMessage = cleanMessage;
     try {
-      yield* this.chatImpl(parts.filter(Boolean).join('\n\n'), attachments, options);
+      yield* tellEmptyAnswer(this.chatImpl(parts.filter(Boolean).join('\n\n'), attachments, options));
     } finally {
       if (!options.isRetry) this.#turnUserMessage = null;
     }

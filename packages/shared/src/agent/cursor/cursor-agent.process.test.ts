@@ -77,10 +77,11 @@ test.each([
 });
 
 test('in Ask mode it says once that it will not ask', async () => {
-  install([{ type: 'result' }]);
+  install([{ type: 'result', result: 'Done' }]);
   agent.setPermissionMode('ask');
+  const answer = ['text_complete', 'complete'];
   const events = [...(await readEvents(agent.chat('Change it'))), ...(await readEvents(agent.chat('Again')))];
-  expect(events.map(({ type }) => type)).toEqual(['info', 'complete', 'complete']);
+  expect(events.map(({ type }) => type)).toEqual(['info', ...answer, ...answer]);
 });
 
 test('it works in no other folder than the chosen one', async () => {

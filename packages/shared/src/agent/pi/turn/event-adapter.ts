@@ -1,7 +1,7 @@
 import { failedWith, refusedWith } from '@velto/core/refusal';
 import { toolMetadataStore } from '../../../interceptor-common.ts';
 import { BaseEventAdapter } from '../../backend/base-event-adapter.ts';
-import { CUT_OFF, EMPTY_ANSWER } from '../../backend/notices.ts';
+import { CUT_OFF } from '../../backend/notices.ts';
 import { MODEL_SILENT } from '../../backend/silence.ts';
 import type { AgentEvent, TurnUsage } from '../../backend/types.ts';
 import {
@@ -47,8 +47,6 @@ export class PiEventAdapter extends BaseEventAdapter {
   #subTurnCounter = 0;
   #heldError: string | undefined;
   #isCutOff = false;
-  /** The model has ended without a word and without doing anything. */
-  #isEmpty = false;
   #usage: TurnUsage | undefined;
 
   constructor(options: AdapterOptions) {
@@ -61,7 +59,6 @@ export class PiEventAdapter extends BaseEventAdapter {
     this.#subTurnCounter = 0;
     this.#heldError = undefined;
     this.#isCutOff = false;
-    this.#isEmpty = false;
     this.#usage = undefined;
   }
 
@@ -99,7 +96,6 @@ export class PiEventAdapter extends BaseEventAdapter {
         if (this.#heldError) yield this.#options.toErrorEvent(this.#heldError);
         // No mere notice: a flow would hand the half answer on as a whole one.
         else if (this.#isCutOff) yield { type: 'error', message: CUT_OFF };
-        else if (this.#isEmpty) yield { type: 'error', message: EMPTY_ANSWER };
         return yield { type: 'complete', ...(this.#usage && { usage: this.#usage }) };
     }
   }
@@ -110,7 +106,6 @@ export class PiEventAdapter extends BaseEventAdapter {
     this.#isCutOff = stopReason === 'length';
     this.#heldError = hasFailed ? errorMessage || 'No response from provider' : undefined;
     const text = extractTextFromMessage(message);
-    this.#isEmpty = !text.trim() && stopReason === 'stop' && this.#calls.size === 0;
     const isIntermediate = hasFailed || stopReason === 'toolUse';
     if (text) yield { type: 'text_complete', text, isIntermediate, turnId: this.#subTurnId, sdkMessageUuid: entryId };
     this.#subTurnCounter += 1;
