@@ -387,9 +387,11 @@ test.skipIf(process.platform === 'win32')('the preview of a pipe does not wait f
 test('a wide table keeps its words whole, and its sentences readable', async () => {
   const row = (cell: string) => `|${` ${cell} |`.repeat(12)}\n`;
   const sentence = 'It is what the agent does as soon as you let it go on';
-  await ask({ text: `${row('a')}${row('-')}${row('completed')}${row(sentence)}\nThe table.` });
-  await said(page, 'The table.').waitFor();
+  const inJapanese = `| 状態 | 説明 |\n|-|-|\n| 確認済み | 済 |\n| 済 | ${'長い説明文です。'.repeat(20)} |`;
+  await ask({ text: `${row('a')}${row('-')}${row('completed')}${row(sentence)}\n${inJapanese}\n\nThe tables.` });
+  await said(page, 'The tables.').waitFor();
   const height = async (cell: Locator) => (await cell.boundingBox())!.height;
+  expect(await height(page.getByRole('cell', { name: '確認済み' }))).toBeLessThan(45);
   expect(await height(page.getByRole('cell', { name: 'completed' }).first())).toBeLessThan(45);
   expect(await height(page.getByRole('cell', { name: sentence }).first())).toBeLessThan(120);
 });
