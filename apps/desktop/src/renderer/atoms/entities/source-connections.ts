@@ -2,6 +2,9 @@ import type { LoadedSource } from '@velto/shared/sources/types';
 import { atom } from 'jotai';
 import { atomFamily } from 'jotai-family';
 
+/** Whether the window's workspace lets MCP servers run as programs. */
+export const localMcpEnabledAtom = atom(true);
+
 /**
  * What came of connecting to a source. An outage passes, so only this window knows of it, and only while it is open.
  */

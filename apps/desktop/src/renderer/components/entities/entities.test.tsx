@@ -7,11 +7,15 @@ import { afterEach, beforeAll, expect, test, vi } from 'vitest';
 import { connectionAttemptAtom } from '../../atoms/entities/source-connections.ts';
 import { windowWorkspaceIdAtom } from '../../atoms/sessions/sessions.ts';
 import { saveBeforeClose } from '../../lib/before-close.ts';
+import { announceSettingsChange } from '../../lib/settings-changes.ts';
 import { rankByPath } from '../../lib/text/rank-by-path.ts';
+import { useWorkspaceData } from '../window/use-window-data.ts';
 import { SourceAvatar } from './avatars/SourceAvatar.tsx';
 import { getWorkspaceHue } from './avatars/WorkspaceAvatar.tsx';
 import { readTypedValue } from './labels/label-values.ts';
 import { LabelValuePopover } from './labels/LabelValuePopover.tsx';
+
+const NO_CONNECTIONS: never[] = [];
 
 beforeAll(() => void setupI18n([initReactI18next]));
 afterEach(cleanup);
@@ -50,6 +54,26 @@ test.each([
     </Provider>,
   );
   expect(screen.getByRole('img', { name: shown })).toBeTruthy();
+});
+
+test('a connector whose program the workspace does not let run is not shown as connected', async () => {
+  const settings = { localMcpEnabled: false };
+  vi.stubGlobal('desktopAPI', { getWorkspaceSettings: async () => settings, getSendMessageKey: async () => null });
+  const config = { slug: 'crm', name: 'CRM', type: 'mcp', connectionStatus: 'connected', mcp: { transport: 'stdio' } };
+  const source = { config, workspaceId: 'w' } as LoadedSource;
+  function Window() {
+    useWorkspaceData('w', NO_CONNECTIONS);
+    return <SourceAvatar source={source} showStatus />;
+  }
+  render(
+    <Provider store={createStore()}>
+      <Window />
+    </Provider>,
+  );
+  expect(await screen.findByRole('img', { name: 'Disabled' })).toBeTruthy();
+  settings.localMcpEnabled = true;
+  announceSettingsChange();
+  expect(await screen.findByRole('img', { name: 'Connected' })).toBeTruthy();
 });
 
 test('a path finds a nested label only', () => {

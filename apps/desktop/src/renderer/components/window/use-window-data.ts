@@ -1,9 +1,10 @@
 import type { LlmConnectionWithStatus } from '@velto/shared/config/llm/llm-connections';
 import type { SendMessageKey } from '@velto/shared/config/types';
 import type { PermissionMode } from '@velto/shared/permissions/mode-types';
-import { useAtomValue } from 'jotai';
+import { useAtomValue, useSetAtom } from 'jotai';
 import { useCallback, useEffect, useMemo, useState } from 'react';
 import { isSameJson } from '@velto/shared/utils/same';
+import { localMcpEnabledAtom } from '../../atoms/entities/source-connections.ts';
 import { labelsAtom, skillsAtom, sourcesAtom, statusesAtom } from '../../atoms/entities/workspace-entities.ts';
 import { desktopApi } from '../../lib/desktop-api.ts';
 import { onSettingsChange } from '../../lib/settings-changes.ts';
@@ -25,6 +26,7 @@ export function useLlmConnections() {
 
 interface ChatSettings {
   enabledModes: PermissionMode[];
+  localMcpEnabled: boolean;
   sendMessageKey: SendMessageKey;
   defaultLlmConnection?: string;
 }
@@ -38,13 +40,18 @@ async function readChatSettings(workspaceId: string): Promise<ChatSettings> {
   return {
     sendMessageKey: sendMessageKey ?? 'enter',
     enabledModes: settings?.cyclablePermissionModes ?? [],
+    localMcpEnabled: settings?.localMcpEnabled ?? true,
     defaultLlmConnection: settings?.defaultLlmConnection ?? undefined,
   };
 }
 
 /** No push tells of these, so they are read again with the connections and whenever a setting may have changed. */
 function useChatSettings(workspaceId: string, connections: LlmConnectionWithStatus[]): ChatSettings {
-  const [settings, setSettings] = useState<ChatSettings>({ enabledModes: [], sendMessageKey: 'enter' });
+  const [settings, setSettings] = useState<ChatSettings>({
+    enabledModes: [],
+    localMcpEnabled: true,
+    sendMessageKey: 'enter',
+  });
   useEffect(() => {
     let isCurrent = true;
     const take = (next: ChatSettings) => {
@@ -63,7 +70,10 @@ function useChatSettings(workspaceId: string, connections: LlmConnectionWithStat
 
 /** What shapes the chats of a workspace. Reading the lists here keeps them loaded for code that asks the store. */
 export function useWorkspaceData(workspaceId: string, connections: LlmConnectionWithStatus[]) {
-  const { enabledModes, sendMessageKey, defaultLlmConnection } = useChatSettings(workspaceId, connections);
+  const settings = useChatSettings(workspaceId, connections);
+  const { enabledModes, localMcpEnabled, sendMessageKey, defaultLlmConnection } = settings;
+  const setLocalMcpEnabled = useSetAtom(localMcpEnabledAtom);
+  useEffect(() => setLocalMcpEnabled(localMcpEnabled), [localMcpEnabled, setLocalMcpEnabled]);
   const sessionStatuses = useAtomValue(statusesAtom);
   const labels = useAtomValue(labelsAtom);
   const skills = useAtomValue(skillsAtom);

@@ -39,8 +39,9 @@ function useTools({ workspaceId, source }: SourceSectionProps, rules: unknown) {
   const { config } = source;
   const keepAttempt = useSetAtom(connectionAttemptAtom(source));
   const keep = (refusal?: string) => {
-    const isTried = isConnectable(source) && refusal !== LOCAL_SERVERS_SWITCHED_OFF;
-    keepAttempt({ refusal, at: isTried ? Date.now() : undefined });
+    // It says nothing of the server, and would outlive the switch.
+    if (refusal === LOCAL_SERVERS_SWITCHED_OFF) return keepAttempt(undefined);
+    keepAttempt({ refusal, at: isConnectable(source) ? Date.now() : undefined });
   };
   const list = async () => {
     if (config.type !== 'mcp' || !rules) return undefined;

@@ -1,13 +1,9 @@
 import { translateEngineText } from '@velto/shared/i18n/engine-text';
-import {
-  LOCAL_SERVERS_SWITCHED_OFF,
-  type LoadedSource,
-  type SourceConnectionStatus,
-} from '@velto/shared/sources/types';
+import type { LoadedSource, SourceConnectionStatus } from '@velto/shared/sources/types';
 import { cn, Tooltip, TooltipContent, TooltipTrigger } from '@velto/ui';
 import { useAtomValue } from 'jotai';
 import { useTranslation } from 'react-i18next';
-import { connectionAttemptAtom } from '../../../atoms/entities/source-connections.ts';
+import { connectionAttemptAtom, localMcpEnabledAtom } from '../../../atoms/entities/source-connections.ts';
 
 export const STATUS_LOOKS: Record<SourceConnectionStatus, { dot: string; title: string; description: string }> = {
   connected: { dot: 'bg-success', title: 'sourceStatus.connected', description: 'sourceStatus.connectedDesc' },
@@ -28,7 +24,7 @@ interface ConnectionFacts {
 
 export function deriveConnectionStatus(
   { config }: { config: ConnectionFacts },
-  localMcpEnabled = true,
+  localMcpEnabled: boolean,
 ): SourceConnectionStatus {
   if (config.mcp?.transport === 'stdio' && !localMcpEnabled) return 'local_disabled';
   if (config.connectionStatus) return config.connectionStatus;
@@ -42,8 +38,9 @@ export function deriveConnectionStatus(
 /** The status to show. A source without a sign-in has none recorded, and would count as connected untried. */
 export function useConnectionStatus(source: LoadedSource): SourceConnectionStatus {
   const attempt = useAtomValue(connectionAttemptAtom(source));
+  const localMcpEnabled = useAtomValue(localMcpEnabledAtom);
   const { config } = source;
-  const recorded = deriveConnectionStatus(source, attempt?.refusal !== LOCAL_SERVERS_SWITCHED_OFF);
+  const recorded = deriveConnectionStatus(source, localMcpEnabled);
   if (recorded !== 'connected') return recorded;
   if (attempt) return attempt.refusal ? 'failed' : 'connected';
   return config.connectionStatus || config.isAuthenticated || config.type === 'local' ? 'connected' : 'untested';
