@@ -49,11 +49,14 @@ it('shows what another program changes in a session, opened or not, and keeps it
   }
 });
 
-it('tells the windows of a changed file once', async () => {
+it.each([
+  ['automations.json', 'automations:changed'],
+  ['views.json', 'labels:changed'],
+])('tells the windows once that %s was changed', async (file, pushed) => {
   const count = (channel: string) => engine.pushes.filter((push) => push.channel === channel).length;
   engine.manager.setupConfigWatcher(root(), engine.workspaceId);
-  writeFileSync(join(root(), 'automations.json'), '{}');
-  await vi.waitFor(() => expect(count('automations:changed')).toBe(1));
+  writeFileSync(join(root(), file), '{}');
+  await vi.waitFor(() => expect(count(pushed)).toBe(1));
 });
 
 it('sends the list of sources once for many new ones, with names that a window can show', async () => {

@@ -175,6 +175,8 @@ export class WorkspaceWatch {
         this.#tell('labels:changed', workspaceId(), workspaceId());
         this.#engine.automations.labelsChanged(rootPath);
       },
+      // Windows load their views together with the labels.
+      onViewsChange: () => this.#tell('labels:changed', workspaceId(), workspaceId()),
       onAutomationsConfigChange: () => {
         this.#engine.automations.reload(rootPath);
         this.#tell('automations:changed', workspaceId());

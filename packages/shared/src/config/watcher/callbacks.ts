@@ -37,5 +37,6 @@ export interface ConfigWatcherCallbacks extends AppFileCallbacks {
   onStatusConfigChange?: (workspaceId: string) => void;
   onStatusIconChange?: (workspaceId: string, iconFile: string) => void;
   onLabelConfigChange?: (workspaceId: string) => void;
+  onViewsChange?: (workspaceId: string) => void;
   onSessionMetadataChange?: (sessionId: string, header: SessionHeader) => void;
 }

@@ -187,6 +187,7 @@ export class ConfigWatcher {
     'statuses-config': () => this.#handleStatusConfigChange(),
     'statuses-icon': (file) => notify(this.#callbacks.onStatusIconChange, this.#workspaceId, file),
     'labels-config': () => notify(this.#callbacks.onLabelConfigChange, this.#workspaceId),
+    views: () => notify(this.#callbacks.onViewsChange, this.#workspaceId),
   };
 
   #handleStatusConfigChange(): void {

@@ -18,7 +18,8 @@ export type WorkspaceFileKind =
   | 'session-meta'
   | 'statuses-config'
   | 'statuses-icon'
-  | 'labels-config';
+  | 'labels-config'
+  | 'views';
 
 export interface WorkspaceFile {
   kind: WorkspaceFileKind;
@@ -44,6 +45,7 @@ const PATTERNS: readonly [pattern: RegExp, kind: WorkspaceFileKind][] = [
   [/^statuses\/config\.json$/, 'statuses-config'],
   [/^statuses\/icons\/([^/]+)$/, 'statuses-icon'],
   [/^labels\/config\.json$/, 'labels-config'],
+  [/^views\.json$/, 'views'],
 ];
 
 /** Tells what a path inside a workspace folder configures; undefined when nothing. */
