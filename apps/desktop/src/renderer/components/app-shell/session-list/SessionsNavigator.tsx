@@ -9,6 +9,7 @@ import { isSessionSearchOpenAtom, sessionSearchTextAtom } from '../../../atoms/s
 import { scopedProjectIdAtom } from '../../../atoms/shell.ts';
 import { useAppShellContext } from '../../../context/AppShellContext.tsx';
 import { useViews } from '../../../hooks/use-workspace-entities.ts';
+import { getViewName } from '../../../lib/sessions/display/view-name.ts';
 import { BoardListToggle } from '../kanban/BoardListToggle.tsx';
 import { TitleMenu } from '../panels/TitleMenu.tsx';
 import { CompactSessionListFilter } from './filters/CompactSessionListFilter.tsx';
@@ -48,7 +49,8 @@ function useViewTitle(filter: SessionFilter, views: SessionView[]): string {
   const project = useSessionPlaces().projects.find(({ id }) => id === projectId);
   if (project) return project.name;
   if (filter.kind === 'label') return findLabelById(labels, filter.labelId)?.name ?? t('sidebar.labels');
-  if (filter.kind === 'view') return viewConfigs.find(({ id }) => id === filter.viewId)?.name || t('sidebar.views');
+  const view = filter.kind === 'view' && viewConfigs.find(({ id }) => id === filter.viewId);
+  if (filter.kind === 'view') return view ? getViewName(view, t) : t('sidebar.views');
   return views.find(({ isActive }) => isActive)?.title ?? t('sidebar.allSessions');
 }
 

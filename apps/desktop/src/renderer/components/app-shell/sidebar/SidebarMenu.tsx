@@ -9,6 +9,7 @@ import { newLabelAtom } from '../../../atoms/shell.ts';
 import { useActiveWorkspace, useAppShellContext } from '../../../context/AppShellContext.tsx';
 import { desktopApi } from '../../../lib/desktop-api.ts';
 import { navigate } from '../../../lib/navigate.ts';
+import { getViewName } from '../../../lib/sessions/display/view-name.ts';
 import { MenuEntry } from '../../ui/menu-entry.tsx';
 import { showFailure } from '../../window/show-failure.ts';
 import { confirmDeletion } from '../dialogs/confirm-deletion.ts';
@@ -126,6 +127,7 @@ export function EditViewsItem() {
 }
 
 export function ViewsMenu({ view }: { view: ViewConfig }) {
+  const { t } = useTranslation();
   const { activeWorkspaceId } = useAppShellContext();
   // The whole list is written, so it is read anew: it may have changed while the question stood.
   const remove = async () => {
@@ -139,7 +141,7 @@ export function ViewsMenu({ view }: { view: ViewConfig }) {
     <>
       <EditViewsItem />
       <StyledDropdownMenuSeparator />
-      <DeleteItem labelKey="sidebarMenu.deleteView" name={view.name} remove={remove} />
+      <DeleteItem labelKey="sidebarMenu.deleteView" name={getViewName(view, t)} remove={remove} />
     </>
   );
 }

@@ -14,6 +14,7 @@ import type { Route } from '../../../../shared/routes.ts';
 import { viewsAtom } from '../../../atoms/entities/workspace-entities.ts';
 import { useAppShellContext } from '../../../context/AppShellContext.tsx';
 import { useNavigationState } from '../../../context/NavigationContext.tsx';
+import { getViewName } from '../../../lib/sessions/display/view-name.ts';
 import type { LinkItem } from '../../../lib/sidebar/sidebar-items.ts';
 import { LabelIcon, LabelValueTypeIcon } from '../../entities/labels/LabelIcon.tsx';
 import { StatusMark, useSessionStatuses, useStatusLabel } from '../../entities/statuses/session-status.tsx';
@@ -71,7 +72,7 @@ export function useChatEntries(go: (route: Route) => void): LinkItem[] {
   const viewEntries = views.map((view) =>
     entry(
       { kind: 'view', viewId: view.id },
-      { title: view.name, icon: <ListFilter />, menu: <ViewsMenu view={view} /> },
+      { title: getViewName(view, t), icon: <ListFilter />, menu: <ViewsMenu view={view} /> },
     ),
   );
   const labelsEntry = entry(

@@ -1,6 +1,9 @@
+import { getDefaultViews } from '@velto/shared/views/storage';
+import type { TFunction } from 'i18next';
 import { expect, it } from 'vitest';
 import { getSessionPreviewText, getSessionTitle } from '../session-title.ts';
 import { buildCollapsedGroupsScopeSuffix } from './collapse-scope.ts';
+import { getViewName } from './view-name.ts';
 
 const link = `https://example.org/${'x'.repeat(40)}`;
 
@@ -28,4 +31,10 @@ it('keeps an id from looking like another field of the scope', () => {
   expect(buildCollapsedGroupsScopeSuffix({ currentFilter, groupingMode: 'date' })).toBe(
     'ws=global|filter=label:a%7Cgroup%3Db|group=date',
   );
+});
+
+it('translates the names of the built-in views, but none that the user gave', () => {
+  const nameOf = (view: { id: string; name: string }) => getViewName(view, ((key: string) => key) as TFunction);
+  expect(getDefaultViews().map(nameOf)).toEqual(['view.new', 'view.plan', 'mode.explore', 'view.processing']);
+  expect(nameOf({ id: 'view-new', name: 'Fresh' })).toBe('Fresh');
 });
