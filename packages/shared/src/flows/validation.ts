@@ -2,7 +2,7 @@ import { Findings, schemaErrorToIssues } from '../config/checks/findings.ts';
 import type { ValidationResult } from '../config/validation-result.ts';
 import { findCycle, graphMetrics, upstreamOf, type Edges } from '../tasks/graph.ts';
 import type { Ref } from '../tasks/refs.ts';
-import { WHEN_SYNTAX, whenError } from '../tasks/when.ts';
+import { checkWhen } from '../tasks/when.ts';
 import { extractFlowRefs } from './refs.ts';
 import {
   FLOW_CAPS,
@@ -92,8 +92,7 @@ function checkStep(step: FlowStep, check: Check): void {
   const { steps, findings } = check;
   const { id } = step;
   const at = `steps.${id}`;
-  const guardError = whenError(step.when);
-  if (guardError) findings.error(`${at}.when`, `Cannot read the when guard: ${guardError}`, WHEN_SYNTAX);
+  checkWhen(step.when, `${at}.when`, 'Cannot read the when guard: ', findings);
   if (step.permissionMode === 'ask') {
     findings.error(
       `${at}.permissionMode`,

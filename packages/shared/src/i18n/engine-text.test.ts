@@ -20,7 +20,7 @@ const tangled = (list: string) => [
 const loop = { until: 'a == b == c', max: 1000, else: 'gone' };
 const OVERLOADED_NODES = [
   { id: 'a', kind: 'route', prompt: 'Choose', loop, for_each: '${nodes.b.output.items}', replicas: 2 },
-  { id: 'b', kind: 'map', prompt: 'Go on', model: 'own', aggregate: 'concat' },
+  { id: 'b', kind: 'map', prompt: 'Go on', model: 'own', aggregate: 'concat', when: '${params.n} > 5' },
 ];
 
 afterEach(() => i18n.changeLanguage('en'));

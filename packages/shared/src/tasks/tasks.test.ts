@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { validateFlowInput } from '../flows/validation.ts';
 import { interpolateRefs } from './refs.ts';
 import { parseFanOutItems, parseVerdict } from './replies.ts';
 import { evaluateTrigger } from './triggers.ts';
@@ -24,6 +25,17 @@ test.each([
   expect('error' in parsed ? parsed.error : evaluateWhen(parsed, (text) => interpolateRefs(text, context))).toBe(
     expected,
   );
+});
+
+test.each([
+  ['${params.n} > 5', 1],
+  ['${params.n}&&${params.m}', 1],
+  ['steps.a.output', 1],
+  ['${params.n} === "x"', 1],
+  ['!${params.n} || "${params.m}" && ${params.n} == > 5 || false', 0],
+])('the check tells what of the guard %s is no comparison', (when, count) => {
+  const flow = { id: 'f', title: 'F', description: 'D', steps: [{ id: 'a', prompt: 'A', when }] };
+  expect(validateFlowInput(flow)).toMatchObject({ valid: true, warnings: { length: count } });
 });
 
 test.each([

@@ -16,7 +16,7 @@ import {
   type TaskNode,
   type TaskSpec,
 } from './spec.ts';
-import { WHEN_SYNTAX, whenError } from './when.ts';
+import { checkWhen } from './when.ts';
 
 /** `spec` is there whenever the structure is sound, whatever the later checks find. */
 export type TaskValidation = ValidationResult & { spec?: TaskSpec };
@@ -104,14 +104,13 @@ function checkFanOut(node: TaskNode, { findings }: Check): void {
 
 function checkConditions({ id, loop, when, retry }: TaskNode, { findings }: Check): void {
   const at = `nodes.${id}`;
-  const untilError = whenError(loop?.until);
-  if (untilError) {
-    findings.error(
-      `${at}.loop.until`,
-      `Cannot read the loop condition: ${untilError}`,
-      `${WHEN_SYNTAX} \${output} is this iteration’s result.`,
-    );
-  }
+  checkWhen(
+    loop?.until,
+    `${at}.loop.until`,
+    'Cannot read the loop condition: ',
+    findings,
+    ' ${output} is this iteration’s result.',
+  );
   if (loop?.else) {
     findings.warn(
       `${at}.loop.else`,
@@ -119,8 +118,7 @@ function checkConditions({ id, loop, when, retry }: TaskNode, { findings }: Chec
       'Handle the exhausted case with a kind: finally node, or trigger: all_done.',
     );
   }
-  const guardError = whenError(when);
-  if (guardError) findings.error(`${at}.when`, `Cannot read the when guard: ${guardError}`, WHEN_SYNTAX);
+  checkWhen(when, `${at}.when`, 'Cannot read the when guard: ', findings);
   if (retry?.when && retry.when !== 'error') {
     findings.warn(
       `${at}.retry.when`,

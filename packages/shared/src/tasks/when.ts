@@ -1,3 +1,5 @@
+import type { Findings } from '../config/checks/findings.ts';
+
 export type WhenOperator = '==' | '!=' | 'contains';
 
 /** The operands are as written, with their quotes. */
@@ -17,7 +19,7 @@ export interface WhenParseError {
   error: string;
 }
 
-export const WHEN_SYNTAX = 'Supported: a reference on its own, or ==, != and contains, combined with && and ||.';
+const WHEN_SYNTAX = 'Supported: a reference on its own, or ==, != and contains, combined with && and ||.';
 export const FALSEY: readonly string[] = ['', 'false', '0', 'no', 'null', 'undefined'];
 
 /** The places that lie in no quote and no reference. */
@@ -99,8 +101,25 @@ export function evaluateWhen({ anyOf }: ParsedWhen, resolve: (operand: string) =
   return anyOf.some((group) => group.every((comparison) => compare(comparison) !== comparison.negated));
 }
 
-/** Why a guard cannot be read; undefined when it can, or when there is none. */
-export function whenError(expression: string | undefined): string | undefined {
-  const parsed = expression === undefined ? undefined : parseWhen(expression);
-  return parsed && 'error' in parsed ? parsed.error : undefined;
+/** What was meant as a comparison, but is read as text: "${params.n} > 5" always counts as true. */
+function textForComparison({ left, op, right = '' }: WhenComparison): string | undefined {
+  if (op) return right.startsWith('=') ? right : undefined;
+  const text = unquote(left).replace(/\$\{[^}]*\}/g, '');
+  return ['true', ...FALSEY].includes(text.trim().toLowerCase()) ? undefined : left;
+}
+
+export function checkWhen(
+  expression: string | undefined,
+  at: string,
+  failure: string,
+  findings: Findings,
+  hint = '',
+): void {
+  if (expression === undefined) return;
+  const parsed = parseWhen(expression);
+  if ('error' in parsed) return findings.error(at, failure + parsed.error, WHEN_SYNTAX + hint);
+  for (const text of parsed.anyOf.flat().map(textForComparison)) {
+    if (text)
+      findings.warn(at, `"${text}" is read as plain text: only ==, != and contains compare`, WHEN_SYNTAX + hint);
+  }
 }
