@@ -7,6 +7,7 @@ import { parseTestConnectionError, parseValidationError } from '../config/llm/er
 import { readOutputContract } from '../flows/replies.ts';
 import { validateFlowInput } from '../flows/validation.ts';
 import { resolveOutputs } from '../flows/values.ts';
+import { LOCAL_SERVERS_SWITCHED_OFF, SIGN_IN_REFUSED, SOURCE_REQUIRES_AUTHENTICATION } from '../sources/types.ts';
 import { validateTaskInput } from '../tasks/validation.ts';
 import { translateEngineText } from './engine-text.ts';
 import { i18n } from './instance.ts';
@@ -107,6 +108,13 @@ describe('what the engines say', () => {
     [
       'Approve an irreversible browser action — click "Pay "now"" on https://a.example/b. It runs in your signed-in session.',
       'Das lässt sich nicht zurücknehmen: Klick auf „Pay "now"“ bei https://a.example/b. Es geschieht im Browser, in dem du angemeldet bist.',
+    ],
+    [SOURCE_REQUIRES_AUTHENTICATION, 'Der Konnektor verlangt eine Anmeldung'],
+    [SIGN_IN_REFUSED, 'Die Anmeldung ist abgelaufen oder wurde widerrufen.'],
+    [LOCAL_SERVERS_SWITCHED_OFF, 'Lokale MCP-Server sind in diesem Arbeitsbereich ausgeschaltet.'],
+    [
+      'Token refresh failed: Cannot connect to the sign-in server (ENOTFOUND). Check your connection and try again.',
+      'Die Anmeldung konnte nicht erneuert werden: Der Anmeldeserver ist nicht erreichbar (ENOTFOUND). Prüfe deine Verbindung und versuche es erneut.',
     ],
     ['No user messages to generate title from', 'Der Chat hat noch keine Nachricht, aus der ein Titel werden könnte.'],
     ['Your credit balance is too low.', 'Your credit balance is too low.'],

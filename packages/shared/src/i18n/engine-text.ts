@@ -45,8 +45,12 @@ const PLAIN_KEYS: Record<string, string> = {
   'engine.server.socketError': 'transport.unreachableFor',
   'engine.server.unreachable': 'toast.serverUnreachable',
   'engine.server.waitTimeout': 'transport.noAnswer',
+  'engine.signIn.declined': 'engine.signIn.cancelled',
   'engine.signIn.otherClient': 'engine.signIn.expired',
   'engine.signIn.unknownFlow': 'engine.signIn.expired',
+  'engine.source.fetchFailed': 'toast.serverUnreachable',
+  'engine.source.needsSignIn': 'sourceStatus.needsAuthDesc',
+  'engine.source.untested': 'sourceStatus.untestedDesc',
 };
 
 /** What Node says of a file, as in "ENOENT: no such file or directory, open '/x'", and what was tried with it. */
