@@ -127,6 +127,21 @@ test('an early Enter sends once the chat is there, and only what could be seen',
   expect(JSON.stringify(desktop.model.requests)).not.toContain(unseen);
 });
 
+test('a new chat that is asked for while the application loads gets what is written then', async () => {
+  const { page } = desktop;
+  await composer(page).fill('');
+  const load = await loadSlowly(page);
+  await page.keyboard.press('ControlOrMeta+n');
+  await page.keyboard.type('New');
+  await load();
+  await page.keyboard.type(' words');
+  await draft().toBe('New words');
+  await composer(page).press('Enter');
+  await said(page, 'All fine.').waitFor();
+  expect(await page.getByRole('log').innerText()).not.toContain('A second question');
+  await turnEnded(page);
+});
+
 test('a message is not sent to another chat, when its own is gone', async () => {
   const { page } = desktop;
   await composer(page).fill('');
