@@ -20,9 +20,13 @@ export const fileNameOf = (path: string): string => path.split(/[/\\]/).at(-1) ?
 /** In lower case; a name without a dot is taken whole. */
 export const extensionOf = (path: string): string => fileNameOf(path).split('.').at(-1)!.toLowerCase();
 
+/** Any other name without a dot is a folder's more often than not, such as "css" or "java". */
+const FILES_WITHOUT_EXTENSION = ['makefile', 'dockerfile'];
+
 /** Whether the window can show a file itself, judged by its name. */
 export function classifyFile(path: string): FileClassification {
   const extension = extensionOf(path);
-  const type = EXTENSIONS.find(([, extensions]) => extensions.includes(extension))?.[0];
+  const isFile = fileNameOf(path).includes('.') || FILES_WITHOUT_EXTENSION.includes(extension);
+  const type = isFile && EXTENSIONS.find(([, extensions]) => extensions.includes(extension))?.[0];
   return type ? { canPreview: true, type } : { canPreview: false, type: null };
 }

@@ -37,6 +37,13 @@ it.each(['page.html', 'PAGE.HTM', 'page.xhtml'])('shows %s itself, whose scripts
   expect(classifyFile(name).canPreview).toBe(true),
 );
 
+it.each([
+  ['/shop/static/css', null],
+  ['C:\\shop\\log', null],
+  ['/shop/Dockerfile', 'code'],
+  ['/shop/.gitignore', 'text'],
+])('takes %s for %s', (path, type) => expect(classifyFile(path).type).toBe(type));
+
 it('reads no file of another machine for a block', () => {
   const items = ['\\\\host\\a.png', '//host/a.png', 'https://x.example/a.png', '/a/b.png'].map((src) => ({ src }));
   expect(filesOf({ items })).toEqual([{ src: '/a/b.png', label: 'b.png' }]);
