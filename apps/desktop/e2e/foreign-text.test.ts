@@ -329,7 +329,7 @@ test('a picture of a hundred million pixels is shown smaller', async () => {
   await sharp({ create: paper }).png().toFile(src);
   await ask({ text: `\`\`\`image-preview\n${JSON.stringify({ src })}\n\`\`\`` });
   const picture = page.locator('figure', { hasText: 'poster.png' }).getByRole('img');
-  expect(await picture.evaluate((image: HTMLImageElement) => image.naturalHeight)).toBe(4096);
+  await expect.poll(() => picture.evaluate((image: HTMLImageElement) => image.naturalHeight)).toBe(4096);
 });
 
 test.each([
