@@ -266,6 +266,14 @@ test('an empty answer, and a request that no further try can mend, are told at o
   expect(await say('Hello')).toMatchObject([{ error: { code: 'invalid_model' } }, { type: 'complete' }]);
 });
 
+test('an answer whose line broke in the middle is there once, from the next attempt', async () => {
+  const text = 'The herons are back at the river';
+  pi.fake.script({ text, cutAfter: 2, pace: 50 }, { text });
+  const events = await say('Any news?');
+  expect(ofType(events, 'text_delta').length).toBeGreaterThan(3);
+  expect(ofType(events, 'text_complete')).toMatchObject([{ text, isIntermediate: false }]);
+});
+
 test('an answer that ran into the output limit counts as a failure, and says why', async () => {
   pi.fake.script({ text: 'Once upon a', stopReason: 'length', usage: { output: 8192 } });
   expect((await say('Tell me a story')).slice(-2)).toMatchObject([

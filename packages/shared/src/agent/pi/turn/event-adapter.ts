@@ -47,6 +47,8 @@ export class PiEventAdapter extends BaseEventAdapter {
   #subTurnCounter = 0;
   #heldError: string | undefined;
   #isCutOff = false;
+  /** What a failed attempt has said. Windows write the next attempt over it. */
+  #begun: AgentEvent | undefined;
   #usage: TurnUsage | undefined;
 
   constructor(options: AdapterOptions) {
@@ -59,6 +61,7 @@ export class PiEventAdapter extends BaseEventAdapter {
     this.#subTurnCounter = 0;
     this.#heldError = undefined;
     this.#isCutOff = false;
+    this.#begun = undefined;
     this.#usage = undefined;
   }
 
@@ -93,6 +96,7 @@ export class PiEventAdapter extends BaseEventAdapter {
         else if (!event.aborted) yield { type: 'info', message: COMPACTED };
         return;
       case 'agent_settled':
+        if (this.#begun) yield this.#begun;
         if (this.#heldError) yield this.#options.toErrorEvent(this.#heldError);
         // No mere notice: a flow would hand the half answer on as a whole one.
         else if (this.#isCutOff) yield { type: 'error', message: CUT_OFF };
@@ -107,7 +111,11 @@ export class PiEventAdapter extends BaseEventAdapter {
     this.#heldError = hasFailed ? errorMessage || 'No response from provider' : undefined;
     const text = extractTextFromMessage(message);
     const isIntermediate = hasFailed || stopReason === 'toolUse';
-    if (text) yield { type: 'text_complete', text, isIntermediate, turnId: this.#subTurnId, sdkMessageUuid: entryId };
+    const said = text
+      ? ({ type: 'text_complete', text, isIntermediate, turnId: this.#subTurnId, sdkMessageUuid: entryId } as const)
+      : this.#begun;
+    this.#begun = hasFailed ? said : undefined;
+    if (said && !hasFailed) yield said;
     this.#subTurnCounter += 1;
     if (!usage || usage.input + usage.output === 0) return;
     this.#usage = addUsage(this.#usage, usage, contextWindow);
