@@ -28,7 +28,7 @@ export function toolCallCostForWorkspace(root: string, prices: PriceList): (call
 /** A large result is stored as a notice; its figures are in the file that the notice names. */
 export function resolvePricingResult(root: string, sessionId: string, toolResult = ''): string {
   const named =
-    toolResult.includes('Structured media assets') && /Linked JSON:\s*([^\s"]*_linked\.json)/.exec(toolResult);
+    toolResult.includes('Structured media assets') && /Linked JSON:\s*([^\n"]*_linked\.json)/.exec(toolResult);
   if (!named) return toolResult;
   try {
     const folder = getSessionPath(root, sessionId);

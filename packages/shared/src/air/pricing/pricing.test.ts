@@ -1,7 +1,13 @@
-import { mkdtempSync, rmSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, it, onTestFinished, vi } from 'vitest';
+import { getSessionPath } from '../../sessions/paths.ts';
+import {
+  extractAssetsFromStructuredJson,
+  formatStructuredMediaExtractionMessage,
+} from '../../utils/large-response/json-assets.ts';
+import { resolvePricingResult } from './index.ts';
 import { PriceList } from './price-list.ts';
 import { buildPriceIndex } from './prices.ts';
 import { computeToolCallCostUsd } from './tool-cost.ts';
@@ -49,4 +55,16 @@ it('passes over an address without prices, shares one refresh, and keeps the lis
   expect(second.getIndex(25 * 60 * 60_000).has('m')).toBe(true);
   expect(fetched).toHaveBeenCalledTimes(4);
   await second.refresh();
+});
+
+it('finds the figures of a result whose pictures were taken out, also in a folder with a blank in its name', () => {
+  const root = mkdtempSync(join(tmpdir(), 'Jane Doe '));
+  onTestFinished(() => rmSync(root, { recursive: true }));
+  const folder = getSessionPath(root, 'session');
+  mkdirSync(folder, { recursive: true });
+  const picture = Buffer.from('\x89PNG\r\n\x1a\n'.padEnd(900, 'x'), 'latin1').toString('base64');
+  const result = JSON.stringify({ cost_usd: 3, picture: `data:image/png;base64,${picture}` });
+  const notice = formatStructuredMediaExtractionMessage(extractAssetsFromStructuredJson(result, folder, 'paint')!);
+  const toolResult = resolvePricingResult(root, 'session', notice);
+  expect(computeToolCallCostUsd({ toolResult }, () => index, FLAT)).toBe(3);
 });
