@@ -34,6 +34,9 @@ function expandAtFirstSight(sessionId: string, files: SessionFile[]): string[] |
   return folders;
 }
 
+/** The server watches for one tree at a time, and a popover that closes is gone only after the next one has opened. */
+let latestWatch: object | undefined;
+
 /** The tree of one session's folder, kept current. Its owner is keyed by the session. */
 export function useSessionFiles(sessionId: string) {
   const [files, setFiles] = useState<SessionFile[] | 'loading' | 'failed'>('loading');
@@ -52,6 +55,8 @@ export function useSessionFiles(sessionId: string) {
       if (opened) setExpanded(opened);
     };
     void load();
+    const watch = {};
+    latestWatch = watch;
     // Without the watch the tree only stands still, until the next connection.
     api.watchSessionFiles(sessionId).catch(() => {});
     const endChanges = api.onSessionFilesChanged((changedId) => changedId === sessionId && void load());
@@ -60,7 +65,7 @@ export function useSessionFiles(sessionId: string) {
       lastRequest++;
       endChanges();
       endReconnects();
-      api.unwatchSessionFiles().catch(() => {});
+      if (latestWatch === watch) api.unwatchSessionFiles().catch(() => {});
     };
   }, [sessionId]);
   const toggle = (path: string) => {
