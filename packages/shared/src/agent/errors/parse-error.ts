@@ -45,7 +45,7 @@ const TESTS: [ErrorCode | ((text: string) => ErrorCode), (text: string) => boole
     'invalid_model',
     (text) =>
       any('is not a valid model', 'invalid model', 'model identifier is invalid', 'no endpoints found for')(text) ||
-      /model_?not_?found|\bmodels?\b[^.{}]{0,80}\bnot (?:found|exist)/.test(text),
+      /model_?not_?found|\bmodels?\b(?:[^.{}]|\.\b){0,80}\bnot (?:found|exist)/.test(text),
   ],
   ['proxy_error', isLikelyProxyInterception],
   ['billing_error', any(402, 'payment required')],

@@ -34,7 +34,8 @@ it.each([
   ['Provider finish_reason: content_filter', /safeguards declined/],
   ['400: {"message":"This model\'s maximum context length is 8192 tokens."}', /has grown larger/],
   ['404: {"message":"The model `large` does not exist","code":"model_not_found"}', /model was not found/],
-  ['404: {"message":"model \\"large\\" not found, try pulling it first"}', /model was not found/],
+  ['404: {"message":"model \\"large3.2\\" not found, try pulling it first"}', /model was not found/],
+  ['401: {"message":"Your account was flagged for potential abuse."}', /key was rejected/],
 ])('tells in the words of any other provider: %s', (text, message) => {
   expect(toErrorEvent(text)).toMatchObject({ error: { message: expect.stringMatching(message), originalError: text } });
 });

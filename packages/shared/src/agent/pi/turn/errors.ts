@@ -24,7 +24,7 @@ const INVALID_KEY: TypedError = {
 /** Whole words and numbers: "generate" is no rate limit, and "140100 tokens" no refused key. */
 const ROWS: [RegExp, TypedError][] = [
   [
-    /content.?filter|content management policy|usage policy|\bflagged\b|prompt blocked|refused to complete|stopped with: (?:safety|sensitive|prohibited)/i,
+    /content.?filter|content management policy|usage policy|\bflagged\b(?<!\baccount[\w ]*)|prompt blocked|refused to complete|stopped with: (?:safety|sensitive|prohibited)/i,
     DECLINED,
   ],
   [/api key|unauthorized|\b401\b|authentication|provider is not configured/i, INVALID_KEY],
