@@ -200,7 +200,8 @@ export abstract class BaseAgent implements AgentHostCallbacks {
     // A retry inside a turn carries recovery text; a source activation must still repeat the user's own words.
     if (!options.isRetry) this.#turnUserMessage = cleanMessage;
     try {
-      yield* tellEmptyAnswer(this.chatImpl(parts.filter(Boolean).join('\n\n'), attachments, options));
+      const events = this.chatImpl(parts.filter(Boolean).join('\n\n'), attachments, options);
+      yield* options.isHidden ? events : tellEmptyAnswer(events);
     } finally {
       if (!options.isRetry) this.#turnUserMessage = null;
     }

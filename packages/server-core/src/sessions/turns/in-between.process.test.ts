@@ -33,6 +33,7 @@ function answer({ body }: RecordedRequest): ScriptedTurn {
     return last.includes('tool_result') ? { text: 'Found it' } : { tools: [{ name: 'Bash', input: { command } }] };
   }
   if (last.includes('Hello')) return { text: 'Done.' };
+  if (last.includes('Wait for the job')) return { text: '' };
   if (last.includes('answered your question')) return { text: 'Thanks.' };
   if (last.includes('tool_result')) {
     return { text: 'It runs.', ...(all.includes('and tell') && { stallAfter: 1 }) };
@@ -104,6 +105,16 @@ it('tells what a sub-agent says that its agent waits for', async () => {
   release = home.path;
   await ask(id, 'Ask a helper');
   expect(await lines(id)).toEqual(['user: Ask a helper', 'sub-agent: Found it', 'assistant: It runs.']);
+});
+
+it('does not blame a colleague who says nothing before there is a job', async () => {
+  const { colleagues } = RPC_CHANNELS;
+  const { id } = (await client.invoke(colleagues.CREATE, workspaceId, { name: 'Ada', role: 'Editor' })) as {
+    id: string;
+  };
+  const { sessionId } = (await client.invoke(colleagues.START_CHAT, workspaceId, id)) as { sessionId: string };
+  await heard(sessionId, 'complete');
+  expect(count(sessionId, 'error')).toBe(0);
 });
 
 describe('an agent that goes on by itself', () => {

@@ -185,6 +185,7 @@ export class Turns {
     // Behind any other text a command is mere words.
     const context = isCommand(message) ? [options?.context] : notes;
     return agent.chat(message, usable, {
+      isHidden: options?.hidden,
       skillSlugs: options?.skillSlugs,
       context: context.filter(Boolean).join('\n\n') || undefined,
     });
