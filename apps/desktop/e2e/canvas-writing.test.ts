@@ -89,3 +89,26 @@ test('who answers one chat or looks something up in the middle of a text to anot
   expect(await field('The quiet one').textContent()).toBe('Please go on and on and on and on and on.');
   expect(await field('The asking one').textContent()).not.toContain('on');
 });
+
+test('the view can be moved with a chat open, and whoever then writes in it does so above the toolbar', async () => {
+  const { page } = desktop;
+  await page.setViewportSize({ width: 1100, height: 700 });
+  const chat = node('The quiet one');
+  const composer = chat.locator('[data-composer]');
+  const place = async (part = chat) => (await part.boundingBox())!;
+  const isFree = async () => {
+    const { y, height } = await place(composer);
+    return y + height < (await place(canvas().getByRole('toolbar', { name: 'Canvas' }))).y;
+  };
+  await button(canvas(), 'Show everything').click();
+  await chat.getByText('Hello.').click();
+  await expect.poll(async () => (await place()).y).toBe(60);
+  const { height } = await place();
+  await chat.locator('header').hover();
+  for (const _ of ['a start', 'a move']) await page.mouse.wheel(0, -40);
+  await expect.poll(async () => (await place()).y).toBe(140);
+  expect((await place()).height).toBe(height);
+  expect(await isFree()).toBe(false);
+  await composer.getByRole('textbox').click({ position: { x: 4, y: 4 } });
+  await expect.poll(isFree).toBe(true);
+});

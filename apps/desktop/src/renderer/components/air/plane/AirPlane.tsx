@@ -7,7 +7,7 @@ import { AirFrames } from '../frames/AirFrames.tsx';
 import { AirEdge, ArrowDefinition, PendingEdge } from './AirEdges.tsx';
 import { DistantCard, DistantLinks } from './distant.tsx';
 import { DraggableBlock } from './DraggableBlock.tsx';
-import { isOnScreen, MAX_ZOOM, MIN_ZOOM, type Viewport } from './geometry.ts';
+import { CHAT_ZOOM, isOnScreen, MAX_ZOOM, MIN_ZOOM, type Viewport } from './geometry.ts';
 import { coarseScale, LOD_SCALE } from './node-lod.ts';
 import { usePlaneCommands } from './plane-commands.ts';
 import { usePlaneState, usePlaneValue } from './plane-state.ts';
@@ -75,11 +75,14 @@ function useRememberedView() {
     [store, zoomedId, key],
   );
   const onMove = useCallback(
-    (byUser: unknown, { zoom }: Viewport) => {
-      store.set(scale, coarseScale(zoom));
-      if (byUser) store.set(zoomedId, undefined);
+    (byUser: unknown, view: Viewport) => {
+      store.set(scale, coarseScale(view.zoom));
+      const opened = store.get(boxes).get(store.get(zoomedId) ?? '');
+      // Any earlier, the chat would grow to its own size in view, and its composer slip below the toolbar.
+      const isLeft = view.zoom !== CHAT_ZOOM || (opened && !isOnScreen(opened, screenSize(), view));
+      if (byUser && isLeft) store.set(zoomedId, undefined);
     },
-    [store, scale, zoomedId],
+    [store, boxes, scale, zoomedId],
   );
   const onMoveEnd = useCallback(
     (_event: unknown, viewport: Viewport) => {

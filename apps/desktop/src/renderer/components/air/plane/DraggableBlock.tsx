@@ -7,13 +7,22 @@ import { AirBlockCard } from '../node/AirBlockCard.tsx';
 import { AirChatNode } from '../node/AirChatNode.tsx';
 import { ARRIVAL_STEP_MS } from '../state/canvas-store.ts';
 import { CardGlyph } from './AirNodeGlyph.tsx';
+import { isInView } from './geometry.ts';
 import { isSimplified } from './node-lod.ts';
 import { usePlaneCommands } from './plane-commands.ts';
 import { usePlaneState, usePlaneValue } from './plane-state.ts';
+import { screenSize } from './plane-view.ts';
 import type { CardData, CardNode } from './use-flow-elements.ts';
 import { useInTurn } from './use-in-turn.ts';
 
 const CONTROLS = '[data-node-control="true"], button, a, input, textarea';
+
+/** By a bar or the edge of the window. Whoever selects text there is not about to write. */
+function isComposerCovered(card: Element): boolean {
+  const composer = card.querySelector('[data-composer]')?.getBoundingClientRect();
+  const isCovered = composer && !isInView(composer, screenSize(), { x: 0, y: 0, zoom: 1 });
+  return Boolean(isCovered && getSelection()?.isCollapsed);
+}
 
 function Resizer({ data: { card } }: { data: CardData }) {
   const { store, live } = usePlaneState();
@@ -91,8 +100,11 @@ export const DraggableBlock = memo(function DraggableBlock({ data, selected }: N
   const plane = usePlaneCommands();
   const handleClick = (event: MouseEvent) => {
     const target = event.target as Element;
+    const isWriting = card.group && target.closest('[data-editor]');
     // The clicks of a card's menus come here too, though they are drawn elsewhere.
-    if (isZoomed || !event.currentTarget.contains(target) || target.closest(CONTROLS)) return event.stopPropagation();
+    const isElsewhere = !event.currentTarget.contains(target) || (target.closest(CONTROLS) && !isWriting);
+    const isInPlace = (isZoomed || isWriting) && !isComposerCovered(event.currentTarget);
+    if (isElsewhere || isInPlace) return event.stopPropagation();
     const isSelecting =
       event.shiftKey || event.metaKey || event.ctrlKey || (target.closest('header') && event.detail < 2);
     if (card.folder || isSelecting) return undefined;
