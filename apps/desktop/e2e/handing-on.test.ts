@@ -114,8 +114,14 @@ test('a chat and a skill arrive on another server', async () => {
   const client = await server.connect(target.id);
   const [copy] = (await client.invoke(C.sessions.GET)) as [Session];
   const { messages } = (await client.invoke(C.sessions.GET_MESSAGES, copy.id)) as Session;
+  await client.invoke(C.sessions.CREATE, target.id, { name: 'Newer' });
   client.destroy();
   expect(messages.map(({ content }) => content)).toEqual(['Name a fruit', 'An apricot.', 'Name a secret', 'A walnut.']);
+  await button(page, 'Open').click();
+  await page.getByRole('listbox', { name: 'Chats' }).getByText('Newer').waitFor();
+  await said(page, 'A walnut.').waitFor();
+  await page.goBack();
+  await page.getByText('Newer').waitFor({ state: 'detached' });
 
   await button(page.getByRole('navigation'), 'Skills').click();
   await page.getByText('Pickling').first().click({ button: 'right' });

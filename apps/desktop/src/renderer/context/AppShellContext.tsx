@@ -95,7 +95,8 @@ export interface AppShellContextType extends SessionOperations {
 
   onOpenFile: (path: string, line?: number) => void;
   onOpenUrl: (url: string) => void;
-  onSelectWorkspace: (workspaceId: string, openInNewWindow?: boolean) => Promise<void>;
+  /** Shows what the workspace showed last, unless a session is named. */
+  onSelectWorkspace: (workspaceId: string, how?: { inNewWindow?: boolean; sessionId?: string }) => Promise<void>;
   onRefreshWorkspaces: () => Promise<void>;
   onOpenSettings: () => void;
   onOpenKeyboardShortcuts: () => void;

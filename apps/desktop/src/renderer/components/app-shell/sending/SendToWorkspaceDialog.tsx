@@ -16,15 +16,15 @@ export function SendToWorkspaceDialog() {
   const { workspaces, activeWorkspaceId, onSelectWorkspace } = useAppShellContext();
   const [sessionIds, setSessionIds] = useAtom(sendToWorkspaceAtom);
   const [progress, setProgress] = useState(0);
-  /** As "target/session". Another try goes on where the last one failed, instead of making second copies. */
-  const [arrived] = useState(() => new Set<string>());
+  /** The copies, by "target/session". Another try goes on where the last one failed, instead of making second ones. */
+  const [arrived] = useState(() => new Map<string, string>());
   const count = sessionIds.length;
 
   const transfer = async (targetId: string) => {
     for (const [index, sessionId] of sessionIds.entries()) {
       if (arrived.has(`${targetId}/${sessionId}`)) continue;
-      await desktopApi().transferSessionToWorkspace(sessionId, targetId, index, count);
-      arrived.add(`${targetId}/${sessionId}`);
+      const copy = await desktopApi().transferSessionToWorkspace(sessionId, targetId, index, count);
+      arrived.set(`${targetId}/${sessionId}`, copy.sessionId);
     }
   };
   const send = async ({ id: targetId, name: target }: Workspace) => {
@@ -34,7 +34,9 @@ export function SendToWorkspaceDialog() {
     );
     try {
       await transfer(targetId);
-      const action = { label: t('common.open'), onClick: () => void onSelectWorkspace(targetId).catch(showFailure) };
+      const sessionId = arrived.get(`${targetId}/${sessionIds[0]}`);
+      const open = () => void onSelectWorkspace(targetId, { sessionId }).catch(showFailure);
+      const action = { label: t('common.open'), onClick: open };
       toast.success(t('sendToWorkspace.sent', { count, target }), { id, action });
       return true;
     } catch (error) {

@@ -83,11 +83,15 @@ it('offers only servers that answer, and goes on after a failure without sending
     transferSessionToWorkspace: async (id: string) => {
       if (failures.delete(id)) throw new Error('Still working');
       sent.push(id);
+      return { sessionId: `copy-of-${id}` };
     },
   });
   const failed = vi.spyOn(toast, 'error');
+  const succeeded = vi.spyOn(toast, 'success');
+  const onSelectWorkspace = vi.fn(async () => {});
   const remote = (name: string) => ({ id: name, name, remoteServer: { url: name } });
   const context = {
+    onSelectWorkspace,
     activeWorkspaceId: 'Here',
     workspaces: [remote('Here'), remote('Up'), remote('Down'), { id: 'l', name: 'Local' }],
   };
@@ -110,4 +114,6 @@ it('offers only servers that answer, and goes on after a failure without sending
   fireEvent.click(await screen.findByRole('button', { name: 'Send' }));
   await waitFor(() => expect(store.get(sendToWorkspaceAtom)).toEqual([]));
   expect(sent).toEqual(['a', 'b', 'c']);
+  succeeded.mock.lastCall![1]!.action!.onClick();
+  expect(onSelectWorkspace).toHaveBeenCalledWith('Up', { sessionId: 'copy-of-a' });
 });

@@ -54,7 +54,7 @@ export function useWorkspaceChoices({ unread, activeProblemKey }: SwitcherFacts)
     const ownProblemKey = healthOf(workspace) === 'error' ? 'toast.disconnected' : undefined;
     const problemKey = isActive ? activeProblemKey : ownProblemKey;
     const open = (inNewWindow: boolean) => {
-      if (!problemKey) onSelectWorkspace(workspace.id, inNewWindow).catch(showFailure);
+      if (!problemKey) onSelectWorkspace(workspace.id, { inNewWindow }).catch(showFailure);
       else if (workspace.remoteServer) showCreation({ reconnectWorkspace: workspace });
       else toast.error(t(problemKey), { description: workspace.name });
     };

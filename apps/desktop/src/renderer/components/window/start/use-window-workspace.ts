@@ -1,6 +1,8 @@
 import { useStore } from 'jotai';
 import { useCallback, useEffect, useState } from 'react';
+import { routes } from '../../../../shared/routes.ts';
 import { windowWorkspaceIdAtom } from '../../../atoms/sessions/sessions.ts';
+import type { AppShellContextType } from '../../../context/AppShellContext.tsx';
 import { formatSessionLoadFailure } from '../../../lib/connection/index.ts';
 import { desktopApi } from '../../../lib/desktop-api.ts';
 import { get, KEYS } from '../../../lib/storage.ts';
@@ -42,14 +44,16 @@ export function useWindowWorkspace() {
     };
   }, [refresh]);
 
-  const select = useCallback(
-    async (workspaceId: string, openInNewWindow = false): Promise<void> => {
+  const select = useCallback<AppShellContextType['onSelectWorkspace']>(
+    async (workspaceId, { inNewWindow, sessionId } = {}) => {
       if (workspaceId === store.get(windowWorkspaceIdAtom)) return;
-      if (openInNewWindow) return desktopApi().openWorkspace(workspaceId);
+      if (inNewWindow) return desktopApi().openWorkspace(workspaceId);
       if (!(await mayLeavePage())) return;
       const slug = (await desktopApi().getWorkspaces()).find(({ id }) => id === workspaceId)?.slug;
       await desktopApi().switchWorkspace(workspaceId);
-      const address = workspaceAddress(workspaceId, slug ? get(KEYS.workspaceUrl, '', slug) : '');
+      const saved = slug ? get(KEYS.workspaceUrl, '', slug) : '';
+      const shown = sessionId ? `?route=${routes.view.allSessions(sessionId)}` : saved;
+      const address = workspaceAddress(workspaceId, shown);
       // The first choice of a thin client has nothing to go back to.
       if (store.get(windowWorkspaceIdAtom) === null) location.replace(address);
       else loadAsNextEntry(address);
