@@ -1,3 +1,6 @@
+import { translateEngineText } from '../i18n/engine-text.ts';
+import { i18n } from '../i18n/instance.ts';
+
 /** The page that a browser shows when a provider has sent it back to this machine. */
 export interface CallbackPageOptions {
   title: string;
@@ -16,20 +19,21 @@ const CLOSE_DELAY_MS = 1500;
 export function callbackPageHtml(options: CallbackPageOptions, site?: string): string {
   const { title, isSuccess, errorDetail, deeplinkUrl } = options;
   const failure = errorDetail ? `Authorization failed: ${errorDetail}` : 'Authorization failed';
+  const outcome = translateEngineText(isSuccess ? 'Authorization successful' : failure);
   const hint = isSuccess ? 'You can now return to the application.' : 'Please close this window and try again.';
   const link = deeplinkUrl ? `<a class="button" href="${escapeHtml(deeplinkUrl)}">Velto</a>` : '';
   return `<!doctype html>
-<html lang="en">
+<html lang="${i18n.resolvedLanguage ?? 'en'}">
 <head>
 <meta charset="utf-8">
 <meta name="viewport" content="width=device-width, initial-scale=1">
-<title>Velto - ${escapeHtml(title)}</title>
+<title>Velto - ${escapeHtml(translateEngineText(title))}</title>
 <style>${STYLE}</style>
 </head>
 <body>
 ${siteLink(site)}
-<p class="card ${isSuccess ? 'success' : 'failure'}">${escapeHtml(isSuccess ? 'Authorization successful' : failure)}</p>
-<p class="hint">${hint}</p>
+<p class="card ${isSuccess ? 'success' : 'failure'}">${escapeHtml(outcome)}</p>
+<p class="hint">${escapeHtml(translateEngineText(hint))}</p>
 ${link}
 ${isSuccess ? `<script>${closingScript(deeplinkUrl)}</script>` : ''}
 </body>

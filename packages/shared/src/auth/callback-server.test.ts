@@ -1,4 +1,7 @@
-import { afterEach, expect, it } from 'vitest';
+import { afterEach, expect, it, onTestFinished } from 'vitest';
+import { i18n } from '../i18n/instance.ts';
+import { setupI18n } from '../i18n/setup.ts';
+import { generateCallbackPage } from './callback-page.ts';
 import { createCallbackServer, type CallbackServer } from './callback-server.ts';
 
 const servers: CallbackServer[] = [];
@@ -35,6 +38,12 @@ it('shows what the provider says as text, never as markup', async () => {
   expect(page).toContain('Authorization failed: &lt;script&gt;x');
   expect(page).not.toContain('<script>');
   expect(page).not.toContain('velto://x');
+});
+
+it("ends a sign-in in the user's language", async () => {
+  await setupI18n().changeLanguage('de');
+  onTestFinished(async () => void (await i18n.changeLanguage('en')));
+  expect(generateCallbackPage({ title: 'Authorization Complete', isSuccess: true })).toContain('Anmeldung erfolgreich');
 });
 
 it('takes the next free port, but never another than the one it must have', async () => {
