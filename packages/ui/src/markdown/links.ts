@@ -4,8 +4,8 @@ export const isWebAddress = (target: string): boolean => WEB_ADDRESS.test(target
 
 /** A path with at least one folder and a name that ends in a short extension, an optional line number behind it. */
 const FILE_PATH = /^([A-Za-z]:)?[\\/]?([^\\/:*?"<>|]+[\\/])+[^\\/:*?"<>|]*\.[A-Za-z]\w{0,7}(:\d+(-\d+)?)*$/;
-/** As in `node src/app.ts`, `GET /users/a.json` or `fetch('/a/b').json`. */
-const COMMAND_OR_CALL = /^[a-z-][\w.-]* |\.[a-z]\w*,? .*[\\/]|\s[\\/]|[\\/]\s|\w\(|[={}$]/;
+/** As in `node src/app.ts`, `GET /users/a.json`, `fetch('/a/b').json` or `%TEMP%\a.log`. */
+const COMMAND_OR_CALL = /^[a-z-][\w.-]* |\.[a-z]\w*,? .*[\\/]|\s[\\/]|[\\/]\s|\w[([]|[={}$%]/;
 
 export const looksLikeFilePath = (text: string): boolean =>
   text.length < 260 && FILE_PATH.test(text) && !COMMAND_OR_CALL.test(text);
@@ -15,7 +15,7 @@ export function toFilePath(target: string): string {
   const path = target
     .replace(/^file:(\/\/(localhost)?)?(?=\/|[A-Za-z]:)/i, '')
     .replace(/^\/(?=[A-Za-z]:[\\/])/, '')
-    .replace(/#[^\\/.]*$/, '')
+    .replace(/#(?!.*%5C)[^\\/.]*$/, '')
     .replace(/(:\d+){1,2}(-\d+)?$/, '');
   try {
     return decodeURIComponent(path);

@@ -34,6 +34,8 @@ describe('names of files in a text', () => {
     ['src/a.ts, src/b.ts', false],
     ['GET /users/a.json', false],
     ["fetch('/users/a').json", false],
+    ["paths['/users/a'].get", false],
+    ['%TEMP%\\a.log', false],
     ['and/or', false],
     ['app.ts', false],
   ])('%j: %s', (text, expected) => expect(looksLikeFilePath(text)).toBe(expected));
@@ -52,6 +54,7 @@ describe('the file behind a link', () => {
     ['Lecture #3.md', '/work/Lecture #3.md'],
     ['~/a.md', '~/a.md'],
     ['C:/work/a.md', 'C:/work/a.md'],
+    ['C:%5CC#%5CMakefile', 'C:\\C#\\Makefile'],
     ['file:///C:/a.md', 'C:/a.md'],
     ['file://C:/a.md', 'C:/a.md'],
     ['file:/a%20b.md', '/a b.md'],

@@ -43,7 +43,11 @@ const pathWithBlanks: Construct = {
   },
 };
 
-/** The library's own, but for what it finds no target in. */
+/**
+ * The library's own, which then looks for such a path where it finds no other target. It stands in the place of the
+ * original, under another name than the one that is switched off below: a construct that finds no target uses up the
+ * opening bracket, and a second one beside it would take the next bracket further out.
+ */
 const linkEnd: Construct = {
   ...labelEnd,
   name: 'linkEnd',
