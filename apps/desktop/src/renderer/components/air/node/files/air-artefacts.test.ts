@@ -6,8 +6,8 @@ it.each([
   ['`/tmp/a.md`, [again](/tmp/a.md) and **/tmp/Notes.TXT**', ['/tmp/a.md', '/tmp/Notes.TXT']],
   [String.raw`See C:\Users\a\plan.docx and D:/b.pdf`, [String.raw`C:\Users\a\plan.docx`, 'D:/b.pdf']],
   [
-    '`/Users/a/My Report.md`, [it](/Users/a/My%20Plan.pdf) and [more](</Users/a/My Data.csv>)',
-    ['/Users/a/My Plan.pdf', '/Users/a/My Report.md', '/Users/a/My Data.csv'],
+    '`/Users/a/My Report.md`, [it](/Users/a/My%20Plan.pdf), [more](</Users/a/My Data.csv>) and [so](/Users/a/My Log.txt)',
+    ['/Users/a/My Plan.pdf', '/Users/a/My Report.md', '/Users/a/My Data.csv', '/Users/a/My Log.txt'],
   ],
   ['/tmp/x/config.json /w/canvases/c/notes.md /tmp/a.png /tmp/main.rs', []],
   [String.raw`https://example.com/a.pdf src/app.ts ./b.md //host/share/c.pdf /\host/d.pdf`, []],

@@ -15,7 +15,7 @@ const IMAGE_TAG = /<img\b[^>]{0,1000}?\bsrc\s*=\s*["']([^"']+)["']/gi;
 /** Not the tail of an address or of a relative path, and no network share. */
 const ABSOLUTE_PATH = /(?<![\w/\\.~])(?:\/(?![/\\])|[A-Za-z]:[/\\](?!\/))[^\s`'"()[\]]{1,1000}\.[A-Za-z0-9]{1,7}/g;
 /** Only what surrounds a path with blanks in it tells where it ends: a code span, or the brackets of a link. */
-const ENCLOSED_PATH = /[`<]((?:\/(?![/\\])|[A-Za-z]:[/\\](?!\/))[^`<>\n]{1,1000}\.[A-Za-z0-9]{1,7})[`>]/g;
+const ENCLOSED = /`([^`\n]+)`|<([^<>\n]+)>|\]\(([^()<"\n]+)\)/g;
 
 /** Absolute, and on no network share: merely looking for a file there sends the user's login to that machine. */
 export const isLocalPath = (source: string): boolean => /^(?:\/(?![/\\])|[A-Za-z]:[/\\])/.test(source);
@@ -39,7 +39,7 @@ export const imagesInMarkdown = (markdown: string): string[] =>
 export const producedPaths = (markdown: string): string[] => [
   ...[...markdown.matchAll(IMAGE_TAG)].map(([, source]) => source!),
   ...(markdown.match(ABSOLUTE_PATH) ?? []).map(decodePath),
-  ...[...markdown.matchAll(ENCLOSED_PATH)].map(([, path]) => path!),
+  ...[...markdown.matchAll(ENCLOSED)].map(([, code, bracketed, target]) => decodePath(code ?? bracketed ?? target!)),
 ];
 
 const ownPaths = (markdown: string) =>
