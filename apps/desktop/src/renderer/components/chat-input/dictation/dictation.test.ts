@@ -87,6 +87,7 @@ it('keeps a new chat whose first words are still being read', async () => {
 it('replaces its own preview, not the same word further on', () => {
   const preview = placeDictated('So I am late', 3, 'I');
   expect(placeDictated(preview.text, preview.caret, 'I think', 'I').text).toBe('So I think I am late');
+  expect(placeDictated(preview.text, preview.caret, '', 'I').text).toBe('So I am late');
 });
 
 it('puts blanks around what it heard, but none into Japanese', () => {

@@ -111,6 +111,8 @@ export function placeDictated(draft: string, caret: number, heard: string, repla
   const found = replaces ? findPreview(draft, caret, replaces) : -1;
   const [from, to] = found < 0 ? [caret, caret] : [found, found + replaces!.length];
   const [before, after] = [draft.slice(0, from), draft.slice(to)];
+  // What is taken back had brought a blank.
+  if (!heard && /(?:^|\s)$/.test(before)) return { text: before + after.replace(/^ /, ''), caret: from };
   const head = before + (/\S$/.test(before) ? gapBetween(before, heard) : '') + heard;
   const gap = /^[\p{L}\p{N}]/u.test(after) ? gapBetween(heard, after) : '';
   return { text: head + gap + after, caret: head.length };
