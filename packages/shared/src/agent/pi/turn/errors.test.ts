@@ -20,6 +20,13 @@ it.each([
   expect(toErrorEvent(`400: ${JSON.stringify({ message })}`)).toEqual(shown);
 });
 
+it.each([
+  'request (9000 tokens) exceeds the available context size (4096 tokens), try increasing it',
+  'The number of tokens to keep is greater than the context length. Try to load the model with a larger context length',
+])('leaves the advice of a local server as it is: %s', (message) => {
+  expect(toErrorEvent(`400: ${JSON.stringify({ message })}`)).toEqual({ type: 'error', message: `400: ${message}` });
+});
+
 const page = (title: string, text = '') => `<html><head><title>${title}</title></head><body>${text}</body></html>`;
 
 it.each([

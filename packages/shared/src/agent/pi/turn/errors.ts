@@ -33,7 +33,8 @@ const ROWS: [RegExp, TypedError][] = [
     retryable('rate_limited', 'Rate Limited', 'Too many requests. Please wait a moment before trying again.', 5000),
   ],
   [
-    /context (?:window|length|size|overflow)|context_length|prompt (?:is )?too long|too many tokens|input is too long|reduce the length|maximum prompt length|input token count|^[^\d{]*413\b/i,
+    // Not every "context": a local server that was started with too little for a first message says what to do itself.
+    /context (?:window|overflow)|(?:max|maximum|model's) context length|context_length|prompt (?:is )?too long|too many tokens|input is too long|reduce the length|maximum prompt length|input token count|^[^\d{]*413\b/i,
     CONTEXT_FULL,
   ],
   [
