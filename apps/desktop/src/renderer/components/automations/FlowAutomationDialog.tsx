@@ -10,7 +10,6 @@ import { FlowParamFields, useParamForm } from '../flows/FlowParamFields.tsx';
 import { SettingsSegmentedControl } from '../settings/SettingsSegmentedControl.tsx';
 import { Field } from '../ui/field.tsx';
 import { FormDialog } from '../ui/form-dialog.tsx';
-import { Input } from '../ui/input.tsx';
 import { Select } from '../ui/select.tsx';
 import { toast } from '../ui/toaster.tsx';
 import { failWith } from '../window/show-failure.ts';
@@ -18,6 +17,7 @@ import { CronBuilder } from './CronBuilder.tsx';
 import { checkMatcher } from './model/check-config.ts';
 import { validateCron } from './model/cron.ts';
 import { getEventDisplayName } from './model/events.ts';
+import { PatternInput } from './PatternInput.tsx';
 
 /** No agent events: they fire with every tool call, also in the flow's own steps. */
 const FLOW_EVENTS = ['LabelAdd', 'LabelRemove', 'FlagChange', 'SessionStatusChange', 'PermissionModeChange'];
@@ -89,12 +89,12 @@ function TriggerFields({ form, change, problem }: ReturnType<typeof useTrigger>)
             error={problem}
           >
             {(control) => (
-              <Input
+              <PatternInput
                 {...control}
-                className="font-mono"
+                event={form.event}
                 placeholder="^urgent$"
                 value={form.pattern}
-                onChange={(event) => change({ pattern: event.target.value })}
+                onChange={({ target }) => change({ pattern: target.value })}
               />
             )}
           </Field>
