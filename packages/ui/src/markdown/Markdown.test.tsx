@@ -41,11 +41,14 @@ describe('what a model writes', () => {
     const onFileClick = vi.fn<(path: string, line?: number) => void>();
     const { getByText } = render(
       <Markdown onUrlClick={onUrlClick} onFileClick={onFileClick}>
-        {'![Sales](/work/my%20chart.png) ![](out/plan.png) [![Logo](logo.png)](https://velto.example/a)'}
+        {
+          '![Sales](/work/my%20chart.png) ![](out/plan.png) ![Map](C:\\maps\\a.png) [![Logo](logo.png)](https://velto.example/a)'
+        }
       </Markdown>,
     );
-    for (const words of ['Sales', 'plan.png', 'Logo']) fireEvent.click(getByText(words));
-    expect(onFileClick.mock.calls.map(([path]) => path)).toEqual(['/work/my chart.png', 'out/plan.png']);
+    for (const words of ['Sales', 'plan.png', 'Map', 'Logo']) fireEvent.click(getByText(words));
+    const files = ['/work/my chart.png', 'out/plan.png', String.raw`C:\maps\a.png`];
+    expect(onFileClick.mock.calls.map(([path]) => path)).toEqual(files);
     expect(onUrlClick.mock.calls).toEqual([['https://velto.example/a']]);
   });
 });

@@ -11,12 +11,14 @@ type Plugin = (this: unknown, options?: unknown) => undefined;
 
 const [sanitize, schema] = defaultRehypePlugins.sanitize as unknown as [Plugin, Schema];
 
+const DRIVES = 'abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ';
+
 const SCHEMA: Schema = {
   ...schema,
   // A `source` would load in the place of its image, from wherever it likes.
   tagNames: schema.tagNames.filter((name) => name !== 'source' && name !== 'picture'),
   // `Link` judges targets: to this list "README.md:3" and "C:/notes.md" are unknown protocols.
-  protocols: { ...schema.protocols, href: [] },
+  protocols: { ...schema.protocols, href: [], src: [...schema.protocols.src!, 'file', ...DRIVES] },
 };
 
 /**
