@@ -101,6 +101,8 @@ test('the view can be moved with a chat open, and whoever then writes in it does
     return y + height < (await place(canvas().getByRole('toolbar', { name: 'Canvas' }))).y;
   };
   await button(canvas(), 'Show everything').click();
+  await chat.locator('header').click();
+  await page.keyboard.press('Control+g');
   await chat.getByText('Hello.').click();
   await expect.poll(async () => (await place()).y).toBe(60);
   const { height } = await place();
@@ -108,6 +110,7 @@ test('the view can be moved with a chat open, and whoever then writes in it does
   for (const _ of ['a start', 'a move']) await page.mouse.wheel(0, -40);
   await expect.poll(async () => (await place()).y).toBe(140);
   expect((await place()).height).toBe(height);
+  await canvas().locator('[data-air-frame-label]').waitFor();
   expect(await isFree()).toBe(false);
   await composer.getByRole('textbox').click({ position: { x: 4, y: 4 } });
   await expect.poll(isFree).toBe(true);

@@ -1,7 +1,9 @@
-import { ViewportPortal } from '@xyflow/react';
+import { cn } from '@velto/ui';
+import { useViewportStore, ViewportPortal } from '@xyflow/react';
 import { memo, useMemo, type CSSProperties } from 'react';
 import { useAir } from '../air-context.ts';
 import type { Box } from '../plane/cards.ts';
+import { INSETS } from '../plane/geometry.ts';
 import { usePlaneValue } from '../plane/plane-state.ts';
 import { frameMembers, placeFrames, type FramePlace } from './frame-bounds.ts';
 import { resolveTone } from './frame-tones.ts';
@@ -16,16 +18,20 @@ const FrameRegion = memo(function FrameRegion({
   width,
   height,
 }: Omit<FramePlace, 'bounds'> & Box) {
-  // Above a zoomed chat the label would lie under the bar at the top.
+  // Above a zoomed chat the label would lie under the bar at the top. Taken out, it would end a drag that leads there.
   const zoomedId = usePlaneValue((state) => state.zoomedId);
-  const isZoomed = members.some(({ id }) => id === zoomedId);
+  const isUnderBar = useViewportStore(({ transform: [, top, zoom] }) => y * zoom + top < INSETS.top);
+  const isHidden = isUnderBar && members.some(({ id }) => id === zoomedId);
   return (
     <div
       data-air-frame={frame.id}
-      className="pointer-events-none absolute -z-1 rounded-[28px] border-[length:calc(1px*var(--air-unit))] border-(--tone)/45 bg-(--tone)/6"
+      className={cn(
+        'pointer-events-none absolute -z-1 rounded-[28px] border-[length:calc(1px*var(--air-unit))] border-(--tone)/45 bg-(--tone)/6',
+        isHidden && '*:invisible',
+      )}
       style={{ translate: `${x}px ${y}px`, width, height, '--tone': resolveTone(frame.tone) } as CSSProperties}
     >
-      {!isZoomed && <FrameLabel frame={frame} members={members} />}
+      <FrameLabel frame={frame} members={members} />
     </div>
   );
 });

@@ -9,7 +9,7 @@ export const CHAT_ZOOM = 0.75;
 export const CARD_GAP = 260;
 
 /** What the bar at the top and the toolbar cover. */
-const INSETS = { top: 60, bottom: 64, side: 10 };
+export const INSETS = { top: 60, bottom: 64, side: 10 };
 
 export type Viewport = Point & { zoom: number };
 
