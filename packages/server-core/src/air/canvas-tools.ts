@@ -1,12 +1,19 @@
 import type { CanvasStep, CanvasView } from '@velto/session-tools-core/types';
-import { applyCanvasEdits, buildProcess, isLive, newBlockId, withStoredMode } from '@velto/shared/air/spec';
+import { applyCanvasEdits, buildProcess, findBlock, isLive, newBlockId, withStoredMode } from '@velto/shared/air/spec';
 import { compact } from '@velto/shared/utils/compact';
 import type { AirBlock, CanvasEdit, ProcessStep } from '@velto/shared/air/spec';
 import { readBlockOutput } from '@velto/shared/air/storage/index';
+import { getLlmConnections } from '@velto/shared/config/llm/llm-connection-store';
+import {
+  connectionModelId,
+  getDefaultModelsForConnection,
+  type LlmConnection,
+} from '@velto/shared/config/llm/llm-connections';
 import { loadAllSources } from '@velto/shared/sources/storage';
 import type { Canvases } from './canvases.ts';
 import { refuseWiderRights, requireNamedMode } from './edit-rights.ts';
 import type { Place } from './host.ts';
+import { connectionFor } from './runs/block-session.ts';
 
 function readView(canvases: Canvases, place: Place): CanvasView {
   const { blocks, edges, frames = [] } = canvases.load(place);
@@ -34,10 +41,26 @@ const inputFor = (canvases: Canvases, place: Place) => ({
   knownSources: loadAllSources(place.workspace.rootPath).map(({ config }) => config.slug),
 });
 
+function offers({ models, providerType, piAuthProvider }: LlmConnection, model: string): boolean {
+  const offered = models ?? getDefaultModelsForConnection(providerType, piAuthProvider);
+  return offered.some((other) => connectionModelId(other) === model);
+}
+
+/** An agent names the model alone. On a connection that lacks it, the usual one would answer in its place. */
+function withConnection<T extends { model?: string }>(place: Place, step: T, block?: AirBlock): T {
+  const { model } = step;
+  const usual = connectionFor(place, block ?? {});
+  if (!model || !usual || offers(usual, model)) return step;
+  const llmConnection = getLlmConnections().find((connection) => offers(connection, model))?.slug;
+  return llmConnection ? { ...step, llmConnection } : step;
+}
+
 async function editCanvas(canvases: Canvases, place: Place, edits: CanvasEdit[], originBlockId?: string) {
   const input = inputFor(canvases, place);
   if (!originBlockId) requireNamedMode(input.canvas, edits);
-  const { canvas, done } = applyCanvasEdits({ ...input, edits: edits.map(withStoredMode) });
+  const complete = (edit: CanvasEdit) =>
+    withConnection(place, withStoredMode(edit), findBlock(input.canvas, edit.block ?? ''));
+  const { canvas, done } = applyCanvasEdits({ ...input, edits: edits.map(complete) });
   refuseWiderRights(place.workspace.rootPath, input.canvas, canvas, originBlockId);
   await canvases.announce(place, canvases.accept(place, input.canvas, canvas, originBlockId));
   return done;
@@ -64,5 +87,10 @@ export const canvasToolCallbacks = (canvases: Canvases, place: Place, originBloc
   readAirCanvasFn: async () => readView(canvases, place),
   editAirCanvasFn: ({ edits }: { edits: CanvasEdit[] }) => editCanvas(canvases, place, edits, originBlockId),
   buildAirProcessFn: async ({ steps }: { steps: CanvasStep[] }) =>
-    buildProcessOnCanvas(canvases, place, steps.map(toProcessStep), originBlockId),
+    buildProcessOnCanvas(
+      canvases,
+      place,
+      steps.map((step) => withConnection(place, toProcessStep(step))),
+      originBlockId,
+    ),
 });

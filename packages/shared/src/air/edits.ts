@@ -6,7 +6,7 @@ import { blockOfStep, checkSources, type BuildInput, type StepSettings } from '.
 import type { AirBlock, AirCanvas } from './types.ts';
 
 /** As an agent sends it: which fields count depends on `op`, and any of them may be missing. */
-export interface CanvasEdit extends Omit<StepSettings, 'llmConnection'> {
+export interface CanvasEdit extends StepSettings {
   op: string;
   block?: string;
   prompt?: string;
@@ -45,7 +45,7 @@ const withBlock = ({ blocks }: AirCanvas, block: AirBlock) => ({
 });
 
 const addStep: Operation = (edit, { canvas, newId, now, knownSources }) => {
-  const { prompt = '', after = [], model, permissionMode, sources } = edit;
+  const { prompt = '', after = [], model, llmConnection, permissionMode, sources } = edit;
   if (!prompt.trim()) throw new Error('Air: a step needs a prompt.');
   const feeders = [...new Set(after)].map((id) => requireBlock(canvas, 'the step it follows', id));
   checkSources('a new step', sources, knownSources);
@@ -53,16 +53,18 @@ const addStep: Operation = (edit, { canvas, newId, now, knownSources }) => {
   const x = (places.length > 0 ? Math.max(...places.map((place) => place.x)) : rightEdge(canvas)) + STEP_X;
   const sumY = places.reduce((sum, place) => sum + place.y, 0);
   const y = clearRow(canvas, x, places.length > 0 ? Math.round(sumY / places.length) : topEdge(canvas));
-  const block = blockOfStep({ prompt, model, permissionMode, sources }, { id: newId(), x, y, createdAt: now });
+  const settings = { model, llmConnection, permissionMode, sources };
+  const block = blockOfStep({ prompt, ...settings }, { id: newId(), x, y, createdAt: now });
   const edges = feeders.map(({ id }) => ({ from: id, to: block.id }));
   return [{ blocks: [...canvas.blocks, block], edges: [...canvas.edges, ...edges] }, `added ${block.id}`];
 };
 
 const updateBlock: Operation = (edit, { canvas, knownSources }) => {
-  const { prompt, model, permissionMode, sources, enabled } = edit;
+  const { prompt, model, llmConnection, permissionMode, sources, enabled } = edit;
   const block = requireBlock(canvas, 'the block to change', edit.block);
   checkSources(`block ${block.id}`, sources, knownSources);
-  const fields: Partial<AirBlock> = { prompt, model, permissionMode, sources: sources && [...sources], enabled };
+  const settings = { model, llmConnection, permissionMode, sources: sources && [...sources] };
+  const fields: Partial<AirBlock> = { prompt, enabled, ...settings };
   return [withBlock(canvas, { ...block, ...compact(fields) }), `changed ${block.id}`];
 };
 

@@ -584,6 +584,26 @@ it('goes on in a session only with the connection that it is bound to', async ()
   expect([first, moved].map(({ llmConnection }) => llmConnection)).toEqual(['one', 'two']);
 });
 
+it('a model that an agent chooses brings the connection that offers it', async () => {
+  const { air, place, block } = await setUp(() => say('Fine'), { blocks: [card('a')] });
+  for (const slug of ['one', 'two']) {
+    addLlmConnection({ providerType: 'pi_compat', authType: 'none', slug, name: slug, models: [`${slug}-model`] });
+  }
+  setDefaultLlmConnection('one');
+  const { editAirCanvasFn, buildAirProcessFn } = canvasToolCallbacks(air.canvases, place);
+  const choose = async (model: string) => {
+    await editAirCanvasFn({ edits: [{ op: 'update_block', block: 'a', model }] });
+    return block('a').llmConnection;
+  };
+  expect([await choose('one-model'), await choose('two-model'), await choose('one-model')]).toEqual([
+    undefined,
+    'two',
+    'one',
+  ]);
+  const [made] = await buildAirProcessFn({ steps: [{ prompt: 'Go', model: 'two-model' }] });
+  expect(block(made!.id).llmConnection).toBe('two');
+});
+
 it('names the model and connection of a colleague in the chat, which goes on with them until others are chosen', async () => {
   const { root, block, send } = await setUpConnections();
   createColleague(root, { name: 'Ada', role: '', model: 'own', llmConnection: 'two' });
