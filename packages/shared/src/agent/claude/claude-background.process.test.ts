@@ -67,9 +67,11 @@ it("gives the user's message its own answer while the SDK answers to a finished 
 
 it('changes the model without ending a running task, and stops a task alone', async () => {
   const taskId = await startResearch();
-  agent.setModel('claude-sonnet-4-6');
-  await runTurn(agent, 'Who are you?');
-  expect(claude.fake.requests.at(-1)?.body.model).toBe('claude-sonnet-4-6');
+  for (const model of ['claude-sonnet-4-6', agent.getModel()]) {
+    agent.setModel(model);
+    await runTurn(agent, 'Who are you?');
+    expect(claude.fake.requests.at(-1)?.body.model).toBe(model);
+  }
   expect(events.map(({ type }) => type)).toEqual(['subagent_started']);
   await agent.stopTask(taskId);
   await vi.waitFor(() => expect(events).toContainEqual(expect.objectContaining({ taskId, status: 'stopped' })));

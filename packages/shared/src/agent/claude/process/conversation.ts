@@ -305,6 +305,7 @@ export class ClaudeConversation {
   /** A new process would end the tasks that still run in the background. */
   async #changeLive(query: PersistentQuery, options: SdkQueryOptions): Promise<void> {
     const { thinking, maxThinkingTokens = null } = options;
+    this.noteOwnSettings();
     await query.live.setModel(options.model);
     await query.live.setMaxThinkingTokens(thinking?.type === 'disabled' ? 0 : maxThinkingTokens);
     await query.live.setMcpServers(this.#servers());
