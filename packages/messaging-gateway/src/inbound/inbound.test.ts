@@ -221,8 +221,9 @@ it('tells who wrote it of a message that a stop took back, and of no other', asy
   const chat = await test.paired();
   await chat.write('Read long ago');
   await test.emit('complete');
-  for (const text of ['Running', 'Waiting']) await chat.write(text);
-  await test.emit('interrupted', { queuedMessages: ['Waiting', 'Read long ago', 'From a window'] });
+  for (const text of ['Running', 'Waiting', '/clear Afresh']) await chat.write(text);
+  await test.emit('interrupted', { queuedMessages: ['Waiting', '/clear', 'Afresh', 'Read long ago', 'From a window'] });
   await test.emit('interrupted', { queuedMessages: ['Waiting'] });
-  expect(chat.texts()).toEqual([expect.stringMatching(/^⏹ Stopped before .*Waiting$/s)]);
+  const told = ['Waiting', '/clear Afresh'].map((text) => expect.stringMatching(`^⏹ Stopped before [^]*\n${text}$`));
+  expect(chat.texts()).toEqual(told);
 });

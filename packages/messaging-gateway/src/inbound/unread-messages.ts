@@ -1,3 +1,4 @@
+import { readClearing } from '@velto/core/wordless-command';
 import type { SessionEvent } from '@velto/shared/protocol/sessions';
 
 const MAX_QUOTE_LENGTH = 200;
@@ -25,7 +26,9 @@ export class UnreadMessages {
     this.#bySession.delete(event.sessionId);
     const takenBack = (event.type === 'interrupted' && event.queuedMessages) || [];
     for (const { text, reply } of messages) {
-      if (!takenBack.some((queued) => queued.includes(text))) continue;
+      // It waits apart from its "/clear".
+      const asked = readClearing(text)?.question || text;
+      if (!takenBack.some((queued) => queued.includes(asked))) continue;
       const quote = text.trim().slice(0, MAX_QUOTE_LENGTH).toWellFormed() || 'your file';
       reply(`⏹ Stopped before the agent had read this. Send it again if it still matters:\n\n${quote}`);
     }
