@@ -3,7 +3,7 @@ import { messageOf } from '@velto/shared/utils/message-of';
 import type { ImageProcessor, ImageSize, Logger } from '../../platform/types.ts';
 import { inspectImageBuffer, resizeImageForAPI } from '../../services/image.ts';
 
-const { MAX_SIZE, MAX_RAW_SIZE, MAX_DIMENSION, JPEG_QUALITY_HIGH, JPEG_QUALITY_FALLBACK } = IMAGE_LIMITS;
+const { MAX_RAW_SIZE, MAX_DIMENSION, JPEG_QUALITY_HIGH, JPEG_QUALITY_FALLBACK } = IMAGE_LIMITS;
 const megabytes = (bytes: number) => `${(bytes / 1024 / 1024).toFixed(1)}MB`;
 
 /** The picture as the model takes it: the very same bytes when nothing has to change. */
@@ -16,7 +16,7 @@ export async function fitImageForModel(
   const inspection = await inspectImageBuffer(bytes, processor);
   if (inspection.status === 'processor_unavailable') {
     logger.warn('Image processing unavailable while validating attachment:', inspection.error.message);
-    if (bytes.length <= MAX_SIZE) return bytes;
+    if (bytes.length <= MAX_RAW_SIZE) return bytes;
     throw new Error(
       'Image processing is unavailable, so oversized images cannot be validated or resized automatically. ' +
         'Please attach a smaller image.',

@@ -1,4 +1,4 @@
-import { appendFileSync, closeSync, fstatSync, ftruncateSync, openSync, readSync } from 'node:fs';
+import { appendFileSync, closeSync, fstatSync, openSync, readSync, truncateSync } from 'node:fs';
 import { isRecord } from '../is-record.ts';
 
 const LINE_FEED = 0x0a;
@@ -12,7 +12,7 @@ export function appendLinesSync(path: string, lines: readonly string[]): void {
     appendFileSync(file, `${endsInLineFeed(file, size) ? '' : '\n'}${joinLines(lines)}`);
   } catch (error) {
     // A nearly full drive takes a part of them, which would stand there twice once the caller tries again.
-    ftruncateSync(file, size);
+    truncateSync(path, size);
     throw error;
   } finally {
     closeSync(file);
