@@ -37,8 +37,11 @@ function confirmMessageAt(known: Session, index: number, event: AgentEventOf<'us
   const confirmed = { isPending: false, isQueued: event.status === 'queued', content, attachments, badges };
   // With its own turn the one before has ended, and no event says so.
   const messages = event.status === 'processing' ? settleOpenTools(session.messages, 'complete') : session.messages;
+  // While it was on its way, another sender's may have been answered.
+  const isOvertaken = before.isPending && messages.slice(index).some((other) => !other.isPending && !other.isQueued);
+  const hasWaited = before.isQueued || isOvertaken;
   // One that runs again stays ahead of what was done for it.
-  if (!before.isQueued || confirmed.isQueued) return updateMessageAt({ ...session, messages }, index, confirmed);
+  if (!hasWaited || confirmed.isQueued) return updateMessageAt({ ...session, messages }, index, confirmed);
   // It waited among the messages of what ran before; its own answer has to follow it.
   const message = { ...before, ...confirmed, timestamp: event.message.timestamp };
   return { ...session, messages: [...messages.toSpliced(index, 1), message] };

@@ -305,11 +305,12 @@ describe('user messages', () => {
   });
 
   it.each([
-    ['gets its own turn, which closes what the one before left open', 'processing', 'completed'],
-    ['is read in the running turn', 'accepted', 'executing'],
-  ])('puts a message that waited before its answer when it %s', (_name, status, toolStatus) => {
+    ['gets its own turn, which closes what the one before left open', true, 'processing', 'completed'],
+    ['is read in the running turn', true, 'accepted', 'executing'],
+    ['was overtaken on its way to the engine', undefined, 'accepted', 'executing'],
+  ])('puts a message that waited before its answer when it %s', (_name, isQueued, status, toolStatus) => {
     const open = message({ id: 'tool', role: 'tool', toolStatus: 'executing' });
-    const { messages } = run(session([sent('server', { isQueued: true }), open]), [confirm(status)]);
+    const { messages } = run(session([sent('server', { isQueued }), open]), [confirm(status)]);
     expect(messages).toMatchObject([
       { id: 'tool', toolStatus },
       { id: 'server', isQueued: false },
