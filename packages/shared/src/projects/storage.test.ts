@@ -71,6 +71,7 @@ test('what somebody wrote in another shape reads as texts and columns', () => {
   };
   writeFileSync(join(getProjectPath(root, slug), 'config.json'), JSON.stringify(stored));
   expect(loadProject(root, slug)!.config).toEqual({
+    id: slug,
     slug,
     name: slug,
     description: '["Fast","small"]',

@@ -58,6 +58,8 @@ export function loadProjectConfig(root: string, slug: string): ProjectConfig | n
     const { workingDirectory, kanbanColumns } = config;
     return {
       ...(config as unknown as ProjectConfig),
+      // Without one, the chats of no project would count as its own, and go when it is deleted with its chats.
+      id: readName(config.id, slug),
       name: readName(config.name, slug),
       description: readText(config.description),
       details: readText(config.details),
