@@ -1,6 +1,7 @@
 import type { PermissionModeState } from '@velto/shared/protocol/sessions';
 import type { createStore } from 'jotai';
 import { changeSessionOptionsAtom, sessionOptionsAtom } from '../../atoms/sessions/session-requests.ts';
+import { updateSessionAtom } from '../../atoms/sessions/sessions.ts';
 import { desktopApi } from '../desktop-api.ts';
 import { rendererLog } from '../diagnostics/logger.ts';
 
@@ -23,6 +24,16 @@ export function applyPermissionModeState(
   store.set(changeSessionOptionsAtom, sessionId, {
     permissionMode: state.permissionMode,
     permissionModeVersion: state.modeVersion,
+  });
+  noteMode(store, sessionId, state);
+}
+
+/** Views choose chats by it, and branches and subtasks take it over. */
+function noteMode(store: Store, sessionId: string, { permissionMode }: Pick<PermissionModeState, 'permissionMode'>) {
+  store.set(updateSessionAtom, {
+    sessionId,
+    update: (session) =>
+      session && session.permissionMode !== permissionMode ? { ...session, permissionMode } : session,
   });
 }
 

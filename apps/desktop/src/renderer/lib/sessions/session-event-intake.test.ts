@@ -75,6 +75,15 @@ const pending = () =>
     ?.map(({ requestId }) => requestId);
 
 describe('events of the server', () => {
+  it('bring the mode of a chat to its record, by which views choose it and which its branches take over', () => {
+    store.set(addSessionAtom, session('s', { permissionMode: 'allow-all' }));
+    const change = { type: 'permission_mode_changed', changedAt: 'now', changedBy: 'user' };
+    send({ ...change, permissionMode: 'safe', modeVersion: 2 });
+    send({ ...change, permissionMode: 'ask', modeVersion: 1 });
+    expect(store.get(sessionAtomFamily('s'))?.permissionMode).toBe('safe');
+    expect(store.get(sessionMetaMapAtom).get('s')?.permissionMode).toBe('safe');
+  });
+
   it('bring questions to the window, which go once their call has a result or the turn is over', () => {
     // All about the same file: only the id tells the questions apart.
     const messages = [call('a'), call('b')];
