@@ -139,6 +139,20 @@ test('settings survive a restart, also what was typed just before', async () => 
   expect(await toggle('Check spelling').getAttribute('aria-checked')).toBe('true');
 });
 
+test('settings of the workspace stay so in a window of their own, also after a reload', async () => {
+  const { page, app } = desktop;
+  await button(page.getByRole('navigation'), 'Workspace').click();
+  await open('ai');
+  await page.locator('[data-header-menu]').click();
+  await page.getByRole('menuitem', { name: 'Open in new window' }).click();
+  const own = await app.window(1);
+  const overrides = own.getByRole('heading', { name: 'In this workspace' });
+  await overrides.waitFor();
+  await own.reload();
+  await overrides.waitFor();
+  await own.close();
+});
+
 test('a deleted workspace is left, and the window says so afterwards', async () => {
   const { page, home } = desktop;
   await page.evaluate((path) => desktopAPI.createWorkspace(path, 'Garden'), join(home.path, 'garden'));

@@ -1,6 +1,8 @@
 import type { PermissionMode } from '@velto/shared/permissions/mode-types';
 import type { AutomationType, SourceType } from './navigation-state.ts';
-import type { SettingsSubpage } from './settings-pages.ts';
+import { HYBRID_SETTINGS_PAGES, type SettingsScope, type SettingsSubpage } from './settings-pages.ts';
+
+export const WORKSPACE_SCOPE = 'scope=workspace';
 
 export type ActionRoute = `action/${string}`;
 export type ViewRoute = string;
@@ -85,6 +87,11 @@ export const routes = {
     flowRun: (slug: string, runId: string): ViewRoute => `flows/flow/${slug}/runs/${runId}`,
     flowRuns: (): ViewRoute => 'flows/runs',
     settings: (subpage?: SettingsSubpage): ViewRoute => (subpage ? `settings/${subpage}` : 'settings'),
+    /** For a window that doesn't know the scope: without it, a page of both shows the application's defaults. */
+    settingsInScope: (subpage: SettingsSubpage, scope: SettingsScope): ViewRoute =>
+      scope === 'workspace' && HYBRID_SETTINGS_PAGES.includes(subpage)
+        ? `settings/${subpage}?${WORKSPACE_SCOPE}`
+        : `settings/${subpage}`,
     projects: (slug?: string) => withItem('projects', 'project', slug),
     files: (): ViewRoute => 'files',
     media: (): ViewRoute => 'media',

@@ -15,6 +15,7 @@ describe('a link is read', () => {
       'velto://skills/skill/x?window=focused&sidebar=info',
       { view: 'skills/skill/x', windowMode: 'focused', rightSidebar: 'info' },
     ],
+    ['velto://settings/ai?scope=workspace', { view: 'settings/ai?scope=workspace' }],
     ['velto://workspace/ws_1', { workspaceId: 'ws_1' }],
     ['velto://workspace/ws_1/automations', { workspaceId: 'ws_1' }],
     ['velto://workspace/ws_1/state/done', { workspaceId: 'ws_1', view: 'state/done' }],

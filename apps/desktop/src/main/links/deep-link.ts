@@ -1,4 +1,5 @@
 import { compact } from '@velto/shared/utils/compact';
+import { WORKSPACE_SCOPE } from '../../shared/routes.ts';
 import { mainLog } from '../logger/index.ts';
 
 export interface DeepLinkTarget {
@@ -58,7 +59,10 @@ export function buildDeepLinkWithoutWindowParam(url: string): string {
 
 function parseRoute(route: string[], link: URL): DeepLinkNavigation | null {
   const [type = '', name, id] = route;
-  if (VIEW_PREFIXES.has(type)) return { view: route.join('/') };
+  if (VIEW_PREFIXES.has(type)) {
+    const view = route.join('/');
+    return { view: link.searchParams.get('scope') === 'workspace' ? `${view}?${WORKSPACE_SCOPE}` : view };
+  }
   if (type !== 'action') return null;
   const query = [...link.searchParams].filter(([key]) => !RESERVED_KEYS.has(key));
   const actionParams = { ...(id === undefined ? {} : { id }), ...Object.fromEntries(query) };

@@ -2,7 +2,7 @@ import type { Workspace } from '@velto/shared/config/types';
 import { atom } from 'jotai';
 import type { SettingsScope } from '../../shared/settings-pages.ts';
 
-/** Set by the sidebar's two settings entries. No route holds it, so a link or a reload leads to "app". */
+/** Set by the sidebar's two settings entries. The window's address keeps it. */
 export const settingsScopeAtom = atom<SettingsScope>('app');
 
 /** Narrows the list of chats to a project, and names it. Every sidebar entry clears it. */

@@ -2,6 +2,7 @@ import type { ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
 import { routes } from '../../../shared/routes.ts';
 import { getSettingsPage, type SettingsSubpage } from '../../../shared/settings-registry.ts';
+import { useSettingsScope } from '../../context/SettingsScopeContext.ts';
 import { PanelHeader } from '../app-shell/panels/PanelHeader.tsx';
 import { PageColumn, PageFailure } from '../info/Info_Page.tsx';
 import { Button } from '../ui/button.tsx';
@@ -51,7 +52,7 @@ export function SettingsPage(props: SettingsPageProps) {
     <div className="flex h-full min-h-0 flex-col">
       <PanelHeader
         title={t(getSettingsPage(props.id).labelKey)}
-        actions={<HeaderMenu route={routes.view.settings(props.id)} />}
+        actions={<HeaderMenu route={routes.view.settingsInScope(props.id, useSettingsScope())} />}
       />
       <Body {...props} />
     </div>

@@ -5,7 +5,7 @@ import {
   type NavigationState,
 } from '../../../shared/navigation-state.ts';
 import { buildRouteFromNavigationState, parseRouteToNavigationState } from '../../../shared/route-navigation.ts';
-import type { ViewRoute } from '../../../shared/routes.ts';
+import { WORKSPACE_SCOPE, type ViewRoute } from '../../../shared/routes.ts';
 import {
   closePanelAtom,
   focusedPanelRouteAtom,
@@ -18,14 +18,14 @@ import {
 } from '../../atoms/panel-stack.ts';
 import { viewFiltersAtomFamily } from '../../atoms/sessions/session-list.ts';
 import { sessionMetaMapAtom, type SessionMeta } from '../../atoms/sessions/sessions.ts';
-import { scopedProjectIdAtom } from '../../atoms/shell.ts';
+import { scopedProjectIdAtom, settingsScopeAtom } from '../../atoms/shell.ts';
 import { labelsAtom, skillsAtom, sourcesAtom, viewsAtom } from '../../atoms/entities/workspace-entities.ts';
 import { noteUnaskedPage } from '../focus/aim.ts';
 import type { NavigateOptions } from '../navigate.ts';
 import { findNeighbour, resolveAutoSelection, type ListedIn } from '../sessions/auto-selection.ts';
 import { createSessionMatcher, createViewEvaluator } from '../sessions/session-filter.ts';
 import { get, KEYS, set } from '../storage.ts';
-import { asksForStartPage, readAddress } from './window-address.ts';
+import { asksForStartPage, readAddress, readSettingsScope } from './window-address.ts';
 import { WindowHistory, type WindowHistoryOptions } from './window-history.ts';
 
 interface PanelNavigatorOptions extends Omit<WindowHistoryOptions, 'restore'> {
@@ -67,6 +67,7 @@ export class PanelNavigator {
   show(route: ViewRoute, { newPanel, targetLaneId, skipAutoSelect }: NavigateOptions): void {
     const { store, isCompact } = this.#options;
     this.#wantsBareList = skipAutoSelect === true;
+    if (route.endsWith(`?${WORKSPACE_SCOPE}`)) store.set(settingsScopeAtom, 'workspace');
     if (newPanel) return store.set(pushPanelAtom, { route, targetLaneId, intent: 'explicit' });
     const state = parseRouteToNavigationState(route);
     if (state) store.set(updateFocusedPanelRouteAtom, this.#resolve(state, skipAutoSelect ?? isCompact()));
@@ -74,6 +75,7 @@ export class PanelNavigator {
 
   restore(search: string): void {
     const { store, isCompact } = this.#options;
+    store.set(settingsScopeAtom, readSettingsScope(search));
     const { panels, focusedIndex } = readAddress(search);
     const entries = panels.flatMap(({ route, proportion }) => {
       const state = parseRouteToNavigationState(route);

@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest';
-import { readAddress, writeAddress } from './window-address.ts';
+import { readAddress, readSettingsScope, writeAddress } from './window-address.ts';
 
 const chat = { route: 'allSessions/session/a', proportion: 0.6 };
 const list = { route: 'flagged', proportion: 0.4 };
@@ -11,6 +11,7 @@ describe('the address of a window', () => {
   ])('leads back to %s', (_name, shown) => {
     const search = writeAddress('?workspaceId=w', { ...shown, workspaceSlug: 'shop' });
     expect(readAddress(search)).toEqual(shown);
+    expect(readSettingsScope(writeAddress(search, { ...shown, settingsScope: 'workspace' }))).toBe('workspace');
     expect(new URLSearchParams(search).get('workspaceId')).toBe('w');
   });
 

@@ -1,4 +1,5 @@
 import { buildRightSidebarParam, parseRightSidebarParam } from '../../../shared/route-navigation.ts';
+import type { SettingsScope } from '../../../shared/settings-pages.ts';
 import type { PanelTarget } from '../../atoms/panel-stack.ts';
 
 export interface WindowAddress {
@@ -6,14 +7,15 @@ export interface WindowAddress {
   workspaceSlug?: string;
   panels: readonly PanelTarget[];
   focusedIndex: number;
+  settingsScope?: SettingsScope;
 }
 
 const START_PAGE = 'start';
-const VIEW_PARAMETERS = new Set(['ws', 'route', 'panels', 'fi', 'sidebar']);
+const VIEW_PARAMETERS = new Set(['ws', 'route', 'panels', 'fi', 'sidebar', 'scope']);
 
 /** Writes what the window shows into its query text; parameters of others stay where they are. */
 export function writeAddress(search: string, address: WindowAddress): string {
-  const { workspaceId, workspaceSlug, panels, focusedIndex } = address;
+  const { workspaceId, workspaceSlug, panels, focusedIndex, settingsScope } = address;
   const params = new URLSearchParams(search);
   params.delete(START_PAGE);
   if (workspaceId) params.set('workspaceId', workspaceId);
@@ -28,6 +30,8 @@ export function writeAddress(search: string, address: WindowAddress): string {
     params.delete('panels');
     params.delete('fi');
   }
+  if (settingsScope === 'workspace') params.set('scope', settingsScope);
+  else params.delete('scope');
   const sidebar = buildRightSidebarParam(parseRightSidebarParam(params.get('sidebar')));
   if (sidebar) params.set('sidebar', sidebar);
   else params.delete('sidebar');
@@ -61,6 +65,9 @@ function parsePanel(piece: string): PanelTarget {
   if (colon <= 0 || piece.slice(colon + 1) === '' || Number.isNaN(share)) return { route: piece, proportion: 0 };
   return { route: piece.slice(0, colon), proportion: share > 0 && share < 1 ? share : 0 };
 }
+
+export const readSettingsScope = (search: string): SettingsScope =>
+  new URLSearchParams(search).get('scope') === 'workspace' ? 'workspace' : 'app';
 
 export function readAddress(search: string): Pick<WindowAddress, 'panels' | 'focusedIndex'> {
   const params = new URLSearchParams(search);

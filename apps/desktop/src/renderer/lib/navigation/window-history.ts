@@ -1,5 +1,6 @@
 import type { createStore } from 'jotai';
 import { focusedPanelIndexAtom, panelStackAtom } from '../../atoms/panel-stack.ts';
+import { settingsScopeAtom } from '../../atoms/shell.ts';
 import { uncoverPage } from '../navigate.ts';
 import { noteArrival } from './reading-places.ts';
 import { KEYS, set } from '../storage.ts';
@@ -135,7 +136,8 @@ export class WindowHistory {
     const { store, workspaceId, workspaceSlug } = this.#options;
     const panels = store.get(panelStackAtom);
     const focusedIndex = store.get(focusedPanelIndexAtom);
-    const search = writeAddress(location.search, { workspaceId, workspaceSlug, panels, focusedIndex });
+    const settingsScope = store.get(settingsScopeAtom);
+    const search = writeAddress(location.search, { workspaceId, workspaceSlug, panels, focusedIndex, settingsScope });
     this.#recorded = this.#key();
     if (how === 'push') pushEntry(search);
     else history.replaceState({ seq: currentSeq() }, '', search);

@@ -1,6 +1,4 @@
-import { StyledDropdownMenuItem } from '@velto/ui';
 import { useAtom } from 'jotai';
-import { AppWindow } from 'lucide-react';
 import type { KeyboardEvent } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { SettingsNavigationState } from '../../../shared/navigation-state.ts';
@@ -16,24 +14,11 @@ import { settingsScopeAtom } from '../../atoms/shell.ts';
 import { MenuIcon } from '../../components/app-shell/top-bar/MenuIcon.tsx';
 import { ScrollArea } from '../../components/ui/display/scroll-area.tsx';
 import { EntityRow } from '../../components/ui/entity/entity-row.tsx';
+import { OpenInNewWindow } from '../../components/ui/header/header-menu.tsx';
 import { useAppShellContext } from '../../context/AppShellContext.tsx';
-import { desktopApi } from '../../lib/desktop-api.ts';
-import { reportError } from '../../lib/error-reporter.ts';
 import { navigate } from '../../lib/navigate.ts';
 import { stepThrough } from '../../lib/sidebar/sidebar-items.ts';
 import { getOfferedSettingsItems } from './page-table.ts';
-
-function OpenInNewWindow({ id }: { id: SettingsSubpage }) {
-  const { t } = useTranslation();
-  return (
-    <StyledDropdownMenuItem
-      onClick={() => void desktopApi().openUrl(`velto://settings/${id}?window=focused`).catch(reportError)}
-    >
-      <AppWindow />
-      {t('sessionMenu.openInNewWindow')}
-    </StyledDropdownMenuItem>
-  );
-}
 
 interface SettingsNavigatorProps {
   selectedSubpage: SettingsSubpage | null;
@@ -72,7 +57,7 @@ export function SettingsNavigator({ selectedSubpage, scope, onSelectSubpage }: S
           subtitle={t(descriptionKey)}
           isSelected={id === selectedSubpage}
           showSeparator={index > 0 && ids[index - 1] !== selectedSubpage}
-          menuContent={<OpenInNewWindow id={id} />}
+          menuContent={<OpenInNewWindow route={routes.view.settingsInScope(id, scope)} />}
           dataAttributes={{ 'data-page': id }}
           onClick={() => onSelectSubpage(id)}
           buttonProps={{

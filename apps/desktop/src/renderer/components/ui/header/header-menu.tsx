@@ -17,19 +17,25 @@ export interface HeaderMenuProps {
   children?: ReactNode;
 }
 
-export function HeaderMenu({ route, children }: HeaderMenuProps) {
+export function OpenInNewWindow({ route }: { route: string }) {
   const { t } = useTranslation();
   const link = `velto://${route}${route.includes('?') ? '&' : '?'}window=focused`;
+  return (
+    <StyledDropdownMenuItem onClick={() => void desktopApi().openUrl(link).catch(reportError)}>
+      <AppWindow />
+      {t('sessionMenu.openInNewWindow')}
+    </StyledDropdownMenuItem>
+  );
+}
+
+export function HeaderMenu({ route, children }: HeaderMenuProps) {
   return (
     <DropdownMenu>
       <MoreMenuTrigger data-header-menu />
       <StyledDropdownMenuContent align="end">
         {children}
         {children && <StyledDropdownMenuSeparator />}
-        <StyledDropdownMenuItem onClick={() => void desktopApi().openUrl(link).catch(reportError)}>
-          <AppWindow />
-          {t('sessionMenu.openInNewWindow')}
-        </StyledDropdownMenuItem>
+        <OpenInNewWindow route={route} />
       </StyledDropdownMenuContent>
     </DropdownMenu>
   );
