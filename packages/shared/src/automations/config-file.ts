@@ -20,11 +20,18 @@ export function changeAutomationsFile(root: string, change: (file: RawAutomation
   });
 }
 
-/** Answers whether any automation lacked its id. */
+/** Answers whether any automation lacked an id of its own: who copies one in the file copies its id as well. */
 export function giveMissingIds(file: RawAutomationsFile): boolean {
   const events = file.automations ?? file.tasks ?? file.hooks;
   const lists = isRecord(events) ? Object.values(events).filter(Array.isArray) : [];
-  const lacking = lists.flat().filter((matcher) => isRecord(matcher) && !matcher.id);
-  for (const matcher of lacking) matcher.id = generateShortId();
-  return lacking.length > 0;
+  const taken = new Set<unknown>();
+  let isChanged = false;
+  for (const matcher of lists.flat().filter(isRecord)) {
+    if (!matcher.id || taken.has(matcher.id)) {
+      matcher.id = generateShortId();
+      isChanged = true;
+    }
+    taken.add(matcher.id);
+  }
+  return isChanged;
 }

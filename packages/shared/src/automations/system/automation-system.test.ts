@@ -51,11 +51,13 @@ it('does not wait for the time that a clock showed which was wrong at the start'
   expect(prompts.map(({ prompt }) => prompt.slice(14, 22))).toEqual(['07:00:01', '07:01:00']);
 });
 
-it('gives ids without losing what the user wrote, and keeps its automations when the file breaks', async () => {
-  const running = start({ LabelAdd: [{ actions }] });
+it('gives each automation an id of its own without losing what the user wrote, and keeps its automations when the file breaks', async () => {
+  const copied = { id: 'a', actions };
+  const running = start({ LabelAdd: [{ actions }], Stop: [copied, copied] });
   await vi.advanceTimersByTimeAsync(2000);
   const stored = JSON.parse(readFileSync(file(), 'utf8'));
   expect(stored.note).toBe('mine');
+  expect(stored.automations.Stop).toEqual([copied, { id: expect.stringMatching(/^\w{8}$/), actions }]);
   writeFileSync(file(), '{ "automations":');
   expect(running.reloadConfig().success).toBe(false);
   await running.updateSessionMetadata('s', { labels: ['bug'] });
