@@ -276,6 +276,7 @@ export abstract class BaseAgent implements AgentHostCallbacks {
       automations: automationSystem,
       onImageResize,
       onSourceActivationRequest: this.onSourceActivationRequest,
+      emitAutomationEvent: (event, input) => this.emitAutomationEvent(event, input),
       debug: (message) => this.debug(message),
     };
   }

@@ -56,6 +56,25 @@ it('streams an answer and runs a tool that the user allows', async () => {
   expect(events.at(-1)).toMatchObject({ usage: { inputTokens: 100, runInputTokens: 200 } });
 });
 
+it('tells automations that a chat starts, and of each question before the user answers it', async () => {
+  const raised: unknown[] = [];
+  const automationSystem = {
+    buildSdkHooks: () => ({}),
+    evaluateToolDeny: () => undefined,
+    executeAgentEvent: async (event: string, { source, tool_name }: Record<string, unknown>) =>
+      raised.push([event, source ?? tool_name]),
+  };
+  const watched = claude.createAgent({ automationSystem }, { id: 'watched' });
+  watched.onPermissionRequest = ({ requestId }) => {
+    raised.push('asked');
+    watched.respondToPermission(requestId, false);
+  };
+  claude.fake.script({ tools: [touch('refused.txt')] }, { text: 'Then not.' });
+  await runTurn(watched, 'Make a file');
+  await runTurn(watched, 'Hello');
+  expect(raised).toEqual([['SessionStart', 'startup'], ['PermissionRequest', 'Bash'], 'asked']);
+});
+
 it.runIf(existsSync('/bin/bash'))(
   'reads with the programs of which the rules speak, whatever the user calls so',
   async () => {

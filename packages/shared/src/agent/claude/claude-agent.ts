@@ -58,6 +58,7 @@ export class ClaudeAgent extends BaseAgent {
   readonly #prompt = new PinnedSystemPrompt();
   readonly #usage: UsageLedger;
   #isInTurn = false;
+  #isProcessNew = false;
   #pendingSteerMessage: string | null = null;
   #lastTurnHadAttachments = false;
   #abortReason: AbortReason | undefined;
@@ -91,7 +92,10 @@ export class ClaudeAgent extends BaseAgent {
       getToolGate: () => this.#buildToolGate(),
       getSessionServers: () => this.#sessionServers(),
       subagentSteps: (message) => this.#adapter.subagentSteps(message),
-      onNewProcess: () => this.#usage.noteNewProcess(),
+      onNewProcess: () => {
+        this.#usage.noteNewProcess();
+        this.#isProcessNew = true;
+      },
       onSessionId: (id) => this.config.onSdkSessionIdUpdate?.(id),
       onBackgroundEvent: (event) => this.onBackgroundEvent?.(event),
     });
@@ -196,7 +200,11 @@ export class ClaudeAgent extends BaseAgent {
     const userMessage = buildSDKUserMessage(this.#contextParts, text, attachments);
     // Without words of its own, a message ends with the name of an attached file.
     if (delivery.as === 'verbatim' || !text.trim()) userMessage.client_composed = true;
+    const source = this.#conversation.hasBegun ? 'resume' : 'startup';
     const messages = await this.#conversation.beginPersistentTurn(userMessage, isRetry);
+    // Not with the process: that may start while the user still writes, and start again before there is a message.
+    if (this.#isProcessNew) void this.emitAutomationEvent('SessionStart', { hook_event_name: 'SessionStart', source });
+    this.#isProcessNew = false;
     // Stopped while the process was still being made ready.
     if (this.#abortReason) this.#conversation.stop();
     const end = yield* this.#readToEnd(messages);
@@ -298,7 +306,9 @@ export class ClaudeAgent extends BaseAgent {
 
   #buildToolGate() {
     const { session, automationSystem } = this.config;
-    const userHooks = automationSystem?.buildSdkHooks({ sessionId: session?.id, sessionName: session?.name }) ?? {};
+    const hooks = automationSystem?.buildSdkHooks({ sessionId: session?.id, sessionName: session?.name }) ?? {};
+    // We raise these: the SDK calls no hook at its start, and for a question only after our user has answered it.
+    const { SessionStart: _start, PermissionRequest: _question, ...userHooks } = hooks;
     const events = Object.keys(userHooks);
     if (events.length > 0) debug(`[VeltoAgent] User SDK hooks loaded: ${events.join(', ')}`);
     return buildToolGate(

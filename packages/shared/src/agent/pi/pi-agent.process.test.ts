@@ -47,6 +47,17 @@ test('an answer streams, with our tools and key and none of the code in the work
   expect(existsSync(join(pi.root, 'ran'))).toBe(false);
 });
 
+test('automations hear that the agent has stopped, also when nobody stopped it', async () => {
+  const raised: string[] = [];
+  const automationSystem = {
+    buildSdkHooks: () => ({}),
+    evaluateToolDeny: () => undefined,
+    executeAgentEvent: async (event: string) => raised.push(event),
+  };
+  await say('Hello', pi.createAgent({ id: 'pi-watched' }, { automationSystem }));
+  expect(raised).toEqual(['UserPromptSubmit', 'SessionStart', 'Stop']);
+});
+
 test('calls under one id, from a server that counts them anew in each answer, stay apart', async () => {
   const names = ['one', 'two', 'three'].map((name) => join(pi.root, `${name}.txt`));
   const write = (path: string) => ({ id: 'call_0', name: 'write', input: { path, content: path } });

@@ -210,7 +210,6 @@ export class PiAgent extends BaseAgent {
         this.setPendingSourceActivationRestart({ sourceSlug, userMessage: this.getCurrentTurnUserMessage() ?? '' }),
       knownFiles: this.#knownFiles,
       onDocumentRead: this.config.onDocumentRead,
-      emitAutomationEvent: (event, input) => this.emitAutomationEvent(event, input),
     };
   }
 

@@ -22,6 +22,7 @@ export interface ToolHookHost {
   automations: AgentAutomations | undefined;
   onImageResize?: (filePath: string, maxSizeBytes: number) => Promise<string | null>;
   onSourceActivationRequest: ((sourceSlug: string) => Promise<boolean>) | undefined;
+  emitAutomationEvent(event: string, input: Record<string, unknown>): Promise<void>;
   debug(message: string): void;
 }
 
@@ -65,4 +66,13 @@ export function reportBlock(toolName: string, reason: string, { sessionId, debug
     reason,
   };
   log(`__PERMISSION_BLOCK__${JSON.stringify(report)}`);
+}
+
+/** For automations that call the user, who may be away. */
+export function announceQuestion(
+  tool_name: string,
+  tool_input: Record<string, unknown>,
+  { emitAutomationEvent }: ToolHookHost,
+): void {
+  void emitAutomationEvent('PermissionRequest', { hook_event_name: 'PermissionRequest', tool_name, tool_input });
 }

@@ -29,6 +29,7 @@ function startHost() {
     sourceManager: { getActiveSlugs: () => new Set(), getAllSources: () => [] },
     permissionManager,
     permissions,
+    emitAutomationEvent: async () => {},
     debug: () => {},
   } as unknown as ToolHookHost;
   const run = (command: string, folder: string) => {

@@ -58,7 +58,10 @@ export class ServerMessages {
         else this.#host.fire('PostToolUse', { ...call, tool_response: event.result });
       }
       turn.emit(event);
-      if (event.type === 'complete') turn.end();
+      if (event.type === 'complete') {
+        turn.end();
+        this.#host.fire('Stop', {});
+      }
     }
   }
 
