@@ -11,7 +11,7 @@ import { RetryScheduler } from '@velto/shared/automations/webhooks/retry-schedul
 import type { AutomationHistoryEntry, TestAutomationResult, TriggerView } from '@velto/shared/protocol/automations';
 import { addSource } from '@velto/shared/sources/source-fixture';
 import { freshConfigFolder } from '@velto/test-kit/config-folder';
-import { afterEach, beforeEach, expect, it } from 'vitest';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { WebSocketServer } from 'ws';
 import { until } from '@velto/test-kit/waiting';
 import { createTriggerHost } from '../../triggers/host.ts';
@@ -380,6 +380,24 @@ it('tests each action once, and keeps the keys of an address out of the history'
   expect(JSON.stringify(history())).not.toContain('hush');
   // A turn that the end of the test cuts off would be noted in the next one's history.
   await until(() => expect(manager().getSessions()).toMatchObject([{ isProcessing: false, messageCount: 2 }]));
+});
+
+it('a test and a retry of a webhook send the keys of the environment, and tell no window of them', async () => {
+  const bodies: string[] = [];
+  const url = await listen(async (request, response) => {
+    bodies.push(`${request.url} ${await text(request)}`);
+    response.end();
+  });
+  vi.stubEnv('VELTO_WH_HOOK', `${url}/?key=hush`);
+  const actions = [{ type: 'webhook', url: '$VELTO_WH_HOOK', body: '$VELTO_LABEL' }];
+  await automate('LabelAdd', { actions });
+  const { workspaceId } = handlers.engine;
+  const told = [
+    await handlers.call('automations:test', { workspaceId, automationId: 'one', actions }),
+    await call('automations:replay', 'one', 'LabelAdd'),
+  ];
+  expect(bodies).toEqual(Array(2).fill('/?key=hush $VELTO_LABEL'));
+  expect(JSON.stringify([told, history()])).not.toContain('hush');
 });
 
 it('an automation hears what happens right after it was made, also a change that is undone at once', async () => {

@@ -13,6 +13,7 @@ import { createFlowHistoryEntry, createWebhookHistoryEntry } from '@velto/shared
 import { recordHistory } from '@velto/shared/automations/history/store';
 import { parsePromptReferences } from '@velto/shared/automations/matching/matchers';
 import { AutomationMatcherSchema } from '@velto/shared/automations/schema';
+import { expandWebhookSecrets } from '@velto/shared/automations/webhooks/expand';
 import { executeWebhookRequest } from '@velto/shared/automations/webhooks/request';
 import type { Workspace } from '@velto/shared/config/types';
 import type {
@@ -36,7 +37,7 @@ interface Test {
   payload: TestAutomationPayload;
 }
 
-/** Runs each action once, without an event and so without variables. */
+/** Runs each action once, without an event and so without its variables. */
 export async function testAutomation(test: Test): Promise<TestAutomationResult> {
   const results = [];
   for (const action of test.payload.actions) {
@@ -66,12 +67,15 @@ async function testAction(test: Test, given: ActionDefinition): Promise<TestActi
 }
 
 async function sendOnce(workspace: Workspace, matcherId: string | undefined, action: WebhookAction) {
-  const result: WebhookResult = await executeWebhookRequest(action, { timeoutMs: WEBHOOK_TIMEOUT_MS });
+  const result: WebhookResult = await executeWebhookRequest(expandWebhookSecrets(action), {
+    timeoutMs: WEBHOOK_TIMEOUT_MS,
+  });
   if (matcherId) {
     const entry = createWebhookHistoryEntry({ ...result, matcherId, ok: result.success, method: action.method });
     await recordHistory(workspace.rootPath, entry);
   }
-  return result;
+  // No window needs a key that the address holds.
+  return { ...result, url: action.url };
 }
 
 async function testPrompt(test: Test, action: PromptAction): Promise<TestActionOutcome> {

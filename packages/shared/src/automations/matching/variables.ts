@@ -23,6 +23,10 @@ export function expandEnvVars(text: string, variables: Variables, encode: Encode
   });
 }
 
+/** Leaves the references to all others as they are written. */
+export const expandKnownVars = (text: string, variables: Variables): string =>
+  text.replace(REFERENCE, (reference) => expandEnvVars(reference, variables) || reference);
+
 export const listReferences = (text: string): string[] =>
   [...text.matchAll(REFERENCE)].map(([, braced, bare]) => (braced ?? bare)!);
 

@@ -1,7 +1,13 @@
 import { WEBHOOK_VARIABLE_PREFIX } from '@velto/session-tools-core/runtime/own-secrets';
 import { isRecord } from '../../utils/is-record.ts';
 import type { WebhookAction } from '../action-schema.ts';
-import { expandEnvVars, listReferences, type Variables } from '../matching/variables.ts';
+import {
+  expandEnvVars,
+  expandKnownVars,
+  listReferences,
+  type Variables,
+  webhookSecrets,
+} from '../matching/variables.ts';
 
 type Change = (text: string) => string;
 
@@ -30,6 +36,12 @@ export const expandWebhookAction = (action: WebhookAction, variables: Variables)
   ...changeTemplates(action, (text) => expandEnvVars(text, variables)),
   url: expandUrl(action.url, variables),
 });
+
+/** For a request without an event. */
+export function expandWebhookSecrets(action: WebhookAction): WebhookAction {
+  const secrets = webhookSecrets();
+  return changeTemplates(action, (text) => expandKnownVars(text, secrets));
+}
 
 /** What has to be stored to send the action later. The keys of the process stay off the disk. */
 export function pickUsedVariables(action: WebhookAction, variables: Variables): Variables {
