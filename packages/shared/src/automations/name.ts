@@ -1,9 +1,11 @@
 import { cutName } from '../utils/read-name.ts';
+import { UNSPACED } from '../utils/unspaced.ts';
 import { isAction } from './action-schema.ts';
 import { DEFAULT_WEBHOOK_METHOD } from './constants.ts';
 import type { AutomationMatcher } from './schema.ts';
 
 const MAX_LENGTH = 40;
+const MENTION = new RegExp(`@([^\\s${UNSPACED}]+)`, 'u');
 
 const shorten = (text: string) => (text.length > MAX_LENGTH ? `${text.slice(0, MAX_LENGTH)}...` : text);
 
@@ -22,6 +24,6 @@ export function deriveAutomationName(event: string, matcher: Pick<AutomationMatc
   if (!isAction(action, 'prompt')) return event;
   // Windows name the file as it is written, where the text may be missing.
   const prompt = action.prompt ?? '';
-  const mention = /@(\S+)/.exec(prompt)?.[1];
+  const mention = MENTION.exec(prompt)?.[1];
   return mention ? `${mention} prompt` : shorten(prompt);
 }

@@ -1,4 +1,5 @@
 import { compact } from '../../utils/compact.ts';
+import { UNSPACED } from '../../utils/unspaced.ts';
 import { CHECK_TIME_MS, withinTime } from '../../permissions/commands/within-time.ts';
 import { isAction, type KnownAction } from '../action-schema.ts';
 import type { AutomationEvent } from '../constants.ts';
@@ -123,8 +124,10 @@ export function findDueActions<Type extends KnownAction['type']>(
   );
 }
 
+const REFERENCE = new RegExp(`(?<=^|[\\s(${UNSPACED}])@([a-z][a-z0-9-]*)`, 'giu');
+
 /** The sources and skills that a prompt names with "@", each once. */
 export function parsePromptReferences(prompt: string): { mentions: string[] } {
-  const names = [...prompt.matchAll(/(?<=^|[\s(])@([a-z][a-z0-9-]*)/gi)].map((found) => found[1]!.toLowerCase());
+  const names = [...prompt.matchAll(REFERENCE)].map((found) => found[1]!.toLowerCase());
   return { mentions: [...new Set(names)] };
 }

@@ -2,6 +2,7 @@ import { expect, it, onTestFinished, vi } from 'vitest';
 import { PromptHandler } from '../actions/prompt-handler.ts';
 import type { AutomationCondition } from '../condition-schema.ts';
 import type { PendingPrompt } from '../events.ts';
+import { deriveAutomationName } from '../name.ts';
 import { expandUrl, expandWebhookAction, pickUsedVariables } from '../webhooks/expand.ts';
 import { evaluateConditions } from './conditions.ts';
 import { matchesCron } from './cron.ts';
@@ -83,6 +84,12 @@ it('keeps the shape of a body, and the keys of the process off the disk', () => 
 it('finds the names that a prompt mentions', () => {
   const { mentions } = parsePromptReferences('@weather (@Daily-Standup) a@b @my_skill @9lives @weather');
   expect(mentions).toEqual(['weather', 'daily-standup', 'my']);
+});
+
+it('finds a name among Chinese letters, and calls the automation by it', () => {
+  const prompt = '每天查看@calendar和（@linear）并总结';
+  expect(parsePromptReferences(prompt).mentions).toEqual(['calendar', 'linear']);
+  expect(deriveAutomationName('Stop', { actions: [{ type: 'prompt', prompt }] })).toBe('calendar prompt');
 });
 
 it("names our session, not the agent's own", () => {

@@ -1,3 +1,5 @@
+import { UNSPACED } from '@velto/shared/utils/unspaced';
+
 export type DictationState = 'idle' | 'recording' | 'transcribing';
 
 export interface DictationHost {
@@ -96,10 +98,9 @@ export class Dictation {
   }
 }
 
-/** Chinese and Japanese, with their punctuation, stand without blanks. */
-const UNSPACED = /[\p{Script=Han}\u3000-\u30FF\uFF00-\uFF65]/u;
+const UNSPACED_LETTER = new RegExp(`[${UNSPACED}]`, 'u');
 const gapBetween = (left: string, right: string): string =>
-  left && right && !UNSPACED.test(left.slice(-1) + right.charAt(0)) ? ' ' : '';
+  left && right && !UNSPACED_LETTER.test(left.slice(-1) + right.charAt(0)) ? ' ' : '';
 
 /** The preview ends at the caret, unless the user has moved that. A short one may stand elsewhere in the text, too. */
 function findPreview(draft: string, caret: number, preview: string): number {
