@@ -56,13 +56,13 @@ it('streams an answer and runs a tool that the user allows', async () => {
   expect(events.at(-1)).toMatchObject({ usage: { inputTokens: 100, runInputTokens: 200 } });
 });
 
-it('tells automations that a chat starts, and of each question before the user answers it', async () => {
+it('tells automations of each message as it was written, of the start, and of a question before it is answered', async () => {
   const raised: unknown[] = [];
   const automationSystem = {
     buildSdkHooks: () => ({}),
     evaluateToolDeny: () => undefined,
-    executeAgentEvent: async (event: string, { source, tool_name }: Record<string, unknown>) =>
-      raised.push([event, source ?? tool_name]),
+    executeAgentEvent: async (event: string, { prompt, source, tool_name }: Record<string, unknown>) =>
+      raised.push([event, prompt ?? source ?? tool_name]),
   };
   const watched = claude.createAgent({ automationSystem }, { id: 'watched' });
   watched.onPermissionRequest = ({ requestId }) => {
@@ -72,7 +72,13 @@ it('tells automations that a chat starts, and of each question before the user a
   claude.fake.script({ tools: [touch('refused.txt')] }, { text: 'Then not.' });
   await runTurn(watched, 'Make a file');
   await runTurn(watched, 'Hello');
-  expect(raised).toEqual([['SessionStart', 'startup'], ['PermissionRequest', 'Bash'], 'asked']);
+  expect(raised).toEqual([
+    ['UserPromptSubmit', 'Make a file'],
+    ['SessionStart', 'startup'],
+    ['PermissionRequest', 'Bash'],
+    'asked',
+    ['UserPromptSubmit', 'Hello'],
+  ]);
 });
 
 it.runIf(existsSync('/bin/bash'))(

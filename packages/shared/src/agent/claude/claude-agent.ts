@@ -119,8 +119,10 @@ export class ClaudeAgent extends BaseAgent {
     attachments?: AgentAttachment[],
     options: ChatOptions = {},
   ): AsyncGenerator<AgentEvent> {
-    if (options.isRetry) yield* this.#runTurn(message, attachments, true);
-    else yield* this.#asTurn(this.#answer(message, attachments));
+    if (options.isRetry) return yield* this.#runTurn(message, attachments, true);
+    const event = 'UserPromptSubmit';
+    void this.emitAutomationEvent(event, { hook_event_name: event, prompt: message });
+    yield* this.#asTurn(this.#answer(message, attachments));
   }
 
   async *#answer(message: string, attachments?: AgentAttachment[]): AsyncGenerator<AgentEvent> {
@@ -307,8 +309,9 @@ export class ClaudeAgent extends BaseAgent {
   #buildToolGate() {
     const { session, automationSystem } = this.config;
     const hooks = automationSystem?.buildSdkHooks({ sessionId: session?.id, sessionName: session?.name }) ?? {};
-    // We raise these: the SDK calls no hook at its start, and for a question only after our user has answered it.
-    const { SessionStart: _start, PermissionRequest: _question, ...userHooks } = hooks;
+    // We raise these: the SDK calls no hook at its start, and for a question only after our user has answered it. A
+    // message it gives with all that we tell the model besides, which a webhook would pass on.
+    const { SessionStart: _start, PermissionRequest: _question, UserPromptSubmit: _message, ...userHooks } = hooks;
     const events = Object.keys(userHooks);
     if (events.length > 0) debug(`[VeltoAgent] User SDK hooks loaded: ${events.join(', ')}`);
     return buildToolGate(
