@@ -1,5 +1,6 @@
 import { expect, it } from 'vitest';
-import { fitInto } from './window-placement.ts';
+import type { Target } from './browser.ts';
+import { fitInto, WindowPlacement } from './window-placement.ts';
 
 const box = ([x = 0, y = 0, width = 0, height = 0]: number[]) => ({ x, y, width, height });
 
@@ -10,4 +11,14 @@ it.each([
   ['that fills a screen on the left stays', [-1920, 0, 1920, 1080], [-1920, 0, 1920, 1080], null],
 ])('a window %s', (_name, area, window, fitted) => {
   expect(fitInto(box(area), box(window))).toEqual(fitted && box(fitted));
+});
+
+it('keeps the place of a window that goes to full screen', async () => {
+  const place = box([100, 76, 800, 600]);
+  const placement = new WindowPlacement(place);
+  const bounds = { left: 0, top: 0, width: 1366, height: 768, windowState: 'fullscreen' };
+  placement.attach({ send: async () => ({ windowId: 1, bounds }) } as unknown as Target);
+  await placement.refresh();
+  expect(placement.state).toBe('maximised');
+  expect(placement.bounds).toEqual(place);
 });

@@ -62,6 +62,8 @@ export class WindowPlacement {
     if (!found) return;
     const { left, top, width, height, windowState } = found.bounds;
     this.#state = windowState === 'minimized' ? 'minimised' : windowState === 'normal' ? 'normal' : 'maximised';
+    // Full screen has no frame: a window restored to it would have its title bar above the screen.
+    if (windowState === 'fullscreen') return;
     const old = this.#bounds;
     this.#bounds = { x: left ?? old.x, y: top ?? old.y, width: width ?? old.width, height: height ?? old.height };
   }
