@@ -13,9 +13,13 @@ type Engine = Pick<SessionEngine, 'sessions' | 'properties'>;
 export const SOURCE_PATIENCE_MS = 500;
 export const NAMED_SOURCE_PATIENCE_MS = 15_000;
 
+/** Chinese and Japanese have no blanks between words, also around a name in Latin letters. */
+const UNSPACED = /[\p{scx=Han}\p{scx=Hiragana}\p{scx=Katakana}]/gu;
+
 const words = (text: string) =>
   ` ${text
     .toLowerCase()
+    .replace(UNSPACED, ' $& ')
     .replace(/[^\p{L}\p{N}]+/gu, ' ')
     .trim()} `;
 

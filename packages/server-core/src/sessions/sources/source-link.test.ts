@@ -3,8 +3,17 @@ import { addSource, freshWorkspace } from '@velto/shared/sources/source-fixture'
 import { loadSourceConfig, markSourceAuthenticated } from '@velto/shared/sources/storage';
 import { expect, it, onTestFinished, vi } from 'vitest';
 import type { ManagedSession } from '../types.ts';
-import { SessionSources } from './session-sources.ts';
+import { namesSource, SessionSources } from './session-sources.ts';
 import { SourceLink } from './source-link.ts';
+
+it.each([
+  ['Look into the bug tracker.', 'Bug-Tracker', true],
+  ['Open the GitHub issue', 'Git', false],
+  ['请用Notion查一下', 'Notion', true],
+  ['カレンダーに予定を入れて', 'カレンダー', true],
+])('hears in "%s" whether %s is named: %s', (message, name, isNamed) => {
+  expect(namesSource(message, { slug: 'other', name })).toBe(isNamed);
+});
 
 it('ends the pause after a failed refresh when the user signs in outside the chat', async () => {
   const rootPath = freshWorkspace();
