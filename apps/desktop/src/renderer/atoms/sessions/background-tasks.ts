@@ -14,6 +14,8 @@ export interface BackgroundTask {
   agentsCompleted?: number;
   agentTypesCompleted?: string[];
   startTime: number;
+  /** When the server last named it among what still runs. */
+  toldAt?: number;
   elapsedSeconds: number;
   intent?: string;
   status: BackgroundTaskStatus;

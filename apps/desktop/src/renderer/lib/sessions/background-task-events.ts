@@ -9,9 +9,6 @@ const MAX_AGENT_TYPES = 24;
 /** A call that goes to the background answers at once, with the id of its task; only a later result is its end. */
 const BACKGROUNDING_ANSWER = /(?:agentId|shell_id):\s*[\w-]+|"backgroundTaskId":\s*"[\w-]+"/;
 
-export const withTask = (tasks: Tasks, task: Omit<BackgroundTask, 'elapsedSeconds'>): Tasks =>
-  tasks.some(({ toolUseId }) => toolUseId === task.toolUseId) ? tasks : [...tasks, { ...task, elapsedSeconds: 0 }];
-
 /** The same list when nothing matches, so that nobody is woken. */
 export function changeTasks(
   tasks: Tasks,
@@ -19,6 +16,12 @@ export function changeTasks(
   change: (task: BackgroundTask) => Partial<BackgroundTask>,
 ): Tasks {
   return tasks.some(matches) ? tasks.map((task) => (matches(task) ? { ...task, ...change(task) } : task)) : tasks;
+}
+
+export function withTask(tasks: Tasks, task: Omit<BackgroundTask, 'elapsedSeconds'>): Tasks {
+  const isKnown = ({ toolUseId }: BackgroundTask) => toolUseId === task.toolUseId;
+  if (tasks.some(isKnown)) return changeTasks(tasks, isKnown, () => ({ toldAt: task.startTime }));
+  return [...tasks, { ...task, toldAt: task.startTime, elapsedSeconds: 0 }];
 }
 
 function countAgent({ agentsCompleted = 0, agentTypesCompleted = [] }: BackgroundTask, agentType?: string) {
@@ -72,13 +75,18 @@ export function reduceBackgroundTasks(tasks: Tasks, event: SessionEvent, now: nu
   }
 }
 
-/** After events were lost: a task whose stored call has ended would otherwise seem to run for ever. */
-export function settleByMessages(tasks: Tasks, messages: readonly Message[], now: number): Tasks {
+/**
+ * After events were lost: a task whose stored call has ended would otherwise seem to run for ever. The call of a shell
+ * ends with its turn, so what the server has named since it was asked goes on all the same.
+ */
+export function settleByMessages(tasks: Tasks, messages: readonly Message[], askedAt: number): Tasks {
   const statusOf = (task: BackgroundTask) => messages.find(({ toolUseId }) => toolUseId === task.toolUseId)?.toolStatus;
+  const isTold = ({ toldAt = 0 }: BackgroundTask) => toldAt >= askedAt;
   return changeTasks(
     tasks,
-    (task) => task.status === 'running' && statusOf(task) !== 'backgrounded' && statusOf(task) !== 'executing',
-    (task) => ({ status: statusOf(task) === 'error' ? 'failed' : 'orphaned', completedAt: now }),
+    (task) =>
+      task.status === 'running' && !isTold(task) && statusOf(task) !== 'backgrounded' && statusOf(task) !== 'executing',
+    (task) => ({ status: statusOf(task) === 'error' ? 'failed' : 'orphaned', completedAt: Date.now() }),
   );
 }
 

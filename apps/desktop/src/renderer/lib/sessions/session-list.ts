@@ -119,6 +119,7 @@ export type RefreshOutcome = 'refreshed' | 'preserved_stale_messages' | 'failed'
 
 /** Takes a session's whole record from the server, its processing flag included. One that is gone there goes here. */
 export async function refreshSession(store: Store, sessionId: string): Promise<RefreshOutcome> {
+  const askedAt = Date.now();
   const stored = await desktopApi()
     .getSessionMessages(sessionId)
     .catch(() => undefined);
@@ -131,7 +132,7 @@ export async function refreshSession(store: Store, sessionId: string): Promise<R
   if (local.length > 0 && stored.messages.length === 0) return 'preserved_stale_messages';
   const messages = [...stored.messages, ...findUnsentMessages(local, stored.messages)];
   store.set(updateSessionAtom, { sessionId, update: () => ({ ...stored, messages }) });
-  store.set(backgroundTasksAtomFamily(sessionId), (tasks) => settleByMessages(tasks, messages, Date.now()));
+  store.set(backgroundTasksAtomFamily(sessionId), (tasks) => settleByMessages(tasks, messages, askedAt));
   store.set(loadedSessionsAtom, new Set(store.get(loadedSessionsAtom)).add(sessionId));
   return 'refreshed';
 }

@@ -9,7 +9,9 @@ import {
   sessionAtomFamily,
   sessionMetaMapAtom,
 } from '../../atoms/sessions/sessions.ts';
+import { desktopApi } from '../desktop-api.ts';
 import { rendererLog } from '../diagnostics/logger.ts';
+import { handleBackgroundTaskEvent } from './background-task-events.ts';
 import { createSessionRecovery } from './session-recovery.ts';
 
 const chat = { id: 's', workspaceId: 'w', workspaceName: '', lastMessageAt: 0, isProcessing: false, messages: [] };
@@ -31,13 +33,20 @@ function serve(messages: object[] = []) {
 }
 
 it('background tasks that ended during an outage no longer run, also in a chat that is not on screen', async () => {
-  serve([call('a', 'backgrounded'), call('b', 'completed'), call('c', 'error')]);
+  serve([call('a', 'backgrounded'), call('b', 'completed'), call('c', 'error'), call('shell', 'completed')]);
   const store = createStore();
   store.set(addSessionAtom, chat);
-  store.set(backgroundTasksAtomFamily('s'), ['a', 'b', 'c'].map(running));
+  store.set(backgroundTasksAtomFamily('s'), ['a', 'b', 'c', 'shell'].map(running));
+  const { getSessionMessages } = desktopApi();
+  vi.spyOn(desktopApi(), 'getSessionMessages').mockImplementation((id) => {
+    // The server names what still runs ahead of its answer.
+    const event = { type: 'shell_backgrounded', sessionId: id, toolUseId: 'shell', shellId: 'shell' } as const;
+    handleBackgroundTaskEvent(store, event);
+    return getSessionMessages(id);
+  });
   await createSessionRecovery(store).onConnected(true);
   const statuses = store.get(backgroundTasksAtomFamily('s')).map(({ status }) => status);
-  expect(statuses).toEqual(['running', 'orphaned', 'failed']);
+  expect(statuses).toEqual(['running', 'orphaned', 'failed', 'running']);
 });
 
 it.each([
