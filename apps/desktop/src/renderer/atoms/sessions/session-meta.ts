@@ -56,16 +56,18 @@ export const isFinalMessage = ({ role, isIntermediate }: Message): boolean =>
 export const findLastFinalMessageId = (messages: Message[]): string | undefined =>
   messages.findLast(isFinalMessage)?.id;
 
-/** Loaded messages are newer than the counts that the server computed when it wrote the file. */
+/**
+ * Loaded messages are newer than what the server computed when it wrote the file. Of a chat that works unopened, there
+ * are only those that came since.
+ */
 export function extractSessionMeta(session: Session): SessionMeta {
   const { messages = [] } = session;
-  const hasMessages = messages.length > 0;
   const meta: Record<string, unknown> = {};
   for (const field of COPIED_FIELDS) {
     if (session[field] !== undefined) meta[field] = session[field];
   }
-  const messageCount = hasMessages ? messages.length : session.messageCount;
-  const lastFinalMessageId = hasMessages ? findLastFinalMessageId(messages) : session.lastFinalMessageId;
+  const messageCount = messages.length > (session.messageCount ?? 0) ? messages.length : session.messageCount;
+  const lastFinalMessageId = findLastFinalMessageId(messages) ?? session.lastFinalMessageId;
   // The server's value dates from the last list; a turn that has failed since must show.
   const lastRole = messages.findLast(({ role }) => STANDING_ROLES.has(role))?.role;
   if (lastRole) meta.lastMessageRole = lastRole;

@@ -37,6 +37,14 @@ const read = (id: string) => store.get(atoms.sessionAtomFamily(id));
 const ids = (id: string) => read(id)?.messages.map((known) => known.id);
 const isLoaded = (id: string) => store.get(atoms.loadedSessionsAtom).has(id);
 
+it('still counts the earlier messages of a chat that goes on unopened', () => {
+  store.set(atoms.initializeSessionsAtom, [session('s1', [], { messageCount: 40, lastFinalMessageId: 'old' })]);
+  const update = (known: Session | null) =>
+    known && { ...known, messages: [{ ...message('new'), role: 'user' as const }] };
+  store.set(atoms.updateSessionAtom, { sessionId: 's1', update });
+  expect(store.get(atoms.sessionMetaMapAtom).get('s1')).toMatchObject({ messageCount: 40, lastFinalMessageId: 'old' });
+});
+
 describe('loading messages', () => {
   it('asks once for all who wait, and not again', async () => {
     store.set(atoms.initializeSessionsAtom, [session('s1', [], { name: 'local' })]);
