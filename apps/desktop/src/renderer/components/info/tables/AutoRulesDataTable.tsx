@@ -14,7 +14,7 @@ interface AutoRuleRow {
   rule: NonNullable<LabelConfig['autoRules']>[number];
 }
 
-const flagsOf = ({ rule }: AutoRuleRow) => rule.flags ?? 'gi';
+const flagsOf = ({ rule }: AutoRuleRow) => rule.flags || 'gi';
 
 const columnsOf = (t: TFunction): ColumnDef<AutoRuleRow>[] => [
   {

@@ -52,7 +52,9 @@ const columnsOf = (t: TFunction): ColumnDef<LabelConfig>[] => [
     cell: ({ row }) => nameCell(row),
   },
   {
-    accessorKey: 'valueType',
+    id: 'valueType',
+    // The search and the order go by the word that is shown.
+    accessorFn: ({ valueType }) => valueType && t(`sidebar.labelValueType.${valueType}`),
     header: sortableHeader(t('common.type')),
     minSize: 90,
     cell: ({
