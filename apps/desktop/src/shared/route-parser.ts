@@ -69,7 +69,8 @@ function parseItem(segments: string[], kind: string, hasCatalog: boolean): ItemD
   const [word, id, ...more] = segments;
   if (word === undefined) return null;
   if (hasCatalog && word === 'catalog' && id === undefined) return { type: 'catalog', id: 'catalog' };
-  return word === kind && id && more.length === 0 ? { type: kind, id } : undefined;
+  // A folder's name may hold blanks, which a link carries as escapes.
+  return word === kind && id && more.length === 0 ? { type: kind, id: decode(id) ?? id } : undefined;
 }
 
 function parseSources(segments: string[]): ParsedCompoundRoute | null {

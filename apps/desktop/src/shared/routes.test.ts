@@ -74,6 +74,11 @@ describe('view routes', () => {
     expect(getNavigationStateKey(parseNavigationStateKey(key)!)).toBe(key);
   });
 
+  it('reads the name of a folder as it stands, and as a link carries it', () => {
+    for (const slug of ['Code Review', 'Code%20Review', '100% sure'])
+      expect(parseCompoundRoute(`skills/skill/${slug}`)?.details?.id).toBe(slug.replace('%20', ' '));
+  });
+
   it('ignores a stray query and takes a right sidebar beside the route', () => {
     expect(parseCompoundRoute('label/task?stray=x')?.sessionFilter).toEqual({ kind: 'label', labelId: 'task' });
     expect(parseRouteToNavigationState('allSessions', 'files/a/b.md')?.rightSidebar).toEqual({
