@@ -37,6 +37,11 @@ test('the prefix under which an upload is stored is not searched', () => {
   expect(filterFiles(files, '  Report ', 'upload')).toEqual([files[0]]);
 });
 
+test('an umlaut is found however the file system wrote it', () => {
+  const files = [file('Übersicht.pdf'.normalize('NFD')), file('Ubersicht.pdf')];
+  expect(filterFiles(files, 'über'.normalize('NFC'), 'all')).toEqual([files[0]]);
+});
+
 test('months stand newest first, and files without a time last', () => {
   const files = [
     file('a', { mtime: 0 }),

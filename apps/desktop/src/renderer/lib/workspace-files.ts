@@ -107,10 +107,13 @@ export function formatDate(mtime?: number): string {
 
 export const joinFacts = (...facts: (string | undefined)[]): string => facts.filter(Boolean).join('  ·  ');
 
+/** A file that comes from a Mac may hold its "ü" as two characters, while a keyboard gives one. */
+const toSearched = (text = ''): string => text.normalize().toLowerCase();
+
 export function filterFiles(files: readonly WorkspaceFile[], search: string, origin: OriginFilter): WorkspaceFile[] {
-  const text = search.trim().toLowerCase();
+  const text = toSearched(search.trim());
   const matches = (file: WorkspaceFile) =>
-    ownName(file).toLowerCase().includes(text) || file.sessionTitle?.toLowerCase().includes(text);
+    toSearched(ownName(file)).includes(text) || toSearched(file.sessionTitle).includes(text);
   return files.filter((file) => (origin === 'all' || file.origin === origin) && (!text || matches(file)));
 }
 
