@@ -3,6 +3,7 @@ import type { SourceActivation } from '@velto/session-tools-core/types';
 import { cleanupSourceRuntimeArtifacts } from '@velto/shared/agent/backend/factory';
 import { getSourcesBySlugs, loadSource } from '@velto/shared/sources/storage';
 import { isSourceUsable, type LoadedSource } from '@velto/shared/sources/types';
+import { UNSPACED } from '@velto/shared/utils/unspaced';
 import type { SessionEngine } from '../engine.ts';
 import { sessionLogger } from '../runtime-hooks.ts';
 import type { ManagedSession } from '../types.ts';
@@ -13,13 +14,13 @@ type Engine = Pick<SessionEngine, 'sessions' | 'properties'>;
 export const SOURCE_PATIENCE_MS = 500;
 export const NAMED_SOURCE_PATIENCE_MS = 15_000;
 
-/** Chinese and Japanese have no blanks between words, also around a name in Latin letters. */
-const UNSPACED = /[\p{scx=Han}\p{scx=Hiragana}\p{scx=Katakana}]/gu;
+/** Each counts as a word, also beside a name in Latin letters. */
+const UNSPACED_LETTER = new RegExp(`[${UNSPACED}]`, 'gu');
 
 const words = (text: string) =>
   ` ${text
     .toLowerCase()
-    .replace(UNSPACED, ' $& ')
+    .replace(UNSPACED_LETTER, ' $& ')
     .replace(/[^\p{L}\p{N}]+/gu, ' ')
     .trim()} `;
 
