@@ -410,7 +410,8 @@ export abstract class BaseAgent implements AgentHostCallbacks {
   async emitAutomationEvent(event: string, input: Record<string, unknown>, signal?: AbortSignal): Promise<void> {
     const context = { sessionId: this.config.session?.id, sessionName: this.config.session?.name };
     try {
-      await this.config.automationSystem?.executeAgentEvent(event, input, signal, context);
+      const named = { hook_event_name: event, ...input };
+      await this.config.automationSystem?.executeAgentEvent(event, named, signal, context);
     } catch (error) {
       this.debug(`Automation event ${event} failed: ${String(error)}`);
     }

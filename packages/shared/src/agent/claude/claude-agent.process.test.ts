@@ -13,7 +13,14 @@ import type { AgentEvent, PermissionRequest } from '../backend/types.ts';
 import { setPermissionMode } from '../../permissions/mode-manager.ts';
 import { makeSessionFixture } from '../pre-tool-use/fixture.ts';
 import type { ClaudeAgent } from './claude-agent.ts';
-import { lastConversation, ofType, runTurn, startClaudeFixture, type ClaudeFixture } from './claude-fixture.ts';
+import {
+  lastConversation,
+  ofType,
+  readEvents,
+  runTurn,
+  startClaudeFixture,
+  type ClaudeFixture,
+} from './claude-fixture.ts';
 import { CLAUDE_TOOLS } from './process/query-options.ts';
 
 let claude: ClaudeFixture;
@@ -71,7 +78,7 @@ it('tells automations of each message as it was written, of the start, and of a 
   };
   claude.fake.script({ tools: [touch('refused.txt')] }, { text: 'Then not.' });
   await runTurn(watched, 'Make a file');
-  await runTurn(watched, 'Hello');
+  await readEvents(watched.chat('Hello', undefined, { context: 'For the model alone.' }));
   expect(raised).toEqual([
     ['UserPromptSubmit', 'Make a file'],
     ['SessionStart', 'startup'],

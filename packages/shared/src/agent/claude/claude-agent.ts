@@ -120,8 +120,7 @@ export class ClaudeAgent extends BaseAgent {
     options: ChatOptions = {},
   ): AsyncGenerator<AgentEvent> {
     if (options.isRetry) return yield* this.#runTurn(message, attachments, true);
-    const event = 'UserPromptSubmit';
-    void this.emitAutomationEvent(event, { hook_event_name: event, prompt: message });
+    void this.emitAutomationEvent('UserPromptSubmit', { prompt: this.getCurrentTurnUserMessage() });
     yield* this.#asTurn(this.#answer(message, attachments));
   }
 
@@ -205,7 +204,7 @@ export class ClaudeAgent extends BaseAgent {
     const source = this.#conversation.hasBegun ? 'resume' : 'startup';
     const messages = await this.#conversation.beginPersistentTurn(userMessage, isRetry);
     // Not with the process: that may start while the user still writes, and start again before there is a message.
-    if (this.#isProcessNew) void this.emitAutomationEvent('SessionStart', { hook_event_name: 'SessionStart', source });
+    if (this.#isProcessNew) void this.emitAutomationEvent('SessionStart', { source, model: this._model });
     this.#isProcessNew = false;
     // Stopped while the process was still being made ready.
     if (this.#abortReason) this.#conversation.stop();

@@ -47,15 +47,23 @@ test('an answer streams, with our tools and key and none of the code in the work
   expect(existsSync(join(pi.root, 'ran'))).toBe(false);
 });
 
-test('automations hear that the agent has stopped, also when nobody stopped it', async () => {
+test('automations hear once that the agent has stopped, and not where its message runs again with a source', async () => {
   const raised: string[] = [];
   const automationSystem = {
     buildSdkHooks: () => ({}),
     evaluateToolDeny: () => undefined,
     executeAgentEvent: async (event: string) => raised.push(event),
   };
-  await say('Hello', pi.createAgent({ id: 'pi-watched' }, { automationSystem }));
-  expect(raised).toEqual(['UserPromptSubmit', 'SessionStart', 'Stop']);
+  const watched = pi.createAgent({ id: 'pi-watched' }, { automationSystem });
+  await say('Hello', watched);
+  expect(raised.splice(0)).toEqual(['UserPromptSubmit', 'SessionStart', 'Stop']);
+  pi.fake.script({ tools: [{ name: 'ls', input: {} }] }, { text: 'Without the tracker', pace: 1000 });
+  const events = await say('Use the tracker', watched, ({ type }) => {
+    const pending = { sourceSlug: 'tracker', userMessage: 'Use the tracker' };
+    if (type === 'tool_start') watched.setPendingSourceActivationRestart(pending);
+  });
+  expect(events.at(-1)?.type).toBe('source_activated');
+  expect(raised).not.toContain('Stop');
 });
 
 test('calls under one id, from a server that counts them anew in each answer, stay apart', async () => {

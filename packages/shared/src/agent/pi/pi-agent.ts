@@ -99,7 +99,7 @@ export class PiAgent extends BaseAgent {
   }
 
   #fire(event: string, input: Record<string, unknown> = {}): void {
-    void this.emitAutomationEvent(event, { hook_event_name: event, ...input });
+    void this.emitAutomationEvent(event, input);
   }
 
   #failure(text: string): AgentEvent {
@@ -115,7 +115,7 @@ export class PiAgent extends BaseAgent {
     this.#turn = turn;
     this.#steering = undefined;
     this.#adapter.startTurn(turn.id);
-    this.#fire('UserPromptSubmit', { prompt: message });
+    this.#fire('UserPromptSubmit', { prompt: this.getCurrentTurnUserMessage() });
     // Not awaited: a stop must end the turn also while the server starts.
     this.#begin(turn, message, attachments).catch((error: unknown) => {
       turn.end(this.#failure(messageOf(error)), { type: 'complete' });
@@ -220,7 +220,8 @@ export class PiAgent extends BaseAgent {
   }
 
   forceAbort(reason: AbortReason = 'user_stop'): void {
-    this.#fire('Stop');
+    // Its message runs again, and stops then.
+    if (reason !== 'source_activated') this.#fire('Stop');
     if (reason === 'user_stop') this.#steering = undefined;
     // After a handoff the server stops by itself, once it has stored the tool's result.
     if (this.isProcessing() && !isHandoff(reason)) this.#conversation.abort();

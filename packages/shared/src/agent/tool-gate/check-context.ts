@@ -67,12 +67,3 @@ export function reportBlock(toolName: string, reason: string, { sessionId, debug
   };
   log(`__PERMISSION_BLOCK__${JSON.stringify(report)}`);
 }
-
-/** For automations that call the user, who may be away. */
-export function announceQuestion(
-  tool_name: string,
-  tool_input: Record<string, unknown>,
-  { emitAutomationEvent }: ToolHookHost,
-): void {
-  void emitAutomationEvent('PermissionRequest', { hook_event_name: 'PermissionRequest', tool_name, tool_input });
-}

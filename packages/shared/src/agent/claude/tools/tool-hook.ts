@@ -5,7 +5,7 @@ import { debug } from '../../../utils/debug.ts';
 import { blockWithReason, runPreToolUseChecks, type PreToolUseCheckResult } from '../../pre-tool-use.ts';
 import { checkImageRead } from './image-read.ts';
 import type { PreToolUseInput, ToolHookResult } from '../sdk-types.ts';
-import { announceQuestion, contextOf, reportBlock, type ToolHookHost } from '../../tool-gate/check-context.ts';
+import { contextOf, reportBlock, type ToolHookHost } from '../../tool-gate/check-context.ts';
 import { messageOf } from '../../../utils/message-of.ts';
 
 type Prompt = Extract<PreToolUseCheckResult, { type: 'prompt' }>;
@@ -109,7 +109,7 @@ async function askUser(
   const { type: _type, promptType, modifiedInput, ...shown } = prompt;
   debug(`[PreToolUse] Requesting permission for ${toolName}: ${prompt.command}`);
   const question = { toolUseId, toolName, type: promptType, folder: folderElsewhere(call, host), ...shown };
-  announceQuestion(toolName, inputOf(call), host);
+  void host.emitAutomationEvent('PermissionRequest', { tool_name: toolName, tool_input: inputOf(call) });
   const allowed = await host.permissions.ask(question, signal);
   if (allowed === undefined) return block('No permission handler available');
   if (!allowed) return block('User denied permission');

@@ -5,7 +5,7 @@ import { messageOf } from '../../../utils/message-of.ts';
 import { getAuthToolName } from '../../managers/source-auth.ts';
 import type { BackendConfig } from '../../backend/types.ts';
 import { runPreToolUseChecks, type PreToolUseCheckResult } from '../../pre-tool-use.ts';
-import { announceQuestion, contextOf, reportBlock, type ToolHookHost } from '../../tool-gate/check-context.ts';
+import { contextOf, reportBlock, type ToolHookHost } from '../../tool-gate/check-context.ts';
 import type { PreToolUseRequest, ToolDecision, ToolInput } from '../protocol.ts';
 import type { KnownFiles } from './known-files.ts';
 import { normalizeToolInput, PI_TOOL_NAME_MAP, resolveToolName, resolveToolPath, toServerInput } from './tool-names.ts';
@@ -58,8 +58,7 @@ async function readAsText(input: ToolInput, { onDocumentRead }: GateHost): Promi
 
 async function decide(call: Request, host: GateHost): Promise<ToolDecision> {
   const { toolName, input } = call;
-  const event = 'PreToolUse';
-  await host.emitAutomationEvent(event, { hook_event_name: event, tool_name: toolName, tool_input: input });
+  await host.emitAutomationEvent('PreToolUse', { tool_name: toolName, tool_input: input });
   if (toolName === 'Read') host.prerequisiteManager.trackReadTool(input);
   const path = typeof input.file_path === 'string' ? input.file_path : '';
   const check = () => runPreToolUseChecks({ ...contextOf(toolName, input, host), shellFolder: host.workingDirectory });
@@ -127,7 +126,7 @@ async function activateSource(needed: ResultOf<'source_activation_needed'>, host
 async function askUser(call: Request, prompt: ResultOf<'prompt'>, host: GateHost): Promise<ToolDecision> {
   const { toolName, toolCallId: toolUseId, input } = call;
   const { type: _type, promptType, modifiedInput, ...shown } = prompt;
-  announceQuestion(toolName, input, host);
+  void host.emitAutomationEvent('PermissionRequest', { tool_name: toolName, tool_input: input });
   const request = { ...shown, toolUseId, toolName, type: promptType };
   // The user sees what a whole file would replace, and may take long to answer.
   const stamp = toolName === 'Write' && stampOfFile(prompt.command);
