@@ -77,6 +77,13 @@ export const webhookSecrets = (): Variables =>
     Object.entries(process.env).filter(([name]) => name.startsWith(WEBHOOK_VARIABLE_PREFIX)),
   ) as Variables;
 
+/** For messages and records: shows the name of each key in its place. */
+export const hideWebhookSecrets = (text: string): string =>
+  Object.entries(webhookSecrets()).reduce(
+    (rest, [name, secret]) => (secret ? rest.replaceAll(secret, () => `$${name}`) : rest),
+    text,
+  );
+
 /** For prompts and flows, whose texts an agent may copy into a command. */
 export const buildEnvFromPayload = (event: string, payload: AutomationEventPayload): Variables => ({
   ...(withoutOwnSecrets(process.env) as Variables),

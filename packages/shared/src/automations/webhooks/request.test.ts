@@ -12,6 +12,16 @@ async function listen(listener: RequestListener): Promise<string> {
   return `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
 }
 
+test('an address that lacks its "https://" is named, not quoted, where it is a key', async () => {
+  const env = { VELTO_WH_HOOK: 'hooks.example/hush' };
+  vi.stubEnv('VELTO_WH_HOOK', env.VELTO_WH_HOOK);
+  const result = await executeWebhookRequest({ type: 'webhook', url: '$VELTO_WH_HOOK' }, { env });
+  expect(result).toMatchObject({
+    url: '$VELTO_WH_HOOK',
+    error: 'Invalid URL after variable expansion: "$VELTO_WH_HOOK"',
+  });
+});
+
 test.each([
   ['$VELTO_WH_KEY', []],
   ['$NAME', ['{"token":"a \\"name\\""}']],

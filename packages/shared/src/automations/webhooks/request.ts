@@ -6,7 +6,7 @@ import { secretFetch } from '../../utils/network/secret-fetch.ts';
 import type { WebhookAction } from '../action-schema.ts';
 import { DEFAULT_WEBHOOK_METHOD } from '../constants.ts';
 import { redactUrl } from '../history/entries.ts';
-import { toEnvValue, webhookSecrets, type Variables } from '../matching/variables.ts';
+import { hideWebhookSecrets, toEnvValue, webhookSecrets, type Variables } from '../matching/variables.ts';
 import { expandWebhookAction } from './expand.ts';
 
 const DEFAULT_TIMEOUT_MS = 30_000;
@@ -45,7 +45,7 @@ export async function executeWebhookRequest(
   const action = env ? expandWebhookAction(template, env) : template;
   const { url } = action;
   const problem = findUrlProblem(url);
-  if (problem) return unanswered(url, problem);
+  if (problem) return unanswered(hideWebhookSecrets(url), problem);
   const start = Date.now();
   const signal = AbortSignal.timeout(timeoutMs);
   try {
@@ -72,7 +72,7 @@ const truncate = (text: string) =>
 
 function findUrlProblem(url: string): string | undefined {
   const scheme = URL.parse(url)?.protocol;
-  if (!scheme) return `Invalid URL after variable expansion: "${url.slice(0, 50)}"`;
+  if (!scheme) return `Invalid URL after variable expansion: "${hideWebhookSecrets(url).slice(0, 50)}"`;
   return /^https?:$/.test(scheme) ? undefined : `Invalid URL scheme "${scheme}" — only http and https are allowed`;
 }
 
