@@ -1,5 +1,5 @@
 import { spawn } from 'node:child_process';
-import { once } from 'node:events';
+import { on, once } from 'node:events';
 import { readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
@@ -33,14 +33,25 @@ interface DebugTarget {
   webSocketDebuggerUrl: string;
 }
 
+/** An answer has an id, an event has none. */
+interface DebugMessage {
+  id?: number;
+  result?: { result?: { value: string } };
+  params?: { targetInfo?: DebugTarget };
+}
+
 /** As `env`, for windows that begin on the canvas as a user's do. */
 export const ON_CANVAS = { VELTO_CLASSIC_MODE: '0' };
 
-/** Starts the whole desktop application in the given home, in classic mode, its windows in an invisible browser. */
+/**
+ * Starts the whole desktop application in the given home, in classic mode, its windows in an invisible browser. Who
+ * measures the start gets the first window earlier, but can't count on its `route`.
+ */
 export async function startApplication(
   home: TestHome,
   env: Record<string, string> = {},
   [program, ...words] = FROM_SOURCES,
+  isMeasured = false,
 ): Promise<TestApplication> {
   // The browser of a killed run may still listen at the old port, and answer nothing any more.
   rmSync(portFile(home.configDir), { force: true });
@@ -69,7 +80,7 @@ export async function startApplication(
       await wait(10);
     }
   };
-  const port = await until('page', () => portOfShown(home.configDir).catch(() => undefined));
+  const port = await until('page', () => portOfShown(home.configDir, isMeasured).catch(() => undefined));
   const connection = await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
   for (const context of connection.contexts()) context.setDefaultTimeout(STEP_MS);
   const windows = () =>
@@ -96,10 +107,10 @@ const isOurs = (url: string): boolean => url.startsWith('http') && !url.includes
 const portFile = (configDir: string) => join(configDir, 'browser/app/DevToolsActivePort');
 
 /**
- * The debugging port, once the first window is at its page. A driver that connects during a navigation can miss
- * its end, and then waits for it before every step.
+ * The debugging port, once the first window is at its page. A driver that connects during a navigation can miss its
+ * end, and then waits for it before every step.
  */
-async function portOfShown(configDir: string): Promise<string | undefined> {
+async function portOfShown(configDir: string, isMeasured: boolean): Promise<string | undefined> {
   const port = readFileSync(portFile(configDir), 'utf8').split('\n')[0]!;
   const targets = (await (await fetch(`http://127.0.0.1:${port}/json/list`)).json()) as DebugTarget[];
   const page = targets.find(({ type, url }) => type === 'page' && isOurs(url));
@@ -108,11 +119,38 @@ async function portOfShown(configDir: string): Promise<string | undefined> {
   try {
     await once(socket, 'open');
     // The list already names an address that is still on its way.
-    socket.send('{"id":1,"method":"Runtime.evaluate","params":{"expression":"location.href"}}');
-    const [answer] = await once(socket, 'message');
-    const { result } = JSON.parse(String(answer)) as { result: { result: { value: string } } };
-    return isOurs(result.result.value) ? port : undefined;
+    if (!isOurs(await evaluate(socket, 'location.href'))) return undefined;
+    return isMeasured || (await firstWorkerEnded(socket)) ? port : undefined;
   } finally {
     socket.close();
   }
+}
+
+/**
+ * Each page starts a worker that soon ends. A driver that connects at that moment can miss the end, and then waits for
+ * ever for this worker's answer to a `route`.
+ */
+async function firstWorkerEnded(socket: WebSocket): Promise<boolean> {
+  if ((await evaluate(socket, 'document.readyState')) !== 'complete') return false;
+  // Names all workers before it is answered. Those that stay have a file of their own.
+  const attach = { autoAttach: true, waitForDebuggerOnStart: false, flatten: true, filter: [{ type: 'worker' }] };
+  const messages = await ask(socket, 'Target.setAutoAttach', attach);
+  return !messages.some(({ params }) => params?.targetInfo?.url.startsWith('blob:'));
+}
+
+async function evaluate(socket: WebSocket, expression: string): Promise<string> {
+  const [answer] = await ask(socket, 'Runtime.evaluate', { expression });
+  return answer!.result!.result!.value;
+}
+
+/** What comes after a command, up to its answer. */
+async function ask(socket: WebSocket, method: string, params: object): Promise<DebugMessage[]> {
+  const messages: DebugMessage[] = [];
+  socket.send(JSON.stringify({ id: 1, method, params }));
+  for await (const [data] of on(socket, 'message')) {
+    const message = JSON.parse(String(data)) as DebugMessage;
+    messages.push(message);
+    if (message.id) break;
+  }
+  return messages;
 }

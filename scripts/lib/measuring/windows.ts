@@ -17,7 +17,7 @@ export interface Running {
 }
 
 export async function startOurs(home: TestHome, env?: Record<string, string>): Promise<Running> {
-  const application = await startApplication(home, env);
+  const application = await startApplication(home, env, undefined, true);
   const page = await application.window();
   const openWindow = async () => {
     const next = application.windows().length;
