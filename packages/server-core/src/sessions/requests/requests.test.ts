@@ -104,6 +104,8 @@ it('tells open windows of a sign-in what its card keeps', async () => {
   const { messages } = (await engine.manager.getSession(id))!;
   expect(messages).toContainEqual(expect.objectContaining({ authStatus: 'completed', authEmail: email }));
   expect(await engine.heard('auth_completed', id)).toMatchObject({ success: true, email });
+  // The agent goes on by itself, and what it saved later would arrive in the folder of the next test.
+  await vi.waitFor(() => expect(engine.events(id).at(-1)?.type).toBe('complete'));
 });
 
 it('pauses for a plan and goes on when it is accepted', async () => {
