@@ -17,8 +17,13 @@ export async function runGroup(
   { afresh = false, triggeredBy }: Pick<RunBatch, 'triggeredBy'> & { afresh?: boolean } = {},
 ): Promise<AirGroupRunResult> {
   const canvas = canvases.require(place);
-  const open = groupRunLayers(canvas, blockIds, { skipDone: !afresh });
-  const layers = open.length > 0 ? open : groupRunLayers(canvas, blockIds);
+  // A chat that nobody has written in yet holds an empty block.
+  const written = blockIds.filter((id) => {
+    const { prompt = '', files = [] } = findBlock(canvas, id) ?? {};
+    return prompt.trim() || files.length > 0;
+  });
+  const open = groupRunLayers(canvas, written, { skipDone: !afresh });
+  const layers = open.length > 0 ? open : groupRunLayers(canvas, written);
   const chat = canvas.groups?.find((group) => blockIds.every((id) => group.blockIds.includes(id)));
   const batch: RunBatch = { id: newBlockId(), groupId: chat?.id, triggeredBy };
   const result: AirGroupRunResult = { ran: 0, failed: [] };

@@ -347,9 +347,13 @@ it('sends nothing for a block that is stopped in its first moment', async () => 
   expect(storage.readRunLog(root, place.canvasId)).toMatchObject([{ outcome: 'cancelled' }]);
 });
 
-it('runs a scheduled frame afresh each time, and deletes only the sessions that nothing names', async () => {
-  const frames = [{ id: 'f', blockIds: ['a', 'b'], createdAt: 0 }];
-  const content = { blocks: [card('b'), card('a')], edges: [{ from: 'a', to: 'b' }], frames };
+it('runs what a scheduled frame asks afresh each time, and deletes only the sessions that nothing names', async () => {
+  const frames = [{ id: 'f', blockIds: ['a', 'b', 'new'], createdAt: 0 }];
+  const content = {
+    blocks: [card('b'), card('a'), { ...card('new'), prompt: '' }],
+    edges: [{ from: 'a', to: 'b' }],
+    frames,
+  };
   const { engine, air, place, answer } = await setUp(({ message }) => say(`re ${message}`), content);
   expect(await runAirGroupById(air, place, 'f')).toEqual({ ran: 2, failed: [] });
   expect(await runAirGroupById(air, place, 'f')).toEqual({ ran: 2, failed: [] });

@@ -97,10 +97,6 @@ export function createCanvasRuns(store: CanvasStore) {
       showRunFailure(error);
       return undefined;
     });
-  const hasWork = (id: string) => {
-    const block = blockOf(store, id);
-    return block !== undefined && isLive(block) && block.prompt.trim() !== '';
-  };
   return {
     /** Without a prompt it runs the block as it is. */
     runBlock: (id: string, prompt?: string) => runBlock(store, id, prompt),
@@ -109,7 +105,7 @@ export function createCanvasRuns(store: CanvasStore) {
     warmBlock: (id: string) => void afterSaving(() => desktopApi().warmAirBlock(...place, id)).catch(() => undefined),
     fanOutBlock: (id: string) => start(() => desktopApi().fanOutAirBlock(...place, id)),
     critiqueBlock: (id: string) => start(() => desktopApi().critiqueAirBlock(...place, id)),
-    runFrame: (ids: readonly string[]) => start(() => desktopApi().runAirGroup(...place, ids.filter(hasWork))),
+    runFrame: (ids: readonly string[]) => start(() => desktopApi().runAirGroup(...place, [...ids])),
     restoreVersion: (id: string, version: AirBlockVersion) => restoreVersion(store, id, version),
     runCode: (id: string, source: string) => runCode(store, id, source),
     reloadOutput: (id: string) => void store.answers.read([id]),
