@@ -1,10 +1,11 @@
+import { MENTIONED_PATH } from '../mentions/index.ts';
 import type { AirAnswerParts, AirBlock, AirGroup } from './types.ts';
 
 export const COMPONENT_ARTEFACT = 'component';
 export const PAGE_ARTEFACT = 'page';
 
 const MAX_TITLE_LENGTH = 50;
-const MENTION = /\[(?:skill|source|file|colleague|flow|automation)[^[\]]*\]/gi;
+const MENTION = new RegExp(`\\[(?:skill|source|file|folder|colleague|flow|automation)${MENTIONED_PATH}?\\]`, 'gi');
 
 /** Empty when the prompt has no words of its own. */
 export function chatTitleFromPrompt(prompt: string | undefined): string {

@@ -5,7 +5,7 @@ import { createChatTitler, MAX_TITLE_ATTEMPTS } from './chat-titles.ts';
 function setUp(status: AirBlock['status'], header: Partial<AirGroup> = {}, title: string | null = 'Lisbon') {
   const place = { x: 0, y: 0, createdAt: 0 };
   const group: AirGroup = { ...place, id: 'chat', blockIds: ['a'], ...header };
-  const block = { ...place, id: 'a', prompt: 'Plan a trip', enabled: true, status, sessionId: 's' };
+  const block = { ...place, id: 'a', prompt: '[folder:app/[id]] Plan a trip', enabled: true, status, sessionId: 's' };
   const canvas = { ...emptyCanvas(0), blocks: [block], groups: [group] };
   const ask = vi.fn(async () => title ?? undefined);
   const nameChats = createChatTitler(
