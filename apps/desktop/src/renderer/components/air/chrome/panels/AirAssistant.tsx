@@ -1,19 +1,16 @@
 import { describeFailure } from '@velto/shared/i18n/engine-text';
 import { useSetAtom } from 'jotai';
-import { ArrowUpRight } from 'lucide-react';
 import { useCallback, useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import { airEntityAtom } from '../../../../atoms/air.ts';
 import { ensureSessionMessagesLoadedAtom } from '../../../../atoms/sessions/sessions.ts';
 import { useAppShellContext, useSession } from '../../../../context/AppShellContext.tsx';
-import { useAnswer } from '../../../../hooks/use-answer.ts';
 import { useLoadedMessages } from '../../../../hooks/use-loaded-messages.ts';
 import { desktopApi } from '../../../../lib/desktop-api.ts';
 import { ChatDisplay } from '../../../chat/ChatDisplay.tsx';
-import { Button } from '../../../ui/button.tsx';
 import { LoadingIndicator } from '../../../ui/display/loading-indicator.tsx';
 import { useAir, useAirActions } from '../../air-context.ts';
 import { AirFinderPanel } from '../AirFinderPanel.tsx';
+import { MadeThings } from './MadeThings.tsx';
 
 /** The engine names the session: the remembered one when the panel opens, and again with each question. */
 function useAssistant() {
@@ -42,28 +39,6 @@ function useAssistant() {
   };
   const send = (prompt: string) => void sendFrom(found?.sessionId ?? draftId, prompt, undefined, () => ask(prompt));
   return { session: useSession(found?.sessionId ?? ''), draftId, isLoading: !found, error: found?.error, find, send };
-}
-
-/** The skills, connectors, flows and automations that its last reply made. */
-function MadeThings({ sessionId }: { sessionId: string }) {
-  const open = useSetAtom(airEntityAtom);
-  const { value: made = [] } = useAnswer(() => desktopApi().readAirAssistantMade(sessionId));
-  return (
-    <div className="flex flex-wrap gap-1.5 px-3 pb-1.5 empty:hidden">
-      {made.map((thing) => (
-        <Button
-          key={`${thing.kind}/${thing.slug}`}
-          variant="outline"
-          size="sm"
-          className="max-w-full"
-          onClick={() => open(thing)}
-        >
-          <span className="truncate">{thing.name ?? thing.slug}</span>
-          <ArrowUpRight />
-        </Button>
-      ))}
-    </div>
-  );
 }
 
 /** A process is laid out to the right of all others, where few windows still show it. */
