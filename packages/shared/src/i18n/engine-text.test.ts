@@ -116,6 +116,10 @@ describe('what the engines say', () => {
       'Token refresh failed: Cannot connect to the sign-in server (ENOTFOUND). Check your connection and try again.',
       'Die Anmeldung konnte nicht erneuert werden: Der Anmeldeserver ist nicht erreichbar (ENOTFOUND). Prüfe deine Verbindung und versuche es erneut.',
     ],
+    [
+      'The frame could not run: Air: its canvas is in the bin.',
+      'Der Rahmen konnte nicht ausgeführt werden: Die Leinwand liegt im Papierkorb.',
+    ],
     ['No user messages to generate title from', 'Der Chat hat noch keine Nachricht, aus der ein Titel werden könnte.'],
     ['Your credit balance is too low.', 'Your credit balance is too low.'],
     ['Payment Required: Your credit balance is too low.', 'Zahlung erforderlich: Your credit balance is too low.'],

@@ -154,12 +154,13 @@ async function runAirGroup(
   try {
     await Promise.all(ahead);
     const { ran, failed, isStopped } = await runAutomationAirGroup(engine, workspaceId, run, maxDepth);
-    sessionLogger().info(`[Automations] Air group ${group} ran ${ran} blocks`);
-    if (failed.length > 0) error = `Air group ${group} failed at ${failed.join(', ')}`;
+    sessionLogger().info(`[Automations] Air group ${group} ran ${ran} blocks, and failed at ${failed.length}:`, failed);
+    // Nobody knows a frame or a block by its id.
+    if (failed.length > 0) error = 'Blocks of the frame failed. The canvas shows which.';
     else if (isStopped) error = INTERRUPTED;
   } catch (failure) {
     if (failure instanceof AutomationDepthError) return sessionLogger().info(`[Automations] ${failure.message}`);
-    error = `Air group ${group} could not run: ${messageOf(failure)}`;
+    error = `The frame could not run: ${messageOf(failure)}`;
   } finally {
     await close?.();
   }
