@@ -20,9 +20,9 @@ function SourceSticker({ source, isLit }: { source: LoadedSource; isLit: boolean
     setUnderWay(true);
     const { success, error } = await desktopApi()
       .performOAuth({ sourceSlug: slug })
-      .catch((failure: unknown) => ({ success: false, error: describeFailure(failure) }));
+      .catch((failure: unknown) => ({ success: false, error: failure }));
     setUnderWay(false);
-    if (!success) toast.error(error || t('air.connectors.signInFailed'));
+    if (!success) toast.error(describeFailure(error) ?? t('air.connectors.signInFailed'));
   };
   const fix = { label: t('air.connectors.needsSignIn', { name }), isUnderWay, start: () => void resolveConnector() };
   return (
