@@ -6,6 +6,7 @@ import { initReactI18next } from 'react-i18next';
 import { afterEach, beforeAll, expect, it, vi } from 'vitest';
 import { settingsScopeAtom } from '../../../atoms/shell.ts';
 import { AppShellProvider, type AppShellContextType } from '../../../context/AppShellContext.tsx';
+import { onNavigate } from '../../../lib/navigate.ts';
 import { ErrorMessage } from './ErrorMessage.tsx';
 
 beforeAll(() => void setupI18n([initReactI18next]));
@@ -35,6 +36,10 @@ it('leads to the connections, which the settings of a workspace lack', () => {
       <ErrorMessage sessionId="s" message={{ id: 'e', content: 'Key refused', errorActions } as Message} />
     </Provider>,
   );
+  const went = vi.fn();
+  const stop = onNavigate(went);
   fireEvent.click(screen.getByRole('button'));
+  stop();
+  expect(went).toHaveBeenCalledWith('settings/ai', {});
   expect(store.get(settingsScopeAtom)).toBe('app');
 });
