@@ -1,4 +1,4 @@
-import { act, cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react';
+import { act, cleanup, fireEvent, render, renderHook, screen, waitFor } from '@testing-library/react';
 import type { LoadedSource } from '@velto/shared/sources/types';
 import { setupI18n } from '@velto/shared/i18n/setup';
 import { createStore, Provider } from 'jotai';
@@ -14,6 +14,7 @@ import { SourceAvatar } from './avatars/SourceAvatar.tsx';
 import { getWorkspaceHue } from './avatars/WorkspaceAvatar.tsx';
 import { readTypedValue } from './labels/label-values.ts';
 import { LabelValuePopover } from './labels/LabelValuePopover.tsx';
+import { useStatusLabel } from './statuses/session-status.tsx';
 
 const NO_CONNECTIONS: never[] = [];
 
@@ -74,6 +75,14 @@ test('a connector whose program the workspace does not let run is not shown as c
   settings.localMcpEnabled = true;
   announceSettingsChange();
   expect(await screen.findByRole('img', { name: 'Connected' })).toBeTruthy();
+});
+
+test.each([
+  ['todo', 'Todo', 'To do'],
+  ['todo', 'Inbox', 'Inbox'],
+  ['blocked', 'Blocked', 'Blocked'],
+])('the status %s with the label %s reads %s', (id, label, shown) => {
+  expect(renderHook(useStatusLabel).result.current({ id, label })).toBe(shown);
 });
 
 test('a path finds a nested label only', () => {
