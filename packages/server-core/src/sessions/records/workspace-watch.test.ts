@@ -4,6 +4,7 @@ import { getSessionFilePath, getSessionPath } from '@velto/shared/sessions/paths
 import { addWorkspace, removeWorkspace } from '@velto/shared/config/workspaces';
 import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
 import { createSession, loadSession } from '@velto/shared/sessions/storage';
+import { createSource } from '@velto/shared/sources/create';
 import { freshConfigFolder } from '@velto/test-kit/config-folder';
 import { insist } from '@velto/test-kit/waiting';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
@@ -74,6 +75,16 @@ it('sends the list of sources once for many new ones, with names that a window c
   await vi.waitFor(() => expect(pushes().at(-1)?.args[1]).toHaveLength(slugs.length));
   expect(pushes().length).toBeLessThan(10);
   expect(JSON.stringify(pushes().at(-1)).length).toBeLessThan(200_000);
+});
+
+it('sends the sources again when the rules of one were changed', async () => {
+  const countPushes = () => engine.pushes.filter(({ channel }) => channel === 'sources:changed').length;
+  engine.manager.setupConfigWatcher(root(), engine.workspaceId);
+  const { slug } = await createSource(root(), { name: 'CRM', provider: 'crm', type: 'local', local: { path: '/' } });
+  await vi.waitFor(() => expect(countPushes()).toBeGreaterThan(0));
+  const before = countPushes();
+  writeFileSync(join(root(), 'sources', slug, 'permissions.json'), '{}');
+  await vi.waitFor(() => expect(countPushes()).toBeGreaterThan(before));
 });
 
 it('shows the sessions of a workspace that was taken off the list and added again', async () => {

@@ -162,6 +162,8 @@ export class WorkspaceWatch {
     return {
       onSourcesListChange: tellSources,
       onSourceChange: tellSources,
+      // An open page of the source shows its rules, and what they let its tools do.
+      onSourcePermissionsChange: tellSources,
       onValidationError: (file) => (file.startsWith('sources/') ? tellSources() : undefined),
       onSkillsListChange: tellSkills,
       onSkillChange: tellSkills,
