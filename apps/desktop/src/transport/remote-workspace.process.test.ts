@@ -80,6 +80,7 @@ it('works with a workspace on another server as with its own, also after that se
   expect(await listed()).toEqual([]);
   const far = await ask(workspaceId);
   expect(await listed()).toEqual([far]);
+  expect((await api.getWorkspaceSettings(workspaceId))?.rootPath).toContain(there.home.path);
   await api.switchWorkspace(ownId);
   expect(await listed()).toEqual([own]);
 

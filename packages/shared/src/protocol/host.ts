@@ -5,6 +5,8 @@ import type { Workspace } from '../config/types.ts';
 import type { BillingState, SetupNeeds } from './llm-connections.ts';
 
 export interface WorkspaceSettings {
+  /** On the machine that serves the workspace; only read. */
+  rootPath?: string;
   name?: string;
   model?: string | null;
   permissionMode?: PermissionMode | null;

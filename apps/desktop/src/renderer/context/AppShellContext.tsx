@@ -76,6 +76,8 @@ export interface AppShellContextType extends SessionOperations {
   workspaces: Workspace[];
   activeWorkspaceId: string;
   activeWorkspaceSlug: string;
+  /** The workspace's folder on the machine that serves it. */
+  servedRootPath?: string;
   llmConnections: LlmConnectionWithStatus[];
   refreshLlmConnections: () => Promise<void>;
   /** The slug of the connection that new chats of this workspace use. */
@@ -136,9 +138,13 @@ export function useAppShellContext(): AppShellContextType {
 /** For components that are also drawn outside a window's shell. */
 export const useOptionalAppShellContext = (): AppShellContextType | null => useContext(AppShellContext);
 
+/** Its folder is where its agents and files are: the list names one of this machine, also for a remote workspace. */
 export function useActiveWorkspace(): Workspace | null {
-  const { workspaces, activeWorkspaceId } = useAppShellContext();
-  return workspaces.find(({ id }) => id === activeWorkspaceId) ?? null;
+  const { workspaces, activeWorkspaceId, servedRootPath } = useAppShellContext();
+  return useMemo(() => {
+    const workspace = workspaces.find(({ id }) => id === activeWorkspaceId) ?? null;
+    return workspace?.remoteServer && servedRootPath ? { ...workspace, rootPath: servedRootPath } : workspace;
+  }, [workspaces, activeWorkspaceId, servedRootPath]);
 }
 
 export const useSession = (sessionId: string): Session | null => useAtomValue(sessionAtomFamily(sessionId));

@@ -33,6 +33,7 @@ export function readWorkspaceSettings(workspaceId: string, logger: Logger): Work
   const config = loadWorkspaceConfig(workspace.rootPath);
   const defaults = config?.defaults ?? {};
   return {
+    rootPath: workspace.rootPath,
     name: config?.name,
     model: defaults.model ?? undefined,
     // The mode that a new chat really gets: no window has to guess it.

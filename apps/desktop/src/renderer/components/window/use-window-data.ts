@@ -25,6 +25,7 @@ export function useLlmConnections() {
 }
 
 interface ChatSettings {
+  servedRootPath?: string;
   enabledModes: PermissionMode[];
   localMcpEnabled: boolean;
   sendMessageKey: SendMessageKey;
@@ -38,6 +39,7 @@ async function readChatSettings(workspaceId: string): Promise<ChatSettings> {
     api.getWorkspaceSettings(workspaceId),
   ]);
   return {
+    servedRootPath: settings?.rootPath,
     sendMessageKey: sendMessageKey ?? 'enter',
     enabledModes: settings?.cyclablePermissionModes ?? [],
     localMcpEnabled: settings?.localMcpEnabled ?? true,
@@ -71,7 +73,7 @@ function useChatSettings(workspaceId: string, connections: LlmConnectionWithStat
 /** What shapes the chats of a workspace. Reading the lists here keeps them loaded for code that asks the store. */
 export function useWorkspaceData(workspaceId: string, connections: LlmConnectionWithStatus[]) {
   const settings = useChatSettings(workspaceId, connections);
-  const { enabledModes, localMcpEnabled, sendMessageKey, defaultLlmConnection } = settings;
+  const { servedRootPath, enabledModes, localMcpEnabled, sendMessageKey, defaultLlmConnection } = settings;
   const setLocalMcpEnabled = useSetAtom(localMcpEnabledAtom);
   useEffect(() => setLocalMcpEnabled(localMcpEnabled), [localMcpEnabled, setLocalMcpEnabled]);
   const sessionStatuses = useAtomValue(statusesAtom);
@@ -84,6 +86,7 @@ export function useWorkspaceData(workspaceId: string, connections: LlmConnection
   return useMemo(() => {
     const enabledSources = sources.filter(({ config }) => config.enabled);
     return {
+      servedRootPath,
       enabledModes,
       sendMessageKey,
       sessionStatuses,
@@ -92,5 +95,14 @@ export function useWorkspaceData(workspaceId: string, connections: LlmConnection
       enabledSources,
       workspaceDefaultLlmConnection,
     };
-  }, [enabledModes, sendMessageKey, sessionStatuses, labels, skills, sources, workspaceDefaultLlmConnection]);
+  }, [
+    servedRootPath,
+    enabledModes,
+    sendMessageKey,
+    sessionStatuses,
+    labels,
+    skills,
+    sources,
+    workspaceDefaultLlmConnection,
+  ]);
 }
