@@ -133,8 +133,8 @@ export class SessionManager extends SessionCommands implements SessionHost {
   cleanup(): void {
     this.engine.runs.dispose();
     this.engine.automations.dispose();
-    const { watch, background, events, permissions } = this.engine;
-    for (const concern of [watch, background, events, permissions]) concern.dispose();
+    const { watch, background, events, permissions, history } = this.engine;
+    for (const concern of [watch, background, events, permissions, history]) concern.dispose();
   }
 
   async stopAgents(): Promise<void> {

@@ -6,7 +6,7 @@ import { getSessionFilePath, getSessionPath } from '@velto/shared/sessions/paths
 import { createSession, loadSession, saveSession, updateSessionMetadata } from '@velto/shared/sessions/storage';
 import type { StoredMessage } from '@velto/shared/sessions/types';
 import { freshConfigFolder } from '@velto/test-kit/config-folder';
-import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { startEngine, type Asked, type Script, type TestEngine } from '../engine-fixture.ts';
 
 let engine: TestEngine;
@@ -268,6 +268,22 @@ it('leaves the other sessions working when a folder cannot be written, and saves
   await engine.heard('saved_again', broken!.id);
   await restart();
   expect(await conversation(broken!.id)).toHaveLength(2);
+});
+
+it('puts no session back later that could not be written when the engine had ended', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  engine = await startEngine(echo);
+  const { id } = await engine.manager.createSession(engine.workspaceId);
+  const folder = getSessionPath(root(), id);
+  rmSync(folder, { recursive: true });
+  writeFileSync(folder, 'no folder');
+  await engine.close();
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  onTestFinished(() => void vi.useRealTimers());
+  await expect(engine.manager.flagSession(id)).rejects.toThrow('could not be saved');
+  rmSync(folder);
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(existsSync(folder)).toBe(false);
 });
 
 it('tells an agent that lost its conversation what was said before, without the message that it is sent', async () => {

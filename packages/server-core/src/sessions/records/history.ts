@@ -37,6 +37,7 @@ export class SessionHistory {
   readonly #unsaved = new Map<string, NodeJS.Timeout>();
   /** Sessions whose latest state exists in memory only. */
   readonly #unwritable = new Set<string>();
+  #isDisposed = false;
   /** By message id: whether its line reached the file ahead of the next whole write. */
   readonly #appended = new Map<string, Promise<boolean>>();
   readonly #writeMs = new WeakMap<ManagedSession, number>();
@@ -244,6 +245,7 @@ export class SessionHistory {
 
   #flushLater({ id }: ManagedSession, delay: number): void {
     clearTimeout(this.#unsaved.get(id));
+    if (this.#isDisposed) return;
     this.#unsaved.set(id, setTimeout(() => void this.flush(id), delay).unref());
   }
 
@@ -308,6 +310,13 @@ export class SessionHistory {
     for (const timer of this.#unsaved.values()) clearTimeout(timer);
     this.#unsaved.clear();
     await Promise.all([sessionPersistenceQueue.flushAll(), turnAnchorsSettled()]);
+  }
+
+  /** Tried again after the engine's end, a failed write would come into a folder that others use by then. */
+  dispose(): void {
+    this.#isDisposed = true;
+    for (const timer of this.#unsaved.values()) clearTimeout(timer);
+    this.#unsaved.clear();
   }
 
   /** Refuses every later write, then waits for the running one, which would bring the removed folder back. */
