@@ -79,7 +79,7 @@ test('a connector whose program the workspace does not let run is not shown as c
 
 test.each([
   ['todo', 'Todo', 'To do'],
-  ['todo', 'Inbox', 'Inbox'],
+  ['todo', 'Offen', 'To do'],
   ['blocked', 'Blocked', 'Blocked'],
 ])('the status %s with the label %s reads %s', (id, label, shown) => {
   expect(renderHook(useStatusLabel).result.current({ id, label })).toBe(shown);

@@ -1,7 +1,6 @@
 import { resolveEntityColor } from '@velto/shared/colors/display';
 import { isEmoji } from '@velto/shared/icons/constants';
 import { getDefaultStatusColor } from '@velto/shared/statuses/colors';
-import { getDefaultStatusConfig } from '@velto/shared/statuses/defaults';
 import type { StatusConfig } from '@velto/shared/statuses/types';
 import { useAtomValue } from 'jotai';
 import { useCallback, useMemo, type CSSProperties, type ReactNode } from 'react';
@@ -22,8 +21,13 @@ export interface SessionStatus extends Omit<StatusConfig, 'icon'> {
 
 type States = readonly SessionStatus[];
 
-/** By id, as a new workspace has them. */
-const BUILT_IN_LABELS = new Map(getDefaultStatusConfig().statuses.map(({ id, label }) => [id, label]));
+export const DEFAULT_STATUS_IDS: ReadonlySet<string> = new Set([
+  'backlog',
+  'todo',
+  'needs-review',
+  'done',
+  'cancelled',
+]);
 
 export function statusConfigToSessionStatus(config: StatusConfig, workspaceId: string, isDark: boolean): SessionStatus {
   const { id, icon, color } = config;
@@ -47,10 +51,13 @@ export function useSessionStatuses(): SessionStatus[] {
   );
 }
 
-/** Built-in statuses are translated; one that the user has made or renamed shows the name it was given. */
+/** Built-in statuses are translated, whatever the file calls them; one of the user's own keeps its name. */
 export function useStatusLabel(): (status: Pick<StatusConfig, 'id' | 'label'>) => string {
   const { t } = useTranslation();
-  return useCallback(({ id, label }) => (BUILT_IN_LABELS.get(id) === label ? t(`status.${id}`) : label), [t]);
+  return useCallback(
+    ({ id, label }) => (DEFAULT_STATUS_IDS.has(id) ? t(`status.${id}`, { defaultValue: label }) : label),
+    [t],
+  );
 }
 
 export const getState = (id: string, states: States) => states.find((status) => status.id === id);
