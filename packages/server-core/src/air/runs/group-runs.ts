@@ -17,13 +17,15 @@ export async function runGroup(
   { afresh = false, triggeredBy }: Pick<RunBatch, 'triggeredBy'> & { afresh?: boolean } = {},
 ): Promise<AirGroupRunResult> {
   const canvas = canvases.require(place);
-  // A chat that nobody has written in yet holds an empty block.
-  const written = blockIds.filter((id) => {
+  // A chat that nobody has written in yet holds an empty block, which still joins those on either side of it.
+  const isWritten = (id: string) => {
     const { prompt = '', files = [] } = findBlock(canvas, id) ?? {};
-    return prompt.trim() || files.length > 0;
-  });
-  const open = groupRunLayers(canvas, written, { skipDone: !afresh });
-  const layers = open.length > 0 ? open : groupRunLayers(canvas, written);
+    return prompt.trim() !== '' || files.length > 0;
+  };
+  const layersOf = (skipDone: boolean) =>
+    groupRunLayers(canvas, blockIds, { skipDone }).map((layer) => layer.filter(isWritten));
+  const open = layersOf(!afresh);
+  const layers = open.flat().length > 0 ? open : layersOf(false);
   const chat = canvas.groups?.find((group) => blockIds.every((id) => group.blockIds.includes(id)));
   const batch: RunBatch = { id: newBlockId(), groupId: chat?.id, triggeredBy };
   const result: AirGroupRunResult = { ran: 0, failed: [] };

@@ -351,13 +351,16 @@ it('runs what a scheduled frame asks afresh each time, and deletes only the sess
   const frames = [{ id: 'f', blockIds: ['a', 'b', 'new'], createdAt: 0 }];
   const content = {
     blocks: [card('b'), card('a'), { ...card('new'), prompt: '' }],
-    edges: [{ from: 'a', to: 'b' }],
+    edges: [
+      { from: 'a', to: 'new' },
+      { from: 'new', to: 'b' },
+    ],
     frames,
   };
   const { engine, air, place, answer } = await setUp(({ message }) => say(`re ${message}`), content);
   expect(await runAirGroupById(air, place, 'f')).toEqual({ ran: 2, failed: [] });
-  expect(await runAirGroupById(air, place, 'f')).toEqual({ ran: 2, failed: [] });
   expect(answer('b')).toContain('<block id="a">\nre a\n</block>');
+  expect(await runAirGroupById(air, place, 'f')).toEqual({ ran: 2, failed: [] });
   air.canvases.save(place, { ...air.canvases.load(place), blocks: [card('a')] });
   await sweepSessions(engine.manager, place.workspace, Number.MAX_SAFE_INTEGER);
   expect(engine.manager.getSessions()).toHaveLength(2);
