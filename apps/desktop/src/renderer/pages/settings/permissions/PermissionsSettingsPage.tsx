@@ -34,12 +34,12 @@ function textsOf(t: TFunction, isOwn: boolean): RowTexts {
   return { writeTo: (path) => t('settings.permissions.writeTo', { path }), fallbacks: isOwn ? fallbacks : undefined };
 }
 
-const readWorkspaceRules = (workspaceId: string, path: string): Promise<RulesFile> =>
+const readWorkspaceRules = (workspaceId: string): Promise<RulesFile> =>
   desktopApi()
     .getWorkspacePermissions(workspaceId)
     .then(
-      (config) => ({ config, path }),
-      (failure: unknown) => ({ config: null, path, problem: describeFailure(failure) }),
+      (config) => ({ config }),
+      (failure: unknown) => ({ config: null, problem: describeFailure(failure) }),
     );
 
 function Unreadable({ problem }: { problem: string }) {
@@ -59,12 +59,14 @@ export function PermissionsSettingsPage() {
   const isOwn = scope === 'workspace';
   const { activeWorkspaceId: workspaceId } = useAppShellContext();
   const workspace = useActiveWorkspace();
-  const readOwn = () => readWorkspaceRules(workspaceId, `${workspace?.rootPath}/permissions.json`);
+  const readOwn = () => readWorkspaceRules(workspaceId);
   const file = useSetting<RulesFile>({ initial: { config: null }, read: isOwn ? readOwn : api.getDefaultPermissions });
   const {
-    value: { config, path, problem },
+    value: { config, path: defaultsPath, problem },
     reload,
   } = file;
+  // Not kept with what was read: where a remote workspace lies may be known only afterwards.
+  const path = isOwn ? `${workspace?.rootPath}/permissions.json` : defaultsPath;
   useEffect(() => desktopApi().onDefaultPermissionsChanged(() => void reload()), [reload]);
   const rows = useMemo(() => buildPermissionRows(config, textsOf(t, isOwn)), [config, t, isOwn]);
   const write = (change: DeniedToggle) =>
