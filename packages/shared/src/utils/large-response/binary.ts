@@ -28,6 +28,8 @@ export const MAGIC_SIGNATURES: readonly (readonly [string, string])[] = [
   ['664c6143', '.flac'],
 ];
 
+const WEBP = Buffer.from('WEBP').toString('hex');
+
 export const MIME_TO_EXT: ReadonlyMap<string, string> = new Map(
   Object.entries({
     'application/pdf': '.pdf',
@@ -75,8 +77,10 @@ export function looksLikeBinary(bytes: Uint8Array): boolean {
 
 export function detectExtensionFromMagic(bytes: Uint8Array): string {
   if (bytes.length < 8) return '';
-  const start = Buffer.from(bytes.subarray(0, 4)).toString('hex');
-  return MAGIC_SIGNATURES.find(([signature]) => start.startsWith(signature))?.[1] ?? '';
+  const start = Buffer.from(bytes.subarray(0, 12)).toString('hex');
+  const extension = MAGIC_SIGNATURES.find(([signature]) => start.startsWith(signature))?.[1] ?? '';
+  // These pictures come in the container of sounds, and as a sound no agent could look at them.
+  return extension === '.wav' && start.endsWith(WEBP) ? '.webp' : extension;
 }
 
 export function getMimeExtension(mimeType?: string | null, bytes?: Uint8Array): string {

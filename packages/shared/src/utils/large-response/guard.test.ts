@@ -7,6 +7,7 @@ import { saveBinaryResponse } from './files.ts';
 import { guardLargeResult, type GuardOptions } from './guard.ts';
 
 const png = Buffer.concat([Buffer.from('89504e470d0a1a0a', 'hex'), Buffer.alloc(300)]);
+const webp = Buffer.concat([Buffer.from('RIFF\x2c\x01\0\0WEBPVP8 '), Buffer.alloc(300)]);
 let sessionPath: string;
 const guard = (result: string | Buffer, options?: Partial<GuardOptions>) =>
   guardLargeResult(result, { sessionPath, toolName: '../tool', ...options });
@@ -29,6 +30,10 @@ it.each([
   const message = (await guard(result))!;
   expect(message).toContain(head);
   expect(readFileSync(/File: (.+)/.exec(message)![1]!)).toEqual(png);
+});
+
+it.each([webp, webp.toString('base64')])('saves a WebP picture as one, not as a sound (%#)', async (result) => {
+  expect(await guard(result)).toMatch(/File: .+\.webp$/m);
 });
 
 it('links the media inside JSON, equal ones to one file', async () => {
