@@ -1,5 +1,5 @@
 import { translateEngineText } from '@velto/shared/i18n/engine-text';
-import type { LoadedSource, SourceConnectionStatus } from '@velto/shared/sources/types';
+import { sourceNeedsAuthentication, type LoadedSource, type SourceConnectionStatus } from '@velto/shared/sources/types';
 import { cn, Tooltip, TooltipContent, TooltipTrigger } from '@velto/ui';
 import { useAtomValue } from 'jotai';
 import { useTranslation } from 'react-i18next';
@@ -14,25 +14,14 @@ export const STATUS_LOOKS: Record<SourceConnectionStatus, { dot: string; title: 
 };
 const SIZES = { xs: 'size-1.5', sm: 'size-2', md: 'size-2.5' };
 
-interface ConnectionFacts {
-  type?: string;
-  isAuthenticated?: boolean;
-  connectionStatus?: SourceConnectionStatus;
-  mcp?: { authType?: string; transport?: string };
-  api?: { authType?: string };
-}
-
-export function deriveConnectionStatus(
-  { config }: { config: ConnectionFacts },
-  localMcpEnabled: boolean,
-): SourceConnectionStatus {
-  if (config.mcp?.transport === 'stdio' && !localMcpEnabled) return 'local_disabled';
-  if (config.connectionStatus) return config.connectionStatus;
+export function deriveConnectionStatus(source: LoadedSource, localMcpEnabled: boolean): SourceConnectionStatus {
+  const { type, mcp, connectionStatus } = source.config;
+  if (mcp?.transport === 'stdio' && !localMcpEnabled) return 'local_disabled';
+  if (connectionStatus && connectionStatus !== 'connected') return connectionStatus;
+  // An agent's test records a service as connected also when it only answers that it wants a key.
+  if (sourceNeedsAuthentication(source)) return 'needs_auth';
   // Only a visit tells whether a site knows the user.
-  if (config.type === 'browser') return 'untested';
-  const authType = config.mcp?.authType ?? config.api?.authType ?? 'none';
-  // oxlint-disable-next-line velto-sources/no-inline-source-auth-check -- a source that is switched off has a status too
-  return authType === 'none' || config.isAuthenticated ? 'connected' : 'needs_auth';
+  return type === 'browser' && !connectionStatus ? 'untested' : 'connected';
 }
 
 /** The status to show. A source without a sign-in has none recorded, and would count as connected untried. */
