@@ -34,6 +34,6 @@ it.each([
   });
   const installer = new CatalogInstaller('w');
   await expect(installer.install(VAULT, 'Vault', { token: 'key' }, 'first')).rejects.toThrow('The disk is full');
-  await installer.install(VAULT, name, { token: 'key' }, dialogId);
+  await installer.install(VAULT, name, { token: ' key ' }, dialogId);
   expect(Object.fromEntries(tokens)).toEqual(left);
 });

@@ -28,6 +28,10 @@ async function resolveCatalogIcon({ icon, mcp, browser, provider }: ToolCatalogE
   return logo || icon;
 }
 
+/** A key is mostly copied from a web page, together with a blank, which the service would refuse. */
+const trimmed = (values: TypedValues): TypedValues =>
+  Object.fromEntries(Object.entries(values).map(([key, value]) => [key, value.trim()]));
+
 function splitEnv(entry: ToolCatalogEntry, values: TypedValues) {
   const plain: TypedValues = {};
   const secrets: TypedValues = {};
@@ -71,7 +75,7 @@ export class CatalogInstaller {
     if ('skill' in entry) return this.#addSkill(entry, name);
     if ('flow' in entry) return this.#addFlow(entry, name);
     if ('matcher' in entry) return this.#addAutomation(entry, name);
-    return this.#addConnector(entry, name, values, dialogId);
+    return this.#addConnector(entry, name, trimmed(values), dialogId);
   }
 
   #addSkill({ slug, skill, content }: SkillCatalogEntry, name: string) {
