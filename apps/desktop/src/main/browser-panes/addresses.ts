@@ -3,7 +3,8 @@ import { validateFilePath } from '@velto/server-core/domain/file-path-guard';
 import { getWorkspaceAllowedDirs } from '@velto/server-core/domain/workspaces';
 
 const SEARCH_ADDRESS = 'https://duckduckgo.com/?q=';
-const HOST = /^(localhost|\d{1,3}(\.\d{1,3}){3}|([\w-]+\.)+[a-z]{2,})(:\d+)?([/?#]\S*)?$/i;
+/** The first group is this machine or one of its network. Names in scripts without blanks would swallow searches. */
+const HOST = /^(?:(localhost|\d{1,3}(?:\.\d{1,3}){3})|(?:[\p{Script=Latin}\w-]+\.)+[a-z]{2,})(?::\d+)?(?:[/?#]\S*)?$/iu;
 const WEB_SCHEMES = ['http:', 'https:'];
 /** What a web page can make of itself, and the browser's page about a failed load. */
 const DERIVED_SCHEMES = ['about:', 'data:', 'blob:', 'chrome-error:'];
@@ -11,7 +12,9 @@ const DERIVED_SCHEMES = ['about:', 'data:', 'blob:', 'chrome-error:'];
 /** What was typed, as an address. */
 export function resolveAddress(text: string): string {
   const typed = text.trim();
-  if (HOST.test(typed)) return `https://${typed}`;
+  const host = HOST.exec(typed);
+  // What somebody is just building, or a device, has no certificate.
+  if (host) return `${host[1] ? 'http' : 'https'}://${typed}`;
   const hasScheme = /^([a-z][\w+.-]*:\/\/|(about|data|file|javascript|view-source):)/i.test(typed);
   return hasScheme ? typed : SEARCH_ADDRESS + encodeURIComponent(typed);
 }
