@@ -1,5 +1,5 @@
 import type { CallToolResult } from '@modelcontextprotocol/sdk/types.js';
-import { detectExtensionFromMagic, downloadName, saveBinaryResponse } from '../utils/large-response.ts';
+import { chooseExtension, downloadName, saveBinaryResponse } from '../utils/large-response.ts';
 
 type Block = CallToolResult['content'][number];
 
@@ -38,7 +38,7 @@ function savedFile(
 ): string | undefined {
   if (!data || !sessionPath) return undefined;
   const bytes = Buffer.from(data, 'base64');
-  const name = downloadName(proxyName, detectExtensionFromMagic(bytes) || '.bin');
+  const name = downloadName(proxyName, chooseExtension(bytes, mimeType));
   const saved = saveBinaryResponse(sessionPath, name, bytes, mimeType ?? null);
   return saved.type === 'file_download' ? `[${what} saved: ${saved.path} (${saved.sizeHuman})]` : undefined;
 }

@@ -101,3 +101,12 @@ it.each<[ApiConfig['auth'], ApiCredentialSource, string]>([
   const saved = readFileSync(/saved to: (.+)/.exec(text)![1]!, 'utf8');
   for (const copy of [saved, summarize.mock.lastCall![0]]) expect(copy.includes('?key=[REDACTED]')).toBe(true);
 });
+
+it('saves an office file as what it is', async () => {
+  const sessionPath = mkdtempSync(join(tmpdir(), 'api-tools-'));
+  onTestFinished(() => rmSync(sessionPath, { recursive: true }));
+  const headers = { 'content-type': 'application/vnd.openxmlformats-officedocument.wordprocessingml.document' };
+  vi.stubGlobal('fetch', async () => new Response('PK\x03\x04\0\0 and more', { headers }));
+  const { handler } = createApiTool({ name: 'shop', baseUrl: 'https://shop.test' }, '', sessionPath);
+  expect((await handler({ path: 'letter', method: 'GET' })).content[0]!.text).toMatch(/File: .+\.docx$/m);
+});

@@ -151,8 +151,10 @@ export function createApiTool(
       const { params: input, _intent: intent } = call;
       // Before the guard, which saves a long text and has a model summarize it.
       const body = sessionPath && looksLikeBinary(bytes) ? bytes : hideCredential(bytes.toString(), credential);
+      const mimeType = response.headers.get('content-type');
       const replacement =
-        sessionPath && (await guardLargeResult(body, { sessionPath, toolName: name, input, intent, summarize }));
+        sessionPath &&
+        (await guardLargeResult(body, { sessionPath, toolName: name, mimeType, input, intent, summarize }));
       return answer((replacement || body.toString()) + hints);
     } catch (error) {
       return fail(`Request failed: ${messageOf(error)}`);

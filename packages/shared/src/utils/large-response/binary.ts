@@ -89,6 +89,12 @@ export function getMimeExtension(mimeType?: string | null, bytes?: Uint8Array): 
   return bytes ? detectExtensionFromMagic(bytes) : '';
 }
 
+/** The bytes don't tell an office file from an archive, and say nothing of a drawing or a film. */
+export function chooseExtension(bytes: Uint8Array, mimeType?: string | null): string {
+  const found = detectExtensionFromMagic(bytes);
+  return found && found !== '.zip' ? found : getMimeExtension(mimeType) || found || '.bin';
+}
+
 export const isBinaryMime = (mimeType: string): boolean =>
   BINARY_MIME_PREFIXES.some((prefix) => baseMimeType(mimeType).startsWith(prefix));
 

@@ -1,5 +1,5 @@
 import { extractBase64Binary } from './base64.ts';
-import { detectExtensionFromMagic, looksLikeBinary, typeLabel } from './binary.ts';
+import { chooseExtension, looksLikeBinary, typeLabel } from './binary.ts';
 import { downloadName, saveBinaryResponse } from './files.ts';
 import { extractAssetsFromStructuredJson, formatStructuredMediaExtractionMessage } from './json-assets.ts';
 import { handleLargeResponse, type Summarize } from './long-text.ts';
@@ -7,6 +7,8 @@ import { handleLargeResponse, type Summarize } from './long-text.ts';
 export interface GuardOptions {
   sessionPath: string;
   toolName: string;
+  /** Of a result in bytes, as its service names it. */
+  mimeType?: string | null;
   input?: unknown;
   intent?: string;
   summarize?: Summarize;
@@ -32,10 +34,10 @@ function saveAndTell(
 
 /** What the agent gets in the place of a result that it cannot take in; nothing when the result may pass. */
 export async function guardLargeResult(result: string | Buffer, options: GuardOptions): Promise<string | undefined> {
-  const { sessionPath, toolName, input, intent, summarize, contextWindow } = options;
+  const { sessionPath, toolName, mimeType, input, intent, summarize, contextWindow } = options;
   const buffer = typeof result === 'string' ? Buffer.from(result) : result;
   if (looksLikeBinary(buffer)) {
-    return saveAndTell(BINARY, { buffer, ext: detectExtensionFromMagic(buffer) || '.bin', mimeType: null }, options);
+    return saveAndTell(BINARY, { buffer, ext: chooseExtension(buffer, mimeType), mimeType: null }, options);
   }
   const text = result.toString();
   const extraction = extractAssetsFromStructuredJson(text, sessionPath, toolName);
