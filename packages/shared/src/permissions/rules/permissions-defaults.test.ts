@@ -66,7 +66,9 @@ it('denies and allows again what a file holds', () => {
   expect(applyDeniedPatternToggle(file, 'bash', '^a', true)).toEqual(file);
   expect(applyDeniedPatternToggle(file, 'bash', '^a', false).deniedBashPatterns).toEqual([]);
   expect(applyDeniedPatternToggle(null, 'mcp', 'x', true)).toEqual({ deniedMcpPatterns: ['x'] });
-  expect(applyDeniedAllToggle(file, true)).toMatchObject({ deniedBashPatterns: [], deniedMcpPatterns: ['list'] });
+  const denied = { ...file, deniedMcpPatterns: ['list'] };
+  expect([file, denied].map((each) => applyDeniedAllToggle(each, true))).toEqual([denied, denied]);
+  expect(applyDeniedAllToggle(denied, false)).toMatchObject({ deniedBashPatterns: [], deniedMcpPatterns: [] });
 });
 
 it('takes back the shipped rules that were withdrawn, and only these', async () => {

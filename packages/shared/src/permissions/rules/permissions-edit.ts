@@ -64,10 +64,14 @@ export function applyDeniedAllToggle(
   config: PermissionsConfigFile | null | undefined,
   denied: boolean,
 ): PermissionsConfigFile {
-  const textsOf = (entries: readonly PermissionPattern[] = []) => (denied ? entries.map(patternText) : []);
+  // What the file denied before may be allowed by another one, and would run unasked again.
+  const denialsOf = (denials: readonly PermissionPattern[] = [], allowances: readonly PermissionPattern[] = []) => {
+    const known = new Set(denials.map(patternText));
+    return denied ? [...denials, ...allowances.map(patternText).filter((pattern) => !known.has(pattern))] : [];
+  };
   return {
     ...config,
-    deniedBashPatterns: textsOf(config?.allowedBashPatterns),
-    deniedMcpPatterns: textsOf(config?.allowedMcpPatterns),
+    deniedBashPatterns: denialsOf(config?.deniedBashPatterns, config?.allowedBashPatterns),
+    deniedMcpPatterns: denialsOf(config?.deniedMcpPatterns, config?.allowedMcpPatterns),
   };
 }
