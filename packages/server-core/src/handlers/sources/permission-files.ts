@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
+import { z } from 'zod';
 import { isPathSegment } from '@velto/core/path-segment';
 import { getWorkspaceByNameOrId } from '@velto/shared/config/workspaces';
 import * as edit from '@velto/shared/permissions/rules/permissions-edit';
@@ -8,11 +9,13 @@ import {
   getSourcePermissionsPath,
   getWorkspacePermissionsPath,
 } from '@velto/shared/permissions/rules/permissions-paths';
-import type { PermissionsConfigFile } from '@velto/shared/permissions/rules/permissions-schema';
+import {
+  PermissionsConfigSchema,
+  type PermissionsConfigFile,
+} from '@velto/shared/permissions/rules/permissions-schema';
 import { RPC_CHANNELS as C } from '@velto/shared/protocol/channels';
 import type { DeniedToggle } from '@velto/shared/protocol/contract/tools';
 import { readJsonFileSync } from '@velto/shared/utils/disk/files';
-import { isRecord } from '@velto/shared/utils/is-record';
 import { messageOf } from '@velto/shared/utils/message-of';
 import type { Logger } from '../../platform/types.ts';
 import type { RpcServer } from '../../transport/types.ts';
@@ -61,17 +64,23 @@ export function registerPermissionFileHandlers(server: RpcServer, logger: Logger
 }
 
 /**
- * With every key that the user wrote. Throws for a damaged file, so that it is neither shown as empty nor written over.
+ * With every key that the user wrote. Throws for a damaged file, so that it is neither written over nor shown: one
+ * wrong entry voids all its rules, and its denials would seem to hold.
  */
 function readFile(path: string): PermissionsConfigFile | null {
   if (!existsSync(path)) return null;
   try {
     const config = readJsonFileSync(path);
-    if (isRecord(config)) return config;
+    throwIfUnusable(config);
+    return config as PermissionsConfigFile;
   } catch (cause) {
     throw new Error(`Not a permissions file: ${path} (${messageOf(cause)})`, { cause });
   }
-  throw new Error(`Not a permissions file: ${path}`);
+}
+
+function throwIfUnusable(config: unknown): void {
+  const { error } = PermissionsConfigSchema.safeParse(config);
+  if (error) throw new Error(z.prettifyError(error));
 }
 
 function toggled(config: PermissionsConfigFile | null, { type = 'mcp', pattern, denied, applyToAll }: DeniedToggle) {

@@ -109,10 +109,12 @@ test('denying keeps the rest of a permissions file, and never writes over a dama
     note: 'mine',
     deniedMcpPatterns: ['list'],
   });
-  writeFileSync(path, '["mine"]');
-  expect(await deny()).toMatchObject({ success: false });
-  await expect(app.call('workspace:getPermissions', workspaceId)).rejects.toThrow(path);
-  expect(readFileSync(path, 'utf8')).toBe('["mine"]');
+  for (const damaged of ['["mine"]', '{"deniedBashPatterns":["^curl"],"allowedMcpPatterns":"list"}']) {
+    writeFileSync(path, damaged);
+    expect(await deny()).toMatchObject({ success: false });
+    await expect(app.call('workspace:getPermissions', workspaceId)).rejects.toThrow(path);
+    expect(readFileSync(path, 'utf8')).toBe(damaged);
+  }
 });
 
 test('the first set-up checks an MCP server and prepares its sign-in', async () => {

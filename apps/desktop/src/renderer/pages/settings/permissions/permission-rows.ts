@@ -9,13 +9,8 @@ export interface RowTexts {
   fallbacks?: Record<'blockedTool' | 'bashPattern' | 'mcpPattern' | 'apiEndpoint' | 'writePath', string>;
 }
 
-/** The file comes as its author wrote it, slips included. */
-const listOf = <Item>(list: readonly Item[] | undefined): Item[] => (Array.isArray(list) ? list.filter(Boolean) : []);
-
-const rulesOf = (list: readonly Entry[] | undefined) =>
-  listOf(list)
-    .map((entry) => (typeof entry === 'string' ? { pattern: entry, comment: undefined } : entry))
-    .filter(({ pattern }) => typeof pattern === 'string');
+const rulesOf = (list: readonly Entry[] = []) =>
+  list.map((entry) => (typeof entry === 'string' ? { pattern: entry, comment: undefined } : entry));
 
 /** A denial wins over an allowance, and one that no allowance names has a row too, so that it can be lifted. */
 export function buildPermissionRows(
@@ -32,7 +27,7 @@ export function buildPermissionRows(
       pattern,
       comment: comment || fallback,
     }));
-  const endpoints = listOf(config.allowedApiEndpoints).map(({ method, path, comment }) => ({
+  const endpoints = config.allowedApiEndpoints?.map(({ method, path, comment }) => ({
     pattern: `${method} ${path}`,
     comment,
   }));
