@@ -38,11 +38,9 @@ export async function listMcpTools(
     const listed = await fetchToolsSignedIn(source, logger);
     // Where there is no sign-in, nothing else tells that it works.
     if (!source.config.connectionStatus) markSource(workspaceRootPath, slug, { connectionStatus: 'connected' });
-    const merged = permissionsConfigCache.getMergedConfig({ workspaceRootPath, activeSourceSlugs: [slug] });
-    // The page shows what is denied by itself, beside what the rules allow.
-    const allowing = { ...merged, deniedMcpPatterns: [] };
+    const rules = permissionsConfigCache.getMergedConfig({ workspaceRootPath, activeSourceSlugs: [slug] });
     const tools = listed.map(({ name, description }) => {
-      return { name, description, allowed: isReadOnlyMcpToolWithConfig(buildProxyToolName(slug, name), allowing) };
+      return { name, description, allowed: isReadOnlyMcpToolWithConfig(buildProxyToolName(slug, name), rules) };
     });
     return { success: true, tools };
   } catch (error) {

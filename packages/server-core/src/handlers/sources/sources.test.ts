@@ -38,7 +38,8 @@ test('a user signs in, sees the tools and signs out; no token lies in the clear'
   const other = app.connect();
   other.on('sources:changed', changed);
   await other.invoke('sources:get', workspaceId);
-  writeFileSync(join(root, 'sources/tracker/permissions.json'), '{"allowedMcpPatterns":["list"]}');
+  const rules = { allowedMcpPatterns: ['list', 'create'], deniedMcpPatterns: ['create'] };
+  writeFileSync(join(root, 'sources/tracker/permissions.json'), JSON.stringify(rules));
   expect(await listTools()).toMatchObject({ error: 'Authentication failed. Please re-authenticate with this source.' });
 
   tracker.lifetime = 0;

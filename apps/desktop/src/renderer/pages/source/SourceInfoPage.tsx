@@ -1,6 +1,8 @@
 import { describeFailure, translateEngineText } from '@velto/shared/i18n/engine-text';
+import type { PermissionsConfigFile } from '@velto/shared/permissions/rules/permissions-schema';
 import { LOCAL_SERVERS_SWITCHED_OFF, type LoadedSource } from '@velto/shared/sources/types';
 import { useSetAtom } from 'jotai';
+import { useMemo } from 'react';
 import { useTranslation } from 'react-i18next';
 import { connectionAttemptAtom } from '../../atoms/entities/source-connections.ts';
 import { SourceMenu } from '../../components/app-shell/entity-lists/ResourceMenus.tsx';
@@ -30,6 +32,7 @@ import {
 } from './source-facts.ts';
 
 const NO_ROWS: never[] = [];
+const NO_RULES: PermissionsConfigFile = {};
 
 /** Of any other recorded state the server answers only that. */
 const isConnectable = ({ config }: LoadedSource) => [undefined, 'connected'].includes(config.connectionStatus);
@@ -66,12 +69,10 @@ function Facts({ workspaceId, source }: SourceSectionProps) {
   const { t } = useTranslation();
   const { config, folderPath } = source;
   const isMcp = config.type === 'mcp';
-  const read = async () => {
-    const file = (await desktopApi().getSourcePermissions(workspaceId, config.slug)) ?? {};
-    return isMcp ? buildMcpPermissionsData(file) : buildApiPermissionsData(file);
-  };
-  const { value: rules = NO_ROWS, error, isLoading } = useAnswer(read, source);
-  const { rows, refusal, reload } = useTools({ workspaceId, source }, !isLoading && rules);
+  const read = async () => (await desktopApi().getSourcePermissions(workspaceId, config.slug)) ?? NO_RULES;
+  const { value: file = NO_RULES, error, isLoading } = useAnswer(read, source);
+  const rules = useMemo(() => (isMcp ? buildMcpPermissionsData : buildApiPermissionsData)(file), [isMcp, file]);
+  const { rows, refusal, reload } = useTools({ workspaceId, source }, !isLoading && file);
   const edit = folderPath && (
     <EditPopover trigger={<EditButton />} {...getEditConfig('source-permissions', folderPath)} />
   );
