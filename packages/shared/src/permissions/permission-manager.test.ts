@@ -47,10 +47,10 @@ it('forgets its approvals, but not in the copies that were taken', () => {
 
 it('forgets the programs of a folder that the user leaves', () => {
   const { permissionManager: manager, root } = session;
-  const keys = ['./deploy.sh', 'scripts/run', 'npm', '/opt/bin/x', toolApprovalKey('api_acme', 'POST /a')];
+  const keys = ['./deploy.sh', 'my scripts/run', 'npm', '/opt/bin/x', toolApprovalKey('api_acme', 'POST /a')];
   for (const key of keys) manager.whitelistCommand(key);
   manager.updateWorkingDirectory(root);
   expect(keys.filter((key) => !manager.isCommandWhitelisted(key))).toEqual([]);
   manager.updateWorkingDirectory(`${root}/other`);
-  expect(keys.filter((key) => !manager.isCommandWhitelisted(key))).toEqual(['./deploy.sh', 'scripts/run']);
+  expect(keys.filter((key) => !manager.isCommandWhitelisted(key))).toEqual(['./deploy.sh', 'my scripts/run']);
 });

@@ -25,7 +25,7 @@ export type ToolPermissionResult = GateResult;
 const log = createLogger('permissions');
 
 /** "./deploy.sh" is another program in another folder. */
-const IN_WORKING_FOLDER = /^[^\s/\\~:]+[/\\]/;
+const IN_WORKING_FOLDER = /^[^/\\~:]+[/\\]/;
 
 /** One agent's handle on its session's permissions, with what the user allowed for good. */
 export class PermissionManager {

@@ -42,9 +42,8 @@ export const RUNNERS: ReadonlySet<string> = new Set(
     .split(' '),
 );
 
-/** Whether an approval of this command can cover a later one. */
-export function canBeRemembered(command: string): boolean {
-  const program = getBaseCommand(command);
+/** Whether an approval of this command of a program can cover a later one. */
+export function canBeRemembered(command: string, program: string): boolean {
   const name = commandBaseName(program);
   const isAssignment = /^\w+=/.test(program);
   return !isDangerousCommand(command) && !isAssignment && !DANGEROUS_COMMANDS.includes(name) && !RUNNERS.has(name);

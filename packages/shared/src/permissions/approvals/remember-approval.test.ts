@@ -6,6 +6,7 @@ it.each([
   ['curl -e https://a.example/ https://b.example', undefined, { host: 'a.example' }],
   ['rm -r a', undefined, null],
   ['/bin/rm a', undefined, null],
+  ["'/my tools/rm' a", undefined, null],
   ['C:/Windows/System32/CMD.exe /c del a', undefined, null],
   ['curl.exe https://a.example/', undefined, { host: 'a.example' }],
   ['curl -s localhost:3000/a', undefined, { host: 'localhost' }],

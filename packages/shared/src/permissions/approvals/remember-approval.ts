@@ -39,9 +39,12 @@ export function coverageOf(question: Question): ApprovalCoverage | null {
 /** People leave out "http://" for a server of their own. */
 const THIS_MACHINE = /(?<=\s)(?:localhost|127\.0\.0\.1)(?=[:/\s]|$)/;
 
+/** So the rules spell a path with a blank or a backslash, however the line quotes it. */
+const QUOTED_PROGRAM = /^'([^']+)'(?= |$)/;
+
 function commandCoverage(command: string): ApprovalCoverage | null {
-  const program = getBaseCommand(command);
-  if (!NETWORK_COMMANDS.has(commandBaseName(program))) return canBeRemembered(command) ? { program } : null;
+  const program = QUOTED_PROGRAM.exec(command)?.[1] ?? getBaseCommand(command);
+  if (!NETWORK_COMMANDS.has(commandBaseName(program))) return canBeRemembered(command, program) ? { program } : null;
   const host = extractDomainFromNetworkCommand(command) ?? THIS_MACHINE.exec(command)?.[0];
   return host ? { host } : null;
 }
