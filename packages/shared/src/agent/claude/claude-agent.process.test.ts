@@ -426,18 +426,20 @@ it('takes a single question as it is written', async () => {
   expect(requests).not.toContain('the private words');
 });
 
-it('shows the model an attached picture and where it lies', async () => {
-  const path = join(claude.root, 'dot.png');
-  const base64 = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==';
-  writeFileSync(path, Buffer.from(base64, 'base64'));
-  await runTurn(agent, 'Look', undefined, [
-    { name: 'dot.png', type: 'image', mimeType: 'image/png', base64, storedPath: path },
-  ]);
-  const messages = claude.fake.requests.at(-1)?.body.messages as { role: string; content: { type: string }[] }[];
-  const last = messages.findLast(({ role }) => role === 'user');
-  expect(last?.content.map(({ type }) => type)).toContain('image');
-  expect(JSON.stringify(last)).toContain(`[Stored at: ${path}]`);
-});
+// A large scan is made smaller, which turns it into another kind.
+it.each(['image/png', 'image/tiff'])(
+  'shows the model an attached picture of %s and where it lies',
+  async (mimeType) => {
+    const path = join(claude.root, 'dot.png');
+    const base64 = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==';
+    writeFileSync(path, Buffer.from(base64, 'base64'));
+    await runTurn(agent, 'Look', undefined, [{ name: 'dot.png', type: 'image', mimeType, base64, storedPath: path }]);
+    const messages = claude.fake.requests.at(-1)?.body.messages as { role: string; content: { type: string }[] }[];
+    const last = messages.findLast(({ role }) => role === 'user');
+    expect(last?.content.map(({ type }) => type)).toContain('image');
+    expect(JSON.stringify(last)).toContain(`[Stored at: ${path}]`);
+  },
+);
 
 describe('a process that was started ahead of the first message', () => {
   const prepare = async (id: string) => {

@@ -1,20 +1,8 @@
+import { kindOfPicture } from '../../backend/picture-kind.ts';
 import type { AgentAttachment } from '../../backend/types.ts';
 import type { SdkUserContent, SDKUserMessage } from '../sdk-types.ts';
 
 type ContentBlock = SdkUserContent[number];
-type ImageMediaType = 'image/png' | 'image/jpeg' | 'image/gif' | 'image/webp';
-
-const IMAGE_MEDIA_TYPES: Record<string, ImageMediaType> = {
-  'image/png': 'image/png',
-  'image/jpeg': 'image/jpeg',
-  'image/jpg': 'image/jpeg',
-  'image/gif': 'image/gif',
-  'image/webp': 'image/webp',
-};
-
-/** Undefined for what the model's API doesn't take. */
-export const mapImageMediaType = (mimeType = ''): ImageMediaType | undefined =>
-  IMAGE_MEDIA_TYPES[mimeType.toLowerCase()];
 
 const text = (value: string): ContentBlock => ({ type: 'text', text: value });
 
@@ -27,7 +15,7 @@ function attachmentLines({ name, storedPath, markdownPath }: AgentAttachment): s
 function contentBlock({ type, base64: data, mimeType }: AgentAttachment): ContentBlock | undefined {
   if (!data) return undefined;
   if (type === 'pdf') return { type: 'document', source: { type: 'base64', media_type: 'application/pdf', data } };
-  const mediaType = type === 'image' ? mapImageMediaType(mimeType) : undefined;
+  const mediaType = type === 'image' ? kindOfPicture(data, mimeType) : undefined;
   return mediaType && { type: 'image', source: { type: 'base64', media_type: mediaType, data } };
 }
 

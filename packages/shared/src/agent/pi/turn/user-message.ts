@@ -1,24 +1,13 @@
+import { kindOfPicture } from '../../backend/picture-kind.ts';
 import type { AgentAttachment } from '../../backend/types.ts';
 import type { PiImage, PiPrompt } from '../protocol.ts';
 
 export const joinParts = (parts: (string | null | undefined)[]): string => parts.filter(Boolean).join('\n\n');
 
-/** The pictures that models take, and how each begins in base64. */
-const PICTURES: Partial<Record<string, string>> = {
-  'image/png': 'iVBORw0K',
-  'image/jpeg': '/9j/',
-  'image/gif': 'R0lGOD',
-  'image/webp': 'UklGR',
-};
-
-/**
- * Renamed or made smaller, a picture is of another kind than its name says. Some providers refuse a wrong label, and
- * with it every later message of the chat.
- */
 function toImage({ mimeType = '', base64: data }: AgentAttachment): PiImage | undefined {
   if (!data || !mimeType.startsWith('image/')) return undefined;
-  const kind = Object.keys(PICTURES).find((type) => data.startsWith(PICTURES[type]!)) ?? mimeType;
-  return PICTURES[kind] ? { type: 'image', data, mimeType: kind } : undefined;
+  const kind = kindOfPicture(data, mimeType);
+  return kind && { type: 'image', data, mimeType: kind };
 }
 
 function describe(attachment: AgentAttachment): string | undefined {
