@@ -58,6 +58,7 @@ const REDUCERS: { [Type in AgentEvent['type']]: Reducer<Type> } = {
   }),
   permission_mode_changed: metadata.handlePermissionModeChanged,
   permission_request: metadata.handlePermissionRequest,
+  permission_answered: quiet,
   credential_request: metadata.handleCredentialRequest,
   session_model_changed: metadata.handleSessionModelChanged,
   connection_changed: metadata.handleConnectionChanged,

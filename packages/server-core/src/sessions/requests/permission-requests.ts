@@ -132,7 +132,7 @@ export class PermissionRequests {
       sessionLogger().warn(`Permission request ${requestId} does not belong to session ${sessionId}`);
       return false;
     }
-    this.#pending.delete(key);
+    if (this.#pending.delete(key)) this.#engine.events.emit(session, 'permission_answered', { requestId });
     if (this.getOpen(session).length === 0) this.#engine.requests.settleNeedsUser(session);
     if (pending?.shown.type === 'admin_approval') {
       const { commandHash } = pending.shown;

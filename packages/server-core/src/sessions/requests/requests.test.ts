@@ -30,7 +30,7 @@ async function startAsking(type: PermissionRequest['type']): Promise<string> {
   return (await engine.manager.createSession(engine.workspaceId)).id;
 }
 
-it('takes an answer only from the session that was asked', async () => {
+it('takes an answer only from the session that was asked, and tells of it at once', async () => {
   const id = await startAsking('bash');
   const other = await engine.manager.createSession(engine.workspaceId);
   const turn = engine.ask(id, 'rm -rf build');
@@ -38,6 +38,7 @@ it('takes an answer only from the session that was asked', async () => {
   await engine.manager.warmSession(other.id);
   expect(engine.manager.respondToPermission(other.id, request.requestId, true, false)).toBe(false);
   expect(engine.manager.respondToPermission(id, request.requestId, false, false)).toBe(true);
+  expect(engine.events(id).at(-1)).toMatchObject({ type: 'permission_answered', requestId: request.requestId });
   await turn;
   expect(answers(engine.agents[0])).toEqual([`${request.requestId} false false`]);
 });

@@ -91,6 +91,8 @@ export interface SessionEventFields {
    */
   interrupted: { message?: Message; queuedMessages?: string[]; areInDraft?: boolean };
   permission_request: { request: PermissionRequest & { sessionId: string } };
+  /** In one window or on a phone; the call it is about may still run for long. */
+  permission_answered: { requestId: string };
   credential_request: { request: AuthRequest };
   auth_request: { message: Message; request: AuthRequest };
   auth_completed: Omit<SourceAuthResult, 'sourceSlug'>;

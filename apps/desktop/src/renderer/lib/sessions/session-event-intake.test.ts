@@ -84,7 +84,7 @@ describe('events of the server', () => {
     expect(store.get(sessionMetaMapAtom).get('s')?.permissionMode).toBe('safe');
   });
 
-  it('bring questions to the window, which go once their call has a result or the turn is over', () => {
+  it('bring questions to the window, which go once they are answered, their call has a result or the turn is over', () => {
     // All about the same file: only the id tells the questions apart.
     const messages = [call('a'), call('b')];
     store.set(addSessionAtom, session('s', { messages }));
@@ -93,8 +93,10 @@ describe('events of the server', () => {
     send({ type: 'permission_request', request: request('r3', 'c') });
     expect(callbacks.onPermissionRequest).toHaveBeenCalledTimes(3);
     // Answered in another window.
+    send({ type: 'permission_answered', requestId: 'r1' });
+    expect(pending()).toEqual(['r2', 'r3']);
     send({ type: 'tool_result', toolUseId: 'b', toolName: 'Write', result: 'ok' });
-    expect(pending()).toEqual(['r1', 'r3']);
+    expect(pending()).toEqual(['r3']);
     send({ type: 'complete' });
     expect(pending()).toBeUndefined();
     expect(callbacks.onComplete).toHaveBeenCalledWith(expect.objectContaining({ id: 's', isProcessing: false }));

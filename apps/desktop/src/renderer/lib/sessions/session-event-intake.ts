@@ -66,7 +66,7 @@ async function takeCreatedSession(store: Store, sessionId: string): Promise<void
   syncSessionOptions(store, [session]);
 }
 
-/** A result shows that its question was answered, perhaps in another window, which no event tells. */
+/** A result shows that its question was answered, also where the event that told so was lost. */
 function dropAnsweredRequests(store: Store, sessionId: string, toolUseId: string): void {
   for (const request of store.get(pendingPermissionsAtom).get(sessionId) ?? []) {
     if (request.toolUseId === toolUseId) store.set(removePermissionRequestAtom, sessionId, request.requestId);
@@ -157,6 +157,7 @@ export function createSessionEventIntake(options: SessionEventIntakeOptions): (e
     store.set(updateSessionAtom, { sessionId, update: () => session });
     for (const effect of effects) carryOut(effect, session, options);
     handleBackgroundTaskEvent(store, event);
+    if (event.type === 'permission_answered') store.set(removePermissionRequestAtom, sessionId, event.requestId);
     if (event.type === 'tool_result') dropAnsweredRequests(store, sessionId, event.toolUseId);
     if (event.type !== 'complete') return;
     store.set(clearRequestsAtom, sessionId);
