@@ -91,6 +91,8 @@ describe('events of the server', () => {
     send({ type: 'permission_request', request: request('r1', 'a') });
     send({ type: 'permission_request', request: request('r2', 'b') });
     send({ type: 'permission_request', request: request('r3', 'c') });
+    // Repeated to a window that loads the chat again, which must not tell the user of it once more.
+    send({ type: 'permission_request', request: request('r1', 'a') });
     expect(callbacks.onPermissionRequest).toHaveBeenCalledTimes(3);
     // Answered in another window.
     send({ type: 'permission_answered', requestId: 'r1' });

@@ -94,11 +94,15 @@ function carryOut(effect: Effect, session: Session, options: SessionEventIntakeO
   const { store } = options;
   const sessionId = session.id;
   switch (effect.type) {
-    case 'permission_request':
-      store.set(addPermissionRequestAtom, sessionId, effect.request);
-      return session.hidden || !isInList(store, sessionId)
-        ? undefined
-        : options.onPermissionRequest?.(session, effect.request);
+    case 'permission_request': {
+      const { request } = effect;
+      const open = store.get(pendingPermissionsAtom).get(sessionId);
+      // The server repeats it whenever the chat is loaded again, which one that waits is every few minutes.
+      const isRepeated = open?.some(({ requestId }) => requestId === request.requestId);
+      store.set(addPermissionRequestAtom, sessionId, request);
+      if (isRepeated || session.hidden || !isInList(store, sessionId)) return undefined;
+      return options.onPermissionRequest?.(session, request);
+    }
     case 'credential_request':
       return store.set(addCredentialRequestAtom, sessionId, effect.request);
     case 'restore_input':
