@@ -127,6 +127,15 @@ describe('events of the server', () => {
     },
   );
 
+  it('tell once of a turn that ends with a question, and not before the question is there', () => {
+    store.set(addSessionAtom, session('s'));
+    send({ type: 'complete', isHandedOff: true });
+    expect(callbacks.onComplete).not.toHaveBeenCalled();
+    send({ type: 'question_request', message: { id: 'q', role: 'question-request', content: 'Which one?' } });
+    send({ type: 'complete' });
+    expect(callbacks.onComplete).toHaveBeenCalledOnce();
+  });
+
   it('do not announce what happens in a hidden session', () => {
     store.set(addSessionAtom, session('s', { hidden: true }));
     send({ type: 'permission_request', request: request('r1', 'x') });

@@ -168,6 +168,8 @@ export function createSessionEventIntake(options: SessionEventIntakeOptions): (e
     // A plan's draft or a flow's step is known only by its events, which don't say that it is hidden.
     if (!isInList(store, sessionId)) return dropUnlessShown(store, sessionId);
     if (session.hidden) return;
+    // The end of the turn follows, and only by then is there what the agent asks.
+    if (event.isHandedOff) return;
     options.onComplete?.(session);
     noteFinishedInBackground(store, session);
   };
