@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest';
-import { readAddress, readSettingsScope, writeAddress } from './window-address.ts';
+import { readAddress, readSettingsScope, workspaceAddress, writeAddress } from './window-address.ts';
 
 const chat = { route: 'allSessions/session/a', proportion: 0.6 };
 const list = { route: 'flagged', proportion: 0.4 };
@@ -13,6 +13,12 @@ describe('the address of a window', () => {
     expect(readAddress(search)).toEqual(shown);
     expect(readSettingsScope(writeAddress(search, { ...shown, settingsScope: 'workspace' }))).toBe('workspace');
     expect(new URLSearchParams(search).get('workspaceId')).toBe('w');
+  });
+
+  it('takes up what a workspace showed last, and not what another one in a folder of the same name did', () => {
+    const saved = writeAddress('?focused=true', { workspaceId: 'w', panels: [chat], focusedIndex: 0 });
+    expect(workspaceAddress('w', saved)).toBe('?workspaceId=w&route=allSessions%2Fsession%2Fa');
+    expect(workspaceAddress('other', saved)).toBe('?workspaceId=other');
   });
 
   it('reads routes that carry no usable width', () => {

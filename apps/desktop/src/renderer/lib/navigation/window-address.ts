@@ -46,7 +46,10 @@ export const ownWorkspaceId = (): string | undefined => addressedWorkspaceId(loc
  * What a workspace showed last. The rest of its saved address, such as `focused`, belongs to the window that saved it.
  */
 export function workspaceAddress(workspaceId: string, savedSearch: string): string {
-  const shown = [...new URLSearchParams(savedSearch)].filter(([name]) => VIEW_PARAMETERS.has(name));
+  const saved = new URLSearchParams(savedSearch);
+  // It is kept by the name of the workspace's folder, which one in another place may share.
+  const isOthers = (saved.get('workspaceId') ?? workspaceId) !== workspaceId;
+  const shown = isOthers ? [] : [...saved].filter(([name]) => VIEW_PARAMETERS.has(name));
   return `?${new URLSearchParams([['workspaceId', workspaceId], ...shown])}`;
 }
 
