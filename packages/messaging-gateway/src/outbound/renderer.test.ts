@@ -91,6 +91,8 @@ it.each(['progress', 'streaming', 'final_only'] as const)(
     expect((await textsAfter(ask, useTool, beginAnew, () => answer(test, 'Words'))).join()).not.toContain('Done');
     expect(await textsAfter(ask, () => test.emit('interrupted'))).toEqual([]);
     expect(await textsAfter(() => test.emit('turn_started'), compact)).toEqual([]);
+    const deleteSession = () => test.emit('complete', { isDeleted: true });
+    expect((await textsAfter(ask, deleteSession)).join()).toMatch(/^⏹ The session was deleted/);
   },
 );
 

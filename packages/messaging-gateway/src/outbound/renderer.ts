@@ -14,6 +14,7 @@ const STARTS = new Set<SessionEvent['type']>(['user_message', 'turn_started', 't
 /** Of the agent's notices, those without which "/clear" empties its memory unseen, and a refused command seems lost. */
 const TOLD_NOTICES = new Set([CONVERSATION_CLEARED, COMMAND_REFUSED]);
 const STOPPED = '⏹ Stopped before the agent had finished answering.';
+const DELETED = '⏹ The session was deleted before the agent had finished answering.';
 const WORDLESS_END = '✅ Done. The agent had nothing to say.';
 const CREDENTIALS_NOTICE =
   '🔐 Credentials are required to continue. Open the desktop app to review and submit them securely.';
@@ -96,6 +97,7 @@ export class Renderer {
       case 'turn_started':
         return this.#outbox.texts.beginTurn();
       case 'complete':
+        if (event.isDeleted) return void this.cutOff(DELETED);
         this.#endRun('finish');
         return this.#end();
       case 'error':

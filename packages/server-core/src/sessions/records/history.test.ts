@@ -108,6 +108,7 @@ it('never brings a deleted session back', async () => {
   await turn;
   // A run that waits for the answer has to hear that none will come.
   expect(ends).toEqual(['interrupted']);
+  expect(await engine.heard('complete', id)).toMatchObject({ isDeleted: true });
   await engine.manager.flushAllSessions();
   expect(existsSync(getSessionPath(root(), id))).toBe(false);
   await expect(engine.ask(id, 'Are you there?')).rejects.toThrow('not found');

@@ -289,10 +289,11 @@ export class Turns {
   }
 
   #announceEnd(session: ManagedSession, reason: SessionStopReason, { run, ...end }: TurnEnd): void {
-    const { id: sessionId, workspace, tokenUsage, hasUnread } = session;
+    const { id: sessionId, workspace, tokenUsage, hasUnread, isDeleted } = session;
     session.endSoFar = undefined;
     const backgroundTasksAlive = this.keepBackgroundTasksAlive;
-    this.#engine.events.emit(session, 'complete', { tokenUsage, hasUnread, backgroundTasksAlive });
+    const fields = { tokenUsage, hasUnread, backgroundTasksAlive, ...(isDeleted && { isDeleted }) };
+    this.#engine.events.emit(session, 'complete', fields);
     this.#engine.permissions.repeatOpen(session);
     // A run that waits for this turn goes on after the next start.
     if (reason === 'interrupted' && isToldToEnd()) return;

@@ -83,8 +83,17 @@ export interface SessionEventFields {
   source_activated: { sourceSlug: string };
   /** The agent went on without a message of the user; `message` says so in the history. */
   turn_started: { message: Message };
-  /** The turn ended, or with `isHandedOff` control passed to the user: what the agent asks may be told only after it. */
-  complete: { tokenUsage?: TokenUsage; hasUnread?: boolean; backgroundTasksAlive?: boolean; isHandedOff?: boolean };
+  /**
+   * The turn ended, or with `isHandedOff` control passed to the user: what the agent asks may be told only after it.
+   * With `isDeleted` it ended because its session goes.
+   */
+  complete: {
+    tokenUsage?: TokenUsage;
+    hasUnread?: boolean;
+    backgroundTasksAlive?: boolean;
+    isHandedOff?: boolean;
+    isDeleted?: boolean;
+  };
   /**
    * `message` only after a stop by the user; `queuedMessages` then go back into the input, unless they are in the
    * draft.
