@@ -148,6 +148,8 @@ describe('events of the server', () => {
     getSessionMessages.mockResolvedValue(session('new', { name: 'From afar' }));
     send({ type: 'session_created', sessionId: 'new' });
     await vi.waitFor(() => expect(store.get(sessionMetaMapAtom).get('new')?.name).toBe('From afar'));
+    send({ type: 'complete', sessionId: 'new', isDeleted: true });
+    expect(callbacks.onComplete).not.toHaveBeenCalled();
     send({ type: 'session_deleted', sessionId: 'new' });
     expect(store.get(sessionMetaMapAtom).has('new')).toBe(false);
     expect(callbacks.onDeletedElsewhere).toHaveBeenCalledWith(expect.objectContaining({ name: 'From afar' }));

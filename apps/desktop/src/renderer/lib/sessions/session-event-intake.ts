@@ -167,7 +167,7 @@ export function createSessionEventIntake(options: SessionEventIntakeOptions): (e
     store.set(clearRequestsAtom, sessionId);
     // A plan's draft or a flow's step is known only by its events, which don't say that it is hidden.
     if (!isInList(store, sessionId)) return dropUnlessShown(store, sessionId);
-    if (session.hidden) return;
+    if (session.hidden || event.isDeleted) return;
     // The end of the turn follows, and only by then is there what the agent asks.
     if (event.isHandedOff) return;
     options.onComplete?.(session);
