@@ -9,6 +9,22 @@ function instructionsOf({ systemPrompt, outputSchema }: LLMQueryRequest): string
   return [systemPrompt || 'Reply with only the requested text.', format].filter(Boolean).join('\n\n');
 }
 
+/**
+ * The interceptor finds the API of the chat's model in the environment, at the moment of each request. This question's
+ * model may speak another one, and read as the chat's its answer would come out empty.
+ */
+const fetchAs =
+  (api: string): typeof fetch =>
+  (input, init) => {
+    const ofChat = process.env.VELTO_PI_MODEL_API;
+    process.env.VELTO_PI_MODEL_API = api;
+    try {
+      return fetch(input, init);
+    } finally {
+      process.env.VELTO_PI_MODEL_API = ofChat;
+    }
+  };
+
 /** One question beside the conversation, without tools. */
 export async function askOnce(models: Models, name: string, request: LLMQueryRequest): Promise<LLMQueryResult> {
   const { prompt, maxTokens, temperature } = request;
@@ -16,7 +32,13 @@ export async function askOnce(models: Models, name: string, request: LLMQueryReq
   const { content, stopReason, errorMessage, usage } = await models.runtime.completeSimple(
     model,
     { systemPrompt: instructionsOf(request), messages: [{ role: 'user', content: prompt, timestamp: Date.now() }] },
-    { maxTokens, temperature, transport: 'sse' },
+    {
+      maxTokens,
+      temperature,
+      transport: 'sse',
+      // Amazon's client has one of its own, and refuses any other.
+      ...(model.api !== 'bedrock-converse-stream' && { fetch: fetchAs(model.api) }),
+    },
   );
   if (stopReason === 'error' || stopReason === 'aborted') throw new Error(errorMessage || 'No response from provider');
   return {

@@ -50,6 +50,20 @@ test.each([
   for (const { headers } of fake.requests) expect(JSON.stringify(headers)).toContain(SECRET);
 });
 
+test("the small model answers also where it speaks another API than the chat's model", async () => {
+  const fake = await startFakeOpenAi();
+  const store = getCredentialManager();
+  await store.setLlmApiKey('two-apis', SECRET);
+  const runtime = { piAuthProvider: 'openrouter', baseUrl: fake.url, customEndpoint: undefined };
+  const models = { model: 'pi/anthropic/claude-sonnet-5', miniModel: 'pi/vendor/not-in-the-catalogue' };
+  const config = { connectionSlug: 'two-apis', authType: 'api_key', ...models, runtime } as const;
+  const agent = pi.createAgent({ id: 'two-apis' }, config);
+  onTestFinished(async () => {
+    await Promise.all([agent.disposeForRestart(), store.deleteLlmCredentials('two-apis'), fake.close()]);
+  });
+  expect(await agent.runMiniCompletion('A title')).toBe('Hello from the fake model.');
+});
+
 test('a chat goes on with a sign-in that was renewed elsewhere, also within a turn', async () => {
   const fake = await startFakeOpenAi();
   const store = getCredentialManager();
