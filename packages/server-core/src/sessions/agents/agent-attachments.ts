@@ -20,7 +20,8 @@ export async function readAgentAttachments(
   for (const { path, name } of requested) {
     try {
       const file = readFileAttachment(await validateFilePath(path, allowed));
-      if (file) files.push({ ...file, name: name ?? file.name });
+      // Models are shown pictures and PDFs only; any other file they read where it lies.
+      if (file) files.push({ ...file, storedPath: file.path, name: name ?? file.name });
       else sessionLogger().warn(`${caller}: attachment not found: ${path}`);
     } catch (error) {
       sessionLogger().warn(`${caller}: blocked attachment path ${path}:`, error);

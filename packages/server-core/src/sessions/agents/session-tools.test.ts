@@ -14,8 +14,8 @@ let other: string;
 
 beforeEach(async () => {
   freshConfigFolder();
-  engine = await startEngine(({ message }) => [
-    { type: 'text_complete', text: `Re: ${message}` },
+  engine = await startEngine(({ message, attachments = [] }) => [
+    { type: 'text_complete', text: ['Re:', message, ...attachments.map(({ storedPath }) => storedPath)].join(' ') },
     { type: 'complete' },
   ]);
   const { manager, workspaceId } = engine;
@@ -57,9 +57,14 @@ describe('what an agent can do with sessions', () => {
     expect(JSON.parse(await use('list_sessions', { status: 'todo' }))).toMatchObject({ total: 2 });
     expect(JSON.parse(await use('get_session_info'))).toMatchObject({ id: own, name: 'Own', isActive: true });
     expect(await use('send_agent_message', { sessionId: own, message: 'Hi' })).toContain('your own session');
-    expect(await use('send_agent_message', { sessionId: other, message: 'Hi' })).toContain('Message delivered');
+    const path = join(engine.manager.getWorkspaces()[0]!.rootPath, 'notes.txt');
+    writeFileSync(path, 'For you');
+    const letter = { sessionId: other, message: 'Hi', attachments: [{ path }] };
+    expect(await use('send_agent_message', letter)).toContain('Message delivered');
     const { text } = await engine.heard('text_complete', other);
     expect(text).toContain(`[Message from session "${own}" (Own)]`);
+    // The agent can only read what it is told the place of.
+    expect(text).toContain('notes.txt');
   });
 
   it('submits a plan only once its file exists', async () => {
