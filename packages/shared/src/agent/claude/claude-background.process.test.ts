@@ -65,12 +65,17 @@ it("gives the user's message its own answer while the SDK answers to a finished 
   expect(lastConversation(claude.fake).filter((line) => line.includes('And now?'))).toHaveLength(1);
 });
 
-it('changes the model without ending a running task, and stops a task alone', async () => {
+it('changes the model and the thinking level without ending a running task, and stops a task alone', async () => {
   const taskId = await startResearch();
   for (const model of ['claude-sonnet-4-6', agent.getModel()]) {
     agent.setModel(model);
     await runTurn(agent, 'Who are you?');
     expect(claude.fake.requests.at(-1)?.body.model).toBe(model);
+  }
+  for (const level of ['low', 'medium'] as const) {
+    agent.setThinkingLevel(level);
+    await runTurn(agent, 'Think again');
+    expect(claude.fake.requests.at(-1)?.body.output_config).toMatchObject({ effort: level });
   }
   expect(events.map(({ type }) => type)).toEqual(['subagent_started']);
   await agent.stopTask(taskId);

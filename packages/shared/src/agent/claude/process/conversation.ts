@@ -304,10 +304,12 @@ export class ClaudeConversation {
 
   /** A new process would end the tasks that still run in the background. */
   async #changeLive(query: PersistentQuery, options: SdkQueryOptions): Promise<void> {
-    const { thinking, maxThinkingTokens = null } = options;
+    const { thinking, maxThinkingTokens = null, effort = null } = options;
     this.noteOwnSettings();
     await query.live.setModel(options.model);
     await query.live.setMaxThinkingTokens(thinking?.type === 'disabled' ? 0 : maxThinkingTokens);
+    // For models that choose their own budget, the call above only switches thinking on and off.
+    await query.live.applyFlagSettings({ effortLevel: effort });
     await query.live.setMcpServers(this.#servers());
   }
 }

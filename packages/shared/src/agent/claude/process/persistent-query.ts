@@ -137,7 +137,7 @@ export class PersistentQuery {
   }
 
   /** For changes that must not cost the running background tasks. */
-  get live(): Pick<SdkQuery, 'setModel' | 'setMaxThinkingTokens' | 'setMcpServers'> {
+  get live(): Pick<SdkQuery, 'applyFlagSettings' | 'setModel' | 'setMaxThinkingTokens' | 'setMcpServers'> {
     return this.#query;
   }
 
