@@ -154,7 +154,7 @@ function addUsage(before: TurnUsage | undefined, usage: PiUsage, contextWindow: 
   const { input, output, cacheRead = 0, cacheWrite = 0, cost } = usage;
   const outputTokens = (before?.outputTokens ?? 0) + output;
   return {
-    inputTokens: input + cacheRead,
+    inputTokens: input + cacheRead + cacheWrite,
     outputTokens,
     cacheReadTokens: cacheRead,
     cacheCreationTokens: cacheWrite,

@@ -1,0 +1,20 @@
+import { expect, it } from 'vitest';
+import type { PiEvent } from '../protocol.ts';
+import { PiEventAdapter } from './event-adapter.ts';
+
+function adapt(...events: PiEvent[]) {
+  const adapter = new PiEventAdapter({ toErrorEvent: (message) => ({ type: 'error', message }) });
+  adapter.startTurn('turn');
+  return events.flatMap((event) => [...adapter.adaptEvent(event)]);
+}
+
+const answer: PiEvent = {
+  type: 'message_end',
+  message: { content: 'Hi', stopReason: 'stop', usage: { input: 3, output: 7, cacheRead: 20, cacheWrite: 90_000 } },
+};
+
+it('counts also what the provider has just put into its cache as part of the context', () => {
+  const [, update, complete] = adapt(answer, { type: 'agent_settled' });
+  expect(update).toMatchObject({ usage: { inputTokens: 90_023 } });
+  expect(complete).toMatchObject({ usage: { inputTokens: 90_023, runInputTokens: 3 } });
+});
