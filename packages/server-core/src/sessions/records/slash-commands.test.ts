@@ -1,10 +1,10 @@
 import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
-import { expect, it, onTestFinished } from 'vitest';
+import { expect, it, onTestFinished, vi } from 'vitest';
 import { discoverDiskSlashCommands } from './slash-commands.ts';
 
-it('finds commands and skills at home and in plugins', () => {
+it("finds commands and skills in the agent program's folder and in plugins", () => {
   const top = mkdtempSync(join(tmpdir(), 'velto-commands-'));
   onTestFinished(() => rmSync(top, { recursive: true }));
   const put = (path: string, content = '') => {
@@ -21,7 +21,8 @@ it('finds commands and skills at home and in plugins', () => {
   symlinkSync(join(top, 'home/.claude/commands'), join(top, 'home/.claude/commands/loop'));
   symlinkSync(join(top, 'nowhere'), join(top, 'home/.claude/commands/broken.md'));
 
-  expect(discoverDiskSlashCommands(join(top, 'home'))).toEqual({
+  vi.stubEnv('CLAUDE_CONFIG_DIR', join(top, 'home/.claude'));
+  expect(discoverDiskSlashCommands()).toEqual({
     slashCommands: ['git:pr:review', 'mine', 'lint', 'bare'],
     skills: ['real'],
   });

@@ -30,8 +30,8 @@ export function slashCommandsOf(session: ManagedSession | undefined): SlashComma
  * Read anew each time: a command that was just added shows at the next "/". Only the user's own count: agents load
  * nothing from a working folder's ".claude", whose hooks would run unasked, and so don't know its commands either.
  */
-export function discoverDiskSlashCommands(home = homedir()): SlashCommandLists {
-  const folder = join(home, '.claude');
+export function discoverDiskSlashCommands(): SlashCommandLists {
+  const folder = process.env.CLAUDE_CONFIG_DIR || join(homedir(), '.claude');
   const own = listClaudeCommandNames(join(folder, 'commands'));
   return {
     slashCommands: unique([...own, ...listEnabledPluginCommandNames(join(folder, 'plugins'))]),
