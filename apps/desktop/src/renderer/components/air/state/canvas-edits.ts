@@ -51,8 +51,8 @@ function blockEdits(store: CanvasStore, getDefaults: () => BlockSettings) {
 
 function duplicateEdits(store: CanvasStore) {
   const { workspaceId, canvasId } = store;
+  /** Ahead of the copies themselves: another window reads the answer of a finished block once, when it comes. */
   const copyAnswers = async (copies: readonly [fromId: string, toId: string][]) => {
-    await store.saver.flush();
     const copy = (ids: (typeof copies)[number]) => desktopApi().copyAirBlockOutput(workspaceId, canvasId, ...ids);
     await Promise.allSettled(copies.map(copy));
     await store.answers.read(copies.map(([, toId]) => toId));

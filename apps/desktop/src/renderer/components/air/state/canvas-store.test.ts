@@ -176,6 +176,15 @@ test('the answers of many copies redraw the plane once, and not for each', async
   expect(seen.size).toBeLessThan(5);
 });
 
+test('the answer of a copy is there before other windows are told of the copy', async () => {
+  const air = await open();
+  const blocksThen: number[] = [];
+  Object.assign(api, { copyAirBlockOutput: async () => blocksThen.push(stored.blocks.length) > 0 });
+  air.duplicateBlock('a');
+  await vi.runAllTimersAsync();
+  expect([...blocksThen, stored.blocks.length]).toEqual([3, 4]);
+});
+
 test.each(['running', 'awaiting-answer'])(
   'a plan is accepted by its id, and the user hears what became of it: %s',
   async (status) => {
