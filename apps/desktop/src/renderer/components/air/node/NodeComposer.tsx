@@ -1,10 +1,9 @@
 import { findBlock, isBusy, type AirBlock } from '@velto/shared/air/spec';
 import type { FileAttachment } from '@velto/shared/config/types';
-import { useAtom, useStore } from 'jotai';
+import { useStore } from 'jotai';
 import { memo, useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useAction } from '../../../actions/registry.tsx';
-import { nextSettingsAtomFamily } from '../../../atoms/air.ts';
 import { useAppShellContext } from '../../../context/AppShellContext.tsx';
 import { showDraft } from '../../../lib/drafts/show-draft.ts';
 import { queueDeparture } from '../../../lib/sessions/departures.ts';
@@ -24,6 +23,7 @@ import type { BlockSettings } from '../use-air-canvas.ts';
 import { CONTROL_MARKS } from './control-marks.ts';
 import { addFiles, draftIdOf, isUnsent, nodeTitle, showLeaving, storeFiles } from './node-input.ts';
 import { sendToChat } from './send-to-chat.ts';
+import { useNextSettings } from './use-next-settings.ts';
 import { useWordsOfBinned } from './use-words-of-binned.ts';
 
 const TYPING_PAUSE_MS = 400;
@@ -91,11 +91,9 @@ export const ChatComposer = memo(function ChatComposer(props: { card: Card; last
   const air = useAirActions();
   const { sendFrom, getDraft } = useAppShellContext();
   const store = useStore();
-  const [chosen, setChosen] = useAtom(nextSettingsAtomFamily(card.id));
   const isFresh = isUnsent(last);
-  const choose = (settings: BlockSettings) =>
-    isFresh ? air.updateBlock(last.id, settings) : setChosen((known) => ({ ...known, ...settings }));
-  const composer = useNodeComposer(card.id, { ...last, ...chosen }, choose);
+  const [settings, choose] = useNextSettings(card.id, last);
+  const composer = useNodeComposer(card.id, settings, choose);
   const draftId = composer.sessionId;
   useWordsOfBinned(() => ({ blockId: last.id, draftId, title: nodeTitle(card), text: getDraft(draftId) }));
   const busy = card.blocks.filter(({ status }) => isBusy(status));

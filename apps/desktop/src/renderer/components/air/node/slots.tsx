@@ -60,7 +60,7 @@ export function RailsSlot({ group, blocks, outputs }: NodeSlotProps) {
   const browsing = blocks.findLast((block) => block.sessionId && (isBusy(block.status) || hasBrowsed(block)));
   return (
     <>
-      {last && <NodeSleeve blocks={blocks} last={last} canAdd={group !== undefined} />}
+      {group && last && <NodeSleeve chatId={group.id} blocks={blocks} last={last} />}
       <div className="pointer-events-none absolute inset-y-0 left-full flex w-[188px] flex-col gap-3">
         {group && <AirNodeMedia blocks={blocks} outputs={outputs} />}
         {browsing?.sessionId && (

@@ -8,6 +8,7 @@ import { SkillAvatar } from '../../../entities/avatars/SkillAvatar.tsx';
 import { useAirActions } from '../../air-context.ts';
 import { CONTROL_MARKS } from '../control-marks.ts';
 import { useBlockTurn } from '../use-block-turn.ts';
+import { useNextSettings } from '../use-next-settings.ts';
 import { AirNodeConnectors } from './AirNodeConnectors.tsx';
 import { Sticker } from './Sticker.tsx';
 
@@ -21,14 +22,20 @@ function usesSkill({ toolInput: { skill, file_path: path } = {} }: ActivityItem,
   return isCalled || (typeof path === 'string' && path.replaceAll('\\', '/').includes(`/skills/${slug}/`));
 }
 
+interface NodeSleeveProps {
+  chatId: string;
+  blocks: readonly AirBlock[];
+  last: AirBlock;
+}
+
 /** The stickers on a node's left edge: its connectors and what its runs reached for, and below them its skills. */
-export function NodeSleeve({ blocks, last, canAdd }: { blocks: readonly AirBlock[]; last: AirBlock; canAdd: boolean }) {
-  const { workspaceId, updateBlock } = useAirActions();
+export function NodeSleeve({ chatId, blocks, last }: NodeSleeveProps) {
+  const { workspaceId } = useAirActions();
+  const [{ sources: enabled = [] }, choose] = useNextSettings(chatId, last);
   const sources = useAtomValue(sourcesAtom);
   const skills = useAtomValue(skillsAtom);
   const { activities } = useBlockTurn(blocks.find(({ status }) => isBusy(status)) ?? last);
   const running = activities.filter(({ status }) => status === 'running');
-  const enabled = last.sources ?? [];
   const used = [...blocks.flatMap(({ usedSources = [] }) => usedSources), ...activities.flatMap(markersOf)];
   const prompts = blocks.map(({ prompt }) => prompt).join('\n');
   const mentioned = parseMentions(
@@ -39,7 +46,6 @@ export function NodeSleeve({ blocks, last, canAdd }: { blocks: readonly AirBlock
   const shownSkills = skills.filter(
     ({ slug }) => mentioned.includes(slug) || activities.some((step) => usesSkill(step, slug)),
   );
-  const toggle = (slug: string) => updateBlock(last.id, { sources: toggled(enabled, slug) });
   return (
     <div
       {...CONTROL_MARKS}
@@ -50,7 +56,7 @@ export function NodeSleeve({ blocks, last, canAdd }: { blocks: readonly AirBlock
         entries={[...new Set([...enabled, ...used])]}
         enabledSlugs={enabled}
         activeSlugs={new Set(running.flatMap(markersOf))}
-        onToggleSlug={canAdd ? toggle : undefined}
+        onToggleSlug={(slug) => choose({ sources: toggled(enabled, slug) })}
       />
       <ul className="flex max-h-[60%] min-h-14 shrink-0 flex-col items-end gap-2 overflow-y-auto py-2 [scrollbar-width:none] empty:hidden">
         {shownSkills.map((skill) => (
