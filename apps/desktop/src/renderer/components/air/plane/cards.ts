@@ -93,6 +93,16 @@ export const cardsByBlock = (cards: readonly Card[]): Map<string, Card> =>
 export const blockIdsOf = (cards: readonly Card[]): string[] =>
   cards.flatMap(({ blocks }) => blocks.map(({ id }) => id));
 
+/** With what their chats, frames and folders have in the bin: these move only whole, and would stay behind for it. */
+export function withBinned(canvas: AirCanvas, ids: readonly string[]): string[] {
+  const { blocks, groups = [], frames = [], folders = [] } = canvas;
+  const staying = new Set(blocks.filter((block) => isLive(block) && !ids.includes(block.id)).map(({ id }) => id));
+  const leaving = [...groups, ...frames, ...folders].filter(
+    ({ blockIds }) => blockIds.some((id) => ids.includes(id)) && !blockIds.some((id) => staying.has(id)),
+  );
+  return [...new Set([...ids, ...leaving.flatMap(({ blockIds }) => blockIds)])];
+}
+
 export const isStarred = (blocks: readonly AirBlock[]): boolean =>
   blocks.length > 0 && blocks.every(({ starred }) => starred);
 

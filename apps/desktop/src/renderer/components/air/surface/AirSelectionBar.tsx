@@ -32,7 +32,7 @@ import { toast } from '../../ui/toaster.tsx';
 import { failWith } from '../../window/show-failure.ts';
 import { useAir, useCanvasList } from '../air-context.ts';
 import { nodeViewerAtom } from '../node/viewers/node-viewer.ts';
-import { blockIdsOf, FOLDERS_ENABLED, isStarred, type Card } from '../plane/cards.ts';
+import { blockIdsOf, FOLDERS_ENABLED, isStarred, withBinned, type Card } from '../plane/cards.ts';
 import { usePlaneCommands } from '../plane/plane-commands.ts';
 import { usePlaneValue } from '../plane/plane-state.ts';
 import { BAR, BAR_BUTTON, BarDivider } from './AirToolbar.tsx';
@@ -84,7 +84,8 @@ function MoveActions({ ids }: { ids: string[] }) {
   const nameOf = (name?: string) => name?.trim() || t('air.canvases.untitled');
   const move = async (targetId: string, name: string) => {
     await air.flush();
-    const count = await desktopApi().moveAirBlocksToCanvas(air.workspaceId, air.canvasId, targetId, ids);
+    const moving = withBinned(air.canvas, ids);
+    const count = await desktopApi().moveAirBlocksToCanvas(air.workspaceId, air.canvasId, targetId, moving);
     await Promise.all([air.reload(), list.refresh()]);
     toast.success(t('air.selection.movedToCanvas', { count, name }));
   };

@@ -1,7 +1,7 @@
 import { searchCanvas } from '@velto/shared/air/spec';
 import { expect, test } from 'vitest';
 import { frameMembers, placeFrames } from '../frames/frame-bounds.ts';
-import { cardsOf, linksOf, storedBox } from '../plane/cards.ts';
+import { cardsOf, linksOf, storedBox, withBinned } from '../plane/cards.ts';
 import { glyphPreview } from '../plane/node-lod.ts';
 import { block, sampleCanvas } from '../state/canvas-fixture.ts';
 import { frameBlocks, groupBlocks, updateBlocks } from '../state/edit-operations.ts';
@@ -31,6 +31,14 @@ test('a frame stands around its live cards, further off for each frame inside it
     { x: -124, y: -106, width: 1516, height: 678 },
   ]);
   expect(boundsIn(updateBlocks(canvas, ['c'], { deletedAt: 3 }))).toEqual([]);
+});
+
+test.each([
+  [['a'], ['a', 'b']],
+  [['c'], ['c']],
+])('%j moves with what is in the bin of a chat or frame that nothing else is left of', (ids, moving) => {
+  const framed = frameBlocks(canvas, ['a', 'b', 'c'], born);
+  expect(withBinned(updateBlocks(framed, ['b'], { deletedAt: 3 }), ids)).toEqual(moving);
 });
 
 test.each([
