@@ -35,7 +35,9 @@ export function AirAnswerReader({ blockIds, onClose }: { blockIds: readonly stri
   const { canvas, outputs } = useAir();
   const blocks = blockIds.flatMap((id) => findBlock(canvas, id) ?? []);
   const isWriting = blocks.some(({ status }) => isBusy(status));
-  const content = blocks.flatMap(({ id }) => outputs[id] ?? []).join('\n\n---\n\n');
+  // While a block runs again, its last answer is still known.
+  const answerOf = ({ id, status }: AirBlock) => (isBusy(status) ? undefined : outputs[id]);
+  const content = blocks.flatMap((block) => answerOf(block) ?? []).join('\n\n---\n\n');
   const copy = () =>
     navigator.clipboard.writeText(content).then(
       () => toast.success(t('air.reader.copied')),
@@ -59,7 +61,7 @@ export function AirAnswerReader({ blockIds, onClose }: { blockIds: readonly stri
           <Reading
             key={block.id}
             block={block}
-            output={outputs[block.id]}
+            output={answerOf(block)}
             number={blocks.length > 1 ? index + 1 : undefined}
           />
         ))}
