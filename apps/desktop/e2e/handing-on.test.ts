@@ -120,6 +120,11 @@ test('a chat and a skill arrive on another server', async () => {
   await button(page, 'Open').click();
   await page.getByRole('listbox', { name: 'Chats' }).getByText('Newer').waitFor();
   await said(page, 'A walnut.').waitFor();
+  await button(page, 'Chat info').click();
+  await page.getByRole('dialog', { name: 'Chat info' }).waitFor();
+  // That folder lies on the other machine.
+  expect(await page.getByText(/^View in /).count()).toBe(0);
+  await page.keyboard.press('Escape');
   await page.goBack();
   await page.getByText('Newer').waitFor({ state: 'detached' });
 

@@ -63,7 +63,7 @@ function FileTreeItem({
   const menu = (
     <>
       {!isFolder && <StyledDropdownMenuItem onClick={open}>{t('chat.openFile')}</StyledDropdownMenuItem>}
-      <StyledDropdownMenuItem onClick={() => onRevealInFinder?.(path)}>
+      <StyledDropdownMenuItem disabled={!onRevealInFinder} onClick={() => onRevealInFinder?.(path)}>
         {t('chat.showInFileManager', { fileManager })}
       </StyledDropdownMenuItem>
     </>
@@ -122,11 +122,11 @@ export function SessionFilesSection({ sessionId, sessionFolderPath, hideHeader, 
       {!hideHeader && (
         <header className="flex h-7 shrink-0 items-center justify-between gap-3 px-2 text-sm">
           <h3 className="text-faint font-medium">{t('chat.sessionFiles')}</h3>
-          {sessionFolderPath && (
+          {sessionFolderPath && onRevealInFinder && (
             <button
               type="button"
               className="text-muted truncate hover:underline"
-              onClick={() => onRevealInFinder?.(sessionFolderPath)}
+              onClick={() => onRevealInFinder(sessionFolderPath)}
             >
               {t('chat.viewInFileManager', { fileManager })}
             </button>

@@ -63,7 +63,8 @@ export function WindowProvider({ children, ...props }: ReadyWindowProps & { chil
   } = props;
   const drafts = useDrafts();
   const isCompactMode = useCompactMode();
-  const slug = workspaces.find(({ id }) => id === workspaceId)?.slug ?? '';
+  const { slug = '', remoteServer } = workspaces.find(({ id }) => id === workspaceId) ?? {};
+  const isRemote = Boolean(remoteServer);
   const operations = useSessionOperations(workspaceId, slug, drafts.hasDraft);
   const data = useWorkspaceData(workspaceId, llmConnections);
   const { showSessionNotification: notify, showRouteNotification } = useNotifications(workspaceId);
@@ -80,10 +81,12 @@ export function WindowProvider({ children, ...props }: ReadyWindowProps & { chil
   const platform = useMemo(
     () => ({
       ...PLATFORM_ACTIONS,
+      // The programs of this machine don't reach the files of another.
+      ...(isRemote && { onOpenFileExternal: undefined, onRevealInFinder: undefined }),
       fileManagerName,
       onOpenFile: (path: string, line?: number) => void handleOpenFile(path, line),
     }),
-    [handleOpenFile, fileManagerName],
+    [handleOpenFile, fileManagerName, isRemote],
   );
 
   const context = useMemo<AppShellContextType>(

@@ -43,7 +43,7 @@ export function useAnswerLinks() {
       // which could send away what an agent has put there.
       if (line || extensionOf(file) === 'svg') onOpenFile?.(file, line);
       else if (isPage(file)) show({ kind: 'page', path: file });
-      else onOpenFileExternal?.(file);
+      else (onOpenFileExternal ?? onOpenFile)?.(file);
     },
     [onOpenFile, onOpenFileExternal, root, show],
   );

@@ -43,7 +43,7 @@ export function useOpenFile(): (file: NodeFile) => void {
   const { onOpenFile, onOpenFileExternal } = usePlatform();
   const show = useSetAtom(nodeViewerAtom);
   return ({ path, size }) => {
-    if (size > MAX_PREVIEW_BYTES) onOpenFileExternal?.(path);
+    if (size > MAX_PREVIEW_BYTES && onOpenFileExternal) onOpenFileExternal(path);
     else if (isPage(path)) show({ kind: 'page', path });
     else onOpenFile?.(path);
   };

@@ -10,8 +10,8 @@ export default function PageViewer({ path, onClose }: { path: string; onClose: (
   const { t } = useTranslation();
   const { onReadFile, onOpenFileExternal } = usePlatform();
   const name = escapeToLine(fileNameOf(path));
-  const open = (
-    <IconButton label={t('preview.openExternally')} tooltip={false} onClick={() => onOpenFileExternal?.(path)}>
+  const open = onOpenFileExternal && (
+    <IconButton label={t('preview.openExternally')} tooltip={false} onClick={() => onOpenFileExternal(path)}>
       <ExternalLink />
     </IconButton>
   );
