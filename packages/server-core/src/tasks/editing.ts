@@ -26,6 +26,8 @@ type Sessions = Pick<
   | 'applyTaskLabel'
   | 'setSessionSources'
   | 'renameSession'
+  | 'setSessionProjectId'
+  | 'setSessionPermissionMode'
   | 'updateWorkingDirectory'
 >;
 
@@ -84,14 +86,27 @@ export async function createTask(
   const yaml = taskFolders.readSpec(workspace.rootPath, spec.id);
 
   const sessionId = await findOrchestrator(sessions, workspace.id, spec, attachTo, given?.id);
-  // Its nodes run in the folder of its chat, and the board shows the chat's name.
+  // Its nodes run in the folder of its chat.
   if (newFolder) await sessions.updateWorkingDirectory(sessionId, newFolder);
-  if (before && spec.title !== before.title) await sessions.renameSession(sessionId, spec.title);
+  if (before) await updateOrchestrator(sessions, sessionId, before, spec);
   const warn = (step: string) => (error: unknown) =>
     void sessionLogger().warn(`${step} failed for orchestrator`, sessionId, error);
   const label = await sessions.applyTaskLabel(sessionId).catch(warn('applyTaskLabel'));
   if (spec.sources?.length) await sessions.setSessionSources(sessionId, spec.sources).catch(warn('setSessionSources'));
   return { slug: spec.id, orchestratorSessionId: sessionId, validation, yaml, taskLabelId: label?.labelId };
+}
+
+/** The board shows the chat of a task, and its runs are judged there. What was changed in the chat alone stays. */
+async function updateOrchestrator(
+  sessions: Sessions,
+  sessionId: string,
+  before: TaskSpec,
+  { title, project, defaults }: TaskSpec,
+): Promise<void> {
+  const mode = defaults?.permissionMode;
+  if (title !== before.title) await sessions.renameSession(sessionId, title);
+  if (project && project !== before.project) await sessions.setSessionProjectId(sessionId, project);
+  if (mode && mode !== before.defaults?.permissionMode) await sessions.setSessionPermissionMode(sessionId, mode);
 }
 
 async function findOrchestrator(

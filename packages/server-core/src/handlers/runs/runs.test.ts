@@ -559,6 +559,21 @@ test('a check that fails says why it has judged nothing', async () => {
   expect(await call('tasks:getResults', 't')).toMatchObject({ runStatus: 'failed', verdict });
 });
 
+test('a task that is edited moves to its new project, and is judged with its new permissions', async () => {
+  await start(() => 'VERDICT: PASS');
+  const nodes = [{ id: 'a', prompt: 'A' }];
+  const more = (project: string, permissionMode: string) => ({ project, defaults: { permissionMode } });
+  const { orchestratorSessionId: id } = await createTask(nodes, more('p1', 'allow-all'));
+  const edit = (project: string, permissionMode: string) =>
+    createTask(nodes, more(project, permissionMode), { attachToExistingSession: id });
+  await edit('p2', 'ask');
+  const { manager } = app.engine;
+  expect(await manager.getSession(id)).toMatchObject({ projectId: 'p2', permissionMode: 'ask' });
+  await manager.setSessionPermissionMode(id, 'safe');
+  await edit('p2', 'ask');
+  expect(await manager.getSession(id)).toMatchObject({ permissionMode: 'safe' });
+});
+
 test('a task that is edited runs in the folder that it names now, and is called so on the board', async () => {
   await start(() => 'VERDICT: PASS');
   const nodes = [{ id: 'a', prompt: 'A' }];
