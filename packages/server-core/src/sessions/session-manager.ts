@@ -236,6 +236,7 @@ export class SessionManager extends SessionCommands implements SessionHost {
   getSessionWorkspace = (sessionId: string) => this.withSession(sessionId, ({ workspace }) => workspace);
   getSessionWorkingDirectory = (sessionId: string) =>
     this.withSession(sessionId, (session) => session.workingDirectory);
+  getSessionProjectId = (sessionId: string) => this.withSession(sessionId, ({ projectId }) => projectId);
   isSessionHidden = (sessionId: string) => this.withSession(sessionId, ({ hidden }) => hidden) ?? false;
   getSessionModel = (sessionId: string) => this.withSession(sessionId, ({ model }) => model);
   getSessionFinalText = (sessionId: string) =>

@@ -1,4 +1,5 @@
 import type { Workspace } from '@velto/shared/config/types';
+import type { Session } from '@velto/shared/protocol/sessions';
 import type {
   TaskCreateRequest,
   TaskCreateResult,
@@ -88,7 +89,7 @@ export async function createTask(
   const sessionId = await findOrchestrator(sessions, workspace.id, spec, attachTo, given?.id);
   // Its nodes run in the folder of its chat.
   if (newFolder) await sessions.updateWorkingDirectory(sessionId, newFolder);
-  if (before) await updateOrchestrator(sessions, sessionId, before, spec);
+  if (given && before) await updateOrchestrator(sessions, given, before, spec);
   const warn = (step: string) => (error: unknown) =>
     void sessionLogger().warn(`${step} failed for orchestrator`, sessionId, error);
   const label = await sessions.applyTaskLabel(sessionId).catch(warn('applyTaskLabel'));
@@ -99,14 +100,15 @@ export async function createTask(
 /** The board shows the chat of a task, and its runs are judged there. What was changed in the chat alone stays. */
 async function updateOrchestrator(
   sessions: Sessions,
-  sessionId: string,
+  { id, projectId }: Pick<Session, 'id' | 'projectId'>,
   before: TaskSpec,
   { title, project, defaults }: TaskSpec,
 ): Promise<void> {
   const mode = defaults?.permissionMode;
-  if (title !== before.title) await sessions.renameSession(sessionId, title);
-  if (project && project !== before.project) await sessions.setSessionProjectId(sessionId, project);
-  if (mode && mode !== before.defaults?.permissionMode) await sessions.setSessionPermissionMode(sessionId, mode);
+  if (title !== before.title) await sessions.renameSession(id, title);
+  // The form shows that of the chat, and the file may still name an earlier one.
+  if (project && project !== projectId) await sessions.setSessionProjectId(id, project);
+  if (mode && mode !== before.defaults?.permissionMode) await sessions.setSessionPermissionMode(id, mode);
 }
 
 async function findOrchestrator(

@@ -257,7 +257,8 @@ export class NodeDriver {
       labels: spec.labels,
       applyTaskLabel: true,
       enabledSourceSlugs: sources?.length ? sources : undefined,
-      projectId: project,
+      // The task may have been moved since, or its project deleted.
+      projectId: parentSessionId ? this.#deps.host.getSessionProjectId(parentSessionId) : project,
       workingDirectory: (parentSessionId && this.#deps.host.getSessionWorkingDirectory(parentSessionId)) || cwd,
       sessionStatus: board.known(RUNNING_STATUS),
     };

@@ -574,6 +574,19 @@ test('a task that is edited moves to its new project, and is judged with its new
   expect(await manager.getSession(id)).toMatchObject({ permissionMode: 'safe' });
 });
 
+test('the steps of a task work in the project that it was moved to, and its editor can move it back', async () => {
+  await start(() => 'VERDICT: PASS');
+  const nodes = [{ id: 'a', prompt: 'A' }];
+  const { orchestratorSessionId } = await createTask(nodes, { project: 'p1' });
+  const { manager } = app.engine;
+  await manager.setSessionProjectId(orchestratorSessionId, 'p2');
+  await call('tasks:run', { slug: 't', orchestratorSessionId });
+  await until(async () => expect(await call('tasks:getResults', 't')).toMatchObject({ runStatus: 'completed' }));
+  expect(manager.getSessions().map(({ projectId }) => projectId)).toEqual(['p2', 'p2']);
+  await createTask(nodes, { project: 'p1' }, { attachToExistingSession: orchestratorSessionId });
+  expect(await manager.getSession(orchestratorSessionId)).toMatchObject({ projectId: 'p1' });
+});
+
 test('a task that is edited runs in the folder that it names now, and is called so on the board', async () => {
   await start(() => 'VERDICT: PASS');
   const nodes = [{ id: 'a', prompt: 'A' }];

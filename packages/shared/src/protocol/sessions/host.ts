@@ -68,6 +68,7 @@ export interface SessionHost {
   getSessionFinalText(sessionId: string): string | undefined;
   getSessionLastError(sessionId: string): string | undefined;
   getSessionWorkingDirectory(sessionId: string): string | undefined;
+  getSessionProjectId(sessionId: string): string | undefined;
   getSessionModel(sessionId: string): string | undefined;
   setKanbanColumn(sessionId: string, column: KanbanColumn | null): Promise<void>;
   setSessionStatus(sessionId: string, status: string): Promise<void>;

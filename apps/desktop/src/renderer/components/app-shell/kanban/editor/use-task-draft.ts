@@ -24,7 +24,8 @@ async function readForm(workspaceId: string, slug: string): Promise<SpecForm> {
 /** Adds what the tile knows: its project, its mode, and the subtasks that were added on it. */
 function withTile(form: SpecForm, metas: ReadonlyMap<string, SessionMeta>, sessionId: string): SpecForm {
   const session = metas.get(sessionId);
-  const projectId = form.projectId || (session?.projectId ?? '');
+  // The file still names the one that the task was made in.
+  const { projectId = '' } = session ?? form;
   const added = childrenOf(metas, sessionId)
     .filter(({ taskRunId }) => !taskRunId)
     .toSorted((a, b) => (a.createdAt ?? 0) - (b.createdAt ?? 0))
