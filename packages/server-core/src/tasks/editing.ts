@@ -29,6 +29,7 @@ type Sessions = Pick<
   | 'renameSession'
   | 'setSessionProjectId'
   | 'setSessionPermissionMode'
+  | 'updateSessionModel'
   | 'updateWorkingDirectory'
 >;
 
@@ -100,15 +101,20 @@ export async function createTask(
 /** The board shows the chat of a task, and its runs are judged there. What was changed in the chat alone stays. */
 async function updateOrchestrator(
   sessions: Sessions,
-  { id, projectId }: Pick<Session, 'id' | 'projectId'>,
+  chat: Session,
   before: TaskSpec,
-  { title, project, defaults }: TaskSpec,
+  { title, project, defaults = {} }: TaskSpec,
 ): Promise<void> {
-  const mode = defaults?.permissionMode;
+  const { id, workspaceId, connectionLocked } = chat;
+  const { permissionMode: mode, model, llmConnection = chat.llmConnection } = defaults;
   if (title !== before.title) await sessions.renameSession(id, title);
   // The form shows that of the chat, and the file may still name an earlier one.
-  if (project && project !== projectId) await sessions.setSessionProjectId(id, project);
+  if (project && project !== chat.projectId) await sessions.setSessionProjectId(id, project);
   if (mode && mode !== before.defaults?.permissionMode) await sessions.setSessionPermissionMode(id, mode);
+  // A chat that has begun can't follow to another connection.
+  const canRun = !connectionLocked || llmConnection === chat.llmConnection;
+  if (model && model !== before.defaults?.model && canRun)
+    await sessions.updateSessionModel(id, workspaceId, model, llmConnection);
 }
 
 async function findOrchestrator(

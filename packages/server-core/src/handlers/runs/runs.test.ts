@@ -559,18 +559,21 @@ test('a check that fails says why it has judged nothing', async () => {
   expect(await call('tasks:getResults', 't')).toMatchObject({ runStatus: 'failed', verdict });
 });
 
-test('a task that is edited moves to its new project, and is judged with its new permissions', async () => {
+test('a task that is edited moves to its new project, and is judged with its new model and permissions', async () => {
   await start(() => 'VERDICT: PASS');
   const nodes = [{ id: 'a', prompt: 'A' }];
-  const more = (project: string, permissionMode: string) => ({ project, defaults: { permissionMode } });
-  const { orchestratorSessionId: id } = await createTask(nodes, more('p1', 'allow-all'));
-  const edit = (project: string, permissionMode: string) =>
-    createTask(nodes, more(project, permissionMode), { attachToExistingSession: id });
-  await edit('p2', 'ask');
+  const more = (project: string, permissionMode: string, model: string) => ({
+    project,
+    defaults: { permissionMode, model },
+  });
+  const { orchestratorSessionId: id } = await createTask(nodes, more('p1', 'allow-all', 'small'));
+  const edit = (mode: string, model: string) =>
+    createTask(nodes, more('p2', mode, model), { attachToExistingSession: id });
+  await edit('ask', 'large');
   const { manager } = app.engine;
-  expect(await manager.getSession(id)).toMatchObject({ projectId: 'p2', permissionMode: 'ask' });
+  expect(await manager.getSession(id)).toMatchObject({ projectId: 'p2', permissionMode: 'ask', model: 'large' });
   await manager.setSessionPermissionMode(id, 'safe');
-  await edit('p2', 'ask');
+  await edit('ask', 'large');
   expect(await manager.getSession(id)).toMatchObject({ permissionMode: 'safe' });
 });
 
