@@ -1,5 +1,6 @@
 import { statSync } from 'node:fs';
 import { posix, win32 } from 'node:path';
+import { expandPath } from '@velto/shared/utils/paths';
 
 export type PathCheck = { valid: true } | { valid: false; reason: string };
 
@@ -30,6 +31,12 @@ export function validatePathFormat(path: string, platform: NodeJS.Platform = pro
   if (text.startsWith('\\\\')) return refuse('UNC path is not valid on this server. Use a server-side path.');
   return text.startsWith('/') ? valid : refuse('Path must be absolute (start with /).');
 }
+
+/** Agents write a folder with "~", also into the files of flows and tasks. */
+export const withHome = (path: string): string => {
+  const text = path.trim();
+  return /^~(?:\/|$)/.test(text) ? expandPath(text) : text;
+};
 
 export function isValidWorkingDirectory(
   path: string,

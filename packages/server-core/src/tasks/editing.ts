@@ -9,7 +9,7 @@ import type {
 import type { TaskSpec } from '@velto/shared/tasks/spec';
 import { parseTaskYaml, saveTaskSpec, taskFolders } from '@velto/shared/tasks/storage';
 import type { TaskValidation } from '@velto/shared/tasks/validation';
-import { isValidWorkingDirectory } from '../domain/path-validation.ts';
+import { isValidWorkingDirectory, withHome } from '../domain/path-validation.ts';
 import { notFound, toValidationDto } from '../runs/validation-dto.ts';
 import { sessionLogger } from '../sessions/runtime-hooks.ts';
 import type { SessionManager } from '../sessions/session-manager.ts';
@@ -81,7 +81,7 @@ export async function createTask(
       return { slug: '', orchestratorSessionId: '', validation, yaml: stored, isOutdated: true };
   }
   const newFolder = before && parsed.spec.cwd !== before.cwd ? parsed.spec.cwd : undefined;
-  const check = newFolder ? isValidWorkingDirectory(newFolder) : undefined;
+  const check = newFolder ? isValidWorkingDirectory(withHome(newFolder)) : undefined;
   if (check?.valid === false) throw new Error(check.reason);
   const spec = isEdit ? parsed.spec : { ...parsed.spec, id: taskFolders.freeSlug(workspace.rootPath, parsed.spec.id) };
   saveTaskSpec(workspace.rootPath, spec);

@@ -1,4 +1,5 @@
 import { writeFileSync } from 'node:fs';
+import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { getSessionScopedToolCallbacks } from '@velto/shared/agent/session-callback-registry';
 import { readAutomationHistory } from '@velto/shared/automations/history/store';
@@ -71,6 +72,14 @@ test('old runs go with their hidden sessions, and so does a deleted flow', async
   await until(() => expect(sessions()).toHaveLength(2));
   await call('flows:delete', 'f');
   await until(() => expect(sessions()).toEqual([]));
+});
+
+test('a flow runs in the folder that its file names with "~"', async () => {
+  await start(() => 'Done');
+  await saveFlow({ steps: steps('a'), cwd: '~' });
+  const run = await flowEnd(await runFlow());
+  const session = await app.engine.manager.getSession(run.steps[0]!.sessionId ?? '');
+  expect([run.status, session?.workingDirectory]).toEqual(['completed', homedir()]);
 });
 
 test('a flow that is broken by hand is listed with the place of the mistake, and does not run', async () => {

@@ -599,6 +599,7 @@ test('a task that is edited runs in the folder that it names now, and is called 
   const edit = (cwd: string) =>
     createTask(nodes, { cwd, title: 'New name' }, { attachToExistingSession: orchestratorSessionId });
   await expect(edit(join(root(), 'missing'))).rejects.toThrow('missing');
+  await edit('~');
   await edit(now);
   await call('tasks:run', { slug: 't', orchestratorSessionId });
   await until(async () => expect(await call('tasks:getResults', 't')).toMatchObject({ runStatus: 'completed' }));

@@ -5,7 +5,7 @@ import { getDefaultThinkingLevel } from '@velto/shared/config/settings';
 import { loadProjectById } from '@velto/shared/projects/storage';
 import type { CreateSessionOptions } from '@velto/shared/protocol/sessions';
 import { loadWorkspaceConfig } from '@velto/shared/workspaces/config';
-import { isValidWorkingDirectory } from '../../domain/path-validation.ts';
+import { isValidWorkingDirectory, withHome } from '../../domain/path-validation.ts';
 
 /** What a new session begins with: its maker's wishes, then the defaults of project, workspace and application. */
 export function newSessionFields(rootPath: string, options: CreateSessionOptions): CreateSessionOptions {
@@ -41,9 +41,10 @@ function chooseWorkingDirectory(rootPath: string, options: CreateSessionOptions)
   const { workingDirectory: asked, projectId } = options;
   if (asked === 'none') return undefined;
   if (asked && asked !== 'user_default') {
-    const check = isValidWorkingDirectory(asked);
+    const folder = withHome(asked);
+    const check = isValidWorkingDirectory(folder);
     if (!check.valid) throw new Error(check.reason);
-    return asked.trim();
+    return folder;
   }
   const project = projectId && !asked ? loadProjectById(rootPath, projectId) : null;
   const defaults = [project?.config.workingDirectory, loadWorkspaceConfig(rootPath)?.defaults?.workingDirectory];

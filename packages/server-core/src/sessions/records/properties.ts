@@ -6,7 +6,7 @@ import type { KanbanColumn, SessionEventFields, SessionEventType } from '@velto/
 import type { SessionFields } from '@velto/shared/sessions/types';
 import { invalidateSkillsCache } from '@velto/shared/skills/storage';
 import { loadWorkspaceConfig } from '@velto/shared/workspaces/config';
-import { isValidWorkingDirectory } from '../../domain/path-validation.ts';
+import { isValidWorkingDirectory, withHome } from '../../domain/path-validation.ts';
 import type { SessionEngine } from '../engine.ts';
 import { sessionLogger } from '../runtime-hooks.ts';
 import type { ManagedSession } from '../types.ts';
@@ -133,13 +133,13 @@ export class SessionProperties {
   }
 
   async updateWorkingDirectory(session: ManagedSession, path: string): Promise<void> {
-    const check = isValidWorkingDirectory(path);
+    const workingDirectory = withHome(path);
+    const check = isValidWorkingDirectory(workingDirectory);
     if (!check.valid) {
       sessionLogger().warn(`Working directory of session ${session.id} was refused: ${check.reason}`);
       return this.#engine.events.emit(session, 'working_directory_error', { error: check.reason });
     }
     this.#engine.history.ensureLoaded(session);
-    const workingDirectory = path.trim();
     session.workingDirectory = workingDirectory;
     invalidateContextFileCache(workingDirectory);
     invalidateSkillsCache();
