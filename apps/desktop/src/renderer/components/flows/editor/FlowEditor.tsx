@@ -69,18 +69,15 @@ function OpenFlow({ form, ...props }: Editing & { form: FlowForm }) {
   const { t } = useTranslation();
   const { draft, onSaved } = props;
   const { activeWorkspaceId, llmConnections, workspaceDefaultLlmConnection } = useAppShellContext();
-  const { groups, modelToConnection } = useMemo(() => buildModelCatalog(llmConnections), [llmConnections]);
+  const { groups } = useMemo(() => buildModelCatalog(llmConnections), [llmConnections]);
   const modelGroups = groups.length > 0 ? groups : FALLBACK_MODEL_GROUPS;
   const usualModel = llmConnections.find(({ slug }) => slug === workspaceDefaultLlmConnection)?.defaultModel;
   const fallbackModel = form.defaultModel ?? usualModel ?? modelGroups[0]?.models[0]?.id ?? DEFAULT_MODEL;
   const settled = useDeferredValue(form);
-  const validation = useMemo(
-    () => validateFlowInput(buildFlowSpec(settled, modelToConnection)),
-    [settled, modelToConnection],
-  );
+  const validation = useMemo(() => validateFlowInput(buildFlowSpec(settled)), [settled]);
   const problems = useRef<HTMLDivElement>(null);
   const save = async () => {
-    const slug = await draft.save(buildFlowSpec(form, modelToConnection));
+    const slug = await draft.save(buildFlowSpec(form));
     if (slug) onSaved(slug);
   };
   const actions = (

@@ -64,7 +64,7 @@ function StepComposer({ step, isAdded, form, fallbackModel, workspaceId, onChang
       attachmentsValue={step.attachments?.map(toAttachment)}
       onAttachmentsChange={attach}
       currentModel={step.model ?? fallbackModel}
-      currentConnection={step.llmConnection ?? (step.model ? undefined : form.defaultConnection)}
+      currentConnection={step.llmConnection ?? form.defaultConnection}
       onModelChange={(model, llmConnection) => onChange({ model, llmConnection })}
       permissionModes={STEP_MODES}
       permissionMode={step.permissionMode ?? form.permissionMode ?? 'allow-all'}

@@ -8,7 +8,7 @@ import { whenDraftFromString, whenDraftToString } from './when-draft.ts';
 
 const flowOf = (steps: object[], more = {}) =>
   FlowSpecSchema.parse({ id: 'f', title: 'F', description: 'D', steps, ...more });
-const save = (form: FlowForm) => FlowSpecSchema.parse(JSON.parse(JSON.stringify(buildFlowSpec(form, new Map()))));
+const save = (form: FlowForm) => FlowSpecSchema.parse(JSON.parse(JSON.stringify(buildFlowSpec(form))));
 const edgesOf = (spec: FlowSpec) =>
   Object.fromEntries([...materializeStepDeps(spec)].map(([id, upstream]) => [id, [...upstream].toSorted()]));
 const meaningOf = (spec: FlowSpec) => ({
@@ -53,6 +53,10 @@ test.each([
     ]),
   ],
   ['a flow written by hand', BY_HAND],
+  [
+    'a step with a model of its own on the connection of its flow',
+    flowOf([{ id: 'a', prompt: 'a', model: 'small' }], { defaults: { model: 'large', llmConnection: 'work' } }),
+  ],
   ...CATALOG_FLOWS.map(({ slug, flow }): [string, FlowSpec] => [slug, FlowSpecSchema.parse(flow)]),
 ])('saved unchanged, %s means the same', (_name, spec) => {
   expect(meaningOf(save(openSpec(spec)))).toEqual(meaningOf(spec));

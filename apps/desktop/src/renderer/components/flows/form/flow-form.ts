@@ -41,8 +41,6 @@ export interface FlowForm extends Pick<
   extra?: Record<string, unknown>;
 }
 
-type ModelToConnection = ReadonlyMap<string, string>;
-
 const UNTITLED = 'Untitled flow';
 
 export const blankForm = (stepTitle: string): FlowForm => ({
@@ -135,11 +133,7 @@ export function openSpec(spec: FlowSpec): FlowForm {
   return saysOrder ? form : { ...form, steps: chainSteps(form.steps) };
 }
 
-function toSpecStep(
-  step: EditorStep,
-  ids: ReadonlyMap<string, string>,
-  lookup: ModelToConnection,
-): Record<string, unknown> {
+function toSpecStep(step: EditorStep, ids: ReadonlyMap<string, string>): Record<string, unknown> {
   const drawn = filledOnly({
     id: ids.get(step.uid),
     title: step.title.trim(),
@@ -148,7 +142,7 @@ function toSpecStep(
     sources: step.sourceSlugs,
     skills: step.skillSlugs,
     attachments: step.attachments,
-    llmConnection: step.llmConnection ?? lookup.get(step.model ?? ''),
+    llmConnection: step.llmConnection,
     depends_on: dependencyIds(step, ids),
     when: whenDraftToString(step.when),
     outputs: step.outputs,
@@ -161,20 +155,20 @@ const stepIds = (rows: readonly EditorStep[]) => claimIds(rows, ({ stepId }) => 
 export const graphOfSteps = (rows: readonly EditorStep[]): GraphRow[] =>
   withReferences(rows, stepIds(rows), ({ prompt, extra }) => stepRefs({ ...extra, prompt }));
 
-function toSpecSteps(rows: EditorStep[], lookup: ModelToConnection) {
+function toSpecSteps(rows: EditorStep[]) {
   const ids = stepIds(rows);
-  const steps = rows.map((row) => toSpecStep(row, ids, lookup));
+  const steps = rows.map((row) => toSpecStep(row, ids));
   // Without the key anywhere, the engine would run them one after another.
   const isSideBySide = steps.length > 1 && !steps.some((step) => step.depends_on);
   return isSideBySide ? steps.with(0, { ...steps[0], depends_on: [] }) : steps;
 }
 
-/** Not yet validated. */
-export function buildFlowSpec(form: FlowForm, modelToConnection: ModelToConnection): Record<string, unknown> {
+/** Not yet validated. Nothing guesses a connection for a model: it could send a step to another account. */
+export function buildFlowSpec(form: FlowForm): Record<string, unknown> {
   const title = form.title.trim() || UNTITLED;
   const defaults = filledOnly({
     model: form.defaultModel,
-    llmConnection: form.defaultConnection ?? modelToConnection.get(form.defaultModel ?? ''),
+    llmConnection: form.defaultConnection,
     permissionMode: form.permissionMode,
   });
   const drawn = filledOnly({
@@ -193,5 +187,5 @@ export function buildFlowSpec(form: FlowForm, modelToConnection: ModelToConnecti
     params: form.params,
     outputs: form.outputs,
   });
-  return { ...form.extra, ...drawn, steps: toSpecSteps(form.steps, modelToConnection) };
+  return { ...form.extra, ...drawn, steps: toSpecSteps(form.steps) };
 }
