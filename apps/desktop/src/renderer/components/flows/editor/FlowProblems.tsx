@@ -1,6 +1,6 @@
+import type { FlowValidation } from '@velto/shared/flows/validation';
 import { translateEngineText } from '@velto/shared/i18n/engine-text';
 import { i18n } from '@velto/shared/i18n/instance';
-import type { FlowValidationResultDto } from '@velto/shared/protocol/flows';
 import { CircleAlert, TriangleAlert } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
 import { Info_Section } from '../../info/Info_Section.tsx';
@@ -17,7 +17,7 @@ function describeIssuePath(path: string): string {
   return ['title', 'description', 'goal'].includes(path) ? i18n.t('automations.flowAutomationFlow') : path;
 }
 
-export function FlowProblems({ errors, warnings }: FlowValidationResultDto) {
+export function FlowProblems({ spec, errors, warnings }: FlowValidation) {
   const { t } = useTranslation();
   if (errors.length + warnings.length === 0) return null;
   return (
@@ -31,7 +31,8 @@ export function FlowProblems({ errors, warnings }: FlowValidationResultDto) {
           )}
           <div className="min-w-0 wrap-anywhere">
             <p>{translateEngineText(message)}</p>
-            <p className="text-muted text-sm">{describeIssuePath(path)}</p>
+            {/* In a sound structure, steps are named by their ids, and "Крок 1" has the id "1". */}
+            <p className="text-muted text-sm">{spec ? path : describeIssuePath(path)}</p>
           </div>
         </div>
       ))}
