@@ -7,6 +7,8 @@ import { GripVertical, Trash2 } from 'lucide-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { skillsAtom, sourcesAtom } from '../../../atoms/entities/workspace-entities.ts';
+import { useTransportConnectionState } from '../../../hooks/desktop/use-transport-connection-state.ts';
+import { isChosenFile } from '../../../lib/drafts/chosen-files.ts';
 import { getPathBasename } from '../../../lib/platform.ts';
 import type { GraphRow } from '../../../lib/step-graph.ts';
 import { FreeFormInput } from '../../chat-input/index.ts';
@@ -43,11 +45,14 @@ function StepComposer({ step, isAdded, form, fallbackModel, workspaceId, onChang
   const { t } = useTranslation();
   // The composer keeps its own list of files, so only a new one forgets a refused file.
   const [refusals, setRefusals] = useState(0);
+  const isRemote = useTransportConnectionState()?.mode === 'remote';
   const attach = (files: FileAttachment[]) => {
-    const paths = files.map(({ path }) => path).filter(isAbsolutePath);
+    // The server that runs the step finds nothing at a path of this machine.
+    const canRead = (path: string) => isAbsolutePath(path) && !(isRemote && isChosenFile(path));
+    const paths = files.map(({ path }) => path).filter(canRead);
     onChange({ attachments: paths });
     if (paths.length === files.length) return;
-    toast.error(t('flows.editor.needsPath'));
+    toast.error(t(isRemote ? 'flows.editor.needsServerFile' : 'flows.editor.needsPath'));
     setRefusals((count) => count + 1);
   };
   return (
