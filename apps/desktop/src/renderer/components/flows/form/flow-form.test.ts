@@ -101,3 +101,8 @@ test('a new step never takes the id of a loaded one, and a new title keeps the i
   });
   expect([saved.id, ...saved.steps.map(({ id }) => id)]).toEqual(['f', 'fetch-2', 'fetch', 'aside', 'report']);
 });
+
+test('a description that only repeats the title follows a new one', () => {
+  const rename = (description: string) => save({ ...openSpec({ ...PLAIN, description }), title: 'New' }).description;
+  expect([rename(PLAIN.title), rename('Own')]).toEqual(['New', 'Own']);
+});

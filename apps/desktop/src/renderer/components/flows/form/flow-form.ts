@@ -107,7 +107,8 @@ export function specToForm(spec: FlowSpec): FlowForm {
   return {
     fixedId: id,
     title,
-    description,
+    // Left empty it is the title, and has to follow a new one.
+    description: description === title ? '' : description,
     goal,
     acceptance,
     result,
