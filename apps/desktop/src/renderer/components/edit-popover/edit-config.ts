@@ -140,6 +140,6 @@ export type EditKind = keyof typeof EDIT_KINDS;
 export function getEditConfig(kind: EditKind, path: string) {
   const { label, title, file, guide, task, example }: EditKindRow = EDIT_KINDS[kind];
   const context = guide ? `${task} Read the guide ${DOC_REFS.docsDir}${guide} first.` : task;
-  const filePath = file && !path.replaceAll('\\', '/').endsWith(`/${file}`) ? `${path}/${file}` : path;
+  const filePath = file ? `${path}/${file}` : path;
   return { context: { label, filePath, context }, displayLabel: i18n.t(title), example: i18n.t(example) };
 }
