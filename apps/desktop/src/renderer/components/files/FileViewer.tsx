@@ -11,11 +11,8 @@ import {
 import { FileText, Maximize2 } from 'lucide-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import { readText } from '../../lib/read-file.ts';
+import { readStart, readText } from '../../lib/read-file.ts';
 import { extOf } from '../../lib/workspace-files.ts';
-import { Button } from '../ui/button.tsx';
-import { EntityListEmptyScreen } from '../ui/entity/entity-list-empty.tsx';
-import { useAppShellContext } from '../../context/AppShellContext.tsx';
 import { OutlinedDocument } from './OutlinedDocument.tsx';
 import { readPicture } from './read-picture.ts';
 
@@ -41,16 +38,10 @@ function Picture({ src, path }: { src: string; path: string }) {
   );
 }
 
-function NoPreview({ path }: { path: string }) {
-  const { t } = useTranslation();
-  const { onOpenFile } = useAppShellContext();
-  return (
-    <EntityListEmptyScreen icon={<FileText />} title={t('fileViewer.errorLoading')} className="h-full">
-      <Button variant="outline" size="sm" onClick={() => onOpenFile(path)}>
-        {t('common.open')}
-      </Button>
-    </EntityListEmptyScreen>
-  );
+/** "LICENSE" and "main.php" are texts. A film need not be read whole to see that it is none. */
+async function readUnknown(path: string): Promise<string> {
+  const start = new TextDecoder().decode(await readStart(path));
+  return start.includes('\0') ? start : readText(path);
 }
 
 function Content({ path }: { path: string }) {
@@ -58,8 +49,6 @@ function Content({ path }: { path: string }) {
   const { type } = classifyFile(path);
   const bytes = { from: path, load: onReadFileBinary };
   switch (type) {
-    case null:
-      return <NoPreview path={path} />;
     case 'image':
       return (
         <Loaded from={path} load={readLargePicture}>
@@ -84,7 +73,7 @@ function Content({ path }: { path: string }) {
       );
     default:
       return (
-        <Loaded from={path} load={readText}>
+        <Loaded from={path} load={type ? readText : readUnknown}>
           {(text) => <CodeViewer code={text} filePath={path} />}
         </Loaded>
       );
