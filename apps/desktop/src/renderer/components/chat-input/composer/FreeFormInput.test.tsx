@@ -367,6 +367,15 @@ describe('the composer', () => {
     expect(onPermissionModeChange).not.toHaveBeenCalled();
   });
 
+  it('leads up from a menu in which nothing is chosen to its last row', () => {
+    const { type, press } = open({ onPermissionModeChange: () => {} });
+    // Explore, Execute and Compact Context.
+    type('/x');
+    press('ArrowUp');
+    press('Enter');
+    expect(onSubmit).toHaveBeenCalledExactlyOnceWith('/compact');
+  });
+
   it('switches a source on when its mention is sent, and off only when the user deletes one', () => {
     const onSourcesChange = vi.fn();
     const { paste, press } = open({ sources, onSourcesChange, hideSourceSelector: true });

@@ -102,7 +102,7 @@ export function InlineMenu({
       if (earlyEnter.current) return true;
       if (key === 'Escape') onClose();
       else if (row && key === 'ArrowDown') onSelectedChange((selected + 1) % rows.length);
-      else if (row && key === 'ArrowUp') onSelectedChange((selected + rows.length - 1) % rows.length);
+      else if (row && key === 'ArrowUp') onSelectedChange((selected > 0 ? selected : rows.length) - 1);
       else if (row && (key === 'Tab' || (key === 'Enter' && selected >= 0))) onChoose(row);
       else return false;
       return true;
