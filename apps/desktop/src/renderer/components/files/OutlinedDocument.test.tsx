@@ -17,3 +17,11 @@ test('the outline leads to the heading that was picked, also to the second of tw
   fireEvent.scroll(view.container.querySelector('.overflow-auto')!);
   expect(view.getByRole('button', { current: true }).textContent).toBe('Plan');
 });
+
+test.each(['`__init__`', '1\\. Scope', 'Scope ##'])('the outline leads to a heading written as %j', (heading) => {
+  const view = render(<OutlinedDocument content={`# Plan\n\n## ${heading}\n\n# Review`} filePath="/notes.md" />);
+  const scroll = vi.fn<() => void>();
+  view.getAllByRole('heading')[1]!.scrollIntoView = scroll;
+  fireEvent.click(view.getByRole('navigation').querySelectorAll('button')[1]!);
+  expect(scroll).toHaveBeenCalledOnce();
+});

@@ -6,6 +6,9 @@ const FEWEST_HEADINGS = 3;
 /** A heading this near the top is the one being read. */
 const READING_LINE = 48;
 
+/** The outline and the page differ in signs: in code, behind a backslash, or at a heading's end. */
+const withoutSigns = (text: string) => text.replaceAll(/[^\p{L}\p{N}]/gu, '');
+
 /** A Markdown file, with its outline beside it where there is room. */
 export function OutlinedDocument({ content, filePath }: { content: string; filePath: string }) {
   const pane = useRef<HTMLDivElement>(null);
@@ -13,10 +16,11 @@ export function OutlinedDocument({ content, filePath }: { content: string; fileP
   const [cursorLine, setCursorLine] = useState(1);
   /** By their words: the page also has headings that the outline doesn't list, such as underlined ones. */
   const findDrawn = () => {
-    const left = [...(pane.current?.querySelectorAll('h1, h2, h3, h4, h5, h6') ?? [])];
+    const drawn = [...(pane.current?.querySelectorAll('h1, h2, h3, h4, h5, h6') ?? [])];
+    const left = drawn.map((element) => ({ element, name: element.localName + withoutSigns(element.textContent) }));
     return headings.flatMap(({ text, level, line }) => {
-      const index = left.findIndex((drawn) => drawn.localName === `h${level}` && drawn.textContent === text);
-      return index < 0 ? [] : { line, element: left.splice(0, index + 1).at(-1)! };
+      const index = left.findIndex(({ name }) => name === `h${level}${withoutSigns(text)}`);
+      return index < 0 ? [] : { line, element: left.splice(0, index + 1).at(-1)!.element };
     });
   };
   /** Where a click has led. A heading near the end can't reach the top, and must stay the marked one. */
