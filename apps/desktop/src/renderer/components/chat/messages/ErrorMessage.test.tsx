@@ -4,7 +4,9 @@ import { setupI18n } from '@velto/shared/i18n/setup';
 import { createStore, Provider } from 'jotai';
 import { initReactI18next } from 'react-i18next';
 import { afterEach, beforeAll, expect, it, vi } from 'vitest';
-import { settingsScopeAtom } from '../../../atoms/shell.ts';
+import type { Session } from '../../../../shared/types.ts';
+import { sessionAtomFamily } from '../../../atoms/sessions/sessions.ts';
+import { connectionWizardAtom, settingsScopeAtom } from '../../../atoms/shell.ts';
 import { AppShellProvider, type AppShellContextType } from '../../../context/AppShellContext.tsx';
 import { onNavigate } from '../../../lib/navigate.ts';
 import { ErrorMessage } from './ErrorMessage.tsx';
@@ -42,4 +44,17 @@ it('leads to the connections, which the settings of a workspace lack', () => {
   stop();
   expect(went).toHaveBeenCalledWith('settings/ai', {});
   expect(store.get(settingsScopeAtom)).toBe('app');
+});
+
+it("signs in again at the connection of a flow's step, which no list of chats has", () => {
+  const store = createStore();
+  store.set(sessionAtomFamily('step'), { id: 'step', llmConnection: 'second' } as Session);
+  const errorActions = [{ key: 's', label: 'Update credentials', action: 'reauth' }];
+  render(
+    <Provider store={store}>
+      <ErrorMessage sessionId="step" message={{ id: 'e', content: 'Key refused', errorActions } as Message} />
+    </Provider>,
+  );
+  fireEvent.click(screen.getByRole('button'));
+  expect(store.get(connectionWizardAtom)).toEqual({ kind: 'reauth', slug: 'second' });
 });

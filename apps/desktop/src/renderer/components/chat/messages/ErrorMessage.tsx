@@ -8,7 +8,7 @@ import { ChevronRight } from 'lucide-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { settingsFocusAtom } from '../../../atoms/overlays.ts';
-import { sessionMetaMapAtom } from '../../../atoms/sessions/sessions.ts';
+import { sessionAtomFamily } from '../../../atoms/sessions/sessions.ts';
 import { connectionWizardAtom } from '../../../atoms/shell.ts';
 import { useOptionalAppShellContext } from '../../../context/AppShellContext.tsx';
 import { navigate, routes } from '../../../lib/navigate.ts';
@@ -39,7 +39,8 @@ export function ErrorMessage({ message, sessionId, onOpenUrl, onRetry }: ErrorMe
   const onReauthenticate = () =>
     store.set(connectionWizardAtom, {
       kind: 'reauth',
-      slug: store.get(sessionMetaMapAtom).get(sessionId)?.llmConnection,
+      // A flow's step shows its errors too, and is in no list.
+      slug: store.get(sessionAtomFamily(sessionId))?.llmConnection,
     });
   const onOpenSettings = () => {
     store.set(settingsFocusAtom, 'ai.connections');
