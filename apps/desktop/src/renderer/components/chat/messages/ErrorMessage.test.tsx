@@ -14,11 +14,12 @@ import { ErrorMessage } from './ErrorMessage.tsx';
 beforeAll(() => void setupI18n([initReactI18next]));
 afterEach(cleanup);
 
-it('offers to compact a conversation that is too long, once, and no command that it cannot run', () => {
+it('offers to compact a conversation that is too long, once, and nothing that it cannot do', () => {
   const onSendMessage = vi.fn();
   const errorActions = [
     { key: 'c', label: 'Compact', command: '/compact' },
     { key: 'w', label: 'Open workspace menu', command: '/workspace' },
+    { key: 'r', label: 'Retry', action: 'retry' },
   ];
   render(
     <AppShellProvider value={{ onSendMessage } as Partial<AppShellContextType> as AppShellContextType}>

@@ -15,11 +15,13 @@ export interface HandleErrorMessageActionOptions {
 /** Agents also offer commands that only a terminal could run; a button that does nothing would mislead. */
 export function canRunErrorMessageAction(
   { action, command, url }: ErrorAction,
-  { onOpenUrl, onCompact }: HandleErrorMessageActionOptions,
+  { onOpenUrl, onCompact, onRetry }: HandleErrorMessageActionOptions,
 ) {
   if (action === 'open_url') return Boolean(url && onOpenUrl);
+  // Without it the error stands in a record that has no input either.
+  if (action === 'retry') return Boolean(onRetry);
   if (command === '/compact') return Boolean(onCompact);
-  return action === 'retry' || action === 'settings' || action === 'reauth';
+  return action === 'settings' || action === 'reauth';
 }
 
 /** Runs a button of an error message. Without a way to send again, a retry leads the user to the input. */
