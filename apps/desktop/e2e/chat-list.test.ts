@@ -158,6 +158,9 @@ test('a status is excluded from the filter menu, also after a reload', async () 
   await button(page, 'Filter chats').click();
   await page.getByRole('menu').press('d');
   await page.keyboard.type('one');
+  // The key that confirms a word of an input method sets no filter.
+  const confirming = { key: 'Enter', isComposing: true };
+  await page.getByRole('menu').getByRole('textbox').dispatchEvent('keydown', confirming);
   await page.getByRole('menuitem', { name: 'Done' }).click({ modifiers: ['Alt'] });
   await page.getByRole('img', { name: 'Exclude' }).waitFor();
   await page.reload();

@@ -135,8 +135,9 @@ export function SessionFilterMenu(props: FilterControlProps) {
     if (isText) field.current?.focus();
     if (isText || (isInField && ['Home', 'End', 'ArrowLeft', 'ArrowRight'].includes(event.key)))
       event.stopPropagation();
+    if (!isInField || event.key !== 'Enter' || event.nativeEvent.isComposing || !text.trim()) return;
     const first = results.find(({ isPinned }) => !isPinned);
-    if (isInField && event.key === 'Enter' && text.trim()) first?.set(first.mode ? undefined : addedMode(event));
+    first?.set(first.mode ? undefined : addedMode(event));
   };
   return (
     <DropdownMenu onOpenChange={(isOpen) => isOpen && setText('')}>
