@@ -17,6 +17,7 @@ async function startServer(name: string) {
   const server = new WsRpcServer({ requireAuth: false });
   server.handle('sessions:get', ({ workspaceId }, ...args: unknown[]) => ({ name, workspaceId, args }));
   server.handle('system:homeDir', () => name);
+  server.handle('sessions:getUnreadSummary', () => name);
   server.handle('workspace:settingsGet', (_context, id: string) => ({ name, id }));
   await server.listen();
   cleanups.push(() => server.close());
@@ -75,6 +76,11 @@ describe('a window between two servers', () => {
     expect(await routed.invoke('workspace:settingsGet', 'work')).toEqual({ name: 'far', id: 'rw-1' });
     expect(await routed.invoke('workspace:settingsGet', 'rw-1')).toEqual({ name: 'far', id: 'rw-1' });
     expect(await routed.invoke('workspace:settingsGet', 'home')).toEqual({ name: 'local', id: 'home' });
+    expect(await routed.invoke('sessions:getUnreadSummary')).toBe('local');
+    const unread: unknown[] = [];
+    routed.on('sessions:unreadSummaryChanged', (summary) => unread.push(summary));
+    for (const { server } of [far, local]) server.push('sessions:unreadSummaryChanged', { to: 'all' }, server.port);
+    await eventually(() => expect(unread).toEqual([local.server.port]));
   });
 
   it('keeps its listeners over every switch, each called once, and their unsubscribe functions', async () => {

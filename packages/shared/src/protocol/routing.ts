@@ -38,6 +38,9 @@ export const LOCAL_ONLY_CHANNELS: ReadonlySet<string> = new Set<RpcChannel>([
   C.file.READ_USER_ATTACHMENT,
   // Another machine's server outlives this window.
   C.sessions.SAVE_ALL,
+  // A window lists its host's workspaces, under ids that another server doesn't know.
+  C.sessions.GET_UNREAD_SUMMARY,
+  C.sessions.UNREAD_SUMMARY_CHANGED,
   C.skills.OPEN_EDITOR,
   C.skills.OPEN_FINDER,
   C.sources.BROWSER_SIGN_IN,
