@@ -94,6 +94,12 @@ test('says so while the folder of the workspace is away', async () => {
   renameSync(rootPath, `${rootPath}-away`);
   await page.reload();
   await banner.waitFor();
+  // It covers the shell.
+  const canvas = page.locator('#air');
+  await page.keyboard.press('Control+e');
+  await canvas.getByText('Nothing can be read or saved').waitFor();
+  await canvas.getByRole('button', { name: 'Close the canvas' }).click();
+  await canvas.waitFor({ state: 'detached' });
   renameSync(`${rootPath}-away`, rootPath);
   await banner.waitFor({ state: 'detached' });
 });

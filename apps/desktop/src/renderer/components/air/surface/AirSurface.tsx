@@ -5,6 +5,7 @@ import { airCrystallisingAtom, airPanelAtom, airSchedulingAtom } from '../../../
 import { useAppShellContext } from '../../../context/AppShellContext.tsx';
 import { dropHeldAirFocus, heldAirFocus, onAirFocus } from '../../../lib/air/air-focus.ts';
 import { WindowConnectionBanner } from '../../app-shell/banners/TransportConnectionBanner.tsx';
+import { WorkspaceAwayBanner } from '../../app-shell/banners/WorkspaceAwayBanner.tsx';
 import { AirActionsContext, AirContext, CanvasListContext, type AirActions, type CanvasList } from '../air-context.ts';
 import { AirChrome } from '../chrome/AirChrome.tsx';
 import { useEscapeOrder } from '../plane/use-plane-keys.ts';
@@ -91,6 +92,7 @@ export default function AirSurface({ open, canClose, onClose }: AirSurfaceProps)
           )}
           <div className="bg-background absolute inset-x-0 top-14 empty:hidden">
             <WindowConnectionBanner />
+            <WorkspaceAwayBanner />
           </div>
           <AirChrome canClose={canClose} onClose={onClose} />
           <AirNodeNavigator />
