@@ -1,6 +1,6 @@
 import type { WorkspaceFile } from '@velto/shared/protocol/sessions';
 import { expect, test } from 'vitest';
-import { fileCategory, filterFiles, formatSize, groupByMonth } from './workspace-files.ts';
+import { fileCategory, filterFiles, filterMedia, formatSize, groupByMonth } from './workspace-files.ts';
 
 const file = (name: string, more?: Partial<WorkspaceFile>): WorkspaceFile => ({
   name,
@@ -40,6 +40,7 @@ test('the prefix under which an upload is stored is not searched', () => {
 test('an umlaut is found however the file system wrote it', () => {
   const files = [file('Übersicht.pdf'.normalize('NFD')), file('Ubersicht.pdf')];
   expect(filterFiles(files, 'über'.normalize('NFC'), 'all')).toEqual([files[0]]);
+  expect(filterMedia(files, 'über'.normalize('NFC'))).toEqual([files[0]]);
 });
 
 test('months stand newest first, and files without a time last', () => {

@@ -117,6 +117,12 @@ export function filterFiles(files: readonly WorkspaceFile[], search: string, ori
   return files.filter((file) => (origin === 'all' || file.origin === origin) && (!text || matches(file)));
 }
 
+/** The gallery also finds an upload by the name under which it is stored. */
+export function filterMedia(files: readonly WorkspaceFile[], search: string): WorkspaceFile[] {
+  const text = toSearched(search.trim());
+  return files.filter(({ name, sessionTitle = '' }) => toSearched(`${name} ${sessionTitle}`).includes(text));
+}
+
 /** Groups stand in the order of their labels; their files keep the order they came in. */
 export function groupFiles(files: WorkspaceFile[], labelOf?: (file: WorkspaceFile) => string): FileGroup[] {
   if (!labelOf) return [{ key: 'all', files }];

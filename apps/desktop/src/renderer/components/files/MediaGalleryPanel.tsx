@@ -1,6 +1,6 @@
 import { useMemo, useState } from 'react';
 import type { FilesViewMode } from '../../atoms/files-media.ts';
-import { groupByMonth, mediaKind } from '../../lib/workspace-files.ts';
+import { filterMedia, groupByMonth, mediaKind } from '../../lib/workspace-files.ts';
 import { useFileChoice } from './use-file-choice.tsx';
 import { useWorkspaceFiles } from './use-workspace-files.ts';
 import { FileGridCell } from './views/file-items.tsx';
@@ -15,10 +15,7 @@ export function MediaGalleryPanel({ viewMode = 'grid' }: { viewMode?: FilesViewM
   const { files, load } = useWorkspaceFiles();
   const [search, setSearch] = useState('');
   const media = useMemo(() => files.filter(({ name }) => mediaKind(name)), [files]);
-  const shown = useMemo(() => {
-    const text = search.trim().toLowerCase();
-    return media.filter(({ name, sessionTitle = '' }) => `${name} ${sessionTitle}`.toLowerCase().includes(text));
-  }, [media, search]);
+  const shown = useMemo(() => filterMedia(media, search), [media, search]);
   const months = useMemo(() => groupByMonth(shown), [shown]);
   const { selectedPath, onOpen, sheet } = useFileChoice(months);
   const placeId = `media ${viewMode}`;
