@@ -45,7 +45,6 @@ export function useResourceActions(kind: keyof typeof KINDS) {
   const isRemote = Boolean(useActiveWorkspace()?.remoteServer);
   const [renamed, setRenamed] = useState<Resource>();
   const { rename, remove, selection, failedKey } = KINDS[kind];
-  const pathOf = (slug: string) => `${kind}s/${kind}/${slug}`;
 
   const askAndDelete = async ({ slug, name }: Resource) => {
     if (!(await confirmDeletion(name))) return;
@@ -62,7 +61,7 @@ export function useResourceActions(kind: keyof typeof KINDS) {
     const revealFailed = failWith(t('toast.failedToReveal', { fileManager: getFileManagerName(t) }));
     return {
       onRename: () => setRenamed(resource),
-      onOpenInNewWindow: () => onOpenUrl(`velto://${pathOf(slug)}?window=focused`),
+      onOpenInNewWindow: () => onOpenUrl(`velto://${kind}s/${kind}/${encodeURIComponent(slug)}?window=focused`),
       canShowInFinder: !isRemote,
       onShowInFinder: () => void desktopApi().showInFolder(folderPath).catch(revealFailed),
       onSendToWorkspace: workspaces.length > 1 ? send : undefined,
