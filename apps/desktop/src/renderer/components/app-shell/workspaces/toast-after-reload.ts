@@ -14,10 +14,11 @@ export async function withToastAfterReload(text: string, leave: () => Promise<vo
   }
 }
 
-export function useToastAfterReload(): void {
-  useEffect(() => {
-    const text = sessionStorage.getItem(KEY);
-    sessionStorage.removeItem(KEY);
-    if (text) toast.success(text);
-  }, []);
+/** Also for a page that is not left after all. */
+export function showKeptToast(): void {
+  const text = sessionStorage.getItem(KEY);
+  sessionStorage.removeItem(KEY);
+  if (text) toast.success(text);
 }
+
+export const useToastAfterReload = (): void => useEffect(showKeptToast, []);

@@ -1,4 +1,11 @@
-import { expect, it, vi } from 'vitest';
+import { act, cleanup, renderHook, waitFor } from '@testing-library/react';
+import { Provider } from 'jotai';
+import { expect, it, onTestFinished, vi } from 'vitest';
+import { keepForm } from '../../../lib/unsaved-forms.ts';
+import { confirmSlot } from '../../ui/confirm.ts';
+import { toast } from '../../ui/toaster.tsx';
+import { useWindowWorkspace } from '../../window/start/use-window-workspace.ts';
+import { useToastAfterReload, withToastAfterReload } from './toast-after-reload.ts';
 import { replaceRemoteServer } from './use-workspace-creation.ts';
 
 it.each([
@@ -13,4 +20,27 @@ it.each([
   ]);
   expect(result.status).toBe(isStored ? 'fulfilled' : 'rejected');
   expect(updateWorkspaceRemoteServer).toHaveBeenCalledTimes(isStored ? 1 : 0);
+});
+
+it('whoever stays with something unsaved is told of the new workspace at once, and finds it in the list', async () => {
+  const workspaces = [{ id: 'old' }];
+  vi.stubGlobal('desktopAPI', {
+    getWorkspaces: async () => [...workspaces],
+    getWindowWorkspace: async () => 'old',
+    isThinClient: () => false,
+  });
+  vi.spyOn(confirmSlot, 'ask').mockResolvedValue(false);
+  const told = vi.spyOn(toast, 'success');
+  keepForm('a flow', {});
+  onTestFinished(() => {
+    cleanup();
+    keepForm('a flow', undefined);
+  });
+  const { result } = renderHook(useWindowWorkspace, { wrapper: Provider });
+  await waitFor(() => expect(result.current.state?.workspaceId).toBe('old'));
+  workspaces.push({ id: 'new' });
+  await act(() => withToastAfterReload('Created', () => result.current.select('new')));
+  renderHook(useToastAfterReload);
+  expect(told.mock.calls).toEqual([['Created']]);
+  expect(result.current.state?.workspaces).toEqual(workspaces);
 });

@@ -8,6 +8,7 @@ import { desktopApi } from '../../../lib/desktop-api.ts';
 import { get, KEYS } from '../../../lib/storage.ts';
 import { workspaceAddress } from '../../../lib/navigation/window-address.ts';
 import { loadAsNextEntry } from '../../../lib/navigation/window-history.ts';
+import { showKeptToast } from '../../app-shell/workspaces/toast-after-reload.ts';
 import { mayLeavePage } from '../../ui/leave-page.ts';
 import { findWindowWorkspace, type WindowWorkspace } from './find-workspace.ts';
 
@@ -48,7 +49,11 @@ export function useWindowWorkspace() {
     async (workspaceId, { inNewWindow, sessionId } = {}) => {
       if (workspaceId === store.get(windowWorkspaceIdAtom)) return;
       if (inNewWindow) return desktopApi().openWorkspace(workspaceId);
-      if (!(await mayLeavePage())) return;
+      if (!(await mayLeavePage())) {
+        // The workspace may have been made just now: its user is told of it, and finds it in the list.
+        showKeptToast();
+        return refresh();
+      }
       const slug = (await desktopApi().getWorkspaces()).find(({ id }) => id === workspaceId)?.slug;
       await desktopApi().switchWorkspace(workspaceId);
       const saved = slug ? get(KEYS.workspaceUrl, '', slug) : '';
@@ -58,7 +63,7 @@ export function useWindowWorkspace() {
       if (store.get(windowWorkspaceIdAtom) === null) location.replace(address);
       else loadAsNextEntry(address);
     },
-    [store],
+    [store, refresh],
   );
   return { state, error, load, refresh, select };
 }
