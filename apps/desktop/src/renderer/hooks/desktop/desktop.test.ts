@@ -1,5 +1,6 @@
 import { act, cleanup, renderHook } from '@testing-library/react';
 import { afterEach, expect, it, vi } from 'vitest';
+import { useUpdate } from '../../components/app-shell/banners/use-update.ts';
 import { toast } from '../../components/ui/toaster.tsx';
 import { confirmSlot } from '../../components/ui/confirm.ts';
 import { onNavigate } from '../../lib/navigate.ts';
@@ -30,6 +31,20 @@ it('offers a dismissed update again only when asked, and a new one once', async 
   await push();
   await push();
   expect(info).toHaveBeenCalledTimes(2);
+});
+
+it('offers the restart for an update again after the user has called it off', async () => {
+  stubApi({
+    getUpdateInfo: async () => ({ available: true, downloadState: 'ready', latestVersion: '2' }),
+    getDismissedUpdateVersion: async () => null,
+    onUpdateAvailable: silent,
+    onUpdateDownloadProgress: silent,
+    installUpdate: async () => undefined,
+  });
+  const { result } = renderHook(useUpdate);
+  await expect.poll(() => result.current?.isReady).toBe(true);
+  await act(async () => result.current?.install());
+  await expect.poll(() => result.current?.isInstalling).toBe(false);
 });
 
 it('never offers local folders for a remote server, however early the click', async () => {

@@ -25,7 +25,6 @@ export function useUpdate() {
   const version = info?.latestVersion;
   if (!info?.available || !version || version === dismissed) return null;
   const fail = (error: unknown) => {
-    setInstalling(false);
     toast.error(t('update.installFailed'), { description: describeFailure(error) });
   };
   return {
@@ -36,7 +35,11 @@ export function useUpdate() {
     progress: Math.min(100, Math.max(0, Math.round(info.downloadProgress || 0))),
     install: () => {
       setInstalling(true);
-      desktopApi().installUpdate().catch(fail);
+      // It also settles when the user calls it off, for the sake of something unsaved.
+      void desktopApi()
+        .installUpdate()
+        .catch(fail)
+        .finally(() => setInstalling(false));
     },
     dismiss: () => {
       setDismissed(version);
