@@ -1,6 +1,7 @@
 import { tmpdir } from 'node:os';
-import { addLlmConnection } from '@velto/shared/config/llm/llm-connection-store';
+import { addLlmConnection, deleteLlmConnection } from '@velto/shared/config/llm/llm-connection-store';
 import { getCredentialManager } from '@velto/shared/credentials/manager';
+import { loadWorkspaceConfig, saveWorkspaceConfig } from '@velto/shared/workspaces/config';
 import { freshConfigFolder } from '@velto/test-kit/config-folder';
 import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { startEngine, type TestEngine } from '../engine-fixture.ts';
@@ -44,6 +45,30 @@ it('does not answer on a connection that was left while the agent was being buil
   signedIn.resolve();
   await answer;
   expect(agents.map(({ calls }) => calls.includes('chat Hello'))).toEqual([false, true]);
+});
+
+it('leaves the model of a removed connection behind, in its chats and in the workspace that had chosen it', async () => {
+  const { manager, workspaceId, agents } = engine;
+  const { rootPath } = manager.getWorkspaces()[0]!;
+  const model = 'pi/far-1';
+  const far = { slug: 'far', name: 'Far', models: [model], piAuthProvider: 'openrouter' };
+  const claude = { slug: 'claude', name: 'Claude', models: ['claude-opus-5'] };
+  addLlmConnection({ ...far, providerType: 'pi', authType: 'api_key' });
+  addLlmConnection({ ...claude, providerType: 'anthropic', authType: 'api_key' });
+  saveWorkspaceConfig(rootPath, {
+    ...loadWorkspaceConfig(rootPath)!,
+    defaults: { defaultLlmConnection: 'far', model },
+  });
+  const { id } = await manager.createSession(workspaceId, { llmConnection: 'far' });
+  await engine.ask(id, 'Hello');
+  deleteLlmConnection('far');
+  await engine.ask(id, 'Go on');
+  await engine.ask(id, 'Yes, on the other one');
+  for (const options of [{}, { llmConnection: 'far', model }]) {
+    const next = await manager.createSession(workspaceId, options);
+    await engine.ask(next.id, 'Hello');
+  }
+  expect(agents.map(({ config }) => config?.session?.model)).toEqual([model, undefined, undefined, undefined]);
 });
 
 it('answers by the instructions of the project that a chat was moved to', async () => {

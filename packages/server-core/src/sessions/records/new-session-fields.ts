@@ -1,6 +1,8 @@
 import { resolveBackendContext } from '@velto/shared/agent/backend/factory';
 import { loadConfigDefaults } from '@velto/shared/config/defaults';
 import { getLlmConnection } from '@velto/shared/config/llm/llm-connection-store';
+import { connectionModelId, type LlmConnection } from '@velto/shared/config/llm/llm-connections';
+import { findOfferedModel } from '@velto/shared/config/models/models-bedrock';
 import { getDefaultThinkingLevel } from '@velto/shared/config/settings';
 import { loadProjectById } from '@velto/shared/projects/storage';
 import type { CreateSessionOptions } from '@velto/shared/protocol/sessions';
@@ -11,11 +13,14 @@ import { isValidWorkingDirectory, withHome } from '../../domain/path-validation.
 export function newSessionFields(rootPath: string, options: CreateSessionOptions): CreateSessionOptions {
   const defaults = loadWorkspaceConfig(rootPath)?.defaults ?? {};
   const llmConnection = options.llmConnection && getLlmConnection(options.llmConnection)?.slug;
+  // An automation may name a connection that was removed since, and a model of it.
+  const isRemoved = Boolean(options.llmConnection) && !llmConnection;
+  const model = isRemoved ? workspaceModel({ ...defaults, model: options.model }, undefined) : options.model;
   return {
     ...options,
     llmConnection: llmConnection || undefined,
     // A branch goes on as its parent did.
-    model: options.model ?? (options.branchFromSessionId ? undefined : workspaceModel(defaults, llmConnection)),
+    model: model ?? (options.branchFromSessionId ? undefined : workspaceModel(defaults, llmConnection)),
     permissionMode:
       options.permissionMode ?? defaults.permissionMode ?? loadConfigDefaults().workspaceDefaults.permissionMode,
     enabledSourceSlugs: options.enabledSourceSlugs ?? defaults.enabledSourceSlugs ?? undefined,
@@ -23,6 +28,10 @@ export function newSessionFields(rootPath: string, options: CreateSessionOptions
     workingDirectory: chooseWorkingDirectory(rootPath, options),
   };
 }
+
+/** One that was chosen on another connection may be unknown here, and every message would be refused. */
+export const isOffered = ({ models = [] }: Pick<LlmConnection, 'models'>, modelId: string): boolean =>
+  models.length === 0 || findOfferedModel(modelId, models.map(connectionModelId)) !== undefined;
 
 /** It was chosen for the workspace's connection; another one may not serve it. */
 export function workspaceModel(
@@ -34,6 +43,8 @@ export function workspaceModel(
     workspaceDefaultConnectionSlug: defaultLlmConnection,
     managedModel: model,
   });
+  // The connection that it was chosen for may have been removed, or another one chosen since.
+  if (connection && !isOffered(connection, resolvedModel)) return undefined;
   return !connectionSlug || connectionSlug === connection?.slug ? resolvedModel : undefined;
 }
 

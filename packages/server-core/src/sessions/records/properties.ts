@@ -10,7 +10,7 @@ import { isValidWorkingDirectory, withHome } from '../../domain/path-validation.
 import type { SessionEngine } from '../engine.ts';
 import { sessionLogger } from '../runtime-hooks.ts';
 import type { ManagedSession } from '../types.ts';
-import { workspaceModel } from './new-session-fields.ts';
+import { isOffered, workspaceModel } from './new-session-fields.ts';
 import { findRuleLabels } from './rule-labels.ts';
 
 type Engine = Pick<SessionEngine, 'events' | 'history' | 'agents' | 'readState' | 'watch'>;
@@ -99,10 +99,15 @@ export class SessionProperties {
    * its conversation to another provider.
    */
   keepConnection(session: ManagedSession, connectionSlug: string): void {
-    const isBound = session.llmConnection && getLlmConnection(session.llmConnection);
-    if (isBound || !getLlmConnection(connectionSlug)) return;
+    const { llmConnection: removed, model } = session;
+    const connection = getLlmConnection(connectionSlug);
+    if ((removed && getLlmConnection(removed)) || !connection) return;
     session.llmConnection = connectionSlug;
     this.#tellConnection(session, connectionSlug);
+    if (removed && model && !isOffered(connection, model)) {
+      session.model = undefined;
+      this.#engine.events.emit(session, 'session_model_changed', { model: null });
+    }
     this.#engine.history.persist(session);
   }
 
