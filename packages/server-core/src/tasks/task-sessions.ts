@@ -64,14 +64,11 @@ export class TaskSessions {
     const { events, history, agents, properties, modes, watch } = this.#engine;
     const changed = <Key extends keyof TaskSettings>(key: Key) =>
       settings[key] === session[key] ? undefined : settings[key];
-    const [name, model, directory, mode] = [
-      changed('name'),
-      changed('model'),
-      changed('workingDirectory'),
-      changed('permissionMode'),
-    ];
+    const [name, directory, mode] = [changed('name'), changed('workingDirectory'), changed('permissionMode')];
     const wanted = changed('llmConnection');
     const llmConnection = wanted && !session.connectionLocked && getLlmConnection(wanted) ? wanted : undefined;
+    // It was named for that connection, and the session's own need not serve it.
+    const model = wanted && !llmConnection ? undefined : changed('model');
     const { projectId } = settings;
     const binding = {
       taskSlug,

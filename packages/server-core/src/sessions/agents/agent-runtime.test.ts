@@ -67,6 +67,8 @@ it('leaves the model of a removed connection behind, in its chats and in the wor
   for (const options of [{}, { llmConnection: 'far', model }]) {
     const next = await manager.createSession(workspaceId, options);
     await engine.ask(next.id, 'Hello');
+    await manager.bindExistingSessionToTask(next.id, 'task', { llmConnection: 'far', model });
+    expect((await manager.getSession(next.id))!.model).toBeUndefined();
   }
   expect(agents.map(({ config }) => config?.session?.model)).toEqual([model, undefined, undefined, undefined]);
 });
