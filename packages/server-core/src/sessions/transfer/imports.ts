@@ -8,8 +8,10 @@ import { loadSessionInSlices } from '@velto/shared/sessions/storage';
 import type { StoredSession } from '@velto/shared/sessions/types';
 import { loadWorkspaceSources } from '@velto/shared/sources/storage';
 import { validateSessionStatus } from '@velto/shared/statuses/store';
+import { loadWorkspaceConfig } from '@velto/shared/workspaces/config';
 import type { SessionEngine } from '../engine.ts';
 import { createManagedSession } from '../records/managed-session.ts';
+import { workspaceModel } from '../records/new-session-fields.ts';
 import { sessionLogger } from '../runtime-hooks.ts';
 import { copiedMessages } from '../turns/message-records.ts';
 import type { ManagedSession } from '../types.ts';
@@ -40,6 +42,7 @@ export class SessionImports {
     await this.#complete(session, async () => {
       if (mode === 'move') warnings.push(...dropMissingConnection(session));
       else await continueAsFork(session, bundle, this.#engine.sessions.get(bundle.session.header.id));
+      if (!session.llmConnection) dropMissingModel(session);
     });
     sessionLogger().info(`Imported session ${bundle.session.header.id} as ${id} (${mode})`, {
       files: bundle.files.length,
@@ -122,4 +125,10 @@ function dropMissingConnection(session: ManagedSession): string[] {
   session.llmConnection = undefined;
   session.connectionLocked = false;
   return [`LLM connection "${slug}" not found in target — session will use default`];
+}
+
+/** The default connection here may have none of the exporter's models, and would refuse every message. */
+function dropMissingModel(session: ManagedSession): void {
+  const defaults = loadWorkspaceConfig(session.workspace.rootPath)?.defaults;
+  session.model = workspaceModel({ ...defaults, model: session.model }, undefined);
 }

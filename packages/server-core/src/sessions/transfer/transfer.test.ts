@@ -16,7 +16,8 @@ beforeEach(async () => {
     yield { type: 'text_delta', text: 'Working' };
     await stopped;
   });
-  addLlmConnection({ slug: 'claude', name: 'A', providerType: 'anthropic', authType: 'api_key', createdAt: 0 });
+  const claude = { slug: 'claude', name: 'A', models: ['claude-opus-5'] };
+  addLlmConnection({ ...claude, providerType: 'anthropic', authType: 'api_key' });
 });
 afterEach(() => engine.close());
 
@@ -51,8 +52,9 @@ it('lets a copy fork the conversation, and leaves rights, links and waiting mess
 });
 
 it('starts afresh without a connection like the original one', async () => {
-  const { stored } = await imported(bundle({ llmConnection: 'unknown' }), 'fork');
-  expect([stored.llmConnection, stored.branchFromSdkSessionId]).toEqual([undefined, undefined]);
+  const { stored } = await imported(bundle({ llmConnection: 'unknown', model: 'theirs-1' }), 'fork');
+  const { llmConnection, model, branchFromSdkSessionId } = stored;
+  expect([llmConnection, model, branchFromSdkSessionId]).toEqual([undefined, undefined, undefined]);
   expect(stored.branchSeedFromMessageId).toBe('m1');
 });
 
@@ -72,7 +74,8 @@ it('tells the agent that goes on with a copy where earlier files lie now, and wh
 });
 
 it('moves a session under its id, once', async () => {
-  const { stored, warnings } = await imported(bundle({ llmConnection: 'unknown' }), 'move');
+  const { stored, warnings } = await imported(bundle({ llmConnection: 'unknown', model: 'theirs-1' }), 'move');
+  expect(stored.model).toBeUndefined();
   expect(stored).toMatchObject({ id: 'far-away', sdkSessionId: 'theirs', thinkingLevel: 'max' });
   expect(warnings).toEqual(['LLM connection "unknown" not found in target — session will use default']);
   await expect(imported(bundle(), 'move')).rejects.toThrow('Session far-away already exists in target workspace');
