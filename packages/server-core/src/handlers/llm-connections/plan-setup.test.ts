@@ -18,6 +18,7 @@ const LOCAL = 'http://localhost:11434/v1';
 const models = ['m1', 'm2'];
 const messages = { api: 'anthropic-messages' } as const;
 const completions = { api: 'openai-completions' } as const;
+const BEARER = { authType: 'bearer_token' };
 
 const stored = (more: Partial<LlmConnection> = {}): LlmConnection => ({
   ...createBuiltInConnection('anthropic-api'),
@@ -75,6 +76,11 @@ test.each<[string, LlmConnectionSetup, object]>([
     { slug: 'claude-max', anthropicAuthType: 'bearer_token', credential: 't' },
     { providerType: 'anthropic', authType: 'bearer_token' },
   ],
+  [
+    'an access token pasted where a key is asked for',
+    { slug: 'anthropic-api', baseUrl: null, credential: 'sk-ant-oat-t' },
+    { providerType: 'anthropic', authType: 'bearer_token' },
+  ],
 ])('%s', (_case, setup, expected) => {
   const { connection, isNew } = plan(setup);
   expect(isNew).toBe(true);
@@ -113,6 +119,19 @@ test.each<[string, LlmConnection, Omit<LlmConnectionSetup, 'slug'>, object]>([
     stored({ authType: 'bearer_token' }),
     { oauthIdentity: { account: { uuid: 'u', emailAddress: 'e' } } },
     { authType: 'oauth', oauthAccountUuid: 'u', oauthAccountEmail: 'e' },
+  ],
+  ['an edit that leaves a pasted token as it is', stored({ authType: 'bearer_token' }), { baseUrl: null }, BEARER],
+  [
+    'a new token for a pasted one',
+    stored({ authType: 'bearer_token' }),
+    { baseUrl: null, credential: 'sk-ant-oat-t' },
+    BEARER,
+  ],
+  [
+    'a key in place of a pasted token',
+    stored({ authType: 'bearer_token' }),
+    { baseUrl: null, credential: 'sk-ant-api-k' },
+    { authType: 'api_key' },
   ],
   [
     'another server, which must not go by the name of the old one',

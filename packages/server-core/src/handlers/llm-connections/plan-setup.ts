@@ -1,6 +1,7 @@
 import { compact } from '@velto/shared/utils/compact';
 import type { LlmConnectionUpdate } from '@velto/shared/config/llm/llm-connection-store';
 import {
+  classifyAnthropicCredential,
   connectionModelId,
   getDefaultModelForConnection,
   getDefaultModelsForConnection,
@@ -10,6 +11,7 @@ import {
   piAuthProviderDisplayName,
   type ConnectionModel,
   type CustomEndpointConfig,
+  type LlmAuthType,
   type LlmConnection,
 } from '@velto/shared/config/llm/llm-connections';
 import {
@@ -81,6 +83,12 @@ const keepsName = (stored: LlmConnection, { providerType, piAuthProvider }: LlmC
   (piAuthProvider ?? stored.piAuthProvider) === stored.piAuthProvider &&
   !(stored.baseUrl && stored.name === getProviderLabel(stored.baseUrl));
 
+/** Anthropic refuses an access token that is sent as a key, and people paste one where a key is asked for. */
+function keyAuthType(credential: string | undefined, storedType: LlmAuthType): LlmAuthType {
+  if (!credential) return storedType === 'bearer_token' ? 'bearer_token' : 'api_key';
+  return classifyAnthropicCredential(credential) === 'oauth_bearer' ? 'bearer_token' : 'api_key';
+}
+
 function baseUrlChanges(
   setup: LlmConnectionSetup,
   connection: LlmConnection,
@@ -98,7 +106,7 @@ function baseUrlChanges(
     return {
       baseUrl: null,
       providerType: 'anthropic',
-      authType: 'api_key',
+      authType: keyAuthType(newCredential(setup), authType),
       models: getDefaultModelsForConnection('anthropic'),
       defaultModel: getDefaultModelForConnection('anthropic'),
     };
