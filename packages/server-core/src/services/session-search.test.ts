@@ -46,6 +46,11 @@ it.each(['say "yes"', String.raw`C:\temp`, 'as base64'])('finds %s', async (quer
   expect(await searchSessions(query, folder)).toMatchObject([{ sessionId: 'marks' }]);
 });
 
+it('finds the words of a plan', async () => {
+  writeSession('plan', ['{}', user('Think'), user('Move the greenhouse', { type: 'plan' })]);
+  expect(await searchSessions('greenhouse', folder)).toMatchObject([{ sessionId: 'plan', matchCount: 1 }]);
+});
+
 it('finds the words beside a picture, but not its bytes', async () => {
   writeSession('picture', ['{}', user('Look at this', { attachments: [{ thumbnailBase64: 'iVBORxqzAA==' }] })]);
   expect(await searchSessions('look at', folder)).toMatchObject([{ sessionId: 'picture' }]);

@@ -41,7 +41,8 @@ export function getRipgrepPath(): string | undefined {
 const INLINE_DATA = /base64,\S|base64":|"base64"/i;
 /** Every message with a picture has one, and its own words are to be found. */
 const THUMBNAIL = /"thumbnailBase64":"[^"]*"/g;
-const TYPE_MARKER = '"type":"(user|assistant)"';
+/** A plan is an answer, too, and in Explore often the only one. */
+const TYPE_MARKER = '"type":"(user|assistant|plan)"';
 
 /** As it stands in the file, where quotes and backslashes are escaped. */
 const asStored = (query: string) => JSON.stringify(query).slice(1, -1);
