@@ -75,17 +75,21 @@ export class SessionSources {
     session.sourcesOfTurn = link.pool.getConnectedSlugs();
   }
 
+  /** The session's sources whose tools its last turn lacked. */
+  #getMissing({ workspace, enabledSourceSlugs = [], sourcesOfTurn }: ManagedSession): LoadedSource[] {
+    if (!sourcesOfTurn) return [];
+    const missing = enabledSourceSlugs.filter((slug) => !sourcesOfTurn.includes(slug));
+    return getSourcesBySlugs(workspace.rootPath, missing).filter(hasServer);
+  }
+
   /** The message names one that was switched on, or came, too late for the running turn. */
-  comesTooLateFor({ enabledSourceSlugs = [], sourcesOfTurn = [] }: ManagedSession, message: string): boolean {
-    return enabledSourceSlugs.some((slug) => !sourcesOfTurn.includes(slug) && namesSource(message, { slug }));
+  comesTooLateFor(session: ManagedSession, message: string): boolean {
+    return this.#getMissing(session).some(({ config }) => namesSource(message, config));
   }
 
   /** The name of the first of these whose tools the session's last turn lacked. */
   firstMissing(session: ManagedSession, mentions: readonly string[]): string | undefined {
-    const { workspace, enabledSourceSlugs = [], sourcesOfTurn } = session;
-    if (!sourcesOfTurn) return undefined;
-    const missing = enabledSourceSlugs.filter((slug) => mentions.includes(slug) && !sourcesOfTurn.includes(slug));
-    return getSourcesBySlugs(workspace.rootPath, missing).find(hasServer)?.config.name;
+    return this.#getMissing(session).find(({ config }) => mentions.includes(config.slug))?.config.name;
   }
 
   async set(session: ManagedSession, slugs: string[]): Promise<void> {

@@ -6,6 +6,7 @@ import type { AgentEvent } from '@velto/shared/agent/backend/types';
 import { addLlmConnection } from '@velto/shared/config/llm/llm-connection-store';
 import { readSessionFile, writeSessionJsonl } from '@velto/shared/sessions/format/jsonl';
 import { ensureAttachmentsDir, getSessionFilePath } from '@velto/shared/sessions/paths';
+import { createSource } from '@velto/shared/sources/create';
 import { freshConfigFolder } from '@velto/test-kit/config-folder';
 import { sampleMessages } from '@velto/test-kit/sample-chat';
 import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
@@ -340,15 +341,25 @@ it('waits with a plan that an agent has made by itself after a command of the us
   await vi.waitFor(() => expect(engine.manager.isAwaitingPlan(id)).toBe(true));
 });
 
-it('gives a message its own turn that names a source which the running one lacks', async () => {
+it.each([
+  ['gives a message its own turn that names a source which the running one lacks', 'mcp', 'Посмотри трекер', 0],
+  [
+    'hands a message into the running turn that names a folder, which needs no tools of its own',
+    'local',
+    'Read its source',
+    1,
+  ],
+] as const)('%s', async (_what, type, message, handedIn) => {
   const id = await beginSteered();
   const redirect = vi.fn(() => true);
   engine.agents[0]!.redirect = redirect;
   engine.agents[0]!.onBackgroundEvent!({ type: 'steering_taken' });
-  await engine.manager.setSessionSources(id, ['bug-tracker']);
-  await engine.ask(id, 'Look into the bug tracker');
-  expect(redirect).not.toHaveBeenCalled();
-  expect((await messages(id)).at(-1)).toMatchObject({ isQueued: true });
+  const { rootPath } = engine.manager.getWorkspaces()[0]!;
+  const details = { mcp: { url: 'http://127.0.0.1:1', authType: 'none' }, local: { path: rootPath } } as const;
+  const { slug } = await createSource(rootPath, { name: 'Трекер', provider: 'own', type, ...details });
+  await engine.manager.setSessionSources(id, [slug]);
+  await engine.ask(id, message);
+  expect(redirect).toHaveBeenCalledTimes(handedIn);
 });
 
 it('has taken a waiting message off the disk before it is back in the composer', async () => {
