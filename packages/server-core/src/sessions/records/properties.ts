@@ -103,7 +103,7 @@ export class SessionProperties {
     const connection = getLlmConnection(connectionSlug);
     if ((removed && getLlmConnection(removed)) || !connection) return;
     session.llmConnection = connectionSlug;
-    this.#tellConnection(session, connectionSlug);
+    this.tellConnection(session, connectionSlug);
     if (removed && model && !isOffered(connection, model)) {
       session.model = undefined;
       this.#engine.events.emit(session, 'session_model_changed', { model: null });
@@ -111,7 +111,7 @@ export class SessionProperties {
     this.#engine.history.persist(session);
   }
 
-  #tellConnection(session: ManagedSession, connectionSlug: string): void {
+  tellConnection(session: ManagedSession, connectionSlug: string): void {
     const supportsBranching = this.#engine.agents.supportsBranching(session);
     this.#engine.events.emit(session, 'connection_changed', { connectionSlug, supportsBranching });
   }
@@ -126,7 +126,7 @@ export class SessionProperties {
     const model = chosen ?? workspaceModel(defaults, llmConnection);
     const isMoved = llmConnection !== session.llmConnection;
     const saved = this.#change(session, { model, llmConnection }, 'session_model_changed', { model: model ?? null });
-    if (isMoved && llmConnection) this.#tellConnection(session, llmConnection);
+    if (isMoved && llmConnection) this.tellConnection(session, llmConnection);
     session.agent?.setModel(this.#engine.agents.resolveContext(session).resolvedModel);
     await saved;
   }

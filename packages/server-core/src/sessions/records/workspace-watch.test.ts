@@ -35,7 +35,9 @@ it('shows what another program changes in a session, opened or not, and keeps it
   await engine.close();
   engine = await start();
   await engine.manager.getSession(opened);
-  const changes = { name: 'From outside', labels: ['urgent'], isArchived: true, permissionMode: 'allow-all' };
+  const link = { sharedUrl: 'https://viewer.example/s/1', sharedId: '1', shareMode: 'full' };
+  const shared = { name: 'From outside', labels: ['urgent'], isArchived: true, model: 'larger', kanbanColumn: 'done' };
+  const changes = { ...shared, ...link, permissionMode: 'allow-all' };
   for (const id of [unopened, opened]) {
     const isTold = () => engine.events(id).some(({ type }) => type === 'name_changed');
     // The watcher takes up the folders of sessions one by one after its start, and may miss the first time.
@@ -43,9 +45,12 @@ it('shows what another program changes in a session, opened or not, and keeps it
     await insist(edit, () => expect(isTold()).toBe(true));
     expect((await engine.heard('name_changed', id)).name).toBe('From outside');
     expect((await engine.heard('labels_changed', id)).labels).toEqual(['urgent']);
+    expect((await engine.heard('session_model_changed', id)).model).toBe('larger');
+    expect((await engine.heard('session_shared', id)).sharedUrl).toBe(link.sharedUrl);
+    expect((await engine.heard('session_metadata_changed', id)).changes).toEqual({ kanbanColumn: 'done' });
     await engine.ask(id, 'Hello again');
     await engine.manager.flushAllSessions();
-    expect(loadSession(root(), id)).toMatchObject({ name: 'From outside', labels: ['urgent'], isArchived: true });
+    expect(loadSession(root(), id)).toMatchObject(shared);
     expect(engine.manager.getSessionPermissionModeState(id)!.permissionMode).not.toBe('allow-all');
   }
 });

@@ -16,7 +16,7 @@ import type { SessionEngine } from '../engine.ts';
 import { sessionLogger } from '../runtime-hooks.ts';
 import type { ManagedSession } from '../types.ts';
 
-type Engine = Pick<SessionEngine, 'sessions' | 'events' | 'sources' | 'readState' | 'automations'>;
+type Engine = Pick<SessionEngine, 'sessions' | 'events' | 'sources' | 'readState' | 'automations' | 'properties'>;
 
 type Changes = Partial<SessionFields>;
 
@@ -34,10 +34,15 @@ const LISTED_FIELDS = [
   'projectId',
   'folderId',
   'kanbanColumn',
+  'model',
+  'llmConnection',
+  'enabledSourceSlugs',
   'isArchived',
   'archivedAt',
   'sharedUrl',
   'sharedId',
+  'shareMode',
+  'sharedMessageIds',
 ] as const satisfies readonly (keyof Changes)[];
 
 /** An automation can run with every tool call, and each push has the windows read its history again. */
@@ -207,7 +212,7 @@ export class WorkspaceWatch {
     if (Object.keys(changes).length === 0) return;
     Object.assign(session, changes);
     this.#engine.automations.sessionChanged(session);
-    const { events, readState } = this.#engine;
+    const { events, readState, properties } = this.#engine;
     if ('labels' in changes) events.emit(session, 'labels_changed', { labels: changes.labels ?? [] });
     if ('isFlagged' in changes) events.emit(session, changes.isFlagged ? 'session_flagged' : 'session_unflagged', {});
     if ('sessionStatus' in changes) {
@@ -216,6 +221,20 @@ export class WorkspaceWatch {
     if ('name' in changes) events.emit(session, 'name_changed', { name: changes.name });
     if ('projectId' in changes) events.emit(session, 'project_id_changed', { projectId: changes.projectId ?? null });
     if ('folderId' in changes) events.emit(session, 'folder_id_changed', { folderId: changes.folderId ?? null });
+    if ('kanbanColumn' in changes) {
+      events.emit(session, 'session_metadata_changed', { changes: { kanbanColumn: changes.kanbanColumn } });
+    }
+    // The next message goes by these, so the windows must not go on showing the old ones.
+    if ('model' in changes) events.emit(session, 'session_model_changed', { model: changes.model ?? null });
+    if (changes.llmConnection) properties.tellConnection(session, changes.llmConnection);
+    if ('enabledSourceSlugs' in changes) {
+      events.emit(session, 'sources_changed', { enabledSourceSlugs: changes.enabledSourceSlugs ?? [] });
+    }
+    if ('sharedUrl' in changes) {
+      const { sharedUrl, shareMode = 'full', sharedMessageIds } = session;
+      if (sharedUrl) events.emit(session, 'session_shared', { sharedUrl, shareMode, sharedMessageIds });
+      else events.emit(session, 'session_unshared', {});
+    }
     if ('isArchived' in changes) {
       events.emit(session, changes.isArchived ? 'session_archived' : 'session_unarchived', {});
       readState.announce();
