@@ -58,6 +58,7 @@ it('shows what another program changes in a session, opened or not, and keeps it
 it.each([
   ['automations.json', 'automations:changed'],
   ['views.json', 'labels:changed'],
+  ['permissions.json', 'permissions:defaultsChanged'],
 ])('tells the windows once that %s was changed', async (file, pushed) => {
   const count = (channel: string) => engine.pushes.filter((push) => push.channel === channel).length;
   engine.manager.setupConfigWatcher(root(), engine.workspaceId);

@@ -169,6 +169,8 @@ export class WorkspaceWatch {
       onSourceChange: tellSources,
       // An open page of the source shows its rules, and what they let its tools do.
       onSourcePermissionsChange: tellSources,
+      // Windows load the workspace's own rules anew whenever those of the application may have changed.
+      onWorkspacePermissionsChange: () => this.#tell('permissions:defaultsChanged', workspaceId()),
       onValidationError: (file) => (file.startsWith('sources/') ? tellSources() : undefined),
       onSkillsListChange: tellSkills,
       onSkillChange: tellSkills,
