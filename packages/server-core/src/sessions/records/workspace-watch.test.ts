@@ -5,6 +5,9 @@ import { addWorkspace, removeWorkspace } from '@velto/shared/config/workspaces';
 import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
 import { createSession, loadSession } from '@velto/shared/sessions/storage';
 import { createSource } from '@velto/shared/sources/create';
+import { getDefaultStatusConfig } from '@velto/shared/statuses/defaults';
+import { createStatus } from '@velto/shared/statuses/operations';
+import { STATUS_CONFIG_FILE } from '@velto/shared/statuses/store';
 import { freshConfigFolder } from '@velto/test-kit/config-folder';
 import { insist } from '@velto/test-kit/waiting';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
@@ -193,4 +196,27 @@ it('ends what an agent does in a workspace that is taken off the list; what wait
   const from = engine.events(id).length;
   await manager.getSession(id);
   expect((await engine.heard('text_complete', id, from)).text).toBe('Begun: Second');
+});
+
+it('shows a chat under To do once its status is taken out of the file, and after other changes too', async () => {
+  const file = join(root(), STATUS_CONFIG_FILE);
+  const notify = (path: string) => engine.manager.notifyConfigFileChange(root(), path);
+  createStatus(root(), { label: 'Blocked', category: 'open' });
+  const { id } = await createSession(root(), { sessionStatus: 'blocked' });
+  await engine.close();
+  engine = await start();
+  engine.manager.setupConfigWatcher(root(), engine.workspaceId);
+  const status = () => engine.manager.getSessions(engine.workspaceId)[0]!.sessionStatus;
+  const told = () => engine.pushes.filter(({ channel }) => channel === 'statuses:changed').length;
+  writeFileSync(file, '{ "statuses": [');
+  notify(STATUS_CONFIG_FILE);
+  await vi.waitFor(() => expect(told()).toBeGreaterThan(0));
+  expect(status()).toBe('blocked');
+  writeFileSync(file, JSON.stringify(getDefaultStatusConfig()));
+  notify(STATUS_CONFIG_FILE);
+  expect(await engine.heard('session_status_changed', id)).toMatchObject({ sessionStatus: 'todo' });
+  editHeader(id, { name: 'Renamed' });
+  notify(`sessions/${id}/session.jsonl`);
+  await engine.heard('name_changed', id);
+  expect(status()).toBe('todo');
 });

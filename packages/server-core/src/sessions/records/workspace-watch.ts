@@ -2,16 +2,19 @@ import { isDeepStrictEqual } from 'node:util';
 import { onHistoryAppended } from '@velto/shared/automations/history/store';
 import { getColorTheme } from '@velto/shared/config/settings';
 import { loadAppTheme } from '@velto/shared/config/themes/theme-files';
+import { validateStatuses } from '@velto/shared/config/validators/statuses';
 import { ConfigWatcher, type ConfigWatcherCallbacks } from '@velto/shared/config/watcher/config-watcher';
 import { notify } from '@velto/shared/config/watcher/notify';
 import type { BroadcastChannel, BroadcastEventMap } from '@velto/shared/protocol/broadcast';
 import { loadWorkspaceProjects } from '@velto/shared/projects/storage';
+import { getStoredStatus } from '@velto/shared/sessions/format/header';
 import { sessionPersistenceQueue } from '@velto/shared/sessions/persistence-queue';
 import { onSessionMetadataSaved } from '@velto/shared/sessions/storage';
 import type { SessionFields, SessionHeader } from '@velto/shared/sessions/types';
 import { loadAllSkills } from '@velto/shared/skills/storage';
 import { sourcesForWindows } from '@velto/shared/sources/inline-secrets';
 import { loadWorkspaceSources } from '@velto/shared/sources/storage';
+import { listStatuses, validateSessionStatus } from '@velto/shared/statuses/store';
 import type { SessionEngine } from '../engine.ts';
 import { sessionLogger } from '../runtime-hooks.ts';
 import type { ManagedSession } from '../types.ts';
@@ -178,7 +181,10 @@ export class WorkspaceWatch {
       onColleaguesChange: () => this.#tell('colleagues:changed', workspaceId(), workspaceId()),
       onProjectsChange: () =>
         this.#tell('projects:changed', workspaceId(), workspaceId(), loadWorkspaceProjects(rootPath)),
-      onStatusConfigChange: tellStatuses,
+      onStatusConfigChange: () => {
+        tellStatuses();
+        this.#leaveRemovedStatuses(rootPath);
+      },
       onStatusIconChange: tellStatuses,
       onLabelConfigChange: () => {
         this.#tell('labels:changed', workspaceId(), workspaceId());
@@ -194,6 +200,17 @@ export class WorkspaceWatch {
     };
   }
 
+  /** A chat whose status was taken out of the file would be under none until the next start lists it as "todo". */
+  #leaveRemovedStatuses(rootPath: string): void {
+    // A file with a slip reads as the built-in statuses, and the chats must not lose their own for that.
+    if (!validateStatuses(rootPath).valid) return;
+    const known = new Set(listStatuses(rootPath).map(({ id }) => id));
+    for (const session of this.#engine.sessions.values()) {
+      if (session.workspace.rootPath !== rootPath || known.has(session.sessionStatus || 'todo')) continue;
+      this.#applyOutsideChanges(session, { sessionStatus: 'todo' });
+    }
+  }
+
   #headerChanged(rootPath: string, sessionId: string, header: SessionHeader): void {
     const session = this.#engine.sessions.get(sessionId);
     if (!session || session.workspace.rootPath !== rootPath) return;
@@ -203,8 +220,12 @@ export class WorkspaceWatch {
       sessionPersistenceQueue.noteLoaded(rootPath, sessionId, header);
     }
     if (session.messagesLoaded || sessionPersistenceQueue.isBusy(rootPath, sessionId)) return;
-    const changed = LISTED_FIELDS.filter((field) => !isSameValue(session[field], header[field]));
-    this.#applyOutsideChanges(session, Object.fromEntries(changed.map((field) => [field, header[field]])));
+    // The file keeps a status that its workspace has lost, where the list shows "todo".
+    const listed = validateSessionStatus(rootPath, getStoredStatus(header));
+    const isListed = listed === (session.sessionStatus || 'todo');
+    const stored = { ...header, sessionStatus: isListed ? session.sessionStatus : listed };
+    const changed = LISTED_FIELDS.filter((field) => !isSameValue(session[field], stored[field]));
+    this.#applyOutsideChanges(session, Object.fromEntries(changed.map((field) => [field, stored[field]])));
   }
 
   /** Takes over what someone else changed in a session's file; the next save would otherwise undo it. */
