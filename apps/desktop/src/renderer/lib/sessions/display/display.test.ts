@@ -1,8 +1,10 @@
+import { createSessionHeader } from '@velto/shared/sessions/format/header';
 import { getDefaultViews } from '@velto/shared/views/storage';
 import type { TFunction } from 'i18next';
 import { expect, it } from 'vitest';
 import { getSessionPreviewText, getSessionTitle } from '../session-title.ts';
 import { buildCollapsedGroupsScopeSuffix } from './collapse-scope.ts';
+import { hasMessagesMeta } from './session-state.ts';
 import { getViewName } from './view-name.ts';
 
 const link = `https://example.org/${'x'.repeat(40)}`;
@@ -25,6 +27,15 @@ it.each([
 });
 
 it('cuts an endless name', () => expect(getSessionTitle({ name: 'a'.repeat(500_000) }).length).toBeLessThan(2000));
+
+it.each([
+  ['assistant', true],
+  ['plan', true],
+  ['user', false],
+])('knows from the list whether a chat with a message of %s has an answer', (type, isAnswered) => {
+  const stored = { workspaceRootPath: '/w', messages: [{ id: 'm', type, content: 'Text' }] };
+  expect(hasMessagesMeta(createSessionHeader(stored as never))).toBe(isAnswered);
+});
 
 it('keeps an id from looking like another field of the scope', () => {
   const currentFilter = { kind: 'label', labelId: 'a|group=b' } as const;

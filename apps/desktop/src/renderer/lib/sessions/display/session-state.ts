@@ -19,5 +19,6 @@ export function countUnreadMessages({ messages = [], lastReadMessageId }: Readab
 
 export const getSessionStatus = (meta: Pick<SessionMeta, 'sessionStatus'>): string => meta.sessionStatus || 'todo';
 export const hasUnreadMeta = (meta: Pick<SessionMeta, 'hasUnread'>): boolean => meta.hasUnread === true;
-export const hasMessagesMeta = (meta: Pick<SessionMeta, 'lastFinalMessageId'>): boolean =>
-  meta.lastFinalMessageId !== undefined;
+/** The list of a new window names no plan as a chat's last answer. */
+export const hasMessagesMeta = (meta: Pick<SessionMeta, 'lastFinalMessageId' | 'lastMessageRole'>): boolean =>
+  meta.lastFinalMessageId !== undefined || meta.lastMessageRole === 'plan';
