@@ -104,6 +104,7 @@ describe('what the engines say', () => {
       'Cannot create branch yet: parent session SDK context is not initialized. Send one message in the parent session and try again.',
       'Dieser Chat kann noch nicht abzweigen. Schick hier erst eine Nachricht und versuche es dann erneut.',
     ],
+    ['Connection not found', 'Verbindung nicht gefunden'],
     ['The transcriber stopped (1).', 'Das Programm, das Sprache erkennt, hat aufgehört (1).'],
     [
       'Approve an irreversible browser action — click "Pay "now"" on https://a.example/b. It runs in your signed-in session.',
