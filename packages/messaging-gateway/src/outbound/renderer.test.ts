@@ -111,6 +111,15 @@ it('lets a streamed text grow, also after a pause, and slows down at a rate limi
   expect(await writeAndWait('', 500)).toEqual(['One two three four']);
 });
 
+it('shows the next attempt at an answer in place of the one that broke off', async () => {
+  const { test, chat } = await pairedIn('streaming');
+  await test.emit('text_delta', { delta: 'It is a', turnId: 'broken' });
+  await test.emit('text_delta', { delta: 'It is', turnId: 'next' });
+  await test.emit('text_delta', { delta: ' ready' });
+  await vi.advanceTimersByTimeAsync(1500);
+  expect(chat.texts()).toEqual(['It is ready']);
+});
+
 it('leaves most of what a group takes in a minute to answers, however many steps an agent makes', async () => {
   const { test, chat } = await pairedIn('progress');
   const calls = vi.fn();

@@ -1,3 +1,4 @@
+import type { SessionEventOf } from '@velto/shared/protocol/sessions';
 import { isRateLimit } from './failures.ts';
 import type { Outbox } from './outbox.ts';
 import { toolLabel, type RunEvent, type RunView } from './run-view.ts';
@@ -8,6 +9,7 @@ const MAX_EDIT_INTERVAL_MS = 15_000;
 /** One text of the agent, and the message in which it grows. */
 interface Segment {
   text: string;
+  turnId?: string;
   shown?: string;
   messageId?: string;
 }
@@ -24,7 +26,7 @@ export class StreamingView implements RunView {
   }
 
   handle(event: RunEvent): void {
-    if (event.type === 'text_delta') this.#grow(event.delta);
+    if (event.type === 'text_delta') this.#grow(event);
     if (event.type === 'text_complete') this.#closeSegment(event.text || this.#segment.text);
     if (event.type !== 'tool_start') return;
     if (!this.#outbox.binding.config.showToolActivity) return this.#outbox.enqueue(() => this.#outbox.showTyping());
@@ -42,9 +44,12 @@ export class StreamingView implements RunView {
     this.#segment = { text: '' };
   }
 
-  #grow(delta: string): void {
+  #grow({ delta, turnId }: SessionEventOf<'text_delta'>): void {
     const segment = this.#segment;
     const isFirst = !segment.text.trim();
+    // The connection broke in mid-answer, and this is the next attempt at it.
+    if (turnId && segment.turnId && turnId !== segment.turnId) segment.text = '';
+    segment.turnId = turnId || segment.turnId;
     segment.text += delta;
     if (!segment.text.trim()) return;
     if (isFirst) return this.#showSoFar(segment);
