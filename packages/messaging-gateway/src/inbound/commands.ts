@@ -40,11 +40,9 @@ interface Command {
 /** The code is the sender's proof. */
 const anyPerson: Command['access'] = ({ senderIsBot }) => (senderIsBot ? 'bot-sender' : undefined);
 
-/** In groups Telegram writes "/status@name_of_bot". */
 function parseCommand(text: string): { word: string; argument: string } | undefined {
-  const match = /^(\/[^\s@]+)(?:@\S*)?/.exec(text.trim());
-  if (!match) return undefined;
-  return { word: match[1]!.toLowerCase(), argument: text.trim().slice(match[0].length).trim() };
+  const [word] = /^\/\S+/.exec(text.trim()) ?? [];
+  return word ? { word: word.toLowerCase(), argument: text.trim().slice(word.length).trim() } : undefined;
 }
 
 /** Answers slash commands, and chats that are bound to no session. */

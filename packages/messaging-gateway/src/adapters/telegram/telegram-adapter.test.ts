@@ -64,7 +64,7 @@ it('takes only attempts to pair from a group that is not the paired one', async 
   await adapter.sendButtons(`${FORUM}`, 'Well?', [{ id: 'yes', label: 'Yes' }]);
   telegram.press(1, telegram.received(FORUM)[0]!, 'yes');
   await settle();
-  expect(messages.map(({ text }) => text)).toEqual(['/pair 1', '/PAIR@fake_bot']);
+  expect(messages.map(({ text }) => text)).toEqual(['/pair 1', '/PAIR']);
   expect(presses).toEqual([]);
   await until(() => expect(callsOf('answerCallbackQuery')).toHaveLength(1));
 });
@@ -76,8 +76,13 @@ it('keeps the topics of the paired forum apart', async () => {
   telegram.post(1, FORUM, { text: 'topic', message_thread_id: threadId, is_topic_message: true });
   telegram.post(1, FORUM, { text: '/stop@other_bot' });
   telegram.post(1, FORUM, { text: 'a reply in the general topic', message_thread_id: 99 });
+  telegram.post(1, FORUM, { text: '/compact@Fake_Bot now' });
   await settle();
-  expect(messages).toMatchObject([{ threadId, isGroup: true, senderId: '1' }, { threadId: undefined }]);
+  expect(messages).toMatchObject([
+    { threadId, isGroup: true, senderId: '1' },
+    { threadId: undefined },
+    { text: '/compact now' },
+  ]);
 
   await adapter.sendFile(`${FORUM}`, Buffer.from('# Plan'), 'plan.md', 'The plan', { threadId });
   expect(telegram.received(FORUM)).toMatchObject([{ text: 'The plan', file: { name: 'plan.md', content: '# Plan' } }]);

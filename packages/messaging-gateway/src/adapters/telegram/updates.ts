@@ -11,7 +11,7 @@ import { downloadToTemp, MEDIA_TYPES, type MediaType } from './media.ts';
 
 /** It passes from any chat, or no group could ever be paired. */
 const PAIR_ATTEMPT = /^\/pair(\s|@|$)/i;
-const ADDRESSED_COMMAND = /^\s*\/\w+@(\w+)/;
+const ADDRESSED_COMMAND = /^(\s*\/\w+)@(\w+)/;
 /** What people write without a word or a file. They are told that it was not read, instead of waiting for an answer. */
 const WORDLESS = ['sticker', 'video_note', 'location', 'contact', 'poll', 'dice'] as const;
 /** Telegram's apps cut a text that is too long for one message, anywhere in the second half of what one takes. */
@@ -111,7 +111,7 @@ export class Updates {
 
 /** A bot that manages topics hears every command of its group, and "/stop@other_bot" must not stop our agent. */
 function isForAnotherBot({ chat, message, me }: Context): boolean {
-  const [, name] = ADDRESSED_COMMAND.exec(message?.text ?? message?.caption ?? '') ?? [];
+  const [, , name] = ADDRESSED_COMMAND.exec(message?.text ?? message?.caption ?? '') ?? [];
   return name !== undefined && chat?.type !== 'private' && name.toLowerCase() !== me.username.toLowerCase();
 }
 
@@ -138,12 +138,15 @@ function withAddresses({ text, entities, caption = '', caption_entities }: Messa
   }, text ?? caption);
 }
 
-/** Telegram gives the words of others as the sender's own when they are forwarded. */
+/**
+ * In groups Telegram writes "/status@name_of_bot", and the agent would know no command of that name. The words of others
+ * it gives as the sender's own when they are forwarded.
+ */
 function textOf(message: Message): string {
   const { forward_origin: origin, from } = message;
   const words = withAddresses(message);
   const isOwn = !origin || (origin.type === 'user' && origin.sender_user.id === from?.id);
-  return isOwn ? words : withForwarded('', [words]);
+  return isOwn ? words.replace(ADDRESSED_COMMAND, '$1') : withForwarded('', [words]);
 }
 
 function toIncomingMessage(context: MessageContext): IncomingMessage {
