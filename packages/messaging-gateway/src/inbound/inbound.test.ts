@@ -112,6 +112,8 @@ it('tells who sends a sticker that it was not read, and takes it for no message'
 it('keeps who was refused, answers them once, and lets them in when the user says so', async () => {
   const test = new TestMessaging();
   const { registry, sessions } = test;
+  await (await test.connect()).write('/new');
+  expect(registry.getPendingSenders('w')).toMatchObject([{ userId: 'ann' }]);
   const chat = await test.paired();
   for (const text of ['one', 'two']) await chat.write(text, { senderId: 'bob' });
   expect(chat.texts()).toEqual(['This bot is private. Ask the owner to invite you in the Velto app.']);

@@ -36,6 +36,8 @@ export function trustPairedSender(workspace: WorkspaceMessagingState, sender: Ch
   } else if (getOwners(workspace).length === 0) {
     addOwner(workspace, { userId: senderId, displayName: sender.senderName, username: sender.senderUsername });
     log.info('seeded first owner', { event: 'first_owner_seeded', platform, ownerId: senderId });
+    // Many try the bot before they have a code, and would wait for their own permission.
+    workspace.pending.dismiss(platform, senderId, { reason: 'not-owner' });
   }
 }
 
