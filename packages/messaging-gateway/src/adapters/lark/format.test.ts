@@ -13,6 +13,7 @@ it.each([
   ['\\*a\\*', [run('*a*')]],
   ['**Delete** C:\\old\\a?', [run('Delete', 'bold'), run(' C:\\old\\a?')]],
   ['[a](https://x.test) [b](./c)', [{ tag: 'a', text: 'a', href: 'https://x.test' }, run(' [b](./c)')]],
+  ['_a_ https://x.test/_b_/c', [run('a', 'italic'), run(' https://x.test/_b_/c')]],
   ['****', [run('')]],
 ])('reads %j', (paragraph, elements) => {
   expect(parseInline(paragraph)).toEqual(elements);

@@ -11,6 +11,8 @@ type InlineToken =
 
 const STYLES: Style[] = ['bold', 'italic', 'lineThrough'];
 const LINK = /\[([^\]]{1,1000})\]\((https?:[^\s)]+)\)/y;
+/** Its underscores are no marks. */
+const ADDRESS = /https?:\/\/[^\s*\\]*[^\s*\\_~]/y;
 const CODE = /`([^`]+)`/y;
 /** An underscore inside a word closes nothing, or `file_name_here` would lose both of its own. */
 const CLOSING_MARKERS = { '*': /[^ \n]\*/, _: /[^ \n_]_(?![\p{L}\p{N}_])/u };
@@ -37,6 +39,8 @@ function readToken(text: string, position: number, isItalic: boolean): [InlineTo
   if (/^\\[!-/:-@[-`{-~]/.test(pair)) return [{ type: 'text', value: pair[1]! }, 2];
   const link = matchAt(LINK, text, position);
   if (link) return [{ type: 'link', value: link[1]!, href: link[2]! }, link[0].length];
+  const address = matchAt(ADDRESS, text, position)?.[0];
+  if (address) return [{ type: 'text', value: address }, address.length];
   if (pair === '**') return [{ type: 'toggle', style: 'bold' }, 2];
   if (pair === '~~') return [{ type: 'toggle', style: 'lineThrough' }, 2];
   if (togglesItalic(text, position, isItalic)) return [{ type: 'toggle', style: 'italic' }, 1];

@@ -6,7 +6,9 @@ it.each([
   ['**a** __b__ ~~c~~ *d*', '*a* *b* ~c~ *d*'],
   ['`**a**` and\n```\n# b\n```', '`**a**` and\n```\n# b\n```'],
   ['# Title \n    # no\n#no', '*Title*\n    # no\n#no'],
+  ['## 1. **Title**', '*1. Title*'],
   ['- a\n  * b', '• a\n  • b'],
+  ['**https://x.test/__a__/b** [__c__](https://x.test/__c__)', '*https://x.test/__a__/b* <https://x.test/__c__|*c*>'],
   ['[a](https://x.test/b) [c](./d)', '<https://x.test/b|a> [c](./d)'],
   ['```\ncurl <https://x.test;rm|ls>\n```', '```\ncurl &lt;https://x.test;rm|ls&gt;\n```'],
   ['<!channel>', '&lt;!channel>'],
@@ -18,6 +20,7 @@ it.each([
 
 it.each([
   ['See https://x.test/a?b=1.', 'See <https://x.test/a?b=1|x.test/a?b=1>.'],
+  ['_https://x.test/__a__ https://x.test_', '_<https://x.test/__a__|x.test/__a__> <https://x.test|x.test>_'],
   ['<https://x.test/a|Here> <https://x.test/b>', 'Here (<https://x.test/a|x.test/a>) <https://x.test/b|x.test/b>'],
   ['`https://x.test` <https://x.test|x.test>', '`https://x.test` <https://x.test|x.test>'],
 ])('names the links of %j by their address', (mrkdwn, named) => {

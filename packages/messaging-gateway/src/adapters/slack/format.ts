@@ -33,7 +33,8 @@ export const unescapeMarkup = (text: string): string =>
 
 export function toSlackMrkdwn(markdown = ''): string {
   const spans: string[] = [];
-  const protect = (code: string) => `${MARK}${spans.push(escapeMarkup(code)) - 1}${MARK}`;
+  const keep = (span: string) => `${MARK}${spans.push(span) - 1}${MARK}`;
+  const protect = (code: string) => keep(escapeMarkup(code));
   const restore = (text: string): string => text.replace(PLACEHOLDER, (_, index) => restore(spans[Number(index)]!));
 
   const converted = markdown
@@ -43,6 +44,8 @@ export function toSlackMrkdwn(markdown = ''): string {
     // Slack reads any other word in angle brackets as a link, and `<!channel>` would call everybody.
     .replace(/<(?!https?:|mailto:|[@#])/g, '&lt;')
     .replace(/\[([^[\]]+)\]\((https?:\/\/[^\s)]+)\)/g, '<$2|$1>')
+    // With its underscores taken for marks, the address of a file in "__tests__" would lead nowhere.
+    .replace(/https?:\/\/[^\s|<>]*[^\s|<>.,;:!?)*~]/g, keep)
     .replace(/\*\*([^*\n]+)\*\*/g, '*$1*')
     .replace(/__([^_\n]+)__/g, '*$1*')
     .replace(/~~([^~\n]+)~~/g, '~$1~');
@@ -50,7 +53,7 @@ export function toSlackMrkdwn(markdown = ''): string {
 }
 
 const CODE_OR_ADDRESS =
-  /```[^]*?```|`[^`\n]+`|<(https?:\/\/[^\s|<>]+)(?:\|([^<>]*))?>|(https?:\/\/[^\s|<>]*[^\s|<>.,;:!?)*_~])/gi;
+  /```[^]*?```|`[^`\n]+`|<(https?:\/\/[^\s|<>]+)(?:\|([^<>]*))?>|(https?:\/\/[^\s|<>]*(?:[^\s|<>.,;:!?)*_~]|__))/gi;
 
 /**
  * For edits and captions, which have no switch for previews: Slack previews no link that is named by its own address.
@@ -65,7 +68,8 @@ export const withoutPreviews = (mrkdwn: string): string =>
 
 function convertLine(line: string): string {
   const heading = /^\s{0,3}#{1,6}\s+(.*)/.exec(line);
-  return heading ? `*${heading[1]!.trim()}*` : line.replace(/^(\s*)[-*+]\s+/, '$1• ');
+  // Slack knows no marks within marks, and would show them.
+  return heading ? `*${heading[1]!.trim().replace(/\*(\S[^*]*)\*/g, '$1')}*` : line.replace(/^(\s*)[-*+]\s+/, '$1• ');
 }
 
 export const encodeActionId = (buttonId: string): string => ACTION_PREFIX + buttonId;
