@@ -4,6 +4,8 @@ import type { MessagingLogger } from '../logger.ts';
 
 export interface AdapterCapabilities {
   messageEditing: boolean;
+  /** How often one message can be edited, where there is a limit. */
+  maxEdits?: number;
   inlineButtons: boolean;
   maxButtons: number;
   maxMessageLength: number;

@@ -1,5 +1,6 @@
 import { messageOf } from '@velto/shared/utils/message-of';
 import type { AdapterCapabilities, ChatAdapter, InlineButton, SentMessageRef } from '../adapters/contract.ts';
+import { RecentMap } from '../recent-map.ts';
 import { splitText } from '../split-text.ts';
 import type { ChannelBinding } from '../stores/binding-store.ts';
 import { isPassing, retryAfterMs } from './failures.ts';
@@ -26,6 +27,8 @@ export class Outbox {
   /** By the platform's clock, where it tells the time. */
   lastSentAt?: number;
   readonly texts = new SentTexts();
+  /** By draft, how often it was edited. */
+  readonly #edits = new RecentMap<number>();
   /** That of the running step. */
   #turn = this.texts.turn;
   #wake?: () => void;
@@ -94,11 +97,18 @@ export class Outbox {
   }
 
   /** Posts or edits a message that a later one will replace, so it is tried once. Gives the message's id. */
-  async draft(text: string, messageId?: string): Promise<string> {
+  async draft(text: string, messageId?: string, { isLast = false } = {}): Promise<string> {
     const adapter = this.#adapter();
+    const { maxMessageLength, maxEdits } = adapter.capabilities;
     const { channelId } = this.binding;
-    const shown = withNamedHosts(text).slice(0, adapter.capabilities.maxMessageLength).toWellFormed();
-    if (messageId) await adapter.editMessage(channelId, messageId, shown, this.#options);
+    const shown = withNamedHosts(text).slice(0, maxMessageLength).toWellFormed();
+    if (messageId) {
+      const edits = (this.#edits.get(messageId) ?? 0) + 1;
+      // Otherwise the answer would stand below a status that says work goes on.
+      if (edits === maxEdits && !isLast) throw new Error('The last edit is left for the answer');
+      await adapter.editMessage(channelId, messageId, shown, this.#options);
+      this.#edits.set(messageId, edits);
+    }
     const draft = { ...this.#options, isDraft: true };
     const id = messageId ?? (await adapter.sendText(channelId, shown, draft)).messageId;
     this.texts.note(id, shown, this.#turn);

@@ -59,7 +59,7 @@ export class ProgressView implements RunView {
       const bubbleId = this.#bubbleId;
       this.#bubbleId = undefined;
       // A status would look as if it went on.
-      if (bubbleId) await this.#outbox.draft(done, bubbleId).catch(() => {});
+      if (bubbleId) await this.#outbox.draft(done, bubbleId, { isLast: true }).catch(() => {});
     });
   }
 

@@ -134,6 +134,26 @@ it('leaves most of what a group takes in a minute to answers, however many steps
   expect(chat.texts()).toEqual(['🔧 Write…']);
 });
 
+it.each([
+  ['progress', (test: TestMessaging) => answer(test, 'Answer'), 'Answer'],
+  ['streaming', (test: TestMessaging) => answer(test, 'Answer'), 'Answer'],
+  ['progress', (test: TestMessaging) => test.emit('complete'), '🔧 Tool8'],
+] as const)('leaves the last edit to what ends a draft, in the mode %s', async (mode, end, ended) => {
+  const { test, chat } = await pairedIn(mode);
+  chat.capabilities.maxEdits = 3;
+  let edits = 0;
+  chat.beforeCall = (call) => {
+    if (call === 'edit' && ++edits > 3) throw new Error('edited too often');
+  };
+  for (let step = 0; step < 9; step++) {
+    await test.emit('text_delta', { delta: `${step}` });
+    await test.emit('tool_start', { toolName: `Tool${step}` });
+    await vi.advanceTimersByTimeAsync(30_000);
+  }
+  await end(test);
+  expect([chat.texts(), edits]).toEqual([[ended], 3]);
+});
+
 it('does not announce an answer that is there already', async () => {
   const { test, chat } = await pairedIn('progress');
   await test.emit('text_complete', { text: 'Answer' });

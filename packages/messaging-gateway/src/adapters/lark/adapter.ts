@@ -43,6 +43,7 @@ export class LarkAdapter extends SocketAdapter implements BotAdapter {
   readonly platform = 'lark';
   readonly capabilities: AdapterCapabilities = {
     messageEditing: true,
+    maxEdits: 20,
     inlineButtons: true,
     maxButtons: LARK_MAX_BUTTONS,
     maxMessageLength: 30_000,
