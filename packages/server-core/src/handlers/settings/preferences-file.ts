@@ -1,5 +1,6 @@
 import { existsSync, mkdirSync } from 'node:fs';
 import { dirname } from 'node:path';
+import { stripBom } from '@velto/session-tools-core/validation';
 import { getPreferencesPath } from '@velto/shared/config/preferences/preferences';
 import type { SuccessResult } from '@velto/shared/protocol/sessions';
 import { saveTextFile } from '@velto/shared/utils/disk/file-queue';
@@ -8,11 +9,14 @@ import { isRecord } from '@velto/shared/utils/is-record';
 import { keepUnreadableCopy } from '@velto/shared/utils/disk/json-store';
 import { messageOf } from '@velto/shared/utils/message-of';
 
-/** The file as its editor shows it, comments of the user's own making and all. */
+/**
+ * The file as its editor shows it, comments of the user's own making and all. That leaves out a byte-order mark, with
+ * which the form could not read it.
+ */
 export function readPreferencesFile() {
   const path = getPreferencesPath();
   const exists = existsSync(path);
-  return { content: readTextFile(path) ?? '{}', exists, path };
+  return { content: stripBom(readTextFile(path) ?? '{}'), exists, path };
 }
 
 export function writePreferencesFile(content: string): SuccessResult {

@@ -70,6 +70,9 @@ it('keeps the preferences as their editor wrote them', async () => {
   const { content, exists, path } = await call<PreferencesFile>(C.preferences.READ);
   expect({ content, exists }).toEqual({ content: '{}', exists: false });
   const text = '{\n    "name": "Ada"\n}\n';
+  // As some editors save it: the form took such a file for an empty one, and its next save lost the rest.
+  writeFileSync(path, `\uFEFF${text}`);
+  expect(await call(C.preferences.READ)).toMatchObject({ content: text, exists: true });
   expect(await call(C.preferences.WRITE, text)).toEqual({ success: true });
   expect(await call(C.preferences.WRITE, 'no json')).toMatchObject({ success: false });
   expect(readFileSync(path, 'utf8')).toBe(text);
