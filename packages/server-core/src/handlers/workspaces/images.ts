@@ -2,6 +2,7 @@ import { existsSync, readdirSync, rmSync } from 'node:fs';
 import { readFile, realpath } from 'node:fs/promises';
 import { basename, dirname, join, sep } from 'node:path';
 import { getWorkspaceByNameOrId } from '@velto/shared/config/workspaces';
+import { isIconUrl } from '@velto/shared/icons/constants';
 import { fetchIcon, type FetchedIcon } from '@velto/shared/icons/download';
 import { imageTypesOf } from '@velto/shared/utils/content/file-types';
 import { atomicWriteFileSync } from '@velto/shared/utils/disk/files';
@@ -51,7 +52,7 @@ export async function readWorkspaceImage(
   workspaceId: string,
   place: string,
 ): Promise<string | null> {
-  const icon = place.startsWith('https://') ? await fetchIcon(place) : await readIconFile(workspaceId, place);
+  const icon = isIconUrl(place) ? await fetchIcon(place) : await readIconFile(workspaceId, place);
   if (!icon) return null;
   const { extension, bytes } = icon;
   if (extension === '.svg') return bytes.toString('utf8');

@@ -1,4 +1,7 @@
+import { once } from 'node:events';
 import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
 import { homedir } from 'node:os';
 import { dirname, join } from 'node:path';
 import type { Workspace } from '@velto/shared/config/types';
@@ -49,6 +52,14 @@ it('hands a window no icon with more pixels than it shows', async () => {
   const address = await call<string>(C.workspace.READ_IMAGE, handlers.engine.workspaceId, 'poster.png');
   const shown = Buffer.from(address.split(',')[1]!, 'base64');
   expect(await sharp(shown).metadata()).toMatchObject({ width: 256, height: 3 });
+});
+
+it('reads an icon of a server in the own network, which has no certificate', async () => {
+  const server = createServer((_, response) => response.setHeader('Content-Type', 'image/svg+xml').end('<svg/>'));
+  await once(server.listen(0, '127.0.0.1'), 'listening');
+  const place = `http://127.0.0.1:${(server.address() as AddressInfo).port}/logo`;
+  expect(await call(C.workspace.READ_IMAGE, handlers.engine.workspaceId, place)).toBe('<svg/>');
+  server.close().closeAllConnections();
 });
 
 it('makes a folder a workspace, once', async () => {
