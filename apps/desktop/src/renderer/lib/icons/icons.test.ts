@@ -61,7 +61,7 @@ it.each([
   vi.spyOn(console, 'error').mockImplementation(() => {});
   files = { 'icon.png': 'data:png' };
   readWorkspaceImage.mockImplementationOnce(readFirst);
-  const list = ['a', 'b'].map((id) => ({ id, iconUrl: `file:///${id}/icon.png?${what}` }));
+  const list = ['a', 'b'].map((id) => ({ id, iconUrl: `file:///What now?/${id}/icon.png?${what}` }));
   const { result } = renderHook(() => useWorkspaceIcons(list));
   await expect.poll(() => [...result.current]).toEqual([['b', 'data:png']]);
 });

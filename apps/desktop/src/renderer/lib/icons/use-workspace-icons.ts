@@ -27,7 +27,7 @@ function knownIcons(workspaces: readonly WorkspaceWithIcon[]): ReadonlyMap<strin
 
 function placeOf(iconUrl = ''): string | undefined {
   if (isIconUrl(iconUrl)) return iconUrl;
-  return iconUrl.startsWith('file://') ? iconUrl.split('?')[0]?.split(/[\\/]/).at(-1) : undefined;
+  return iconUrl.startsWith('file://') ? iconUrl.split(/[\\/]/).at(-1)?.split('?')[0] : undefined;
 }
 
 async function loadIcon(workspace: WorkspaceWithIcon): Promise<void> {
