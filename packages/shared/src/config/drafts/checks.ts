@@ -1,3 +1,4 @@
+import { isAbsolutePathForPlatform } from '@velto/core/paths';
 import { isRecord } from '../../utils/is-record.ts';
 import type { AttachmentType, DraftAttachmentContent, DraftAttachmentRef, SessionDraft } from '../types.ts';
 
@@ -42,6 +43,6 @@ export function normalizeDraftAttachment({ path, name, content }: DraftAttachmen
   return { path, name, content: { type, mimeType, size, ...Object.fromEntries(texts) } };
 }
 
-export function isAbsolutePath(path: string): boolean {
-  return path.startsWith('/') || /^[a-z]:[\\/]/i.test(path);
-}
+/** Also one on a drive or in a network folder of Windows, wherever this runs. */
+export const isAbsolutePath = (path: string): boolean =>
+  ['linux', 'win32'].some((platform) => isAbsolutePathForPlatform(path, platform));

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { withoutSecondCopy } from './drafts.ts';
+import { toDraftRef, withoutSecondCopy } from './drafts.ts';
 
 it.each([
   ['its bytes, which other encodings need', { base64: 'aGk=', text: 'hi' }, { base64: 'aGk=' }],
@@ -7,4 +7,9 @@ it.each([
 ])('of an attached file goes out %s', (_, content, sent) => {
   const file = { type: 'text', path: 'a.md', name: 'a.md', mimeType: 'text/markdown', size: 2 } as const;
   expect(JSON.parse(JSON.stringify(withoutSecondCopy({ ...file, ...content })))).toEqual({ ...file, ...sent });
+});
+
+it.each(['/home/a.md', 'C:\\a.md', '\\\\nas\\documents\\a.md'])('stores the file %s by its path', (path) => {
+  const file = { type: 'text', path, name: 'a.md', mimeType: 'text/markdown', size: 2, text: 'hi' } as const;
+  expect(toDraftRef(file)).toEqual({ path, name: 'a.md' });
 });
