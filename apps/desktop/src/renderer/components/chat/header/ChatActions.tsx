@@ -14,15 +14,7 @@ import { FilesPopoverButton } from './FilesPopoverButton.tsx';
 import { ShareMenu } from './ShareMenu.tsx';
 import { StateBadgeFromStatus } from './StateBadge.tsx';
 
-const SHOWN_FIELDS = [
-  'id',
-  'workspaceId',
-  'workingDirectory',
-  'taskSlug',
-  'parentSessionId',
-  'sessionStatus',
-  'sharedUrl',
-] as const;
+const SHOWN_FIELDS = ['id', 'workingDirectory', 'taskSlug', 'parentSessionId', 'sessionStatus', 'sharedUrl'] as const;
 
 interface ChatActionsProps {
   meta: Pick<SessionMeta, (typeof SHOWN_FIELDS)[number]>;
@@ -32,11 +24,13 @@ interface ChatActionsProps {
 
 function FolderButton({ meta, folderPath }: Pick<ChatActionsProps, 'meta' | 'folderPath'>) {
   const { t } = useTranslation();
+  // A remote server knows the workspace by another id, under which the composer has kept no folders.
+  const { activeWorkspaceId } = useAppShellContext();
   const change = (dir: string) =>
     void desktopApi().sessionCommand(meta.id, { type: 'updateWorkingDirectory', dir }).catch(showFailure);
   return (
     <WorkingDirectorySelector
-      workspaceId={meta.workspaceId}
+      workspaceId={activeWorkspaceId}
       workingDirectory={meta.workingDirectory}
       sessionFolderPath={folderPath}
       onWorkingDirectoryChange={change}
