@@ -7,7 +7,7 @@ afterEach(cleanup);
 
 it("starts from the folder of the agent's chat where its text is shown elsewhere", async () => {
   const getSessionMessages = async (id: string) => ({ workingDirectory: `/work/${id}` });
-  vi.stubGlobal('desktopAPI', { getSessionMessages, searchFiles: async () => [] });
+  vi.stubGlobal('desktopAPI', { getSessionMessages, statFile: async () => null, searchFiles: async () => [] });
   const shell = { onOpenFile: vi.fn<(path: string, line?: number) => void>() };
   const { getByRole } = render(
     <AppShellProvider value={shell as Partial<AppShellContextType> as AppShellContextType}>

@@ -8,6 +8,11 @@ export async function resolveFileLink(link: string, folder?: string): Promise<{ 
   const path = folder ? resolveInFolder(link.replace(/^\.\//, ''), folder) : link;
   const [, parent, name] = FOLDER_AND_NAME.exec(path) ?? [];
   if (!parent || !name) return { path };
+  // The search goes through all that lies below, which takes seconds in a home folder.
+  const isThere = await desktopApi()
+    .statFile(path)
+    .catch(() => null);
+  if (isThere) return { path };
   const found = await desktopApi()
     .searchFiles(parent, name)
     .catch(() => []);
