@@ -61,5 +61,7 @@ export function useFlowRunList(workspaceId: string, slug: string) {
     reload,
     ...load
   } = useAnswer(() => desktopApi().listFlowRuns(workspaceId, slug), fingerprint);
+  // Of runs that began while the connection was lost no push has told.
+  useEffect(() => desktopApi().onReconnected(reload), [reload]);
   return { runs, load: { ...load, refresh: reload } };
 }
