@@ -11,7 +11,9 @@ describe('hotkeys', () => {
     ['mod+n', { key: 'n', ctrlKey: true }, true, false],
     ['mod+n', { key: 'N', ctrlKey: true, shiftKey: true }, false, false],
     ['mod+shift+]', { key: '}', code: 'BracketRight', metaKey: true, shiftKey: true }, true, true],
-    ['mod+a', { key: 'a', code: 'KeyQ', metaKey: true }, true, true],
+    ['mod+a', { key: 'a', code: 'KeyQ', keyCode: 65, metaKey: true }, true, true],
+    ['mod+q', { key: 'a', code: 'KeyQ', keyCode: 65, metaKey: true }, true, false],
+    ['mod+n', { key: 'т', code: 'KeyN', keyCode: 78, ctrlKey: true }, false, true],
     ['tab', { key: 'Tab', code: 'Tab', ctrlKey: true }, false, false],
   ])('%s and %j on a Mac %s: %s', (hotkey, init, mac, expected) => {
     expect(matchesHotkey(press(init), hotkey, mac)).toBe(expected);

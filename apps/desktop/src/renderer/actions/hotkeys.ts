@@ -14,12 +14,16 @@ const CODES: Readonly<Record<string, string>> = {
   tab: 'Tab',
 };
 
-type KeyPress = Pick<KeyboardEvent, 'key' | 'code' | 'metaKey' | 'ctrlKey' | 'shiftKey' | 'altKey'>;
+type KeyPress = Pick<KeyboardEvent, 'key' | 'code' | 'keyCode' | 'metaKey' | 'ctrlKey' | 'shiftKey' | 'altKey'>;
+
+/** On a Cyrillic or Greek keyboard the N types another letter, and only its `keyCode` is still the Latin one's. */
+export const bearsKey = ({ key, keyCode }: Pick<KeyPress, 'key' | 'keyCode'>, wanted: string): boolean =>
+  key.toLowerCase() === wanted || (/^[a-z]$/.test(wanted) && String.fromCharCode(keyCode) === wanted.toUpperCase());
 
 export function matchesHotkey(event: KeyPress, hotkey: string, mac = isMac): boolean {
   const tokens = hotkey.toLowerCase().split('+');
   const key = tokens.at(-1) ?? '';
-  const isKey = CODES[key] ? event.code === CODES[key] : event.key.toLowerCase() === key;
+  const isKey = CODES[key] ? event.code === CODES[key] : bearsKey(event, key);
   return (
     isKey &&
     (mac ? event.metaKey : event.ctrlKey) === tokens.includes('mod') &&

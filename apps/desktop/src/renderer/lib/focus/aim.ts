@@ -1,4 +1,6 @@
-type KeyPress = Pick<KeyboardEvent, 'key' | 'ctrlKey' | 'metaKey' | 'altKey'>;
+import { bearsKey } from '../../actions/hotkeys.ts';
+
+type KeyPress = Pick<KeyboardEvent, 'key' | 'keyCode' | 'ctrlKey' | 'metaKey' | 'altKey'>;
 
 /** Also the first key of one that is composed. */
 export const isLetter = ({ key, ctrlKey, metaKey, altKey }: KeyPress): boolean =>
@@ -6,7 +8,7 @@ export const isLetter = ({ key, ctrlKey, metaKey, altKey }: KeyPress): boolean =
 
 /** A letter, or the keys that paste. */
 export const bringsText = (press: KeyPress): boolean =>
-  isLetter(press) || (/^v$/i.test(press.key) && (press.ctrlKey || press.metaKey) && !press.altKey);
+  isLetter(press) || ((press.ctrlKey || press.metaKey) && !press.altKey && bearsKey(press, 'v'));
 
 /** A text, or the first key of one that goes on. */
 export const writesOn = (press: KeyPress): boolean => bringsText(press) || /^(?: |Backspace|Delete)$/.test(press.key);

@@ -6,10 +6,10 @@ afterEach(() => document.body.replaceChildren());
 it('leaves undo and redo to the field that has the focus, and to no other', () => {
   keepUndoInItsField();
   document.body.innerHTML = '<textarea></textarea><div contenteditable="true"></div><button></button>';
-  const isLeft = (selector: string, key: string) =>
+  const isLeft = (selector: string, key: string, keyCode = 0) =>
     document
       .querySelector(selector)!
-      .dispatchEvent(new KeyboardEvent('keydown', { key, ctrlKey: true, bubbles: true, cancelable: true }));
+      .dispatchEvent(new KeyboardEvent('keydown', { key, keyCode, ctrlKey: true, bubbles: true, cancelable: true }));
   expect(['textarea', '[contenteditable]', 'button', 'body'].map((place) => isLeft(place, 'z'))).toEqual([
     true,
     true,
@@ -17,5 +17,6 @@ it('leaves undo and redo to the field that has the focus, and to no other', () =
     false,
   ]);
   expect(isLeft('body', 'Z')).toBe(false);
+  expect(isLeft('body', 'я', 90)).toBe(false);
   expect(isLeft('body', 'c')).toBe(true);
 });

@@ -1,6 +1,7 @@
 import { useStore } from 'jotai';
 import { useEffect } from 'react';
 import { flushSync } from 'react-dom';
+import { bearsKey } from '../../../actions/hotkeys.ts';
 import { isTextField } from '../../../actions/keybinding-context.ts';
 import { airPanelAtom } from '../../../atoms/air.ts';
 import { goOnWriting } from '../../../lib/focus/interrupted-message.ts';
@@ -53,20 +54,22 @@ function open({ state, plane }: Keyed, card: Card): void {
 }
 
 /** Tells whether the key meant something. */
-function handleKey(keyed: Keyed, { key, shiftKey, ctrlKey, metaKey }: KeyboardEvent): boolean {
+function handleKey(keyed: Keyed, event: KeyboardEvent): boolean {
+  const { key, shiftKey, ctrlKey, metaKey } = event;
   const { state, plane } = keyed;
   const selected = state.store.get(state.selectedCards);
   const first = selected[0] ?? plane.cardOf(state.store.get(state.zoomedId));
   const direction = DIRECTIONS[key];
   const hasModifier = ctrlKey || metaKey;
+  const isCommand = (letter: string) => hasModifier && !shiftKey && bearsKey(event, letter);
   if (key === 'Tab') return !hasModifier && tabToNext(keyed, selected, shiftKey);
-  if (hasModifier && key === 'a') plane.select(state.store.get(state.cards).map(({ id }) => id));
+  if (isCommand('a')) plane.select(state.store.get(state.cards).map(({ id }) => id));
   else if (key === 'Enter' && first) open(keyed, first);
   else if (selected.length === 0) return false;
   else if (direction) nudge(keyed, selected, direction, shiftKey ? FAR_NUDGE : NUDGE);
   else if (key === 'Delete' || key === 'Backspace') plane.askAndBin(selected);
-  else if (hasModifier && key === 'd') plane.duplicateCards(selected);
-  else if (hasModifier && key === 'g') plane.frameCards(selected);
+  else if (isCommand('d')) plane.duplicateCards(selected);
+  else if (isCommand('g')) plane.frameCards(selected);
   else return false;
   return true;
 }

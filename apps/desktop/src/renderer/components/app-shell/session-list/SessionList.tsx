@@ -3,6 +3,7 @@ import { CloudOff, MessagesSquare, SearchX } from 'lucide-react';
 import { useDeferredValue, useEffect, useRef, type KeyboardEvent, type ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
 import { getSessionFilterKey, type SessionFilter } from '../../../../shared/navigation-state.ts';
+import { bearsKey } from '../../../actions/hotkeys.ts';
 import { useAction } from '../../../actions/registry.tsx';
 import { sessionSearchTextAtom } from '../../../atoms/sessions/session-list.ts';
 import { pendingPermissionsAtom } from '../../../atoms/sessions/session-requests.ts';
@@ -97,7 +98,7 @@ export function SessionList({ toolbar, ...settings }: SessionListSettings & { to
     else list.searchInputProps.onKeyDown(event);
   };
   const handleRowKey = (event: KeyboardEvent) => {
-    if (event.key !== 'r' || !isLetter(event) || isAimedByPointer() || !isOnRow(event)) return;
+    if (event.shiftKey || !bearsKey(event, 'r') || !isLetter(event) || isAimedByPointer() || !isOnRow(event)) return;
     event.preventDefault();
     rename(rows[list.keyboard.activeIndex]);
   };
