@@ -14,6 +14,8 @@ describe('hotkeys', () => {
     ['mod+a', { key: 'a', code: 'KeyQ', keyCode: 65, metaKey: true }, true, true],
     ['mod+q', { key: 'a', code: 'KeyQ', keyCode: 65, metaKey: true }, true, false],
     ['mod+n', { key: 'т', code: 'KeyN', keyCode: 78, ctrlKey: true }, false, true],
+    ['mod+/', { key: '/', code: 'Digit7', ctrlKey: true, shiftKey: true }, false, true],
+    ['mod+/', { key: '?', code: 'Slash', ctrlKey: true, shiftKey: true }, false, false],
     ['tab', { key: 'Tab', code: 'Tab', ctrlKey: true }, false, false],
   ])('%s and %j on a Mac %s: %s', (hotkey, init, mac, expected) => {
     expect(matchesHotkey(press(init), hotkey, mac)).toBe(expected);

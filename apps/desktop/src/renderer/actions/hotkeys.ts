@@ -27,7 +27,8 @@ export function matchesHotkey(event: KeyPress, hotkey: string, mac = isMac): boo
   return (
     isKey &&
     (mac ? event.metaKey : event.ctrlKey) === tokens.includes('mod') &&
-    event.shiftKey === tokens.includes('shift') &&
+    // German, Spanish and Hungarian keyboards type the "/" with Shift.
+    (key === '/' || event.shiftKey === tokens.includes('shift')) &&
     event.altKey === tokens.includes('alt')
   );
 }
