@@ -1,10 +1,11 @@
 import { act, cleanup, renderHook } from '@testing-library/react';
-import { afterEach, expect, test } from 'vitest';
+import { afterEach, expect, onTestFinished, test, vi } from 'vitest';
 import type { SessionFilter } from '../../../../shared/navigation-state.ts';
 import type { SessionMeta } from '../../../atoms/sessions/session-meta.ts';
 import { createSessionMatcher, type ListFilters } from '../../../lib/sessions/session-filter.ts';
 import { runBatch } from './menus/run-batch.ts';
 import { useLabelToggles } from './menus/use-label-toggles.ts';
+import { useDayName } from './rows/use-age.ts';
 import { groupSessions } from './session-groups.ts';
 import { rankSessions } from './session-ranking.ts';
 
@@ -50,6 +51,15 @@ test('days part at local midnight', () => {
     chat('c', { lastMessageAt: midnight - 1 }),
   ];
   expect(groupSessions(chats, 'date', []).map(({ sessions }) => idsOf(sessions))).toEqual(['ab', 'c']);
+});
+
+test('after a night with the window open, yesterday is no longer called "Today"', () => {
+  vi.useFakeTimers({ now: new Date(2026, 2, 5, 23) });
+  onTestFinished(() => void vi.useRealTimers());
+  const { result } = renderHook(() => useDayName(new Date(2026, 2, 5).getTime()));
+  expect(result.current).toBe('Today');
+  act(() => vi.advanceTimersByTime(2 * 3_600_000));
+  expect(result.current).toBe('Yesterday');
 });
 
 test('a search ranks titles before contents, the newest first, and the view before the rest', () => {

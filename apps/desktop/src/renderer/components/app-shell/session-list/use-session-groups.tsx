@@ -9,7 +9,6 @@ import { newestFirst, sessionMetaMapAtom, type SessionMeta } from '../../../atom
 import { scopedProjectIdAtom } from '../../../atoms/shell.ts';
 import { useAppShellContext } from '../../../context/AppShellContext.tsx';
 import { useViews } from '../../../hooks/use-workspace-entities.ts';
-import { formatDay } from '../../../lib/dates.ts';
 import { searchLog } from '../../../lib/diagnostics/logger.ts';
 import { buildCollapsedGroupsScopeSuffix } from '../../../lib/sessions/display/collapse-scope.ts';
 import { createSessionTest, type ListFilters } from '../../../lib/sessions/session-filter.ts';
@@ -17,6 +16,7 @@ import { toggled } from '../../../lib/toggled.ts';
 import { useLatest } from '../../../lib/use-latest.ts';
 import { getState, StatusMark, useSessionStatuses, useStatusLabel } from '../../entities/statuses/session-status.tsx';
 import type { EntityListGroup } from '../../ui/entity/entity-list.tsx';
+import { useDayName } from './rows/use-age.ts';
 import { ARCHIVED_GROUP, groupSessions, type SessionGroup } from './session-groups.ts';
 import { rankSessions, type ContentHits } from './session-ranking.ts';
 import { useSessionPlaces } from './use-session-places.ts';
@@ -40,9 +40,7 @@ export interface SessionListSettings {
 const rowsOf = (groups: Group[]) => ([] as SessionMeta[]).concat(...groups.map(({ items }) => items));
 
 /** A component, since of hundreds of days only those in view are worth putting into words. */
-function DayLabel({ day }: { day: string }) {
-  return formatDay(Date.parse(day), useTranslation().i18n.language);
-}
+const DayLabel = ({ day }: { day: string }) => useDayName(Date.parse(day));
 
 /** The ids that order the groups, and the header of each. */
 function useGroupHeaders({ groupingMode: mode, folderMenuOf }: SessionListSettings) {

@@ -1,6 +1,6 @@
 import { i18n } from '@velto/shared/i18n/instance';
 import { useSyncExternalStore } from 'react';
-import { formatShortAge } from '../../../../lib/dates.ts';
+import { dayKey, formatDay, formatShortAge } from '../../../../lib/dates.ts';
 
 const MINUTE_MS = 60_000;
 const listeners = new Set<() => void>();
@@ -29,4 +29,12 @@ const minuteAndLanguage = () => `${Math.floor(Date.now() / MINUTE_MS)} ${i18n.la
 export function useAge(time: number | undefined): string | undefined {
   useSyncExternalStore(subscribe, minuteAndLanguage);
   return time ? formatShortAge(time) : undefined;
+}
+
+const dayAndLanguage = () => `${dayKey(Date.now())} ${i18n.language}`;
+
+/** "Today" stands over yesterday's chats in a window that was left open overnight, unless it keeps up with the clock. */
+export function useDayName(time: number): string {
+  useSyncExternalStore(subscribe, dayAndLanguage);
+  return formatDay(time, i18n.language);
 }
