@@ -11,6 +11,11 @@ const CHOICES = [
   'workingDirectory',
   'model',
   'llmConnection',
+  'thinkingLevel',
+  'enabledSourceSlugs',
+  'labels',
+  'projectId',
+  'folderId',
   'sessionStatus',
   'isFlagged',
   'isArchived',
@@ -27,5 +32,7 @@ export const noteUsedChat = (sessionId: string): void => void created.delete(ses
 export function isUntouchedChat(session: Session): boolean {
   const first = created.get(session.id);
   if (!first || session.messages.length > 0 || session.messageCount || session.isProcessing) return false;
-  return CHOICES.every((choice) => (session[choice] || undefined) === (first[choice] || undefined));
+  // Absent, off and an empty list are the same.
+  const read = (chat: Session, choice: (typeof CHOICES)[number]) => String(chat[choice] || '');
+  return CHOICES.every((choice) => read(session, choice) === read(first, choice));
 }
