@@ -1,12 +1,20 @@
 import type { Workspace } from '@velto/shared/config/types';
 import { atom } from 'jotai';
 import type { SettingsScope } from '../../shared/settings-pages.ts';
+import { projectsAtom } from './entities/workspace-entities.ts';
 
 /** Set by the sidebar's two settings entries. The window's address keeps it. */
 export const settingsScopeAtom = atom<SettingsScope>('app');
 
-/** Narrows the list of chats to a project, and names it. Every sidebar entry clears it. */
-export const scopedProjectIdAtom = atom<string | null>(null);
+const chosenProjectIdAtom = atom<string | null>(null);
+/**
+ * Narrows the list of chats to a project, and names it. Every sidebar entry clears it, and so does the project's end:
+ * another window may delete it, and "All chats" would stand over an empty list.
+ */
+export const scopedProjectIdAtom = atom(
+  (get) => get(projectsAtom).find(({ config }) => config.id === get(chosenProjectIdAtom))?.config.id ?? null,
+  (_get, set, projectId: string | null) => set(chosenProjectIdAtom, projectId),
+);
 
 export const shortcutsDialogOpenAtom = atom(false);
 

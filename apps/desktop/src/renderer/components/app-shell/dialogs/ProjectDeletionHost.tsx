@@ -2,7 +2,7 @@ import { useAtom, useAtomValue, useStore } from 'jotai';
 import { useTranslation } from 'react-i18next';
 import { focusedPanelRouteAtom } from '../../../atoms/panel-stack.ts';
 import { sessionMetaMapAtom } from '../../../atoms/sessions/sessions.ts';
-import { projectDeletionAtom, scopedProjectIdAtom } from '../../../atoms/shell.ts';
+import { projectDeletionAtom } from '../../../atoms/shell.ts';
 import { projectsAtom } from '../../../atoms/entities/workspace-entities.ts';
 import { useAppShellContext } from '../../../context/AppShellContext.tsx';
 import { navigate, routes } from '../../../lib/navigate.ts';
@@ -24,7 +24,6 @@ export function ProjectDeletionHost() {
 
   const leave = () => {
     toast.success(t('projectsList.deleted', { name }));
-    if (store.get(scopedProjectIdAtom) === id) store.set(scopedProjectIdAtom, null);
     if (store.get(focusedPanelRouteAtom) === routes.view.projects(slug)) navigate(routes.view.projects());
   };
   const confirm = (action: DeleteProjectAction) => {
