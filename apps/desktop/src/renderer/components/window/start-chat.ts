@@ -119,7 +119,7 @@ export function createChatStarter(store: ReturnType<typeof createStore>, getShel
     if (!session) return;
     const { id: sessionId } = session;
     if (isUnread) noteLinkedText(sessionId);
-    if (Object.keys(params).length === 0) noteCreatedChat(session);
+    if (Object.keys(params).every((name) => name === 'project')) noteCreatedChat(session);
     if (params.name) await desktopApi().sessionCommand(sessionId, { type: 'rename', name: params.name });
     const { sessionStatus, labels, projectId } = options;
     store.set(updateSessionMetaAtom, {
