@@ -1,6 +1,7 @@
 import { createStore } from 'jotai';
 import { expect, test } from 'vitest';
 import type { Session } from '../../../shared/types.ts';
+import { addSessionAtom } from '../../atoms/sessions/sessions.ts';
 import { isUntouchedChat } from '../../lib/sessions/unused-chats.ts';
 import { createChatStarter, type ChatStartShell } from './start-chat.ts';
 
@@ -13,4 +14,23 @@ test.each([
   const shell = { isCompactMode: true, hasDraft: () => false, onCreateSession: async () => session };
   await createChatStarter(createStore(), () => shell as unknown as ChatStartShell)(params, {});
   expect(isUntouchedChat(session)).toBe(expected);
+});
+
+test('a project has one unused chat, which serves as the new one until it is used', async () => {
+  const store = createStore();
+  const made: string[] = [];
+  const onCreateSession = async (_workspaceId: string, { projectId }: { projectId?: string } = {}) => {
+    const session = {
+      id: `${made.push(String(projectId))}`,
+      projectId,
+      messages: [] as Session['messages'],
+    } as Session;
+    store.set(addSessionAtom, session);
+    return session;
+  };
+  const shell = { isCompactMode: true, hasDraft: () => false, onCreateSession };
+  const start = createChatStarter(store, () => shell as unknown as ChatStartShell);
+  const asked: Record<string, string>[] = [{ project: 'p' }, { project: 'p' }, { project: 'q' }, {}, {}];
+  for (const params of asked) await start(params, {});
+  expect(made).toEqual(['p', 'q', 'undefined']);
 });

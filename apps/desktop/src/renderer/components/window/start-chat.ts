@@ -9,6 +9,7 @@ import type { ParsedRoute } from '../../../shared/route-parser.ts';
 import { routes } from '../../../shared/routes.ts';
 import { focusedSessionIdAtom, pushPanelAtom, updateFocusedPanelRouteAtom } from '../../atoms/panel-stack.ts';
 import { sessionAtomFamily, updateSessionMetaAtom } from '../../atoms/sessions/sessions.ts';
+import { scopedProjectIdAtom } from '../../atoms/shell.ts';
 import type { AppShellContextType } from '../../context/AppShellContext.tsx';
 import type { NavigateOptions } from '../../context/NavigationContext.tsx';
 import { desktopApi } from '../../lib/desktop-api.ts';
@@ -69,13 +70,13 @@ export function createChatStarter(store: ReturnType<typeof createStore>, getShel
   }
 
   /** A chat in which nothing has happened serves as the new one; a second would only litter the list. */
-  function focusUnusedChat(): boolean {
+  function focusUnusedChat(projectId?: string): boolean {
     const id = store.get(focusedSessionIdAtom);
-    if (!id) return focusWrittenStart();
+    if (!id) return (!projectId || projectId === store.get(scopedProjectIdAtom)) && focusWrittenStart();
     const session = store.get(sessionAtomFamily(id));
     const isUnused =
       session && !session.name && !session.isArchived && session.messages.length === 0 && !session.messageCount;
-    if (!isUnused || getShell().hasDraft(session.id)) return false;
+    if (!isUnused || session.projectId !== projectId || getShell().hasDraft(session.id)) return false;
     dispatchFocusInputEvent({ sessionId: session.id });
     return true;
   }
@@ -103,7 +104,8 @@ export function createChatStarter(store: ReturnType<typeof createStore>, getShel
 
   async function startSession(asked: Params, { newPanel, isFromLink }: NavigateOptions): Promise<void> {
     const params = isFromLink && asked.input ? { ...asked, input: onlyVisible(asked.input) } : asked;
-    if (Object.keys(params).length === 0 && !newPanel && focusUnusedChat()) return;
+    const isPlain = Object.keys(params).every((name) => name === 'project');
+    if (isPlain && !newPanel && focusUnusedChat(params.project)) return;
     // In the other cases a question shows it.
     const isUnread = isFromLink && params.input && params.send !== 'true' && !isWriting();
     const options = await approveOptions(params, isFromLink);
@@ -119,7 +121,7 @@ export function createChatStarter(store: ReturnType<typeof createStore>, getShel
     if (!session) return;
     const { id: sessionId } = session;
     if (isUnread) noteLinkedText(sessionId);
-    if (Object.keys(params).every((name) => name === 'project')) noteCreatedChat(session);
+    if (isPlain) noteCreatedChat(session);
     if (params.name) await desktopApi().sessionCommand(sessionId, { type: 'rename', name: params.name });
     const { sessionStatus, labels, projectId } = options;
     store.set(updateSessionMetaAtom, {
