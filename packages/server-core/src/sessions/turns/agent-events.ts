@@ -144,6 +144,7 @@ const handlers: Handlers = {
     if (announced) Object.assign(announced, { ...record, id: announced.id, timestamp: announced.timestamp });
     else session.messages.push(record);
     if (ended) session.currentStatus = undefined;
+    if (ended || message === CONVERSATION_CLEARED) resetContextSize(session);
     if (message === CONVERSATION_CLEARED) forget(session);
     if (ended) host.compactionCompleted();
     if (message === CONVERSATION_CLEARED) host.memoryCleared();
@@ -229,10 +230,13 @@ export function completeStreaming(session: ManagedSession, host: Pick<AgentEvent
   session.streaming = undefined;
 }
 
+/** Windows would go on offering to compact what is empty or was just compacted. */
+function resetContextSize(session: ManagedSession): void {
+  if (session.tokenUsage) session.tokenUsage = { ...session.tokenUsage, inputTokens: 0, contextTokens: 0 };
+}
+
 /** What the agent was still to be told of an earlier conversation was cleared with its memory. */
 function forget(session: ManagedSession): void {
-  // Windows would go on offering to compact what is empty.
-  if (session.tokenUsage) session.tokenUsage = { ...session.tokenUsage, inputTokens: 0, contextTokens: 0 };
   session.branchSeedApplied = true;
   session.branchSeedFromMessageId = undefined;
   session.transferredSessionSummaryApplied = true;

@@ -261,23 +261,30 @@ it('keeps calls apart to which the model server gave the same id', async () => {
 
 it('counts tokens for windows by context and for runs by what they cost', async () => {
   const usage = { inputTokens: 50, outputTokens: 7, costUsd: 0.5, runInputTokens: 80, runOutputTokens: 9 };
-  const id = await begin(({ message }) =>
-    message === '/clear'
-      ? [{ type: 'info', message: CONVERSATION_CLEARED }, { type: 'complete' }]
-      : [
-          { type: 'text_complete', text: 'Hi' },
-          { type: 'complete', usage },
-        ],
-  );
+  const notices = new Map([
+    ['/clear', CONVERSATION_CLEARED],
+    ['/compact', 'Compacted'],
+  ]);
+  const id = await begin(({ message }) => {
+    const notice = notices.get(message);
+    if (notice) return [{ type: 'info', message: notice }, { type: 'complete' }];
+    return [
+      { type: 'text_complete', text: 'Hi' },
+      { type: 'complete', usage },
+    ];
+  });
   const completions: unknown[] = [];
   engine.manager.onSessionComplete(({ tokenUsage }) => completions.push(tokenUsage));
   await engine.ask(id, 'one');
   await engine.ask(id, 'two');
   expect((await engine.manager.getSession(id))!.tokenUsage).toMatchObject({ inputTokens: 50, contextTokens: 50 });
   expect(completions[1]).toMatchObject({ runInputTokens: 80, runOutputTokens: 9, runCostUsd: 0.5 });
-  await engine.ask(id, '/clear');
-  const { tokenUsage } = (await engine.manager.getSession(id))!;
-  expect(tokenUsage).toMatchObject({ inputTokens: 0, contextTokens: 0, outputTokens: 18, costUsd: 1 });
+  for (const command of notices.keys()) {
+    await engine.ask(id, 'more');
+    await engine.ask(id, command);
+    expect((await engine.manager.getSession(id))!.tokenUsage).toMatchObject({ inputTokens: 0, contextTokens: 0 });
+  }
+  expect((await engine.manager.getSession(id))!.tokenUsage).toMatchObject({ outputTokens: 36, costUsd: 2 });
 });
 
 it('hands one message into the running turn where the backend takes it, and queues the rest', async () => {

@@ -18,3 +18,8 @@ it('counts also what the provider has just put into its cache as part of the con
   expect(update).toMatchObject({ usage: { inputTokens: 90_023 } });
   expect(complete).toMatchObject({ usage: { inputTokens: 90_023, runInputTokens: 3 } });
 });
+
+it('tells no context of before a compaction at the end of a turn', () => {
+  const events = adapt(answer, { type: 'compaction_start' }, { type: 'compaction_end' }, { type: 'agent_settled' });
+  expect(events.at(-1)).toMatchObject({ type: 'complete', usage: { inputTokens: 0, outputTokens: 7 } });
+});

@@ -93,8 +93,10 @@ export class PiEventAdapter extends BaseEventAdapter {
         return yield { type: 'status', message: 'Compacting conversation...' };
       case 'compaction_end':
         if (event.errorMessage) this.#heldError = event.errorMessage;
-        else if (!event.aborted) yield { type: 'info', message: COMPACTED };
-        return;
+        if (event.errorMessage || event.aborted) return;
+        // The size of what is left is known only with the next answer.
+        if (this.#usage) this.#usage = { ...this.#usage, inputTokens: 0 };
+        return yield { type: 'info', message: COMPACTED };
       case 'agent_settled':
         if (this.#begun) yield this.#begun;
         if (this.#heldError) yield this.#options.toErrorEvent(this.#heldError);
