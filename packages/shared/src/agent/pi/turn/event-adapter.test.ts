@@ -23,3 +23,9 @@ it('tells no context of before a compaction at the end of a turn', () => {
   const events = adapt(answer, { type: 'compaction_start' }, { type: 'compaction_end' }, { type: 'agent_settled' });
   expect(events.at(-1)).toMatchObject({ type: 'complete', usage: { inputTokens: 0, outputTokens: 7 } });
 });
+
+it('tells a tool without a word as done, and not by the record of its empty answer', () => {
+  const result = { content: [{ type: 'text', text: '' }] };
+  const events = adapt({ type: 'tool_execution_end', toolCallId: 'call', result, isError: false });
+  expect(events).toMatchObject([{ type: 'tool_result', result: 'Success' }]);
+});

@@ -26,10 +26,11 @@ export const extractTextFromMessage = ({ content }: PiAssistantMessage): string 
   typeof content === 'string' ? content : textsOf(content).join('');
 
 export function extractToolResult(result: unknown, isError: boolean): string {
-  if (result === undefined || result === null) return isError ? 'Tool execution failed' : 'Success';
+  const nothing = isError ? 'Tool execution failed' : 'Success';
+  if (result === undefined || result === null) return nothing;
   if (typeof result === 'string') return result;
   const { content } = result as { content?: unknown };
-  return (Array.isArray(content) && textsOf(content).join('\n')) || JSON.stringify(result);
+  return Array.isArray(content) ? textsOf(content).join('\n') || nothing : JSON.stringify(result);
 }
 
 export interface AdapterOptions {
