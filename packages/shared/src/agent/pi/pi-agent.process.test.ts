@@ -248,11 +248,21 @@ test("a command runs with the account of the user's shell, not with that of the 
   expect(readFileSync(join(pi.root, 'account'), 'utf8')).toBe('shell,,shell,\n');
 });
 
-test('the agent asks a second model', async () => {
+test.each([
+  ['its fast one', 'fake', [], 'fake-small'],
+  [
+    "one at Bedrock, by its name for the chat's region",
+    'pi/eu.anthropic.claude-sonnet-5',
+    ['pi/au.anthropic.claude-haiku-4-5-20251001-v1:0', 'pi/eu.anthropic.claude-haiku-4-5-20251001-v1:0'],
+    'eu.anthropic.claude-haiku-4-5-20251001-v1:0',
+  ],
+  ['one at a gateway', 'pi/anthropic/claude-sonnet-5', ['pi/anthropic/claude-haiku-4.5'], 'anthropic/claude-haiku-4.5'],
+])('the agent asks a second model: %s', async (_which, model, customModels, asked) => {
+  const asking = pi.createAgent({ id: `pi-asks-${asked}` }, { model, runtime: { customModels } });
   const call = { name: 'mcp__session__call_llm', input: { prompt: 'Two and two?', model: 'haiku' } };
   pi.fake.script({ tools: [call] }, { text: 'Four' }, { text: 'It says four' });
-  expect(ofType(await say('Ask'), 'tool_result')).toMatchObject([{ result: 'Four', isError: false }]);
-  expect(pi.fake.requests.at(-2)?.body.model).toBe('fake-small');
+  expect(ofType(await say('Ask', asking), 'tool_result')).toMatchObject([{ result: 'Four', isError: false }]);
+  expect(pi.fake.requests.at(-2)?.body.model).toBe(asked);
 });
 
 test('false is not taken for the text "false"', async () => {

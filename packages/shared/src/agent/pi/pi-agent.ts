@@ -8,6 +8,7 @@ import type {
   BackendConfig,
   LLMQueryRequest,
   LLMQueryResult,
+  PiBackendRuntime,
 } from '../backend/types.ts';
 import { BaseAgent } from '../base-agent.ts';
 import { SourceActivationDrainController } from '../managers/source-activation-drain.ts';
@@ -15,6 +16,7 @@ import { runBrowserTool } from '../session-tools/browser-tool.ts';
 import { PiConversation } from './process/conversation.ts';
 import { RequestTimeoutError } from './process/requests.ts';
 import { ConversationLostError, type ServerProcess } from './process/server-process.ts';
+import { findClaudeModel } from './tools/claude-models.ts';
 import { HostTools } from './tools/host-tools.ts';
 import { KnownFiles } from './tools/known-files.ts';
 import { withSavedScreenshot } from './tools/screenshot.ts';
@@ -262,9 +264,11 @@ export class PiAgent extends BaseAgent {
     return result;
   }
 
-  /** The tool's description suggests Claude's models; elsewhere the session's fast model answers in their place. */
+  /** The tool's description suggests Claude's models; for one that is not offered, the session's fast model answers. */
   protected override validateCallLlmModel(model: string): string | undefined {
-    return model.startsWith('claude-') && !this._model.includes('claude') ? undefined : model;
+    if (!model.startsWith('claude-')) return model;
+    const { customModels = [this._model] } = (this.config.runtime ?? {}) as PiBackendRuntime;
+    return findClaudeModel(model, customModels, this._model);
   }
 
   // Settings and the process.
