@@ -205,8 +205,9 @@ test('after a question to the user the model does not go on unseen', async () =>
     name: 'mcp__session__AskUser',
     input: { question: 'Which?', options: ['A', 'B'] },
   };
-  pi.fake.script({ tools: [{ name: 'ls', input: {} }, ask] }, { text: 'A it is' });
-  await say('Ask me');
+  const usage = { input: 70, output: 5 };
+  pi.fake.script({ tools: [{ name: 'ls', input: {} }, ask], usage }, { text: 'A it is' });
+  expect((await say('Ask me')).at(-1)).toMatchObject({ type: 'complete', usage: { inputTokens: 70 } });
   expect(answerOf(await say('A'))).toBe('A it is');
   expect(pi.fake.requests.length - before).toBe(2);
 });

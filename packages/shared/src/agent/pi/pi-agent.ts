@@ -184,6 +184,7 @@ export class PiAgent extends BaseAgent {
     restart ??= drain.shouldFireAtBoundary();
     if (!restart) return;
     this.forceAbort('source_activated');
+    yield* this.#adapter.endEarly();
     yield restart;
   }
 
@@ -227,7 +228,7 @@ export class PiAgent extends BaseAgent {
     if (reason === 'user_stop') this.#steering = undefined;
     // After a handoff the server stops by itself, once it has stored the tool's result.
     if (this.isProcessing() && !isHandoff(reason)) this.#conversation.abort();
-    this.#turn?.end();
+    this.#turn?.end(...this.#adapter.endEarly());
     this.permissions.clear();
   }
 

@@ -107,6 +107,11 @@ export class PiEventAdapter extends BaseEventAdapter {
     }
   }
 
+  /** The end of a turn that is stopped: what the model was asked until then is paid for. */
+  endEarly(): AgentEvent[] {
+    return this.#usage ? [{ type: 'complete', usage: this.#usage }] : [];
+  }
+
   *#messageEnd({ message, entryId, contextWindow }: EventOf<'message_end'>): Generator<AgentEvent> {
     const { stopReason, errorMessage, usage } = message;
     const hasFailed = stopReason === 'error';
