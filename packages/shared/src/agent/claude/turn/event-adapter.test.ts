@@ -211,4 +211,10 @@ it('counts what the last request put into the context, and the whole run over al
   adapter.startTurn();
   const [next] = await adaptAll(assistant([], { message: { id: 'm', content: [], usage } }));
   expect(next).toEqual({ type: 'usage_update', usage: { inputTokens: 115, contextWindow: 200_000 } });
+
+  // The user has chosen another model since; the SDK goes on counting for the first.
+  const modelUsage = { a: model, b: { ...model, contextWindow: 1_000_000 }, c: model };
+  const changed = assistant([], { message: { id: 'm', model: 'b', content: [], usage } });
+  const events = await adaptAll(changed, result({ subtype: 'success', modelUsage }));
+  expect(events.at(-1)).toMatchObject({ type: 'complete', usage: { contextWindow: 1_000_000 } });
 });

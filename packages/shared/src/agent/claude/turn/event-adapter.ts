@@ -72,6 +72,7 @@ export class ClaudeEventAdapter extends BaseEventAdapter {
   #pending: PendingText | undefined;
   #isCompacting = false;
   #lastAssistantUsage: MessageTokens | undefined;
+  #model: string | undefined;
   #contextWindow: number | undefined;
   #sdkTools: unknown[] = [];
   #sdkSlashCommands: string[] = [];
@@ -160,7 +161,7 @@ export class ClaudeEventAdapter extends BaseEventAdapter {
   }
 
   async #adaptAssistant(message: SDKAssistantMessage): Promise<AgentEvent[]> {
-    const { content, usage, id } = message.message;
+    const { content, usage, id, model } = message.message;
     if (message.error) {
       const begun = this.flushPending();
       const error = await this.#callbacks.mapSDKError(message.error, textOfBlocks(content));
@@ -170,14 +171,15 @@ export class ClaudeEventAdapter extends BaseEventAdapter {
     const text = textOfBlocks(content);
     const tokens = usage ? messageTokens(usage) : undefined;
     // The SDK's own messages, such as the answer to "/cost", have used nothing and say nothing about the context.
-    const events = tokens && wholeInput(tokens) > 0 ? [this.#recordUsage(tokens)] : [];
+    const events = tokens && wholeInput(tokens) > 0 ? [this.#recordUsage(tokens, model)] : [];
     const starts = this.#startTools(blocksOf(content), message.parent_tool_use_id);
     if (text) this.#holdText(text, id, message.uuid);
     return [...events, ...starts];
   }
 
-  #recordUsage(tokens: MessageTokens): AgentEvent {
+  #recordUsage(tokens: MessageTokens, model: string): AgentEvent {
     this.#lastAssistantUsage = tokens;
+    this.#model = model;
     const contextWindow = this.#contextWindow;
     return {
       type: 'usage_update',
@@ -293,7 +295,7 @@ export class ClaudeEventAdapter extends BaseEventAdapter {
     writeDiagnostic(
       `[ClaudeAdapter] result message: subtype=${result.subtype}, errors=${errors ? JSON.stringify(errors) : 'none'}\n`,
     );
-    const usage = usageOfResult(result, this.#lastAssistantUsage);
+    const usage = usageOfResult(result, this.#lastAssistantUsage, this.#model);
     this.#contextWindow = usage.contextWindow ?? this.#contextWindow;
     const complete: AgentEvent = { type: 'complete', usage };
     if (result.subtype === 'success') return [complete];

@@ -28,11 +28,13 @@ const RUN_TOTALS = {
 
 type RunTotal = keyof typeof RUN_TOTALS;
 
-/** `last` is the turn's last top-level model message: what the context holds now. */
-export function usageOfResult(result: SDKResultMessage, last: MessageTokens | undefined): TurnUsage {
-  const models = Object.values(result.modelUsage ?? {});
+/** `last` is the turn's last top-level model message: what the context holds now. `model` has written it. */
+export function usageOfResult(result: SDKResultMessage, last: MessageTokens | undefined, model = ''): TurnUsage {
+  const models = Object.entries(result.modelUsage ?? {});
   const tokens = last ?? messageTokens(result.usage);
-  const contextWindow = models[0]?.contextWindow;
+  // The first is the one that the conversation began with. A name may lack its date, or tell of a larger window.
+  const current = models.findLast(([name]) => model && (name.startsWith(model) || model.startsWith(name)));
+  const contextWindow = (current ?? models[0])?.[1].contextWindow;
   return {
     inputTokens: wholeInput(tokens),
     outputTokens: result.usage.output_tokens,
@@ -40,7 +42,7 @@ export function usageOfResult(result: SDKResultMessage, last: MessageTokens | un
     cacheCreationTokens: tokens.cache_creation_input_tokens,
     costUsd: result.total_cost_usd,
     ...(contextWindow ? { contextWindow } : {}),
-    ...(models.length > 0 ? runTotals(models) : {}),
+    ...(models.length > 0 ? runTotals(models.map(([, usage]) => usage)) : {}),
   };
 }
 
