@@ -5,6 +5,7 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { isPathWithinDirectoryForCreation } from './path-security.ts';
 import { resolveScriptRuntime } from './resolve-script-runtime.ts';
 import { runChild } from './run-child.ts';
+import { createScriptRuntimeEnv } from './sandbox-env.ts';
 
 let folder: string;
 beforeEach(() => {
@@ -51,4 +52,9 @@ it.each([
 ])('does not wait for the children of "%s"', async (script, timeoutMs, outcome) => {
   const options = { cwd: folder, env: process.env, timeoutMs, maxOutputChars: 5 };
   expect(await runChild({ command: 'sh', args: ['-c', script] }, options)).toMatchObject(outcome);
+});
+
+it.each([true, false])('Python reads and writes UTF-8 on every system, isolated: %s', (isIsolated) => {
+  const env = createScriptRuntimeEnv({ language: 'python3', dataDir: folder, isIsolated }, {});
+  expect(env).toMatchObject({ PYTHONUTF8: '1' });
 });
