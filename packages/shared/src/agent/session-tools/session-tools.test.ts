@@ -106,13 +106,13 @@ describe('call_llm', () => {
     write(`sessions/${ID}/photo.png`, 'png');
   });
 
-  it('sends the files before the prompt, and shows a partial answer as one', async () => {
+  it('sends the files before the prompt, leaves the model to the agent and shows a partial answer as one', async () => {
     queryFn.mockResolvedValue({ text: 'half', warning: 'cut off' });
     const args = { prompt: 'Sum up', attachments: [{ path: 'a&b.md', startLine: 2 }], outputFormat: 'summary' };
     expect(await call('call_llm', args)).toBe('[Partial result — cut off]\n\nhalf');
     expect(queryFn.mock.calls[0]![0]).toMatchObject({
       prompt: '<file path="a&amp;b.md">\n[Lines 2-3 of 3]\ntwo\nthree\n</file>\n\nSum up',
-      model: getDefaultSummarizationModel(),
+      model: undefined,
       systemPrompt: undefined,
       outputSchema: { required: ['summary', 'key_points'] },
     });

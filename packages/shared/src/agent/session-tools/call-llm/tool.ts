@@ -1,7 +1,7 @@
 import { errorText } from '@velto/session-tools-core/response';
 import { TOOL_DESCRIPTIONS } from '@velto/session-tools-core/tool-defs';
 import { CallLlmSchema } from '@velto/session-tools-core/tool-schemas';
-import { getDefaultSummarizationModel, MODEL_REGISTRY } from '../../../config/models.ts';
+import { MODEL_REGISTRY } from '../../../config/models.ts';
 import type { LLMQueryRequest, LLMQueryResult } from '../../backend/types.ts';
 import { tool } from '../../claude/sdk.ts';
 import { answer, failure } from '../sdk-answer.ts';
@@ -24,8 +24,10 @@ export interface LLMToolOptions {
   getQueryFn: () => ((request: LLMQueryRequest) => Promise<LLMQueryResult>) | undefined;
 }
 
-function chooseModel(model?: string): string {
-  const id = model ? findModelId(model) : getDefaultSummarizationModel();
+/** When none is named, the agent asks its connection's fast model, which a proxy may know by a name of its own. */
+function chooseModel(model?: string): string | undefined {
+  if (!model) return undefined;
+  const id = findModelId(model);
   if (id) return id;
   const known = MODEL_REGISTRY.map((entry) => `  - ${entry.id} (${entry.shortName})`);
   throw new Error([`Unknown model: "${model}"`, '', 'Available models:', ...known].join('\n'));
