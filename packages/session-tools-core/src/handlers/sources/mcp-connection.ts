@@ -36,7 +36,8 @@ const describeServer = ({ toolCount, serverName, serverVersion }: McpCheck, tool
 
 async function testRemote(context: SessionToolContext, config: ToolSourceConfig, url: string) {
   const { authType, headers, headerNames = [] } = config.mcp ?? {};
-  const usesToken = authType === 'oauth' || authType === 'bearer';
+  // Sessions send a stored token also where the source names no kind of sign-in.
+  const usesToken = authType !== 'none';
   const token = usesToken || headerNames.length > 0 ? await usableToken(context, config) : null;
   const secretHeaders = token && headerNames.length > 0 ? parseFields(token) : undefined;
   const accessToken = usesToken && token && !secretHeaders ? token : undefined;

@@ -48,6 +48,15 @@ it.each([
   expect(loadSourceConfig(root, 'shop')).toMatchObject({ connectionStatus, enabled: connectionStatus === 'connected' });
 });
 
+it.each([undefined, 'bearer'])('tests a remote server with the token that sessions send it: %s', async (authType) => {
+  const config = { type: 'mcp', mcp: { transport: 'http', url: 'https://shop.test/mcp', authType } };
+  await getSourceCredentialManager().save(writeSource(config), { value: 'the-token' });
+  const send = vi.fn(async (_url: string, _request: RequestInit) => new Response(null, { status: 401 }));
+  vi.stubGlobal('fetch', send);
+  await run('source_test', { ...config, isAuthenticated: true });
+  expect(new Headers(send.mock.calls[0]![1].headers).get('authorization')).toBe('Bearer the-token');
+});
+
 it('leaves a source whose refresh is refused during its test waiting for a sign-in', async () => {
   const oauth = { authorizationUrl: 'https://shop.test/allow', tokenUrl: 'https://shop.test/token', clientId: 'c' };
   const config = { ...api({ authType: 'oauth', oauth }), isAuthenticated: true };
