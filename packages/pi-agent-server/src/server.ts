@@ -147,6 +147,7 @@ export class AgentServer {
         return { enabled: request.enabled };
       case 'update_runtime_config':
         this.#settings.model = request.model;
+        this.#settings.miniModel = request.miniModel;
         await this.#inOrder(() => {
           this.#models.configure(request);
           return this.#applyModel();

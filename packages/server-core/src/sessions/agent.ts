@@ -20,6 +20,7 @@ export interface TitleOptions {
 /** A type, not an interface: backends take it as a plain record. */
 export type RuntimeConfigUpdate = {
   model: string;
+  miniModel?: string;
   providerType?: string;
   authType?: string;
   runtime?: Record<string, unknown>;

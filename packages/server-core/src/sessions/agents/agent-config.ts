@@ -1,11 +1,20 @@
 import type { AgentSession } from '@velto/shared/agent/backend/types';
 import type { BackendContext, CoreBackendConfig } from '@velto/shared/agent/backend/factory';
-import { getMiniModel, isCompatProvider, modelSupportsImages } from '@velto/shared/config/llm/llm-connections';
+import {
+  getMiniModel,
+  isCompatProvider,
+  modelSupportsImages,
+  type LlmConnection,
+} from '@velto/shared/config/llm/llm-connections';
 import { backendHooks } from './agent-hooks.ts';
 import { shellJobEnvironment } from '../background/shell-jobs.ts';
 import type { SessionEngine } from '../engine.ts';
 import { sessionPlatform } from '../runtime-hooks.ts';
 import type { ManagedSession } from '../types.ts';
+
+/** For titles, summaries and single questions. */
+export const miniModelOf = (connection: LlmConnection | null): string | undefined =>
+  (connection && getMiniModel(connection)) ?? connection?.defaultModel;
 
 /** What an agent is built with, whatever its backend. */
 export function coreConfigOf(
@@ -13,7 +22,7 @@ export function coreConfigOf(
   session: ManagedSession,
   { connection }: BackendContext,
 ): CoreBackendConfig {
-  const miniModel = (connection && getMiniModel(connection)) ?? connection?.defaultModel;
+  const miniModel = miniModelOf(connection);
   const platform = sessionPlatform();
   return {
     workspace: session.workspace,

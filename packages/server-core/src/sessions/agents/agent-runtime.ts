@@ -11,7 +11,7 @@ import { resetSummarizationClient } from '@velto/shared/utils/summarize';
 import type { SessionAgent } from '../agent.ts';
 import { connectAgent } from './agent-callbacks.ts';
 import { ConnectionError } from './connection-error.ts';
-import { coreConfigOf, filterAttachmentsForModelInput } from './agent-config.ts';
+import { coreConfigOf, filterAttachmentsForModelInput, miniModelOf } from './agent-config.ts';
 import { createRealAgent, createTemporaryAgent, hostRuntime, loadBackends, type CreateAgent } from './create-agent.ts';
 import { hasLiveBackgroundTasks } from '../background/background-tasks.ts';
 import type { SessionEngine } from '../engine.ts';
@@ -222,8 +222,9 @@ export class AgentRuntime {
       customModels: connection.models?.map(toCustomModel),
     };
     try {
-      const update = { model, providerType: connection?.providerType, authType, ...(runtime ? { runtime } : {}) };
-      return await agent.updateRuntimeConfig(update);
+      const { providerType } = connection ?? {};
+      const own = { model, miniModel: miniModelOf(connection), providerType, authType };
+      return await agent.updateRuntimeConfig({ ...own, ...(runtime ? { runtime } : {}) });
     } catch (error) {
       sessionLogger().warn(`Runtime config in-place refresh failed for ${session.id}:`, error);
       return false;

@@ -1,9 +1,9 @@
 import type { BackendContext, BackendHostRuntimeContext, CoreBackendConfig } from '@velto/shared/agent/backend/factory';
-import { getMiniModel, type LlmConnection } from '@velto/shared/config/llm/llm-connections';
+import type { LlmConnection } from '@velto/shared/config/llm/llm-connections';
 import type { SessionAgent } from '../agent.ts';
 import { sessionPlatform } from '../runtime-hooks.ts';
 import type { ManagedSession } from '../types.ts';
-import { agentEnvironment } from './agent-config.ts';
+import { agentEnvironment, miniModelOf } from './agent-config.ts';
 
 /** How an agent comes into being; tests put their own here. */
 export type CreateAgent = (
@@ -35,7 +35,7 @@ export async function createTemporaryAgent(
   connection: LlmConnection,
   idPrefix: string,
 ): Promise<SessionAgent> {
-  const miniModel = getMiniModel(connection) ?? connection.defaultModel;
+  const miniModel = miniModelOf(connection);
   const now = Date.now();
   const { createBackendFromConnection } = await loadBackends();
   const agent: SessionAgent = createBackendFromConnection(

@@ -380,6 +380,9 @@ test('another model and another address are taken in place', async () => {
   await agent.updateRuntimeConfig({ model: 'third', runtime: { baseUrl: `${pi.fake.url}/moved` } });
   await say('Hello');
   expect(lastRequest()).toMatchObject({ path: '/v1/moved/chat/completions', body: { model: 'third' } });
+  await agent.updateRuntimeConfig({ miniModel: 'third-small' });
+  await agent.runMiniCompletion('Name it');
+  expect(lastRequest().body.model).toBe('third-small');
 });
 
 test('a server that dies is one error, and the next goes on with the conversation; a branch ends at its anchor', async () => {

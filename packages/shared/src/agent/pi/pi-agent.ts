@@ -42,7 +42,10 @@ export class PiAgent extends BaseAgent {
 
   constructor(config: BackendConfig) {
     super({ ...config, provider: 'pi' }, '', getModelContextWindow(config.model ?? ''));
-    this.#adapter = new PiEventAdapter({ miniModel: config.miniModel, toErrorEvent: (text) => this.#failure(text) });
+    this.#adapter = new PiEventAdapter({
+      getMiniModel: () => this.config.miniModel,
+      toErrorEvent: (text) => this.#failure(text),
+    });
     this.#adapter.setSessionDir(this.sessionPath);
     this.#tools = new HostTools({
       config: this.config,
@@ -284,10 +287,14 @@ export class PiAgent extends BaseAgent {
     this.#conversation.tell({ type: 'set_thinking_level', level: this._thinkingLevel });
   }
 
-  override updateRuntimeConfig(update: Pick<BackendConfig, 'model' | 'providerType' | 'authType' | 'runtime'>) {
+  override updateRuntimeConfig(
+    update: Pick<BackendConfig, 'model' | 'miniModel' | 'providerType' | 'authType' | 'runtime'>,
+  ) {
     const { config } = this;
-    const { model = this._model, providerType = config.providerType, authType = config.authType } = update;
-    Object.assign(config, { model, providerType, authType, runtime: { ...config.runtime, ...update.runtime } });
+    const { model = this._model, miniModel = config.miniModel } = update;
+    const { providerType = config.providerType, authType = config.authType } = update;
+    const runtime = { ...config.runtime, ...update.runtime };
+    Object.assign(config, { model, miniModel, providerType, authType, runtime });
     this._model = model;
     return this.#conversation.applyRuntimeConfig();
   }

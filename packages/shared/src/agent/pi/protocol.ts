@@ -23,6 +23,7 @@ export interface PiEndpoint {
 
 export interface PiRuntimeConfig extends PiEndpoint {
   model: string;
+  miniModel?: string;
   providerType?: string;
   authType?: string;
 }
@@ -42,7 +43,6 @@ export interface PiInit extends PiRuntimeConfig {
   sessionPath: string;
   workingDirectory: string;
   plansFolderPath: string;
-  miniModel?: string;
   ripgrepPath?: string;
   /** Laid over this process's environment for the model's commands; null takes a variable away. */
   commandVariables: Record<string, string | null>;

@@ -169,10 +169,11 @@ export class PiConversation {
   }
 
   #runtimeConfig(): PiRuntimeConfig {
-    const { providerType } = this.#host.config;
+    const { providerType, miniModel } = this.#host.config;
+    const { model } = this.#host.getSettings();
     const authType = this.#authType;
     const { baseUrl, customEndpoint, customModels } = this.#runtime;
-    return { model: this.#host.getSettings().model, providerType, authType, baseUrl, customEndpoint, customModels };
+    return { model, miniModel, providerType, authType, baseUrl, customEndpoint, customModels };
   }
 
   async #launch(): Promise<Launch> {
@@ -180,7 +181,7 @@ export class PiConversation {
     if (!piServer) throw new Error('piServerPath not configured. Cannot spawn Pi subprocess.');
     const credentials = await this.#credentials.forStart();
     const { config, sessionId } = this.#host;
-    const { workspace, session, isHeadless, miniModel, envOverrides } = config;
+    const { workspace, session, isHeadless, envOverrides } = config;
     const { thinkingLevel, workingDirectory } = this.#host.getSettings();
     const sessionPath = session && !isHeadless ? getSessionPath(workspace.rootPath, sessionId) : '';
     const shell = buildProgramEnv(envOverrides);
@@ -206,7 +207,6 @@ export class PiConversation {
         sessionPath,
         workingDirectory,
         plansFolderPath: getSessionPlansPath(workspace.rootPath, sessionId),
-        miniModel,
         ripgrepPath: ripgrep,
         commandVariables: backToShell(shell, env),
         sdkSessionId: this.#sessionId,

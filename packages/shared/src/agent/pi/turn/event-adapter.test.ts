@@ -3,7 +3,10 @@ import type { PiEvent } from '../protocol.ts';
 import { PiEventAdapter } from './event-adapter.ts';
 
 function adapt(...events: PiEvent[]) {
-  const adapter = new PiEventAdapter({ toErrorEvent: (message) => ({ type: 'error', message }) });
+  const adapter = new PiEventAdapter({
+    getMiniModel: () => undefined,
+    toErrorEvent: (message) => ({ type: 'error', message }),
+  });
   adapter.startTurn('turn');
   return events.flatMap((event) => [...adapter.adaptEvent(event)]);
 }

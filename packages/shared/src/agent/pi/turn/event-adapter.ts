@@ -34,7 +34,7 @@ export function extractToolResult(result: unknown, isError: boolean): string {
 }
 
 export interface AdapterOptions {
-  miniModel?: string;
+  getMiniModel(): string | undefined;
   toErrorEvent(text: string): AgentEvent;
 }
 
@@ -134,7 +134,7 @@ export class PiEventAdapter extends BaseEventAdapter {
     const toolName = resolveToolName(rawName);
     const { _intent, _displayName, ...given } = args ?? {};
     const input = normalizeToolInput(toolName, given);
-    const { miniModel } = this.#options;
+    const miniModel = this.#options.getMiniModel();
     if (toolName === `${SESSION_TOOL_PREFIX}call_llm` && miniModel) input.model ??= miniModel;
     this.#calls.set(toolCallId, { toolName, input });
     const metadata = toolMetadata ?? this.#storedMetadata(toolCallId);
