@@ -16,7 +16,7 @@ import { aggregationMessage, buildCore, nodeMessage } from './prompts.ts';
 import type { RunGraph, RuntimeNode } from './run-graph.ts';
 import { tellWrittenBefore } from './written-before.ts';
 
-const MAX_REPLICAS = 24;
+export const MAX_REPLICAS = 24;
 const SEPARATOR = '\n\n---\n\n';
 
 export interface NodeOwner {

@@ -1,25 +1,46 @@
 import type { SessionHost } from '@velto/shared/protocol/sessions';
 import type { TaskApprovalDto, TaskNodeResultDto, TaskResultsDto } from '@velto/shared/protocol/tasks';
-import { interpolateRefs, type NodeOutput, type RefContext, type Values } from '@velto/shared/tasks/refs';
+import type { NodeOutput, RefContext, Values } from '@velto/shared/tasks/refs';
 import type { Verdict } from '@velto/shared/tasks/replies';
 import { hasEnded, loggedRunStatus } from '@velto/shared/tasks/run-log';
 import { maxRepairsOf, nodeTitle, type TaskSpec } from '@velto/shared/tasks/spec';
 import { readNodeOutput, readRunSpecSnapshot, taskFolders } from '@velto/shared/tasks/storage';
+import { MAX_REPLICAS } from './node-driver.ts';
 import { hasOpenPlan } from './plans.ts';
+import { buildCore } from './prompts.ts';
+import { RunGraph, type RuntimeNode } from './run-graph.ts';
 
-function describe(spec: TaskSpec | undefined, rid: string): { title: string; prompt?: string } {
+function titleOf(spec: TaskSpec | undefined, rid: string): string {
   const [id, index] = rid.split('#');
   const node = spec?.nodes.find((declared) => declared.id === id);
-  if (!node) return { title: rid };
-  return { title: index ? `${nodeTitle(node)} ${Number(index) + 1}` : nodeTitle(node), prompt: node.prompt };
+  if (!node) return rid;
+  return index ? `${nodeTitle(node)} ${Number(index) + 1}` : nodeTitle(node);
+}
+
+/** As it will be when it starts. A replica's item is in no log before that. */
+function findNode(graph: RunGraph, rid: string): RuntimeNode | undefined {
+  const parent = graph.nodes.get(rid.split('#')[0]!);
+  if (parent && parent.rid !== rid && !parent.children) {
+    graph.addReplicas(parent, graph.fanOutItems(parent, MAX_REPLICAS).items);
+  }
+  return graph.nodes.get(rid);
 }
 
 /** Who approves a step reads what it will be given, not the names of that. */
-const openGates = (spec: TaskSpec | undefined, nodeIds: Iterable<string>, values: RefContext): TaskApprovalDto[] =>
-  Array.from(nodeIds, (nodeId) => {
-    const { title, prompt } = describe(spec, nodeId);
-    return { nodeId, title, prompt: prompt && interpolateRefs(prompt, values) };
+async function openGates(
+  spec: TaskSpec | undefined,
+  nodeIds: Iterable<string>,
+  { nodeOutputs, params = {} }: RefContext,
+): Promise<TaskApprovalDto[]> {
+  if (!spec) return Array.from(nodeIds, (nodeId) => ({ nodeId, title: nodeId }));
+  const graph = new RunGraph(spec, params);
+  Object.assign(graph.nodeOutputs, nodeOutputs);
+  const gates = Array.from(nodeIds, async (nodeId) => {
+    const node = findNode(graph, nodeId);
+    return { nodeId, title: titleOf(spec, nodeId), prompt: node && (await buildCore(graph, node)) };
   });
+  return Promise.all(gates);
+}
 
 function openPlans(host: SessionHost, spec: TaskSpec | undefined, nodes: Iterable<TaskNodeResultDto>) {
   const approvals: TaskApprovalDto[] = [];
@@ -59,7 +80,7 @@ export async function readTaskResults(
       const sessionId = ('sessionId' in entry && entry.sessionId) || nodes.get(id)?.sessionId;
       const state = entry.kind === 'node-finished' ? entry.state : 'pending';
       const failure = entry.kind === 'node-finished' && state === 'failed' ? entry.reason : undefined;
-      nodes.set(id, { id, title: describe(spec, id).title, state, sessionId, failure });
+      nodes.set(id, { id, title: titleOf(spec, id), state, sessionId, failure });
     }
   }
   const isRepairing =
@@ -73,7 +94,7 @@ export async function readTaskResults(
   }
   const approvals = hasEnded(runStatus)
     ? []
-    : [...openGates(spec, open, { nodeOutputs, params }), ...openPlans(host, spec, nodes.values())];
+    : [...(await openGates(spec, open, { nodeOutputs, params })), ...openPlans(host, spec, nodes.values())];
   return {
     slug,
     runId,

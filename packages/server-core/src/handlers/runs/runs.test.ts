@@ -411,12 +411,22 @@ test('an approval outlives a restart, but not a stop', async () => {
 
 test('who approves a step reads what it will be given', async () => {
   await start(() => 'Paid ${params.who}');
-  await runTask([
+  const gate = { depends_on: ['a'], approval: true };
+  const { runId } = await runTask([
     { id: 'a', prompt: 'A' },
-    { id: 'b', prompt: 'Send ${nodes.a.output}', depends_on: ['a'], approval: true },
+    { id: 'b', prompt: 'Send ${nodes.a.output}', ...gate },
+    { id: 'c', prompt: 'File ${inputs.note}', inputs: { note: '${nodes.a.output}' }, ...gate },
+    { id: 'd', prompt: 'Call ${item}', replicas: 2, ...gate },
   ]);
-  const pendingApprovals = [{ nodeId: 'b', prompt: 'Send Paid ${params.who}' }];
-  await until(async () => expect(await call('tasks:getResults', 't')).toMatchObject({ pendingApprovals }));
+  const waitsFor = (pendingApprovals: object[]) =>
+    until(async () => expect(await call('tasks:getResults', 't')).toMatchObject({ pendingApprovals }));
+  const single = [
+    { nodeId: 'b', prompt: 'Send Paid ${params.who}' },
+    { nodeId: 'c', prompt: 'File Paid ${params.who}' },
+  ];
+  await waitsFor([...single, { nodeId: 'd' }]);
+  await call('tasks:approve', 't', runId, 'd', 'approved');
+  await waitsFor([...single, { nodeId: 'd#0', prompt: 'Call 1' }, { nodeId: 'd#1', prompt: 'Call 2' }]);
 });
 
 test.each<[string, (turn: Asked) => unknown]>([
