@@ -2,6 +2,7 @@ import {
   applyCanvasChanges,
   findBlock,
   isBusy,
+  keepHeight,
   readAnswer,
   type AirBlock,
   type AirCanvas,
@@ -159,7 +160,14 @@ function settled({ workspace, canvasId }: Place, { startedAt, ...block }: AirBlo
     return { ...block, status: 'idle', ranAt: block.ranAt ?? Date.now() };
   }
   const { artefact, code } = readAnswer(output.text);
-  return compact({ ...block, status: 'done', ranAt: output.completedAt, sessionId: output.sessionId, artefact, code });
+  return compact({
+    ...block,
+    status: 'done',
+    ranAt: output.completedAt,
+    sessionId: output.sessionId,
+    artefact: keepHeight(artefact, block.artefact),
+    code,
+  });
 }
 
 /** A run that ended with the process could not log itself. How long it lasted, nobody knows. */

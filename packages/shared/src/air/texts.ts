@@ -1,5 +1,5 @@
 import { MENTIONED_PATH } from '../mentions/index.ts';
-import type { AirAnswerParts, AirBlock, AirGroup } from './types.ts';
+import type { AirAnswerParts, AirBlock, AirBlockArtefact, AirGroup } from './types.ts';
 
 export const COMPONENT_ARTEFACT = 'component';
 export const PAGE_ARTEFACT = 'page';
@@ -73,3 +73,7 @@ export function readAnswer(text: string): AirAnswerParts {
   if (component) return { artefact: { kind: COMPONENT_ARTEFACT, source: component.source } };
   return scripts.length === 1 ? { code: scripts[0] } : {};
 }
+
+/** The height is the user's, not the answer's: the page that takes the place of the shown one is as high as that. */
+export const keepHeight = (next?: AirBlockArtefact, shown?: AirBlockArtefact): AirBlockArtefact | undefined =>
+  next && shown?.height ? { ...next, height: shown.height } : next;

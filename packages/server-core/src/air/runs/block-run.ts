@@ -1,4 +1,4 @@
-import { blockTitle, findBlock, readAnswer } from '@velto/shared/air/spec';
+import { blockTitle, findBlock, keepHeight, readAnswer } from '@velto/shared/air/spec';
 import { compact } from '@velto/shared/utils/compact';
 import type { AirBlock, AirRunRecord, AirWaitStatus } from '@velto/shared/air/spec';
 import { appendRun, keepAnswerAsVersion, writeBlockOutput } from '@velto/shared/air/storage/index';
@@ -173,16 +173,20 @@ export class BlockRun {
       usage,
       made,
       usedSources,
-      artefact,
+      artefact: keepHeight(artefact, this.#stored().artefact),
       code,
     });
+  }
+
+  /** With what was edited during the run. */
+  #stored(): AirBlock {
+    return findBlock(this.#air.canvases.load(this.#place), this.block.id) ?? this.block;
   }
 
   #keepLastAnswer(): void {
     const { workspace, canvasId } = this.#place;
     try {
-      const block = findBlock(this.#air.canvases.load(this.#place), this.block.id) ?? this.block;
-      keepAnswerAsVersion(workspace.rootPath, canvasId, block);
+      keepAnswerAsVersion(workspace.rootPath, canvasId, this.#stored());
     } catch (error) {
       sessionLogger().warn('[Air] The last answer was not kept as a version:', error);
     }

@@ -538,6 +538,18 @@ it('goes on only with the plan that is accepted, and gives the next message its 
   expect(getSessionScopedToolCallbacks(block('b').sessionId!)).toHaveProperty('readAirCanvasFn');
 });
 
+it('shows a new page, and one that is restored, as high as the user has made the old one', async () => {
+  const old = { kind: 'page', source: 'Old' };
+  const blocks = [{ ...card('a'), artefact: { ...old, height: 700 } }];
+  const { air, place, root, block, until } = await setUp(() => say('```html\nNew\n```'), { blocks });
+  air.runs.start(place, 'a');
+  await until('a', 'done');
+  expect(block('a').artefact).toEqual({ kind: 'page', source: 'New', height: 700 });
+  const version = { text: 'Old', completedAt: 1, artefact: old };
+  const restored = storage.restoreBlockVersion(root, place.canvasId, block('a'), version);
+  expect(restored.artefact).toEqual({ ...old, height: 700 });
+});
+
 it('fans out, reviews, and moves the results with their past answers and files', async () => {
   const script: Script = ({ message }) => say(message.startsWith('Split') ? 'Here: ["x", "X", "y"]' : 'Fine');
   const { air, place, root, until } = await setUp(script, { blocks: [card('a')] });

@@ -2,6 +2,7 @@ import { filesBelow } from '../../utils/disk/file-queue.ts';
 import { tryReadJsonFileSync } from '../../utils/disk/files.ts';
 import { isRecord } from '../../utils/is-record.ts';
 import { compact } from '../../utils/compact.ts';
+import { keepHeight } from '../texts.ts';
 import type { AirAnswerParts, AirBlock, AirBlockOutput, AirBlockVersion } from '../types.ts';
 import { UNREPAIRED_FILE } from './canvases.ts';
 import { filesOf, getCanvasPath, isStorableId, requireStorableId, writeJson } from './paths.ts';
@@ -65,7 +66,7 @@ export function restoreBlockVersion(
   const byTime = new Map(versions.map((other) => [other.completedAt, other]));
   byTime.delete(completedAt);
   writeBlockHistory(root, canvasId, block.id, [...byTime.values()]);
-  return compact({ artefact, code });
+  return compact({ artefact: keepHeight(artefact, block.artefact), code });
 }
 
 export function deleteBlockOutput(root: string, canvasId: string, blockId: string): void {
