@@ -19,7 +19,8 @@ type Texts = Record<string, string>;
 export const initialParamValues = (params: FlowParam[]): Texts =>
   Object.fromEntries(
     params
-      .filter((param) => param.default !== undefined)
+      // Null is what "default:" with nothing after it gives.
+      .filter((param) => param.default !== undefined && param.default !== null)
       .map(({ name, default: value }) => [name, typeof value === 'string' ? value : JSON.stringify(value)]),
   );
 
