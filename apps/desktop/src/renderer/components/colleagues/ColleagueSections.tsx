@@ -92,23 +92,25 @@ export function Instructions({ colleague, save }: SectionProps) {
 function Step({
   blockId,
   prompt,
-  number,
+  place,
   save,
 }: {
   blockId: string;
   prompt: string;
-  number: number;
+  place: number;
   save: SaveColleague;
 }) {
+  // Steps that were written into the file have no block, so that alone would take each for all the others.
+  const isThis = (step: { blockId: string }, at: number) => at === place && step.blockId === blockId;
   const field = useSavedField(prompt, (text) =>
     save(({ steps = [] }) => ({
-      steps: steps.map((step) => (step.blockId === blockId ? { blockId, prompt: text.trim() } : step)),
+      steps: steps.map((step, at) => (isThis(step, at) ? { blockId, prompt: text.trim() } : step)),
     })),
   );
   return (
     <li>
       <label className="flex gap-3">
-        <span className="text-faint tabular w-4 pt-[7px] text-right">{number}</span>
+        <span className="text-faint tabular w-4 pt-[7px] text-right">{place + 1}</span>
         <Textarea {...field} className="max-h-36 min-h-14" />
       </label>
     </li>
@@ -122,7 +124,7 @@ export function Steps({ colleague: { steps = [] }, save }: SectionProps) {
     <Section title={t('colleagues.howItWorks')}>
       <ol className="flex flex-col gap-2">
         {steps.map((step, index) => (
-          <Step key={step.blockId} {...step} number={index + 1} save={save} />
+          <Step key={`${index} ${step.blockId}`} {...step} place={index} save={save} />
         ))}
       </ol>
     </Section>
