@@ -56,8 +56,9 @@ test.each([
   ['**VERDICT:** FAIL — thin', { result: 'fail', reason: 'thin' }],
 ])('the verdict of %j', (reply, verdict) => expect(parseVerdict(reply)).toEqual(verdict));
 
-test.each(['["a", " ", "b"]', 'So:\n```json\n["a","b"]\n```', 'Two:\n- a\n2. b', 'a\n\nb'])('the items of %j', (text) =>
-  expect(parseFanOutItems(text)).toEqual(['a', 'b']),
+test.each(['["a", " ", "b"]', 'So:\n```json\n["a","b"]\n```', 'Two:\n- a\n2. b', '二つ：\n・a\n2、b', 'a\n\nb'])(
+  'the items of %j',
+  (text) => expect(parseFanOutItems(text)).toEqual(['a', 'b']),
 );
 
 const node = (id: string, more = {}) => ({ id, prompt: 'Do', ...more });
