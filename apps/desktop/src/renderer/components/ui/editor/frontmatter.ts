@@ -1,4 +1,5 @@
-const FRONT_MATTER = /^---\r?\n[\s\S]*?\n---\r?\n?/;
+/** What a skill's reader takes for its header. Left in the text, the header would be edited as a heading. */
+const FRONT_MATTER = /^\uFEFF?---[ \t]*\r?\n[\s\S]*?\n---[ \t]*(?:\r?\n|$)/;
 
 export const isMarkdown = (path: string): boolean => /\.(md|markdown|mdx)$/i.test(path);
 

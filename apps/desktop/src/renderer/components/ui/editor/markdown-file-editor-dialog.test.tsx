@@ -78,6 +78,8 @@ it.each([
   ['---\na: 1\n---\nbody', '---\na: 1\n---\n'],
   ['---\r\na: 1\r\n---\r\nbody', '---\r\na: 1\r\n---\r\n'],
   ['---\n\n---\n', '---\n\n---\n'],
+  ['\uFEFF---\na: 1\n---\nbody', '\uFEFF---\na: 1\n---\n'],
+  ['--- \na: 1\n--- \nbody', '--- \na: 1\n--- \n'],
   ['---\n---\nbody', ''],
   ['\n---\na: 1\n---\n', ''],
 ])('finds the front matter of %j', (text, front) => {
