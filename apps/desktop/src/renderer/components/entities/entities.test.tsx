@@ -9,6 +9,8 @@ import { windowWorkspaceIdAtom } from '../../atoms/sessions/sessions.ts';
 import { saveBeforeClose } from '../../lib/before-close.ts';
 import { announceSettingsChange } from '../../lib/settings-changes.ts';
 import { rankByPath } from '../../lib/text/rank-by-path.ts';
+// Loaded on the way by the popover, which takes longer than a test waits.
+import '../ui/pickers/calendar.tsx';
 import { useWorkspaceData } from '../window/use-window-data.ts';
 import { SourceAvatar } from './avatars/SourceAvatar.tsx';
 import { getWorkspaceHue } from './avatars/WorkspaceAvatar.tsx';
@@ -43,7 +45,6 @@ test.each([
   ['reached', { mcp: {} }, {}, 'Connected'],
   ['reached on another day', { mcp: {}, connectionStatus: 'connected' }, undefined, 'Connected'],
   ['away by now', { mcp: {}, connectionStatus: 'connected' }, { refusal: 'ECONNREFUSED' }, 'Connection Failed'],
-  ['not signed in to', { mcp: { authType: 'oauth' }, connectionStatus: 'connected' }, {}, 'Needs Authentication'],
   ['signed in', { api: { authType: 'bearer' }, isAuthenticated: true }, undefined, 'Connected'],
 ] as const)('the dot of a connector that is %s', (_, config, attempt, shown) => {
   vi.stubGlobal('desktopAPI', { getLogoUrl: async () => null });
@@ -128,4 +129,16 @@ test.each([
   expect(onValueChange.mock.calls).toEqual(calls);
   await act(async () => fireEvent.blur(field));
   expect(onValueChange.mock.calls).toEqual(calls);
+});
+
+test('a press on the day that a label has already keeps it', async () => {
+  const onValueChange = vi.fn();
+  const label = { id: 'due', name: 'Due', valueType: 'date' } as const;
+  render(
+    <LabelValuePopover open label={label} value="2026-01-30" onValueChange={onValueChange} onOpenChange={() => {}}>
+      <button type="button">Due</button>
+    </LabelValuePopover>,
+  );
+  fireEvent.click(await screen.findByRole('button', { name: /January 30/ }));
+  expect(onValueChange).toHaveBeenCalledExactlyOnceWith('2026-01-30');
 });

@@ -58,8 +58,8 @@ function ValueEditor({ name, type, value = '', onValueChange, close }: EditorPro
     if (nativeEvent.isComposing) return;
     if (key === 'Escape' || (key === 'Enter' && (await commit()))) settle();
   };
-  const pickDay = (day?: Date) => {
-    onValueChange?.(day && formatStoredDay(day));
+  const pickDay = (picked: Date) => {
+    onValueChange?.(formatStoredDay(picked));
     settle();
   };
   const storedDay = new Date(`${value.slice(0, 10)}T00:00`);
@@ -83,7 +83,7 @@ function ValueEditor({ name, type, value = '', onValueChange, close }: EditorPro
       )}
       {type === 'date' && (
         <Suspense>
-          <Calendar mode="single" selected={day} defaultMonth={day} onSelect={pickDay} />
+          <Calendar mode="single" required selected={day} defaultMonth={day} onSelect={pickDay} />
         </Suspense>
       )}
     </div>
