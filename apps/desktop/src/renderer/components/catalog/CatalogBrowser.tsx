@@ -109,6 +109,9 @@ function NoMatches({ onClear }: { onClear?: () => void }) {
 /** An added entry shows as such at once, and also when it was given another name. */
 function useUsage({ domain, existingKeys, onAdd }: CatalogBrowserProps) {
   const [addedKeys, setAddedKeys] = useState<string[]>([]);
+  // An entry that the workspace lists by now may be deleted there, and is then to be had again.
+  const unlisted = addedKeys.filter((key) => !existingKeys.has(key));
+  if (unlisted.length < addedKeys.length) setAddedKeys(unlisted);
   const add: CatalogAdd['onAdd'] = async (entry, ...typed) => {
     const isAdded = await onAdd(entry, ...typed);
     if (isAdded) setAddedKeys((keys) => [...keys, entryKey(entry)]);
