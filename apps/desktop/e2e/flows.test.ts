@@ -51,7 +51,12 @@ test('a flow is built, run with a parameter, and read while it streams', async (
     `${readFileSync(file, 'utf8').replace('the news', '${params.week}')}params: [{ name: week, required: true }]\n`,
   );
   await page.getByText('week → —').waitFor();
-  desktop.answer({ text: 'Three things happened.' }, { text: 'The report begins and never ends', stallAfter: 4 });
+  const news = { file_path: join(desktop.home.path, 'news.txt'), content: 'Rain' };
+  desktop.answer(
+    { tools: [{ name: 'Write', input: news }] },
+    { text: 'Three things happened.' },
+    { text: 'The report begins and never ends', stallAfter: 4 },
+  );
   await button('Run').click();
   await dialog().getByLabel('week').fill('W31');
   await dialog().getByRole('button', { name: 'Run' }).click();
@@ -59,6 +64,10 @@ test('a flow is built, run with a parameter, and read while it streams', async (
   await step('Step 2').getByText('The report').waitFor();
   await step('Step 1').getByRole('button', { name: 'Read the transcript' }).click();
   await dialog().getByText('Collect W31').waitFor();
+  await dialog().getByRole('button', { name: '1 file changed' }).click();
+  await page.getByText('Rain').first().waitFor();
+  await dialog().last().getByRole('button', { name: 'Close' }).click();
+  await page.getByText('Rain').first().waitFor({ state: 'detached' });
   await dialog().getByRole('button', { name: 'Close' }).click();
   await button('Stop').click();
 

@@ -33,6 +33,7 @@ function Answer({ turn, actions }: { turn: AssistantTurn; actions: TurnActions }
       onOpenFile={actions.openFile}
       onOpenUrl={actions.openUrl}
       onOpenActivityDetails={(activity) => actions.openActivity(activity, turn)}
+      onOpenMultiFileDiff={() => actions.openChanges(turn)}
     />
   );
 }
