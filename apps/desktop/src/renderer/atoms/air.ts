@@ -3,7 +3,8 @@ import type { AirMade } from '@velto/shared/air/types';
 import { atom } from 'jotai';
 import { atomFamily } from 'jotai-family';
 import type { SettingsSubpage } from '../../shared/settings-pages.ts';
-import { holdAirFocus, requestAirFocus, type AirFocusTarget } from '../lib/air/air-focus.ts';
+import { holdAirFocus, parseAirFocusRoute, requestAirFocus, type AirFocusTarget } from '../lib/air/air-focus.ts';
+import { wantedRoute } from '../lib/navigation/window-address.ts';
 import { persistedAtom } from './persisted.ts';
 
 const OPEN_KEY = 'velto-air-open';
@@ -18,6 +19,15 @@ export const airOpenAtom = atom(
     set(isOpenAtom, isOpen);
   },
 );
+
+/** For a page that was opened for a chat, which the canvas would cover, or for a node of the canvas. */
+export function beginWhereWanted(search: string): void {
+  const route = wantedRoute(search);
+  if (!route) return;
+  const node = parseAirFocusRoute(route);
+  if (node) holdAirFocus(node);
+  sessionStorage.setItem(OPEN_KEY, String(node !== undefined));
+}
 
 /**
  * For a new page, before anything is drawn. After a reload the window stays where it was. Answers whether it is open.

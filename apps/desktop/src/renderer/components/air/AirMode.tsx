@@ -2,7 +2,7 @@ import { cn } from '@velto/ui';
 import { useAtom } from 'jotai';
 import { Suspense, useCallback, useEffect, useState, type ComponentProps } from 'react';
 import { useAction } from '../../actions/registry.tsx';
-import { airOpenAtom, openAirAtStart } from '../../atoms/air.ts';
+import { airOpenAtom, beginWhereWanted, openAirAtStart } from '../../atoms/air.ts';
 import { hasCanvas } from '../../lib/air/air-focus.ts';
 import { getClassicModeEnabled, useClassicMode } from '../../lib/air/classic-mode.ts';
 import { loadedLater } from '../../lib/loaded-later.ts';
@@ -20,6 +20,7 @@ function AirSurface(props: ComponentProps<typeof Surface.default>) {
 
 /** A window begins on the canvas, but for classic mode and for one that was opened to show one page. */
 export function chooseStartingSurface(): void {
+  beginWhereWanted(location.search);
   const showsOnePage = new URLSearchParams(location.search).get('focused') === 'true';
   if (showsOnePage || getClassicModeEnabled() || !openAirAtStart()) return;
   loadAhead();

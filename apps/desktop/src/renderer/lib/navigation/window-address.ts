@@ -60,6 +60,12 @@ export function startPageAddress(search: string): string {
   return `?${params}`;
 }
 
+/** What the page was opened for. An address that a window has written itself names the workspace's slug, too. */
+export function wantedRoute(search: string): string | undefined {
+  const params = new URLSearchParams(search);
+  return (!params.has('ws') && params.get('route')) || undefined;
+}
+
 export const asksForStartPage = (search: string): boolean => new URLSearchParams(search).has(START_PAGE);
 
 function parsePanel(piece: string): PanelTarget {
