@@ -117,6 +117,17 @@ describe('the state is saved', () => {
     expect(readFileSync(stateFile(), 'utf8')).toBe('untouched');
   });
 
+  it('before a window closes: after the last one, nobody could tell where it stood', async () => {
+    await session.restore();
+    session.save('navigate');
+    const [page] = shell.pages();
+    page!.setBounds({ x: 70, width: 1000 });
+    page!.close();
+    expect(shell.pages()).toEqual([]);
+    session.saveBeforeQuit();
+    expect((await saved()).windows).toMatchObject([{ bounds: { x: 70, width: 1000 } }]);
+  });
+
   it('at quit only while there are windows, so that the last good state survives', async () => {
     await session.restore();
     session.save('navigate');

@@ -19,7 +19,9 @@ export class WindowSession {
   constructor(shell: Shell, windows: WindowManager) {
     this.#shell = shell;
     this.#windows = windows;
-    windows.setWorkspaceChangeListener(() => this.save('navigate'));
+    windows.setChangeListener(() => {
+      if (!this.#quitting) this.save('navigate');
+    });
   }
 
   /** Opens the windows of the last run whose workspaces still exist, else one for the first workspace. */

@@ -202,7 +202,7 @@ it('follows the first link of a new window once its page has connected', async (
 
 it('bakes the new workspace into the bridge when a window switches', async () => {
   const changed = vi.fn();
-  windows.setWorkspaceChangeListener(changed);
+  windows.setChangeListener(changed);
   const page = await open({ workspaceId: 'a' });
   expect(windows.updateWindowWorkspace(page.id, 'b')).toBe(true);
   expect(page.bridgeScript).toBe(`bridge of ${page.id} in b`);

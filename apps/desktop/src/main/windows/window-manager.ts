@@ -64,7 +64,7 @@ export class WindowManager implements HandlerWindowManager {
   readonly #closing: CloseNegotiation;
   #eventSink: EventSink | undefined;
   #clientResolver: ClientResolver | undefined;
-  #workspaceChangeListener: (() => void) | undefined;
+  #changeListener: (() => void) | undefined;
 
   constructor(options: WindowManagerOptions) {
     this.#options = options;
@@ -76,9 +76,9 @@ export class WindowManager implements HandlerWindowManager {
     });
   }
 
-  /** Told when a window shows another workspace in place. */
-  setWorkspaceChangeListener(listener: () => void): void {
-    this.#workspaceChangeListener = listener;
+  /** Told when a window shows another workspace in place, and before one may close, which is still counted then. */
+  setChangeListener(listener: () => void): void {
+    this.#changeListener = listener;
   }
 
   setRpcEventSink(sink: EventSink, resolver: ClientResolver): void {
@@ -237,7 +237,7 @@ export class WindowManager implements HandlerWindowManager {
     for (const window of this.getAllWindowsForWorkspace(workspaceId)) {
       window.refreshBridge().catch((error) => windowLog.error('Failed to refresh the bridge:', error));
     }
-    if (changed) this.#workspaceChangeListener?.();
+    if (changed) this.#changeListener?.();
     return true;
   }
 
@@ -288,6 +288,7 @@ export class WindowManager implements HandlerWindowManager {
     });
     page.on('will-leave', (url, how) => this.openExternalFromRenderer(url, how, page));
     page.on('close-request', (source) => {
+      this.#changeListener?.();
       // Without a connection the page hears of no request, and its user would only wait.
       if (this.getClientIdForWindow(page.id)) this.#closing.request(page, source);
       else page.destroy();

@@ -265,7 +265,7 @@ export class ChromiumPage implements Page {
         if (this.#context.visible) void this.#placement.fitOnce(notice.workArea);
         return this.#started(notice.dark);
       case 'shortcut':
-        if (notice.shortcut === 'close') return this.#requestClose('keyboard-shortcut');
+        if (notice.shortcut === 'close') return void this.#requestClose('keyboard-shortcut');
         return void this.#events.emit('shortcut', notice.shortcut);
       case 'dark':
         return this.#context.onDark(notice.dark);
@@ -337,12 +337,14 @@ export class ChromiumPage implements Page {
       return;
     }
     void answer(this.#navigation.isUnderWay);
-    if (!this.#navigation.isUnderWay) this.#requestClose('window-button');
+    if (!this.#navigation.isUnderWay) void this.#requestClose('window-button');
   }
 
-  #requestClose(source: 'keyboard-shortcut' | 'window-button'): void {
-    if (this.#events.has('close-request')) this.#events.emit('close-request', source);
-    else this.destroy();
+  async #requestClose(source: 'keyboard-shortcut' | 'window-button'): Promise<void> {
+    if (!this.#events.has('close-request')) return this.destroy();
+    // Who keeps the window's place asks for it now, and the browser has told of no move.
+    await this.#placement.refresh();
+    this.#events.emit('close-request', source);
   }
 
   async #crashed(): Promise<void> {

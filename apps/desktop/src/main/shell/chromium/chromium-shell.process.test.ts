@@ -193,9 +193,13 @@ describe('a window in the real browser', () => {
     await reloaded;
     expect(requests).toEqual([]);
     const asked = nextEvent(page, 'close-request');
+    // As its user does, of which no event tells.
+    const { windowId } = (await page.cdp('Browser.getWindowForTarget')) as { windowId: number };
+    await page.cdp('Browser.setWindowBounds', { windowId, bounds: { width: 700 } });
     // What the window's own close button does.
     await page.cdp('Page.close');
     expect(await asked).toEqual(['window-button']);
+    expect(page.bounds().width).toBe(700);
     expect(await evaluate(page, '2')).toBe(2);
     stop();
   });
