@@ -58,7 +58,7 @@ it('forks the conversation that holds the reply, and seeds a later question once
   expect(config.getBranchSeedMessages?.()).toEqual([]);
 });
 
-it('keeps the files that its messages name when the parent is deleted, and gets no later ones', async () => {
+it('keeps its folder and the files that its messages name when the parent is deleted, and gets no later ones', async () => {
   const { id } = await create({ llmConnection: 'claude', name: 'Parent' });
   const attachmentsOf = (sessionId: string) => join(engine.manager.getSessionPath(sessionId)!, 'attachments');
   for (const name of ['early $& one.txt', 'late.txt']) {
@@ -70,7 +70,9 @@ it('keeps the files that its messages name when the parent is deleted, and gets 
     llmConnection: 'claude',
     branchFromSessionId: id,
     branchFromMessageId: messages[1]!.id,
+    workingDirectory: engine.manager.getSessionPath(id)!,
   });
+  expect([branch.workingDirectory, branch.sdkCwd]).toEqual([branch.sessionFolderPath, branch.sessionFolderPath]);
   await engine.manager.deleteSession(id);
   const [question] = (await engine.manager.getSession(branch.id))!.messages;
   expect(readFileSync(question!.content, 'utf8')).toBe('early $& one.txt');

@@ -95,9 +95,12 @@ export class SessionBranching {
   async #fill(session: ManagedSession, branch: ValidatedBranch): Promise<void> {
     const { sourceMessageId, parentFolder, messages, backend, fork, llmConnection, projectId } = branch;
     const isFork = fork.branchFromSdkSessionId !== undefined;
-    const ownMessages = await takeFilesAlong(messages, parentFolder, folderOf(session));
+    const folder = folderOf(session);
+    const ownMessages = await takeFilesAlong(messages, parentFolder, folder);
     Object.assign(session, {
       ...fork,
+      // The parent was reset to its own folder, which goes when it is deleted.
+      ...(session.workingDirectory === parentFolder && { workingDirectory: folder, sdkCwd: folder }),
       messages: copiedMessages(ownMessages),
       branchFromMessageId: sourceMessageId,
       branchFromSessionPath: parentFolder,
@@ -108,7 +111,7 @@ export class SessionBranching {
       connectionLocked: Boolean(backend.connection),
     } satisfies Partial<ManagedSession>);
     const messageIds = messages.map(({ id }) => id);
-    if (isFork) await copyAnchors(backend.provider, parentFolder, folderOf(session), messageIds);
+    if (isFork) await copyAnchors(backend.provider, parentFolder, folder, messageIds);
     await this.#engine.history.save(session);
   }
 
