@@ -127,6 +127,7 @@ it('saves changes to a chat whose deleted folder was put back', async () => {
 it('shows the sessions of a copied workspace beside those of the original, now and after a restart', async () => {
   const { id: parent } = await engine.manager.createSession(engine.workspaceId, { name: 'Parent' });
   await engine.manager.createSession(engine.workspaceId, { name: 'Child', parentSessionId: parent });
+  await engine.manager.updateWorkingDirectory(parent, getSessionPath(root(), parent));
   await engine.ask(parent, 'Hello');
   engine.agents[0]!.config!.onSdkSessionIdUpdate!('backend-1');
   await engine.manager.flushAllSessions();
@@ -152,8 +153,9 @@ it('shows the sessions of a copied workspace beside those of the original, now a
   }
   const { id: copied } = engine.manager.getSessions(copyId).find(({ name }) => name === 'Parent')!;
   await engine.ask(copied, 'Again');
-  const { sdkSessionId, sdkCwd } = engine.agents[0]!.config!.session!;
-  expect([sdkSessionId, sdkCwd]).toEqual([undefined, getSessionPath(copy, copied)]);
+  const { sdkSessionId, sdkCwd, workingDirectory } = engine.agents[0]!.config!.session!;
+  const ownFolder = getSessionPath(copy, copied);
+  expect([sdkSessionId, sdkCwd, workingDirectory]).toEqual([undefined, ownFolder, ownFolder]);
   const told = engine.agents[0]!.config!.getBranchSeedMessages!();
   expect(told.slice(0, 2).map(({ content }) => content)).toEqual(['Hello', 'Fine']);
 });

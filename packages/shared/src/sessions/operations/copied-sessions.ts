@@ -38,11 +38,13 @@ export function renameCopiedSessions(root: string, ids: readonly string[]): Sess
   const renamed = new Set(newIds.values());
   return listSessions(root).map((session) => {
     if (!renamed.has(session.id)) return session;
-    const isInOwnFolder = newIds.get(session.sdkCwd && basename(session.sdkCwd)) === session.id;
+    // In the original's folder its agent would write among the original's files.
+    const moved = (path?: string) =>
+      newIds.get(path && basename(path)) === session.id ? getSessionPath(root, session.id) : path;
     const changes = {
       ...LEFT_TO_ORIGINAL,
-      // In the original's folder its agent would write among the original's files.
-      sdkCwd: isInOwnFolder ? getSessionPath(root, session.id) : session.sdkCwd,
+      sdkCwd: moved(session.sdkCwd),
+      workingDirectory: moved(session.workingDirectory),
       parentSessionId: newIds.get(session.parentSessionId) ?? session.parentSessionId,
       branchSeedFromMessageId: session.sdkSessionId && '',
     };
