@@ -1,3 +1,4 @@
+import { basename } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { settleKilledScript } from '@velto/session-tools-core/runtime/session-guard';
 import { cleanupModeState } from '@velto/shared/permissions/mode-manager';
@@ -121,7 +122,9 @@ export class SessionLifecycle {
         this.#engine.automations.noteSession(known);
         continue;
       }
-      const workingDirectory = header.workingDirectory ?? defaultDirectory;
+      const { id, workingDirectory: chosen = defaultDirectory } = header;
+      // One that works in its own folder still does where the workspace has been moved.
+      const workingDirectory = chosen && basename(chosen) === id ? getSessionPath(workspace.rootPath, id) : chosen;
       const session = createManagedSession(header, workspace, { workingDirectory });
       // Somebody may have put a deleted folder back, and no change to it would be saved.
       forgetSessionDeletion(getSessionPath(workspace.rootPath, header.id));

@@ -160,6 +160,19 @@ it('shows the sessions of a copied workspace beside those of the original, now a
   expect(told.slice(0, 2).map(({ content }) => content)).toEqual(['Hello', 'Fine']);
 });
 
+it('finds the own folder of a chat in a workspace that was moved while nothing ran', async () => {
+  const { id } = await engine.manager.createSession(engine.workspaceId);
+  await engine.manager.updateWorkingDirectory(id, getSessionPath(root(), id));
+  await engine.ask(id, 'Hello');
+  const [before, now] = [root(), `${root()} moved`];
+  await engine.close();
+  renameSync(before, now);
+  await removeWorkspace(engine.workspaceId);
+  addWorkspace({ name: 'Moved', rootPath: now });
+  engine = await start();
+  expect((await engine.manager.getSession(id))?.workingDirectory).toBe(getSessionPath(now, id));
+});
+
 it('counts nothing of a workspace that was taken off the list, and keeps what was said there', async () => {
   const { manager, workspaceId } = engine;
   const folder = root();
