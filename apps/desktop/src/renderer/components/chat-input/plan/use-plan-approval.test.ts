@@ -16,6 +16,7 @@ beforeEach(() => {
 });
 afterEach(() => void vi.useRealTimers());
 
+const colleagues = [{ id: 'ada', name: 'Ada' }];
 const mount = (permissionMode: 'safe' | 'ask' = 'ask', draft = '') =>
   renderHook(() =>
     usePlanApproval({
@@ -23,7 +24,11 @@ const mount = (permissionMode: 'safe' | 'ask' = 'ask', draft = '') =>
       isFocusedPanel: true,
       permissionMode,
       onPermissionModeChange: (mode) => log.push(`mode ${mode}`),
-      onSubmit: (text) => log.push(text === '/compact' ? text : `plan${text.includes('quick') ? ' with draft' : ''}`),
+      colleagues,
+      onSubmit(text, _files, _skills, badges = []) {
+        const names = badges.map(({ label }) => ` for ${label}`).join('');
+        log.push(text === '/compact' ? text : `plan${text.includes('quick') ? ' with draft' : ''}${names}`);
+      },
       takeDraft: () => draft,
       putBackDraft: (text) => log.push(`draft back: ${text}`),
     }),
@@ -34,11 +39,11 @@ const settle = () => vi.advanceTimersByTimeAsync(150);
 
 describe('an accepted plan', () => {
   it('is sent with the draft, in a mode that can carry it out', () => {
-    const { unmount } = mount('safe', 'be quick');
+    const { unmount } = mount('safe', 'be quick, [colleague:ada]');
     approvePlan(false, { sessionId: 'other', source: 'plan-card' });
     expect(log).toEqual([]);
     approvePlan(false, { sessionId: 's', source: 'plan-card' });
-    expect(log).toEqual(['mode allow-all', 'plan with draft']);
+    expect(log).toEqual(['mode allow-all', 'plan with draft for Ada']);
     unmount();
   });
 

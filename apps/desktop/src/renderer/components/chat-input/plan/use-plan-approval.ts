@@ -6,6 +6,8 @@ import { shouldHandleScopedInputEvent } from '../../../lib/focus/focus-input.ts'
 import { useLatest } from '../../../lib/use-latest.ts';
 import { buildPlanApprovalMessage } from '../../../lib/sessions/plan-approval.ts';
 import { showFailure } from '../../window/show-failure.ts';
+import type { FreeFormInputProps } from '../composer/composer-props.ts';
+import { colleagueBadges } from '../composer/mention-tokens.ts';
 
 export interface PlanApprovalEventDetail {
   sessionId?: string;
@@ -30,12 +32,11 @@ const EXPECTED_ON_RECONNECT = ['Connection closed', 'Client disconnected', 'tran
 const isExpectedReconnectError = (error: unknown): boolean =>
   EXPECTED_ON_RECONNECT.some((part) => String((error as Error)?.message ?? error).includes(part));
 
-interface PlanApprovalOptions {
+interface PlanApprovalOptions extends Pick<FreeFormInputProps, 'onSubmit' | 'colleagues'> {
   sessionId: string;
   isFocusedPanel: boolean;
   permissionMode: PermissionMode;
   onPermissionModeChange: (mode: PermissionMode) => void;
-  onSubmit: (message: string) => void;
   /** Empties the composer and gives what it held. */
   takeDraft: () => string;
   putBackDraft: (text: string) => void;
@@ -72,8 +73,10 @@ export function usePlanApproval(options: PlanApprovalOptions): void {
   const latest = useLatest(options);
   const { sessionId } = options;
   useEffect(() => {
-    const submit = (planPath: string | undefined, draftInput: string) =>
-      latest().onSubmit(buildPlanApprovalMessage({ planPath, draftInput }));
+    const submit = (planPath: string | undefined, draftInput: string) => {
+      const message = buildPlanApprovalMessage({ planPath, draftInput });
+      latest().onSubmit(message, undefined, undefined, colleagueBadges(message, latest()));
+    };
 
     const prepare = ({ includeDraftInput }: PlanApprovalEventDetail): string => {
       const { permissionMode, onPermissionModeChange, takeDraft } = latest();
