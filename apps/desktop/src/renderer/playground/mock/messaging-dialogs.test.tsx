@@ -1,4 +1,4 @@
-import { act, cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react';
+import { act, cleanup, fireEvent, render, renderHook, screen, waitFor } from '@testing-library/react';
 import { setupI18n } from '@velto/shared/i18n/setup';
 import { createStore, Provider } from 'jotai';
 import type { ReactNode } from 'react';
@@ -9,6 +9,7 @@ import { windowWorkspaceIdAtom } from '../../atoms/sessions/sessions.ts';
 import { BindingAllowListPopover } from '../../components/messaging/access/BindingAllowListPopover.tsx';
 import { MessagingDialogHost } from '../../components/messaging/MessagingDialogHost.tsx';
 import { toast } from '../../components/ui/toaster.tsx';
+import { useMessagingState } from '../../pages/settings/messaging/use-messaging-state.ts';
 import { installMockClient, playgroundMessaging } from './index.ts';
 import { PRIMARY_OWNER, sampleBinding } from '../samples/messaging.ts';
 import { PLAYGROUND_WORKSPACE } from '../samples/workspace.ts';
@@ -78,4 +79,13 @@ it('keeps a guest of one chat when an owner is unticked', async () => {
   fireEvent.click(screen.getByRole('button', { name: 'Chosen users (2)' }));
   fireEvent.click(await screen.findByRole('checkbox', undefined, PATIENT));
   expect(onChange.mock.calls).toEqual([[{ mode: 'allow-list', allowedSenderIds: ['guest'] }]]);
+});
+
+it('reads how the platforms stand once more when the server is back', async () => {
+  const { mock, gateway } = setUp(null);
+  const { result } = renderHook(useMessagingState);
+  await waitFor(() => expect(result.current.value?.runtime.telegram.connected).toBe(false), PATIENT);
+  gateway.state = { ...gateway.state, connected: { telegram: 'velto_bot' } };
+  act(() => mock.push('onReconnected', true));
+  await waitFor(() => expect(result.current.value?.runtime.telegram.connected).toBe(true), PATIENT);
 });

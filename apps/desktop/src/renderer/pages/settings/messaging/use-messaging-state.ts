@@ -30,6 +30,7 @@ export function useMessagingState() {
       api.onMessagingPlatformStatus(follow),
       api.onMessagingBindingChanged(follow),
       api.onMessagingPendingChanged(follow),
+      api.onReconnected(reload),
       onSettingsChange(reload),
     ];
     return () => stops.forEach((stop) => stop());
