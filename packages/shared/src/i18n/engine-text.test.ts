@@ -82,6 +82,7 @@ describe('what the engines say', () => {
     ['Request timeout: labels:create (30000ms)', /^The server didn’t answer in time$/],
     ['Failed to send message: Connection closed (1006)', /: Disconnected from the server$/],
     ['Unknown or expired OAuth flow', /^OAuth session expired/],
+    ['Slack auth.test failed: An API error occurred: invalid_auth', /^Slack refused .* \(Invalid credentials\)$/],
   ])('tells an outage in plain English, too: %s', async (text, expected) => {
     await setupI18n().changeLanguage('en');
     expect(translateEngineText(text)).toMatch(expected);

@@ -36,6 +36,8 @@ function readTable(): NonNullable<typeof known> {
 const PLAIN_KEYS: Record<string, string> = {
   'engine.messaging.refused': 'engine.messaging.invalidCredentials',
   'engine.messaging.refusedBySlack': 'engine.messaging.invalidCredentials',
+  'engine.messaging.slackRefusedTest': 'engine.messaging.slackRefused',
+  'engine.messaging.telegramRefused': 'engine.messaging.tokenRevoked',
   'engine.server.connectionClosed': 'transport.disconnected',
   'engine.server.connectionTimeout': 'transport.noAnswer',
   'engine.server.lostEarly': 'toast.serverUnreachable',

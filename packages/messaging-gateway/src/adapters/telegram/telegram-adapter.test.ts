@@ -1,4 +1,7 @@
 import { readFileSync, rmSync } from 'node:fs';
+import { translateEngineText } from '@velto/shared/i18n/engine-text';
+import { setupI18n } from '@velto/shared/i18n/setup';
+import { messageOf } from '@velto/shared/utils/message-of';
 import {
   FAKE_TELEGRAM_TOKEN as token,
   startFakeTelegram,
@@ -56,6 +59,13 @@ it.each([
   ['1:wrong', { success: false, error: 'Unauthorized' }],
 ])('tests the token %j', async (given, result) => {
   expect(await testCredentials(given, { telegram: telegram.endpoint })).toEqual(result);
+});
+
+it('has words for the user when it starts with a token that was revoked', async () => {
+  await setupI18n().changeLanguage('en');
+  const start = new TelegramAdapter().initialize({ token: '1:revoked', endpoints: { telegram: telegram.endpoint } });
+  const reason = String(await start.catch(messageOf));
+  expect(translateEngineText(reason)).toBe('Telegram no longer accepts this bot token.');
 });
 
 it('takes only attempts to pair from a group that is not the paired one', async () => {
