@@ -1,6 +1,9 @@
 import { startFakeAuthServer, type FakeAuthServer } from '@velto/test-kit/web/fake-auth-server';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import type { LlmConnection } from '../../../config/llm/llm-connections.ts';
 import { fetchCopilotModels, getBaseUrlFromToken } from './copilot-models.ts';
+import { piDriver } from './pi.ts';
+import type { FetchModelsArgs } from './types.ts';
 
 let auth: FakeAuthServer;
 let models: object[];
@@ -46,4 +49,16 @@ test("falls back to the library's list when the account's cannot be read", async
     'https://api.business.githubcopilot.com',
   );
   expect(getBaseUrlFromToken('tid=1')).toBeNull();
+});
+
+test('keeps the list that is known while the network is away', async () => {
+  vi.stubGlobal('fetch', () => Promise.reject(new Error('offline')));
+  const fetchModels = (models?: string[]) =>
+    piDriver.fetchModels!({
+      connection: { piAuthProvider: 'github-copilot', models } as LlmConnection,
+      credentials: { oauthRefreshToken: 'github-token' },
+      timeoutMs: 1000,
+    } as FetchModelsArgs);
+  await expect(fetchModels(['claude-sonnet-5'])).rejects.toThrow('offline');
+  expect((await fetchModels()).models).not.toEqual([]);
 });

@@ -126,10 +126,16 @@ function describeNotEnabled(disabled: CopilotModel[]): string {
 }
 
 /** The account's own list; the library's when the API fails, but never when it says that nothing is enabled. */
-export async function fetchCopilotModels(githubToken: string, timeoutMs: number): Promise<ModelDefinition[]> {
+export async function fetchCopilotModels(
+  githubToken: string,
+  timeoutMs: number,
+  stored: readonly unknown[] = [],
+): Promise<ModelDefinition[]> {
   const tag = 'tier1-httpApi';
   const listed = await listModelsViaHttp(githubToken, timeoutMs).catch((error: unknown) => {
     log.warn(`[fetchCopilotModels] ${tag} failed: ${messageOf(error)}`);
+    // The library has other ids: each time the network is away, the default and the chats would lose their model.
+    if (stored.length > 0) throw error;
     return [];
   });
   if (listed.length > 0) {

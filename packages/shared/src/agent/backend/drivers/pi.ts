@@ -17,7 +17,7 @@ async function fetchModels({ connection, credentials, timeoutMs }: FetchModelsAr
   const { piAuthProvider } = connection;
   const githubToken = credentials.oauthRefreshToken ?? credentials.oauthAccessToken;
   if (piAuthProvider === 'github-copilot' && githubToken) {
-    return { models: await fetchCopilotModels(githubToken, timeoutMs) };
+    return { models: await fetchCopilotModels(githubToken, timeoutMs, connection.models) };
   }
   const models = piAuthProvider ? getPiModelsForAuthProvider(piAuthProvider) : getAllPiModels();
   if (models.length === 0) throw new Error(`No Pi models found for provider: ${piAuthProvider ?? 'all'}`);
