@@ -28,7 +28,11 @@ let openai: FakeModelServer;
 let auth: FakeAuthServer;
 let folder: string;
 
-const sessionManager = { reinitializeAuth: vi.fn(async () => {}), refreshConnectionRuntime: vi.fn(async () => {}) };
+const sessionManager = {
+  reinitializeAuth: vi.fn(async () => {}),
+  refreshConnectionRuntime: vi.fn(async () => {}),
+  broadcastLlmConnectionsChanged: vi.fn(),
+};
 /** Every log line and every answer that carries no secret by design. */
 const said: string[] = [];
 const log = (...values: unknown[]) => void said.push(values.map((value) => JSON.stringify(value)).join(' '));

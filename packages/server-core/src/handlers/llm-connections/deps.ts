@@ -7,6 +7,7 @@ export interface LlmConnectionsDeps {
     reinitializeAuth(connectionSlug?: string): Promise<void>;
     /** Hands a changed connection to the live sessions that use it. */
     refreshConnectionRuntime(connectionSlug: string): Promise<void>;
+    broadcastLlmConnectionsChanged(): void;
   };
   platform: PlatformServices;
 }

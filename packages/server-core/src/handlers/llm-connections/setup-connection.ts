@@ -36,6 +36,8 @@ export async function setupConnection(
     if (!getDefaultLlmConnection()) setDefaultLlmConnection(slug);
     await refreshModels(plan.connection, logger);
     await sessionManager.reinitializeAuth(slug);
+    // A new key or sign-in alone changes no record, and other windows would go on asking for one.
+    sessionManager.broadcastLlmConnectionsChanged();
     setSetupDeferred(false);
     return { success: true };
   } catch (error) {
