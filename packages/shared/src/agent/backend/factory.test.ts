@@ -43,6 +43,7 @@ it.each([
   ['pi', 'second', two, 'second'],
   ['pi', 'pi/us.anthropic.b', { models: ['pi/eu.anthropic.a', 'pi/eu.anthropic.b'] }, 'pi/eu.anthropic.b'],
   ['pi', 'pi/us.anthropic.b', { models: ['pi/global.anthropic.b', 'pi/us.anthropic.b'] }, 'pi/us.anthropic.b'],
+  ['pi', 'claude-sonnet-5', { models: ['gpt-6-sol', 'claude-sonnet-5'] }, 'claude-sonnet-5'],
   ['pi', null, null, ''],
   ['cursor', 'claude-opus-4-8', { defaultModel: 'auto' }, 'auto'],
 ] as const)('%s asked for %s', (provider, managed, connection, expected) => {

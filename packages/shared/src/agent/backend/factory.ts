@@ -46,12 +46,13 @@ export function resolveModelForProvider(
   connection?: Partial<Pick<LlmConnection, 'providerType' | 'defaultModel' | 'models' | 'baseUrl'>> | null,
 ): string {
   const offered = connection?.models?.map(connectionModelId) ?? [];
-  // What its provider has retired, another server may still serve, and also the models of many providers.
+  // What its provider has retired, another server may still serve.
   const isOwnServer = isCustomEndpoint({ providerType: provider, ...connection });
   const current = (id: string) => (isOwnServer ? id : normalizeDeprecatedModelId(id));
   let model = managedModel ? current(managedModel) : undefined;
   const owner = model && getModelProvider(model);
-  if (owner && owner !== provider && !(isOwnServer && offered.includes(model!))) model = undefined;
+  // Copilot, Cursor and gateways offer some of Claude's models under the very names that Claude has for them.
+  if (owner && owner !== provider && !offered.includes(model!)) model = undefined;
   let fallback = connection?.defaultModel ? current(connection.defaultModel) : undefined;
   if (provider !== 'pi') return model || fallback || DEFAULT_MODEL;
   if (offered.length) {
