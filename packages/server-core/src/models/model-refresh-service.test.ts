@@ -78,6 +78,13 @@ test.each<[string, Partial<LlmConnection>, FetchedModels | Error, string[], stri
     ['new'],
     'new',
   ],
+  [
+    "Copilot's default, which the library calls otherwise",
+    { providerType: 'pi', piAuthProvider: 'github-copilot', defaultModel: 'pi/newer' },
+    { models: [model('new'), model('newer')] },
+    ['new', 'newer'],
+    'newer',
+  ],
 ])('%s', async (_case, connection, answer, models, defaultModel) => {
   start(stored(connection));
   if (answer instanceof Error) fetchModels.mockRejectedValue(answer);

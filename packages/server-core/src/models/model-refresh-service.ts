@@ -9,6 +9,7 @@ import {
   type LlmConnection,
   type LlmProviderType,
 } from '@velto/shared/config/llm/llm-connections';
+import { findOfferedModel } from '@velto/shared/config/models/models-bedrock';
 import { messageOf } from '@velto/shared/utils/message-of';
 import { readModelCredentials } from './credentials.ts';
 import { modelLog } from './fetcher-platform.ts';
@@ -165,9 +166,10 @@ function storeModels(connection: LlmConnection, fetched: FetchedModels | undefin
     if (stored.length <= SUSPICIOUS_TIER_COUNT) return;
     return modelLog().warn(say(`userDefined3Tier has suspicious model count (${stored.length})`));
   }
-  const keepsDefault = models.some((model) => model.id === connection.defaultModel);
-  const defaultModel = keepsDefault ? undefined : (fetched?.serverDefault ?? models[0]?.id);
-  updateLlmConnection(slug, { models, ...(defaultModel && { defaultModel }) });
+  const ids = models.map((model) => model.id);
+  const kept = connection.defaultModel && findOfferedModel(connection.defaultModel, ids);
+  const defaultModel = kept || fetched?.serverDefault || ids[0];
+  updateLlmConnection(slug, { models, ...(defaultModel !== connection.defaultModel && { defaultModel }) });
 }
 
 let service: ModelRefreshService | undefined;

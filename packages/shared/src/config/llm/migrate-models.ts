@@ -94,7 +94,9 @@ function backfillPiModels(connection: LegacyConnection, defaults: ConnectionMode
   if (defaultIds.length === 0) return;
   const ids = modelIds(connection);
   if (mode === 'automaticallySyncedFromProvider') {
-    if (!modelSetEquals(ids, defaultIds)) connection.models = defaults;
+    // Copilot has told what this account may use. The library's list would take the chosen default away.
+    const isAccounts = piAuthProvider === 'github-copilot' && mode === storedMode && ids.length > 0;
+    if (!isAccounts && !modelSetEquals(ids, defaultIds)) connection.models = defaults;
     return;
   }
   const mayBeUnlisted = OFFER_UNLISTED_MODELS.has(piAuthProvider!) || connection.baseUrl?.trim();

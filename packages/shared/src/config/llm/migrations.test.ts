@@ -70,6 +70,22 @@ const FILES: [form: string, config: object, connection: object | undefined][] = 
     { piAuthProvider: 'github-copilot', modelSelectionMode: 'automaticallySyncedFromProvider' },
   ],
   [
+    "a Copilot account's own models",
+    {
+      llmConnections: [
+        old({
+          providerType: 'pi',
+          piAuthProvider: 'github-copilot',
+          authType: 'oauth',
+          modelSelectionMode: 'automaticallySyncedFromProvider',
+          models: ['gpt-6-sol', 'new-here'],
+          defaultModel: 'new-here',
+        }),
+      ],
+    },
+    { models: ['gpt-6-sol', 'new-here'], defaultModel: 'new-here' },
+  ],
+  [
     'a Bedrock connection',
     { llmConnections: [old({ providerType: 'bedrock', authType: 'environment', defaultModel: 'claude-opus-4-6' })] },
     { providerType: 'pi', piAuthProvider: 'amazon-bedrock', defaultModel: 'pi/us.anthropic.claude-opus-4-8' },

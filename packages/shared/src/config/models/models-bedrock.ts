@@ -80,8 +80,9 @@ export function deriveBedrockRegionPrefix(awsRegion?: string): string | undefine
   return 'global';
 }
 
-const withoutRegion = (modelId: string) => modelId.replace(/^(pi\/)?(?:us|eu|global)\.(?=anthropic\.)/, '$1');
+/** Copilot names its models without the "pi/" that the library's list of them has. */
+const bareName = (modelId: string) => modelId.replace(/^(?:pi\/)?(?:(?:us|eu|global)\.(?=anthropic\.))?/, '');
 
-/** Chats and workspaces keep the profile that they chose when their connection moves to another region. */
+/** What was chosen stays chosen when its connection moves to another region, or its list comes from another source. */
 export const findOfferedModel = (modelId: string, offered: readonly string[]): string | undefined =>
-  offered.includes(modelId) ? modelId : offered.find((id) => withoutRegion(id) === withoutRegion(modelId));
+  offered.includes(modelId) ? modelId : offered.find((id) => bareName(id) === bareName(modelId));
