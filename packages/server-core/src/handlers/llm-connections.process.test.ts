@@ -103,7 +103,7 @@ const signInWithDevice =
 async function installCursor() {
   const binary = join(homedir(), '.local', 'bin', 'cursor-agent');
   mkdirSync(dirname(binary), { recursive: true });
-  writeFileSync(binary, '#!/bin/sh\necho "Available models"\necho "auto - Auto (default)"\n');
+  writeFileSync(binary, '#!/bin/sh\necho "Available models"\necho "auto - Auto (default)"\necho "gpt-6 - GPT-6"\n');
   chmodSync(binary, 0o755);
   expect(await call('llmConnections:isCursorInstalled')).toEqual({ installed: true });
   return {};
@@ -176,7 +176,12 @@ const KINDS: [slug: string, setup: () => object, before: () => Promise<object>, 
     async () => ({}),
     { providerType: 'pi_compat', authType: 'none', name: 'Local Model' },
   ],
-  ['cursor-cli', () => ({}), installCursor, { providerType: 'cursor', authType: 'none', defaultModel: 'auto' }],
+  [
+    'cursor-cli',
+    () => ({}),
+    installCursor,
+    { authType: 'none', defaultModel: 'auto', models: [{ id: 'auto' }, { id: 'gpt-6' }] },
+  ],
 ];
 
 function bedrock(bedrockAuthMethod: string) {

@@ -102,8 +102,11 @@ async function storeSecrets(setup: LlmConnectionSetup, connection: LlmConnection
   }
 }
 
-async function refreshModels({ slug, models, modelSelectionMode }: LlmConnection, logger: Logger): Promise<void> {
-  if (models?.length && modelSelectionMode !== 'automaticallySyncedFromProvider') return;
+async function refreshModels(connection: LlmConnection, logger: Logger): Promise<void> {
+  const { slug, models, modelSelectionMode, providerType } = connection;
+  // Of Cursor's models only "auto" is known before its program is asked.
+  const hasList = models?.length && providerType !== 'cursor';
+  if (hasList && modelSelectionMode !== 'automaticallySyncedFromProvider') return;
   try {
     await getModelRefreshService().refreshNow(slug);
   } catch (error) {
