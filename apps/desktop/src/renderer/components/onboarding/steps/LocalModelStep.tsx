@@ -1,5 +1,6 @@
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import { useRemoteHost } from '../../../hooks/desktop/use-transport-connection-state.ts';
 import { Input } from '../../ui/input.tsx';
 import { parseModelList } from '../api-key/submit-helpers.ts';
 import type { CredentialStatus, LocalModelSubmitData } from '../records.ts';
@@ -18,6 +19,7 @@ export function LocalModelStep({ status, errorMessage, onSubmit, onBack }: Local
   const [endpoint, setEndpoint] = useState('http://localhost:11434');
   const [modelText, setModelText] = useState('qwen3-coder');
   const [wasSubmitted, setSubmitted] = useState(false);
+  const server = useRemoteHost();
   const isBusy = status === 'validating';
   const baseUrl = endpoint.trim();
   const models = parseModelList(modelText);
@@ -31,7 +33,9 @@ export function LocalModelStep({ status, errorMessage, onSubmit, onBack }: Local
   return (
     <StepFormLayout
       title={t('onboarding.localModel.title')}
-      description={t('onboarding.localModel.description')}
+      description={
+        server ? t('onboarding.localModel.descriptionRemote', { server }) : t('onboarding.localModel.description')
+      }
       actions={
         <>
           <BackButton onClick={onBack} />
