@@ -8,6 +8,7 @@ import { useLayoutEffect } from 'react';
 import { initReactI18next } from 'react-i18next';
 import { afterEach, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
 import type { Session } from '../../../../shared/types.ts';
+import { AppShellProvider, type AppShellContextType } from '../../../context/AppShellContext.tsx';
 import { ActionRegistryProvider } from '../../../actions/registry.tsx';
 import { InputContainer, type InputContainerProps } from '../InputContainer.tsx';
 import { loadEditor } from '../editor/open-text-field.ts';
@@ -61,8 +62,12 @@ function dropPath(path: string, claimed = path): void {
   fireEvent.drop(screen.getByRole('textbox'), { dataTransfer: { ...dataTransfer, types: [...data.keys()] } });
 }
 
-function open(props: Partial<FreeFormInputProps> = {}) {
-  const composer = (more = {}) => <FreeFormInput sessionId="s" onSubmit={onSubmit} {...props} {...more} />;
+function open(props: Partial<FreeFormInputProps> = {}, shell: AppShellContextType | null = null) {
+  const composer = (more = {}) => (
+    <AppShellProvider value={shell}>
+      <FreeFormInput sessionId="s" onSubmit={onSubmit} {...props} {...more} />
+    </AppShellProvider>
+  );
   const { rerender } = render(composer(), { wrapper: ActionRegistryProvider });
   const field = screen.getByRole('textbox');
   const view = EditorView.findFromDOM(field)!;
@@ -374,6 +379,17 @@ describe('the composer', () => {
     press('ArrowUp');
     press('Enter');
     expect(onSubmit).toHaveBeenCalledExactlyOnceWith('/compact');
+  });
+
+  it.each([
+    ['anthropic', ['Compact Context', '/deploy']],
+    ['pi', ['Compact Context']],
+    ['cursor', []],
+  ])('offers only commands that the agent of %s takes', async (providerType, offered) => {
+    const shell = { workspaces: [], llmConnections: [{ slug: 'own', providerType }] };
+    const { type } = open({ currentConnection: 'own' }, shell as unknown as AppShellContextType);
+    await act(async () => type('/'));
+    expect(screen.queryAllByRole('option').map(({ textContent }) => textContent)).toEqual(offered);
   });
 
   it('switches a source on when its mention is sent, and off only when the user deletes one', () => {

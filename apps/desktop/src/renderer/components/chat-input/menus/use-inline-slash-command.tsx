@@ -5,6 +5,7 @@ import { useTranslation } from 'react-i18next';
 import { desktopApi } from '../../../lib/desktop-api.ts';
 import { getPathBasename } from '../../../lib/platform.ts';
 import type { FreeFormInputProps } from '../composer/composer-props.ts';
+import { useChatConnection } from '../models/use-chat-connection.ts';
 import { MODE_KEYS } from '../pickers/permission-modes.tsx';
 import { addRecentWorkingDir, getRecentWorkingDirs } from '../working-directory/recent-working-dirs.ts';
 import { useHomeDir } from '../working-directory/use-working-directory.ts';
@@ -53,6 +54,7 @@ function distance({ id, label }: Row, typed: string): number {
 export function useInlineSlashCommand(query: string | undefined, props: FreeFormInputProps): InlineMenuContent | null {
   const { t } = useTranslation();
   const { slashCommands, skills } = useBackendCommands(query !== undefined, props);
+  const provider = useChatConnection(props.currentConnection)?.providerType ?? 'anthropic';
   const homeDir = useHomeDir();
   if (query === undefined) return null;
 
@@ -63,6 +65,7 @@ export function useInlineSlashCommand(query: string | undefined, props: FreeForm
     run: () => onPermissionModeChange?.(command.id),
   }));
   const compact = { ...compactCommand(t), run: () => props.onSubmit('/compact') };
+  const canCompact = !props.hideSend && !props.disableSend && !props.isEmptySession && provider !== 'cursor';
   const folders = deriveSortedRecent(getRecentWorkingDirs(workspaceId)).map((path) => ({
     id: path,
     icon: <Folder />,
@@ -78,9 +81,10 @@ export function useInlineSlashCommand(query: string | undefined, props: FreeForm
   const isNamed = ({ id, label }: Row) => has(id) || has(label);
   const all: [label: string, rows: Row[]][] = [
     [t('composer.modes'), onPermissionModeChange && !props.permissionModes ? modes : []],
-    [t('composer.commands'), props.hideSend || props.disableSend || props.isEmptySession ? [] : [compact]],
-    [t('composer.agentCommands'), backendRows(commands, <Terminal />)],
-    [t('composer.skills'), backendRows(skills, <Sparkles />)],
+    [t('composer.commands'), canCompact ? [compact] : []],
+    // To other agents these would be mere words.
+    [t('composer.agentCommands'), provider === 'anthropic' ? backendRows(commands, <Terminal />) : []],
+    [t('composer.skills'), provider === 'anthropic' ? backendRows(skills, <Sparkles />) : []],
     [t('composer.recentFolders'), onWorkingDirectoryChange ? folders : []],
   ];
   // A word of a mode's description must not put that mode before the command which is being typed.

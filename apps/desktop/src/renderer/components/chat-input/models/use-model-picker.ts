@@ -2,7 +2,6 @@ import {
   connectionModelId,
   isCompatProvider,
   modelSupportsImages,
-  resolveEffectiveConnectionSlug,
   type ConnectionModel,
   type LlmConnectionWithStatus as Connection,
 } from '@velto/shared/config/llm/llm-connections';
@@ -21,6 +20,7 @@ import {
   modelLabel,
   stripPiPrefixForDisplay,
 } from './model-picker-helpers.ts';
+import { useChatConnection } from './use-chat-connection.ts';
 import { useModelVisionToggle } from './use-model-vision-toggle.ts';
 
 export interface ModelRow {
@@ -51,10 +51,9 @@ export type ModelPicker = ReturnType<typeof useModelPicker>;
 export function useModelPicker(props: ModelProps) {
   const { t } = useTranslation();
   const showsIcons = useAtomValue(showConnectionIconsAtom);
-  const { llmConnections = [], workspaceDefaultLlmConnection } = useOptionalAppShellContext() ?? {};
+  const { llmConnections = [] } = useOptionalAppShellContext() ?? {};
   const toggleVision = useModelVisionToggle();
-  const slug = resolveEffectiveConnectionSlug(props.currentConnection, workspaceDefaultLlmConnection, llmConnections);
-  const connection = llmConnections.find((known) => known.slug === slug);
+  const connection = useChatConnection(props.currentConnection);
   const onlyModel = onlyModelOf(connection);
   const mode = derivePickerMode({
     ...props,
