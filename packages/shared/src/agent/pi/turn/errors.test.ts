@@ -21,10 +21,15 @@ it.each([
 });
 
 it.each([
-  'request (9000 tokens) exceeds the available context size (4096 tokens), try increasing it',
-  'The number of tokens to keep is greater than the context length. Try to load the model with a larger context length',
-])('leaves the advice of a local server as it is: %s', (message) => {
-  expect(toErrorEvent(`400: ${JSON.stringify({ message })}`)).toEqual({ type: 'error', message: `400: ${message}` });
+  [400, 'request (9000 tokens) exceeds the available context size (4096 tokens), try increasing it'],
+  [
+    400,
+    'The number of tokens to keep is greater than the context length. Try to load the model with a larger context length',
+  ],
+  [500, 'model requires more system memory (8.4 GiB) than is available (3.1 GiB)'],
+])('leaves what a local server says as it is: %s: %s', (status, message) => {
+  const shown = { type: 'error', message: `${status}: ${message}` };
+  expect(toErrorEvent(`${status}: ${JSON.stringify({ message })}`)).toEqual(shown);
 });
 
 const page = (title: string, text = '') => `<html><head><title>${title}</title></head><body>${text}</body></html>`;

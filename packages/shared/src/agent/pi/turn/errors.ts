@@ -71,6 +71,8 @@ function inWords(text: string): string {
   return said ? text.slice(0, text.indexOf('{')) + said : text;
 }
 
+/** A local server calls it a failure of its own, yet no other try helps. */
+const LACKS_MEMORY = /requires more system memory/i;
 const TOO_MANY_TOOLS = /'tools'\W+(?:array too long|maximum)|more than \d+ tools/i;
 
 export function toErrorEvent(text: string, authType?: string): AgentEvent {
@@ -78,7 +80,7 @@ export function toErrorEvent(text: string, authType?: string): AgentEvent {
   if (text.startsWith('Pi subprocess ')) return { type: 'error', message: text };
   const error = parsePiError(text, authType);
   if (TOO_MANY_TOOLS.test(text)) return { type: 'error', message: tooManyTools(inWords(text)) };
-  if (error.code === 'unknown_error') return { type: 'error', message: inWords(text) };
+  if (error.code === 'unknown_error' || LACKS_MEMORY.test(text)) return { type: 'error', message: inWords(text) };
   const limit = error.code === 'rate_limited' && isUsedUp(text) && extractProviderMessage(text);
   return { type: 'typed_error', error: limit ? { ...error, message: limit } : error };
 }
