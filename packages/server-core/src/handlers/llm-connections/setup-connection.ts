@@ -34,7 +34,8 @@ export async function setupConnection(
     persist(plan, logger);
     await storeSecrets(setup, plan.connection);
     if (!getDefaultLlmConnection()) setDefaultLlmConnection(slug);
-    await refreshModels(plan.connection, logger);
+    // The built-in list may lack what the account offers, and of Cursor's models has only "auto".
+    await refreshModels(slug, logger);
     await sessionManager.reinitializeAuth(slug);
     // A new key or sign-in alone changes no record, and other windows would go on asking for one.
     sessionManager.broadcastLlmConnectionsChanged();
@@ -102,11 +103,7 @@ async function storeSecrets(setup: LlmConnectionSetup, connection: LlmConnection
   }
 }
 
-async function refreshModels(connection: LlmConnection, logger: Logger): Promise<void> {
-  const { slug, models, modelSelectionMode, providerType } = connection;
-  // Of Cursor's models only "auto" is known before its program is asked.
-  const hasList = models?.length && providerType !== 'cursor';
-  if (hasList && modelSelectionMode !== 'automaticallySyncedFromProvider') return;
+async function refreshModels(slug: string, logger: Logger): Promise<void> {
   try {
     await getModelRefreshService().refreshNow(slug);
   } catch (error) {
