@@ -28,7 +28,8 @@ export class ExternalSubscriptionManager {
     return this.#inTurn(workspaceId, async () => {
       const wanted = findWanted(workspaceId);
       for (const [id, subscriber] of running) {
-        if (wanted.some((trigger) => isDeepStrictEqual(trigger, subscriber.trigger))) continue;
+        const connection = connectionOf(subscriber.trigger);
+        if (wanted.some((trigger) => isDeepStrictEqual(connectionOf(trigger), connection))) continue;
         subscriber.destroy();
         running.delete(id);
       }
@@ -57,6 +58,9 @@ export class ExternalSubscriptionManager {
     return [...(this.#workspaces.get(workspaceId)?.values() ?? [])].map((subscriber) => subscriber.getStatus());
   }
 }
+
+/** All else is read at each delivery. A poll that began anew for it would hand on its last answer again. */
+const connectionOf = ({ id, transport, url, intervalSeconds }: TriggerConfig) => [id, transport, url, intervalSeconds];
 
 function findWanted(workspaceId: string): TriggerConfig[] {
   const workspace = getWorkspaceByNameOrId(workspaceId);

@@ -294,6 +294,11 @@ it('follows a stream, a socket and a poll, takes up edits, and lets go with the 
   await call('triggers:save', { id: 'poll', transport: 'poll', url: `${url}/old`, intervalSeconds: 3e6 });
   await until(() => expect(history()).toHaveLength(3));
   const poll = (await call<TriggerView[]>('triggers:get'))[2]!;
+  await call('triggers:save', { ...poll, name: 'News' });
+  await until(async () => {
+    const renamed = (await call<TriggerView[]>('triggers:get'))[2];
+    expect(renamed).toMatchObject({ name: 'News', state: 'connected' });
+  });
   await call('triggers:save', { ...poll, url: `${url}/new` });
   await until(async () => {
     expect(resumedAfter).toEqual([undefined, '7']);
