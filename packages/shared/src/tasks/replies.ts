@@ -8,10 +8,10 @@ export interface Verdict {
   nodes?: string[];
 }
 
-/** Also with Markdown's marks around it. */
-const VERDICT = /VERDICT:[\s*`]*(PASS|FAIL)\b[ \t*`]*(?:[—:-]+[ \t]*([^\r\n]*))?/gi;
+/** Also with Markdown's marks around it, or with the shorter dash that German and other languages put there. */
+const VERDICT = /VERDICT:[\s*`]*(PASS|FAIL)\b[ \t*`]*(?:[—–:-]+[ \t]*([^\r\n]*))?/gi;
 /** A hyphen can't end the list: it belongs to node ids. */
-const NAMED_NODES = /^nodes=([a-z0-9,\- \t]+)(?:[—:]+(.*))?$/is;
+const NAMED_NODES = /^nodes=([a-z0-9,\- \t]+)(?:[—–:]+(.*))?$/is;
 
 /** The last verdict of a reply counts. */
 export function parseVerdict(reply: string): Verdict {

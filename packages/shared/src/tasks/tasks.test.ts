@@ -52,6 +52,7 @@ test.each([
   ['VERDICT: PASSED', { result: 'unparsed' }],
   ['VERDICT: FAIL\nverdict: pass', { result: 'pass' }],
   ['VERDICT: FAIL — nodes=a-1, b — thin', { result: 'fail', nodes: ['a-1', 'b'], reason: 'thin' }],
+  ['VERDICT: FAIL – nodes=a – zu kurz', { result: 'fail', nodes: ['a'], reason: 'zu kurz' }],
   ['VERDICT: FAIL — nodes=a_b', { result: 'fail', reason: 'nodes=a_b' }],
   ['**VERDICT:** FAIL — thin', { result: 'fail', reason: 'thin' }],
 ])('the verdict of %j', (reply, verdict) => expect(parseVerdict(reply)).toEqual(verdict));
