@@ -36,3 +36,12 @@ test.each([
   const { success } = await executeWebhookRequest({ type: 'webhook', url, body: { token } }, { env });
   expect([received, success]).toEqual([expected, expected.length > 0]);
 });
+
+test('a header takes what an event brings, in any script', async () => {
+  const url = await listen(({ headers }, response) => {
+    response.end(Buffer.from(String(headers.title), 'latin1'));
+  });
+  const action = { type: 'webhook', url, headers: { Title: '$NAME' }, captureResponse: true } as const;
+  const result = await executeWebhookRequest(action, { env: { NAME: 'Отчёт für 売上' } });
+  expect(result).toMatchObject({ success: true, responseBody: 'Отчёт für 売上' });
+});

@@ -81,7 +81,10 @@ function buildRequest(action: WebhookAction): RequestInit {
   const headers = new Headers();
   if (auth?.type === 'basic') headers.set('Authorization', `Basic ${btoa(`${auth.username}:${auth.password}`)}`);
   if (auth?.type === 'bearer') headers.set('Authorization', `Bearer ${auth.token}`);
-  for (const [name, value] of Object.entries(action.headers ?? {})) headers.set(name, value);
+  // Headers take one byte for each character, and refuse the name of a Russian chat.
+  for (const [name, value] of Object.entries(action.headers ?? {})) {
+    headers.set(name, Buffer.from(value).toString('latin1'));
+  }
   if (method === 'GET' || body === undefined) return { method, headers };
   const contentType = CONTENT_TYPES[bodyFormat];
   if (contentType && !headers.has('Content-Type')) headers.set('Content-Type', contentType);
