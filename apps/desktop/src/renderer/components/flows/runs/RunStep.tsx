@@ -74,7 +74,8 @@ export function RunStep({ step, output, onOpenTranscript }: RunStepProps) {
         )}
       </div>
       <div className="flex flex-col gap-2 pb-1 pl-6 wrap-anywhere empty:hidden">
-        {failure && <p className="text-destructive-ink">{translateEngineText(failure)}</p>}
+        {/* A stored run also says why a step was skipped, or tried again before it was done. */}
+        {state === 'failed' && failure && <p className="text-destructive-ink">{translateEngineText(failure)}</p>}
         {refusals.map(({ flow, reason }, index) => (
           <p key={index} className="text-info-ink">
             <code>{flow}</code>: {translateEngineText(reason)}
