@@ -8,8 +8,8 @@ export interface Verdict {
   nodes?: string[];
 }
 
-/** Also with Markdown's marks around it, or with the shorter dash that German and other languages put there. */
-const VERDICT = /VERDICT:[\s*`]*(PASS|FAIL)\b[ \t*`]*(?:[—–:-]+[ \t]*([^\r\n]*))?/gi;
+/** Also with Markdown's marks around it or its label, and with the colons and dashes of other languages. */
+const VERDICT = /VERDICT[*`]*[:：][\s*`]*(PASS|FAIL)\b[ \t*`]*(?:[—–:-]+[ \t]*([^\r\n]*))?/gi;
 /** A hyphen can't end the list: it belongs to node ids. */
 const NAMED_NODES = /^nodes=([a-z0-9,\- \t]+)(?:[—–:]+(.*))?$/is;
 
@@ -43,7 +43,7 @@ export function routeInstructions(branches: readonly { id: string; title: string
 
 /** The last route line counts, in any case and with Markdown's marks around it. */
 export function parseRoute(reply: string): string | undefined {
-  return [...reply.matchAll(/\bROUTE:[ \t*`"']*([a-z0-9][a-z0-9-]*)/gi)].at(-1)?.[1]?.toLowerCase();
+  return [...reply.matchAll(/\bROUTE[*`]*[:：][ \t*`"'<]*([a-z0-9][a-z0-9-]*)/gi)].at(-1)?.[1]?.toLowerCase();
 }
 
 const FENCE = /```[a-z]*(?![a-z])([^]*?)```/i;

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { validateFlowInput } from '../flows/validation.ts';
 import { interpolateRefs } from './refs.ts';
-import { parseFanOutItems, parseVerdict } from './replies.ts';
+import { parseFanOutItems, parseRoute, parseVerdict } from './replies.ts';
 import { evaluateTrigger } from './triggers.ts';
 import { validateTaskInput } from './validation.ts';
 import { evaluateWhen, parseWhen } from './when.ts';
@@ -55,7 +55,13 @@ test.each([
   ['VERDICT: FAIL – nodes=a – zu kurz', { result: 'fail', nodes: ['a'], reason: 'zu kurz' }],
   ['VERDICT: FAIL — nodes=a_b', { result: 'fail', reason: 'nodes=a_b' }],
   ['**VERDICT:** FAIL — thin', { result: 'fail', reason: 'thin' }],
+  ['**VERDICT**: FAIL — thin', { result: 'fail', reason: 'thin' }],
+  ['VERDICT：PASS', { result: 'pass' }],
 ])('the verdict of %j', (reply, verdict) => expect(parseVerdict(reply)).toEqual(verdict));
+
+test.each(['ROUTE: fix', '**ROUTE**: `fix`', 'ROUTE：<fix>'])('the route of %j', (reply) =>
+  expect(parseRoute(reply)).toBe('fix'),
+);
 
 test.each(['["a", " ", "b"]', 'So:\n```json\n["a","b"]\n```', 'Two:\n- a\n2. b', '二つ：\n・a\n2、b', 'a\n\nb'])(
   'the items of %j',
