@@ -61,7 +61,8 @@ export async function verifySignature(
     return 'invalid';
   }
   const { prefix = '' } = auth;
-  const offered = Buffer.from(presented.startsWith(prefix) ? presented.slice(prefix.length) : presented);
+  // In "HMAC 5d41…" a blank follows the prefix, which the dialog trims.
+  const offered = Buffer.from(presented.startsWith(prefix) ? presented.slice(prefix.length).trim() : presented);
   const expected = Buffer.from(createHmac('sha256', secret).update(body).digest('hex'));
   return offered.length === expected.length && timingSafeEqual(offered, expected) ? 'verified' : 'invalid';
 }

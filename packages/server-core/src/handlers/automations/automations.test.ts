@@ -249,30 +249,36 @@ it('keeps a request to a dead receiver over a quit, and sends it when it is due'
   expect(history()[1]).toMatchObject({ ok: true, webhook: { attempts: 2 } });
 });
 
-it('runs a signed delivery once, and nothing that is forged, repeated, unsigned or too large', async () => {
-  const host = createTriggerHost('127.0.0.1');
-  host.connect(manager());
-  const route = `${await listen(host.httpHandler)}/api/triggers/${handlers.engine.workspaceId}`;
-  const auth = { kind: 'hmac-sha256', header: 'X-Signature', prefix: 'sha256=' };
-  await call('triggers:save', { id: 'git', transport: 'webhook', auth, typeHeader: 'X-Kind', typePath: 'action' });
-  await call('triggers:save', { id: 'open', transport: 'webhook' });
-  const secret = await call<string>('triggers:rotateSecret', 'git');
-  await automate('ExternalEvent', { actions: prompt('See $VELTO_SUBJECT') });
-  const post = async (trigger: string, key: string, body = '{"action":"opened","permissionMode":"allow-all"}') => {
-    const signature = `sha256=${createHmac('sha256', key).update(body).digest('hex')}`;
-    const headers = { 'x-signature': signature, 'x-kind': 'issues', 'x-github-delivery': 'first' };
-    return (await fetch(`${route}/${trigger}`, { method: 'POST', headers, body })).text();
-  };
-  expect(await post('git', 'guess')).toBe('not found');
-  expect(await post('open', secret)).toBe('not found');
-  expect(await post('%zz', secret)).toBe('not found');
-  expect(await post('git', secret, 'no json')).toBe('bad request');
-  // The connection may be cut before the answer is read.
-  expect(await post('git', secret, ' '.repeat(1024 * 1024 + 1)).catch(() => 'too large')).toBe('too large');
-  expect((await Promise.all([post('git', secret), post('git', secret)])).toSorted()).toEqual(['accepted', 'duplicate']);
-  await until(() => expect(history()).toMatchObject([{ ok: true, prompt: 'See git/issues.opened' }]));
-  expect(manager().getSessions()).toMatchObject([{ permissionMode: 'safe' }]);
-});
+it.each(['sha256=', 'HMAC '])(
+  'runs a delivery signed with %j once, and nothing forged, repeated, unsigned or too large',
+  async (mark) => {
+    const host = createTriggerHost('127.0.0.1');
+    host.connect(manager());
+    const route = `${await listen(host.httpHandler)}/api/triggers/${handlers.engine.workspaceId}`;
+    const auth = { kind: 'hmac-sha256', header: 'X-Signature', prefix: mark.trim() };
+    await call('triggers:save', { id: 'git', transport: 'webhook', auth, typeHeader: 'X-Kind', typePath: 'action' });
+    await call('triggers:save', { id: 'open', transport: 'webhook' });
+    const secret = await call<string>('triggers:rotateSecret', 'git');
+    await automate('ExternalEvent', { actions: prompt('See $VELTO_SUBJECT') });
+    const post = async (trigger: string, key: string, body = '{"action":"opened","permissionMode":"allow-all"}') => {
+      const signature = `${mark}${createHmac('sha256', key).update(body).digest('hex')}`;
+      const headers = { 'x-signature': signature, 'x-kind': 'issues', 'x-github-delivery': 'first' };
+      return (await fetch(`${route}/${trigger}`, { method: 'POST', headers, body })).text();
+    };
+    expect(await post('git', 'guess')).toBe('not found');
+    expect(await post('open', secret)).toBe('not found');
+    expect(await post('%zz', secret)).toBe('not found');
+    expect(await post('git', secret, 'no json')).toBe('bad request');
+    // The connection may be cut before the answer is read.
+    expect(await post('git', secret, ' '.repeat(1024 * 1024 + 1)).catch(() => 'too large')).toBe('too large');
+    expect((await Promise.all([post('git', secret), post('git', secret)])).toSorted()).toEqual([
+      'accepted',
+      'duplicate',
+    ]);
+    await until(() => expect(history()).toMatchObject([{ ok: true, prompt: 'See git/issues.opened' }]));
+    expect(manager().getSessions()).toMatchObject([{ permissionMode: 'safe' }]);
+  },
+);
 
 it('follows a stream, a socket and a poll, takes up edits, and lets go with the workspace', async () => {
   createTriggerHost('127.0.0.1').connect(manager());
