@@ -119,7 +119,8 @@ export function FlowAutomationDialog() {
   const { activeWorkspaceId } = useAppShellContext();
   const [request, setRequest] = useAtom(flowAutomationRequestAtom);
   const [listed, load] = useEntityList(flowLists, activeWorkspaceId);
-  const flows = listed.filter(({ valid }) => valid);
+  // The engine refuses a flow that asks for something when nobody is there to answer.
+  const flows = listed.filter(({ valid, ask }) => valid && !ask);
   const flow = flows.find(({ slug }) => slug === request?.slug) ?? flows[0];
   const trigger = useTrigger();
   const params = useParamForm(flow);

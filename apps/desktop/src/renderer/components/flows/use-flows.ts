@@ -56,7 +56,8 @@ export function useFlows(workspaceId: string) {
       onRun: () =>
         flow.ask || flow.params.length > 0 ? store.set(flowRunRequestAtom, flow) : void runFlow(workspaceId, { slug }),
       onEdit: () => navigate(routes.view.flowEdit(slug)),
-      onSchedule: () => store.set(flowAutomationRequestAtom, { slug }),
+      // Nobody would be there to answer it.
+      onSchedule: flow.ask ? undefined : () => store.set(flowAutomationRequestAtom, { slug }),
       onOpenRun,
       onOpenRuns: () => (lastRun ? onOpenRun(lastRun.runId) : toast.info(t('flows.run.noRunsTitle'))),
       onDuplicate: () => void duplicateFlow(workspaceId, slug).catch(failWith(t('flows.toastDuplicateFailed'))),
