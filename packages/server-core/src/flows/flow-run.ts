@@ -152,6 +152,7 @@ export class ActiveFlowRun implements StepOwner {
     const { spec, usage, input } = this.state;
     return {
       slug: this.slug,
+      title: spec.title,
       runId: this.runId,
       flowId: spec.id,
       revision: spec.revision,

@@ -134,8 +134,9 @@ export class FlowViews {
     const run = this.#read(slug, runId);
     if (!run) return null;
     const { flowId, outputs, failure, tokensUsed = 0, acceptance, resultText, input } = run;
-    const steps = stepsOf(run, loadFlowSpec(this.#root, slug)?.spec);
-    return { slug, ...toListItem(run), flowId, steps, outputs, failure, tokensUsed, acceptance, resultText, input };
+    const spec = loadFlowSpec(this.#root, slug)?.spec;
+    const flow = { slug, title: spec?.title, flowId, steps: stepsOf(run, spec) };
+    return { ...flow, ...toListItem(run), outputs, failure, tokensUsed, acceptance, resultText, input };
   }
 
   results(slug: string, runId: string): FlowRunResultsDto | null {

@@ -88,6 +88,8 @@ export interface FlowStepSnapshotDto {
 /** Always whole: the newest one of a run is all that a window needs. */
 export interface FlowRunSnapshotDto extends FlowRunListItemDto {
   slug: string;
+  /** Of the flow, while it can be read. */
+  title?: string;
   flowId: string;
   steps: FlowStepSnapshotDto[];
   tokensUsed: number;

@@ -42,10 +42,10 @@ test('no step of a run that was paused before a restart is shown at work', async
   const runId = await runFlow();
   await until(() => expect(asked).toHaveLength(1));
   await call('flows:pause', 'f', runId);
-  expect(states(await snapshot(runId))).toEqual(['running']);
+  expect(await snapshot(runId)).toMatchObject({ title: 'F', steps: [{ state: 'running' }] });
   await app.close();
   await start(() => 'one');
-  expect(await snapshot(runId)).toMatchObject({ status: 'paused', steps: [{ state: 'pending' }] });
+  expect(await snapshot(runId)).toMatchObject({ title: 'F', status: 'paused', steps: [{ state: 'pending' }] });
 });
 
 test('a flow and a task pause at their budget, and again when they are resumed', async () => {

@@ -49,16 +49,16 @@ export function useFlowRunCompletionNotices(notify: Notifications['showRouteNoti
     const announced = new Set<string>();
     const isNews = (id: string) => !announced.has(id) && Boolean(announced.add(id));
     const announce = (run: FlowRunSnapshotDto) => {
-      const { slug, runId, status } = run;
+      const { slug, title: flow = slug, runId, status } = run;
       const route = routes.view.flowRun(slug, runId);
       if (hasFinished(run) && isNews(runId)) {
         store.set(unseenFinishedRunsAtom, (unseen) => ({ ...unseen, [runId]: { slug, status } }));
-        notify(i18n.t('flows.run.finishedTitle', { flow: slug }), i18n.t(`flows.status.${status}`), route);
+        notify(i18n.t('flows.run.finishedTitle', { flow }), i18n.t(`flows.status.${status}`), route);
       }
       for (const { sessionId = '', title } of run.steps) {
         const request = store.get(pendingPermissionsAtom).get(sessionId)?.[0];
         if (!request || !isNews(request.requestId)) continue;
-        notify(slug, i18n.t('flows.run.permissionAsked', { step: title, tool: request.toolName }), route);
+        notify(flow, i18n.t('flows.run.permissionAsked', { step: title, tool: request.toolName }), route);
       }
     };
     const announceAll = () => Object.values(store.get(flowRunsAtom)).forEach(announce);

@@ -24,7 +24,7 @@ function RunPill({ run }: { run: FlowRunSnapshotDto }) {
     <Hint label={t('flows.run.chipOpen')}>
       <button type="button" className={PILL} onClick={() => navigate(routes.view.flowRun(run.slug, run.runId))}>
         <RunIcon status={run.status} />
-        <code className="max-w-40 truncate">{run.slug}</code>
+        <span className="max-w-40 truncate">{run.title ?? run.slug}</span>
         {run.steps.length > 0 && (
           <span className="text-muted tabular">
             {countSettled(run)}/{run.steps.length}
