@@ -3,6 +3,7 @@ import { mapClaudeSdkAssistantError } from '../agent/claude/turn/error-mapper.ts
 import { ERROR_DEFINITIONS } from '../agent/errors/definitions.ts';
 import type { TypedError } from '../agent/errors/typed-error.ts';
 import { parsePiError } from '../agent/pi/turn/errors.ts';
+import { INTERRUPTED } from '../automations/history/open-runs.ts';
 import { parseTestConnectionError, parseValidationError } from '../config/llm/error-texts.ts';
 import { readOutputContract } from '../flows/replies.ts';
 import { validateFlowInput } from '../flows/validation.ts';
@@ -122,6 +123,12 @@ describe('what the engines say', () => {
       'The frame could not run: Air: its canvas is in the bin.',
       'Der Rahmen konnte nicht ausgeführt werden: Die Leinwand liegt im Papierkorb.',
     ],
+    [INTERRUPTED, 'Unterbrochen, bevor alles fertig war.'],
+    [
+      'Flow "news" does not validate: A flow must define at least one step',
+      'Der Flow „news“ ist fehlerhaft: Ein Flow braucht mindestens einen Schritt',
+    ],
+    ['The service answered 401', 'Der Dienst hat mit 401 geantwortet'],
     ['No user messages to generate title from', 'Der Chat hat noch keine Nachricht, aus der ein Titel werden könnte.'],
     ['Your credit balance is too low.', 'Your credit balance is too low.'],
     ['Payment Required: Your credit balance is too low.', 'Zahlung erforderlich: Your credit balance is too low.'],
