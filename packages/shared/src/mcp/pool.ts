@@ -23,6 +23,8 @@ export interface McpClientPoolOptions {
   beforeCall?: (slug: string) => Promise<void>;
   /** The server has refused the credential. True when there is a new one, with which the call is worth repeating. */
   onUnauthorized?: (slug: string, refusedConfig: unknown) => Promise<boolean>;
+  /** A new client has reached its source. */
+  onConnected?: (slug: string) => void;
 }
 
 interface Entry {
@@ -91,6 +93,7 @@ export class McpClientPool {
     try {
       await this.#readTools(slug, entry);
       this.#failed.delete(slug);
+      this.#options.onConnected?.(slug);
     } catch (error) {
       if (await this.#isRenewed(slug, entry, error).catch(() => false)) {
         const successor = this.#entries.get(slug);

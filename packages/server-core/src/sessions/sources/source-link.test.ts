@@ -87,3 +87,13 @@ it('tells of a server that is away once, and again after it was there', async ()
   const { name } = loadSourceConfig(rootPath, 'tracker')!;
   expect(told).toEqual([[name], [], [], [name]]);
 });
+
+it('no longer counts a server as failed that a test found away, once it answers', async () => {
+  const rootPath = freshWorkspace();
+  const failed = { connectionStatus: 'failed', connectionError: 'fetch failed' } as const;
+  addSource(rootPath, { type: 'mcp', mcp: { url: 'https://a.test/mcp', authType: 'none' }, ...failed });
+  const { pool } = new SourceLink({ id: 'chat', workspace: { rootPath } } as ManagedSession);
+  await pool.registerClient('tracker', { listTools: async () => [], callTool: vi.fn(), close: async () => {} });
+  const config = loadSourceConfig(rootPath, 'tracker');
+  expect([config?.connectionStatus, config?.connectionError]).toEqual(['connected', undefined]);
+});

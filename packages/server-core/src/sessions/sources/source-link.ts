@@ -2,7 +2,13 @@ import { getAuthToolName } from '@velto/shared/agent/managers/source-auth';
 import { McpClientPool, mcpConfigChanged } from '@velto/shared/mcp/pool';
 import { getSessionPath } from '@velto/shared/sessions/paths';
 import { getSourceCredentialManager } from '@velto/shared/sources/credential-manager';
-import { getSourcesBySlugs, loadAllSources, loadSourceOrThrow } from '@velto/shared/sources/storage';
+import {
+  getSourcesBySlugs,
+  loadAllSources,
+  loadSourceConfig,
+  loadSourceOrThrow,
+  markSource,
+} from '@velto/shared/sources/storage';
 import { TokenRefreshManager } from '@velto/shared/sources/token-refresh-manager';
 import {
   isSourceUsable,
@@ -47,11 +53,24 @@ export class SourceLink {
       sessionPath: this.#sessionPath,
       beforeCall: (slug) => this.#beforeCall(slug),
       onUnauthorized: (slug, refused) => this.#inTurn(`renew ${slug}`, () => this.#renew(slug, refused)),
+      onConnected: this.#clearFailedTest,
     });
     this.pool.setSummarizeCallback(this.#summarize);
   }
 
   #summarize = async (prompt: string) => (await this.#session.agent?.runMiniCompletion(prompt)) ?? null;
+
+  /** A test during an outage marks the source as failed, for its page and every agent, and nothing else unmarks it. */
+  #clearFailedTest = (slug: string): void => {
+    const { rootPath } = this.#session.workspace;
+    try {
+      const { type, connectionStatus } = loadSourceConfig(rootPath, slug) ?? {};
+      if (type === 'mcp' && connectionStatus === 'failed')
+        markSource(rootPath, slug, { connectionStatus: 'connected', connectionError: undefined });
+    } catch (error) {
+      sessionLogger().warn(`The status of ${slug} could not be saved:`, error);
+    }
+  };
 
   /** Gives the agent the sources as they are now, and tells which. Their servers go on connecting afterwards. */
   apply(): Promise<LoadedSource[]> {
