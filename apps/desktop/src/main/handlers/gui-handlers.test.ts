@@ -142,6 +142,12 @@ describe('a notification', () => {
     );
   });
 
+  it('is shown once, though each window of the workspace asks for it', () => {
+    for (const text of ['First answer', 'First answer', 'Second answer', 'Second answer'])
+      call(NOTIFICATION.SHOW, 'Plan', text, 'a', 's1', null);
+    expect(shell.notifications).toHaveLength(2);
+  });
+
   it('confirms that notifications were switched on', () => {
     call(NOTIFICATION.SET_ENABLED, false);
     expect([getNotificationsEnabled(), shell.notifications.length]).toEqual([false, 0]);

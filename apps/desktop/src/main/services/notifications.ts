@@ -4,6 +4,9 @@ import { mainLog } from '../logger/index.ts';
 import type { Shell } from '../shell/types.ts';
 import type { ClientResolver, WindowManager } from '../windows/window-manager.ts';
 
+/** Within this time, every window of a workspace has told of an event. */
+const SAME_EVENT_MS = 2000;
+
 export interface NotificationTarget {
   workspaceId: string;
   sessionId: string;
@@ -20,6 +23,7 @@ export class NotificationService {
   #sink: EventSink | undefined;
   #resolver: ClientResolver | undefined;
   #badgeCount = 0;
+  readonly #justShown = new Set<string>();
 
   constructor(shell: Pick<Shell, 'notify' | 'setBadge' | 'focused'>, windows: Windows) {
     this.#shell = shell;
@@ -32,6 +36,10 @@ export class NotificationService {
   }
 
   show(title: string, body: string, target: NotificationTarget): void {
+    const notice = JSON.stringify([title, body, target]);
+    if (this.#justShown.has(notice)) return;
+    this.#justShown.add(notice);
+    setTimeout(() => this.#justShown.delete(notice), SAME_EVENT_MS).unref();
     this.#shell.notify(title, body, () => {
       mainLog.info('[notifications] Clicked', target);
       this.#open(target).catch((error) => mainLog.error('[notifications] A click could not be followed:', error));
