@@ -2,7 +2,7 @@ import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { seedUsedHome, type UsedHome } from '@velto/test-kit/used-home';
 import { expect, test } from 'vitest';
-import { button, composer, draftOf, setUpDesktop } from './support/index.ts';
+import { button, chooseFromMenu, composer, draftOf, setUpDesktop } from './support/index.ts';
 
 let used: UsedHome;
 const desktop = setUpDesktop({ prepare: (home) => void (used = seedUsedHome(home, { chats: 400, longChats: [] })) });
@@ -102,6 +102,17 @@ test('the row of the open chat counts the matches that can be stepped through', 
   await row(3).getByText('4', { exact: true }).click();
   await row(3).getByText('8', { exact: true }).waitFor();
   await page.getByRole('searchbox').press('Escape');
+});
+
+test('the Edit commands of the application’s menu act on the field in which one was writing', async () => {
+  const { page } = desktop;
+  await page.keyboard.press('ControlOrMeta+f');
+  const search = page.getByRole('searchbox');
+  const range = () => search.evaluate((field: HTMLInputElement) => [field.selectionStart, field.selectionEnd]);
+  await search.fill('paid');
+  await chooseFromMenu(page, 'Edit', 'Select all');
+  await poll(range).toEqual([0, 4]);
+  await search.press('Escape');
 });
 
 test('a row is dragged into a folder without being opened, and takes the others of its selection along', async () => {

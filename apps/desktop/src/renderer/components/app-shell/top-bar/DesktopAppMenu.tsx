@@ -15,6 +15,7 @@ import {
   VeltoMark,
 } from '@velto/ui';
 import { AppWindow, CircleHelp, ExternalLink, Keyboard, Languages, LogOut, Settings, Waypoints, X } from 'lucide-react';
+import { useRef } from 'react';
 import { useTranslation } from 'react-i18next';
 import {
   DEBUG_MENU,
@@ -27,19 +28,24 @@ import {
 import { useActionRegistry, useHotkeyLabel } from '../../../actions/registry.tsx';
 import { hasCanvas } from '../../../lib/air/air-focus.ts';
 import { desktopApi } from '../../../lib/desktop-api.ts';
+import { findFocusedField } from '../../../lib/focus/aim.ts';
 import { isMac } from '../../../lib/platform.ts';
 import { AboutItems } from './AboutItems.tsx';
 import { AppearanceMenu } from './AppearanceMenu.tsx';
 import { chooseLanguage, DEBUG_COMMANDS, ROLE_COMMANDS, run, useDebugMode } from './menu-commands.ts';
 import { MenuIcon } from './MenuIcon.tsx';
 
-function SchemaItem({ item }: { item: MenuItem }) {
+interface CommandProps {
+  runRole?: (command: () => Promise<unknown>) => void;
+}
+
+function SchemaItem({ item, runRole = run }: CommandProps & { item: MenuItem }) {
   const { t } = useTranslation();
   const registry = useActionRegistry();
   if (item.type === 'separator') return <StyledDropdownMenuSeparator />;
   const select = () => {
     if (item.type === 'url') run(() => desktopApi().openUrl(item.url));
-    else if (item.type === 'role') run(ROLE_COMMANDS[item.role]);
+    else if (item.type === 'role') runRole(ROLE_COMMANDS[item.role]);
     else if (DEBUG_COMMANDS[item.id]) run(DEBUG_COMMANDS[item.id]!);
     else if (item.id === 'toggleSidebar') registry.execute('view.toggleSidebar');
     else if (item.id === 'toggleFocusMode') registry.execute('view.toggleFocusMode');
@@ -57,7 +63,7 @@ function SchemaItem({ item }: { item: MenuItem }) {
   );
 }
 
-function SectionMenu({ section }: { section: MenuSection }) {
+function SectionMenu({ section, ...props }: CommandProps & { section: MenuSection }) {
   const { t } = useTranslation();
   return (
     <DropdownMenuSub>
@@ -67,7 +73,7 @@ function SectionMenu({ section }: { section: MenuSection }) {
       </StyledDropdownMenuSubTrigger>
       <StyledDropdownMenuSubContent minWidth="min-w-52">
         {section.items.map((item, index) => (
-          <SchemaItem key={index} item={item} />
+          <SchemaItem key={index} item={item} {...props} />
         ))}
       </StyledDropdownMenuSubContent>
     </DropdownMenuSub>
@@ -170,23 +176,48 @@ function HelpMenu() {
   );
 }
 
+/** Cut, paste and their like act on what has the focus, which the open menu has taken from the user's field. */
+function useFieldCommands() {
+  const field = useRef<Element>(undefined);
+  const chosen = useRef<() => Promise<unknown>>(undefined);
+  return {
+    noteField: () => void (field.current = findFocusedField()),
+    choose: (command: () => Promise<unknown>) => void (chosen.current = command),
+    giveBackFocus: () => {
+      const command = chosen.current;
+      chosen.current = undefined;
+      if (!command) return true;
+      if (field.current instanceof HTMLElement) field.current.focus();
+      run(command);
+      return !field.current;
+    },
+  };
+}
+
 /** The application's menu. Where windows have no menu bar it is the only one. */
 export function DesktopAppMenu() {
   const { t } = useTranslation();
   const isDebugMode = useDebugMode();
   const quitKeys = useHotkeyLabel('app.quit');
+  const { noteField, choose, giveBackFocus } = useFieldCommands();
   return (
     <DropdownMenu>
       <DropdownMenuTrigger>
-        <IconButton label={t('menu.title')} tooltip={false} className="text-foreground">
+        <IconButton
+          label={t('menu.title')}
+          tooltip={false}
+          className="text-foreground"
+          onPointerDown={noteField}
+          onKeyDown={noteField}
+        >
           <VeltoMark />
         </IconButton>
       </DropdownMenuTrigger>
-      <StyledDropdownMenuContent minWidth="min-w-56">
+      <StyledDropdownMenuContent minWidth="min-w-56" finalFocus={giveBackFocus}>
         <FileItems />
         <StyledDropdownMenuSeparator />
         {MENU_SECTIONS.map((section) => (
-          <SectionMenu key={section.id} section={section} />
+          <SectionMenu key={section.id} section={section} runRole={choose} />
         ))}
         <StyledDropdownMenuSeparator />
         <QuickSettings />
