@@ -9,3 +9,9 @@ export function callerWorkspace(
   if (workspaceId) return workspaceId;
   return (webContentsId !== undefined && windowManager?.getWorkspaceForWindow(webContentsId)) || undefined;
 }
+
+/** The user of such a window may have picked any file of this machine, but clients elsewhere never picked one here. */
+export const isOwnWindow = (
+  { windowManager }: Pick<HandlerDeps, 'windowManager'>,
+  { webContentsId }: RequestContext,
+): boolean => windowManager !== undefined && webContentsId !== undefined;

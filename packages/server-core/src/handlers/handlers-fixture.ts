@@ -20,13 +20,17 @@ export interface TestHandlers {
 }
 
 /** Every core handler behind a real connection, over sessions whose agents follow a script. */
-export async function startHandlers(script: Script = () => []): Promise<TestHandlers> {
+export async function startHandlers(
+  script: Script = () => [],
+  { windowManager }: Pick<HandlerDeps, 'windowManager'> = {},
+): Promise<TestHandlers> {
   const logger = { info() {}, warn() {}, error() {}, debug() {} };
   const platform = { ...createHeadlessPlatform({ appVersion: '1.0.0' }), logger };
   setImageProcessor(platform.imageProcessor);
   const engine = await startEngine(script);
   const server = new WsRpcServer({ requireAuth: false, onClientDisconnected: cleanupSessionFileWatchForClient });
-  const deps: HandlerDeps = { sessionManager: engine.manager, platform, oauthFlowStore: new OAuthFlowStore() };
+  const oauthFlowStore = new OAuthFlowStore();
+  const deps: HandlerDeps = { sessionManager: engine.manager, platform, oauthFlowStore, windowManager };
   const getConnectedClientCount = () => server.getConnectedClientCount();
   registerCoreRpcHandlers(server, deps, { getConnectedClientCount, serverId: 'test', startedAt: Date.now() });
   await server.listen();

@@ -7,6 +7,7 @@ import { getWorkspaceByNameOrId } from '@velto/shared/config/workspaces';
 import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
 import { getWorkspaceAllowedDirs, validateFilePath } from '../../domain/index.ts';
 import type { RpcServer } from '../../transport/types.ts';
+import { isOwnWindow } from '../caller-workspace.ts';
 import type { HandlerDeps } from '../deps.ts';
 import { behindStartGate } from '../sessions/start-gate.ts';
 
@@ -39,8 +40,9 @@ export function registerColleaguesHandlers(rpcServer: RpcServer, deps: HandlerDe
     changing(workspaceId, (root) => storage.updateColleague(root, id, patch)),
   );
   server.handle(C.DELETE, (_, workspaceId, id) => changing(workspaceId, (root) => storage.deleteColleague(root, id)));
-  server.handle(C.SET_AVATAR, async (_, workspaceId, id, path) => {
-    if (existsSync(path)) await validateFilePath(path, getWorkspaceAllowedDirs(workspaceId));
+  server.handle(C.SET_AVATAR, async (context, workspaceId, id, path) => {
+    const isUnchecked = existsSync(path) && !isOwnWindow(deps, context);
+    if (isUnchecked) await validateFilePath(path, getWorkspaceAllowedDirs(workspaceId));
     return changing(workspaceId, (root) => storage.setColleagueAvatar(root, id, path));
   });
   server.handle(CRYSTALLISE, (_, workspaceId, canvasId, request) =>

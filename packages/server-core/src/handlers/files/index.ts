@@ -8,7 +8,7 @@ import { atomicWriteFile, readFileAttachment } from '@velto/shared/utils/disk/fi
 import { messageOf } from '@velto/shared/utils/message-of';
 import { requestClientOpenFileDialog, type FileDialogSpec } from '../../transport/capabilities.ts';
 import type { RequestContext, RpcServer } from '../../transport/types.ts';
-import { callerWorkspace } from '../caller-workspace.ts';
+import { callerWorkspace, isOwnWindow } from '../caller-workspace.ts';
 import type { HandlerDeps } from '../deps.ts';
 import { getWorkspaceAllowedDirs, validateFilePath } from '../../domain/index.ts';
 import { listDirectory } from './list-directory.ts';
@@ -149,9 +149,7 @@ export function registerFilesHandlers(server: RpcServer, deps: HandlerDeps): voi
     }
   });
   server.handle(C.READ_USER_ATTACHMENT, async (context, path: unknown) => {
-    // The user may have picked any file of this machine, but clients elsewhere never picked one here.
-    const isOwnWindow = deps.windowManager !== undefined && context.webContentsId !== undefined;
-    if (isOwnWindow) return readUserAttachment(imageProcessor, logger, path);
+    if (isOwnWindow(deps, context)) return readUserAttachment(imageProcessor, logger, path);
     const allowed = getWorkspaceAllowedDirs(callerWorkspace(deps, context));
     const checked = await validateFilePath(String(path), allowed).catch(() => null);
     return readUserAttachment(imageProcessor, logger, checked);
