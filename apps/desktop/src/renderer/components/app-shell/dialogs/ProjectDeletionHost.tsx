@@ -20,7 +20,9 @@ export function ProjectDeletionHost() {
   const projects = useAtomValue(projectsAtom);
   if (!target) return null;
   const { id, slug, name } = target;
-  const sessionIds = [...sessions.values()].filter(({ projectId }) => projectId === id).map((session) => session.id);
+  // The steps of flows belong to their runs: nobody sees them among the project's chats, or means to delete them.
+  const chats = [...sessions.values()].filter(({ projectId, hidden }) => projectId === id && !hidden);
+  const sessionIds = chats.map((chat) => chat.id);
 
   const leave = () => {
     toast.success(t('projectsList.deleted', { name }));
