@@ -100,7 +100,7 @@ test('a connector with a sign-in sends the user to its consent page, and then sh
   await desktop.page.getByText('list_issues').waitFor();
 });
 
-test('a joined emoji becomes the face of a colleague whole', async () => {
+test('a joined emoji in a skin colour becomes the face of a colleague whole', async () => {
   const { page } = desktop;
   const { id } = await page.evaluate<{ id: string }>(
     `desktopAPI.createColleague('${workspaceId}', { name: 'Ada', role: '' })`,
@@ -108,10 +108,10 @@ test('a joined emoji becomes the face of a colleague whole', async () => {
   await open('Colleagues');
   await row('Ada').click();
   await page.getByLabel('Emoji').fill('🙂');
-  await page.keyboard.insertText('👩‍💻');
+  await page.keyboard.insertText('👩🏽‍💻');
   await page.keyboard.press('Enter');
   const stored = () => readFileSync(join(root, 'colleagues', id, 'colleague.json'), 'utf8');
-  await expect.poll(stored).toContain('"👩‍💻"');
+  await expect.poll(stored).toContain('"👩🏽‍💻"');
 });
 
 test('a new colleague takes its name at once, follows its file, and loses no words when it is deleted elsewhere', async () => {

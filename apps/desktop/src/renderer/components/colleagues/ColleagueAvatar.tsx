@@ -10,7 +10,10 @@ interface ColleagueAvatarProps {
   className?: string;
 }
 
-export const hasPicture = ({ icon }: Pick<Colleague, 'icon'>): boolean => Boolean(icon && !isEmoji(icon));
+/** One emoji, also in a skin colour, which the icons of things don't know. Any other text is a picture's path. */
+export const isFace = (text: string): boolean => isEmoji(text) || /^\p{RGI_Emoji}$/v.test(text);
+
+export const hasPicture = ({ icon }: Pick<Colleague, 'icon'>): boolean => Boolean(icon && !isFace(icon));
 
 function Picture({ colleague: { id, icon, updatedAt }, workspaceId, className }: ColleagueAvatarProps) {
   // A new picture has the old one's path, so the path alone would show the old one for ever.

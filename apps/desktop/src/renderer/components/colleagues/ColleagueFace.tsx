@@ -1,5 +1,4 @@
 import type { Colleague } from '@velto/shared/colleagues/types';
-import { isEmoji } from '@velto/shared/icons/constants';
 import { IconButton } from '@velto/ui';
 import { Camera, User } from 'lucide-react';
 import { useState, type ChangeEvent } from 'react';
@@ -8,7 +7,7 @@ import { useActiveWorkspace } from '../../context/AppShellContext.tsx';
 import { desktopApi } from '../../lib/desktop-api.ts';
 import { useSavedField } from '../info/use-saved-field.ts';
 import { failWith } from '../window/show-failure.ts';
-import { ColleagueAvatar, hasPicture } from './ColleagueAvatar.tsx';
+import { ColleagueAvatar, hasPicture, isFace } from './ColleagueAvatar.tsx';
 import type { SaveColleague } from './use-colleague-saving.ts';
 
 interface ColleagueFaceProps {
@@ -21,7 +20,7 @@ function EmojiField({ colleague, save }: ColleagueFaceProps) {
   const { t } = useTranslation();
   // Any other text would be taken for a picture's path, and this field would be gone for good.
   const field = useSavedField(colleague.icon ?? '', (icon) =>
-    save(() => (!icon || isEmoji(icon) ? { icon } : undefined)),
+    save(() => (!icon || isFace(icon) ? { icon } : undefined)),
   );
   // A length would count code units, and cut a joined emoji in half.
   const keepLastCharacter = (event: ChangeEvent<HTMLInputElement>) => {
