@@ -21,7 +21,9 @@ function About() {
   const { updateInfo, isDownloading, isReadyToInstall, downloadProgress, checkForUpdates, installUpdate } =
     useUpdateChecker();
   if (!updateInfo) return null;
-  const { currentVersion, latestVersion, available } = updateInfo;
+  const { currentVersion, latestVersion, available, downloadState } = updateInfo;
+  // By itself the application tries again only hours after a failure.
+  const canCheck = downloadState === 'error' || (latestVersion && !available);
   const offer = available ? t('update.availableDesc', { version: latestVersion }) : undefined;
   return (
     <SettingsSection title={t('settings.app.about')}>
@@ -36,7 +38,7 @@ function About() {
               {t('update.restartToUpdate')}
             </Button>
           )}
-          {latestVersion && !available && (
+          {canCheck && (
             <Button size="sm" variant="outline" onClick={() => void checkForUpdates()}>
               {t('menu.checkForUpdates')}
             </Button>
