@@ -1,3 +1,4 @@
+import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
 import { useTranslation } from 'react-i18next';
 import {
   SettingsCard,
@@ -53,6 +54,8 @@ export function AppSettingsPage() {
   const { t } = useTranslation();
   const api = desktopApi();
   const isClassic = useClassicMode();
+  // A thin client's server may run without windows, and can change none of these.
+  const isDesktop = api.isChannelAvailable(RPC_CHANNELS.notification.SET_ENABLED);
   const notifications = useSetting({
     initial: true,
     read: api.getNotificationsEnabled,
@@ -65,19 +68,23 @@ export function AppSettingsPage() {
     write: (form) => api.setNetworkProxy(toProxySettings(form)),
   });
   return (
-    <SettingsPage id="app" needs={[notifications, keepAwake, proxy]}>
+    <SettingsPage id="app" needs={isDesktop ? [notifications, keepAwake, proxy] : []}>
       <SettingsSection title={t('settings.app.general')}>
         <SettingsCard>
-          <StoredToggle
-            setting={notifications}
-            label={t('settings.app.notifications')}
-            description={t('settings.app.notificationsDesc')}
-          />
-          <StoredToggle
-            setting={keepAwake}
-            label={t('settings.app.keepAwake')}
-            description={t('settings.app.keepAwakeDesc')}
-          />
+          {isDesktop && (
+            <StoredToggle
+              setting={notifications}
+              label={t('settings.app.notifications')}
+              description={t('settings.app.notificationsDesc')}
+            />
+          )}
+          {isDesktop && (
+            <StoredToggle
+              setting={keepAwake}
+              label={t('settings.app.keepAwake')}
+              description={t('settings.app.keepAwakeDesc')}
+            />
+          )}
           <SettingsToggle
             label={t('settings.app.classicMode')}
             description={t('settings.app.classicModeDesc')}
@@ -86,7 +93,7 @@ export function AppSettingsPage() {
           />
         </SettingsCard>
       </SettingsSection>
-      <ProxySection proxy={proxy} />
+      {isDesktop && <ProxySection proxy={proxy} />}
       <About />
     </SettingsPage>
   );
