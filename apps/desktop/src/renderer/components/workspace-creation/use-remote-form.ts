@@ -24,7 +24,8 @@ export function useRemoteForm({ reconnectWorkspace, onCreate, onUpdate }: Remote
   const [isBusy, setBusy] = useState(false);
   const [error, setError] = useState<string>();
   const [certificate, setCertificate] = useState<UntrustedCertificate & { isAccepted?: boolean }>();
-  const url = typed.url.trim();
+  // Sockets take a web address too, but only "wss:" goes through the proxy and asks about an unknown certificate.
+  const url = typed.url.trim().replace(/^http(?=s?:)/i, 'ws');
   const token = typed.token.trim();
 
   /** Undefined while the user has to decide about the server's certificate. */
