@@ -48,9 +48,10 @@ export function registerWorkspaceCoreHandlers(server: RpcServer, deps: HandlerDe
   server.handle(C.workspaces.CREATE, (_context, folderPath, name, remoteServer) =>
     createWorkspace(deps, folderPath, name, remoteServer ?? undefined),
   );
-  server.handle(C.workspaces.CHECK_SLUG, (_context, slug) => {
+  server.handle(C.workspaces.CHECK_SLUG, (_context, slug, otherFolder) => {
     const path = join(homedir(), '.velto', 'workspaces', slug);
-    return { exists: existsSync(path), path };
+    const places = otherFolder ? [path, join(otherFolder, slug)] : [path];
+    return { exists: places.some((place) => existsSync(place)), path };
   });
   server.handle(C.workspaces.FIND_ACTING_PARTS, (_context, folderPath) => findActingParts(folderPath.trim()));
   server.handle(C.workspaces.UPDATE_REMOTE, (_context, workspaceId, remoteServer) => {

@@ -67,6 +67,8 @@ it('makes a folder a workspace, once', async () => {
   const created = await call<Workspace>(C.workspaces.CREATE, ` ${folder} `, 'Project');
   expect(created).toMatchObject({ name: 'Project', rootPath: folder });
   expect(await call(C.workspaces.CREATE, folder, 'Renamed')).toMatchObject({ id: created.id, name: 'Renamed' });
+  expect(await call(C.workspaces.CHECK_SLUG, 'project')).toMatchObject({ exists: false });
+  expect(await call(C.workspaces.CHECK_SLUG, 'project', homedir())).toMatchObject({ exists: true });
   writeFileSync(join(homedir(), 'file'), '');
   await expect(call(C.workspaces.CREATE, join(homedir(), 'file', 'x'), 'No')).rejects.toThrow('not a directory');
 });

@@ -29,7 +29,8 @@ type SettingsUpdate = <K extends keyof WorkspaceSettings>(
 export interface WorkspacesContract {
   'workspaces:get': () => Workspace[];
   'workspaces:create': (folderPath: string, name: string, remoteServer?: RemoteServerConfig) => Workspace;
-  'workspaces:checkSlug': (slug: string) => { exists: boolean; path: string };
+  /** The path is the one in the default folder of workspaces; `otherFolder` is looked into as well. */
+  'workspaces:checkSlug': (slug: string, otherFolder?: string) => { exists: boolean; path: string };
   /** What would act, or give agents rights, once the folder is a workspace. */
   'workspaces:findActingParts': (folderPath: string) => string[];
   'workspaces:updateRemote': (workspaceId: string, remoteServer: RemoteServerConfig) => { success: boolean };

@@ -31,7 +31,7 @@ export function CreateNewStep({ isCreating, onBack, onCreate }: StepProps) {
   }, [name]);
   // Checks for itself, so that Enter right after the last letter neither waits nor is lost.
   const create = async () => {
-    const { exists, slug, path } = await findFolderForName(name);
+    const { exists, slug, path } = await findFolderForName(name, isCustom ? parent : undefined);
     if (exists) setTaken({ name, slug });
     else await onCreate(isCustom ? `${parent}/${slug}` : path, name);
   };
