@@ -20,13 +20,14 @@ export const miniModelOf = (connection: LlmConnection | null): string | undefine
 export function coreConfigOf(
   engine: Pick<SessionEngine, 'history' | 'automations' | 'completion'>,
   session: ManagedSession,
-  { connection }: BackendContext,
+  { connection, resolvedModel }: BackendContext,
 ): CoreBackendConfig {
   const miniModel = miniModelOf(connection);
   const platform = sessionPlatform();
   return {
     workspace: session.workspace,
-    session: toAgentSession(session),
+    // A chat may note a model that has been retired since.
+    session: { ...toAgentSession(session), model: session.model && resolvedModel },
     thinkingLevel: session.thinkingLevel,
     systemPromptPreset: session.systemPromptPreset,
     isAnswerHandedOn: () => engine.completion.isAnswerHandedOn(session),
@@ -44,7 +45,7 @@ export function coreConfigOf(
 }
 
 function toAgentSession(session: ManagedSession): AgentSession {
-  const { workspace, id, name, workingDirectory, sdkCwd, sdkSessionId, model, llmConnection, projectId } = session;
+  const { workspace, id, name, workingDirectory, sdkCwd, sdkSessionId, llmConnection, projectId } = session;
   const { permissionMode = 'ask', previousPermissionMode, createdAt, lastUsedAt } = session;
   const { branchFromMessageId, branchFromSessionPath } = session;
   const { branchFromSdkSessionId, branchFromSdkCwd, branchFromSdkTurnId } = session;
@@ -55,7 +56,6 @@ function toAgentSession(session: ManagedSession): AgentSession {
     workingDirectory,
     sdkCwd,
     sdkSessionId,
-    model,
     llmConnection,
     permissionMode,
     previousPermissionMode,

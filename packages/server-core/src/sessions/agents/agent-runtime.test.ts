@@ -83,6 +83,15 @@ it('answers by the instructions of the project that a chat was moved to', async 
   expect(asked?.config?.session?.projectId).toBe('new');
 });
 
+it('asks for the successor of a model that was retired since the chat began', async () => {
+  const { manager, workspaceId, agents } = engine;
+  addLlmConnection({ slug: 'claude', name: 'Claude', providerType: 'anthropic', authType: 'api_key', createdAt: 0 });
+  const options = { llmConnection: 'claude', model: 'claude-opus-4-6' };
+  const { id } = await manager.createSession(workspaceId, options);
+  await engine.ask(id, 'Hello');
+  expect(agents[0]!.config?.session?.model).toBe('claude-opus-4-8');
+});
+
 it('starts an agent ahead only for the last of many chats that are made at once', async () => {
   const { manager, workspaceId, agents } = engine;
   const chats = await Promise.all(Array.from({ length: 9 }, () => manager.createSession(workspaceId)));
