@@ -1,5 +1,5 @@
-import { describe, expect, it } from 'vitest';
-import { fallbackPath, parseShellEnv } from './shell-env.ts';
+import { describe, expect, it, onTestFinished, vi } from 'vitest';
+import { fallbackPath, loadShellEnv, parseShellEnv } from './shell-env.ts';
 import { toolEnvironment } from './tools.ts';
 
 describe('the environment of the login shell', () => {
@@ -19,6 +19,20 @@ describe('the environment of the login shell', () => {
     expect(path.filter((entry) => entry === '/usr/local/bin')).toHaveLength(1);
     expect(path.at(-1)).toBe('/mine');
     expect(fallbackPath('', '/home/me')).toMatch(/:\/usr\/bin:\/bin:\/usr\/sbin:\/sbin$/);
+  });
+
+  it.each([
+    ['', 'en_US.UTF-8'],
+    ['de_DE.UTF-8', 'de_DE.UTF-8'],
+  ])('names a character set: LANG "%s" becomes %s', (given, expected) => {
+    onTestFinished(() => void vi.restoreAllMocks());
+    vi.spyOn(process, 'platform', 'get').mockReturnValue('darwin');
+    vi.stubEnv('PATH', process.env['PATH']);
+    vi.stubEnv('RENDERER_DEV_SERVER_URL', '');
+    vi.stubEnv('SHELL', '/no/such/shell');
+    vi.stubEnv('LANG', given);
+    loadShellEnv();
+    expect(process.env['LANG']).toBe(expected);
   });
 });
 

@@ -19,6 +19,13 @@ export function loadShellEnv(): void {
   }
   const shell = process.env['SHELL'] || '/bin/zsh';
   mainLog.info(`[shell-env] Loading environment from ${shell}`);
+  readEnvironmentOf(shell);
+  // The system's own terminal sets it for its shells. Without it they garble every letter beyond ASCII, and some
+  // programs refuse to run.
+  process.env['LANG'] ||= 'en_US.UTF-8';
+}
+
+function readEnvironmentOf(shell: string): void {
   const { status, stdout, error } = spawnSync(shell, ['-l', '-i', '-c', `echo ${MARKER} && env`], {
     encoding: 'utf8',
     timeout: TIME_LIMIT_MS,
