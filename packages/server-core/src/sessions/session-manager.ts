@@ -153,7 +153,9 @@ export class SessionManager extends SessionCommands implements SessionHost {
   // Workspaces.
 
   getWorkspaces = (): Workspace[] => getWorkspaces();
-  getWorkspacesInfo = () => getWorkspaces().map(({ id, name, slug }) => ({ id, name, slug }));
+  /** Without those of other servers: only a window of this machine would be led there, others find an empty folder. */
+  getWorkspacesInfo = () =>
+    getWorkspaces().flatMap(({ id, name, slug, remoteServer }) => (remoteServer ? [] : { id, name, slug }));
 
   getActiveSessionCount(workspaceId: string): number {
     return [...this.engine.sessions.values()].filter(

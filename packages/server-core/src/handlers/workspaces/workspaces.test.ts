@@ -112,3 +112,11 @@ it('makes workspaces by name alone, as clients from elsewhere ask for them', asy
   await expect(create(' ')).rejects.toThrow('Workspace name is required');
   expect(await call(C.server.GET_HEALTH)).toMatchObject({ status: 'ok' });
 });
+
+it('offers clients from elsewhere only the workspaces that it holds itself', async () => {
+  const server = { url: 'wss://elsewhere.example', token: '', remoteWorkspaceId: 'there' };
+  const { id } = await call<Workspace>(C.workspaces.CREATE, join(homedir(), 'elsewhere'), 'Elsewhere', server);
+  const offered = (await call<Workspace[]>(C.server.GET_WORKSPACES)).map((workspace) => workspace.id);
+  expect(offered).toContain(handlers.engine.workspaceId);
+  expect(offered).not.toContain(id);
+});
