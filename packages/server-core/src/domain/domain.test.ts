@@ -67,6 +67,13 @@ describe('validateFilePath', () => {
     await expect(validateFilePath(given.replace('<base>', base))).rejects.toThrow(message);
   });
 
+  it('allows on macOS also the temporary folder that all users share', async () => {
+    const path = '/tmp/velto-guard-chart.png';
+    vi.spyOn(process, 'platform', 'get').mockReturnValue('darwin');
+    onTestFinished(() => void vi.restoreAllMocks());
+    expect(await validateFilePath(path)).toBe(path);
+  });
+
   it('looks on Windows at no computer that no allowed folder lies on', async () => {
     const share = join(base, 'home/notes/a.txt').replace('/', '//');
     expect(await validateFilePath(share)).toBe(join(home, 'notes/a.txt'));

@@ -35,7 +35,7 @@ export async function validateFilePath(
   const path = normalised.startsWith('~') ? homedir() + normalised.slice(1) : normalised;
   if (!isAbsolute(path)) throw new Error('Only absolute file paths are allowed');
 
-  const allowed = await withRealPaths([homedir(), tmpdir(), ...additionalAllowedDirs]);
+  const allowed = await withRealPaths([homedir(), ...temporaryFolders(), ...additionalAllowedDirs]);
   // An answer need only name the path: it is looked up before anybody clicks.
   if (isForeignShare(filePath, allowed)) throw new Error(OUTSIDE);
   const existing = await realpath(path).catch(() => undefined);
@@ -54,6 +54,9 @@ export async function validateFilePath(
   if (existing && (await isEndless(existing))) throw new Error('Access denied: not a regular file');
   return result;
 }
+
+/** On macOS each user has one of their own beside the common one, where agents put what they show. */
+const temporaryFolders = (): string[] => (process.platform === 'darwin' ? [tmpdir(), '/tmp'] : [tmpdir()]);
 
 /** Reading a pipe waits for ever, and four such reads leave no thread for any other file. */
 async function isEndless(path: string): Promise<boolean> {
