@@ -66,6 +66,12 @@ it.each([
   expect(resizedBase64!.length).toBeLessThanOrEqual(5 * 1024 * 1024);
 });
 
+it('keeps a photo that it cannot unpack as it is, for the agent to convert', async () => {
+  const bytes = Buffer.from('an HEIC');
+  const { storedPath } = await store('image', 'IMG_0001.HEIC', 'image/heic', bytes);
+  expect(readFileSync(storedPath)).toEqual(bytes);
+});
+
 it('turns documents into text for the model', async () => {
   const { utils, write } = await import('@e965/xlsx');
   const book = utils.book_new();

@@ -16,6 +16,12 @@ import { makeThumbnail } from './user-attachment.ts';
 /** Base64 of some windows counts a few bytes more or less than the file has. */
 const SIZE_TOLERANCE = 100;
 
+/**
+ * No pictures to a model, whose agent gets their place instead: it reads a drawing's text, and converts the photos of
+ * an iPhone, which nothing here can unpack.
+ */
+const FOR_TOOLS: ReadonlySet<string> = new Set(['image/svg+xml', 'image/heic', 'image/heif']);
+
 function attachmentsFolder(sessions: SessionOperations, workspaceId: string | undefined, sessionId: string): string {
   if (!workspaceId) throw new Error('Cannot determine workspace for attachment storage');
   const workspace = getWorkspaceByNameOrId(workspaceId);
@@ -73,8 +79,7 @@ async function store(
   const { type, name, mimeType, size } = attachment;
   const id = randomUUID();
   const original = contentOf(attachment);
-  // A drawing is no picture to a model, which reads its text.
-  const isImage = type === 'image' && Boolean(attachment.base64) && mimeType !== 'image/svg+xml';
+  const isImage = type === 'image' && Boolean(attachment.base64) && !FOR_TOOLS.has(mimeType);
   const content = isImage ? await fitImageForModel(original, mimeType, imageProcessor, logger) : original;
   const wasResized = content !== original;
   const storedPath = await write(join(folder, `${id}_${sanitizeFilename(name)}`), content);
