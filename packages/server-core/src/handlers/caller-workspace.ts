@@ -1,3 +1,5 @@
+import { normalizePath, pathStartsWith } from '@velto/shared/utils/paths';
+import { getWorkspaceAllowedDirs } from '../domain/index.ts';
 import type { RequestContext } from '../transport/types.ts';
 import type { HandlerDeps } from './deps.ts';
 
@@ -15,3 +17,15 @@ export const isOwnWindow = (
   { windowManager }: Pick<HandlerDeps, 'windowManager'>,
   { webContentsId }: RequestContext,
 ): boolean => windowManager !== undefined && webContentsId !== undefined;
+
+/** Where a request may name this file, besides the home folder. What a chat works on can lie on any drive. */
+export function callerFolders(deps: HandlerDeps, context: RequestContext, file: string): string[] {
+  const workspaceId = callerWorkspace(deps, context);
+  if (!workspaceId) return [];
+  const path = normalizePath(file);
+  // Only those around the file: a look at another one could wait for a network drive that is away.
+  const around = deps.sessionManager
+    .getWorkingFolders(workspaceId)
+    .filter((folder) => path === normalizePath(folder) || pathStartsWith(path, normalizePath(folder)));
+  return [...getWorkspaceAllowedDirs(workspaceId), ...around];
+}

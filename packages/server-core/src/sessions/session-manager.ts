@@ -39,7 +39,7 @@ import type { SessionEngine } from './engine.ts';
 import { InitGate } from './init-gate.ts';
 import type { StopOptions } from './turns/interruptions.ts';
 import { lastFailure, lastFinalReply } from './turns/message-records.ts';
-import { activeSessionsInfo } from './records/session-queries.ts';
+import { activeSessionsInfo, workingFoldersOf } from './records/session-queries.ts';
 import { discoverDiskSlashCommands, slashCommandsOf } from './records/slash-commands.ts';
 import type { ManagedSession } from './types.ts';
 import { sessionLogger } from './runtime-hooks.ts';
@@ -239,6 +239,7 @@ export class SessionManager extends SessionCommands implements SessionHost {
   getSessionWorkingDirectory = (sessionId: string) =>
     this.withSession(sessionId, (session) => session.workingDirectory);
   getSessionProjectId = (sessionId: string) => this.withSession(sessionId, ({ projectId }) => projectId);
+  getWorkingFolders = (workspaceId: string) => workingFoldersOf(this.engine.sessions.values(), workspaceId);
   isSessionHidden = (sessionId: string) => this.withSession(sessionId, ({ hidden }) => hidden) ?? false;
   getSessionModel = (sessionId: string) => this.withSession(sessionId, ({ model }) => model);
   getSessionFinalText = (sessionId: string) =>

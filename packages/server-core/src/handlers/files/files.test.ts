@@ -1,13 +1,13 @@
 import { randomBytes } from 'node:crypto';
-import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
-import { homedir } from 'node:os';
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { homedir, tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { StoredAttachment } from '@velto/core/index';
 import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
 import { getSessionAttachmentsPath } from '@velto/shared/sessions/paths';
 import { freshConfigFolder } from '@velto/test-kit/config-folder';
 import sharp from 'sharp';
-import { afterAll, beforeAll, expect, it } from 'vitest';
+import { afterAll, beforeAll, expect, it, onTestFinished, vi } from 'vitest';
 import { toMarkdownTable } from '../../services/office-to-markdown.ts';
 import { startHandlers, type TestHandlers } from '../handlers-fixture.ts';
 
@@ -119,4 +119,20 @@ it('reads, writes and finds files below the home folder', async () => {
   expect(Buffer.from(part).toString()).toBe('ew');
   const found = await handlers.call<{ relativePath: string }[]>(RPC_CHANNELS.fs.SEARCH, project, 'NOTES');
   expect(found.map(({ relativePath }) => relativePath)).toEqual(['notes', 'notes/my-notes.md']);
+});
+
+it('reads what a chat works on, wherever its folder lies', async () => {
+  const drive = mkdtempSync(join(tmpdir(), 'drive-'));
+  const path = join(drive, 'report.md');
+  writeFileSync(path, 'All is well');
+  // Temporary files may be read anyway, and this one stands for a file elsewhere.
+  vi.stubEnv('TMPDIR', homedir());
+  onTestFinished(() => {
+    vi.unstubAllEnvs();
+    rmSync(drive, { recursive: true });
+  });
+  await expect(handlers.call(C.READ, path)).rejects.toThrow('outside allowed directories');
+  const { manager, workspaceId } = handlers.engine;
+  await manager.createSession(workspaceId, { workingDirectory: drive });
+  expect(await handlers.call(C.READ, path)).toBe('All is well');
 });

@@ -8,9 +8,9 @@ import { atomicWriteFile, readFileAttachment } from '@velto/shared/utils/disk/fi
 import { messageOf } from '@velto/shared/utils/message-of';
 import { requestClientOpenFileDialog, type FileDialogSpec } from '../../transport/capabilities.ts';
 import type { RequestContext, RpcServer } from '../../transport/types.ts';
-import { callerWorkspace, isOwnWindow } from '../caller-workspace.ts';
+import { callerFolders, callerWorkspace, isOwnWindow } from '../caller-workspace.ts';
 import type { HandlerDeps } from '../deps.ts';
-import { getWorkspaceAllowedDirs, validateFilePath } from '../../domain/index.ts';
+import { validateFilePath } from '../../domain/index.ts';
 import { listDirectory } from './list-directory.ts';
 import { FileSearches } from './search.ts';
 import { statFile } from './stat-file.ts';
@@ -82,7 +82,7 @@ export function registerFilesHandlers(server: RpcServer, deps: HandlerDeps): voi
     ) =>
     async (context: RequestContext, path: string, ...args: Args) => {
       try {
-        const allowed = getWorkspaceAllowedDirs(callerWorkspace(deps, context));
+        const allowed = callerFolders(deps, context, String(path));
         return await use(await validateFilePath(String(path), allowed), ...args);
       } catch (error) {
         const isMissing = (error as NodeJS.ErrnoException).code === 'ENOENT';
@@ -127,7 +127,7 @@ export function registerFilesHandlers(server: RpcServer, deps: HandlerDeps): voi
     }),
   );
 
-  server.handle(C.STAT, (context, path) => statFile(path, getWorkspaceAllowedDirs(callerWorkspace(deps, context))));
+  server.handle(C.STAT, (context, path) => statFile(path, callerFolders(deps, context, String(path))));
 
   server.handle(C.OPEN_DIALOG, async ({ clientId }) => {
     const { canceled, filePaths } = await requestClientOpenFileDialog(server, clientId, DIALOG);
@@ -136,7 +136,7 @@ export function registerFilesHandlers(server: RpcServer, deps: HandlerDeps): voi
 
   server.handle(C.READ_ATTACHMENT, async (context, path) => {
     try {
-      const allowed = getWorkspaceAllowedDirs(callerWorkspace(deps, context));
+      const allowed = callerFolders(deps, context, String(path));
       const attachment = readFileAttachment(await validateFilePath(String(path), allowed));
       if (!attachment) return null;
       const thumbnail = await makeThumbnail(imageProcessor, attachment.path).catch((error: unknown) => {
@@ -150,7 +150,7 @@ export function registerFilesHandlers(server: RpcServer, deps: HandlerDeps): voi
   });
   server.handle(C.READ_USER_ATTACHMENT, async (context, path: unknown) => {
     if (isOwnWindow(deps, context)) return readUserAttachment(imageProcessor, logger, path);
-    const allowed = getWorkspaceAllowedDirs(callerWorkspace(deps, context));
+    const allowed = callerFolders(deps, context, String(path));
     const checked = await validateFilePath(String(path), allowed).catch(() => null);
     return readUserAttachment(imageProcessor, logger, checked);
   });

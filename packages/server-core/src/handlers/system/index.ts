@@ -38,7 +38,8 @@ async function readBranch(folder: string): Promise<string | null> {
   }
 }
 
-export function registerSystemCoreHandlers(server: RpcServer, { platform }: HandlerDeps): void {
+export function registerSystemCoreHandlers(server: RpcServer, deps: HandlerDeps): void {
+  const { platform } = deps;
   const { logger } = platform;
   server.handle(C.theme.GET_SYSTEM_PREFERENCE, () => platform.systemDarkMode?.() ?? false);
   server.handle(C.system.VERSIONS, () => {
@@ -50,8 +51,8 @@ export function registerSystemCoreHandlers(server: RpcServer, { platform }: Hand
   server.handle(C.debug.LOG, (_context, ...values: unknown[]) => logger.info('[renderer]', ...values));
 
   server.handle(C.shell.OPEN_URL, (context, url) => openUrl(server, logger, context, url));
-  server.handle(C.shell.OPEN_FILE, (context, path) => openFile(server, logger, context, path));
-  server.handle(C.shell.SHOW_IN_FOLDER, (context, path) => showInFolder(server, logger, context, path));
+  server.handle(C.shell.OPEN_FILE, (context, path) => openFile(server, deps, context, path));
+  server.handle(C.shell.SHOW_IN_FOLDER, (context, path) => showInFolder(server, deps, context, path));
 
   server.handle(C.releaseNotes.GET, () => getCombinedReleaseNotes());
   server.handle(C.releaseNotes.GET_LATEST_VERSION, () => getLatestReleaseVersion());

@@ -11,7 +11,9 @@ import {
 import { pushTyped } from '../../transport/push-typed.ts';
 import type { RequestContext, RpcServer } from '../../transport/types.ts';
 import type { Logger } from '../../platform/types.ts';
-import { getWorkspaceAllowedDirs, validateFilePath } from '../../domain/index.ts';
+import { validateFilePath } from '../../domain/index.ts';
+import { callerFolders } from '../caller-workspace.ts';
+import type { HandlerDeps } from '../deps.ts';
 import { parseInternalDeepLink } from './deep-link.ts';
 import { wouldRun } from './would-run.ts';
 
@@ -53,16 +55,16 @@ export function assertLocalWorkspace({ workspaceId }: Pick<RequestContext, 'work
   if (isRemote) throw new Error(`${operation} is not available for remote workspaces`);
 }
 
-async function checkPath(path: string, workspaceId: string | null | undefined): Promise<string> {
+async function checkPath(path: string, deps: HandlerDeps, context: RequestContext): Promise<string> {
   const expanded = path.startsWith('~') ? homedir() + path.slice(1) : path;
   // A relative path is refused there: this process's own folder means nothing to the user.
-  return validateFilePath(expanded, getWorkspaceAllowedDirs(workspaceId));
+  return validateFilePath(expanded, callerFolders(deps, context, expanded));
 }
 
-export function openFile(server: RpcServer, logger: Logger, context: RequestContext, path: string): Promise<void> {
+export function openFile(server: RpcServer, deps: HandlerDeps, context: RequestContext, path: string): Promise<void> {
   assertLocalWorkspace(context, 'Open file');
-  return attempt(logger, 'openFile', 'open file', async () => {
-    const file = await checkPath(path, context.workspaceId);
+  return attempt(deps.platform.logger, 'openFile', 'open file', async () => {
+    const file = await checkPath(path, deps, context);
     // A link's words need not tell what it leads to, so a click on one never starts a program.
     if (await wouldRun(file, path)) return requestClientShowInFolder(server, context.clientId, file);
     const { error } = await requestClientOpenPath(server, context.clientId, file);
@@ -70,9 +72,14 @@ export function openFile(server: RpcServer, logger: Logger, context: RequestCont
   });
 }
 
-export function showInFolder(server: RpcServer, logger: Logger, context: RequestContext, path: string): Promise<void> {
+export function showInFolder(
+  server: RpcServer,
+  deps: HandlerDeps,
+  context: RequestContext,
+  path: string,
+): Promise<void> {
   assertLocalWorkspace(context, 'Show in folder');
-  return attempt(logger, 'showInFolder', 'show in folder', async () =>
-    requestClientShowInFolder(server, context.clientId, await checkPath(path, context.workspaceId)),
+  return attempt(deps.platform.logger, 'showInFolder', 'show in folder', async () =>
+    requestClientShowInFolder(server, context.clientId, await checkPath(path, deps, context)),
   );
 }

@@ -19,3 +19,12 @@ export function activeSessionsInfo(sessions: Iterable<ManagedSession>): ActiveSe
       createdAt: lastMessageAt,
     }));
 }
+
+/** Where the chats of a workspace work: any folder that their users have chosen. */
+export function workingFoldersOf(sessions: Iterable<ManagedSession>, workspaceId: string): string[] {
+  const folders = new Set<string>();
+  for (const { workspace, workingDirectory } of sessions) {
+    if (workingDirectory && workspace.id === workspaceId) folders.add(workingDirectory);
+  }
+  return [...folders];
+}
