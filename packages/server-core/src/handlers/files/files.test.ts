@@ -66,6 +66,15 @@ it.each([
   expect(resizedBase64!.length).toBeLessThanOrEqual(5 * 1024 * 1024);
 });
 
+it('gives models a picture of a kind that they are not shown as one that they are, and keeps the file', async () => {
+  const bytes = await sharp(await picture(800, 600))
+    .avif({ effort: 0 })
+    .toBuffer();
+  const { resizedBase64, storedPath } = await store('image', 'sky.avif', 'image/avif', bytes);
+  expect(await sharp(Buffer.from(resizedBase64!, 'base64')).metadata()).toMatchObject({ format: 'png', width: 800 });
+  expect(readFileSync(storedPath)).toEqual(bytes);
+});
+
 it('keeps a photo that it cannot unpack as it is, for the agent to convert', async () => {
   const bytes = Buffer.from('an HEIC');
   const { storedPath } = await store('image', 'IMG_0001.HEIC', 'image/heic', bytes);

@@ -10,7 +10,7 @@ import type { PlatformServices } from '../../platform/types.ts';
 import { readOfficeFile } from '../../services/read-office-file.ts';
 import type { HandlerDeps, SessionOperations } from '../deps.ts';
 import { sanitizeFilename } from '../../domain/index.ts';
-import { fitImageForModel } from './fit-image.ts';
+import { fitImageForModel, toShownKind } from './fit-image.ts';
 import { makeThumbnail } from './user-attachment.ts';
 
 /** Base64 of some windows counts a few bytes more or less than the file has. */
@@ -82,6 +82,8 @@ async function store(
   const isImage = type === 'image' && Boolean(attachment.base64) && !FOR_TOOLS.has(mimeType);
   const content = isImage ? await fitImageForModel(original, mimeType, imageProcessor, logger) : original;
   const wasResized = content !== original;
+  // The file itself stays of its kind: the agent may be asked to put it to use.
+  const shown = isImage ? await toShownKind(content, imageProcessor, logger) : content;
   const storedPath = await write(join(folder, `${id}_${sanitizeFilename(name)}`), content);
 
   const thumbnail = await makeThumbnail(imageProcessor, content).catch((error: unknown) => {
@@ -102,7 +104,7 @@ async function store(
     ...(thumbnail && thumbnailPath ? { thumbnailPath, thumbnailBase64: thumbnail.toString('base64') } : {}),
     ...(markdownPath ? { markdownPath } : {}),
     wasResized,
-    ...(wasResized ? { resizedBase64: content.toString('base64') } : {}),
+    ...(shown !== original ? { resizedBase64: shown.toString('base64') } : {}),
   };
 }
 
