@@ -55,7 +55,8 @@ export interface SessionOperations {
   onSetActiveViewingSession: (sessionId: string) => void;
   onSessionStatusChange: (sessionId: string, statusId: string) => void;
   onSessionLabelsChange: (sessionId: string, labels: string[]) => void;
-  onSessionSourcesChange: (sessionId: string, sourceSlugs: string[]) => void;
+  /** Settles when the server has answered, also when it has refused. */
+  onSessionSourcesChange: (sessionId: string, sourceSlugs: string[]) => Promise<void>;
   onDeleteSession: (sessionId: string, skipConfirmation?: boolean) => Promise<boolean>;
   onSessionOptionsChange: (sessionId: string, updates: SessionOptionUpdates) => void;
   onRespondToPermission: (

@@ -124,9 +124,9 @@ export function useSessionComposer(session: Session) {
       void desktopApi().sessionCommand(id, { type: 'updateWorkingDirectory', dir }).catch(fail),
     enabledSourceSlugs: session.enabledSourceSlugs,
     onSourcesChange(slugs) {
-      shell.onSessionSourcesChange(id, slugs);
       const isAdded = slugs.some((slug) => !session.enabledSourceSlugs?.includes(slug));
       if (isAdded && session.isProcessing) toast.info(t('composer.sourceNextAnswer'), { id: 'source-next-answer' });
+      return shell.onSessionSourcesChange(id, slugs);
     },
     sessionLabels: labels,
     onLabelAdd: addLabel,

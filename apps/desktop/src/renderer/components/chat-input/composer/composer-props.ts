@@ -108,7 +108,7 @@ export interface FreeFormInputProps extends MentionProps, LabelProps, ModelProps
   permissionModes?: readonly PermissionMode[];
   onPermissionModeChange?: (mode: PermissionMode) => void;
   enabledSourceSlugs?: string[];
-  onSourcesChange?: (slugs: string[]) => void;
+  onSourcesChange?: (slugs: string[]) => void | Promise<void>;
   hideSourceSelector?: boolean;
   onWorkingDirectoryChange?: (path: string) => void;
   sessionFolderPath?: string;

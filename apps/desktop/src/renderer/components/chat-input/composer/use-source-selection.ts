@@ -4,17 +4,20 @@ import type { TextEdit } from '../editor/text-field.ts';
 import type { FreeFormInputProps } from './composer-props.ts';
 import { findMentioned } from './mention-tokens.ts';
 
-/** The sources that are on. A change shows at once, before the owner has confirmed it. */
+/**
+ * The sources that are on. A change shows until its owner has answered: clicks may be faster than the echo of the one
+ * before, and what was refused is not on.
+ */
 export function useSourceSelection(props: FreeFormInputProps) {
   const { enabledSourceSlugs = [], onSourcesChange } = props;
-  const confirmed = enabledSourceSlugs.join();
-  const [choice, setChoice] = useState<{ confirmed: string; slugs: string[] }>();
-  if (choice && choice.confirmed !== confirmed) setChoice(undefined);
-  const slugs = choice?.slugs ?? enabledSourceSlugs;
+  const [choice, setChoice] = useState<string[]>();
+  const slugs = choice ?? enabledSourceSlugs;
   const change = (next: string[]) => {
     if (!onSourcesChange || next.length === slugs.length) return;
-    setChoice({ confirmed, slugs: next });
-    onSourcesChange(next);
+    setChoice(next);
+    void Promise.resolve(onSourcesChange(next)).then(() =>
+      setChoice((latest) => (latest === next ? undefined : latest)),
+    );
   };
   return {
     slugs,

@@ -57,7 +57,7 @@ export function useSessionOperations(
           .catch(() => undefined),
       onSessionStatusChange: (id, state) => void command(id, { type: 'setSessionStatus', state }),
       onSessionLabelsChange: (id, labels) => void command(id, { type: 'setLabels', labels }),
-      onSessionSourcesChange: (id, sourceSlugs) => void command(id, { type: 'setSources', sourceSlugs }),
+      onSessionSourcesChange: (id, sourceSlugs) => command(id, { type: 'setSources', sourceSlugs }),
 
       onCreateSession: async (workspace, options) => {
         // The server announces sessions to other windows only, so this one lists its own.
