@@ -15,7 +15,7 @@ import {
 } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
 import type { SessionMeta } from '../../../../atoms/sessions/sessions.ts';
-import { useAppShellContext } from '../../../../context/AppShellContext.tsx';
+import { useActiveWorkspace, useAppShellContext } from '../../../../context/AppShellContext.tsx';
 import { desktopApi } from '../../../../lib/desktop-api.ts';
 import { navigate, routes } from '../../../../lib/navigate.ts';
 import { getFileManagerName } from '../../../../lib/platform.ts';
@@ -38,6 +38,8 @@ function OpeningItems({ id }: { id: string }) {
   const { t } = useTranslation();
   const { activeWorkspaceId, isCompactMode } = useAppShellContext();
   const { showInFinder, copyPath } = useSessionActions();
+  // The server would open it on its own screen.
+  const isRemote = Boolean(useActiveWorkspace()?.remoteServer);
   const openWindow = () => void desktopApi().openSessionInNewWindow(activeWorkspaceId, id).catch(showFailure);
   return (
     <>
@@ -52,6 +54,7 @@ function OpeningItems({ id }: { id: string }) {
       <MenuEntry
         icon={FolderOpen}
         label={t('sessionMenu.showInFileManager', { fileManager: getFileManagerName(t) })}
+        disabled={isRemote}
         onClick={() => showInFinder(id)}
       />
       <MenuEntry icon={Copy} label={t('sessionMenu.copyPath')} onClick={() => copyPath(id)} />
