@@ -22,9 +22,22 @@ it('makes the titles of chats that begin together one after the other, and none 
     running--;
     return null;
   };
-  const session = { messages: [{ role: 'user' }], agent: { generateTitle }, turn: { hasOutput: true } };
+  const session = { messages: [{ role: 'user', content: '' }], agent: { generateTitle }, turn: { hasOutput: true } };
   for (const message of ['one', 'deleted', 'two', 'three'])
     titles.startForFirstMessage({ ...session, isDeleted: message === 'deleted' } as never, { message });
   await vi.waitFor(() => expect(atWork.at(-1)).toEqual(['three', 1]));
   expect(atWork).toEqual(['one', 'two', 'three'].map((message) => [message, 1]));
+});
+
+it('names a chat after its first question, not after a command before it', () => {
+  const generateTitle = vi.fn(async () => null);
+  const titles = new SessionTitles({} as never);
+  const messages: object[] = [];
+  for (const message of ['/model opus', 'Why is the sky blue?']) {
+    messages.push({ role: 'user', content: message });
+    titles.startForFirstMessage({ messages, agent: { generateTitle }, turn: { hasOutput: true } } as never, {
+      message,
+    });
+  }
+  return vi.waitFor(() => expect(generateTitle.mock.calls).toEqual([['Why is the sky blue?', expect.anything()]]));
 });

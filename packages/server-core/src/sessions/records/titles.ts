@@ -1,4 +1,5 @@
-import type { ContentBadge } from '@velto/core/index';
+import type { ContentBadge, Message } from '@velto/core/index';
+import { isWordlessCommand } from '@velto/core/wordless-command';
 import { plainWords } from '@velto/shared/sessions/format/preview';
 import { setTimeout as wait } from 'node:timers/promises';
 import { selectSpreadMessages } from '@velto/shared/agent/conversation/session-titles';
@@ -25,6 +26,9 @@ function sanitizeForTitle(message: string, badges: ContentBadge[] = []): string 
   return plainWords(named.reduce((text, { rawText, label }) => text.replace(rawText, () => label), message));
 }
 
+/** "/model opus" and its like say nothing of what a chat is about. */
+const isQuestion = ({ role, content }: Message): boolean => role === 'user' && !isWordlessCommand(content);
+
 /** Names sessions after what is said in them. */
 export class SessionTitles {
   readonly #engine: Engine;
@@ -36,8 +40,8 @@ export class SessionTitles {
 
   /** Runs beside the session's first turn. */
   startForFirstMessage(session: ManagedSession, { message, options }: QueuedSend): void {
-    if (session.name || session.hidden || options?.hidden) return;
-    if (session.messages.filter(({ role }) => role === 'user').length !== 1) return;
+    if (session.name || session.hidden || options?.hidden || isWordlessCommand(message)) return;
+    if (session.messages.filter(isQuestion).length !== 1) return;
     const text = sanitizeForTitle(message, options?.badges);
     if (text) this.#generateInTurn(session, text);
   }
@@ -105,7 +109,7 @@ export class SessionTitles {
     const session = this.#engine.sessions.get(sessionId);
     if (!session) return { success: false, error: 'Session not found' };
     this.#engine.history.ensureLoaded(session);
-    const asked = session.messages.filter(({ role }) => role === 'user').map(({ content }) => content);
+    const asked = session.messages.filter(isQuestion).map(({ content }) => content);
     const messages = selectSpreadMessages(asked);
     if (!messages.length) return { success: false, error: 'No user messages to generate title from' };
     const reply = session.messages.findLast(({ role, isIntermediate }) => role === 'assistant' && !isIntermediate);
