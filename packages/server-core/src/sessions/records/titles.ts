@@ -23,7 +23,10 @@ const PROVIDER_FAILURE = /quota|insufficient|\b(401|429)\b/;
 /** What a title can be made of. A mention that is shown with a name keeps that name. */
 function sanitizeForTitle(message: string, badges: ContentBadge[] = []): string {
   const named = badges.filter(({ rawText, label }) => rawText && label);
-  return plainWords(named.reduce((text, { rawText, label }) => text.replace(rawText, () => label), message));
+  // A skill's badge may spell the workspace otherwise than the message does.
+  const spelled = ({ rawText, start, end }: ContentBadge) =>
+    message.includes(rawText) ? rawText : message.slice(start, end);
+  return plainWords(named.reduce((text, badge) => text.replace(spelled(badge), () => badge.label), message));
 }
 
 /** "/model opus" and its like say nothing of what a chat is about. */
