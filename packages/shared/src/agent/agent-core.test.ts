@@ -216,6 +216,7 @@ it.each([
 
 it('picks the messages that show what a conversation is about', () => {
   expect(selectSpreadMessages(['Fix the login page', 'ok', 'thanks'])).toEqual(['Fix the login page']);
+  expect(selectSpreadMessages(['帮我修复登录页面', '为什么报错？', '谢谢'])).toHaveLength(2);
   const seven = Array.from({ length: 7 }, (_, index) => `A long enough message ${index}`);
   expect(selectSpreadMessages(seven)).toEqual([seven[0], seven[4], seven[6]]);
 });

@@ -51,7 +51,7 @@ export function buildTitlePrompt(message: string, options: TitleOptions = {}): s
 
 function isLowSignal(message: string): boolean {
   const text = message.trim();
-  return text.length <= LOW_SIGNAL_MAX_CHARS && wordsOf(text).length <= LOW_SIGNAL_MAX_WORDS && !text.includes('?');
+  return text.length <= LOW_SIGNAL_MAX_CHARS && wordsOf(text).length <= LOW_SIGNAL_MAX_WORDS && !/[?？]/.test(text);
 }
 
 /** At most three messages that show where a conversation began, went and ended. */
