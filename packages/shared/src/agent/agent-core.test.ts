@@ -115,6 +115,14 @@ describe('a message', () => {
   });
 });
 
+it('starts another session in a folder that it names from its own', async () => {
+  const agent = agentWith();
+  const spawn = vi.fn(async () => ({ sessionId: 'child', name: 'child', status: 'started' as const }));
+  agent.onSpawnSession = spawn;
+  await agent.preExecuteSpawnSession({ prompt: 'Go', workingDirectory: 'packages/api' });
+  expect(spawn).toHaveBeenCalledExactlyOnceWith({ prompt: 'Go', workingDirectory: join(root, 'packages/api') });
+});
+
 it('forgets a source activation of a turn that was stopped before it could run again', async () => {
   const agent = agentWith();
   const turn = agent.chat('Use the tracker');

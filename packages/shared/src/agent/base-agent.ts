@@ -372,7 +372,7 @@ export abstract class BaseAgent implements AgentHostCallbacks {
 
   async preExecuteSpawnSession(input: Record<string, unknown>): Promise<SpawnSessionResult | SpawnSessionHelp> {
     if (input.help) return this.getSpawnSessionHelp();
-    const request = toSpawnSessionRequest(input);
+    const request = toSpawnSessionRequest(input, this.shellFolder);
     if (!this.onSpawnSession) throw new Error('spawn_session is not available in this context.');
     return this.onSpawnSession(request);
   }

@@ -28,7 +28,8 @@ export function buildSpawnSessionHelp(sourceManager: SourceManager, permissionMo
   };
 }
 
-export function toSpawnSessionRequest(input: Record<string, unknown>): SpawnSessionRequest {
+/** `folder` is the agent's own, from which it names others. */
+export function toSpawnSessionRequest(input: Record<string, unknown>, folder: string): SpawnSessionRequest {
   const { help: _help, prompt, workingDirectory, ...rest } = input;
   if (typeof prompt !== 'string' || !prompt.trim()) {
     throw new Error('prompt is required when not in help mode. Call with help=true to see available options.');
@@ -37,6 +38,6 @@ export function toSpawnSessionRequest(input: Record<string, unknown>): SpawnSess
   return {
     ...(rest as Partial<SpawnSessionRequest>),
     prompt,
-    ...(hasDirectory && { workingDirectory: expandPath(workingDirectory) }),
+    ...(hasDirectory && { workingDirectory: expandPath(workingDirectory, folder) }),
   };
 }
