@@ -242,6 +242,9 @@ it('asks for a guide once, and for a skill before any other tool', () => {
   expect([allows('Read'), allows('Bash')]).toEqual([true, false]);
   expect(manager.trackBashSkillRead({ command: 'cat /skills/a/SKILL.md' })).toBe(true);
   expect(allows('Bash')).toBe(true);
+  write('sources/github/guide.md');
+  manager.trackBashSkillRead({ command: `cat ${join(root, 'sources/github/guide.md')}` });
+  expect(allows('mcp__github__list')).toBe(true);
 });
 
 it('introduces each source to the model once', () => {

@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { getBrowserToolEnabled } from '../../config/settings.ts';
 import { expandPath } from '../../utils/paths.ts';
 import { BUILT_IN_MCP_SERVERS } from '../../sources/built-in-servers.ts';
+import { parseReadCommand } from '../backend/read-command.ts';
 
 export interface PrerequisiteVerdict {
   allowed: boolean;
@@ -96,6 +97,8 @@ export class PrerequisiteManager {
       this.#readFiles.add(path);
       this.#debug(`cleared skill prerequisite via Bash: ${path}`);
     }
+    // Some models read everything with "cat", and would be sent back to the same guide again and again.
+    this.trackReadTool({ file_path: parseReadCommand(command)?.filePath });
     return named.length > 0;
   }
 
