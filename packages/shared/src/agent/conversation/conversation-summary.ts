@@ -22,12 +22,22 @@ export function buildConversationSummaryPrompt(messages: RecoveryMessage[]): str
   return `Summarize this conversation concisely. Preserve: key decisions, ongoing tasks, technical context, and the user's current goal. Be specific, not generic.\n\n${transcript}`;
 }
 
+/** As many of the last ones as a transcript holds: it would end before them, and the conversation goes on from there. */
+function latestOf(messages: RecoveryMessage[]): RecoveryMessage[] {
+  let length = 0;
+  const firstLeftOut = messages.findLastIndex((message) => {
+    length += buildConversationSummaryTranscript([message]).length + '\n\n'.length;
+    return length > MAX_TRANSCRIPT_CHARS;
+  });
+  return messages.slice(firstLeftOut + 1);
+}
+
 /** A failure of the completion reaches the caller. */
 export async function generateConversationSummary(
   messages: RecoveryMessage[],
   complete: (prompt: string) => Promise<string | null>,
 ): Promise<string | null> {
-  const prompt = buildConversationSummaryPrompt(messages);
+  const prompt = buildConversationSummaryPrompt(latestOf(messages));
   return (prompt && (await complete(prompt))) || null;
 }
 
