@@ -402,4 +402,13 @@ describe('the composer', () => {
     press('Backspace');
     expect(onSourcesChange).toHaveBeenLastCalledWith([]);
   });
+
+  it('sends the skill of a project folder with the name that it shows', () => {
+    const skill = { ...skills[0]!, source: 'project' as const };
+    const { paste, press } = open({ skills: [skill] });
+    paste('[skill:.agents:review] now');
+    press('Enter');
+    const badge = expect.objectContaining({ type: 'skill', label: 'Review', start: 0, end: 22 });
+    expect(onSubmit).toHaveBeenCalledExactlyOnceWith(expect.anything(), undefined, ['review'], [badge]);
+  });
 });

@@ -1,6 +1,6 @@
 import type { ContentBadge } from '@velto/core/index';
 import { escapeToLine } from '@velto/shared/utils/escape-hidden';
-import { findMentionMatches, parseMentions } from '../../../lib/text/mentions.ts';
+import { extractBadges, findMentionMatches, parseMentions } from '../../../lib/text/mentions.ts';
 import type { TextToken } from '../editor/text-field.ts';
 import type { MentionProps } from './composer-props.ts';
 
@@ -10,12 +10,18 @@ export function findMentioned(text: string, { skills = [], sources = [] }: Menti
   return parseMentions(text, skillSlugs, sourceSlugs);
 }
 
-/** The send step knows no colleagues, and would show their tokens as they are. */
-export function colleagueBadges(text: string, { colleagues = [] }: MentionProps): ContentBadge[] {
+function colleagueBadges(text: string, { colleagues = [] }: MentionProps): ContentBadge[] {
   return [...text.matchAll(/\[colleague:([^\]]+)\]/g)].flatMap(({ 0: rawText, 1: id, index: start }) => {
     const label = colleagues.find((colleague) => colleague.id === id)?.name;
     return label ? [{ type: 'colleague', label, rawText, start, end: start + rawText.length }] : [];
   });
+}
+
+/** The send step knows neither colleagues nor the skills of a project folder, and would show their tokens as they are. */
+export function findOwnBadges(text: string, props: MentionProps): ContentBadge[] {
+  const skills = props.skills?.filter(({ source }) => source === 'project') ?? [];
+  const mentions = extractBadges(text, skills, [], props.workspaceId ?? '');
+  return [...colleagueBadges(text, props), ...mentions.filter(({ type }) => type === 'skill')];
 }
 
 export function findMentionTokens(text: string, { skills = [], sources = [], colleagues }: MentionProps): TextToken[] {

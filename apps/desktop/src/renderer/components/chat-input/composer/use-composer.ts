@@ -10,7 +10,7 @@ import type { RichTextInputHandle, TextEdit } from '../editor/text-field.ts';
 import { useInlineMenus } from '../menus/use-inline-menus.tsx';
 import type { FreeFormInputProps } from './composer-props.ts';
 import { confirmLinkedText, isLinkedTextUnread } from './linked-text.ts';
-import { colleagueBadges, findMentioned } from './mention-tokens.ts';
+import { findMentioned, findOwnBadges } from './mention-tokens.ts';
 import { correctTyping, useTypingSettings } from './typing-aids.ts';
 import { useComposerEvents } from './use-composer-events.ts';
 import { useComposerText } from './use-composer-text.ts';
@@ -49,7 +49,7 @@ export function useComposer(props: FreeFormInputProps) {
     if (!maySend || !(message || attachments.length > 0 || props.followUpItems?.length)) return false;
     const mentioned = findMentioned(message, props);
     sources.switchOn(mentioned.sources);
-    const badges = colleagueBadges(message, props);
+    const badges = findOwnBadges(message, props);
     props.onSubmit(message, unlessEmpty(attachments), unlessEmpty(mentioned.skills), unlessEmpty(badges));
     text.takeOff(written);
     void files.takeOff(attachments);

@@ -7,7 +7,7 @@ import { useLatest } from '../../../lib/use-latest.ts';
 import { buildPlanApprovalMessage } from '../../../lib/sessions/plan-approval.ts';
 import { showFailure } from '../../window/show-failure.ts';
 import type { FreeFormInputProps } from '../composer/composer-props.ts';
-import { colleagueBadges } from '../composer/mention-tokens.ts';
+import { findOwnBadges } from '../composer/mention-tokens.ts';
 
 export interface PlanApprovalEventDetail {
   sessionId?: string;
@@ -75,7 +75,7 @@ export function usePlanApproval(options: PlanApprovalOptions): void {
   useEffect(() => {
     const submit = (planPath: string | undefined, draftInput: string) => {
       const message = buildPlanApprovalMessage({ planPath, draftInput });
-      latest().onSubmit(message, undefined, undefined, colleagueBadges(message, latest()));
+      latest().onSubmit(message, undefined, undefined, findOwnBadges(message, latest()));
     };
 
     const prepare = ({ includeDraftInput }: PlanApprovalEventDetail): string => {
