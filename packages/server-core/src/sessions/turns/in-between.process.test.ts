@@ -155,12 +155,13 @@ it('keeps a shell in the background when another model is chosen, and tells a ne
   await ask(id, 'Start a server');
   await client.invoke(C.SET_MODEL, id, workspaceId, 'claude-sonnet-5');
   await ask(id, 'Hello');
-  const told: unknown[] = [];
+  const told: SessionEvent[] = [];
   const window = await server.connect(workspaceId);
-  window.on(C.EVENT, (event) => told.push(event));
+  window.on(C.EVENT, (event) => told.push(event as SessionEvent));
   await window.invoke(C.GET_MESSAGES, id);
   window.destroy();
-  expect(told).toMatchObject([{ type: 'shell_backgrounded', sessionId: id }]);
+  // The title of the chat may come just now as well.
+  expect(told.filter(({ type }) => type === 'shell_backgrounded')).toMatchObject([{ sessionId: id }]);
   expect(model.requests.some(({ body }) => body.model === 'claude-sonnet-5')).toBe(true);
   writeFileSync(release, '');
   await vi.waitFor(() => expect(existsSync(`${release}-done`)).toBe(true));
