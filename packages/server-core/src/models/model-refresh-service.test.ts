@@ -85,13 +85,6 @@ test.each<[string, Partial<LlmConnection>, FetchedModels | Error, string[], stri
     ['new', 'newer'],
     'newer',
   ],
-  [
-    "the library's list, while Copilot cannot be reached",
-    { providerType: 'pi', piAuthProvider: 'github-copilot' },
-    { models: [model('pi/new')] },
-    ['old'],
-    'old',
-  ],
 ])('%s', async (_case, connection, answer, models, defaultModel) => {
   start(stored(connection));
   if (answer instanceof Error) fetchModels.mockRejectedValue(answer);

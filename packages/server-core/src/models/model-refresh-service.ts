@@ -154,9 +154,7 @@ function storeModels(connection: LlmConnection, fetched: FetchedModels | undefin
   const { slug, providerType, piAuthProvider, modelSelectionMode } = connection;
   const stored = connection.models ?? [];
   const say = (text: string) => `Model refresh [${slug}]: ${text}`;
-  // Copilot's own ids lack the "pi/" of the library's, which stand in for them while it can't be reached.
-  const isStandIn = isCopilotConnection(connection) && fetched?.models.every(({ id }) => id.startsWith('pi/'));
-  if ((!fetched || isStandIn) && stored.length > 0) {
+  if (!fetched && stored.length > 0) {
     return modelLog().warn(say(`keeping ${stored.length} stale persisted models (live fetch failed)`));
   }
   const models = fetched?.models ?? getModelsForProviderType(providerType, piAuthProvider);
