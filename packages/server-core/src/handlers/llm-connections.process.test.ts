@@ -235,11 +235,13 @@ function expectNoSecretInClear() {
   expect(texts.filter((text) => SECRETS.some((secret) => text.includes(secret)))).toEqual([]);
 }
 
-test("a new connection to Claude offers the account's models at once, also those that are newer than this version", async () => {
+test("a new connection to Claude offers the account's newest models at once, and waits for no list that doesn't come", async () => {
   const answer = { data: [{ id: 'claude-next-1', display_name: 'Claude Next' }], has_more: false };
   vi.stubGlobal('fetch', async () => Response.json(answer));
   await call('llmConnections:setup', { slug: 'anthropic-api', credential: 'key' });
   expect(await list()).toMatchObject([{ models: [{ id: 'claude-next-1' }], defaultModel: 'claude-next-1' }]);
+  vi.stubGlobal('fetch', () => new Promise(() => {}));
+  expect(await call('llmConnections:setup', { slug: 'anthropic-api-2', credential: 'key' })).toEqual(OK);
 });
 
 test('Claude goes on serving a gateway that gets other models, but not another server', async () => {

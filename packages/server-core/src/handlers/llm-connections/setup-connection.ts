@@ -1,3 +1,4 @@
+import { setTimeout as wait } from 'node:timers/promises';
 import {
   addLlmConnection,
   getDefaultLlmConnection,
@@ -15,6 +16,9 @@ import { getModelRefreshService } from '../../models/index.ts';
 import type { Logger } from '../../platform/types.ts';
 import type { LlmConnectionsDeps } from './deps.ts';
 import { newCredential, planSetup, type SetupPlan } from './plan-setup.ts';
+
+/** For a list that one can do without. Behind a proxy that only agents use, its request may end in nothing. */
+const LIST_PATIENCE_MS = 3000;
 
 /** Creates a connection, changes it or signs it in again. What was done before a failure stays. */
 export async function setupConnection(
@@ -34,8 +38,11 @@ export async function setupConnection(
     persist(plan, logger);
     await storeSecrets(setup, plan.connection);
     if (!getDefaultLlmConnection()) setDefaultLlmConnection(slug);
+    const { models, modelSelectionMode } = plan.connection;
+    const hasList = Boolean(models?.length) && modelSelectionMode !== 'automaticallySyncedFromProvider';
+    const refresh = refreshModels(slug, logger);
     // The built-in list may lack what the account offers, and of Cursor's models has only "auto".
-    await refreshModels(slug, logger);
+    await (hasList ? Promise.race([refresh, wait(LIST_PATIENCE_MS, undefined, { ref: false })]) : refresh);
     await sessionManager.reinitializeAuth(slug);
     // A new key or sign-in alone changes no record, and other windows would go on asking for one.
     sessionManager.broadcastLlmConnectionsChanged();
