@@ -148,6 +148,13 @@ describe('a notification', () => {
     expect(shell.notifications).toHaveLength(2);
   });
 
+  it('is not shown of a chat in the window in front, though the one behind asks for it', async () => {
+    await call(WINDOW.OPEN_SESSION_IN_NEW_WINDOW, 'a', 's2');
+    windows.getAllWindowsForWorkspace('a')[1]!.focus();
+    for (const session of ['s2', 's3']) call(NOTIFICATION.SHOW, 'Done', 'The tests pass', 'a', session, null);
+    expect(shell.notifications).toHaveLength(1);
+  });
+
   it('confirms that notifications were switched on', () => {
     call(NOTIFICATION.SET_ENABLED, false);
     expect([getNotificationsEnabled(), shell.notifications.length]).toEqual([false, 0]);

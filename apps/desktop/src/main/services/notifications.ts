@@ -37,7 +37,9 @@ export class NotificationService {
 
   show(title: string, body: string, target: NotificationTarget): void {
     const notice = JSON.stringify([title, body, target]);
-    if (this.#justShown.has(notice)) return;
+    // The windows behind ask also for a chat that the user has before them in the one in front.
+    const isInFront = target.sessionId !== '' && this.#shell.focused()?.url().includes(target.sessionId);
+    if (isInFront || this.#justShown.has(notice)) return;
     this.#justShown.add(notice);
     setTimeout(() => this.#justShown.delete(notice), SAME_EVENT_MS).unref();
     this.#shell.notify(title, body, () => {
