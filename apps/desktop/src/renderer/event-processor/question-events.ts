@@ -18,5 +18,6 @@ export function applyQuestionEvent(session: Session, event: QuestionEvent): Sess
         }
       : null,
   );
-  return { ...session, messages };
+  // A window that never opened the chat has no such message, only what the list said.
+  return { ...session, messages, awaitsUser: false };
 }

@@ -136,6 +136,12 @@ describe('events of the server', () => {
     expect(callbacks.onComplete).toHaveBeenCalledOnce();
   });
 
+  it('take the mark of an open question from a chat that was never opened here, when a phone stops it', () => {
+    store.set(addSessionAtom, session('s', { awaitsUser: true }));
+    send({ type: 'question_answered', requestId: 'q', answer: '', cancelled: true });
+    expect(store.get(sessionMetaMapAtom).get('s')?.awaitsUser).toBe(false);
+  });
+
   it('do not announce what happens in a hidden session', () => {
     store.set(addSessionAtom, session('s', { hidden: true }));
     send({ type: 'permission_request', request: request('r1', 'x') });
