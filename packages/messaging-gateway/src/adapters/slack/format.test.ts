@@ -3,7 +3,7 @@ import { parseSlackCredentials } from './credentials.ts';
 import { buildButtonBlocks, toSlackMrkdwn, unescapeMarkup, withoutPreviews } from './format.ts';
 
 it.each([
-  ['**a** __b__ ~~c~~ *d*', '*a* *b* ~c~ *d*'],
+  ['**a** __b__ ~~c~~ *d* ***e***', '*a* *b* ~c~ *d* *e*'],
   ['`**a**` and\n```\n# b\n```', '`**a**` and\n```\n# b\n```'],
   ['# Title \n    # no\n#no', '*Title*\n    # no\n#no'],
   ['## 1. **Title**', '*1. Title*'],

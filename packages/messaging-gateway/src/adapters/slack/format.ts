@@ -46,7 +46,7 @@ export function toSlackMrkdwn(markdown = ''): string {
     .replace(/\[([^[\]]+)\]\((https?:\/\/[^\s)]+)\)/g, '<$2|$1>')
     // With its underscores taken for marks, the address of a file in "__tests__" would lead nowhere.
     .replace(/https?:\/\/[^\s|<>]*[^\s|<>.,;:!?)*~]/g, keep)
-    .replace(/\*\*([^*\n]+)\*\*/g, '*$1*')
+    .replace(/(\*{2,3})([^*\n]+)\1/g, '*$2*')
     .replace(/__([^_\n]+)__/g, '*$1*')
     .replace(/~~([^~\n]+)~~/g, '~$1~');
   return restore(converted.split('\n').map(convertLine).join('\n'));
