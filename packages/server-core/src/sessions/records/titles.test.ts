@@ -22,18 +22,20 @@ it('makes the titles of chats that begin together one after the other, and none 
     running--;
     return null;
   };
-  const session = { messages: [{ role: 'user' }], agent: { generateTitle }, turn: { hasOutput: true } };
-  for (const message of ['one', 'deleted', 'two', 'three'])
-    titles.startForFirstMessage({ ...session, isDeleted: message === 'deleted' } as never, { message });
+  const session = { agent: { generateTitle }, turn: { hasOutput: true } };
+  for (const message of ['one', 'deleted', 'two', 'three']) {
+    const messages = [{ role: 'user', content: message }];
+    titles.startForFirstMessage({ ...session, messages, isDeleted: message === 'deleted' } as never, { message });
+  }
   await vi.waitFor(() => expect(atWork.at(-1)).toEqual(['three', 1]));
   expect(atWork).toEqual(['one', 'two', 'three'].map((message) => [message, 1]));
 });
 
-it('names a chat after its first question, not after a command before it', async () => {
+it('names a chat after its first question, not after a picture or a command before it', async () => {
   const generateTitle = vi.fn(async () => null);
   const titles = new SessionTitles({} as never);
   const session = { messages: [] as object[], agent: { generateTitle }, turn: { hasOutput: true } };
-  for (const message of ['/model opus', 'Why is the sky blue?']) {
+  for (const message of ['', '/model opus', 'Why is the sky blue?', 'And at night?']) {
     session.messages.push({ role: 'user', content: message });
     titles.startForFirstMessage(session as never, { message });
   }
@@ -43,12 +45,12 @@ it('names a chat after its first question, not after a command before it', async
 it('names a chat that begins with nothing but a skill after that skill', async () => {
   const generateTitle = vi.fn(async () => null);
   const message = '[skill:ws_1:tidy]';
+  const badge = { type: 'skill', label: 'Tidy up', rawText: '[skill:my-space:tidy]', start: 0, end: message.length };
   const session = {
-    messages: [{ role: 'user', content: message }],
+    messages: [{ role: 'user', content: message, badges: [badge] }],
     agent: { generateTitle },
     turn: { hasOutput: true },
   };
-  const badge = { type: 'skill', label: 'Tidy up', rawText: '[skill:my-space:tidy]', start: 0, end: message.length };
   new SessionTitles({} as never).startForFirstMessage(session as never, { message, options: { badges: [badge] } });
   await vi.waitFor(() => expect(generateTitle).toHaveBeenCalledWith('Tidy up', expect.anything()));
 });

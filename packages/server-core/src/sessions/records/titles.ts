@@ -41,12 +41,13 @@ export class SessionTitles {
     this.#engine = engine;
   }
 
-  /** Runs beside the session's first turn. */
+  /** Runs beside the first turn with a question. */
   startForFirstMessage(session: ManagedSession, { message, options }: QueuedSend): void {
     if (session.name || session.hidden || options?.hidden || isWordlessCommand(message)) return;
-    if (session.messages.filter(isQuestion).length !== 1) return;
     const text = sanitizeForTitle(message, options?.badges);
-    if (text) this.#generateInTurn(session, text);
+    // A picture alone has no words.
+    const first = session.messages.find((sent) => isQuestion(sent) && sanitizeForTitle(sent.content, sent.badges));
+    if (text && first?.content === message) this.#generateInTurn(session, text);
   }
 
   /** Many chats can begin at once, and a program for each title beside those of their agents would hold up everybody. */
