@@ -12,7 +12,7 @@ import { parseReadCommand } from './backend/read-command.ts';
 import type { AgentEvent, BackendConfig } from './backend/types.ts';
 import { BaseAgent } from './base-agent.ts';
 import { PrerequisiteManager } from './managers/prerequisite-manager.ts';
-import { selectSpreadMessages, validateTitle } from './conversation/session-titles.ts';
+import { buildTitlePrompt, selectSpreadMessages, validateTitle } from './conversation/session-titles.ts';
 import { SourceActivationDrainController } from './managers/source-activation-drain.ts';
 import { SourceManager } from './managers/source-manager.ts';
 
@@ -213,6 +213,8 @@ it.each([
   ['Title: Dark Mode Support', 'Dark Mode Support'],
   ['Sure! Here is the title: Fix Login', 'Fix Login'],
   ['"Quoted"', 'Quoted'],
+  ['Thema: „Umzug nach Wien“', 'Umzug nach Wien'],
+  ['标题：登录错误', '登录错误'],
   ['**Bold**', 'Bold'],
   ['# Heading', 'Heading'],
   ['a b c d e f g h i j k', null],
@@ -224,9 +226,14 @@ it.each([
 
 it('picks the messages that show what a conversation is about', () => {
   expect(selectSpreadMessages(['Fix the login page', 'ok', 'thanks'])).toEqual(['Fix the login page']);
-  expect(selectSpreadMessages(['帮我修复登录页面', '为什么报错？', '谢谢'])).toHaveLength(2);
+  const chinese = ['帮我修复登录页面', '为什么报错？', '写一份季度报告', '谢谢'];
+  expect(selectSpreadMessages(chinese)).toEqual(chinese.slice(0, 3));
   const seven = Array.from({ length: 7 }, (_, index) => `A long enough message ${index}`);
   expect(selectSpreadMessages(seven)).toEqual([seven[0], seven[4], seven[6]]);
+});
+
+it('shows the model the start of a long message that has hardly a blank', () => {
+  expect(buildTitlePrompt(`iPhone ${'登'.repeat(600)}`)).toContain('登'.repeat(400));
 });
 
 it('asks for a guide once, and for a skill before any other tool', () => {

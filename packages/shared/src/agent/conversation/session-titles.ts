@@ -26,7 +26,8 @@ const exampleLine = (titles: string[]) => `Examples: ${titles.map((title) => `"$
 export function sliceAtWord(text: string, max: number): string {
   if (text.length <= max) return text;
   const space = text.lastIndexOf(' ', max);
-  return text.slice(0, space > 0 ? space : max);
+  // Chinese and Japanese have hardly any, and the last one may stand near the start.
+  return text.slice(0, space > max * 0.8 ? space : max);
 }
 
 /** Only what can be the name of a language gets into the prompt. */
@@ -50,7 +51,8 @@ export function buildTitlePrompt(message: string, options: TitleOptions = {}): s
 }
 
 function isLowSignal(message: string): boolean {
-  const text = message.trim();
+  // A Chinese sign says as much as several letters.
+  const text = message.trim().replace(/\p{Script=Han}/gu, '···');
   return text.length <= LOW_SIGNAL_MAX_CHARS && wordsOf(text).length <= LOW_SIGNAL_MAX_WORDS && !/[?？]/.test(text);
 }
 
@@ -87,10 +89,16 @@ export function buildRegenerateTitlePrompt(
   ].join('\n');
 }
 
-const PREAMBLE = /^(?:title|topic|sure|okay|ok)$|^(?:sure|okay|ok|here's|here is)\b|^the\s+(?:title|topic)\b/;
+/** Small models repeat the last word of the prompt, in the language that they were asked for. */
+const LABELS =
+  'title|topic|titel|thema|título|tema|cím|téma|tytuł|temat|назва|тема|标题|主题|话题|タイトル|トピック|件名|題名|テーマ';
+const PREAMBLE = new RegExp(
+  String.raw`^(?:${LABELS}|sure|okay|ok)$|^(?:sure|okay|ok|here's|here is)\b|^the\s+(?:title|topic)\b`,
+);
+const QUOTED = /^(?:"[^]*"|'[^]*'|[“„”][^]*[“”]|«[^]*»|「[^]*」|『[^]*』)$/;
 
 function withoutPreambles(text: string): string {
-  const colon = text.indexOf(':');
+  const colon = text.search(/[:：]/);
   if (colon < 1 || colon >= PREAMBLE_CHARS || !PREAMBLE.test(text.slice(0, colon).trim().toLowerCase())) return text;
   return withoutPreambles(text.slice(colon + 1).trim());
 }
@@ -99,7 +107,7 @@ function withoutPreambles(text: string): string {
 export function validateTitle(title: string | null | undefined): string | null {
   if (!title) return null;
   let text = withoutPreambles(title.trim());
-  if (/^"[^]*"$|^'[^]*'$/.test(text)) text = text.slice(1, -1);
+  if (QUOTED.test(text)) text = text.slice(1, -1);
   if (/^\*\*[^]*\*\*$/.test(text)) text = text.slice(2, -2);
   text = text.replace(/^[#*-]+\s+/, '').trim();
   const isTitle = text && text.length < MAX_TITLE_CHARS && wordsOf(text).length <= MAX_TITLE_WORDS;
