@@ -21,6 +21,10 @@ it.each([
   ],
   [`find "div[x='a;b']";;`, [['find', "div[x='a;b']"]]],
   [String.raw`type a\tb\q\; ""`, [['type', 'a\tb\\q\\;', '']]],
+  [`type I'm sure it's 'a;b'`, [['type', "I'm", 'sure', "it's", 'a;b']]],
+  [String.raw`evaluate $("h1").text() + '\n'`, [['evaluate', String.raw`$("h1").text() + '\n'`]]],
+  [String.raw`evaluate "a = 'b\\n'; $(\"h1\")"`, [['evaluate', String.raw`a = 'b\n'; $("h1")`]]],
+  [String.raw`upload @e1 C:\reports\new.pdf`, [['upload', '@e1', String.raw`C:\reports\new.pdf`]]],
 ])('reads %s', (text, commands) => {
   expect(splitBatchCommands(text).map(tokenizeCommand)).toEqual(commands);
 });

@@ -3,11 +3,18 @@ const ESCAPES: Readonly<Record<string, string>> = { n: '\n', t: '\t', r: '\r', '
 export const decodeEscapes = (text: string): string =>
   text.replace(/\\(.)/gs, (pair, letter: string) => ESCAPES[letter] ?? pair);
 
+const LETTER = /^\p{L}$/u;
+const WHOLLY_QUOTED = /^(["'])(?:\\.|(?!\1)[^\\])*\1$/s;
+
 /** The text's characters with what they mean; a backslash and the character after it come as one. */
 function* scan(text: string): Generator<{ unit: string; kind: 'quote' | 'quoted' | 'bare' }> {
   let quote: string | undefined;
-  for (const [unit] of text.matchAll(/\\.|./gs)) {
-    if (unit === quote || (!quote && (unit === '"' || unit === "'"))) {
+  let before = '';
+  for (const { 0: unit, index } of text.matchAll(/\\.|./gs)) {
+    // As in "I'm" and "п'ять", which would lose it.
+    const isApostrophe = unit === "'" && LETTER.test(before) && LETTER.test(text.charAt(index + 1));
+    before = unit;
+    if (!isApostrophe && (unit === quote || (!quote && (unit === '"' || unit === "'")))) {
       quote = quote ? undefined : unit;
       yield { unit, kind: 'quote' };
     } else {
@@ -32,7 +39,13 @@ export function tokenizeCommand(text: string): string[] {
     if (kind === 'bare' && /\s/.test(unit)) tokens.push(undefined);
     else tokens[tokens.length - 1] = (tokens.at(-1) ?? '') + (kind === 'quote' ? '' : unit);
   }
-  return tokens.filter((token) => token !== undefined).map(decodeEscapes);
+  const words = tokens.filter((token) => token !== undefined);
+  const verb = words[0]?.toLowerCase();
+  const script = verb === 'evaluate' && text.trim().replace(/^\S+\s*/, '');
+  // Its quotes and backslashes are its own, unless it stands in quotes as a whole.
+  if (script && !WHOLLY_QUOTED.test(script)) return ['evaluate', script];
+  const isPath = (word: string) => verb === 'upload' && /^[a-z]:\\/i.test(word);
+  return words.map((word) => (isPath(word) ? word : decodeEscapes(word)));
 }
 
 export const isNumber = (word: string | undefined): boolean => Boolean(word?.trim()) && Number.isFinite(Number(word));
