@@ -35,13 +35,15 @@ test('what is written on the start page stays before the eyes when a new chat is
   await composer(desktop.page).fill('');
 });
 
-test('what is written while the first message makes its chat goes on there', async () => {
+test('what is written while the first message makes its chat goes on there, and the list shows that chat', async () => {
   const { page } = desktop;
+  await page.getByRole('navigation').getByRole('button', { name: 'Flagged', exact: true }).click();
   await composer(page).fill('Good morning');
   await page.keyboard.press('Enter');
   await page.keyboard.type('New words');
   await said(page, 'All fine.').waitFor();
   await draft().toBe('New words');
+  await page.getByRole('option', { name: 'Good morning' }).waitFor();
   await composer(page).fill('');
 });
 

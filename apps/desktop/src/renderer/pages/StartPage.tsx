@@ -4,6 +4,7 @@ import { CHAT_LAYOUT, cn, VeltoMark } from '@velto/ui';
 import { useSetAtom, useStore } from 'jotai';
 import { useRef } from 'react';
 import { useTranslation } from 'react-i18next';
+import { routes } from '../../shared/routes.ts';
 import { useAction } from '../actions/registry.tsx';
 import { airOpenAtom } from '../atoms/air.ts';
 import { newLabelAtom } from '../atoms/shell.ts';
@@ -25,7 +26,7 @@ export function StartPage() {
   const shell = useAppShellContext();
   const { activeWorkspaceId, onCreateSession, onSendMessage, enabledModes } = shell;
   const draftId = startDraftOf(activeWorkspaceId);
-  const { navigateToSession } = useNavigation();
+  const { navigate } = useNavigation();
   const { isFocusedPanel } = usePanel();
   const store = useStore();
   const page = useRef<HTMLDivElement>(null);
@@ -66,7 +67,8 @@ export function StartPage() {
     const isLeft = !page.current;
     const id = await createChat(isLeft);
     reset();
-    if (!isLeft) navigateToSession(id);
+    // Beside an empty list, such as that of the flagged chats, it would be out of sight.
+    if (!isLeft) navigate(routes.view.allSessions(id));
     await onSendMessage(id, text, attachments, skillSlugs, badges);
   };
   return (
