@@ -69,6 +69,21 @@ test('the keyboard reaches the projects; a deleted project leaves its chats', as
   await page.getByText('Planted.').last().waitFor();
 });
 
+test('who deletes the label that the list shows has all chats before the eyes again', async () => {
+  const { page } = desktop;
+  await page.evaluate(async () => {
+    const [workspace] = await desktopAPI.getWorkspaces();
+    await desktopAPI.createLabel(workspace!.id, { name: 'Beans' });
+  });
+  await entry('Entries below Labels').click();
+  await entry('Beans').click();
+  await page.getByText('Planted.').waitFor({ state: 'detached' });
+  await entry('Beans').click({ button: 'right' });
+  await item('Delete label').click();
+  await button('Delete').click();
+  await page.getByText('Planted.').last().waitFor();
+});
+
 test('tells of a project and a colleague that are left out of their lists, since their files are damaged', async () => {
   const { page } = desktop;
   const { id, rootPath } = await page.evaluate(async () => (await desktopAPI.getWorkspaces())[0]!);

@@ -24,9 +24,20 @@ function ConfigureItem({ labelKey, subpage }: { labelKey: string; subpage: Setti
   return <MenuEntry icon={Settings2} label={t(labelKey)} onClick={() => navigate(routes.view.settings(subpage))} />;
 }
 
-function DeleteItem({ labelKey, name, remove }: { labelKey: string; name: string; remove: () => Promise<unknown> }) {
+interface DeleteItemProps {
+  labelKey: string;
+  name: string;
+  remove: () => Promise<unknown>;
+  onDeleted: () => void;
+}
+
+function DeleteItem({ labelKey, name, remove, onDeleted }: DeleteItemProps) {
   const { t } = useTranslation();
-  const ask = async () => (await confirmDeletion(name)) && remove();
+  const ask = async () => {
+    if (!(await confirmDeletion(name))) return;
+    await remove();
+    onDeleted();
+  };
   return (
     <MenuEntry icon={Trash2} label={t(labelKey)} variant="destructive" onClick={() => void ask().catch(showFailure)} />
   );
@@ -89,7 +100,7 @@ export function AllChatsMenu() {
 }
 
 /** Of one label, or without one of their heading. */
-export function LabelsMenu({ label }: { label?: { id: string; name: string } }) {
+export function LabelsMenu({ label }: { label?: { id: string; name: string; onDeleted: () => void } }) {
   const { activeWorkspaceId } = useAppShellContext();
   const askForName = useSetAtom(newLabelAtom);
   return (
@@ -103,6 +114,7 @@ export function LabelsMenu({ label }: { label?: { id: string; name: string } }) 
             labelKey="sidebarMenu.deleteLabel"
             name={label.name}
             remove={() => desktopApi().deleteLabel(activeWorkspaceId, label.id)}
+            onDeleted={label.onDeleted}
           />
         </>
       )}
@@ -126,7 +138,7 @@ export function EditViewsItem() {
   );
 }
 
-export function ViewsMenu({ view }: { view: ViewConfig }) {
+export function ViewsMenu({ view, onDeleted }: { view: ViewConfig; onDeleted: () => void }) {
   const { t } = useTranslation();
   const { activeWorkspaceId } = useAppShellContext();
   // The whole list is written, so it is read anew: it may have changed while the question stood.
@@ -141,7 +153,7 @@ export function ViewsMenu({ view }: { view: ViewConfig }) {
     <>
       <EditViewsItem />
       <StyledDropdownMenuSeparator />
-      <DeleteItem labelKey="sidebarMenu.deleteView" name={getViewName(view, t)} remove={remove} />
+      <DeleteItem labelKey="sidebarMenu.deleteView" name={getViewName(view, t)} remove={remove} onDeleted={onDeleted} />
     </>
   );
 }

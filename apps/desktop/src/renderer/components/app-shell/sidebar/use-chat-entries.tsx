@@ -10,7 +10,7 @@ import { Archive, Flag, Layers, ListFilter, Tag } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
 import { getSessionFilterKey, type SessionFilter } from '../../../../shared/navigation-state.ts';
 import { buildRouteFromNavigationState } from '../../../../shared/route-navigation.ts';
-import type { Route } from '../../../../shared/routes.ts';
+import { routes, type Route } from '../../../../shared/routes.ts';
 import { viewsAtom } from '../../../atoms/entities/workspace-entities.ts';
 import { useAppShellContext } from '../../../context/AppShellContext.tsx';
 import { useNavigationState } from '../../../context/NavigationContext.tsx';
@@ -48,15 +48,17 @@ export function useChatEntries(go: (route: Route) => void): LinkItem[] {
     const onClick = () => go(buildRouteFromNavigationState({ navigator: 'sessions', filter, details: null }));
     return { type: 'link', id: `nav:${key}`, isActive: key === current, count: counts.get(key), onClick, ...rest };
   };
+  /** What was deleted would go on as a list that has lost all its chats. */
+  const leaveDeleted = (filter: SessionFilter) => () => {
+    if (getSessionFilterKey(filter) === current) go(routes.view.allSessions());
+  };
   const labelEntry = ({ fullId, label, children }: LabelTreeNode): LinkItem => {
     const title = label?.name ?? getLabelDisplayName(labels, fullId);
-    const menu = <LabelsMenu label={{ id: fullId, name: title }} />;
+    const filter = { kind: 'label', labelId: fullId } as const;
+    const menu = <LabelsMenu label={{ id: fullId, name: title, onDeleted: leaveDeleted(filter) }} />;
     const icon = label ? <LabelIcon label={label} hasChildren={children.length > 0} /> : <Tag />;
     const afterTitle = label?.valueType && <ValueTypeMark valueType={label.valueType} />;
-    return entry(
-      { kind: 'label', labelId: fullId },
-      { title, icon, afterTitle, menu, items: children.map(labelEntry) },
-    );
+    return entry(filter, { title, icon, afterTitle, menu, items: children.map(labelEntry) });
   };
   const statusEntries = sessionStatuses.map((status) =>
     entry(
@@ -69,12 +71,11 @@ export function useChatEntries(go: (route: Route) => void): LinkItem[] {
       },
     ),
   );
-  const viewEntries = views.map((view) =>
-    entry(
-      { kind: 'view', viewId: view.id },
-      { title: getViewName(view, t), icon: <ListFilter />, menu: <ViewsMenu view={view} /> },
-    ),
-  );
+  const viewEntries = views.map((view) => {
+    const filter = { kind: 'view', viewId: view.id } as const;
+    const menu = <ViewsMenu view={view} onDeleted={leaveDeleted(filter)} />;
+    return entry(filter, { title: getViewName(view, t), icon: <ListFilter />, menu });
+  });
   const labelsEntry = entry(
     { kind: 'label', labelId: ALL_LABELS_ID },
     {
