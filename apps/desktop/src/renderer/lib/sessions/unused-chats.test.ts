@@ -22,6 +22,7 @@ it.each<[string, Partial<Session>, boolean]>([
   ['with a name', { name: 'Taxes' }, false],
   ['with a folder of its own', { workingDirectory: '/taxes' }, false],
   ['with a flag', { isFlagged: true }, false],
+  ['with a mode of its own', { permissionMode: 'safe' }, false],
   ['with sources of its own', { enabledSourceSlugs: ['mail'] }, false],
   ['in a project', { projectId: 'p' }, false],
   ['without labels', { labels: [] }, true],

@@ -12,6 +12,7 @@ const CHOICES = [
   'model',
   'llmConnection',
   'thinkingLevel',
+  'permissionMode',
   'enabledSourceSlugs',
   'labels',
   'projectId',
