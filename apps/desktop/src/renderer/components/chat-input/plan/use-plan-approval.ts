@@ -32,7 +32,7 @@ const EXPECTED_ON_RECONNECT = ['Connection closed', 'Client disconnected', 'tran
 const isExpectedReconnectError = (error: unknown): boolean =>
   EXPECTED_ON_RECONNECT.some((part) => String((error as Error)?.message ?? error).includes(part));
 
-interface PlanApprovalOptions extends Pick<FreeFormInputProps, 'onSubmit' | 'colleagues'> {
+interface PlanApprovalOptions extends Pick<FreeFormInputProps, 'onSubmit' | 'colleagues' | 'skills' | 'workspaceId'> {
   sessionId: string;
   isFocusedPanel: boolean;
   permissionMode: PermissionMode;
