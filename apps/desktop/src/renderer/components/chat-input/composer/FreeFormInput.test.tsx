@@ -411,4 +411,12 @@ describe('the composer', () => {
     const badge = expect.objectContaining({ type: 'skill', label: 'Review', start: 0, end: 22 });
     expect(onSubmit).toHaveBeenCalledExactlyOnceWith(expect.anything(), undefined, ['review'], [badge]);
   });
+
+  it('mentions a skill by its file where no mention can spell its folder', () => {
+    const skill = { ...skills[0]!, slug: 'огляд', path: '/w/skills/огляд' };
+    const { type, press, text } = open({ skills: [skill] });
+    type('@rev');
+    press('Enter');
+    expect(text()).toBe('[file:/w/skills/огляд/SKILL.md] ');
+  });
 });

@@ -10,16 +10,17 @@ import type { MentionProps } from '../composer/composer-props.ts';
 import { rowsOf, type InlineMenuContent, type InlineMenuRow } from './InlineMenu.tsx';
 import { useFileSearch } from './use-file-search.ts';
 
-/** The agent's skill tool names a skill by plugin and slug. */
-function skillToken({ slug, source }: LoadedSkill, workspaceId?: string): string {
-  const plugin = source === 'workspace' ? workspaceId : AGENTS_PLUGIN_NAME;
-  return `[skill:${plugin ? `${plugin}:` : ''}${slug}] `;
-}
-
 /** A bracket without its partner would end a token early, so such a path goes in as plain text. */
 function pathToken(kind: 'file' | 'folder', path: string): string {
   const token = `[${kind}:${path}]`;
   return token.match(MENTION_PATTERNS[kind])?.[0] === token ? `${token} ` : `\`${path}\` `;
+}
+
+/** The agent's skill tool names a skill by plugin and slug, in Latin letters. Any other folder is a file to read. */
+function skillToken({ slug, source, path }: LoadedSkill, workspaceId?: string): string {
+  const plugin = source === 'workspace' ? workspaceId : AGENTS_PLUGIN_NAME;
+  const token = `[skill:${plugin ? `${plugin}:` : ''}${slug}]`;
+  return token.match(MENTION_PATTERNS.skill)?.[0] === token ? `${token} ` : pathToken('file', `${path}/SKILL.md`);
 }
 
 function fileRow({ name, type, relativePath }: FileSearchResult): InlineMenuRow {
