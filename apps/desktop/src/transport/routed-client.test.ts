@@ -83,6 +83,25 @@ describe('a window between two servers', () => {
     await eventually(() => expect(unread).toEqual([local.server.port]));
   });
 
+  it('gives a remote workspace its new name and icon also in the list of this machine', async () => {
+    const seen: unknown[] = [];
+    for (const [name, { server }] of Object.entries({ far, local })) {
+      server.handle('workspace:settingsUpdate', (_context, ...args: unknown[]) => void seen.push([name, ...args]));
+      server.handle('workspace:writeImage', (_context, ...args: unknown[]) => void seen.push([name, ...args]));
+    }
+    await switchTo('work');
+    await routed.invoke('workspace:settingsUpdate', 'work', 'name', 'New');
+    await routed.invoke('workspace:writeImage', 'work', './icon.png');
+    await routed.invoke('workspace:settingsUpdate', 'work', 'model', 'm');
+    expect(seen).toEqual([
+      ['far', 'rw-1', 'name', 'New'],
+      ['local', 'work', 'name', 'New'],
+      ['far', 'rw-1', './icon.png'],
+      ['local', 'work', './icon.png'],
+      ['far', 'rw-1', 'model', 'm'],
+    ]);
+  });
+
   it('keeps its listeners over every switch, each called once, and their unsubscribe functions', async () => {
     const seen: unknown[] = [];
     const leave = routed.on('sessions:event', (event) => seen.push(event));

@@ -29,6 +29,11 @@ const ANY_WORKSPACE_CHANNELS: ReadonlySet<string> = new Set([
   RPC_CHANNELS.workspace.READ_IMAGE,
 ]);
 
+/** This machine's list shows a name and an icon of its own also for a workspace that another server keeps. */
+const changesListEntry = (channel: string, args: unknown[]): boolean =>
+  channel === RPC_CHANNELS.workspace.WRITE_IMAGE ||
+  (channel === RPC_CHANNELS.workspace.SETTINGS_UPDATE && args[1] === 'name');
+
 /** Makes a client, not connected yet, that declares the remote workspace as its own. */
 export type WorkspaceClientFactory = (server: RemoteServerConfig) => RoutableClient;
 
@@ -77,6 +82,7 @@ export class RoutedClient implements TransportClient {
     const target = this.#targetOf(channel, args[0]);
     const values = isLocalOnly(channel) ? args : args.map((value) => this.#toRemote(value));
     const result = await target.invoke(channel, ...values);
+    if (target !== this.#local && changesListEntry(channel, args)) await this.#local.invoke(channel, ...args);
     if (channel === RPC_CHANNELS.window.SWITCH_WORKSPACE) this.#switch(result as WorkspaceSwitchResult | null);
     return result;
   }
