@@ -36,6 +36,11 @@ describe('what a model writes', () => {
     expect(file.getAttribute('href')).toBeNull();
   });
 
+  it.each(['C++', 'c#', 'Python'])('names the language of code in %s as the highlighter knows it', (language) => {
+    const { container } = render(<Markdown>{`\`\`\`${language}\na\n\`\`\``}</Markdown>);
+    expect(container.querySelector('figcaption')?.textContent).toBe(language.toLowerCase());
+  });
+
   it('links to the file of a picture that only has a path', () => {
     const onUrlClick = vi.fn<(url: string) => void>();
     const onFileClick = vi.fn<(path: string, line?: number) => void>();

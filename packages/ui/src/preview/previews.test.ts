@@ -12,6 +12,7 @@ it.each([
   ['[1] and [2]', '[1] and [2]'],
   ['12', '12'],
   [{ a: JSON.stringify({ b: '[null]' }) }, { a: { b: [null] } }],
+  ['[1234567890123456789, 1234567890123456, -0.12345678901234567]', ['1234567890123456789', 1234567890123456, -0.12345678901234567]],
 ])('opens the JSON inside %j', (value, expected) => expect(deepParseJson(value)).toEqual(expected));
 
 it.each([

@@ -1,4 +1,5 @@
 import { isRecord } from '../is-record.ts';
+import { tryParseJson } from '../try-parse-json.ts';
 import { extractBase64Binary } from './base64.ts';
 import { typeLabel } from './binary.ts';
 import { saveExtractedAsset, saveJsonArtifact, type SavedAsset } from './files.ts';
@@ -49,7 +50,7 @@ export function extractAssetsFromStructuredJson(
     return { assetRef: { path, ...rest } };
   };
   try {
-    const tree: unknown = JSON.parse(text);
+    const tree = tryParseJson(text);
     replaceTexts(tree, '$', link);
     if (assets.length === 0) return undefined;
     const original = saveJsonArtifact(sessionPath, toolName, 'original', text);

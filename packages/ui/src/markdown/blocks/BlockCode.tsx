@@ -42,7 +42,8 @@ interface FencedBlockProps {
 }
 
 /** It stays plain code while it is written, while its viewer loads, and when that fails. */
-export function FencedBlock({ code, language, isIncomplete, position }: FencedBlockProps) {
+export function FencedBlock({ code, language: written, isIncomplete, position }: FencedBlockProps) {
+  const language = written.toLowerCase();
   const { wrapBlock, diagramWithoutExpand, isToBeApproved } = useMarkdownActions();
   const platform = usePlatform();
   const isInPreviewedFile = useContext(InPreviewedFileContext);
@@ -73,7 +74,7 @@ export function BlockCode({
   node,
 }: ComponentProps<'code'> & { node?: { position?: SourcePosition } }) {
   const isIncomplete = useIsCodeFenceIncomplete();
-  const language = /language-([\w-]+)/.exec(className ?? '')?.[1] ?? '';
+  const language = /language-([\w-]+(?:\+\+|#)?)/.exec(className ?? '')?.[1] ?? '';
   const code = textOf(children).replace(/\n$/, '');
   return <FencedBlock code={code} language={language} isIncomplete={isIncomplete} position={node?.position} />;
 }
