@@ -78,7 +78,7 @@ const TOOL_STATUS: Record<NonNullable<Message['toolStatus']>, ActivityStatus> = 
   error: 'error',
 };
 
-function toActivity(message: Message): ActivityItem {
+export function toActivity(message: Message): ActivityItem {
   const base = {
     id: message.id,
     messageId: message.id,

@@ -4,6 +4,7 @@ import {
   collectFileChangesFromActivities,
   formatTurnAsMarkdown,
   getFirstFileChangeIdForActivity,
+  toActivity,
   type ActivityItem,
   type FileChange,
 } from '@velto/ui';
@@ -27,6 +28,13 @@ export type OverlayState =
 
 const isDocumentWrite = ({ toolName, toolInput }: ActivityItem): boolean =>
   toolName === 'Write' && /\.(md|txt)$/i.test(String(toolInput?.file_path ?? ''));
+
+/** Who looks at a running call sees its output as soon as it has one. */
+function useCurrentCall(overlay: OverlayState | null, messages: Message[]): OverlayState | null {
+  const toolUseId = overlay?.type === 'activity' ? overlay.activity.toolUseId : undefined;
+  const message = toolUseId ? messages.findLast((candidate) => candidate.toolUseId === toolUseId) : undefined;
+  return useMemo(() => (message ? { type: 'activity', activity: toActivity(message) } : overlay), [message, overlay]);
+}
 
 /** What the parts of a conversation ask for. The record stays the same, so that no turn is redrawn for it. */
 export function useTurnActions(session: Session) {
@@ -93,5 +101,5 @@ export function useTurnActions(session: Session) {
       },
     };
   }, [latest, store]);
-  return { actions, overlay, closeOverlay: () => setOverlay(null) };
+  return { actions, overlay: useCurrentCall(overlay, session.messages), closeOverlay: () => setOverlay(null) };
 }
