@@ -83,6 +83,8 @@ export interface AppShellContextType extends SessionOperations {
   refreshLlmConnections: () => Promise<void>;
   /** The slug of the connection that new chats of this workspace use. */
   workspaceDefaultLlmConnection?: string;
+  /** Chosen for them in place of the connection's own. */
+  workspaceDefaultModel?: string;
   labels: LabelConfig[];
   skills: LoadedSkill[];
   enabledSources: LoadedSource[];

@@ -30,6 +30,7 @@ interface ChatSettings {
   localMcpEnabled: boolean;
   sendMessageKey: SendMessageKey;
   defaultLlmConnection?: string;
+  workspaceDefaultModel?: string;
 }
 
 async function readChatSettings(workspaceId: string): Promise<ChatSettings> {
@@ -44,6 +45,7 @@ async function readChatSettings(workspaceId: string): Promise<ChatSettings> {
     enabledModes: settings?.cyclablePermissionModes ?? [],
     localMcpEnabled: settings?.localMcpEnabled ?? true,
     defaultLlmConnection: settings?.defaultLlmConnection ?? undefined,
+    workspaceDefaultModel: settings?.model ?? undefined,
   };
 }
 
@@ -73,7 +75,8 @@ function useChatSettings(workspaceId: string, connections: LlmConnectionWithStat
 /** What shapes the chats of a workspace. Reading the lists here keeps them loaded for code that asks the store. */
 export function useWorkspaceData(workspaceId: string, connections: LlmConnectionWithStatus[]) {
   const settings = useChatSettings(workspaceId, connections);
-  const { servedRootPath, enabledModes, localMcpEnabled, sendMessageKey, defaultLlmConnection } = settings;
+  const { servedRootPath, enabledModes, localMcpEnabled, sendMessageKey } = settings;
+  const { defaultLlmConnection, workspaceDefaultModel } = settings;
   const setLocalMcpEnabled = useSetAtom(localMcpEnabledAtom);
   useEffect(() => setLocalMcpEnabled(localMcpEnabled), [localMcpEnabled, setLocalMcpEnabled]);
   const sessionStatuses = useAtomValue(statusesAtom);
@@ -94,6 +97,7 @@ export function useWorkspaceData(workspaceId: string, connections: LlmConnection
       skills,
       enabledSources,
       workspaceDefaultLlmConnection,
+      workspaceDefaultModel,
     };
   }, [
     servedRootPath,
@@ -104,5 +108,6 @@ export function useWorkspaceData(workspaceId: string, connections: LlmConnection
     skills,
     sources,
     workspaceDefaultLlmConnection,
+    workspaceDefaultModel,
   ]);
 }

@@ -28,3 +28,14 @@ test('a chat without a model of its own runs on that of its connection, else on 
   expect(modelOf({ llmConnection: 'own' })).toBe('llama');
   expect(modelOf({ llmConnection: 'gone' })).toBe('qwen');
 });
+
+test('a new task begins with the model that was chosen for the workspace', () => {
+  const usual = { ...connection('usual', 'qwen'), models: ['qwen', 'phi'] };
+  const shell = { llmConnections: [usual], workspaceDefaultLlmConnection: 'usual', workspaceDefaultModel: 'phi' };
+  const { result } = renderHook(useModelChoices, {
+    wrapper: ({ children }) => (
+      <AppShellProvider value={shell as unknown as AppShellContextType}>{children}</AppShellProvider>
+    ),
+  });
+  expect(result.current).toMatchObject({ defaultModel: 'phi', defaultConnection: 'usual' });
+});

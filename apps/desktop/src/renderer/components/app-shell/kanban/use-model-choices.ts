@@ -6,12 +6,13 @@ import { buildModelCatalog, FALLBACK_MODEL_GROUPS } from '../../../lib/providers
 
 /** The models on offer, starting with the one that a new chat would use. */
 export function useModelChoices() {
-  const { llmConnections, workspaceDefaultLlmConnection } = useAppShellContext();
+  const { llmConnections, workspaceDefaultLlmConnection, workspaceDefaultModel } = useAppShellContext();
   return useMemo(() => {
     const { groups, modelToConnection } = buildModelCatalog(llmConnections);
     const usual = llmConnections.find(({ slug }) => slug === workspaceDefaultLlmConnection);
     const group = groups.find(({ connectionSlug }) => connectionSlug === usual?.slug) ?? groups[0];
-    const model = group?.models.find(({ id }) => id === usual?.defaultModel) ?? group?.models[0];
+    const find = (wanted?: string) => group?.models.find(({ id }) => id === wanted);
+    const model = find(workspaceDefaultModel) ?? find(usual?.defaultModel) ?? group?.models[0];
     const defaultModel = model?.id ?? DEFAULT_MODEL;
     return {
       groups: groups.length > 0 ? groups : FALLBACK_MODEL_GROUPS,
@@ -21,8 +22,8 @@ export function useModelChoices() {
       /** A chat whose user chose none runs on the default of its connection. */
       modelOf: (session: Pick<SessionMeta, 'model' | 'llmConnection'>): string =>
         session.model ??
-        llmConnections.find(({ slug }) => slug === session.llmConnection)?.defaultModel ??
+        (llmConnections.find(({ slug }) => slug === session.llmConnection) ?? usual)?.defaultModel ??
         defaultModel,
     };
-  }, [llmConnections, workspaceDefaultLlmConnection]);
+  }, [llmConnections, workspaceDefaultLlmConnection, workspaceDefaultModel]);
 }

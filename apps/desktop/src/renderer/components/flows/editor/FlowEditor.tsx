@@ -1,4 +1,3 @@
-import { DEFAULT_MODEL } from '@velto/shared/config/models';
 import { FLOW_FILE } from '@velto/shared/flows/spec';
 import { validateFlowInput } from '@velto/shared/flows/validation';
 import { IconButton, Spinner } from '@velto/ui';
@@ -6,7 +5,7 @@ import { ArrowLeft, CircleAlert } from 'lucide-react';
 import { useDeferredValue, useMemo, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useActiveWorkspace, useAppShellContext } from '../../../context/AppShellContext.tsx';
-import { buildModelCatalog, FALLBACK_MODEL_GROUPS } from '../../../lib/providers/model-catalog.ts';
+import { useModelChoices } from '../../app-shell/kanban/use-model-choices.ts';
 import { Info_Badge } from '../../info/Info_Badge.tsx';
 import { Info_Page, PageFailure } from '../../info/Info_Page.tsx';
 import { Button } from '../../ui/button.tsx';
@@ -68,11 +67,8 @@ function Unreadable(props: Editing) {
 function OpenFlow({ form, ...props }: Editing & { form: FlowForm }) {
   const { t } = useTranslation();
   const { draft, onSaved } = props;
-  const { activeWorkspaceId, llmConnections, workspaceDefaultLlmConnection } = useAppShellContext();
-  const { groups } = useMemo(() => buildModelCatalog(llmConnections), [llmConnections]);
-  const modelGroups = groups.length > 0 ? groups : FALLBACK_MODEL_GROUPS;
-  const usualModel = llmConnections.find(({ slug }) => slug === workspaceDefaultLlmConnection)?.defaultModel;
-  const fallbackModel = form.defaultModel ?? usualModel ?? modelGroups[0]?.models[0]?.id ?? DEFAULT_MODEL;
+  const { activeWorkspaceId } = useAppShellContext();
+  const { groups, defaultModel } = useModelChoices();
   const settled = useDeferredValue(form);
   const validation = useMemo(() => validateFlowInput(buildFlowSpec(settled)), [settled]);
   const problems = useRef<HTMLDivElement>(null);
@@ -108,8 +104,8 @@ function OpenFlow({ form, ...props }: Editing & { form: FlowForm }) {
           <FlowSimpleEditor
             form={form}
             onChange={draft.change}
-            modelGroups={modelGroups}
-            fallbackModel={fallbackModel}
+            modelGroups={groups}
+            fallbackModel={form.defaultModel ?? defaultModel}
             workspaceId={activeWorkspaceId}
           />
         </div>
