@@ -295,8 +295,12 @@ it('follows a stream, a socket and a poll, takes up edits, and lets go with the 
     if (headers.authorization === `Bearer ${secret}`) socket.send('{"from":"socket"}');
   });
   await automate('ExternalEvent', { actions: prompt('$VELTO_FROM') });
-  await call('triggers:save', { id: 'stream', transport: 'subscription', url: `${url}/stream` });
-  await call('triggers:save', { id: 'socket', transport: 'subscription', url: url.replace('http', 'ws') });
+  await call('triggers:save', {
+    id: 'stream',
+    transport: 'subscription',
+    url: `${url}/stream`.replace('http', 'Http'),
+  });
+  await call('triggers:save', { id: 'socket', transport: 'subscription', url: url.replace('http', 'Ws') });
   await call('triggers:save', { id: 'poll', transport: 'poll', url: `${url}/old`, intervalSeconds: 3e6 });
   await until(() => expect(history()).toHaveLength(3));
   const poll = (await call<TriggerView[]>('triggers:get'))[2]!;

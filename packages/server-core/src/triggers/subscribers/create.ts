@@ -26,8 +26,8 @@ export function createSubscriber(
     },
   };
   if (transport === 'poll') return new PollSubscriber(deps);
-  if (/^wss?:\/\//.test(url)) return new WsSubscriber(deps);
-  if (/^https?:\/\//.test(url)) return new SseSubscriber(deps);
+  if (/^wss?:\/\//i.test(url)) return new WsSubscriber(deps);
+  if (/^https?:\/\//i.test(url)) return new SseSubscriber(deps);
   sessionLogger().warn('Ignoring a subscription whose url is not a socket or a stream', { workspaceId, triggerId });
   return undefined;
 }

@@ -66,7 +66,7 @@ function keepAlive(socket: WebSocket, onSilence: () => void): void {
 /** Sockets don't go the way of `fetch`, which follows the proxy settings by itself. */
 async function proxyAgentFor(url: string) {
   const settings = getNetworkProxySettings();
-  const proxy = settings?.enabled && chooseProxy(url.replace(/^ws/, 'http'), settings);
+  const proxy = settings?.enabled && chooseProxy(url.replace(/^ws/i, 'http'), settings);
   if (!proxy) return undefined;
   const { HttpsProxyAgent } = await import('https-proxy-agent');
   return new HttpsProxyAgent(proxy);
