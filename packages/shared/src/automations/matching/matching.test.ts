@@ -78,6 +78,9 @@ it('keeps the shape of a body, and the keys of the process off the disk', () => 
   const action = { type: 'webhook' as const, url: 'http://a/$VELTO_WH_KEY', body: { list: ['$NAME', 1] } };
   const variables = { NAME: '"],"admin":["yes', VELTO_WH_KEY: 'secret', UNUSED: 'x' };
   expect(expandWebhookAction(action, variables).body).toEqual({ list: [variables.NAME, 1] });
+  const { body } = expandWebhookAction({ ...action, body: JSON.stringify(action.body) }, variables);
+  expect(JSON.parse(String(body))).toEqual({ list: [variables.NAME, 1] });
+  expect(expandWebhookAction({ ...action, body: '{"n": $NAME}' }, { NAME: '"a"' }).body).toBe('{"n": "a"}');
   expect(pickUsedVariables(action, variables)).toEqual({ NAME: variables.NAME });
 });
 

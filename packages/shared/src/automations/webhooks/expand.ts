@@ -1,5 +1,6 @@
 import { WEBHOOK_VARIABLE_PREFIX } from '@velto/session-tools-core/runtime/own-secrets';
 import { isRecord } from '../../utils/is-record.ts';
+import { tryParseJson } from '../../utils/try-parse-json.ts';
 import type { WebhookAction } from '../action-schema.ts';
 import {
   expandEnvVars,
@@ -32,8 +33,15 @@ export const expandUrl = (url: string, variables: Variables): string =>
     return encodeURIComponent(value === '..' ? '%2E%2E' : value.toWellFormed());
   });
 
+/** In a body that is written as JSON text, a quotation mark or a line break of a value would break the text. */
+function expandBody(body: string, variables: Variables): string {
+  const isJson = typeof (tryParseJson(body) ?? '') === 'object';
+  return expandEnvVars(body, variables, (value) => (isJson ? JSON.stringify(value).slice(1, -1) : value));
+}
+
 export const expandWebhookAction = (action: WebhookAction, variables: Variables): WebhookAction => ({
   ...changeTemplates(action, (text) => expandEnvVars(text, variables)),
+  ...(typeof action.body === 'string' && { body: expandBody(action.body, variables) }),
   url: expandUrl(action.url, variables),
 });
 
