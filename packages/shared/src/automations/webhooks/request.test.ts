@@ -37,11 +37,13 @@ test.each([
   expect([received, success]).toEqual([expected, expected.length > 0]);
 });
 
-test('a header takes what an event brings, in any script', async () => {
-  const url = await listen(({ headers }, response) => {
-    response.end(Buffer.from(String(headers.title), 'latin1'));
+test('a header takes what an event brings, and a login its password, in any script', async () => {
+  const url = await listen(({ headers: { title, authorization = '' } }, response) => {
+    const login = Buffer.from(authorization.replace('Basic ', ''), 'base64');
+    response.end(`${Buffer.from(String(title), 'latin1')} ${login}`);
   });
-  const action = { type: 'webhook', url, headers: { Title: '$NAME' }, captureResponse: true } as const;
+  const auth = { type: 'basic', username: 'ola', password: 'żółć' } as const;
+  const action = { type: 'webhook', url, auth, headers: { Title: '$NAME' }, captureResponse: true } as const;
   const result = await executeWebhookRequest(action, { env: { NAME: 'Отчёт für 売上' } });
-  expect(result).toMatchObject({ success: true, responseBody: 'Отчёт für 売上' });
+  expect(result).toMatchObject({ success: true, responseBody: 'Отчёт für 売上 ola:żółć' });
 });

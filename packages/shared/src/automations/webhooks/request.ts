@@ -79,7 +79,10 @@ function findUrlProblem(url: string): string | undefined {
 function buildRequest(action: WebhookAction): RequestInit {
   const { method = DEFAULT_WEBHOOK_METHOD, auth, body, bodyFormat = 'json' } = action;
   const headers = new Headers();
-  if (auth?.type === 'basic') headers.set('Authorization', `Basic ${btoa(`${auth.username}:${auth.password}`)}`);
+  if (auth?.type === 'basic') {
+    const login = Buffer.from(`${auth.username}:${auth.password}`).toString('base64');
+    headers.set('Authorization', `Basic ${login}`);
+  }
   if (auth?.type === 'bearer') headers.set('Authorization', `Bearer ${auth.token}`);
   // Headers take one byte for each character, and refuse the name of a Russian chat.
   for (const [name, value] of Object.entries(action.headers ?? {})) {
