@@ -116,8 +116,12 @@ export interface SecurityChallenge {
   signals: string[];
 }
 
-/** A real press would raise a covered window and take the user's keyboard, so there the events are made in the page. */
-export type Press = { isSimulated: boolean };
+export interface Press {
+  /** A real one would raise a covered window and take the user's keyboard, so there the events are made in the page. */
+  isSimulated: boolean;
+  /** What the page then asked in a dialog of the browser. */
+  refusedQuestion?: string;
+}
 
 /** What can be done with the page of one window. An operation that fails throws with a readable message. */
 export interface PageOperations {

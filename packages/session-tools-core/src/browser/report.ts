@@ -26,9 +26,12 @@ export const imageOf = ({ imageBuffer, imageFormat }: BrowserScreenshot): Browse
   sizeBytes: imageBuffer.length,
 });
 
-export const pressNote = ({ isSimulated }: Press): Line =>
+export const pressNotes = ({ isSimulated, refusedQuestion }: Press): Line[] => [
+  refusedQuestion !== undefined &&
+    `The page asked "${shortText(refusedQuestion)}" and was told no. Only the user can agree, by pressing it in the browser window.`,
   isSimulated &&
-  'The window is not in front, so the pointer was simulated. If the page ignored it, "open --foreground" gives real clicks.';
+    'The window is not in front, so the pointer was simulated. If the page ignored it, "open --foreground" gives real clicks.',
+];
 
 export function formatNodeLine(node: SnapshotNode, { includeState = true } = {}): string {
   const marks = includeState ? (['focused', 'checked', 'disabled'] as const).filter((mark) => node[mark]) : [];

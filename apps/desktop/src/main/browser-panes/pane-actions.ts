@@ -95,7 +95,7 @@ export class PaneActions {
       // The driver's own way takes many round trips; it is needed for frames and for what is covered.
       else if (!point || element.frame.parentFrame()) await element.click();
       else await this.#page.mouse.click(point.x, point.y);
-      return { isSimulated };
+      return this.#pressed(isSimulated);
     } catch (error) {
       throw new Error(`Failed to click ${ref}: ${(error as Error).message}`, { cause: error });
     }
@@ -109,7 +109,7 @@ export class PaneActions {
       await mouse.down();
       if (end) await mouse.move(end.x, end.y, { steps: DRAG_STEPS });
       await mouse.up();
-      return { isSimulated: false };
+      return this.#pressed(false);
     }
     const { element, point = start } = await locate(this.#page.mainFrame(), start);
     const { x, y } = end ?? start;
@@ -118,7 +118,11 @@ export class PaneActions {
       y: point.y + ((y - start.y) * step) / DRAG_STEPS,
     }));
     await element.evaluate(inPage.simulatePointer, path);
-    return { isSimulated: true };
+    return this.#pressed(true);
+  }
+
+  #pressed(isSimulated: boolean): Press {
+    return { isSimulated, refusedQuestion: this.#pane.refusedQuestion };
   }
 
   async fill(ref: string, value: string): Promise<void> {

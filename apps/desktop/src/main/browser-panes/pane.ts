@@ -62,6 +62,8 @@ export class Pane {
   #driver: Promise<PaneDriver> | undefined;
   /** Left to the user, who may never have answered it. */
   #openDialog: PageDialog | undefined;
+  /** What the page has asked during the latest command, and was told no. */
+  refusedQuestion: string | undefined;
   #running = 0;
   #shownOrHiddenAt = Date.now();
   #lastLinkAt = 0;
@@ -205,6 +207,7 @@ export class Pane {
     this.#allowFileDialogs(false);
     this.#wasAgentLast = true;
     if (this.#openDialog) this.#answerDialog(this.#openDialog);
+    this.refusedQuestion = undefined;
     let succeeded = false;
     try {
       const complaint = `The page did not answer within ${Math.round(limit / 1000)}s (${name}).`;
@@ -305,6 +308,7 @@ export class Pane {
     const { type, message, answer } = dialog;
     this.logs.addConsole('warn', `${type} dialog (${type === 'alert' ? 'accepted' : 'dismissed'}): ${message}`);
     answer(type === 'alert');
+    if (type !== 'alert') this.refusedQuestion = message;
     // The dialog has brought it to the front, and what the user types in another program would go on in this page.
     if (this.hasDisplay && !this.info.isVisible) this.window.minimise();
   }

@@ -110,7 +110,7 @@ it('enters nothing into a password field, and buys nothing unasked', async () =>
     expect(await run(command)).toMatch(/^Refused/);
   expect(await run(`click ${await ref('Buy')}`)).toMatch(/^Cancelled/);
   expect(await run(`select ${await ref('Buy')} any`)).toMatch(/^Cancelled/);
-  await run(`click ${await ref('Ask')}`);
+  expect(await run(`click ${await ref('Ask')}`)).toContain('The page asked "Sure?" and was told no');
   await noted('asked false');
   expect(site.notes).toEqual(['asked false']);
   expect(await run('console warn')).toContain('Sure?');

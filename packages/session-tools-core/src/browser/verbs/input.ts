@@ -2,7 +2,7 @@ import { SCROLL_DIRECTIONS } from '../../browser-pane-fns.ts';
 import { guardCredentialField, guardRiskyClick, guardRiskyKeys, guardSignedIn, guardUpload } from '../guards.ts';
 import { describeActive, getPageMetrics } from '../page-metrics.ts';
 import { isNumber, oneOf, optionalNumber, required } from '../parse.ts';
-import { pressNote, report } from '../report.ts';
+import { pressNotes, report } from '../report.ts';
 import type { Verb, VerbCall } from '../types.ts';
 
 /** They put nothing into the field that has the focus, and take nothing out. */
@@ -26,7 +26,7 @@ const clickAt: Verb = async (call) => {
   const stop = await guardPress(call, x, y);
   if (stop) return stop;
   const press = await call.fns.clickAtCoordinates(Number(x), Number(y));
-  return report(`Clicked at (${x}, ${y})`, await activeLine(call), pressNote(press));
+  return report(`Clicked at (${x}, ${y})`, await activeLine(call), ...pressNotes(press));
 };
 
 const drag: Verb = async (call) => {
@@ -36,7 +36,7 @@ const drag: Verb = async (call) => {
   const stop = await guardPress(call, x1, y1);
   if (stop) return stop;
   const press = await call.fns.drag(Number(x1), Number(y1), Number(x2), Number(y2));
-  return report(`Dragged from (${x1}, ${y1}) to (${x2}, ${y2})`, pressNote(press));
+  return report(`Dragged from (${x1}, ${y1}) to (${x2}, ${y2})`, ...pressNotes(press));
 };
 
 const fill: Verb = async (call) => {

@@ -1,7 +1,7 @@
 import { guardRiskyClick, guardSignedIn } from '../guards.ts';
 import { describeActive, getPageMetrics } from '../page-metrics.ts';
 import { oneOf, optionalNumber, required } from '../parse.ts';
-import { pressNote, report, reportWithoutHint, timed } from '../report.ts';
+import { pressNotes, report, reportWithoutHint, timed } from '../report.ts';
 import type { Verb } from '../types.ts';
 import { handOverChallenge } from './challenge.ts';
 
@@ -45,7 +45,7 @@ const click: Verb = async (call) => {
     changed,
     `Active element: ${describeActive(after)}`,
     before && after && `Scroll Y: ${Math.round(before.scrollY)} → ${Math.round(after.scrollY)}`,
-    pressNote(press),
+    ...pressNotes(press),
   );
 };
 
