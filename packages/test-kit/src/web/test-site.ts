@@ -38,6 +38,7 @@ const PAGES: Record<string, (port: number) => string> = {
     </form><a href="velto://settings" target="_blank">Settings</a>`,
   '/framed-link': (port) => `<iframe src="http://localhost:${port}/link"></iframe>`,
   '/link': () => '<a href="velto://flagged">Flagged</a>',
+  '/booking': () => `<input type="date" aria-label="Arrival" onchange="note('arrival ' + value)">`,
   '/sign-in': () => `<script>document.cookie = 'user=ada; max-age=3600'</script>`,
   '/account': () => `<body><script>document.body.append(document.cookie ? 'Welcome back' : 'Who are you?')</script>`,
 };

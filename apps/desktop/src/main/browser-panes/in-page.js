@@ -116,6 +116,33 @@ export function focusAndSelect(element) {
   return element.getRootNode().activeElement?.contains(element) ?? false;
 }
 
+/**
+ * Keys would spread "2026-12-31" over a field's month, day and year. Null once it is set, undefined for a field of
+ * another kind, else how a value has to look.
+ */
+export function setDate(element, value) {
+  const forms = {
+    date: '2026-12-31',
+    month: '2026-12',
+    week: '2026-W52',
+    time: '14:30',
+    'datetime-local': '2026-12-31T14:30',
+  };
+  const form = element.matches('input:read-write') ? forms[element.type] : undefined;
+  if (!form) return undefined;
+  const before = element.value;
+  // A framework that watches the element's own setter would take the change for one that it has made itself.
+  const { set } = Object.getOwnPropertyDescriptor(HTMLInputElement.prototype, 'value');
+  element.focus();
+  set.call(element, value);
+  if (value && !element.value) {
+    set.call(element, before);
+    return form;
+  }
+  for (const name of ['input', 'change']) element.dispatchEvent(new Event(name, { bubbles: true }));
+  return null;
+}
+
 export function announceChange(element) {
   element.dispatchEvent(new Event('change', { bubbles: true }));
 }

@@ -60,6 +60,15 @@ it('scrolls, resizes, presses at a point and walks the history', async () => {
   expect(await run('forward')).toContain('/links');
 });
 
+it('sets a date as a whole, or says how it has to look', async () => {
+  await run(`navigate ${site.url}/booking`);
+  const field = await ref('Arrival');
+  await run(`fill ${field} 2026-12-31`);
+  await noted('arrival 2026-12-31');
+  await expect(run(`fill ${field} 31.12.2026`)).rejects.toThrow('takes a value like 2026-12-31');
+  expect(await run('evaluate document.querySelector("input").value')).toBe('2026-12-31');
+});
+
 it('pastes from a clipboard of its own', async () => {
   await run(`fill ${await ref('Name')} A; paste da; key Tab`);
   await noted('name Ada');
