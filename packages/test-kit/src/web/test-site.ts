@@ -38,7 +38,10 @@ const PAGES: Record<string, (port: number) => string> = {
     </form><a href="velto://settings" target="_blank">Settings</a>`,
   '/framed-link': (port) => `<iframe src="http://localhost:${port}/link"></iframe>`,
   '/link': () => '<a href="velto://flagged">Flagged</a>',
-  '/booking': () => `<input type="date" aria-label="Arrival" onchange="note('arrival ' + value)">`,
+  '/booking': () => `<input type="date" aria-label="Arrival" onchange="note('arrival ' + value)">
+    <input role="combobox" aria-label="City" oninput="cities.hidden = false">
+    <ul role="listbox" id="cities" hidden onclick="note('city ' + event.target.textContent)">
+      <li role="option">Graz</li><li role="option">Wien</li></ul>`,
   '/sign-in': () => `<script>document.cookie = 'user=ada; max-age=3600'</script>`,
   '/account': () => `<body><script>document.body.append(document.cookie ? 'Welcome back' : 'Who are you?')</script>`,
 };

@@ -86,13 +86,26 @@ export class PaneSnapshots {
     return textOf(nodes[0]?.name?.value || this.#nodes.get(ref)?.name);
   }
 
+  async #readTree(interestingOnly: boolean): Promise<TreeNode[]> {
+    const root = await this.#page.accessibility.snapshot({ includeIframes: true, interestingOnly });
+    return root ? flatten(root) : [];
+  }
+
+  /** The driver leaves out entries that can't take the focus, and so what many search fields suggest. */
+  async #readWithEntries(): Promise<TreeNode[]> {
+    const listed = await this.#readTree(true);
+    if (!listed.some(({ role, children }) => role === 'listbox' && !children)) return listed;
+    const known = new Set(listed.map(keyOf));
+    const all = await this.#readTree(false);
+    return all.filter((node) => known.has(keyOf(node)) || (node.role === 'option' && node.name));
+  }
+
   async #read(): Promise<BrowserSnapshot> {
-    const root = await this.#page.accessibility.snapshot({ includeIframes: true });
-    const all = root ? flatten(root) : [];
+    const all = await this.#readWithEntries();
     this.#dropOtherDocuments(new Set(all.map(({ loaderId }) => loaderId)));
     const listed = all.filter(({ role }) => !UNLISTED_ROLES.has(role));
     const nodes = listed.slice(0, MAX_NODES).map((node) => describe(this.#refOf(node), node));
-    return { url: this.#page.url(), title: textOf(root?.name), nodes, omitted: listed.length - nodes.length };
+    return { url: this.#page.url(), title: textOf(all[0]?.name), nodes, omitted: listed.length - nodes.length };
   }
 
   #refOf(node: TreeNode): string {

@@ -69,6 +69,15 @@ it('sets a date as a whole, or says how it has to look', async () => {
   expect(await run('evaluate document.querySelector("input").value')).toBe('2026-12-31');
 });
 
+it('sees what a search field suggests', async () => {
+  await run(`navigate ${site.url}/booking`);
+  await run(`fill ${await ref('City')} W`);
+  await run(`click ${await ref('Wien')}`);
+  await noted('city Wien');
+  await run(`select ${await ref('City')} Graz --timeout 100`);
+  await noted('city Graz');
+});
+
 it('pastes from a clipboard of its own', async () => {
   await run(`fill ${await ref('Name')} A; paste da; key Tab`);
   await noted('name Ada');
