@@ -39,6 +39,7 @@ const PAGES: Record<string, (port: number) => string> = {
   '/framed-link': (port) => `<iframe src="http://localhost:${port}/link"></iframe>`,
   '/link': () => '<a href="velto://flagged">Flagged</a>',
   '/booking': () => `<input type="date" aria-label="Arrival" onchange="note('arrival ' + value)">
+    <input type="number" aria-label="Price">
     <input role="combobox" aria-label="City" oninput="cities.hidden = false">
     <ul role="listbox" id="cities" hidden onclick="note('city ' + event.target.textContent)">
       <li role="option">Graz</li><li role="option">Wien</li></ul>`,

@@ -16,7 +16,7 @@ export function bringIntoView(element: unknown): void;
 export function aimAt(element: unknown): Point | null;
 export function simulatePointer(element: unknown, path?: Point[]): void;
 export function focusAndSelect(element: unknown): boolean;
-export function setDate(element: unknown, value: string): string | null | undefined;
+export function setExactly(element: unknown, value: string): string | null | undefined;
 export function announceChange(element: unknown): void;
 export function chooseOption(select: unknown, wanted: string): string | null | undefined;
 export function useClipboard(element: unknown, action: string, text: string): string;

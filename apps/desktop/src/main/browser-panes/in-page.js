@@ -117,11 +117,12 @@ export function focusAndSelect(element) {
 }
 
 /**
- * Keys would spread "2026-12-31" over a field's month, day and year. Null once it is set, undefined for a field of
- * another kind, else how a value has to look.
+ * Keys would spread "2026-12-31" over a field's month, day and year, and make 1250 of "12,50". Null once it is set,
+ * undefined where keys do, else how a value has to look.
  */
-export function setDate(element, value) {
+export function setExactly(element, value) {
   const forms = {
+    number: '12.50',
     date: '2026-12-31',
     month: '2026-12',
     week: '2026-W52',
@@ -129,7 +130,7 @@ export function setDate(element, value) {
     'datetime-local': '2026-12-31T14:30',
   };
   const form = element.matches('input:read-write') ? forms[element.type] : undefined;
-  if (!form) return undefined;
+  if (!form || (element.type === 'number' && !Number.isNaN(Number(value)))) return undefined;
   const before = element.value;
   // A framework that watches the element's own setter would take the change for one that it has made itself.
   const { set } = Object.getOwnPropertyDescriptor(HTMLInputElement.prototype, 'value');

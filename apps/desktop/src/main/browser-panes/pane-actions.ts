@@ -127,9 +127,9 @@ export class PaneActions {
 
   async fill(ref: string, value: string): Promise<void> {
     await using element = await this.#snapshots.element(ref);
-    const dateForm = await element.evaluate(inPage.setDate, value);
-    if (dateForm) throw new Error(`Element ${ref} takes a value like ${dateForm}.`);
-    if (dateForm === null) return;
+    const form = await element.evaluate(inPage.setExactly, value);
+    if (form) throw new Error(`Element ${ref} takes a value like ${form}.`);
+    if (form === null) return;
     if (!(await element.evaluate(inPage.focusAndSelect))) throw new Error(`Element ${ref} takes no text.`);
     const keyboard = await this.#keyboard();
     await keyboard.press('Backspace');
