@@ -1,6 +1,7 @@
 import { getDateLocale } from '@velto/shared/i18n/date-locale';
 import { i18n } from '@velto/shared/i18n/instance';
 import type { WorkspaceFile } from '@velto/shared/protocol/sessions';
+import { toSearched } from '@velto/shared/utils/searched-text';
 import { escapeToLine } from '@velto/ui';
 import { dateFormat } from './dates.ts';
 import { formatDecimal } from './figures.ts';
@@ -106,9 +107,6 @@ export function formatDate(mtime?: number): string {
 }
 
 export const joinFacts = (...facts: (string | undefined)[]): string => facts.filter(Boolean).join('  ·  ');
-
-/** A file that comes from a Mac may hold its "ü" as two characters, while a keyboard gives one. */
-const toSearched = (text = ''): string => text.normalize().toLowerCase();
 
 export function filterFiles(files: readonly WorkspaceFile[], search: string, origin: OriginFilter): WorkspaceFile[] {
   const text = toSearched(search.trim());

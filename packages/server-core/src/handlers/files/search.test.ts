@@ -23,3 +23,8 @@ it('answers with what it has when the time is over', async () => {
   const found = await new FileSearches(logger, 0).run('one', folder, 'note');
   expect(found.map(({ name }) => name)).toEqual(['note-near']);
 });
+
+it('finds a name that a Mac has written with its marks apart', async () => {
+  writeFileSync(join(folder, 'Übersicht'.normalize('NFD')), '');
+  expect(await new FileSearches(logger).run('one', folder, 'über'.normalize('NFC'))).toHaveLength(1);
+});

@@ -2,6 +2,7 @@ import type { Dirent } from 'node:fs';
 import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { FileSearchResult } from '@velto/shared/protocol/host';
+import { toSearched } from '@velto/shared/utils/searched-text';
 import type { Logger } from '../../platform/types.ts';
 
 const MAX_RESULTS = 50;
@@ -38,7 +39,7 @@ export class FileSearches {
     const isLatest = () => this.#latest.get(clientId) === search;
     const deadline = performance.now() + this.#timeLimitMs;
     try {
-      const results = await findByName(basePath, query.toLowerCase(), () => isLatest() && performance.now() < deadline);
+      const results = await findByName(basePath, toSearched(query), () => isLatest() && performance.now() < deadline);
       const kind = ({ type }: FileSearchResult) => (type === 'directory' ? 0 : 1);
       results.sort((a, b) => kind(a) - kind(b) || a.name.length - b.name.length);
       this.#logger.info('[FS_SEARCH] returning', results.length, 'results');
@@ -68,7 +69,7 @@ async function findByName(basePath: string, wanted: string, goesOn: () => boolea
         if (isSkipped(entry)) continue;
         const relativePath = folder ? `${folder}/${entry.name}` : entry.name;
         if (entry.isDirectory()) waiting.push(relativePath);
-        if (!relativePath.toLowerCase().includes(wanted)) continue;
+        if (!toSearched(relativePath).includes(wanted)) continue;
         const type = entry.isDirectory() ? 'directory' : 'file';
         results.push({ name: entry.name, path: join(basePath, relativePath), type, relativePath });
       }

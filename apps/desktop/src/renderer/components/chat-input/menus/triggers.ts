@@ -1,3 +1,5 @@
+import { UNSPACED } from '@velto/shared/utils/unspaced';
+
 export type TriggerKind = 'slash' | 'mention' | 'label';
 
 export interface Trigger {
@@ -9,15 +11,17 @@ export interface Trigger {
 }
 
 const PATTERNS: ReadonlyArray<[TriggerKind, RegExp]> = [
-  ['slash', /(?<=^|\s)\/[\w:-]*$/],
-  ['label', /(?<=^|\s)#[\w/-]*$/],
+  ['slash', /(?<=^|\s)\/[\p{L}\p{M}\p{N}_:-]*$/u],
+  ['label', /(?<=^|\s)#[\p{L}\p{M}\p{N}_/-]*$/u],
   // Last, since a mention may hold spaces and so reach over the other two.
-  ['mention', /@[\w/.\s-]{0,100}$/],
+  ['mention', /@[\p{L}\p{M}\p{N}_/.\s-]{0,100}$/u],
 ];
+
+const BEFORE_MENTION = new RegExp(`[\\s("'${UNSPACED}]`, 'u');
 
 /** An "@" inside a word, as in a mail address, opens nothing. */
 export const isValidMentionTrigger = (text: string, position: number): boolean =>
-  position === 0 || (position > 0 && /[\s("']/.test(text[position - 1] ?? ''));
+  position === 0 || (position > 0 && BEFORE_MENTION.test(text[position - 1] ?? ''));
 
 export function findTrigger(text: string, caret: number): Trigger | null {
   const before = text.slice(0, caret);

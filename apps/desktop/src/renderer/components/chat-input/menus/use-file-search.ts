@@ -1,4 +1,5 @@
 import type { FileSearchResult } from '@velto/shared/protocol/host';
+import { toSearched } from '@velto/shared/utils/searched-text';
 import { useEffect, useState } from 'react';
 import { desktopApi } from '../../../lib/desktop-api.ts';
 
@@ -12,7 +13,7 @@ interface Answer {
 }
 
 export const filterCacheResults = (hits: FileSearchResult[], query: string): FileSearchResult[] =>
-  hits.filter(({ relativePath }) => relativePath.toLowerCase().includes(query.toLowerCase()));
+  hits.filter(({ relativePath }) => toSearched(relativePath).includes(toSearched(query)));
 
 const covers = (answer: Answer | undefined, query: string): boolean =>
   answer !== undefined &&
