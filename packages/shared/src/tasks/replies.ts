@@ -54,9 +54,11 @@ const tidy = (items: string[]) => items.map((item) => item.trim()).filter(Boolea
 
 /** The elements of a JSON array, else the entries of a list, else the lines. */
 export function parseFanOutItems(text: string): string[] {
-  const array = [text, FENCE.exec(text)?.[1] ?? ''].map(tryParseJson).find(Array.isArray);
+  // Models introduce an array, and don't always fence it.
+  const introduced = text.slice(text.search(/^[ \t]*\[/m), text.lastIndexOf(']') + 1);
+  const array = [text, FENCE.exec(text)?.[1] ?? '', introduced].map(tryParseJson).find(Array.isArray);
   if (array) return tidy(array.map(stringifyValue));
-  const lines = text.split(/\r?\n/);
+  const lines = text.split(/\r?\n/).filter((line) => !line.trimStart().startsWith('```'));
   const entries = tidy(lines.map((line) => MARKER.exec(line)?.[1] ?? ''));
   return entries.length > 0 ? entries : tidy(lines);
 }

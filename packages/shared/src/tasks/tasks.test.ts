@@ -63,10 +63,15 @@ test.each(['ROUTE: fix', '**ROUTE**: `fix`', 'ROUTE：<fix>'])('the route of %j'
   expect(parseRoute(reply)).toBe('fix'),
 );
 
-test.each(['["a", " ", "b"]', 'So:\n```json\n["a","b"]\n```', 'Two:\n- a\n2. b', '二つ：\n・a\n2、b', 'a\n\nb'])(
-  'the items of %j',
-  (text) => expect(parseFanOutItems(text)).toEqual(['a', 'b']),
-);
+test.each([
+  '["a", " ", "b"]',
+  'So:\n```json\n["a","b"]\n```',
+  'So:\n\n[\n  "a",\n  "b"\n]',
+  'Two:\n- a\n2. b',
+  '二つ：\n・a\n2、b',
+  'a\n\nb',
+  '```\na\nb\n```',
+])('the items of %j', (text) => expect(parseFanOutItems(text)).toEqual(['a', 'b']));
 
 const node = (id: string, more = {}) => ({ id, prompt: 'Do', ...more });
 const chain = Array.from({ length: 20_000 }, (_, at) =>
