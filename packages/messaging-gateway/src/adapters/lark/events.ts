@@ -21,6 +21,8 @@ interface LarkMessage {
   message_type: string;
   content: string;
   create_time?: string;
+  /** The text has only their keys. */
+  mentions?: { key: string; name: string }[];
 }
 
 export interface MessageEvent {
@@ -77,6 +79,12 @@ function readContent({ message_type: type, content: json }: LarkMessage): Conten
   return { text: lines.join('\n').trim(), files: images.map(({ image_key: key }) => imageOf(key)) };
 }
 
+const nameMentioned = (text: string, { mentions = [] }: LarkMessage): string =>
+  text.replace(/@_user_\d+/g, (key) => {
+    const name = mentions.find((mention) => mention.key === key)?.name;
+    return name ? `@${name}` : key;
+  });
+
 export function readMessage({ sender, message }: MessageEvent, api: LarkApi, log: MessagingLogger): IncomingMessage {
   const { message_id: messageId, chat_id: chatId, chat_type: chatType, message_type: messageType } = message;
   log.info('[lark] event received', { event: 'lark_event_received', messageType, chatType, chatId, messageId });
@@ -90,7 +98,7 @@ export function readMessage({ sender, message }: MessageEvent, api: LarkApi, log
     channelId: chatId,
     messageId,
     senderId: senderIdOf(sender?.sender_id),
-    text: stripMentionPrefix(text),
+    text: nameMentioned(stripMentionPrefix(text), message),
     download: files.length > 0 ? () => downloadAll(files, messageId, api) : undefined,
     repliesTo: message.parent_id,
     isGroup: chatType !== 'p2p',

@@ -7,6 +7,7 @@ const run = (text: string, ...style: string[]) => ({ tag: 'text', text, ...(styl
 it.each([
   ['**a** b', [run('a', 'bold'), run(' b')]],
   ['*a* _b_', [run('a', 'italic'), run(' '), run('b', 'italic')]],
+  ['*see my_file*', [run('see my_file', 'italic')]],
   ['~~a~~', [run('a', 'lineThrough')]],
   ['**a `b` c**', [run('a b c', 'bold')]],
   ['2 * 3, a ` and file_name_here', [run('2 * 3, a ` and file_name_here')]],

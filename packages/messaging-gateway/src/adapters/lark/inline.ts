@@ -27,8 +27,8 @@ function matchAt(pattern: RegExp, text: string, position: number): RegExpExecArr
 function togglesItalic(text: string, position: number, isOpen: boolean): boolean {
   const marker = text[position];
   if ((marker !== '*' && marker !== '_') || text[position + 1] === marker) return false;
-  if (isOpen) return isSolid(text[position - 1]);
-  const isInWord = marker === '_' && /[\p{L}\p{N}]/u.test(text[position - 1] ?? '');
+  const isInWord = marker === '_' && /[\p{L}\p{N}]/u.test(text[position + (isOpen ? 1 : -1)] ?? '');
+  if (isOpen) return !isInWord && isSolid(text[position - 1]);
   return !isInWord && isSolid(text[position + 1]) && CLOSING_MARKERS[marker].test(text.slice(position + 1));
 }
 

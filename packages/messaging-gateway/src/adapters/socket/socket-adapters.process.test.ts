@@ -347,13 +347,14 @@ it('Discord: drops what bots and the system write', async () => {
   await until(() => expect(messages).toMatchObject([{ text: 'last' }]));
 });
 
-it('Lark: takes a repeated event once, without its leading mention', async () => {
+it('Lark: takes a repeated event once, without its leading mention, and names whom else it mentions', async () => {
   const { fake, messages } = await connected('lark');
   const twice = { message_id: 'om_1', chat_type: 'group', message_type: 'text', content: '{"text":"@_user_1 /help"}' };
   fake.post(1, twice);
   fake.post(1, twice);
-  fake.say(1, 'last');
-  await until(() => expect(messages).toMatchObject([{ text: '/help', isGroup: true }, { text: 'last' }]));
+  const mentions = [{ key: '@_user_2', name: 'Ann' }];
+  fake.post(1, { message_type: 'text', content: '{"text":"@_user_1 ask @_user_2"}', mentions });
+  await until(() => expect(messages).toMatchObject([{ text: '/help', isGroup: true }, { text: 'ask @Ann' }]));
 });
 
 it('Lark: reads a formatted message with its pictures, and hands a sticker over as empty', async () => {
