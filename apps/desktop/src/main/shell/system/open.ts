@@ -1,17 +1,35 @@
+import { spawn } from 'node:child_process';
 import { dirname } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { withoutAttachments } from '@velto/shared/utils/network/url-safety';
 import { run } from './run.ts';
 
-/** Opens a link or a path with the program that the system has for it; answers the system's error text, or "". */
+/** An opener that finds no program says so at once. Others run the program themselves, as long as the user needs it. */
+const PATIENCE_MS = 5000;
+
+/** What it starts outlives us, so it must not hang on our pipes or end with our group of processes. */
+function hasOpened(opener: string, args: string[]): Promise<boolean> {
+  return new Promise((resolve) => {
+    const child = spawn(opener, args, { detached: true, stdio: 'ignore', windowsHide: true });
+    const timer = setTimeout(resolve, PATIENCE_MS, true);
+    const settle = (isOpen: boolean) => {
+      clearTimeout(timer);
+      resolve(isOpen);
+    };
+    child.once('error', () => settle(false));
+    child.once('exit', (code) => settle(code === 0));
+    child.unref();
+  });
+}
+
+/** Opens a link or a path with the program that the system has for it; answers what went wrong, or "". */
 export async function openWithSystem(wanted: string): Promise<string> {
   const target = withoutAttachments(wanted);
   const [program, ...args] = {
     darwin: ['open', target],
     win32: ['rundll32', 'url.dll,FileProtocolHandler', target],
   }[process.platform as string] ?? ['xdg-open', target];
-  const { code, stderr } = await run(program!, args);
-  return code === 0 ? '' : stderr.trim() || `Nothing on this system opens ${target}`;
+  return (await hasOpened(program!, args)) ? '' : `Nothing on this system opens ${target}`;
 }
 
 /** Shows a file selected in its folder; where no file manager can do that, the folder alone. */
