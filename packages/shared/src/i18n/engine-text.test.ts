@@ -83,6 +83,10 @@ describe('what the engines say', () => {
     ['Request timeout: labels:create (30000ms)', /^The server didn’t answer in time$/],
     ['Failed to send message: Connection closed (1006)', /: Disconnected from the server$/],
     ['Unknown or expired OAuth flow', /^OAuth session expired/],
+    [
+      'Failed to open URL: Cannot open URL on client: HANDLER_ERROR: Nothing on this system opens mailto:a@b.example',
+      /^Nothing on this system opens mailto:a@b.example$/,
+    ],
     ['Slack auth.test failed: An API error occurred: invalid_auth', /^Slack refused .* \(Invalid credentials\)$/],
   ])('tells an outage in plain English, too: %s', async (text, expected) => {
     await setupI18n().changeLanguage('en');
@@ -144,6 +148,7 @@ describe('what the engines say', () => {
       "/a/flows/b could not be deleted: EROFS: read-only file system, access '/a/flows'",
       '/a/flows/b ließ sich nicht löschen: Das Laufwerk ist schreibgeschützt: /a/flows',
     ],
+    ['Failed to open URL: URL blocked. URL is malformed and cannot be parsed.', 'Das ist keine gültige Adresse.'],
     ['Directory not found: /tmp/$t(common.save) {{path}}', 'Ordner nicht gefunden: /tmp/$t(common.save) {{path}}'],
   ])('keeps what only it knows: %s', async (text, expected) => {
     await setupI18n().changeLanguage('de');

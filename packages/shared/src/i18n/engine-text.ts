@@ -65,6 +65,10 @@ const SYSTEM_TEXTS: Record<string, string> = {
   EROFS: 'systemError.readOnly',
 };
 
+/** Of a link or a file. Whoever shows the reason has said that it did not open. */
+const NOT_OPENED =
+  /^Failed to (?:open URL|open file|show in folder): (?:URL blocked\. |Cannot open URL on client: \w+: )?(?<reason>[^]+)$/;
+
 function translateSystemError(text: string): string | undefined {
   const { code = '', path } = SYSTEM_ERROR.exec(text)?.groups ?? {};
   const key = SYSTEM_TEXTS[code];
@@ -78,6 +82,8 @@ function translateSystemError(text: string): string | undefined {
  */
 export function translateEngineText(text: string): string {
   if (!text || text.length > MAX_LENGTH || !i18n.isInitialized) return text;
+  const { reason } = NOT_OPENED.exec(text)?.groups ?? {};
+  if (reason) return translateEngineText(reason);
   known ??= readTable();
   const key = known.keys.get(text);
   if (key) return i18n.t(PLAIN_KEYS[key] ?? key);

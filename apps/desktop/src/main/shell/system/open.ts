@@ -44,5 +44,6 @@ export async function showInFolder(path: string): Promise<void> {
     JSON.stringify([pathToFileURL(path).href]),
     '',
   ]);
-  if (shown.code !== 0) await openWithSystem(dirname(path));
+  const error = shown.code === 0 ? '' : await openWithSystem(dirname(path));
+  if (error) throw new Error(error);
 }
