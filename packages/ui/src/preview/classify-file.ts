@@ -4,6 +4,11 @@ export type FilePreviewType = 'image' | 'pdf' | 'spreadsheet' | 'document' | 'co
 
 export type FileClassification = { canPreview: true; type: FilePreviewType } | { canPreview: false; type: null };
 
+/** A remote workspace has no other program that could open them. */
+const OTHER_SOURCES =
+  'mjs cjs mts cts vue svelte astro php cs fs vb dart lua r jl pl pm ex exs erl hs clj scala groovy gradle tf proto ' +
+  'zig nix sol m mm cc cxx hh zsh fish ps1 bat cmd sass styl jsonc json5 diff patch tex';
+
 const EXTENSIONS: ReadonlyArray<[FilePreviewType, string[]]> = [
   ['image', ['png', 'jpg', 'jpeg', 'gif', 'webp', 'svg', 'bmp', 'ico', 'avif']],
   ['pdf', ['pdf']],
@@ -11,8 +16,8 @@ const EXTENSIONS: ReadonlyArray<[FilePreviewType, string[]]> = [
   ['document', ['docx']],
   ['markdown', ['md', 'mdx', 'markdown']],
   ['json', ['json']],
-  ['text', ['txt', 'log', 'ini', 'cfg', 'conf', 'jsonl', 'gitignore', 'makefile']],
-  ['code', [...LANGUAGE_MAP.keys()]],
+  ['text', ['txt', 'log', 'ini', 'cfg', 'conf', 'jsonl', 'gitignore', 'makefile', 'env', 'properties', 'lock', 'rst']],
+  ['code', [...LANGUAGE_MAP.keys(), ...OTHER_SOURCES.split(' ')]],
 ];
 
 export const fileNameOf = (path: string): string => path.split(/[/\\]/).at(-1) ?? '';

@@ -45,6 +45,7 @@ it.each([
   ['/shop/static/css', null],
   ['C:\\shop\\log', null],
   ['/shop/Dockerfile', 'code'],
+  ['/shop/index.php', 'code'],
   ['/shop/.gitignore', 'text'],
 ])('takes %s for %s', (path, type) => expect(classifyFile(path).type).toBe(type));
 

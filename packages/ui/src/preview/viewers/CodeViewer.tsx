@@ -9,6 +9,7 @@ import { CodeLine } from '../../markdown/code/CodeLines.tsx';
 import { useHighlightedCode } from '../../markdown/code/highlight.ts';
 import { HighlightThemeContext } from '../../markdown/MarkdownContext.tsx';
 import { usePlatform } from '../../platform/PlatformContext.tsx';
+import { extensionOf } from '../classify-file.ts';
 
 export interface CodeViewerProps {
   code: string;
@@ -66,8 +67,15 @@ function NoText({ filePath }: { filePath?: string }) {
 function NumberedLines({ code, filePath = '', language, startLine = 1, line, className }: CodeViewerProps) {
   const { t } = useTranslation();
   const { lines, isCut } = useMemo(() => toLines(code), [code]);
-  const grammar = code.length > MAX_COLOURED_LENGTH ? undefined : getLanguageFromPath(filePath, language);
-  const tokens = useHighlightedCode(code, grammar, useContext(HighlightThemeContext), false);
+  const known = getLanguageFromPath(filePath, language);
+  // Most other grammars bear the ending of their files as a name, such as "php".
+  const grammar = known === 'plaintext' ? extensionOf(filePath) : known;
+  const tokens = useHighlightedCode(
+    code,
+    code.length > MAX_COLOURED_LENGTH ? undefined : grammar,
+    useContext(HighlightThemeContext),
+    false,
+  );
   const scroller = useRef<HTMLDivElement>(null);
   const isLong = lines.length > MAX_DRAWN_LINES;
   const isHeavy = !isLong && code.length > MAX_COLOURED_LENGTH;
