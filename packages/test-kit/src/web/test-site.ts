@@ -40,6 +40,9 @@ const PAGES: Record<string, (port: number) => string> = {
   '/link': () => '<a href="velto://flagged">Flagged</a>',
   '/booking': () => `<input type="date" aria-label="Arrival" onchange="note('arrival ' + value)">
     <input type="number" aria-label="Price">
+    <select aria-label="Luggage" onchange="note('luggage ' + value)"><option>None<option value="s">10&nbsp;kg</select>
+    <button onclick="pass.click()">Passport</button>
+    <form><input type="file" id="pass" hidden onchange="note('passport ' + files[0].name)"></form>
     <input role="combobox" aria-label="City" oninput="cities.hidden = false">
     <ul role="listbox" id="cities" hidden onclick="note('city ' + event.target.textContent)">
       <li role="option">Graz</li><li role="option">Wien</li></ul>`,

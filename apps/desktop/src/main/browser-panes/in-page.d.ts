@@ -19,6 +19,7 @@ export function focusAndSelect(element: unknown): boolean;
 export function setExactly(element: unknown, value: string): string | null | undefined;
 export function announceChange(element: unknown): void;
 export function chooseOption(select: unknown, wanted: string): string | null | undefined;
+export function findFileField(element: unknown): PageElement | null;
 export function useClipboard(element: unknown, action: string, text: string): string;
 export function scrollPage(left: number, top: number): void;
 export function readViewport(): Box;

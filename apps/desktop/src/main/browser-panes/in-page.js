@@ -152,13 +152,25 @@ export function announceChange(element) {
 export function chooseOption(select, wanted) {
   if (select.localName !== 'select') return null;
   const options = [...select.options].filter(({ disabled }) => !disabled);
+  // Pages write "10 kg" with a blank that nobody types.
+  const plain = (text) => text.replace(/\s+/g, ' ').trim().toLowerCase();
   const option =
-    options.find(({ value }) => value === wanted) ??
-    options.find(({ label }) => label.trim().toLowerCase() === wanted.toLowerCase());
+    options.find(({ value }) => value === wanted) ?? options.find(({ label }) => plain(label) === plain(wanted));
   if (!option) return undefined;
   option.selected = true;
   for (const name of ['input', 'change']) select.dispatchEvent(new Event(name, { bubbles: true }));
   return option.label;
+}
+
+/** Most pages hide their file field behind a button of their own. */
+export function findFileField(element) {
+  const field = 'input[type=file]';
+  if (element.matches(field)) return element;
+  for (let place = element; place; place = place.parentElement) {
+    const fields = place.querySelectorAll(field);
+    if (fields.length > 0) return fields.length === 1 ? fields[0] : null;
+  }
+  return null;
 }
 
 /** Does what the browser does at a copy, cut or paste, and answers what the clipboard holds then. */

@@ -153,7 +153,8 @@ export class PaneActions {
       await this.click(ref);
       const { nodes } = await this.#snapshots.take();
       const option = nodes.find(
-        ({ role, name }) => role === 'option' && name.trim().toLowerCase() === value.toLowerCase(),
+        ({ role, name }) =>
+          role === 'option' && name.replaceAll(/\s+/g, ' ').trim().toLowerCase() === value.toLowerCase(),
       );
       if (option) {
         await this.click(option.ref);
@@ -165,8 +166,10 @@ export class PaneActions {
 
   async upload(ref: string, paths: string[]): Promise<void> {
     await using element = await this.#snapshots.element(ref);
-    if ((await element.evaluate(inPage.readField)).type !== 'file') throw new Error(`Element ${ref} is no file input.`);
-    await (element as FileInput).uploadFile(...paths);
+    using field = await element.evaluateHandle(inPage.findFileField);
+    const input = field.asElement();
+    if (!input) throw new Error(`Element ${ref} is no file input.`);
+    await (input as FileInput).uploadFile(...paths);
   }
 
   async sendKey(key: string, names: string[]): Promise<void> {

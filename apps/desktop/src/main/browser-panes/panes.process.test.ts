@@ -1,3 +1,4 @@
+import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setImmediate } from 'node:timers/promises';
 import { createBrowserPaneFns } from '@velto/server-core/sessions/browser/pane-fns';
@@ -77,6 +78,17 @@ it('sees what a search field suggests', async () => {
   await noted('city Wien');
   await run(`select ${await ref('City')} Graz --timeout 100`);
   await noted('city Graz');
+});
+
+it('finds the file field behind a button, and an option whose name holds a no-break space', async () => {
+  await run(`navigate ${site.url}/booking`);
+  await run(`select ${await ref('Luggage')} 10 kg`);
+  await noted('luggage s');
+  const fns = createBrowserPaneFns(panes.manager.panesOf(owner), owner.sessionId, () => {});
+  const scan = `${panes.downloadDir}-scan.txt`;
+  writeFileSync(scan, '');
+  await fns.uploadFile(await ref('Passport'), [scan]);
+  await noted('passport downloads-scan.txt');
 });
 
 it('pastes from a clipboard of its own', async () => {
