@@ -131,7 +131,8 @@ export interface PageOperations {
   waitFor(condition: WaitCondition): Promise<{ ok: true; kind: string; elapsedMs: number; detail: string }>;
   windowResize(width: number, height: number): Promise<{ width: number; height: number }>;
 
-  getAccessibilitySnapshot(): Promise<BrowserSnapshot>;
+  /** Of a page with more elements than a snapshot holds, only those with all the words, which are in lower case. */
+  getAccessibilitySnapshot(words?: string[]): Promise<BrowserSnapshot>;
   /** By its ref, or what a press at a point would meet; with neither, the element that has the focus. */
   describeElement(target?: string | Point): Promise<ElementFacts>;
   evaluate(expression: string): Promise<unknown>;

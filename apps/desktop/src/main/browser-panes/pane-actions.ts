@@ -151,7 +151,7 @@ export class PaneActions {
     if (chosen === null) {
       // A list that the page draws itself has its options only while it is open.
       await this.click(ref);
-      const { nodes } = await this.#snapshots.take();
+      const { nodes } = await this.#snapshots.take(['option']);
       const option = nodes.find(
         ({ role, name }) =>
           role === 'option' && name.replaceAll(/\s+/g, ' ').trim().toLowerCase() === value.toLowerCase(),

@@ -74,7 +74,7 @@ function createOperations(parts: DriverParts): PageOperations {
     goForward: async () => void (await page.goForward(historyOptions)),
     waitFor: (condition) => waitFor(page, condition),
     windowResize: (width, height) => resize(page, width, height),
-    getAccessibilitySnapshot: () => snapshots.take(),
+    getAccessibilitySnapshot: (words) => snapshots.take(words),
     describeElement: (target) => (typeof target === 'object' ? actions.describeAt(target) : actions.describe(target)),
     evaluate: async (expression) => page.evaluate(outsideTheApplication(expression)),
     runScript: (expression) => runAgentScript(page, expression),

@@ -1,4 +1,4 @@
-import type { BrowserSnapshot, SnapshotNode } from '@velto/session-tools-core/browser-pane-fns';
+import type { BrowserPage, BrowserSnapshot, SnapshotNode } from '@velto/session-tools-core/browser-pane-fns';
 import { looksLikeCredentialField } from '@velto/session-tools-core/browser/guards';
 import type { CDPSession, ElementHandle, Frame, Page as DriverPage, SerializedAXNode } from 'puppeteer-core';
 
@@ -11,12 +11,21 @@ const UNLISTED_ROLES = new Set(['StaticText', 'InlineTextBox', 'LineBreak', 'Roo
 /** A node's id is unique only within its document. */
 type TreeNode = SerializedAXNode & { loaderId?: string; backendNodeId?: number };
 
+interface PageTree extends BrowserPage {
+  listed: TreeNode[];
+}
+
 export const sessionOf = (frame: Frame) => Reflect.get(frame, 'client') as CDPSession;
 
 const flatten = (node: TreeNode): TreeNode[] => [node, ...(node.children ?? []).flatMap(flatten)];
 const notFound = (ref: string) =>
   new Error(`Element ${ref} not found. Run browser_snapshot first to get current element refs.`);
 const textOf = (value: unknown) => String(value ?? '').slice(0, MAX_TEXT);
+
+function hasWords({ role, name, value, description }: TreeNode, words: string[]): boolean {
+  const text = [role, name, value, description].join(' ').toLowerCase();
+  return words.every((word) => text.includes(word));
+}
 
 function describe(ref: string, { role, name, value, description, focused, checked, disabled }: TreeNode): SnapshotNode {
   return {
@@ -38,16 +47,20 @@ export class PaneSnapshots {
   readonly #nodes = new Map<string, TreeNode>();
   #lastRef = 0;
   #kept: { ref: string; element: ElementHandle } | undefined;
-  #running: Promise<BrowserSnapshot> | undefined;
+  #running: Promise<PageTree> | undefined;
 
   constructor(page: DriverPage) {
     this.#page = page;
   }
 
-  /** A large page takes seconds, and a second reading would only queue behind the first. */
-  take(): Promise<BrowserSnapshot> {
+  /** Of a page with more elements than fit, those that have all the words are given, when there are any. */
+  async take(words: string[] = []): Promise<BrowserSnapshot> {
+    // A large page takes seconds, and a second reading would only queue behind the first.
     this.#running ??= this.#read().finally(() => (this.#running = undefined));
-    return this.#running;
+    const { listed, ...page } = await this.#running;
+    const found = listed.length > MAX_NODES ? listed.filter((node) => hasWords(node, words)) : listed;
+    const nodes = found.slice(0, MAX_NODES).map((node) => describe(this.#refOf(node), node));
+    return { ...page, nodes, omitted: listed.length - nodes.length };
   }
 
   /** `read` goes out together with the check that the element is still there: each round trip is felt in a click. */
@@ -100,12 +113,11 @@ export class PaneSnapshots {
     return all.filter((node) => known.has(keyOf(node)) || (node.role === 'option' && node.name));
   }
 
-  async #read(): Promise<BrowserSnapshot> {
+  async #read(): Promise<PageTree> {
     const all = await this.#readWithEntries();
     this.#dropOtherDocuments(new Set(all.map(({ loaderId }) => loaderId)));
     const listed = all.filter(({ role }) => !UNLISTED_ROLES.has(role));
-    const nodes = listed.slice(0, MAX_NODES).map((node) => describe(this.#refOf(node), node));
-    return { url: this.#page.url(), title: textOf(all[0]?.name), nodes, omitted: listed.length - nodes.length };
+    return { url: this.#page.url(), title: textOf(all[0]?.name), listed };
   }
 
   #refOf(node: TreeNode): string {

@@ -43,6 +43,7 @@ it('keeps refs over snapshots, and forgets them with their document', async () =
   await run(`navigate ${site.url}/links`);
   await expect(run(`click ${framed}`)).rejects.toThrow(`Element ${framed} not found`);
   expect(await run('snapshot')).toContain('500 more elements');
+  expect(await run(`click ${await ref('link 999')}`)).toContain('URL changed: true');
 });
 
 it("hands on a page's icon as a picture that no drawing can make slow", () =>

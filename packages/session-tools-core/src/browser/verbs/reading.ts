@@ -58,7 +58,7 @@ const snapshot: Verb = async ({ fns }) => {
     `Focused ref: ${nodes.find(({ focused }) => focused)?.ref ?? 'none'}, disabled: ${disabled}\n`,
     `Elements (${nodes.length}):`,
     ...nodes.map((node) => formatNodeLine(node)),
-    omitted > 0 && `  ... and ${omitted} more elements that were left out.`,
+    omitted > 0 && `  ... and ${omitted} more elements that were left out. "find <words>" searches them, too.`,
     nodes.length === 0 &&
       '\nNo accessibility elements were detected on this view.\nThis can happen on canvas-heavy/custom UIs. Try: evaluate <js>, click-at <x> <y>, type <text>, screenshot --annotated.',
   );
@@ -79,20 +79,21 @@ function scoreOf(node: SnapshotNode, keywords: string[]): number {
 
 const find: Verb = async ({ args, fns }) => {
   const query = required(args.join(' ').trim(), 'find requires a search query. Example: find login button');
-  const { nodes } = await fns.snapshot();
   const keywords = query.toLowerCase().split(/\s+/);
+  const { nodes, omitted = 0 } = await fns.snapshot(keywords);
+  const searched = nodes.length + omitted;
   const matches = nodes
     .map((node) => ({ node, score: scoreOf(node, keywords) }))
     .filter(({ score }) => score > 0)
     .toSorted((a, b) => b.score - a.score);
   if (matches.length === 0) {
     return report(
-      `No elements found matching "${query}" (searched ${nodes.length} elements).`,
+      `No elements found matching "${query}" (searched ${searched} elements).`,
       'Try a broader search or run "snapshot" to see all elements.',
     );
   }
   return report(
-    `Found ${matches.length} element(s) matching "${query}" from ${nodes.length} scanned elements:`,
+    `Found ${matches.length} element(s) matching "${query}" from ${searched} scanned elements:`,
     ...matches
       .slice(0, MAX_MATCHES)
       .map(({ node, score }) => `${formatNodeLine(node, { includeState: false })} (score=${score})`),
