@@ -4,6 +4,7 @@ import { basename, dirname, join, sep } from 'node:path';
 import { getWorkspaceByNameOrId } from '@velto/shared/config/workspaces';
 import { isIconUrl } from '@velto/shared/icons/constants';
 import { fetchIcon, type FetchedIcon } from '@velto/shared/icons/download';
+import { GLOBAL_AGENT_SKILLS_DIR } from '@velto/shared/skills/storage';
 import { imageTypesOf } from '@velto/shared/utils/content/file-types';
 import { atomicWriteFileSync } from '@velto/shared/utils/disk/files';
 import type { ImageProcessor } from '../../platform/types.ts';
@@ -15,14 +16,17 @@ const READABLE = Object.keys(MIME_TYPES);
 const WRITABLE = READABLE.filter((extension) => extension !== '.ico');
 
 interface ImagePlace {
-  root: string;
   path: string;
   extension: string;
 }
 
-async function locate(workspaceId: string, relativePath: string, allowed: string[]): Promise<ImagePlace> {
+function rootOf(workspaceId: string): string {
   const root = getWorkspaceByNameOrId(workspaceId)?.rootPath;
   if (!root) throw new Error('Workspace not found');
+  return root;
+}
+
+async function locate(root: string, relativePath: string, allowed: string[]): Promise<ImagePlace> {
   if (relativePath.includes('..')) throw new Error('Invalid path: directory traversal not allowed');
   const extension = relativePath.slice(relativePath.lastIndexOf('.')).toLowerCase();
   if (!allowed.includes(extension)) {
@@ -30,7 +34,7 @@ async function locate(workspaceId: string, relativePath: string, allowed: string
   }
   const path = join(root, relativePath);
   if (!(await isInside(path, root))) throw new Error('Invalid path: outside workspace directory');
-  return { root, path, extension };
+  return { path, extension };
 }
 
 /** By the real places of both: a link in the workspace may lead anywhere. */
@@ -61,8 +65,14 @@ export async function readWorkspaceImage(
 }
 
 async function readIconFile(workspaceId: string, relativePath: string): Promise<FetchedIcon | undefined> {
-  const { path, extension } = await locate(workspaceId, relativePath, READABLE);
-  return existsSync(path) ? { extension, bytes: await readFile(path) } : undefined;
+  const roots = [rootOf(workspaceId)];
+  // A workspace also lists the skills that its user has everywhere.
+  if (relativePath.startsWith('skills/')) roots.push(dirname(GLOBAL_AGENT_SKILLS_DIR));
+  for (const root of roots) {
+    const { path, extension } = await locate(root, relativePath, READABLE);
+    if (existsSync(path)) return { extension, bytes: await readFile(path) };
+  }
+  return undefined;
 }
 
 export async function writeWorkspaceImage(
@@ -72,7 +82,8 @@ export async function writeWorkspaceImage(
   base64: string,
   mimeType: string,
 ): Promise<void> {
-  const { root, path, extension } = await locate(workspaceId, relativePath, WRITABLE);
+  const root = rootOf(workspaceId);
+  const { path, extension } = await locate(root, relativePath, WRITABLE);
   const bytes = Buffer.from(base64, 'base64');
   const isSvg = mimeType === 'image/svg+xml' || extension === '.svg';
   atomicWriteFileSync(path, isSvg ? bytes : await shrink(processor, bytes));

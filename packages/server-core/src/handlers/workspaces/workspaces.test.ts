@@ -6,6 +6,7 @@ import { homedir } from 'node:os';
 import { dirname, join } from 'node:path';
 import type { Workspace } from '@velto/shared/config/types';
 import { RPC_CHANNELS as C } from '@velto/shared/protocol/channels';
+import { GLOBAL_AGENT_SKILLS_DIR } from '@velto/shared/skills/storage';
 import { ACTING_FILES } from '@velto/shared/workspaces/acting-parts';
 import { freshConfigFolder } from '@velto/test-kit/config-folder';
 import sharp from 'sharp';
@@ -52,6 +53,16 @@ it('hands a window no icon with more pixels than it shows', async () => {
   const address = await call<string>(C.workspace.READ_IMAGE, handlers.engine.workspaceId, 'poster.png');
   const shown = Buffer.from(address.split(',')[1]!, 'base64');
   expect(await sharp(shown).metadata()).toMatchObject({ width: 256, height: 3 });
+});
+
+it('reads the icon of a skill that the user has in all workspaces', async () => {
+  const folder = join(GLOBAL_AGENT_SKILLS_DIR, 'everywhere');
+  mkdirSync(folder, { recursive: true });
+  writeFileSync(join(folder, 'icon.svg'), '<svg/>');
+  const read = () => call(C.workspace.READ_IMAGE, handlers.engine.workspaceId, 'skills/everywhere/icon.svg');
+  expect(await read()).toBe('<svg/>');
+  rmSync(folder, { recursive: true });
+  expect(await read()).toBeNull();
 });
 
 it('reads an icon of a server in the own network, which has no certificate', async () => {
