@@ -36,8 +36,10 @@ const drawable = (text: string): string => reveal(text.slice(0, MOST_CHARACTERS)
 /** The toast that a pointer has let go of this very moment; if it closes now, it was swiped away. */
 let releasedId: string | undefined;
 
-function noteRelease(id: string, { target }: React.PointerEvent): void {
-  if ((target as Element).closest('button')) return;
+const isOnButton = ({ target }: React.MouseEvent): boolean => (target as Element).closest('button') !== null;
+
+function noteRelease(id: string, event: React.PointerEvent): void {
+  if (isOnButton(event)) return;
   releasedId = id;
   setTimeout(() => (releasedId = undefined));
 }
@@ -101,6 +103,8 @@ function ToastList({ onCanvas }: ToasterProps) {
       data-slot="toast"
       swipeDirection={onCanvas ? 'left' : 'right'}
       onPointerUpCapture={(event) => noteRelease(item.id, event)}
+      // It comes unasked: what is being typed goes on in its field once the toast is closed.
+      onMouseDown={(event) => isOnButton(event) && event.preventDefault()}
       className={cn(
         'group bg-popover ring-line-strong pointer-events-auto relative flex w-full flex-col items-start gap-2 rounded-lg py-2.5 pr-9 pl-3.5 shadow-lg ring-1',
         'translate-x-(--toast-swipe-movement-x) data-limited:hidden',
