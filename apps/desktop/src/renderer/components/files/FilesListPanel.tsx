@@ -12,6 +12,7 @@ import {
 } from '../../lib/workspace-files.ts';
 import { SegmentedBar, segmentedButton } from '../ui/header/segmented-bar.tsx';
 import { useFileChoice } from './use-file-choice.tsx';
+import { useFilesZone } from './use-files-zone.ts';
 import { useWorkspaceFiles } from './use-workspace-files.ts';
 import { FileListRow, LIST_LAYOUT } from './views/file-items.tsx';
 import { FilesView } from './views/FilesView.tsx';
@@ -57,8 +58,9 @@ export function FilesListPanel({ viewMode = 'list' }: { viewMode?: FilesViewMode
     ) : (
       <FilesView placeId={placeId} files={shown} viewMode={viewMode} selectedPath={selectedPath} onOpen={onOpen} />
     );
+  const zoneRef = useFilesZone();
   return (
-    <div className="flex min-h-0 flex-1 flex-col">
+    <div ref={zoneRef} className="flex min-h-0 flex-1 flex-col">
       <SegmentedBar>
         <ChoiceMenu labels={groupings} value={groupBy} onChange={setGroupBy}>
           <button type="button" className={segmentedButton}>

@@ -2,6 +2,7 @@ import { useMemo, useState } from 'react';
 import type { FilesViewMode } from '../../atoms/files-media.ts';
 import { filterMedia, groupByMonth, mediaKind } from '../../lib/workspace-files.ts';
 import { useFileChoice } from './use-file-choice.tsx';
+import { useFilesZone } from './use-files-zone.ts';
 import { useWorkspaceFiles } from './use-workspace-files.ts';
 import { FileGridCell } from './views/file-items.tsx';
 import { FilesView } from './views/FilesView.tsx';
@@ -32,8 +33,9 @@ export function MediaGalleryPanel({ viewMode = 'grid' }: { viewMode?: FilesViewM
     ) : (
       <FilesView placeId={placeId} files={shown} viewMode={viewMode} selectedPath={selectedPath} onOpen={onOpen} />
     );
+  const zoneRef = useFilesZone();
   return (
-    <div className="flex min-h-0 flex-1 flex-col">
+    <div ref={zoneRef} className="flex min-h-0 flex-1 flex-col">
       <FileSearch kind="media" value={search} onChange={setSearch} />
       {shown.length > 0 ? (
         gallery

@@ -16,6 +16,7 @@ import { ScrollArea } from '../../components/ui/display/scroll-area.tsx';
 import { EntityRow } from '../../components/ui/entity/entity-row.tsx';
 import { OpenInNewWindow } from '../../components/ui/header/header-menu.tsx';
 import { useAppShellContext } from '../../context/AppShellContext.tsx';
+import { useZoneRef } from '../../lib/focus/focus-zones.ts';
 import { navigate } from '../../lib/navigate.ts';
 import { stepThrough } from '../../lib/sidebar/sidebar-items.ts';
 import { getOfferedSettingsItems } from './page-table.ts';
@@ -76,6 +77,10 @@ export function SettingsNavigator({ selectedSubpage, scope, onSelectSubpage }: S
 export function SettingsList({ state }: { state: SettingsNavigationState }) {
   const [remembered, remember] = useAtom(settingsScopeAtom);
   const { isCompactMode } = useAppShellContext();
+  const zoneRef = useZoneRef({
+    zoneId: 'navigator',
+    focusFirst: () => zoneRef.current?.querySelector<HTMLElement>('[role=option][tabindex="0"]')?.focus(),
+  });
   const selected = state.subpage ?? (isCompactMode ? null : 'app');
   const scope = resolveSettingsScope(selected, remembered);
   const select = (id: SettingsSubpage) => {
@@ -83,5 +88,9 @@ export function SettingsList({ state }: { state: SettingsNavigationState }) {
     remember(scope);
     navigate(routes.view.settings(id));
   };
-  return <SettingsNavigator selectedSubpage={selected} scope={scope} onSelectSubpage={select} />;
+  return (
+    <div ref={zoneRef} className="contents">
+      <SettingsNavigator selectedSubpage={selected} scope={scope} onSelectSubpage={select} />
+    </div>
+  );
 }

@@ -1,0 +1,12 @@
+import type { RefObject } from 'react';
+import { useZoneRef } from '../../lib/focus/focus-zones.ts';
+
+/** Makes a list of files the zone between the sidebar and the page. Its keys begin at the file that the page shows. */
+export function useFilesZone(): RefObject<HTMLDivElement | null> {
+  const focusFirst = (): void => {
+    const find = (selector: string) => zoneRef.current?.querySelector<HTMLElement>(`[data-slot=files] ${selector}`);
+    (find('[aria-current=true]') ?? find('button'))?.focus();
+  };
+  const zoneRef = useZoneRef({ zoneId: 'navigator', focusFirst });
+  return zoneRef;
+}
