@@ -1,6 +1,6 @@
 import { globSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import type { Page } from 'playwright-core';
+import type { Locator, Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import type { ClientApi } from '../src/transport/client-api.ts';
 import { button, composer, said, setUpDesktop } from './support/index.ts';
@@ -73,6 +73,24 @@ test('a deleted chat closes its panel, or makes way for its neighbour', async ()
   await expect.poll(() => parameter('panels')).toBeNull();
   await remove(0);
   await showsRoute(chatRoute(2));
+});
+
+test('the keys for the search and the list lead to those that are in reach', async () => {
+  const { page } = desktop;
+  const hasFocus = (place: Locator) =>
+    expect.poll(() => place.evaluate((element) => element.contains(document.activeElement))).toBe(true);
+  await button(page, 'Files').first().click();
+  const files = page.getByRole('dialog', { name: 'Files' });
+  await files.waitFor();
+  await page.keyboard.press('Control+f');
+  await hasFocus(files.getByRole('searchbox'));
+  await button(files, 'Close').click();
+  await files.waitFor({ state: 'detached' });
+  await go('settings');
+  const settings = page.getByRole('listbox', { name: 'Settings' });
+  await settings.waitFor();
+  await page.keyboard.press('Control+2');
+  await hasFocus(settings);
 });
 
 test('a chat that does not exist is called gone, and no other opens in its place', async () => {

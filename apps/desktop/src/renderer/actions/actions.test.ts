@@ -57,6 +57,18 @@ describe('the action registry', () => {
     setCurrentZone('chat');
   });
 
+  it('takes the focus to nothing behind a dialog', () => {
+    const registry = createActionRegistry();
+    const focusChat = vi.fn();
+    registry.register({ actionId: 'nav.focusChat', handler: focusChat });
+    for (const state of ['data-open', 'data-closed']) {
+      document.body.innerHTML = `<div data-slot="dialog-content" ${state}></div>`;
+      registry.dispatch(press({ key: '3', ctrlKey: true }));
+      expect(focusChat).toHaveBeenCalledTimes(state === 'data-open' ? 0 : 1);
+    }
+    document.body.innerHTML = '';
+  });
+
   it('leaves no view while a form in a dialog is being typed', () => {
     const registry = createActionRegistry();
     const [newChat, newWindow] = [vi.fn(), vi.fn()];

@@ -1,4 +1,4 @@
-import { hasOpenOverlay } from '../lib/focus/overlays.ts';
+import { findOpenDialog, hasOpenOverlay } from '../lib/focus/overlays.ts';
 
 export type FocusZoneId = 'sidebar' | 'navigator' | 'chat';
 
@@ -9,6 +9,7 @@ export interface KeybindingContext {
   navigatorFocus: boolean;
   sidebarFocus: boolean;
   menuOpen: boolean;
+  dialogOpen: boolean;
   terminalFocus: boolean;
   dialogFormFocus: boolean;
   airOpen: boolean;
@@ -60,7 +61,9 @@ export function getKeybindingContext({ target }: KeyboardEvent): KeybindingConte
     get menuOpen() {
       return hasOpenOverlay();
     },
-
+    get dialogOpen() {
+      return findOpenDialog() !== undefined;
+    },
     airOpen: document.getElementById('air')?.inert === false,
   };
 }

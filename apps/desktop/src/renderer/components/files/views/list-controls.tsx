@@ -9,8 +9,10 @@ import {
   type TriggerElement,
 } from '@velto/ui';
 import { Files, Images, SearchX } from 'lucide-react';
-import type { ComponentProps } from 'react';
+import { useRef, type ComponentProps } from 'react';
 import { useTranslation } from 'react-i18next';
+import { useAction } from '../../../actions/registry.tsx';
+import { findOpenDialog } from '../../../lib/focus/overlays.ts';
 import type { OriginFilter } from '../../../lib/workspace-files.ts';
 import { ListPlaceholder } from '../../app-shell/entity-lists/list-parts.tsx';
 import { ListSearchField } from '../../entities/ListSearchField.tsx';
@@ -67,9 +69,14 @@ export function FileSearch({
 >) {
   const { t } = useTranslation();
   const placeholder = t(kind === 'media' ? 'media.searchPlaceholder' : 'files.searchPlaceholder');
+  const input = useRef<HTMLInputElement>(null);
+  useAction('app.search', () => input.current?.select(), {
+    enabled: () => findOpenDialog()?.contains(input.current) ?? true,
+  });
   return (
     <ListSearchField
       {...field}
+      ref={input}
       placeholder={placeholder}
       closeLabel={t('common.clear')}
       onClose={() => field.onChange('')}
