@@ -16,6 +16,10 @@ describe('hotkeys', () => {
     ['mod+n', { key: 'т', code: 'KeyN', keyCode: 78, ctrlKey: true }, false, true],
     ['mod+/', { key: '/', code: 'Digit7', ctrlKey: true, shiftKey: true }, false, true],
     ['mod+/', { key: '?', code: 'Slash', ctrlKey: true, shiftKey: true }, false, false],
+    ['mod+1', { key: '&', code: 'Digit1', ctrlKey: true }, false, true],
+    ['mod+,', { key: ',', code: 'KeyM', ctrlKey: true }, false, true],
+    ['mod+]', { key: '+', code: 'BracketRight', ctrlKey: true }, false, false],
+    ['mod+.', { key: 'v', code: 'Period', ctrlKey: true }, false, false],
     ['tab', { key: 'Tab', code: 'Tab', ctrlKey: true }, false, false],
   ])('%s and %j on a Mac %s: %s', (hotkey, init, mac, expected) => {
     expect(matchesHotkey(press(init), hotkey, mac)).toBe(expected);

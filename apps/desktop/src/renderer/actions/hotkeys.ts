@@ -1,7 +1,10 @@
 import { isMac } from '../lib/platform.ts';
 
-/** Compared by the key's place, since Shift changes what it types; letters go by what the layout prints on them. */
+/** The place of a key that prints something else with Shift or on another layout, such as the digits of a French one. */
 const CODES: Readonly<Record<string, string>> = {
+  1: 'Digit1',
+  2: 'Digit2',
+  3: 'Digit3',
   '[': 'BracketLeft',
   ']': 'BracketRight',
   ',': 'Comma',
@@ -20,12 +23,17 @@ type KeyPress = Pick<KeyboardEvent, 'key' | 'code' | 'keyCode' | 'metaKey' | 'ct
 export const bearsKey = ({ key, keyCode }: Pick<KeyPress, 'key' | 'keyCode'>, wanted: string): boolean =>
   key.toLowerCase() === wanted || (/^[a-z]$/.test(wanted) && String.fromCharCode(keyCode) === wanted.toUpperCase());
 
+/** On a German keyboard the plus that zooms has the place of "]", on a Dvorak one the V that pastes has that of ".". */
+const HAS_OWN_MEANING = /^[a-z\d+=-]$/i;
+
+const isAtPlaceOf = ({ key, code }: KeyPress, wanted: string): boolean =>
+  code === CODES[wanted] && !HAS_OWN_MEANING.test(key);
+
 export function matchesHotkey(event: KeyPress, hotkey: string, mac = isMac): boolean {
   const tokens = hotkey.toLowerCase().split('+');
   const key = tokens.at(-1) ?? '';
-  const isKey = CODES[key] ? event.code === CODES[key] : bearsKey(event, key);
   return (
-    isKey &&
+    (bearsKey(event, key) || isAtPlaceOf(event, key)) &&
     (mac ? event.metaKey : event.ctrlKey) === tokens.includes('mod') &&
     // German, Spanish and Hungarian keyboards type the "/" with Shift.
     (key === '/' || event.shiftKey === tokens.includes('shift')) &&
