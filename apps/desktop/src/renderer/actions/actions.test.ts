@@ -43,7 +43,7 @@ describe('when-clauses', () => {
 });
 
 describe('the action registry', () => {
-  it('offers Escape to the list first, then to the chat, and leaves it alone when neither wants it', () => {
+  it('offers Escape to the list first, then to the chat, and leaves it alone when neither wants it or a word is being composed', () => {
     const registry = createActionRegistry();
     const [clear, stop] = [vi.fn(), vi.fn()];
     let hasListSelection = true;
@@ -51,6 +51,7 @@ describe('the action registry', () => {
     registry.register({ actionId: 'navigator.clearSelection', handler: clear, enabled: () => hasListSelection });
     setCurrentZone('navigator');
     const escape = { key: 'Escape', code: 'Escape' };
+    registry.dispatch(press({ ...escape, isComposing: true }));
     registry.dispatch(press(escape));
     hasListSelection = false;
     registry.dispatch(press(escape));

@@ -48,6 +48,9 @@ export function createActionRegistry(): Registry {
       };
     },
     dispatch: (event) => {
+      // Escape and Shift+Tab go back among the words that an input method offers. Korean is composed as long as it's typed,
+      // and must not keep the other commands away.
+      if (event.isComposing && !event.metaKey && !event.ctrlKey) return;
       const context = getKeybindingContext(event);
       // Ctrl+B, Escape and Shift+Tab mean something to the programs in a terminal.
       if (context.terminalFocus && !event.metaKey && !(event.ctrlKey && event.shiftKey)) return;
