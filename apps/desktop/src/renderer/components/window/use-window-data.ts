@@ -6,6 +6,7 @@ import { useCallback, useEffect, useMemo, useState } from 'react';
 import { isSameJson } from '@velto/shared/utils/same';
 import { localMcpEnabledAtom } from '../../atoms/entities/source-connections.ts';
 import { labelsAtom, skillsAtom, sourcesAtom, statusesAtom } from '../../atoms/entities/workspace-entities.ts';
+import { useSetting } from '../../hooks/use-setting.ts';
 import { desktopApi } from '../../lib/desktop-api.ts';
 import { onSettingsChange } from '../../lib/settings-changes.ts';
 
@@ -28,20 +29,14 @@ interface ChatSettings {
   servedRootPath?: string;
   enabledModes: PermissionMode[];
   localMcpEnabled: boolean;
-  sendMessageKey: SendMessageKey;
   defaultLlmConnection?: string;
   workspaceDefaultModel?: string;
 }
 
 async function readChatSettings(workspaceId: string): Promise<ChatSettings> {
-  const api = desktopApi();
-  const [sendMessageKey, settings] = await Promise.all([
-    api.getSendMessageKey(),
-    api.getWorkspaceSettings(workspaceId),
-  ]);
+  const settings = await desktopApi().getWorkspaceSettings(workspaceId);
   return {
     servedRootPath: settings?.rootPath,
-    sendMessageKey: sendMessageKey ?? 'enter',
     enabledModes: settings?.cyclablePermissionModes ?? [],
     localMcpEnabled: settings?.localMcpEnabled ?? true,
     defaultLlmConnection: settings?.defaultLlmConnection ?? undefined,
@@ -54,7 +49,6 @@ function useChatSettings(workspaceId: string, connections: LlmConnectionWithStat
   const [settings, setSettings] = useState<ChatSettings>({
     enabledModes: [],
     localMcpEnabled: true,
-    sendMessageKey: 'enter',
   });
   useEffect(() => {
     let isCurrent = true;
@@ -75,8 +69,12 @@ function useChatSettings(workspaceId: string, connections: LlmConnectionWithStat
 /** What shapes the chats of a workspace. Reading the lists here keeps them loaded for code that asks the store. */
 export function useWorkspaceData(workspaceId: string, connections: LlmConnectionWithStatus[]) {
   const settings = useChatSettings(workspaceId, connections);
-  const { servedRootPath, enabledModes, localMcpEnabled, sendMessageKey } = settings;
-  const { defaultLlmConnection, workspaceDefaultModel } = settings;
+  const { servedRootPath, enabledModes, localMcpEnabled, defaultLlmConnection, workspaceDefaultModel } = settings;
+  // This machine's, and not to wait for a workspace's server: Enter would send what was to go on.
+  const { value: sendMessageKey } = useSetting<SendMessageKey>({
+    initial: 'enter',
+    read: desktopApi().getSendMessageKey,
+  });
   const setLocalMcpEnabled = useSetAtom(localMcpEnabledAtom);
   useEffect(() => setLocalMcpEnabled(localMcpEnabled), [localMcpEnabled, setLocalMcpEnabled]);
   const sessionStatuses = useAtomValue(statusesAtom);
