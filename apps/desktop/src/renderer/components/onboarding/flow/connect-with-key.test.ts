@@ -126,3 +126,11 @@ test.each([
   const models = ids.split('').map((id) => ({ id }));
   expect(resolveTierModels(models, saved.split('')).join('')).toBe(tiers);
 });
+
+test('a model that serves two tiers is listed once, and an edit finds it in both', () => {
+  const { models } = submitKeyForm(selectPreset(fresh, 'groq'), ['a', 'a', 'b']) as ApiKeySubmitData;
+  expect(models).toEqual(['a', 'b']);
+  const stored = { ...GROQ, models, modelSelectionMode: 'userDefined3Tier' } as LlmConnectionWithStatus;
+  const offered = ['a', 'b', 'c'].map((id) => ({ id }));
+  expect(resolveTierModels(offered, getEditInitialValues(stored).models)).toEqual(['a', 'a', 'b']);
+});

@@ -92,6 +92,12 @@ export function getSetupMethodForConnection({ providerType, authType, piAuthProv
   return (authType === 'oauth' && SIGN_IN_METHODS.get(piAuthProvider)) || 'pi_api_key';
 }
 
+/** Of fewer than three models the first was chosen more than once. */
+const spreadOverTiers = (models: string[]): string[] => [
+  ...Array.from({ length: 3 - models.length }, () => models[0] ?? ''),
+  ...models,
+];
+
 /** What the key form of a stored connection begins with. The key itself never comes back into a page. */
 export function getEditInitialValues(connection: LlmConnectionWithStatus): ApiKeyInitialValues {
   const { baseUrl, customEndpoint, defaultModel, piAuthProvider } = connection;
@@ -104,7 +110,7 @@ export function getEditInitialValues(connection: LlmConnectionWithStatus): ApiKe
     connectionDefaultModel: typed.join(', ') || defaultModel,
     activePreset: customEndpoint && baseUrl?.trim() ? 'custom' : piAuthProvider,
     // A list that follows the provider is no choice of tiers: only its default was chosen.
-    models: followsProvider ? [defaultModel ?? ''] : models,
+    models: followsProvider ? [defaultModel ?? ''] : spreadOverTiers(models),
     customApi: customEndpoint?.api,
     awsRegion: connection.awsRegion,
     hasStoredKey: connection.isAuthenticated && connection.authType !== 'none',
