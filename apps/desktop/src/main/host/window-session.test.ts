@@ -59,9 +59,22 @@ describe('the windows of a start', () => {
     const bounds = { x: 1, y: 2, width: 900, height: 700 };
     const windows = [
       { type: 'main', workspaceId: 'removed', bounds },
-      { type: 'main', workspaceId: id, bounds, focused: true, url: `http://old:1/?workspaceId=${id}&route=settings` },
+      {
+        type: 'main',
+        workspaceId: id,
+        bounds,
+        focused: true,
+        zoom: 1.2,
+        url: `http://old:1/?workspaceId=${id}&route=settings`,
+      },
       null,
-      { type: 'main', workspaceId: id, bounds: { ...bounds, x: 50 }, url: `http://old:1/?workspaceId=${id}` },
+      {
+        type: 'main',
+        workspaceId: id,
+        bounds: { ...bounds, x: 50 },
+        maximised: true,
+        url: `http://old:1/?workspaceId=${id}`,
+      },
     ];
     writeFileSync(stateFile(), JSON.stringify({ windows }));
     await session.restore();
@@ -70,7 +83,10 @@ describe('the windows of a start', () => {
       [`${PAGE}?workspaceId=${id}`, { ...bounds, x: 50 }],
     ]);
     expect(session.save('before-quit')).toBe(2);
-    expect((await saved()).windows.map((window) => window.focused)).toEqual([true, undefined]);
+    expect((await saved()).windows.map(({ focused, maximised, zoom }) => [focused, maximised, zoom])).toEqual([
+      [true, undefined, 1.2],
+      [undefined, true, undefined],
+    ]);
   });
 
   it.each(['{', '{}', '{"windows":4}', '{"windows":[]}'])('is one when the state file holds %s', async (text) => {

@@ -2,12 +2,18 @@ import { ensureFirstWorkspace } from '@velto/shared/config/first-run';
 import { getWorkspaces } from '@velto/shared/config/workspaces';
 import { mainLog } from '../logger/index.ts';
 import type { Shell } from '../shell/types.ts';
-import type { WindowManager } from '../windows/window-manager.ts';
-import { loadWindowState, saveWindowState } from '../windows/window-state.ts';
+import type { CreateWindowOptions, WindowManager } from '../windows/window-manager.ts';
+import { loadWindowState, type SavedWindow, saveWindowState } from '../windows/window-state.ts';
 
 const SAVE_DELAY_MS = 800;
 
 export type SaveReason = 'before-quit' | 'navigate';
+
+const asItWas = ({ type: _type, url, zoom = 1, ...window }: SavedWindow): CreateWindowOptions => ({
+  ...window,
+  zoom,
+  restoreUrl: url,
+});
 
 /** Keeps the windows of the application over its runs. */
 export class WindowSession {
@@ -31,10 +37,8 @@ export class WindowSession {
     const workspaces = getWorkspaces();
     const known = new Set(workspaces.map(({ id }) => id));
     const saved = state?.windows.filter(({ workspaceId }) => known.has(workspaceId)) ?? [];
-    const options = saved.map(({ workspaceId, focused, url, bounds }) => {
-      return { workspaceId, focused, restoreUrl: url, bounds };
-    });
-    if (options.length === 0) options.push({ workspaceId: workspaces[0]?.id ?? '' } as (typeof options)[number]);
+    const options = saved.map(asItWas);
+    if (options.length === 0) options.push({ workspaceId: workspaces[0]?.id ?? '' });
     await Promise.all(options.map((window) => this.#windows.createWindow(window)));
   }
 
@@ -45,8 +49,8 @@ export class WindowSession {
     const wanted = state?.lastFocusedWorkspaceId || state?.windows[0]?.workspaceId;
     const workspaceId = workspaces.find(({ id }) => id === wanted)?.id ?? workspaces[0]?.id;
     if (!workspaceId) return;
-    const restoreUrl = state?.windows.find((window) => window.workspaceId === workspaceId)?.url;
-    await this.#windows.createWindow({ workspaceId, restoreUrl });
+    const last = state?.windows.find((window) => window.workspaceId === workspaceId);
+    await this.#windows.createWindow(last ? asItWas(last) : { workspaceId });
   }
 
   /** Answers how many windows were saved. */

@@ -211,6 +211,14 @@ it('bakes the new workspace into the bridge when a window switches', async () =>
   expect(windows.updateWindowWorkspace(99, 'b')).toBe(false);
 });
 
+it('enlarges a new window as the one from which it was opened', async () => {
+  await open({ workspaceId: 'a' });
+  const second = await open({ workspaceId: 'a' });
+  second.zoom(1.3);
+  second.focus();
+  expect((await open({ workspaceId: 'b' })).zoom()).toBe(1.3);
+});
+
 it('brings a minimised window of the workspace forward instead of opening another', async () => {
   const page = await open({ workspaceId: 'a' });
   page.minimise();

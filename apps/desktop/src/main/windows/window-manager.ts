@@ -33,6 +33,9 @@ export interface CreateWindowOptions {
   /** The address that a window of an earlier run showed. */
   restoreUrl?: string;
   bounds?: WindowBounds;
+  maximised?: boolean;
+  /** Absent: that of the window in which the user works. */
+  zoom?: number;
 }
 
 export interface WindowManagerOptions {
@@ -134,6 +137,7 @@ export class WindowManager implements HandlerWindowManager {
   async createWindow(options: CreateWindowOptions): Promise<Page> {
     const { workspaceId, focused = false, bounds } = options;
     const { shell, bridge, serveBridge } = this.#options;
+    const zoom = options.zoom ?? this.getLastActiveWindow()?.zoom() ?? 1;
     const page = await shell.open({
       url: this.#address(options),
       bounds: bounds ?? (focused ? FOCUSED_SIZE : SIZE),
@@ -142,11 +146,13 @@ export class WindowManager implements HandlerWindowManager {
       onCreated: (created) => {
         // The page asks for its workspace while it loads, so it is registered before.
         if (focused) this.#focusedMode.add(created.id);
+        created.zoom(zoom);
         serveBridge(created);
         this.#watch(created);
         this.registerWindow(created, workspaceId);
       },
     });
+    if (options.maximised) page.maximise(true);
     if (options.initialDeepLink) void this.#followInitialLink(page, options.initialDeepLink);
     windowLog.info(`Created window for workspace ${workspaceId} (${focused ? 'focused' : 'full'} mode)`);
     return page;
@@ -254,6 +260,8 @@ export class WindowManager implements HandlerWindowManager {
       type: 'main',
       workspaceId,
       bounds: window.bounds(),
+      ...(window.state() === 'maximised' ? { maximised: true } : {}),
+      ...(window.zoom() === 1 ? {} : { zoom: window.zoom() }),
       ...(this.#focusedMode.has(window.id) ? { focused: true } : {}),
       ...(window.url() ? { url: window.url() } : {}),
     }));

@@ -12,6 +12,8 @@ export interface SavedWindow {
   /** Empty for an onboarding window. */
   workspaceId: string;
   bounds: WindowBounds;
+  maximised?: true;
+  zoom?: number;
   focused?: true;
   /** Only its query is used again. */
   url?: string;

@@ -13,6 +13,18 @@ it.each([
   expect(fitInto(box(area), box(window))).toEqual(fitted && box(fitted));
 });
 
+it('minimises a maximised window without making it smaller first', async () => {
+  const placement = new WindowPlacement(box([0, 0, 800, 600]));
+  const states: string[] = [];
+  const send = async (_method: string, params?: { bounds: { windowState: string } }) => {
+    if (params) states.push(params.bounds.windowState);
+    return { windowId: 1 };
+  };
+  placement.attach({ send } as unknown as Target);
+  for (const state of ['maximised', 'minimised', 'maximised'] as const) await placement.setState(state);
+  expect(states).toEqual(['maximized', 'minimized', 'normal', 'maximized']);
+});
+
 it('keeps the place of a window that goes to full screen', async () => {
   const place = box([100, 76, 800, 600]);
   const placement = new WindowPlacement(place);

@@ -35,6 +35,7 @@ export class WindowPlacement {
   #state: PageState = 'normal';
   #moving: Promise<void> = Promise.resolve();
   #isFitted = false;
+  #isFullScreen = false;
 
   constructor(bounds: Bounds) {
     this.#bounds = bounds;
@@ -62,8 +63,9 @@ export class WindowPlacement {
     if (!found) return;
     const { left, top, width, height, windowState } = found.bounds;
     this.#state = windowState === 'minimized' ? 'minimised' : windowState === 'normal' ? 'normal' : 'maximised';
+    this.#isFullScreen = windowState === 'fullscreen';
     // Full screen has no frame: a window restored to it would have its title bar above the screen.
-    if (windowState === 'fullscreen') return;
+    if (this.#isFullScreen) return;
     const old = this.#bounds;
     this.#bounds = { x: left ?? old.x, y: top ?? old.y, width: width ?? old.width, height: height ?? old.height };
   }
@@ -98,10 +100,10 @@ export class WindowPlacement {
 
   async setState(state: PageState): Promise<void> {
     const windowState = { normal: 'normal', minimised: 'minimized', maximised: 'maximized' }[state];
-    // From minimised to maximised the browser goes only through "normal".
-    if (state !== 'normal' && this.#state !== 'normal' && this.#state !== state)
-      await this.#set({ windowState: 'normal' });
+    // These steps the browser makes only through "normal". From maximised to minimised that would undo the first.
+    const isRefused = this.#isFullScreen || (this.#state === 'minimised' && state === 'maximised');
     this.#state = state;
+    if (isRefused && state !== 'normal') await this.#set({ windowState: 'normal' });
     await this.#set({ windowState });
   }
 
