@@ -37,6 +37,15 @@ test("the start page keeps its text and shows the workspace's mode", async () =>
   await page.getByText('Ask to Edit').waitFor();
 });
 
+test('the menu takes back what was typed in the composer, and brings it back', async () => {
+  const { page } = desktop;
+  await composer(page).fill('Half a thought');
+  await page.evaluate(() => desktopAPI.menuUndo());
+  await draft().toBe('');
+  await page.evaluate(() => desktopAPI.menuRedo());
+  await draft().toBe('Half a thought');
+});
+
 test('keys that come after a permission card go to the draft and answer nothing', async () => {
   const { page, home } = desktop;
   const write = (name: string) => ({ name: 'Write', input: { file_path: join(home.path, name), content: 'x' } });

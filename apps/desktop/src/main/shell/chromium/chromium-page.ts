@@ -39,6 +39,18 @@ export interface PageContext {
 
 const CRASHES_PER_MINUTE = 3;
 
+/**
+ * The composer keeps a history of its own. It hears the browser's "undo", after which the browser itself has nothing to
+ * redo and says nothing; the key reaches every field.
+ */
+const REDO_KEY = {
+  key: 'Z',
+  code: 'KeyZ',
+  windowsVirtualKeyCode: 90,
+  /** Shift with Command or Control. */
+  modifiers: 8 + (process.platform === 'darwin' ? 4 : 2),
+};
+
 export class ChromiumPage implements Page {
   readonly id: number;
   readonly profile: OpenPageOptions['profile'];
@@ -217,7 +229,8 @@ export class ChromiumPage implements Page {
   }
 
   edit(command: EditCommand): void {
-    this.#target?.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', commands: [command] }).catch(() => {});
+    const key = { type: 'rawKeyDown', ...(command === 'redo' && REDO_KEY), commands: [command] };
+    this.#target?.send('Input.dispatchKeyEvent', key).catch(() => {});
   }
 
   toggleDevTools(): void {
