@@ -14,6 +14,8 @@ export interface HandlerWindowManager {
   /** Finds a window that is no longer known by its page, and notes it under the workspace. */
   adoptWindow?(webContentsId: number, workspaceId: string): void;
   getAllWindowsForWorkspace(workspaceId: string): readonly unknown[];
+  /** They may name a workspace. */
+  refreshWindowTitles?(): void;
 }
 
 /** What every handler group is given. Optional members exist only where a desktop or a gateway does. */

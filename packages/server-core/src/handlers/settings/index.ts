@@ -71,7 +71,8 @@ function setDefaultThinkingLevel(level: unknown): { success: true } {
   return { success: true };
 }
 
-export function registerSettingsHandlers(server: RpcServer, { sessionManager, platform }: HandlerDeps): void {
+export function registerSettingsHandlers(server: RpcServer, deps: HandlerDeps): void {
+  const { sessionManager, platform, windowManager } = deps;
   const { logger } = platform;
   server.handle(C.settings.GET_DEFAULT_THINKING_LEVEL, () => settings.getDefaultThinkingLevel());
   server.handle(C.settings.SET_DEFAULT_THINKING_LEVEL, (_context, level: unknown) => setDefaultThinkingLevel(level));
@@ -95,9 +96,10 @@ export function registerSettingsHandlers(server: RpcServer, { sessionManager, pl
   });
 
   server.handle(C.workspace.SETTINGS_GET, (_context, workspaceId) => readWorkspaceSettings(workspaceId, logger));
-  server.handle(C.workspace.SETTINGS_UPDATE, (_context, workspaceId, key, value: unknown) =>
-    updateWorkspaceSetting(workspaceId, key, value, logger),
-  );
+  server.handle(C.workspace.SETTINGS_UPDATE, (_context, workspaceId, key, value: unknown) => {
+    updateWorkspaceSetting(workspaceId, key, value, logger);
+    if (key === 'name') windowManager?.refreshWindowTitles?.();
+  });
   server.handle(C.preferences.READ, () => readPreferencesFile());
   server.handle(C.preferences.WRITE, (_context, content) => writePreferencesFile(content));
 

@@ -5,9 +5,11 @@ import { RPC_CHANNELS as C } from '@velto/shared/protocol/channels';
 import type { PreferencesFile, WorkspaceSettings } from '@velto/shared/protocol/host';
 import { freshConfigFolder } from '@velto/test-kit/config-folder';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
+import type { HandlerDeps } from '../deps.ts';
 import { startHandlers, type TestHandlers } from '../handlers-fixture.ts';
 
 let handlers: TestHandlers;
+const refreshWindowTitles = vi.fn();
 const call = <T>(channel: string, ...args: unknown[]) => handlers.call<T>(channel, ...args);
 const read = () => call<WorkspaceSettings>(C.workspace.SETTINGS_GET, handlers.engine.workspaceId);
 const update = (key: string, value: unknown) =>
@@ -15,7 +17,8 @@ const update = (key: string, value: unknown) =>
 
 beforeAll(async () => {
   freshConfigFolder();
-  handlers = await startHandlers();
+  const windowManager = { refreshWindowTitles } as unknown as HandlerDeps['windowManager'];
+  handlers = await startHandlers(undefined, { windowManager });
 });
 afterAll(() => handlers.close());
 
@@ -29,6 +32,13 @@ it.each([
 ])('keeps the %s of a workspace', async (key, value, stored) => {
   await update(key, value);
   expect(await read()).toMatchObject({ [key]: stored });
+});
+
+it('has a new name shown by the windows', async () => {
+  refreshWindowTitles.mockClear();
+  await update('name', 'Garden');
+  await update('localMcpEnabled', true);
+  expect(refreshWindowTitles).toHaveBeenCalledOnce();
 });
 
 it('tells the mode that new chats get where the workspace names none', async () => {
