@@ -117,20 +117,23 @@ export function focusAndSelect(element) {
 }
 
 /**
- * Keys would spread "2026-12-31" over a field's month, day and year, and make 1250 of "12,50". Null once it is set,
+ * Keys would spread "2026-12-31" over month, day and year, make 1250 of "12,50", and move no slider. Null once it is set,
  * undefined where keys do, else how a value has to look.
  */
 export function setExactly(element, value) {
   const forms = {
     number: '12.50',
+    range: '50',
     date: '2026-12-31',
     month: '2026-12',
     week: '2026-W52',
     time: '14:30',
     'datetime-local': '2026-12-31T14:30',
   };
-  const form = element.matches('input:read-write') ? forms[element.type] : undefined;
-  if (!form || (element.type === 'number' && !Number.isNaN(Number(value)))) return undefined;
+  const form = element.matches('input:read-write, [type=range]:enabled') ? forms[element.type] : undefined;
+  const isNumber = !Number.isNaN(Number(value));
+  if (!form || (element.type === 'number' && isNumber)) return undefined;
+  if (element.type === 'range' && !isNumber) return form;
   const before = element.value;
   // A framework that watches the element's own setter would take the change for one that it has made itself.
   const { set } = Object.getOwnPropertyDescriptor(HTMLInputElement.prototype, 'value');

@@ -62,13 +62,15 @@ it('scrolls, resizes, presses at a point and walks the history', async () => {
   expect(await run('forward')).toContain('/links');
 });
 
-it('sets a date as a whole, or says how a date or a price has to look', async () => {
+it('sets a date or a slider as a whole, or says how a date or a price has to look', async () => {
   await run(`navigate ${site.url}/booking`);
   const field = await ref('Arrival');
   await run(`fill ${field} 2026-12-31`);
   await noted('arrival 2026-12-31');
   await expect(run(`fill ${field} 31.12.2026`)).rejects.toThrow('takes a value like 2026-12-31');
   expect(await run('evaluate document.querySelector("input").value')).toBe('2026-12-31');
+  await run(`fill ${await ref('Nights')} 3`);
+  await noted('nights 3');
   await expect(run(`fill ${await ref('Price')} 12,50`)).rejects.toThrow('takes a value like 12.50');
 });
 
