@@ -105,6 +105,13 @@ describe('turns', () => {
   });
 });
 
+it("names the application's own tools in the user's language, unless the model has named the step itself", () => {
+  const call = { id: 'a', type: 'tool', status: 'completed', toolName: 'mcp__session__list_flows' };
+  const labelOf = (more: object) => describeTool({ ...call, ...more } as Parameters<typeof describeTool>[0]).labelKey;
+  expect(labelOf({})).toBe('tool.session.listFlows');
+  expect(labelOf({ displayName: 'Abläufe ansehen' })).toBeUndefined();
+});
+
 describe('the steps of a turn', () => {
   it('stand between the texts, those of sub-agents below their call', () => {
     const [turn] = groupMessagesByTurn([
