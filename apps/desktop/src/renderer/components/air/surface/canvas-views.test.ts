@@ -54,6 +54,11 @@ test('a search lists a chat once, and leads to its end', () => {
   expect(nodeHits(canvas, hits)).toMatchObject([{ title: 'a', goTo: 'b', where: 'answer' }, { goTo: 'c' }]);
 });
 
+test('a search lists a prompt without its mentions, as its node is titled', () => {
+  const mentioning = updateBlocks(canvas, ['c'], { prompt: '[skill:5f0c-11:review] Read the plan' });
+  expect(nodeHits(mentioning, searchCanvas(mentioning, {}, 'plan'))).toMatchObject([{ title: 'Read the plan' }]);
+});
+
 test('chats are listed by their star, then by their last run, and found by their last answer', () => {
   const two = groupBlocks(canvas, ['c'], born);
   const titles = (shown: typeof canvas, query = '') =>
