@@ -51,6 +51,13 @@ test('a file is mentioned as a chip, which goes and comes back as one', async ()
   expect(await composer(page).innerText()).toMatch(/^Read\s+src\/ledger\.ts\s*$/);
 });
 
+test("the workspace's folder is taken off a chat before its first word", async () => {
+  const { page } = desktop;
+  await page.getByRole('button', { name: /: project$/ }).click();
+  await button(page, 'Reset').click();
+  await page.getByRole('button', { name: /: Work in a folder$/ }).waitFor();
+});
+
 test('text, a pasted picture and a dropped PDF outlive a crash and reach the model', async () => {
   await giveFile('paste', 'image.png', 'image/png', PICTURE);
   await attachments().getByRole('img').waitFor();

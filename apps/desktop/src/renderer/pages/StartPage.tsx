@@ -20,6 +20,9 @@ import { startDraftOf } from '../lib/drafts/drafts.ts';
 import { getNextPermissionMode } from '../lib/sessions/permission-modes.ts';
 import { defaultSessionOptions } from '../lib/sessions/session-options.ts';
 
+/** What a chat without a folder of the user's is asked for with. */
+const NO_FOLDER = 'none';
+
 /** Where nothing is open: the first message makes the chat, so that none stays empty. */
 export function StartPage() {
   const { t } = useTranslation();
@@ -36,7 +39,8 @@ export function StartPage() {
   const { labels = [] } = options;
   const addLabel = (id: string) => choose({ labels: [...labels, id] });
   const askForLabel = useSetAtom(newLabelAtom);
-  const composer = useWorkspaceComposer(draftId, options.workingDirectory);
+  const folder = options.workingDirectory === NO_FOLDER ? undefined : options.workingDirectory;
+  const composer = useWorkspaceComposer(draftId, folder);
   useAction(
     'chat.cyclePermissionMode',
     () => choose({ permissionMode: getNextPermissionMode(permissionMode, enabledModes) }),
@@ -95,6 +99,7 @@ export function StartPage() {
           }}
           permissionMode={permissionMode}
           onPermissionModeChange={(mode) => choose({ permissionMode: mode })}
+          sessionFolderPath={NO_FOLDER}
           onWorkingDirectoryChange={(workingDirectory) => choose({ workingDirectory })}
           enabledSourceSlugs={options.enabledSourceSlugs}
           onSourcesChange={(enabledSourceSlugs) => choose({ enabledSourceSlugs })}
