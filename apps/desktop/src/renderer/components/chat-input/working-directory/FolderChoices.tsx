@@ -1,3 +1,4 @@
+import { toSearched } from '@velto/shared/utils/searched-text';
 import { cn, IconButton, MENU_SEPARATOR, menuItemClass } from '@velto/ui';
 import { Check, Folder, FolderOpen, RotateCcw, X } from 'lucide-react';
 import { useState, type KeyboardEvent } from 'react';
@@ -32,7 +33,7 @@ export function FolderChoices({ state, workingDirectory = '', inDrawer, onClose 
   const { t } = useTranslation();
   const [filter, setFilter] = useState('');
   const { hasFolder, sortedRecent, homeDir, gitBranch } = state;
-  const shown = sortedRecent.filter((path) => path.toLowerCase().includes(filter.trim().toLowerCase()));
+  const shown = sortedRecent.filter((path) => toSearched(path).includes(toSearched(filter.trim())));
   const row = inDrawer
     ? DRAWER_ROW
     : cn(menuItemClass(), 'hover:bg-fill-2 focus-visible:bg-fill-2 w-full min-w-0 text-left');
