@@ -81,6 +81,20 @@ it('keeps a photo that it cannot unpack as it is, for the agent to convert', asy
   expect(readFileSync(storedPath)).toEqual(bytes);
 });
 
+it.each([C.READ_USER_ATTACHMENT, C.READ_ATTACHMENT])('%s brings a long table or an archive whole', async (channel) => {
+  for (const name of ['sales.csv', 'backup.zip']) {
+    const path = join(homedir(), name);
+    const bytes = randomBytes(150_000);
+    writeFileSync(path, bytes);
+    const stored = await handlers.call<StoredAttachment>(
+      C.STORE_ATTACHMENT,
+      sessionId,
+      await handlers.call(channel, path),
+    );
+    expect(readFileSync(stored.storedPath).equals(bytes)).toBe(true);
+  }
+});
+
 it('turns documents into text for the model', async () => {
   const { utils, write } = await import('@e965/xlsx');
   const book = utils.book_new();

@@ -4,7 +4,7 @@ import { buffer } from 'node:stream/consumers';
 import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
 import type { FilePart } from '@velto/shared/protocol/contract/files';
 import { getExtension, imageTypesOf } from '@velto/shared/utils/content/file-types';
-import { atomicWriteFile, readFileAttachment } from '@velto/shared/utils/disk/files';
+import { atomicWriteFile } from '@velto/shared/utils/disk/files';
 import { messageOf } from '@velto/shared/utils/message-of';
 import { requestClientOpenFileDialog, type FileDialogSpec } from '../../transport/capabilities.ts';
 import type { RequestContext, RpcServer } from '../../transport/types.ts';
@@ -15,7 +15,7 @@ import { listDirectory } from './list-directory.ts';
 import { FileSearches } from './search.ts';
 import { statFile } from './stat-file.ts';
 import { storeAttachment } from './store-attachment.ts';
-import { makeThumbnail, readUserAttachment } from './user-attachment.ts';
+import { makeThumbnail, readUserAttachment, readWholeAttachment } from './user-attachment.ts';
 
 const C = RPC_CHANNELS.file;
 
@@ -137,7 +137,7 @@ export function registerFilesHandlers(server: RpcServer, deps: HandlerDeps): voi
   server.handle(C.READ_ATTACHMENT, async (context, path) => {
     try {
       const allowed = callerFolders(deps, context, String(path));
-      const attachment = readFileAttachment(await validateFilePath(String(path), allowed));
+      const attachment = await readWholeAttachment(await validateFilePath(String(path), allowed));
       if (!attachment) return null;
       const thumbnail = await makeThumbnail(imageProcessor, attachment.path).catch((error: unknown) => {
         logger.info('Thumbnail generation failed (using fallback):', messageOf(error));

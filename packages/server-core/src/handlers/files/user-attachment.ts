@@ -1,4 +1,4 @@
-import { stat } from 'node:fs/promises';
+import { readFile, stat } from 'node:fs/promises';
 import { isAbsolute } from 'node:path';
 import type { FileAttachment } from '@velto/shared/config/types';
 import { readFileAttachment } from '@velto/shared/utils/disk/files';
@@ -10,6 +10,12 @@ const USER_ATTACHMENT_MAX_BYTES = 50 * 1024 * 1024;
 
 export const makeThumbnail = (processor: ImageProcessor, input: string | Uint8Array): Promise<Buffer> =>
   processor.process(input, { resize: THUMBNAIL });
+
+/** With all of its bytes, which the chat keeps: the text is cut short, and every unknown kind counts as text. */
+export async function readWholeAttachment(path: string): Promise<FileAttachment | null> {
+  const attachment = readFileAttachment(path);
+  return attachment && { ...attachment, base64: attachment.base64 ?? (await readFile(path, 'base64')) };
+}
 
 /**
  * Reads a file that the user picked or dropped before, for a draft that is opened again. Only this machine's own
@@ -28,7 +34,7 @@ export async function readUserAttachment(
       logger.warn(`[readUserAttachment] file exceeds ${USER_ATTACHMENT_MAX_BYTES} bytes, skipping: ${path}`);
       return null;
     }
-    const attachment = readFileAttachment(path);
+    const attachment = await readWholeAttachment(path);
     if (!attachment) return null;
     const thumbnail = await makeThumbnail(processor, path).catch(() => null);
     return thumbnail ? { ...attachment, thumbnailBase64: thumbnail.toString('base64') } : attachment;
