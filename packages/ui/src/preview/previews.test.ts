@@ -74,6 +74,6 @@ it('unfolds no JSON of megabytes', () => {
 
 it('shows fewer rows of a wide sheet, and says so', () => {
   const text = `${'a,'.repeat(199)}a\n`.repeat(5100);
-  const [sheet] = readWorkbook(new TextEncoder().encode(text), true);
+  const [sheet] = readWorkbook(new TextEncoder().encode(text), true, 'en');
   expect([sheet!.rows.length, sheet!.isCut]).toEqual([5000, true]);
 });

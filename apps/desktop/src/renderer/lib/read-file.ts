@@ -1,4 +1,5 @@
 import { i18n } from '@velto/shared/i18n/instance';
+import { decodeText } from '@velto/shared/utils/content/decode-text';
 import { desktopApi } from './desktop-api.ts';
 
 const PART = 2 ** 20;
@@ -20,8 +21,9 @@ export async function readBytes(path: string): Promise<Uint8Array<ArrayBuffer>> 
   return whole;
 }
 
-export const readText = async (path: string): Promise<string> =>
-  new TextDecoder('utf-8', { ignoreBOM: true }).decode(await readBytes(path));
+export const toText = (bytes: Uint8Array): string => decodeText(bytes, i18n.language);
+
+export const readText = async (path: string): Promise<string> => toText(await readBytes(path));
 
 /** Enough for a glance at a text. */
 export const readStart = (path: string): Promise<Uint8Array<ArrayBuffer>> =>

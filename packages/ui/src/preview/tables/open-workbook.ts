@@ -19,7 +19,7 @@ export function openWorkbook(bytes: Uint8Array, isText: boolean): Promise<Sheet[
   worker.addEventListener('error', () => reject());
   // Handing over a copy takes a fraction of the time that the browser needs to make one.
   const copy = bytes.slice();
-  worker.postMessage([copy, isText], [copy.buffer]);
+  worker.postMessage([copy, isText, i18n.language], [copy.buffer]);
   return promise.finally(() => {
     clearTimeout(timer);
     worker.terminate();

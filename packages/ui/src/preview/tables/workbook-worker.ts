@@ -8,16 +8,16 @@ export type WorkbookMessage = 'too large' | Sheet[] | { index: number; rows: She
 const ROWS_AT_ONCE = 500;
 const MOST_UNPACKED = 1_000_000_000;
 
-type Question = [bytes: Uint8Array<ArrayBuffer>, isText: boolean];
+type Question = [bytes: Uint8Array<ArrayBuffer>, isText: boolean, language: string];
 const port = globalThis as unknown as {
   onmessage: (event: MessageEvent<Question>) => void;
   postMessage: (message: WorkbookMessage) => void;
   reportError: (error: unknown) => void;
 };
 
-async function answer(bytes: Question[0], isText: boolean): Promise<void> {
+async function answer(...[bytes, isText, language]: Question): Promise<void> {
   if (!isText && (await unpacksToMore(MOST_UNPACKED, bytes))) return port.postMessage('too large');
-  const sheets = readWorkbook(bytes, isText);
+  const sheets = readWorkbook(bytes, isText, language);
   port.postMessage(sheets.map((sheet) => ({ ...sheet, rows: [] })));
   for (const [index, { rows }] of sheets.entries()) {
     for (let from = 0; from < rows.length; from += ROWS_AT_ONCE) {

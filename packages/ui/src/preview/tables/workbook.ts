@@ -1,4 +1,5 @@
 import { read, utils, writeFile, type WorkSheet } from '@e965/xlsx';
+import { decodeText } from '@velto/shared/utils/content/decode-text';
 import { cellText, MAX_COLUMNS, type TableData } from './table-data.ts';
 
 export interface Sheet extends TableData {
@@ -26,11 +27,11 @@ function toSheet(label: string, sheet: WorkSheet, maxCells: number): Sheet {
   return { label, columns, rows, isCut: last.r > end.r || last.c > end.c };
 }
 
-/** Separated values stay the texts they are: "007" is no number, "1-2" no date. */
-export function readWorkbook(bytes: Uint8Array, isText: boolean): Sheet[] {
+/** Separated values stay the texts they are: "007" is no number, "1-2" no date. `language` is the reader's. */
+export function readWorkbook(bytes: Uint8Array, isText: boolean, language: string): Sheet[] {
   const options = { dense: true, sheetRows: MAX_ROWS + 1 };
   const book = isText
-    ? read(new TextDecoder().decode(bytes), { ...options, type: 'string', raw: true })
+    ? read(decodeText(bytes, language), { ...options, type: 'string', raw: true })
     : read(bytes, options);
   let cellsLeft = MAX_CELLS_OF_BOOK;
   return book.SheetNames.map((name) => {

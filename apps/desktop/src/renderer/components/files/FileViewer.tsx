@@ -11,7 +11,7 @@ import {
 import { FileText, Maximize2 } from 'lucide-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import { readStart, readText } from '../../lib/read-file.ts';
+import { readStart, readText, toText } from '../../lib/read-file.ts';
 import { extOf } from '../../lib/workspace-files.ts';
 import { OutlinedDocument } from './OutlinedDocument.tsx';
 import { readPicture } from './read-picture.ts';
@@ -40,7 +40,7 @@ function Picture({ src, path }: { src: string; path: string }) {
 
 /** "LICENSE" and "main.php" are texts. A film need not be read whole to see that it is none. */
 async function readUnknown(path: string): Promise<string> {
-  const start = new TextDecoder().decode(await readStart(path));
+  const start = toText(await readStart(path));
   return start.includes('\0') ? start : readText(path);
 }
 

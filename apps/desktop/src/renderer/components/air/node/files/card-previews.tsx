@@ -3,7 +3,7 @@ import { classifyFile, cn, DrawGuard, extensionOf } from '@velto/ui';
 import { PdfViewer } from '@velto/ui/preview/lazy-viewers';
 import { openWorkbook } from '@velto/ui/preview/tables/open-workbook';
 import { Suspense, type ReactNode } from 'react';
-import { readBytes, readStart, readText } from '../../../../lib/read-file.ts';
+import { readBytes, readStart, readText, toText } from '../../../../lib/read-file.ts';
 import { ArtefactFrame } from '../artefact/ArtefactFrame.tsx';
 import { isPage } from './node-files.ts';
 
@@ -64,8 +64,7 @@ async function readSheet(path: string) {
 }
 
 async function readLines(path: string) {
-  const lines = new TextDecoder()
-    .decode(await readStart(path))
+  const lines = toText(await readStart(path))
     .slice(0, TEXT_CHARACTERS)
     .split('\n', TEXT_LINES);
   return (
