@@ -153,6 +153,8 @@ describe('sources', () => {
     await wait(50);
     write('sources/later/config.json', { ...source('Later'), slug: 'later' });
     expect(new Set(await settled())).toEqual(new Set(['onSourceChange later', 'onSourcesListChange']));
+    write('sources/later/icon.svg', '<svg/>');
+    expect(await settled()).toEqual(['onSourceChange later']);
   });
 
   it('that are invalid are not loaded, and those that go are told as gone', async () => {

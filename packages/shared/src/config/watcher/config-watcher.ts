@@ -173,6 +173,7 @@ export class ConfigWatcher {
     'sources-dir': () => this.#sources.handleChange(),
     'source-config': (slug) => this.#handleSourceConfigChange(slug),
     'source-guide': (slug) => this.#handleSourceGuideChange(slug),
+    'source-icon': (slug) => this.#tellSource(slug),
     'source-permissions': (slug) => {
       permissionsConfigCache.invalidateSource(this.#workspaceDir, slug);
       notify(this.#callbacks.onSourcePermissionsChange, slug);
@@ -217,6 +218,10 @@ export class ConfigWatcher {
   #handleSourceGuideChange(slug: string): void {
     const guide = loadSourceGuide(this.#workspaceDir, slug);
     if (guide) notify(this.#callbacks.onSourceGuideChange, slug, guide);
+    this.#tellSource(slug);
+  }
+
+  #tellSource(slug: string): void {
     const source = loadSource(this.#workspaceDir, slug);
     if (source) notify(this.#callbacks.onSourceChange, slug, source);
   }

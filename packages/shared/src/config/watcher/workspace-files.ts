@@ -8,6 +8,7 @@ export type WorkspaceFileKind =
   | 'sources-dir'
   | 'source-config'
   | 'source-guide'
+  | 'source-icon'
   | 'source-permissions'
   | 'skills-dir'
   | 'skill'
@@ -33,6 +34,7 @@ const PATTERNS: readonly [pattern: RegExp, kind: WorkspaceFileKind][] = [
   [/^sources\/[^/]+$/, 'sources-dir'],
   [/^sources\/([^/]+)\/config\.json(?:\/|$)/, 'source-config'],
   [/^sources\/([^/]+)\/guide\.md(?:\/|$)/, 'source-guide'],
+  [/^sources\/([^/]+)\/icon\.(?:svg|png|jpe?g)(?:\/|$)/i, 'source-icon'],
   [/^sources\/([^/]+)\/permissions\.json(?:\/|$)/, 'source-permissions'],
   [/^skills\/[^/]+$/, 'skills-dir'],
   [/^skills\/([^/]+)\/SKILL\.md(?:\/|$)/, 'skill'],
