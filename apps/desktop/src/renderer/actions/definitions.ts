@@ -43,7 +43,12 @@ const TABLE = {
     description: 'Switch between light and dark mode',
     onCanvas: true,
   }),
-  'app.search': define('Search', 'mod+f', 'General', { description: 'Open search panel' }),
+  // The canvas has a search of its own, but a dialog lies above either.
+  'app.search': define('Search', 'mod+f', 'General', {
+    description: 'Open search panel',
+    onCanvas: true,
+    when: '!airOpen || modalOpen',
+  }),
   'app.keyboardShortcuts': define('Keyboard Shortcuts', 'mod+/', 'General', {
     description: 'Show keyboard shortcuts reference',
     onCanvas: true,
@@ -51,10 +56,10 @@ const TABLE = {
   'app.newWindow': define('New Window', 'mod+shift+n', 'General', { description: 'Open a new window', onCanvas: true }),
   'app.quit': define('Quit', 'mod+q', 'General', { description: 'Quit the application', onCanvas: true }),
   'app.canvas': define('Canvas', 'mod+e', 'General', { description: 'Open the canvas', when: '!airOpen' }),
-  // Behind a dialog one would go on writing unseen.
-  'nav.focusSidebar': define('Focus Sidebar', 'mod+1', 'Navigation', { when: '!dialogOpen' }),
-  'nav.focusNavigator': define('Focus Navigator', 'mod+2', 'Navigation', { when: '!dialogOpen' }),
-  'nav.focusChat': define('Focus Chat', 'mod+3', 'Navigation', { when: '!dialogOpen' }),
+  // Behind a dialog or menu one would go on writing unseen.
+  'nav.focusSidebar': define('Focus Sidebar', 'mod+1', 'Navigation', { when: '!modalOpen' }),
+  'nav.focusNavigator': define('Focus Navigator', 'mod+2', 'Navigation', { when: '!modalOpen' }),
+  'nav.focusChat': define('Focus Chat', 'mod+3', 'Navigation', { when: '!modalOpen' }),
   'nav.nextZone': define('Focus Next Zone', 'tab', 'Navigation', { when: '!inputFocus' }),
   'nav.goBack': define('Go Back', 'mod+[', 'Navigation', { leavesView: true }),
   'nav.goForward': define('Go Forward', 'mod+]', 'Navigation', { leavesView: true }),
@@ -70,8 +75,8 @@ const TABLE = {
     scope: 'navigator',
     when: 'navigatorFocus && !inputFocus && !menuOpen',
   }),
-  'panel.focusNext': define('Focus Next Panel', 'mod+shift+]', 'Navigation', { when: '!dialogOpen' }),
-  'panel.focusPrev': define('Focus Previous Panel', 'mod+shift+[', 'Navigation', { when: '!dialogOpen' }),
+  'panel.focusNext': define('Focus Next Panel', 'mod+shift+]', 'Navigation', { when: '!modalOpen' }),
+  'panel.focusPrev': define('Focus Previous Panel', 'mod+shift+[', 'Navigation', { when: '!modalOpen' }),
   'chat.stopProcessing': define('Stop Processing', 'escape', 'Chat', { scope: 'chat', when: '!hasSelection' }),
   'chat.cyclePermissionMode': define('Cycle Permission Mode', 'shift+tab', 'Chat', {
     when: '!menuOpen',

@@ -1,4 +1,4 @@
-import { findOpenDialog, hasOpenOverlay } from '../lib/focus/overlays.ts';
+import { findOpenModal, hasOpenOverlay } from '../lib/focus/overlays.ts';
 
 export type FocusZoneId = 'sidebar' | 'navigator' | 'chat';
 
@@ -9,7 +9,7 @@ export interface KeybindingContext {
   navigatorFocus: boolean;
   sidebarFocus: boolean;
   menuOpen: boolean;
-  dialogOpen: boolean;
+  modalOpen: boolean;
   terminalFocus: boolean;
   dialogFormFocus: boolean;
   airOpen: boolean;
@@ -61,8 +61,8 @@ export function getKeybindingContext({ target }: KeyboardEvent): KeybindingConte
     get menuOpen() {
       return hasOpenOverlay();
     },
-    get dialogOpen() {
-      return findOpenDialog() !== undefined;
+    get modalOpen() {
+      return findOpenModal() !== undefined;
     },
     airOpen: document.getElementById('air')?.inert === false,
   };

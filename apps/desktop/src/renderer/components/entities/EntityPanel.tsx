@@ -16,7 +16,7 @@ import { useAction } from '../../actions/registry.tsx';
 import type { EntitySelection } from '../../atoms/entities/entity-selection.ts';
 import { useEntityListInteractions } from '../../hooks/use-entity-list-interactions.ts';
 import { useZoneRef } from '../../lib/focus/focus-zones.ts';
-import { findOpenDialog } from '../../lib/focus/overlays.ts';
+import { isInReach } from '../../lib/focus/overlays.ts';
 import { createInitialState, singleSelect } from '../../lib/multi-select.ts';
 import { EntityListEmptyScreen } from '../ui/entity/entity-list-empty.tsx';
 import { EntityList, type EntityListProps } from '../ui/entity/entity-list.tsx';
@@ -119,7 +119,7 @@ export function EntityPanel<Item>(props: EntityPanelProps<Item>) {
   useOpenItemSelected(props);
   const field = useRef<HTMLInputElement>(null);
   useAction('app.search', () => field.current?.select(), {
-    enabled: () => field.current !== null && !findOpenDialog(),
+    enabled: () => field.current !== null && isInReach(field.current),
   });
   const zoneRef = useZoneRef({ zoneId: 'navigator', focusFirst: list.keyboard.focusActiveItem });
   const canDrag = groups !== undefined && !isCompact;

@@ -17,15 +17,19 @@ const POPUPS = [
 ];
 /** Toasts and layers may have the role of a dialog too. */
 const NO_POPUP = '[data-slot="toast"], [data-closed], [data-layer], [data-ca-island-dialog]';
-const DIALOG = ':is([data-slot="dialog-content"], [data-slot="drawer-content"]):not([data-closed])';
+const MODAL =
+  ':is([data-slot="dialog-content"], [data-slot="drawer-content"], [data-slot$="menu-content"]):not([data-closed])';
 const OPEN_ISLAND = '[data-ca-island-dialog="true"][data-state="open"]';
 
 /** Whether a dialog, menu or list of the kit is open, which Escape closes. */
 export const hasOpenPopup = (): boolean =>
   [...document.querySelectorAll(POPUPS.join(','))].some((element) => !element.matches(NO_POPUP));
 
-/** The dialog on top, if any. Nothing but what it holds is in the user's reach. */
-export const findOpenDialog = (): Element | undefined => [...document.querySelectorAll(DIALOG)].at(-1);
+/** The dialog or menu on top, if any. Nothing but what it holds is in the user's reach. */
+export const findOpenModal = (): Element | undefined => [...document.querySelectorAll(MODAL)].at(-1);
+
+/** Whether no dialog or menu lies over it. */
+export const isInReach = (element: Element | null): boolean => findOpenModal()?.contains(element) ?? true;
 
 /** Whether something floats above the window's content and so takes Escape first. */
 export const hasOpenOverlay = (): boolean =>

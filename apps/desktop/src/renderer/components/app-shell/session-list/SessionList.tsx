@@ -15,7 +15,7 @@ import { isAimedByPointer, isLetter } from '../../../lib/focus/aim.ts';
 import { dispatchFocusInputEvent } from '../../../lib/focus/focus-input.ts';
 import { useZoneRef } from '../../../lib/focus/focus-zones.ts';
 import { goOnWriting } from '../../../lib/focus/interrupted-message.ts';
-import { findOpenDialog } from '../../../lib/focus/overlays.ts';
+import { findOpenModal } from '../../../lib/focus/overlays.ts';
 import { hasEntries } from '../../../lib/sessions/session-filter.ts';
 import { getSessionTitle } from '../../../lib/sessions/session-title.ts';
 import { EntityListEmptyScreen } from '../../ui/entity/entity-list-empty.tsx';
@@ -59,7 +59,7 @@ function useSearchField() {
   const [text, setText] = useAtom(sessionSearchTextAtom);
   const field = useRef<HTMLInputElement>(null);
   const isOpen = text !== null;
-  useAction('app.search', () => (isOpen ? field.current?.select() : setText('')), { enabled: () => !findOpenDialog() });
+  useAction('app.search', () => (isOpen ? field.current?.select() : setText('')), { enabled: () => !findOpenModal() });
   useEffect(() => {
     if (isOpen) field.current?.focus();
   }, [isOpen]);

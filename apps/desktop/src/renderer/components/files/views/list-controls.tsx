@@ -12,7 +12,7 @@ import { Files, Images, SearchX } from 'lucide-react';
 import { useRef, type ComponentProps } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useAction } from '../../../actions/registry.tsx';
-import { findOpenDialog } from '../../../lib/focus/overlays.ts';
+import { isInReach } from '../../../lib/focus/overlays.ts';
 import type { OriginFilter } from '../../../lib/workspace-files.ts';
 import { ListPlaceholder } from '../../app-shell/entity-lists/list-parts.tsx';
 import { ListSearchField } from '../../entities/ListSearchField.tsx';
@@ -71,7 +71,7 @@ export function FileSearch({
   const placeholder = t(kind === 'media' ? 'media.searchPlaceholder' : 'files.searchPlaceholder');
   const input = useRef<HTMLInputElement>(null);
   useAction('app.search', () => input.current?.select(), {
-    enabled: () => findOpenDialog()?.contains(input.current) ?? true,
+    enabled: () => isInReach(input.current),
   });
   return (
     <ListSearchField
