@@ -29,6 +29,9 @@ export function completeAddress(text: string): string {
   return `${/^(localhost|\[|[\d.]+([:/]|$))/.test(address) ? 'http' : 'https'}://${address}`;
 }
 
+/** Anthropic's protocol adds the version itself, and many servers state their address with it. */
+export const withoutVersion = (address: string): string => address.replace(/\/v1(?:\/messages)?\/*$/, '');
+
 export const resolvePiAuthProviderForSubmit = (preset: string): string =>
   PI_AUTH_PROVIDER_ALIASES.get(preset) ?? preset;
 
@@ -78,7 +81,9 @@ export function submitKeyForm(form: KeyForm, tiers?: Tiers): ApiKeySubmitData | 
   if (activePreset === BEDROCK) return submitBedrock(form);
   const isComplete = form.baseUrl.trim() || !asksForModels(form);
   if (!isComplete) return { field: 'baseUrl', messageKey: 'onboarding.localModel.endpointRequired' };
-  const baseUrl = isProvidersOwnAddress(form) ? undefined : completeAddress(form.baseUrl);
+  const address = isProvidersOwnAddress(form) ? undefined : completeAddress(form.baseUrl);
+  const speaksAnthropic = activePreset === CUSTOM && form.customApi === 'anthropic-messages';
+  const baseUrl = address && speaksAnthropic ? withoutVersion(address) : address;
   const models = tiers ?? (asksForModels(form) ? parseModelList(form.modelText) : []);
   if (baseUrl && models.length === 0) return { field: 'modelText', messageKey: 'apiSetup.modelRequired' };
   return {

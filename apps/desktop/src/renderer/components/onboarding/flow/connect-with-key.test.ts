@@ -82,10 +82,10 @@ test('a new key leaves the chosen default model', async () => {
   expect(api.setupLlmConnection.mock.calls).toMatchObject([[{ credential: 'new', defaultModel: 'small' }]]);
 });
 
-test('a local model may leave the scheme out, but not be elsewhere', async () => {
+test('the address of a local model may lack the scheme and have the version, but not be elsewhere', async () => {
   const api = serve();
   const model = { model: 'm', models: ['m'] };
-  await connectLocalModel({ signal }, { ...model, baseUrl: 'localhost:11434' });
+  await connectLocalModel({ signal }, { ...model, baseUrl: 'localhost:11434/v1/' });
   expect(api.setupLlmConnection.mock.calls).toMatchObject([[{ baseUrl: 'http://localhost:11434' }]]);
   await expect(connectLocalModel({ signal }, { ...model, baseUrl: 'http://192.168.1.5:11434' })).rejects.toThrow();
   expect(api.setupLlmConnection).toHaveBeenCalledOnce();
@@ -106,7 +106,8 @@ test.each<[KeyForm, object]>([
   [selectPreset(fresh, 'minimax-global'), { piAuthProvider: 'minimax', baseUrl: undefined }],
   [selectPreset(fresh, 'manifest'), { customEndpoint: { api: 'openai-completions' }, models: ['auto'] }],
   [selectPreset(fresh, 'custom'), { field: 'baseUrl' }],
-  [changeBaseUrl(fresh, 'own.test/v1'), { baseUrl: 'https://own.test/v1' }],
+  [{ ...changeBaseUrl(fresh, 'own.test/v1'), customApi: 'openai-completions' }, { baseUrl: 'https://own.test/v1' }],
+  [changeBaseUrl(fresh, 'own.test/v1'), { baseUrl: 'https://own.test' }],
   [{ ...changeBaseUrl(fresh, 'https://own.test'), modelText: ' , ' }, { field: 'modelText' }],
   [changeBaseUrl(selectPreset(fresh, 'azure-openai-responses'), 'https://own.test'), { field: 'modelText' }],
   [selectPreset(fresh, 'amazon-bedrock'), { field: 'accessKeyId' }],
