@@ -92,6 +92,12 @@ function AccessHeader({ column }: { column: Column<PermissionRow> }) {
   );
 }
 
+const ACCESS_WORDS: Record<PermissionAccess, string> = {
+  allowed: 'table.accessAllowed',
+  denied: 'table.accessDenied',
+  blocked: 'table.statusBlocked',
+};
+
 function columnsOf(t: TFunction, hideTypeColumn?: boolean): ColumnDef<PermissionRow>[] {
   const type: ColumnDef<PermissionRow> = {
     accessorKey: 'type',
@@ -105,7 +111,9 @@ function columnsOf(t: TFunction, hideTypeColumn?: boolean): ColumnDef<Permission
   };
   return [
     {
-      accessorKey: 'access',
+      id: 'access',
+      // The search and the order go by the word that is shown.
+      accessorFn: ({ access }) => t(ACCESS_WORDS[access]),
       header: ({ column }) => <AccessHeader column={column} />,
       minSize: 80,
       cell: ({ row }) => <AccessCell rule={row.original} />,

@@ -1,10 +1,12 @@
 import { cleanup, fireEvent, render, screen } from '@testing-library/react';
+import { i18n } from '@velto/shared/i18n/instance';
 import { setupI18n } from '@velto/shared/i18n/setup';
 import { initReactI18next } from 'react-i18next';
 import { afterEach, beforeAll, beforeEach, expect, it, vi } from 'vitest';
 import { ThemeProvider } from '../../../context/ThemeContext.tsx';
 import { AutoRulesDataTable } from './AutoRulesDataTable.tsx';
 import { LabelsDataTable } from './LabelsDataTable.tsx';
+import { PermissionsDataTable } from './PermissionsDataTable.tsx';
 
 const answerNothing = (_api: object, name: string) => (name.startsWith('on') ? () => () => {} : async () => null);
 
@@ -24,6 +26,15 @@ it('labels are found by the type that is shown', () => {
   fireEvent.change(screen.getByPlaceholderText('Search labels…'), { target: { value: 'text' } });
   expect(screen.getByText('Customer')).toBeTruthy();
   expect(screen.queryByText('Bug')).toBeNull();
+});
+
+it('rules are found by their access in the language of the window', async () => {
+  await i18n.changeLanguage('de');
+  const data = (['allowed', 'denied'] as const).map((access) => ({ access, type: 'bash' as const, pattern: access }));
+  render(<PermissionsDataTable data={data} searchable onSetDenied={() => {}} />, { wrapper: ThemeProvider });
+  fireEvent.change(screen.getByPlaceholderText(i18n.t('table.searchPatterns')), { target: { value: 'verbot' } });
+  expect([screen.queryByText('denied'), screen.queryByText('allowed')]).toEqual([expect.anything(), null]);
+  await i18n.changeLanguage('en');
 });
 
 it('a rule with empty flags shows those it runs with', () => {
