@@ -16,6 +16,7 @@ describe('hotkeys', () => {
     ['mod+n', { key: 'т', code: 'KeyN', keyCode: 78, ctrlKey: true }, false, true],
     ['mod+/', { key: '/', code: 'Digit7', ctrlKey: true, shiftKey: true }, false, true],
     ['mod+/', { key: '?', code: 'Slash', ctrlKey: true, shiftKey: true }, false, false],
+    ['mod+/', { key: '.', code: 'Slash', ctrlKey: true }, false, true],
     ['mod+1', { key: '&', code: 'Digit1', ctrlKey: true }, false, true],
     ['mod+,', { key: ',', code: 'KeyM', ctrlKey: true }, false, true],
     ['mod+]', { key: '+', code: 'BracketRight', ctrlKey: true }, false, false],

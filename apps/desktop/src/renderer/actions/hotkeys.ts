@@ -9,6 +9,7 @@ const CODES: Readonly<Record<string, string>> = {
   ']': 'BracketRight',
   ',': 'Comma',
   '.': 'Period',
+  '/': 'Slash',
   left: 'ArrowLeft',
   right: 'ArrowRight',
   up: 'ArrowUp',
@@ -36,7 +37,7 @@ export function matchesHotkey(event: KeyPress, hotkey: string, mac = isMac): boo
     (bearsKey(event, key) || isAtPlaceOf(event, key)) &&
     (mac ? event.metaKey : event.ctrlKey) === tokens.includes('mod') &&
     // German, Spanish and Hungarian keyboards type the "/" with Shift.
-    (key === '/' || event.shiftKey === tokens.includes('shift')) &&
+    (event.key === '/' || event.shiftKey === tokens.includes('shift')) &&
     event.altKey === tokens.includes('alt')
   );
 }
