@@ -1,3 +1,4 @@
+import type { CustomEndpointApi } from '@velto/shared/config/llm/llm-connections';
 import type { ApiKeySubmitData } from '../records.ts';
 import type { KeyForm } from './key-form.ts';
 import {
@@ -29,8 +30,15 @@ export function completeAddress(text: string): string {
   return `${/^(localhost|\[|[\d.]+([:/]|$))/.test(address) ? 'http' : 'https'}://${address}`;
 }
 
-/** Anthropic's protocol adds the version itself, and many servers state their address with it. */
-export const withoutVersion = (address: string): string => address.replace(/\/v1(?:\/messages)?\/*$/, '');
+const ADDED_PATHS: Readonly<Record<CustomEndpointApi, RegExp>> = {
+  'anthropic-messages': /\/v1(?:\/messages)?\/*$/,
+  'openai-completions': /\/chat\/completions\/*$/,
+  'openai-responses': /\/responses\/*$/,
+};
+
+/** The protocol adds the end of the path itself, and many servers state their address with it. */
+export const withoutAddedPath = (address: string, api: CustomEndpointApi): string =>
+  address.replace(ADDED_PATHS[api], '');
 
 export const resolvePiAuthProviderForSubmit = (preset: string): string =>
   PI_AUTH_PROVIDER_ALIASES.get(preset) ?? preset;
@@ -49,7 +57,7 @@ export const asksForModels = (form: KeyForm): boolean =>
   form.activePreset !== getDefaultPreset(form.mode) || !isProvidersOwnAddress(form);
 
 function resolveCustomEndpointPayload({ activePreset, customApi }: KeyForm) {
-  const api = activePreset === CUSTOM ? customApi : 'openai-completions';
+  const api: CustomEndpointApi = activePreset === CUSTOM ? customApi : 'openai-completions';
   return { customEndpoint: { api }, piAuthProvider: api === 'anthropic-messages' ? 'anthropic' : 'openai' };
 }
 
@@ -82,8 +90,8 @@ export function submitKeyForm(form: KeyForm, tiers?: Tiers): ApiKeySubmitData | 
   const isComplete = form.baseUrl.trim() || !asksForModels(form);
   if (!isComplete) return { field: 'baseUrl', messageKey: 'onboarding.localModel.endpointRequired' };
   const address = isProvidersOwnAddress(form) ? undefined : completeAddress(form.baseUrl);
-  const speaksAnthropic = activePreset === CUSTOM && form.customApi === 'anthropic-messages';
-  const baseUrl = address && speaksAnthropic ? withoutVersion(address) : address;
+  const endpoint = isEndpointPreset(activePreset) ? resolveCustomEndpointPayload(form) : undefined;
+  const baseUrl = address && endpoint ? withoutAddedPath(address, endpoint.customEndpoint.api) : address;
   const models = tiers ?? (asksForModels(form) ? parseModelList(form.modelText) : []);
   if (baseUrl && models.length === 0) return { field: 'modelText', messageKey: 'apiSetup.modelRequired' };
   return {
@@ -94,6 +102,6 @@ export function submitKeyForm(form: KeyForm, tiers?: Tiers): ApiKeySubmitData | 
       piAuthProvider: resolvePiAuthProviderForSubmit(activePreset),
       modelSelectionMode: models.length > 0 ? 'userDefined3Tier' : 'automaticallySyncedFromProvider',
     }),
-    ...(isEndpointPreset(activePreset) && resolveCustomEndpointPayload(form)),
+    ...endpoint,
   };
 }

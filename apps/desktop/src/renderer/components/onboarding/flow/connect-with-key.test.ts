@@ -106,7 +106,10 @@ test.each<[KeyForm, object]>([
   [selectPreset(fresh, 'minimax-global'), { piAuthProvider: 'minimax', baseUrl: undefined }],
   [selectPreset(fresh, 'manifest'), { customEndpoint: { api: 'openai-completions' }, models: ['auto'] }],
   [selectPreset(fresh, 'custom'), { field: 'baseUrl' }],
-  [{ ...changeBaseUrl(fresh, 'own.test/v1'), customApi: 'openai-completions' }, { baseUrl: 'https://own.test/v1' }],
+  ...['own.test/v1', 'own.test/v1/chat/completions'].map((address): [KeyForm, object] => [
+    { ...changeBaseUrl(fresh, address), customApi: 'openai-completions' },
+    { baseUrl: 'https://own.test/v1' },
+  ]),
   [changeBaseUrl(fresh, 'own.test/v1'), { baseUrl: 'https://own.test' }],
   [{ ...changeBaseUrl(fresh, 'https://own.test'), modelText: ' , ' }, { field: 'modelText' }],
   [changeBaseUrl(selectPreset(fresh, 'azure-openai-responses'), 'https://own.test'), { field: 'modelText' }],

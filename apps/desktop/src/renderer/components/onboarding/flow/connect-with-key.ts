@@ -8,7 +8,7 @@ import { i18n } from '@velto/shared/i18n/instance';
 import { mayReceive } from '@velto/shared/utils/network/server-of';
 import { desktopApi } from '../../../lib/desktop-api.ts';
 import { throwIfRefused } from '../../../lib/throw-if-refused.ts';
-import { completeAddress, withoutVersion } from '../api-key/submit-helpers.ts';
+import { completeAddress, withoutAddedPath } from '../api-key/submit-helpers.ts';
 import type { ApiKeyMethod, ApiKeySubmitData, LocalModelSubmitData } from '../records.ts';
 import { saveConnection, type Attempt } from './attempt.ts';
 
@@ -72,7 +72,7 @@ export async function connectWithKey(attempt: Attempt, chosen: ApiKeyMethod, ent
 }
 
 export async function connectLocalModel(attempt: Attempt, { model, models, ...entered }: LocalModelSubmitData) {
-  const baseUrl = withoutVersion(completeAddress(entered.baseUrl));
+  const baseUrl = withoutAddedPath(completeAddress(entered.baseUrl), 'anthropic-messages');
   if (!isLoopbackBaseUrl(baseUrl)) {
     throw new Error(i18n.t('onboarding.localModel.otherMachine', { name: i18n.t('onboarding.apiKey') }));
   }
