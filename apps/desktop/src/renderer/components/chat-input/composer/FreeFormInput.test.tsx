@@ -192,6 +192,12 @@ describe('the composer', () => {
     expect([fireEvent.mouseDown(beside), document.activeElement]).toEqual([false, field]);
   });
 
+  it.each([vi.fn(), undefined])('in a narrow window, offers levels of thinking only where they count', (change) => {
+    open({ compactMode: true, enableCompactModelPicker: true, onModelChange: vi.fn(), onThinkingLevelChange: change });
+    fireEvent.click(screen.getByRole('button', { name: /^Model:/ }));
+    expect(screen.queryAllByRole('heading', { name: 'Thinking' })).toHaveLength(change ? 1 : 0);
+  });
+
   it('sends nothing when there is nothing to send', () => {
     open({ initialValue: '  ' }).press('Enter');
     expect(onSubmit).not.toHaveBeenCalled();

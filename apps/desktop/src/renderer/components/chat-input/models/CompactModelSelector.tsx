@@ -65,12 +65,25 @@ function ConnectionSwitcher({ picker }: { picker: ModelPicker }) {
   ));
 }
 
+function ThinkingLevels(props: ModelProps & { canThink: boolean }) {
+  const { thinkingLevel = 'medium', onThinkingLevelChange, canThink } = props;
+  const { t } = useTranslation();
+  return (
+    <>
+      <h3 className={HEADING}>{t('thinking.title')}</h3>
+      {THINKING_LEVELS.map(({ id, nameKey, descriptionKey }) => (
+        <DrawerClose key={id}>
+          <button type="button" disabled={!canThink} className={DRAWER_ROW} onClick={() => onThinkingLevelChange?.(id)}>
+            <ChoiceText label={t(nameKey)} description={t(descriptionKey)} isCurrent={id === thinkingLevel} />
+          </button>
+        </DrawerClose>
+      ))}
+    </>
+  );
+}
+
 export function CompactModelSelector(props: ModelProps) {
-  const {
-    thinkingLevel = 'medium',
-    onThinkingLevelChange,
-    contextStatus: { inputTokens = 0, isCompacting } = {},
-  } = props;
+  const { onThinkingLevelChange, contextStatus: { inputTokens = 0, isCompacting } = {} } = props;
   const { t } = useTranslation();
   const [open, setOpen] = useState(false);
   const picker = useModelPicker(props);
@@ -81,19 +94,7 @@ export function CompactModelSelector(props: ModelProps) {
       ) : (
         <>
           {picker.mode === 'switcher' ? <ConnectionSwitcher picker={picker} /> : <ModelRows rows={picker.rows} />}
-          <h3 className={HEADING}>{t('thinking.title')}</h3>
-          {THINKING_LEVELS.map(({ id, nameKey, descriptionKey }) => (
-            <DrawerClose key={id}>
-              <button
-                type="button"
-                disabled={!picker.canThink}
-                className={DRAWER_ROW}
-                onClick={() => onThinkingLevelChange?.(id)}
-              >
-                <ChoiceText label={t(nameKey)} description={t(descriptionKey)} isCurrent={id === thinkingLevel} />
-              </button>
-            </DrawerClose>
-          ))}
+          {onThinkingLevelChange && <ThinkingLevels {...props} canThink={picker.canThink} />}
         </>
       )}
       {inputTokens > 0 && (
