@@ -72,6 +72,14 @@ it('goes on from linking WhatsApp to pairing, and heeds no other workspace', asy
   await waitFor(() => expect(shown()).toEqual({ kind: 'pairing', platform: 'whatsapp', sessionId: 's1' }), PATIENT);
 });
 
+it('also pairs for who closes the notice that WhatsApp is linked', async () => {
+  const { gateway, show, shown } = setUp();
+  await show({ kind: 'wa_connect', continueToPairingSessionId: 's1' });
+  act(() => gateway.fireWAEvent({ type: 'connected', name: 'Ada' }));
+  fireEvent.click(screen.getByRole('button', { name: 'Close' }));
+  expect(shown()).toMatchObject({ kind: 'pairing', sessionId: 's1' });
+});
+
 it('keeps a guest of one chat when an owner is unticked', async () => {
   const onChange = vi.fn();
   const access = { mode: 'allow-list' as const, allowedSenderIds: [PRIMARY_OWNER.userId, 'guest'] };

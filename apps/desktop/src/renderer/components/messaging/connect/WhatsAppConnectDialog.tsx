@@ -96,7 +96,8 @@ export function WhatsAppConnectDialog({ onClose, onConnected = onClose }: WhatsA
     return () => clearTimeout(timer);
   }, [phase.kind, goOn]);
   return (
-    <Dialog open onOpenChange={onClose}>
+    // Closing the notice of the link gives up nothing: it only saves the wait.
+    <Dialog open onOpenChange={phase.kind === 'connected' ? onConnected : onClose}>
       <DialogContent className="max-w-[480px]">
         <DialogHeader>
           <DialogTitle>{t('dialog.whatsapp.title')}</DialogTitle>
