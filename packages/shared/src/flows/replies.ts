@@ -89,7 +89,8 @@ export function readOutputContract(reply: string, outputs: readonly StepOutput[]
   const { values, problems } = typeValues(
     outputs,
     ({ name }) => ownValue(parsed, name),
-    (_output, value) => ` but was ${value === null ? 'null' : 'missing'}`,
+    ({ name }, value) =>
+      value === null ? `"${name}" is required but was null` : `"${name}" is required but was missing`,
   );
   return problems.length > 0
     ? fail(`output contract not satisfied — ${problems.join('; ')}`)

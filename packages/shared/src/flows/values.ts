@@ -61,7 +61,7 @@ interface Declared {
   enum?: string[];
 }
 
-/** Gives each declared name its typed value. `lack` ends the sentence about a required one that has none. */
+/** Gives each declared name its typed value. `lack` says that a required one has none. */
 export function typeValues<Field extends Declared>(
   fields: readonly Field[],
   valueOf: (field: Field) => unknown,
@@ -72,7 +72,7 @@ export function typeValues<Field extends Declared>(
   for (const field of fields) {
     const raw = valueOf(field);
     if (raw === undefined || raw === null) {
-      if (field.required) problems.push(`"${field.name}" is required${lack(field, raw)}`);
+      if (field.required) problems.push(lack(field, raw));
       continue;
     }
     const typed = field.type ? coerceToType(raw, field.type, field.enum) : accept(raw);
@@ -82,19 +82,21 @@ export function typeValues<Field extends Declared>(
   return { values: Object.fromEntries(entries), problems };
 }
 
+const UNKNOWN_PARAM = { flow: 'is not a param of this flow', task: 'is not a param of this task' };
+
 export function resolveParams(
   { params = [] }: { params?: readonly (Declared & { default?: unknown })[] },
   provided?: Values | null,
-  owner: 'flow' | 'task' = 'flow',
+  owner: keyof typeof UNKNOWN_PARAM = 'flow',
 ): { ok: true; params: Values } | { ok: false; error: string } {
   const given = provided ?? {};
   const { values, problems } = typeValues(
     params,
     (param) => ownValue(given, param.name) ?? param.default,
-    () => '',
+    ({ name }) => `"${name}" is required`,
   );
   for (const name of Object.keys(given)) {
-    if (!params.some((param) => param.name === name)) problems.push(`"${name}" is not a param of this ${owner}`);
+    if (!params.some((param) => param.name === name)) problems.push(`"${name}" ${UNKNOWN_PARAM[owner]}`);
   }
   return problems.length > 0 ? { ok: false, error: problems.join('; ') } : { ok: true, params: values };
 }
@@ -113,7 +115,7 @@ export function resolveOutputs(
   const { values, problems } = typeValues(
     declared,
     ({ from }) => resolveOutputValue(from, context),
-    ({ from }) => ` but ${from} resolved to nothing`,
+    ({ name, from }) => `"${name}" is required but ${from} resolved to nothing`,
   );
   if (problems.length === 0) return { ok: true, outputs: values };
   return { ok: false, failure: `the flow result is incomplete — ${problems.join('; ')}` };

@@ -132,6 +132,14 @@ describe('what the engines say', () => {
       'Flow "news" does not validate: A flow must define at least one step',
       'Der Flow „news“ ist fehlerhaft: Ein Flow braucht mindestens einen Schritt',
     ],
+    [
+      '2 steps failed: read (timed out after 5s); sum (output contract not satisfied — "n" is required but was null; "m": expected a number, got "a; (b)")',
+      '2 Schritte sind fehlgeschlagen: read (Zeit abgelaufen nach 5 s); sum (die Ausgabe entspricht nicht der Vereinbarung: „n“ wird benötigt, war aber null; „m“ muss eine Zahl sein, nicht "a; (b)")',
+    ],
+    [
+      '"topic" is required; "x" is not a param of this flow',
+      '„topic“ wird benötigt; Diesen Parameter hat der Flow nicht: „x“',
+    ],
     ['The service answered 401', 'Der Dienst hat mit 401 geantwortet'],
     ['No user messages to generate title from', 'Der Chat hat noch keine Nachricht, aus der ein Titel werden könnte.'],
     ['Your credit balance is too low.', 'Your credit balance is too low.'],

@@ -69,6 +69,11 @@ const SYSTEM_TEXTS: Record<string, string> = {
 const NOT_OPENED =
   /^Failed to (?:open URL|open file|show in folder): (?:URL blocked\. |Cannot open URL on client: \w+: )?(?<reason>[^]+)$/;
 
+/** What is wrong with values, as in '"topic" is required; "n": expected a number, got "x"'. */
+const BETWEEN_PROBLEMS = /; (?=")/;
+/** The steps of a run that failed, as in "read (timed out after 5s); answer (verdict FAIL)". */
+const STEP_FAILURE = /(?<=^|; )(?<step>[\w-]+) \((?<reason>[^]*?)\)(?=$|; [\w-]+ \()/g;
+
 function translateSystemError(text: string): string | undefined {
   const { code = '', path } = SYSTEM_ERROR.exec(text)?.groups ?? {};
   const key = SYSTEM_TEXTS[code];
@@ -84,6 +89,8 @@ export function translateEngineText(text: string): string {
   if (!text || text.length > MAX_LENGTH || !i18n.isInitialized) return text;
   const { reason } = NOT_OPENED.exec(text)?.groups ?? {};
   if (reason) return translateEngineText(reason);
+  const problems = text.startsWith('"') ? text.split(BETWEEN_PROBLEMS) : [];
+  if (problems.length > 1) return problems.map(translateEngineText).join('; ');
   known ??= readTable();
   const key = known.keys.get(text);
   if (key) return i18n.t(PLAIN_KEYS[key] ?? key);
@@ -100,7 +107,13 @@ export function translateEngineText(text: string): string {
   return translateSystemError(text) ?? text;
 }
 
-const translateValue = ([name, value]: [string, string]): [string, string] => [name, translateEngineText(value)];
+const translateStepFailures = (steps: string): string =>
+  steps.replace(STEP_FAILURE, (_, step: string, reason: string) => `${step} (${translateEngineText(reason)})`);
+
+const translateValue = ([name, value]: [string, string]): [string, string] => [
+  name,
+  name === 'steps' ? translateStepFailures(value) : translateEngineText(value),
+];
 
 /** The reason of a failed call, for the user. */
 export function describeFailure(failure: unknown): string | undefined {
