@@ -128,6 +128,12 @@ test('a step keeps the path of its file, and a run that a chat starts has a pill
   await call('sessionCommand', steps[0]!.sessionId, { type: 'setPermissionMode', mode: 'ask' });
   writeFileSync(go, '');
   await step('Step 1').getByText(`touch ${made}`).waitFor();
+  await button('All chats').click();
+  await page.reload();
+  await expect.poll(() => entry('Flows').innerText()).toMatch(/^Flows\s+1$/);
+  await page.getByRole('option', { name: 'Caller' }).click();
+  await page.getByRole('button', { name: 'review 0/1' }).click();
+  await step('Step 1').getByText(`touch ${made}`).waitFor();
   await button('Allow').click();
   await button('Run again').waitFor();
   expect(existsSync(made)).toBe(true);

@@ -39,6 +39,10 @@ export class FlowRunner {
     return [...this.#runs].find((run) => run.slug === slug && run.runId === runId);
   }
 
+  activeSnapshots(): FlowRunSnapshotDto[] {
+    return [...this.#runs].filter((run) => !run.isTerminal()).map((run) => run.snapshot());
+  }
+
   siteOfSession(sessionId: string | undefined): FlowStepSite | undefined {
     return this.#sites.get(sessionId ?? '');
   }

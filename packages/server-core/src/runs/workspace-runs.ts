@@ -1,4 +1,5 @@
 import type { Workspace } from '@velto/shared/config/types';
+import type { FlowRunSnapshotDto } from '@velto/shared/protocol/flows';
 import type { SessionHost } from '@velto/shared/protocol/sessions';
 import { getWorkspaceOrThrow } from '../domain/workspaces.ts';
 import type { FlowCallRequest, FlowCallResult } from '../flows/invoke-flow.ts';
@@ -36,6 +37,11 @@ export class WorkspaceRuns {
           onStatusChange: (slug) => watch.notifyFileChange(workspace.rootPath, `flows/${slug}`),
         }),
     );
+  }
+
+  /** Every window asks for them as it opens, so this loads nothing. */
+  getActiveFlowRuns(workspaceId: string): FlowRunSnapshotDto[] {
+    return this.#flows.get(workspaceId)?.activeSnapshots() ?? [];
   }
 
   async taskRunner(idOrName: string): Promise<TaskRunner> {

@@ -312,6 +312,7 @@ export class SessionManager extends SessionCommands implements SessionHost {
     await this.waitForInit();
     return this.engine.runs.flowRunner(workspaceId);
   }
+  getActiveFlowRuns = (workspaceId: string) => this.engine.runs.getActiveFlowRuns(workspaceId);
   async taskRunnerForWorkspace(workspaceId: string) {
     await this.waitForInit();
     return this.engine.runs.taskRunner(workspaceId);

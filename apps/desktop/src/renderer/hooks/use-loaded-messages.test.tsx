@@ -13,6 +13,7 @@ it('a chat outside the panels still shows its messages after an outage', async (
     getSessions: async () => [chat],
     getSessionMessages: async () => ({ ...chat, messages }),
     getSessionPermissionModeState: async () => null,
+    getActiveFlowRuns: async () => [],
   });
   onTestFinished(cleanup);
   const store = createStore();

@@ -44,6 +44,7 @@ export const automation = {
   resumeFlow: invoke(C.flows.RESUME),
   stopFlow: invoke(C.flows.STOP),
   listFlowRuns: invoke(C.flows.LIST_RUNS),
+  getActiveFlowRuns: invoke(C.flows.GET_ACTIVE_RUNS),
   getFlowRun: invoke(C.flows.GET_RUN),
   getFlowRunResults: invoke(C.flows.GET_RUN_RESULTS),
   getFlowStepTranscript: invoke(C.flows.GET_STEP_TRANSCRIPT),

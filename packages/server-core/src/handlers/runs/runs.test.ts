@@ -87,8 +87,10 @@ test('quitting leaves a run interrupted, and it goes on where it was', async () 
   await until(() => expect(asked).toHaveLength(2));
   await expect(runFlow()).rejects.toThrow('declares concurrency: single');
   expect(await call('flows:list')).toMatchObject([{ lastRun: { status: 'running' } }]);
+  expect(await call('flows:getActiveRuns')).toMatchObject([{ runId, steps: [{ id: 'a' }, { state: 'running' }] }]);
   await app.close();
   await start(() => 'two');
+  expect(await call('flows:getActiveRuns')).toEqual([]);
   expect(await call('flows:listRuns', 'f')).toMatchObject([{ status: 'interrupted' }]);
   await call('flows:resume', 'f', runId);
   expect(await flowEnd(runId)).toMatchObject({ status: 'completed' });

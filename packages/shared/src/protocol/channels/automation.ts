@@ -48,6 +48,7 @@ export const AUTOMATION_CHANNELS = {
     RESUME: 'flows:resume',
     STOP: 'flows:stop',
     LIST_RUNS: 'flows:listRuns',
+    GET_ACTIVE_RUNS: 'flows:getActiveRuns',
     GET_RUN: 'flows:getRun',
     GET_RUN_RESULTS: 'flows:getRunResults',
     GET_STEP_TRANSCRIPT: 'flows:getStepTranscript',

@@ -91,6 +91,8 @@ export interface AutomationContract {
   'flows:resume': OfRun<void>;
   'flows:stop': OfRun<void>;
   'flows:listRuns': (workspaceId: string, slug: string) => FlowRunListItemDto[];
+  /** Of all flows. */
+  'flows:getActiveRuns': (workspaceId: string) => FlowRunSnapshotDto[];
   'flows:getRun': OfRun<FlowRunSnapshotDto | null>;
   'flows:getRunResults': OfRun<FlowRunResultsDto | null>;
   'flows:getStepTranscript': (

@@ -20,8 +20,8 @@ export const flowsAtom = atom((get) => get(flowLists(get(windowWorkspaceIdAtom))
 /** The newest snapshot of every run that was pushed to this window, by run id. */
 export const flowRunsAtom = atom<Readonly<Record<string, FlowRunSnapshotDto>>>({});
 
-/** Runs that ended since the flows were last looked at. */
-export const unseenFinishedRunsAtom = atom<Readonly<Record<string, Pick<FlowRunSnapshotDto, 'slug' | 'status'>>>>({});
+/** Runs that ended, or asked for a permission, since the flows were last looked at. */
+export const unseenFlowRunsAtom = atom<Readonly<Record<string, Pick<FlowRunSnapshotDto, 'slug' | 'status'>>>>({});
 
 /** Set to ask for a flow's parameters and then run it. */
 export const flowRunRequestAtom = atom<FlowListItem | null>(null);

@@ -4,7 +4,7 @@ import { LayoutGrid, Workflow } from 'lucide-react';
 import { useEffect } from 'react';
 import { useTranslation } from 'react-i18next';
 import { flowSelection } from '../../atoms/entities/entity-selection.ts';
-import { NEW_FLOW, unseenFinishedRunsAtom, type FlowListItem } from '../../atoms/entities/flows.ts';
+import { NEW_FLOW, unseenFlowRunsAtom, type FlowListItem } from '../../atoms/entities/flows.ts';
 import { useAppShellContext } from '../../context/AppShellContext.tsx';
 import { navigate, routes } from '../../lib/navigate.ts';
 import { AddButton, ListPlaceholder } from '../app-shell/entity-lists/list-parts.tsx';
@@ -91,7 +91,7 @@ function FlowList({ selectedId }: { selectedId?: string }) {
 
 /** The flows; while a run is open, the runs of its flow. */
 export function FlowsListPanel({ state: { details } }: NavigatorProps<'flows'>) {
-  const [unseen, setUnseen] = useAtom(unseenFinishedRunsAtom);
+  const [unseen, setUnseen] = useAtom(unseenFlowRunsAtom);
   useEffect(() => {
     if (Object.keys(unseen).length > 0) setUnseen({});
   }, [unseen, setUnseen]);

@@ -2,12 +2,13 @@ import { i18n } from '@velto/shared/i18n/instance';
 import type { FlowRunSnapshotDto } from '@velto/shared/protocol/flows';
 import { useStore } from 'jotai';
 import { useEffect } from 'react';
-import { flowRunsAtom, unseenFinishedRunsAtom } from '../../atoms/entities/flows.ts';
+import { flowRunsAtom, unseenFlowRunsAtom } from '../../atoms/entities/flows.ts';
 import { pendingPermissionsAtom } from '../../atoms/sessions/session-requests.ts';
 import type { Notifications } from '../../hooks/use-notifications.ts';
 import { isWindowWorkspace } from '../../lib/connection/window-workspace.ts';
 import { desktopApi } from '../../lib/desktop-api.ts';
 import { routes } from '../../lib/navigate.ts';
+import { readActiveFlowRuns } from '../../lib/sessions/active-flow-runs.ts';
 
 /** An interrupted run can be resumed, so it has not finished. */
 const hasFinished = ({ status }: FlowRunSnapshotDto) => ['completed', 'failed', 'stopped'].includes(status);
@@ -23,6 +24,7 @@ export function useFlowRunSubscription(workspaceId: string): void {
       }),
     [store, workspaceId],
   );
+  useEffect(() => void readActiveFlowRuns(store, workspaceId), [store, workspaceId]);
   // The push that told of a run's end may have been lost with the connection.
   useEffect(() => {
     const readAgain = async (known: FlowRunSnapshotDto) => {
@@ -52,12 +54,13 @@ export function useFlowRunCompletionNotices(notify: Notifications['showRouteNoti
       const { slug, title: flow = slug, runId, status } = run;
       const route = routes.view.flowRun(slug, runId);
       if (hasFinished(run) && isNews(runId)) {
-        store.set(unseenFinishedRunsAtom, (unseen) => ({ ...unseen, [runId]: { slug, status } }));
+        store.set(unseenFlowRunsAtom, (unseen) => ({ ...unseen, [runId]: { slug, status } }));
         notify(i18n.t('flows.run.finishedTitle', { flow }), i18n.t(`flows.status.${status}`), route);
       }
       for (const { sessionId = '', title } of run.steps) {
         const request = store.get(pendingPermissionsAtom).get(sessionId)?.[0];
         if (!request || !isNews(request.requestId)) continue;
+        store.set(unseenFlowRunsAtom, (unseen) => ({ ...unseen, [runId]: { slug, status } }));
         notify(flow, i18n.t('flows.run.permissionAsked', { step: title, tool: request.toolName }), route);
       }
     };

@@ -28,7 +28,9 @@ const running = (id: string): BackgroundTask => ({
 function serve(messages: object[] = []) {
   const getSessions = vi.fn(async () => [chat]);
   const getSessionMessages = async () => ({ ...chat, messages });
-  vi.stubGlobal('desktopAPI', { getSessions, getSessionMessages, getSessionPermissionModeState: async () => null });
+  const getActiveFlowRuns = async () => [];
+  const getSessionPermissionModeState = async () => null;
+  vi.stubGlobal('desktopAPI', { getSessions, getSessionMessages, getSessionPermissionModeState, getActiveFlowRuns });
   return getSessions;
 }
 

@@ -12,9 +12,11 @@ import {
   loadedSessionsAtom,
   sessionAtomFamily,
   sessionMetaMapAtom,
+  windowWorkspaceIdAtom,
 } from '../../atoms/sessions/sessions.ts';
 import { getSessionsToRefreshAfterStaleReconnect } from '../connection/index.ts';
 import { rendererLog } from '../diagnostics/logger.ts';
+import { readActiveFlowRuns } from './active-flow-runs.ts';
 import { fetchSessionList } from './fetch-session-list.ts';
 import { applySessionList, reconcileModes, refreshSession } from './session-list.ts';
 
@@ -55,6 +57,7 @@ export async function recoverAfterStaleReconnect(store: Store): Promise<boolean>
   store.set(loadedSessionsAtom, new Set(loaded.filter((id) => kept.has(id))));
   const metas = applySessionList(store, sessions, false);
   dropOldRequests(store);
+  const flowRuns = readActiveFlowRuns(store, store.get(windowWorkspaceIdAtom) ?? '');
   // The list may be partial, so a chat that it lacks goes only when the server, asked for it by name, has none.
   const listed = new Set(sessions.map(({ id }) => id));
   const missing = [...metas.keys()].filter((id) => !listed.has(id));
@@ -62,7 +65,7 @@ export async function recoverAfterStaleReconnect(store: Store): Promise<boolean>
   const withTasks = [...backgroundTasksAtomFamily.getParams()].filter(runsTasks);
   const ids = new Set([...kept, ...withTasks, ...getSessionsToRefreshAfterStaleReconnect(metas, null), ...missing]);
   const outcomes = await Promise.all([...ids].map((id) => refreshWithRetries(store, id)));
-  await reconcileModes(store);
+  await Promise.all([flowRuns, reconcileModes(store)]);
   return outcomes.every(Boolean);
 }
 

@@ -61,6 +61,7 @@ export function windowAnswers(mock: MockClient, scene: string): Answers {
     getSourceProblems: async () => [],
     getSkills: async () => [],
     listFlows: async () => [],
+    getActiveFlowRuns: async () => [],
     listColleagues: async () => [],
     getActiveAirNodes: async () => [],
     saveAllSessions: async () => true,

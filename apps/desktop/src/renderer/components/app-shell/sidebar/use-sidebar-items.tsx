@@ -7,7 +7,7 @@ import { routes, type Route } from '../../../../shared/routes.ts';
 import { resolveSettingsScope, type SettingsScope } from '../../../../shared/settings-pages.ts';
 import { airOpenAtom } from '../../../atoms/air.ts';
 import { kanbanEditorTargetAtom } from '../../../atoms/board.ts';
-import { NEW_FLOW, unseenFinishedRunsAtom } from '../../../atoms/entities/flows.ts';
+import { NEW_FLOW, unseenFlowRunsAtom } from '../../../atoms/entities/flows.ts';
 import { projectNamingAtom, scopedProjectIdAtom, settingsScopeAtom } from '../../../atoms/shell.ts';
 import { useAppShellContext } from '../../../context/AppShellContext.tsx';
 import { useNavigation } from '../../../context/NavigationContext.tsx';
@@ -82,7 +82,7 @@ export function useSidebarItems(level: ExperienceLevel, onNavigate?: () => void)
     navigate(route);
     onNavigate?.();
   };
-  const unseenRuns = Object.keys(useAtomValue(unseenFinishedRunsAtom)).length;
+  const unseenRuns = Object.keys(useAtomValue(unseenFlowRunsAtom)).length;
   const menus = usePlaceMenus(go);
   const canvasEntries = useCanvasEntries(onNavigate);
   const entriesBelow: Partial<Record<string, LinkItem[]>> = {
