@@ -129,8 +129,8 @@ describe('what the engines say', () => {
     ],
     [INTERRUPTED, 'Unterbrochen, bevor alles fertig war.'],
     [
-      'Flow "news" does not validate: A flow must define at least one step',
-      'Der Flow „news“ ist fehlerhaft: Ein Flow braucht mindestens einen Schritt',
+      'Flow "news" does not validate: A flow may have at most 9 steps; this one has 10; A required param cannot have a default',
+      'Der Flow „news“ ist fehlerhaft: Ein Flow darf höchstens 9 Schritte haben; dieser hat 10; Ein Pflichtparameter kann keinen Standardwert haben',
     ],
     [
       '2 steps failed: read (timed out after 5s); sum (output contract not satisfied — "n" is required but was null; "m": expected a number, got "a; (b)")',

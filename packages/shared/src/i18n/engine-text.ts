@@ -110,9 +110,24 @@ export function translateEngineText(text: string): string {
 const translateStepFailures = (steps: string): string =>
   steps.replace(STEP_FAILURE, (_, step: string, reason: string) => `${step} (${translateEngineText(reason)})`);
 
+/** Some of the joined texts have a semicolon of their own, so each ends where it is known. */
+function translateProblems(problems: string): string {
+  const parts = problems.split('; ');
+  for (const index of parts.keys()) {
+    const first = parts.slice(0, index + 1).join('; ');
+    const translated = translateEngineText(first);
+    if (translated === first) continue;
+    const others = parts.slice(index + 1).join('; ');
+    return others ? `${translated}; ${translateProblems(others)}` : translated;
+  }
+  return problems;
+}
+
+const LISTS: Record<string, (text: string) => string> = { steps: translateStepFailures, problems: translateProblems };
+
 const translateValue = ([name, value]: [string, string]): [string, string] => [
   name,
-  name === 'steps' ? translateStepFailures(value) : translateEngineText(value),
+  (LISTS[name] ?? translateEngineText)(value),
 ];
 
 /** The reason of a failed call, for the user. */
