@@ -53,10 +53,10 @@ export function GenericOverlay(props: OverlayProps & { content: string }) {
   return <DocumentFormattedMarkdownOverlay {...props} />;
 }
 
-/** `data` is absent for an empty file. */
-export function JSONPreviewOverlay({ data, ...frame }: OverlayProps & { data?: unknown }) {
+/** `data` is absent for an empty file. `content` is the text that it was read from. */
+export function JSONPreviewOverlay({ data, content, ...frame }: OverlayProps & { data?: unknown; content?: string }) {
   return (
-    <OverlayFrame {...frame} textToCopy={() => JSON.stringify(data, null, 2) ?? ''}>
+    <OverlayFrame {...frame} textToCopy={content ?? (() => JSON.stringify(data, null, 2) ?? '')}>
       {data !== undefined && <JsonViewer data={data} />}
     </OverlayFrame>
   );
