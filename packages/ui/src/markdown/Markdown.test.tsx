@@ -41,6 +41,19 @@ describe('what a model writes', () => {
     expect(container.querySelector('figcaption')?.textContent).toBe(language.toLowerCase());
   });
 
+  it.each([
+    ['这是**“重点”**的内容，**注意：**请看', '这是<strong>“重点”</strong>的内容，<strong>注意：</strong>请看'],
+    ['约10~20度，30~40%，~~旧~~', '约10~20度，30~40%，<del>旧</del>'],
+    [
+      '看https://a.example/x，**再**看https://b.example/y。',
+      '看<a>https://a.example/x</a>，<strong>再</strong>看<a>https://b.example/y</a>。',
+    ],
+    ['one<br>two <b>three</b>', 'one<br>\ntwo &lt;b&gt;three&lt;/b&gt;'],
+  ])('reads %s as it is meant', (text, expected) => {
+    const { container } = render(<Markdown>{text}</Markdown>);
+    expect(container.querySelector('p')?.innerHTML.replaceAll(/<(\w+) [^>]*>/g, '<$1>')).toBe(expected);
+  });
+
   it('links to the file of a picture that only has a path', () => {
     const onUrlClick = vi.fn<(url: string) => void>();
     const onFileClick = vi.fn<(path: string, line?: number) => void>();

@@ -1,6 +1,6 @@
 import { breakEndlessWords } from '@velto/shared/utils/endless-words';
 import { memo, useContext, useMemo, useState, type ComponentProps } from 'react';
-import { defaultRemarkPlugins, Streamdown } from 'streamdown/core';
+import { defaultRemarkPlugins, Streamdown, type StreamdownProps } from 'streamdown/core';
 import { cn } from '../cn.ts';
 import { DrawGuard, PlainText } from '../foreign/DrawGuard.tsx';
 import { ForeignText } from '../foreign/ForeignText.tsx';
@@ -18,6 +18,7 @@ import {
   useMarkdownActions,
   type MarkdownActions,
 } from './MarkdownContext.tsx';
+import { readLineBreaks } from './line-breaks.ts';
 import { hasEmptyStretch, nothingUnseen } from './nothing-unseen.ts';
 import { withinBudget } from './parse-budget.ts';
 import { countLines, isCheapToRepair, isTooHardToParse } from './parse-cost.ts';
@@ -26,6 +27,7 @@ import { PiecewiseBlock } from './PiecewiseBlock.tsx';
 import { REHYPE_PLUGINS } from './rehype-plugins.ts';
 import { useMathPlugin } from './math/use-math.ts';
 import { usePacedText } from './use-paced-text.ts';
+import { readWithoutBlanks } from './without-blanks.ts';
 import { readWrittenPaths } from './written-paths.ts';
 
 export type RenderMode = 'minimal' | 'full';
@@ -96,8 +98,17 @@ const COMPONENTS = {
   ),
 };
 
-const REMARK_PLUGINS = [...Object.values(defaultRemarkPlugins), readWrittenPaths, withinBudget];
-const REMARK_PLUGINS_TO_APPROVE = [...REMARK_PLUGINS, nothingUnseen];
+const { gfm, ...otherPlugins } = defaultRemarkPlugins;
+const SHARED_PLUGINS = [
+  // One "~" stands between two numbers, and two such ranges would strike out what is between them.
+  [[gfm].flat()[0], { singleTilde: false }],
+  ...Object.values(otherPlugins),
+  readWrittenPaths,
+  readWithoutBlanks,
+  withinBudget,
+] as NonNullable<StreamdownProps['remarkPlugins']>;
+const REMARK_PLUGINS = [...SHARED_PLUGINS, readLineBreaks];
+const REMARK_PLUGINS_TO_APPROVE = [...SHARED_PLUGINS, nothingUnseen];
 
 function Formatted(props: MarkdownProps) {
   const {
