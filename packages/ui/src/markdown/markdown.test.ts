@@ -3,7 +3,7 @@ import { toSafeDiagram, toSafeDrawing } from './diagrams/diagram-safety.ts';
 import { normaliseInlineMath } from './math/inline-math.ts';
 import { linkedFile, linkedLine, looksLikeFilePath, resolveInFolder, toFilePath } from './links.ts';
 
-describe('formulas between single dollar signs', () => {
+describe('formulas as models write them', () => {
   it.each([
     ['so $e^{i\\pi} = -1$ holds', 'so $$e^{i\\pi} = -1$$ holds'],
     ['for each word $w$, once', 'for each word $$w$$, once'],
@@ -16,6 +16,13 @@ describe('formulas between single dollar signs', () => {
     ['so $$x^2$$', 'so $$x^2$$'],
     ['Thus:\n$$x^2$$\nSee `a`\n  $$y$$', 'Thus:\n$$\nx^2\n$$\nSee `a`\n  $$\n  y\n  $$'],
     ['`a` $$x^2$$', '`a` $$x^2$$'],
+    [String.raw`so \( n \) is \(O(n^2)\)`, 'so $$n$$ is $$O(n^2)$$'],
+    [String.raw`Thus \[x = \frac12\]`, String.raw`Thus $$x = \frac12$$`],
+    ['\\[\na = b\n\\]', '$$\na = b\n$$'],
+    [
+      String.raw`\(see below\) \(注\) \[1\] \[x\] C:\(a) ` + '`\\(a\\)`',
+      String.raw`\(see below\) \(注\) \[1\] \[x\] C:\(a) ` + '`\\(a\\)`',
+    ],
   ])('%j', (text, expected) => expect(normaliseInlineMath(text)).toBe(expected));
 });
 
