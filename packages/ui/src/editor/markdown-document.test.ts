@@ -29,11 +29,14 @@ it.each(['\n', '\r\n'])('writes only the edited block anew, with %j line ends', 
   expect(write()).toBe(text.replace('Title', 'My Title'));
 });
 
-it('edits what it can not draw as source', () => {
-  const { type, write } = open('<name> & co\n');
-  type('Dear ', 1);
-  expect(write()).toBe('Dear <name> & co\n');
-});
+it.each(['<name> & co', '**注意：**请看', '10~20度，30~40%', '见https://a.example/x，好'])(
+  'edits what it can not draw as source: %s',
+  (text) => {
+    const { type, write } = open(`${text}\n`);
+    type('Dear ', 1);
+    expect(write()).toBe(`Dear ${text}\n`);
+  },
+);
 
 it.each([
   ['[a](<my notes.md>) b', '[a](my%20notes.md) b'],

@@ -22,7 +22,15 @@ const MOST_TO_DRAW = 500_000;
 const MOST_MARKS = 400;
 const MARK = /[*_~[\]<`]/g;
 
+/**
+ * In Chinese and Japanese the library finds no end of a mark beside punctuation or of an address, but marks in "10~20".
+ * It would write them as it has read them.
+ */
+const MISREAD: Partial<Record<string, RegExp>> = { text: /\*\*/, del: /^~[^~]/, link: /^[^[<].*[^\0-\u007F]/ };
+
 function canDraw(token: MarkdownToken): boolean {
+  const isWhole = token.type !== 'text' || !token.tokens;
+  if (isWhole && MISREAD[token.type ?? '']?.test(token.raw ?? '')) return false;
   const isReference = token.type === 'link' && token.raw?.endsWith(']');
   if (!DRAWN.has(token.type ?? '') || token['task'] || isReference) return false;
   return [...(token.tokens ?? []), ...(token.items ?? [])].every(canDraw);
