@@ -39,7 +39,9 @@ export class WindowSession {
     const saved = state?.windows.filter(({ workspaceId }) => known.has(workspaceId)) ?? [];
     const options = saved.map(asItWas);
     if (options.length === 0) options.push({ workspaceId: workspaces[0]?.id ?? '' });
-    await Promise.all(options.map((window) => this.#windows.createWindow(window)));
+    const pages = await Promise.all(options.map((window) => this.#windows.createWindow(window)));
+    // Of several that open at once the desktop puts any in front.
+    if (pages.length > 1) pages.at(-1)?.focus();
   }
 
   /** Brings the application back after its last window was closed, where the user left it. */

@@ -255,8 +255,13 @@ export class WindowManager implements HandlerWindowManager {
     return window ?? (await this.createWindow({ workspaceId }));
   }
 
+  /** The window in which the user works comes last: they open in this order, and the last one gets the keys. */
   getWindowStates(): SavedWindow[] {
-    return this.getAllWindows().map(({ window, workspaceId }) => ({
+    const focused = this.getFocusedWindow();
+    const inOrder = this.getAllWindows().toSorted(
+      (a, b) => Number(a.window === focused) - Number(b.window === focused),
+    );
+    return inOrder.map(({ window, workspaceId }) => ({
       type: 'main',
       workspaceId,
       bounds: window.bounds(),
