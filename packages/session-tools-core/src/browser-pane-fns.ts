@@ -148,7 +148,8 @@ export interface PageOperations {
   clickElement(ref: string, options?: { waitFor?: string; timeoutMs?: number }): Promise<Press>;
   clickAtCoordinates(x: number, y: number): Promise<Press>;
   drag(x1: number, y1: number, x2: number, y2: number): Promise<Press>;
-  fillElement(ref: string, value: string): Promise<void>;
+  /** Answers what the field holds then, where it tells. */
+  fillElement(ref: string, value: string): Promise<string | undefined>;
   typeText(text: string): Promise<void>;
   /** Answers the text of the option, which the page shows in place of its value. */
   selectOption(ref: string, value: string): Promise<string>;

@@ -39,7 +39,7 @@ const PAGES: Record<string, (port: number) => string> = {
   '/framed-link': (port) => `<iframe src="http://localhost:${port}/link"></iframe>`,
   '/link': () => '<a href="velto://flagged">Flagged</a>',
   '/booking': () => `<input type="date" aria-label="Arrival" onchange="note('arrival ' + value)">
-    <input type="number" aria-label="Price"><input type="range" aria-label="Nights" onchange="note('nights ' + value)">
+    <input aria-label="Postcode" maxlength="4"><input type="number" aria-label="Price"><input type="range" aria-label="Nights" onchange="note('nights ' + value)">
     <select aria-label="Luggage" onchange="note('luggage ' + value)"><option>None<option value="s">10&nbsp;kg</select>
     <button onclick="pass.click()">Passport</button>
     <form><input type="file" id="pass" hidden onchange="note('passport ' + files[0].name)"></form>

@@ -17,7 +17,7 @@ export function aimAt(element: unknown): Point | null;
 export function simulatePointer(element: unknown, path?: Point[]): void;
 export function focusAndSelect(element: unknown): boolean;
 export function setExactly(element: unknown, value: string): string | null | undefined;
-export function announceChange(element: unknown): void;
+export function announceChange(element: unknown): string | undefined;
 export function chooseOption(select: unknown, wanted: string): string | null | undefined;
 export function findFileField(element: unknown): PageElement | null;
 export function useClipboard(element: unknown, action: string, text: string): string;

@@ -147,8 +147,10 @@ export function setExactly(element, value) {
   return null;
 }
 
+/** Answers what the field has made of the text; undefined for one that is no plain field. */
 export function announceChange(element) {
   element.dispatchEvent(new Event('change', { bubbles: true }));
+  return element.value;
 }
 
 /** The text of the chosen option; undefined when there is none such, null for an element that is no select. */

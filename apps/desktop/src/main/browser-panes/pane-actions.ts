@@ -125,18 +125,18 @@ export class PaneActions {
     return { isSimulated, refusedQuestion: this.#pane.refusedQuestion };
   }
 
-  async fill(ref: string, value: string): Promise<void> {
+  async fill(ref: string, value: string): Promise<string | undefined> {
     await using element = await this.#snapshots.element(ref);
     const form = await element.evaluate(inPage.setExactly, value);
     if (form) throw new Error(`Element ${ref} takes a value like ${form}.`);
-    if (form === null) return;
+    if (form === null) return undefined;
     if (!(await element.evaluate(inPage.focusAndSelect))) throw new Error(`Element ${ref} takes no text.`);
     const keyboard = await this.#keyboard();
     await keyboard.press('Backspace');
     // Enter would send the form.
     if (/[\r\n]/.test(value)) await keyboard.sendCharacter(value);
     else await this.type(value);
-    await element.evaluate(inPage.announceChange);
+    return element.evaluate(inPage.announceChange);
   }
 
   async type(text: string): Promise<void> {

@@ -74,6 +74,13 @@ it('sets a date or a slider as a whole, or says how a date or a price has to loo
   await expect(run(`fill ${await ref('Price')} 12,50`)).rejects.toThrow('takes a value like 12.50');
 });
 
+it('tells what a field has made of a text', async () => {
+  await run(`navigate ${site.url}/booking`);
+  const field = await ref('Postcode');
+  expect(await run(`fill ${field} A-1010`)).toContain('The field now reads "A-10".');
+  expect(await run(`fill ${field} 1010`)).not.toContain('now reads');
+});
+
 it('sees what a search field suggests', async () => {
   await run(`navigate ${site.url}/booking`);
   await run(`fill ${await ref('City')} W`);

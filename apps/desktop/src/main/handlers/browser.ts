@@ -59,7 +59,9 @@ export function registerBrowserHandlers(
     C.CLICK,
     async (_, id, ref) => void (await logged('click', `${id} ref=${ref}`, panes.page(id).clickElement(ref))),
   );
-  handle(C.FILL, (_, id, ref, value) => logged('fill', `${id} ref=${ref}`, panes.page(id).fillElement(ref, value)));
+  handle(C.FILL, async (_, id, ref, value) => {
+    await logged('fill', `${id} ref=${ref}`, panes.page(id).fillElement(ref, value));
+  });
   handle(
     C.SELECT,
     async (_, id, ref, value) =>

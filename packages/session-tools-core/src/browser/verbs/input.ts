@@ -2,7 +2,7 @@ import { SCROLL_DIRECTIONS } from '../../browser-pane-fns.ts';
 import { guardCredentialField, guardRiskyClick, guardRiskyKeys, guardSignedIn, guardUpload } from '../guards.ts';
 import { describeActive, getPageMetrics } from '../page-metrics.ts';
 import { isNumber, oneOf, optionalNumber, required } from '../parse.ts';
-import { pressNotes, report } from '../report.ts';
+import { pressNotes, report, shortText } from '../report.ts';
 import type { Verb, VerbCall } from '../types.ts';
 
 /** They put nothing into the field that has the focus, and take nothing out. */
@@ -45,8 +45,11 @@ const fill: Verb = async (call) => {
   const stop = await guardCredentialField(call, ref);
   if (stop) return stop;
   const value = words.join(' ');
-  await call.fns.fillElement(ref, value);
-  return report(`Filled element ${ref} with ${value.length} characters`);
+  const kept = await call.fns.fillElement(ref, value);
+  return report(
+    `Filled element ${ref} with ${value.length} characters`,
+    kept !== undefined && kept !== value && `The field now reads "${shortText(kept)}".`,
+  );
 };
 
 const type: Verb = async (call) => {
