@@ -73,6 +73,8 @@ export interface RemoteConnectionTestResult {
 /** The server that this host runs for others. */
 export interface ServerStatus {
   running: true;
+  /** Other machines may connect, and webhooks are taken. */
+  enabled: boolean;
   host: string;
   port: number;
   tls: boolean;

@@ -18,9 +18,10 @@ export function registerServerConfigHandlers(server: RpcServer, running: () => R
 type Interfaces = Record<string, Pick<NetworkInterfaceInfo, 'family' | 'internal' | 'address'>[] | undefined>;
 
 export function serverStatus(running: RunningServer, saved: ServerConfig, interfaces: Interfaces): ServerStatus {
-  const { host, port, tls, token, isInsecureBind, problem } = running;
+  const { enabled, host, port, tls, token, isInsecureBind, problem } = running;
   return {
     running: true,
+    enabled,
     host,
     port,
     tls,

@@ -12,16 +12,10 @@ import { toast } from '../../ui/toaster.tsx';
 import { showFailure } from '../../window/show-failure.ts';
 import { TriggerCard } from './TriggerCard.tsx';
 import { TriggerDialog } from './TriggerDialog.tsx';
-import { webhookAddress, type ListeningServer } from './webhook-address.ts';
+import { ownServer, serverAt, webhookAddress } from './webhook-address.ts';
 
 /** Connections come and go by themselves, and nothing announces it. */
 const POLL_MS = 5000;
-
-function serverAt(address: string): ListeningServer {
-  const { protocol, hostname, port } = new URL(address);
-  const tls = protocol === 'wss:' || protocol === 'https:';
-  return { running: true, tls, host: hostname.replaceAll(/[[\]]/g, ''), port: Number(port) || (tls ? 443 : 80) };
-}
 
 function useTriggers() {
   const { t } = useTranslation();
@@ -29,8 +23,8 @@ function useTriggers() {
   const remote = useActiveWorkspace()?.remoteServer;
   const { value, error, isLoading, reload } = useAnswer(async () => {
     const api = desktopApi();
-    const status = remote ? serverAt(remote.url) : api.getServerStatus().catch(() => undefined);
-    const [triggers, server] = await Promise.all([api.getTriggers(workspaceId), status]);
+    const listening = remote ? serverAt(remote.url) : api.getServerStatus().then(ownServer, () => undefined);
+    const [triggers, server] = await Promise.all([api.getTriggers(workspaceId), listening]);
     return { triggers, server };
   });
   useInterval(reload, POLL_MS);
