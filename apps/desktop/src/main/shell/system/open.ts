@@ -10,7 +10,8 @@ const PATIENCE_MS = 5000;
 /** What it starts outlives us, so it must not hang on our pipes or end with our group of processes. */
 function hasOpened(opener: string, args: string[]): Promise<boolean> {
   return new Promise((resolve) => {
-    const child = spawn(opener, args, { detached: true, stdio: 'ignore', windowsHide: true });
+    // Not hidden on Windows, where the opener passes that on to what it opens.
+    const child = spawn(opener, args, { detached: true, stdio: 'ignore' });
     const timer = setTimeout(resolve, PATIENCE_MS, true);
     const settle = (isOpen: boolean) => {
       clearTimeout(timer);
@@ -35,7 +36,7 @@ export async function openWithSystem(wanted: string): Promise<string> {
 /** Shows a file selected in its folder; where no file manager can do that, the folder alone. */
 export async function showInFolder(path: string): Promise<void> {
   if (process.platform === 'darwin') return void (await run('open', ['-R', path]));
-  if (process.platform === 'win32') return void (await run('explorer', [`/select,${path}`]));
+  if (process.platform === 'win32') return void (await hasOpened('explorer', [`/select,${path}`]));
   const bus = ['call', '--session', '--dest', 'org.freedesktop.FileManager1'];
   const shown = await run('gdbus', [
     ...bus,
