@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { useState, useTransition } from 'react';
 import { BROWSER_LIVE_FX_BORDER } from '../../../shared/browser-live-fx.ts';
 import { Button } from '../../components/ui/button.tsx';
 import { Badge } from '../../components/ui/display/badge.tsx';
@@ -106,6 +106,7 @@ function Section({ title, specs, isShadowOnly }: { title: string; specs: ShadowS
 
 function CustomShadowsAudit() {
   const [found, setFound] = useState<ShadowSpec[]>();
+  const [isSearching, search] = useTransition();
   const [filter, setFilter] = useState<keyof typeof FILTERS>('all');
   const isShadowOnly = filter === 'shadow-only';
   return (
@@ -120,7 +121,9 @@ function CustomShadowsAudit() {
       {found ? (
         <Section title="Active UI components" specs={found} isShadowOnly={isShadowOnly} />
       ) : (
-        <Button onClick={() => void findCustomShadows().then(setFound)}>Search the sources</Button>
+        <Button disabled={isSearching} onClick={() => search(async () => setFound(await findCustomShadows()))}>
+          {isSearching ? 'Searching…' : 'Search the sources'}
+        </Button>
       )}
       <Section title="Runtime overlays (main process)" specs={RUNTIME_SHADOWS} isShadowOnly={isShadowOnly} />
     </div>
