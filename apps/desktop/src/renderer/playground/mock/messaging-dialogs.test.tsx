@@ -89,6 +89,12 @@ it('keeps a guest of one chat when an owner is unticked', async () => {
   expect(onChange.mock.calls).toEqual([[{ mode: 'allow-list', allowedSenderIds: ['guest'] }]]);
 });
 
+it('does not count who may write in a chat when the bot is open to everybody', () => {
+  const access = { mode: 'inherit' as const, allowedSenderIds: [] };
+  setUp(<BindingAllowListPopover isBotOpen access={access} workspaceOwners={[]} onChange={vi.fn()} />);
+  expect(screen.getByRole('button').textContent).toBe('Anyone');
+});
+
 it('reads how the platforms stand once more when the server is back', async () => {
   const { mock, gateway } = setUp(null);
   const { result } = renderHook(useMessagingState);

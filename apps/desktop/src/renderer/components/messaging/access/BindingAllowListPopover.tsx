@@ -13,6 +13,8 @@ import { labelOf } from './people.ts';
 interface BindingAllowListPopoverProps {
   access: Required<BindingAccess>;
   workspaceOwners: MessagingPlatformOwnerInfo[];
+  /** Whatever follows the workspace's setting then is open, too. */
+  isBotOpen?: boolean;
   onChange: (access: BindingAccess) => void;
 }
 
@@ -79,13 +81,14 @@ export function BindingAllowListPopover(props: BindingAllowListPopoverProps) {
   const { t } = useTranslation();
   const { mode, allowedSenderIds } = props.access;
   const title = t('settings.messaging.telegram.access.bindingPopover.title');
+  const inForce = mode === 'inherit' && props.isBotOpen ? 'open' : mode;
   const count = mode === 'inherit' ? props.workspaceOwners.length : allowedSenderIds.length;
   return (
     <Popover>
       <PopoverTrigger>
         <Button variant="ghost" size="sm" className="gap-1 px-2">
-          {t(`settings.messaging.telegram.access.bindingPopover.mode.${MODES[mode].key}.label`)}
-          {mode !== 'open' && ` (${count})`}
+          {t(`settings.messaging.telegram.access.bindingPopover.mode.${MODES[inForce].key}.label`)}
+          {inForce !== 'open' && ` (${count})`}
           <ChevronDown />
         </Button>
       </PopoverTrigger>

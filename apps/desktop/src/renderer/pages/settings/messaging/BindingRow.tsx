@@ -16,6 +16,7 @@ interface BindingRowProps {
   binding: MessagingBinding;
   /** Telegram's; with them the row offers the chat's access. */
   owners?: MessagingPlatformOwnerInfo[];
+  isBotOpen?: boolean;
 }
 
 function useRowText({ binding, owners }: BindingRowProps) {
@@ -42,6 +43,7 @@ export function BindingRow(props: BindingRowProps) {
           <BindingAllowListPopover
             access={{ mode, allowedSenderIds }}
             workspaceOwners={props.owners}
+            isBotOpen={props.isBotOpen}
             onChange={(access) => void attempt(desktopApi().setMessagingBindingAccess(id, access))}
           />
         )}

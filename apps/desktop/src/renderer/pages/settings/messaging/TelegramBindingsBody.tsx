@@ -32,7 +32,7 @@ function UnpairedSupergroupRow({ onPair }: { onPair: () => void }) {
 }
 
 function PairedSupergroupSection(props: BodyProps & { supergroup: WorkspaceSupergroup }) {
-  const { supergroup, bindings, owners, onChanged } = props;
+  const { supergroup, bindings, owners, accessMode, onChanged } = props;
   const { t } = useTranslation();
   const topics = bindings.filter(({ threadId }) => threadId !== undefined);
   const count = topics.length;
@@ -49,7 +49,7 @@ function PairedSupergroupSection(props: BodyProps & { supergroup: WorkspaceSuper
     >
       {count === 0 && <CardNote>{t('settings.messaging.telegram.supergroup.noTopicsHint')}</CardNote>}
       {topics.map((binding) => (
-        <BindingRow key={binding.id} binding={binding} owners={owners} />
+        <BindingRow key={binding.id} binding={binding} owners={owners} isBotOpen={accessMode === 'open'} />
       ))}
       <CardSeparator />
       <div className="py-2 pl-[38px]">
@@ -61,7 +61,7 @@ function PairedSupergroupSection(props: BodyProps & { supergroup: WorkspaceSuper
 
 /** The direct chats, then the supergroup with its topics. */
 export function TelegramBindingsBody(props: BodyProps) {
-  const { bindings, owners, supergroup, onChanged } = props;
+  const { bindings, owners, accessMode, supergroup, onChanged } = props;
   const [isPairing, setPairing] = useState(false);
   const direct = bindings.filter(({ threadId }) => threadId === undefined);
   const endPairing = () => {
@@ -71,7 +71,7 @@ export function TelegramBindingsBody(props: BodyProps) {
   return (
     <>
       {direct.map((binding) => (
-        <BindingRow key={binding.id} binding={binding} owners={owners} />
+        <BindingRow key={binding.id} binding={binding} owners={owners} isBotOpen={accessMode === 'open'} />
       ))}
       <CardSeparator />
       {supergroup ? (
