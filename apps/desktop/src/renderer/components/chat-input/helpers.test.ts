@@ -16,10 +16,6 @@ describe('the caret menus', () => {
     ['ship it #area/we', 'label:area/we'],
     ['#urgent now', undefined],
     ['a#b', undefined],
-    ['@Übersicht', 'mention:Übersicht'],
-    ['请看@报告', 'mention:报告'],
-    ['це #помилка', 'label:помилка'],
-    ['/дослідження', 'slash:дослідження'],
   ])('open on %j: %s', (text, expected) => {
     const trigger = findTrigger(text, text.length);
     expect(trigger ? `${trigger.kind}:${trigger.query}` : undefined).toBe(expected);

@@ -1,5 +1,3 @@
-import { UNSPACED } from '@velto/shared/utils/unspaced';
-
 export type TriggerKind = 'slash' | 'mention' | 'label';
 
 export interface Trigger {
@@ -11,17 +9,15 @@ export interface Trigger {
 }
 
 const PATTERNS: ReadonlyArray<[TriggerKind, RegExp]> = [
-  ['slash', /(?<=^|\s)\/[\p{L}\p{M}\p{N}_:-]*$/u],
-  ['label', /(?<=^|\s)#[\p{L}\p{M}\p{N}_/-]*$/u],
+  ['slash', /(?<=^|\s)\/[\w:-]*$/],
+  ['label', /(?<=^|\s)#[\w/-]*$/],
   // Last, since a mention may hold spaces and so reach over the other two.
-  ['mention', /@[\p{L}\p{M}\p{N}_/.\s-]{0,100}$/u],
+  ['mention', /@[\w/.\s-]{0,100}$/],
 ];
-
-const BEFORE_MENTION = new RegExp(`[\\s("'${UNSPACED}]`, 'u');
 
 /** An "@" inside a word, as in a mail address, opens nothing. */
 export const isValidMentionTrigger = (text: string, position: number): boolean =>
-  position === 0 || (position > 0 && BEFORE_MENTION.test(text[position - 1] ?? ''));
+  position === 0 || (position > 0 && /[\s("']/.test(text[position - 1] ?? ''));
 
 export function findTrigger(text: string, caret: number): Trigger | null {
   const before = text.slice(0, caret);

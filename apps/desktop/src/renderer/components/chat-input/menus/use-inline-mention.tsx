@@ -1,7 +1,6 @@
 import { AGENTS_PLUGIN_NAME, MENTION_PATTERNS } from '@velto/shared/mentions/index';
 import type { FileSearchResult } from '@velto/shared/protocol/host';
 import type { LoadedSkill } from '@velto/shared/skills/types';
-import { UNSPACED } from '@velto/shared/utils/unspaced';
 import { FileTypeIcon } from '@velto/ui';
 import { Folder } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
@@ -10,8 +9,6 @@ import { SourceAvatar } from '../../entities/avatars/SourceAvatar.tsx';
 import type { MentionProps } from '../composer/composer-props.ts';
 import { rowsOf, type InlineMenuContent, type InlineMenuRow } from './InlineMenu.tsx';
 import { useFileSearch } from './use-file-search.ts';
-
-const UNSPACED_LETTER = new RegExp(`[${UNSPACED}]`, 'u');
 
 /** A bracket without its partner would end a token early, so such a path goes in as plain text. */
 function pathToken(kind: 'file' | 'folder', path: string): string {
@@ -74,8 +71,7 @@ export function useInlineMention(query: string | undefined, props: MentionProps)
     { id: 'files', rows: files.map(fileRow) },
   ].filter(({ id }) => !mentionSkillsOnly || id === 'skills');
   // Spaces are for names that hold some; otherwise the sentence has simply gone on.
-  const goesOn = /\s/.test(query) || (!isSearching && UNSPACED_LETTER.test(query));
-  if (goesOn && rowsOf(sections).length === 0) return null;
+  if (/\s/.test(query) && rowsOf(sections).length === 0) return null;
   const name = t('chat.mentionFilesSkillsSources');
   const emptyText = query && t(isSearching ? 'common.loading' : 'common.noResults');
   return {
