@@ -24,6 +24,13 @@ describe('formulas as models write them', () => {
       String.raw`\(see below\) \(注\) \[1\] \[x\] C:\(a) ` + '`\\(a\\)`',
     ],
   ])('%j', (text, expected) => expect(normaliseInlineMath(text)).toBe(expected));
+
+  it('leaves brackets full of blanks alone in a moment', () => {
+    const text = `\\(${' '.repeat(1000)}`.repeat(200);
+    const start = performance.now();
+    expect(normaliseInlineMath(text)).toBe(text);
+    expect(performance.now() - start).toBeLessThan(5000);
+  });
 });
 
 describe('names of files in a text', () => {

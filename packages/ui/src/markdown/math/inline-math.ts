@@ -2,14 +2,18 @@ const CODE = /(```[\s\S]*?(?:```|$)|~~~[\s\S]*?(?:~~~|$)|`[^`\n]*`)/;
 /** A closing sign before a digit, or one beside a blank, belongs to an amount of money. */
 const SINGLE_DOLLARS = /(?<![\\$\w])\$(?![\s$])([a-zA-Z]|(?=[^$\n]*[\\^_={}])[^$\n]+)(?<![\s\\])\$(?![\w$])/g;
 
-/** To Markdown these are plain brackets. They stay that around words, and around the number of a note. */
-const IN_BRACKETS = /(?<!\\)\\\(\s*([^\n]{1,1000}?)\s*\\\)|(?<!\\)\\\[\s*((?:(?!\n\s*\n)[^]){1,2000}?)\s*\\\]/g;
+/**
+ * To Markdown these are plain brackets. They stay that around words, and around the number of a note. None holds
+ * another, so that no text is gone through more than once.
+ */
+const IN_BRACKETS = /(?<!\\)\\\(((?:[^\\\n]|\\[^()\n]){1,1000})\\\)|(?<!\\)\\\[((?:[^\\]|\\[^[\]]){1,2000})\\\]/g;
+const PARAGRAPH_END = /\n[ \t]*\n/;
 const SIGN = /[\\^=+<>]|\b[a-z]_/i;
 const WORD = /[a-z]{2}|[^\0-\u007F]/i;
 
 function toDollars(whole: string, inLine = '', displayed = ''): string {
-  const formula = inLine || displayed;
-  if (!SIGN.test(formula) && (displayed || WORD.test(formula))) return whole;
+  const formula = (inLine || displayed).trim();
+  if (PARAGRAPH_END.test(formula) || (!SIGN.test(formula) && (displayed || WORD.test(formula)))) return whole;
   return formula.includes('\n') ? `$$\n${formula}\n$$` : `$$${formula}$$`;
 }
 
