@@ -143,7 +143,7 @@ export function setExactly(element, value) {
     set.call(element, before);
     return form;
   }
-  for (const name of ['input', 'change']) element.dispatchEvent(new Event(name, { bubbles: true }));
+  element.dispatchEvent(new Event('input', { bubbles: true }));
   return null;
 }
 

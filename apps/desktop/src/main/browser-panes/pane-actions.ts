@@ -129,13 +129,14 @@ export class PaneActions {
     await using element = await this.#snapshots.element(ref);
     const form = await element.evaluate(inPage.setExactly, value);
     if (form) throw new Error(`Element ${ref} takes a value like ${form}.`);
-    if (form === null) return undefined;
-    if (!(await element.evaluate(inPage.focusAndSelect))) throw new Error(`Element ${ref} takes no text.`);
-    const keyboard = await this.#keyboard();
-    await keyboard.press('Backspace');
-    // Enter would send the form.
-    if (/[\r\n]/.test(value)) await keyboard.sendCharacter(value);
-    else await this.type(value);
+    if (form === undefined) {
+      if (!(await element.evaluate(inPage.focusAndSelect))) throw new Error(`Element ${ref} takes no text.`);
+      const keyboard = await this.#keyboard();
+      await keyboard.press('Backspace');
+      // Enter would send the form.
+      if (/[\r\n]/.test(value)) await keyboard.sendCharacter(value);
+      else await this.type(value);
+    }
     return element.evaluate(inPage.announceChange);
   }
 

@@ -44,6 +44,9 @@ it('keeps refs over snapshots, and forgets them with their document', async () =
   await expect(run(`click ${framed}`)).rejects.toThrow(`Element ${framed} not found`);
   expect(await run('snapshot')).toContain('500 more elements');
   expect(await run(`click ${await ref('link 999')}`)).toContain('URL changed: true');
+  const list = '<select aria-label="Order"><option>Name<option>Price</select>';
+  await run(['evaluate', `document.body.insertAdjacentHTML('beforeend', '${list}')`]);
+  expect(await run(`select ${await ref('Order')} Price`)).toContain('(verified');
 });
 
 it("hands on a page's icon as a picture that no drawing can make slow", () =>
@@ -79,6 +82,7 @@ it('tells what a field has made of a text', async () => {
   const field = await ref('Postcode');
   expect(await run(`fill ${field} A-1010`)).toContain('The field now reads "A-10".');
   expect(await run(`fill ${field} 1010`)).not.toContain('now reads');
+  expect(await run(`fill ${await ref('Nights')} 500`)).toContain('The field now reads "100".');
 });
 
 it('sees what a search field suggests', async () => {

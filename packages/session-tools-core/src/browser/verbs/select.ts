@@ -43,9 +43,11 @@ const isShown = (nodes: SnapshotNode[], text: string | undefined) =>
 /** Waits until the page shows the choice, or what was to follow from it. */
 async function verifySelectResult(fns: BrowserPaneFns, request: ReturnType<typeof parseSelectCommand>, text: string) {
   const { ref, assertText, assertValue, timeoutMs } = request;
+  // The list itself may stand further down on a long page than a whole snapshot reaches.
+  const words = assertText || assertValue ? [] : [text.trim().toLowerCase()];
   const began = Date.now();
   for (;;) {
-    const { nodes } = await fns.snapshot();
+    const { nodes } = await fns.snapshot(words);
     const selected = nodes.find((node) => node.ref === ref);
     const assertTextMatched = isShown(nodes, assertText);
     const assertValueMatched = isShown(nodes, assertValue);
