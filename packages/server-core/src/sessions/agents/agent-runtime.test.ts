@@ -47,10 +47,12 @@ it('does not answer on a connection that was left while the agent was being buil
   expect(agents.map(({ calls }) => calls.includes('chat Hello'))).toEqual([false, true]);
 });
 
-it('leaves the model of a removed connection behind, in its chats and in the workspace that had chosen it', async () => {
+it.each([
+  ['leaves the model of a removed connection behind', 'pi/far-1', undefined],
+  ['asks for the model of a removed connection by its name on the next', 'pi/claude-opus-5', 'claude-opus-5'],
+])('%s, in its chats and in the workspace that had chosen it', async (_what, model, kept) => {
   const { manager, workspaceId, agents } = engine;
   const { rootPath } = manager.getWorkspaces()[0]!;
-  const model = 'pi/far-1';
   const far = { slug: 'far', name: 'Far', models: [model], piAuthProvider: 'openrouter' };
   const claude = { slug: 'claude', name: 'Claude', models: ['claude-opus-5'] };
   addLlmConnection({ ...far, providerType: 'pi', authType: 'api_key' });
@@ -68,9 +70,9 @@ it('leaves the model of a removed connection behind, in its chats and in the wor
     const next = await manager.createSession(workspaceId, options);
     await engine.ask(next.id, 'Hello');
     await manager.bindExistingSessionToTask(next.id, 'task', { llmConnection: 'far', model });
-    expect((await manager.getSession(next.id))!.model).toBeUndefined();
+    expect((await manager.getSession(next.id))!.model).toBe(kept);
   }
-  expect(agents.map(({ config }) => config?.session?.model)).toEqual([model, undefined, undefined, undefined]);
+  expect(agents.map(({ config }) => config?.session?.model)).toEqual([model, kept, kept, kept]);
 });
 
 it('answers by the instructions of the project that a chat was moved to', async () => {

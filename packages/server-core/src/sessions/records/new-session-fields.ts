@@ -29,9 +29,9 @@ export function newSessionFields(rootPath: string, options: CreateSessionOptions
   };
 }
 
-/** One that was chosen on another connection may be unknown here, and every message would be refused. */
-export const isOffered = ({ models = [] }: Pick<LlmConnection, 'models'>, modelId: string): boolean =>
-  models.length === 0 || findOfferedModel(modelId, models.map(connectionModelId)) !== undefined;
+/** By this connection's name for it. One that was chosen on another may be unknown here, and would be refused. */
+export const findOwnModel = ({ models = [] }: Pick<LlmConnection, 'models'>, modelId: string): string | undefined =>
+  models.length > 0 ? findOfferedModel(modelId, models.map(connectionModelId)) : modelId;
 
 /** It was chosen for the workspace's connection; another one may not serve it. */
 export function workspaceModel(
@@ -43,9 +43,9 @@ export function workspaceModel(
     workspaceDefaultConnectionSlug: defaultLlmConnection,
     managedModel: model,
   });
+  if (connectionSlug && connectionSlug !== connection?.slug) return undefined;
   // The connection that it was chosen for may have been removed, or another one chosen since.
-  if (connection && !isOffered(connection, resolvedModel)) return undefined;
-  return !connectionSlug || connectionSlug === connection?.slug ? resolvedModel : undefined;
+  return connection ? findOwnModel(connection, resolvedModel) : resolvedModel;
 }
 
 function chooseWorkingDirectory(rootPath: string, options: CreateSessionOptions): string | undefined {

@@ -10,7 +10,7 @@ import { isValidWorkingDirectory, withHome } from '../../domain/path-validation.
 import type { SessionEngine } from '../engine.ts';
 import { sessionLogger } from '../runtime-hooks.ts';
 import type { ManagedSession } from '../types.ts';
-import { isOffered, workspaceModel } from './new-session-fields.ts';
+import { findOwnModel, workspaceModel } from './new-session-fields.ts';
 import { findRuleLabels } from './rule-labels.ts';
 
 type Engine = Pick<SessionEngine, 'events' | 'history' | 'agents' | 'readState' | 'watch'>;
@@ -104,9 +104,9 @@ export class SessionProperties {
     if ((removed && getLlmConnection(removed)) || !connection) return;
     session.llmConnection = connectionSlug;
     this.tellConnection(session, connectionSlug);
-    if (removed && model && !isOffered(connection, model)) {
-      session.model = undefined;
-      this.#engine.events.emit(session, 'session_model_changed', { model: null });
+    session.model = removed && model ? findOwnModel(connection, model) : model;
+    if (session.model !== model) {
+      this.#engine.events.emit(session, 'session_model_changed', { model: session.model ?? null });
     }
     this.#engine.history.persist(session);
   }
