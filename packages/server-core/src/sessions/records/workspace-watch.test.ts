@@ -227,6 +227,10 @@ it('shows a chat under To do once its status is taken out of the file, and after
   notify(STATUS_CONFIG_FILE);
   await vi.waitFor(() => expect(told()).toBeGreaterThan(0));
   expect(status()).toBe('blocked');
+  editHeader(id, { name: 'Meanwhile' });
+  notify(`sessions/${id}/session.jsonl`);
+  expect((await engine.heard('name_changed', id)).name).toBe('Meanwhile');
+  expect(status()).toBe('blocked');
   writeFileSync(file, JSON.stringify(getDefaultStatusConfig()));
   notify(STATUS_CONFIG_FILE);
   expect(await engine.heard('session_status_changed', id)).toMatchObject({ sessionStatus: 'todo' });

@@ -221,9 +221,10 @@ export class WorkspaceWatch {
     }
     if (session.messagesLoaded || sessionPersistenceQueue.isBusy(rootPath, sessionId)) return;
     // The file keeps a status that its workspace has lost, where the list shows "todo".
-    const listed = validateSessionStatus(rootPath, getStoredStatus(header));
-    const isListed = listed === (session.sessionStatus || 'todo');
-    const stored = { ...header, sessionStatus: isListed ? session.sessionStatus : listed };
+    const own = getStoredStatus(header);
+    const listed = validateSessionStatus(rootPath, own);
+    const isKnown = [own, listed].includes(session.sessionStatus || 'todo');
+    const stored = { ...header, sessionStatus: isKnown ? session.sessionStatus : listed };
     const changed = LISTED_FIELDS.filter((field) => !isSameValue(session[field], stored[field]));
     this.#applyOutsideChanges(session, Object.fromEntries(changed.map((field) => [field, stored[field]])));
   }
