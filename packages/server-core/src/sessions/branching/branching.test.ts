@@ -34,7 +34,7 @@ const create = (options: CreateSessionOptions) => engine.manager.createSession(e
 
 /** Turn "a", then turn "b" in a new conversation, as after a lost one. */
 async function parentOn(llmConnection: string) {
-  const { id } = await create({ llmConnection, name: 'Parent', projectId: 'garden', thinkingLevel: 'max' });
+  const { id } = await create({ llmConnection, name: 'Parent', projectId: 'garden' });
   await engine.ask(id, 'a');
   conversationId = 'second';
   await engine.ask(id, 'b');
@@ -47,7 +47,7 @@ it('forks the conversation that holds the reply, and seeds a later question once
   const { at } = await parentOn('claude');
   const branch = await create(at(2));
   expect(branch).toMatchObject({ messageCount: 3, branchFromSdkSessionId: 'first', branchFromSdkTurnId: 'uuid-a' });
-  expect(branch).toMatchObject({ projectId: 'garden', thinkingLevel: 'max' });
+  expect(branch.projectId).toBe('garden');
   await engine.close();
   engine = await start();
   await engine.manager.getSession(branch.id);

@@ -1,6 +1,5 @@
 import { isPathSegment } from '@velto/core/path-segment';
 import { resolveBackendContext, type BackendContext } from '@velto/shared/agent/backend/factory';
-import type { ThinkingLevel } from '@velto/shared/config/models/thinking';
 import type { Workspace } from '@velto/shared/config/types';
 import type { CreateSessionOptions } from '@velto/shared/protocol/sessions';
 import { getSessionPath } from '@velto/shared/sessions/paths';
@@ -28,7 +27,6 @@ export interface ValidatedBranch {
   llmConnection?: string;
   /** Its instructions are those of the conversation. */
   projectId?: string;
-  thinkingLevel?: ThinkingLevel;
 }
 
 /** New sessions that go on from a message of another. The parent is only read. */
@@ -79,17 +77,7 @@ export class SessionBranching {
     });
     const llmConnection = parent.llmConnection ?? backend.connection?.slug;
     const { projectId } = parent;
-    const thinkingLevel = options.thinkingLevel ?? parent.thinkingLevel;
-    return {
-      sourceMessageId: messageId,
-      parentFolder,
-      messages,
-      backend,
-      fork,
-      llmConnection,
-      projectId,
-      thinkingLevel,
-    };
+    return { sourceMessageId: messageId, parentFolder, messages, backend, fork, llmConnection, projectId };
   }
 
   /** Makes a session that was just created the branch. When that fails, nothing of the session stays. */
@@ -105,7 +93,7 @@ export class SessionBranching {
   }
 
   async #fill(session: ManagedSession, branch: ValidatedBranch): Promise<void> {
-    const { sourceMessageId, parentFolder, messages, backend, fork, llmConnection, projectId, thinkingLevel } = branch;
+    const { sourceMessageId, parentFolder, messages, backend, fork, llmConnection, projectId } = branch;
     const isFork = fork.branchFromSdkSessionId !== undefined;
     const folder = folderOf(session);
     const ownMessages = await takeFilesAlong(messages, parentFolder, folder);
@@ -120,7 +108,6 @@ export class SessionBranching {
       // A later change of the default must not hand the fork to a backend that cannot read it.
       llmConnection,
       projectId: session.projectId ?? projectId,
-      thinkingLevel: thinkingLevel ?? session.thinkingLevel,
       connectionLocked: Boolean(backend.connection),
     } satisfies Partial<ManagedSession>);
     const messageIds = messages.map(({ id }) => id);
