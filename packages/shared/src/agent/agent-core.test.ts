@@ -12,7 +12,7 @@ import { parseReadCommand } from './backend/read-command.ts';
 import type { AgentEvent, BackendConfig } from './backend/types.ts';
 import { BaseAgent } from './base-agent.ts';
 import { PrerequisiteManager } from './managers/prerequisite-manager.ts';
-import { buildTitlePrompt, selectSpreadMessages, validateTitle } from './conversation/session-titles.ts';
+import { buildTitlePrompt, selectSpreadMessages, sliceAtWord, validateTitle } from './conversation/session-titles.ts';
 import { SourceActivationDrainController } from './managers/source-activation-drain.ts';
 import { SourceManager } from './managers/source-manager.ts';
 
@@ -232,7 +232,8 @@ it('picks the messages that show what a conversation is about', () => {
   expect(selectSpreadMessages(seven)).toEqual([seven[0], seven[4], seven[6]]);
 });
 
-it('shows the model the start of a long message that has hardly a blank', () => {
+it('cuts a long message between two words, or anywhere where a text has hardly a blank', () => {
+  expect(sliceAtWord('Fix the login', 10)).toBe('Fix the');
   expect(buildTitlePrompt(`iPhone ${'登'.repeat(600)}`)).toContain('登'.repeat(400));
 });
 

@@ -27,7 +27,8 @@ export function sliceAtWord(text: string, max: number): string {
   if (text.length <= max) return text;
   const space = text.lastIndexOf(' ', max);
   // Chinese and Japanese have hardly any, and the last one may stand near the start.
-  return text.slice(0, space > max * 0.8 ? space : max);
+  const isInWord = space > 0 && !/[\p{Script=Han}\p{Script=Hiragana}]/u.test(text.slice(space, max));
+  return text.slice(0, isInWord ? space : max);
 }
 
 /** Only what can be the name of a language gets into the prompt. */
