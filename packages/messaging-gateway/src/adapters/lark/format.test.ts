@@ -15,6 +15,10 @@ it.each([
   ['**Delete** C:\\old\\a?', [run('Delete', 'bold'), run(' C:\\old\\a?')]],
   ['[a](https://x.test) [b](./c)', [{ tag: 'a', text: 'a', href: 'https://x.test' }, run(' [b](./c)')]],
   ['_a_ https://x.test/_b_/c', [run('a', 'italic'), run(' https://x.test/_b_/c')]],
+  [
+    '_见 https://x.test_。~~http://y.test~~, b',
+    [run('见 https://x.test', 'italic'), run('。'), run('http://y.test', 'lineThrough'), run(', b')],
+  ],
   ['****', [run('')]],
 ])('reads %j', (paragraph, elements) => {
   expect(parseInline(paragraph)).toEqual(elements);

@@ -11,8 +11,8 @@ type InlineToken =
 
 const STYLES: Style[] = ['bold', 'italic', 'lineThrough'];
 const LINK = /\[([^\]]{1,1000})\]\((https?:[^\s)]+)\)/y;
-/** Its underscores are no marks. */
-const ADDRESS = /https?:\/\/[^\s*\\]*[^\s*\\_~]/y;
+/** Its underscores are no marks, but those behind it are. */
+const ADDRESS = /https?:\/\/(?:(?![*\\])[!-~])*[a-z\d/]/iy;
 const CODE = /`([^`]+)`/y;
 /** An underscore inside a word closes nothing, or `file_name_here` would lose both of its own. */
 const CLOSING_MARKERS = { '*': /[^ \n]\*/, _: /[^ \n_]_(?![\p{L}\p{N}_])/u };

@@ -45,7 +45,7 @@ export function toSlackMrkdwn(markdown = ''): string {
     .replace(/<(?!https?:|mailto:|[@#])/g, '&lt;')
     .replace(/\[([^[\]]+)\]\((https?:\/\/[^\s)]+)\)/g, '<$2|$1>')
     // With its underscores taken for marks, the address of a file in "__tests__" would lead nowhere.
-    .replace(/https?:\/\/[^\s|<>]*[^\s|<>.,;:!?)*~]/g, keep)
+    .replace(/https?:\/\/[^\s|<>*]*[^\s|<>.,;:!?)*~]/g, keep)
     .replace(/(\*{2,3})([^*\n]+)\1/g, '*$2*')
     .replace(/__([^_\n]+)__/g, '*$1*')
     .replace(/~~([^~\n]+)~~/g, '~$1~');
@@ -69,7 +69,9 @@ export const withoutPreviews = (mrkdwn: string): string =>
 function convertLine(line: string): string {
   const heading = /^\s{0,3}#{1,6}\s+(.*)/.exec(line);
   // Slack knows no marks within marks, and would show them.
-  return heading ? `*${heading[1]!.trim().replace(/\*(\S[^*]*)\*/g, '$1')}*` : line.replace(/^(\s*)[-*+]\s+/, '$1• ');
+  return heading
+    ? `*${heading[1]!.trim().replace(/\*(\S[^*]*)(?<!\s)\*/g, '$1')}*`
+    : line.replace(/^(\s*)[-*+]\s+/, '$1• ');
 }
 
 export const encodeActionId = (buttonId: string): string => ACTION_PREFIX + buttonId;
