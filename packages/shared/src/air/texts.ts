@@ -7,16 +7,17 @@ export const PAGE_ARTEFACT = 'page';
 const MAX_TITLE_LENGTH = 50;
 const MENTION = new RegExp(`\\[(?:skill|source|file|folder|colleague|flow|automation)${MENTIONED_PATH}?\\]`, 'gi');
 
+export const withoutMentions = (prompt = ''): string => prompt.replace(MENTION, ' ');
+
 /** Empty when the prompt has no words of its own. */
-export function chatTitleFromPrompt(prompt: string | undefined, maxLength = MAX_TITLE_LENGTH): string {
-  const text = (prompt ?? '')
-    .replace(MENTION, ' ')
+export function chatTitleFromPrompt(prompt: string | undefined): string {
+  const text = withoutMentions(prompt)
     .replace(/<[^<>]*>/g, ' ')
     .replace(/\s+/g, ' ')
     .trim();
   if (!/[\p{L}\p{N}]/u.test(text) || /^\/[\p{L}\p{N}][\p{L}\p{N}:_-]*$/u.test(text)) return '';
-  if (text.length <= maxLength) return text;
-  const start = text.slice(0, maxLength).replace(/[\uD800-\uDBFF]$/, '');
+  if (text.length <= MAX_TITLE_LENGTH) return text;
+  const start = text.slice(0, MAX_TITLE_LENGTH).replace(/[\uD800-\uDBFF]$/, '');
   return `${start.trimEnd()}…`;
 }
 

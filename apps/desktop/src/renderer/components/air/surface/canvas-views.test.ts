@@ -54,9 +54,10 @@ test('a search lists a chat once, and leads to its end', () => {
   expect(nodeHits(canvas, hits)).toMatchObject([{ title: 'a', goTo: 'b', where: 'answer' }, { goTo: 'c' }]);
 });
 
-test('a search lists a prompt without its mentions, as its node is titled', () => {
-  const mentioning = updateBlocks(canvas, ['c'], { prompt: '[skill:5f0c-11:review] Read the plan' });
-  expect(nodeHits(mentioning, searchCanvas(mentioning, {}, 'plan'))).toMatchObject([{ title: 'Read the plan' }]);
+test('a search titles a node with the words of its prompt as they are, but without the tokens of its mentions', () => {
+  const words = '<b> in the plan: '.repeat(9);
+  const mentioning = updateBlocks(canvas, ['c'], { prompt: `[skill:5f0c-11:review] ${words}` });
+  expect(nodeHits(mentioning, searchCanvas(mentioning, {}, 'plan'))).toMatchObject([{ title: words.slice(0, 80) }]);
 });
 
 test('chats are listed by their star, then by their last run, and found by their last answer', () => {

@@ -1,7 +1,7 @@
 import type { AirCanvas, AirGroup } from '@velto/shared/air/spec';
 import { cardsOf, isStarred } from '../plane/cards.ts';
 import type { AirOutputs } from '../state/canvas-answers.ts';
-import { listedTitle } from './search-entries.ts';
+import { promptTitle } from './search-entries.ts';
 
 export interface ChatRow {
   group: AirGroup;
@@ -23,7 +23,7 @@ export function chatRows(canvas: AirCanvas, outputs: AirOutputs, query: string, 
     const costs = blocks.flatMap(({ usage }) => (usage?.perRun ? (usage.costUsd ?? 0) + (usage.toolCostUsd ?? 0) : []));
     const row = {
       group,
-      title: listedTitle(group, blocks) || untitled,
+      title: group.name?.trim() || promptTitle(blocks[0]?.prompt) || untitled,
       running: blocks.some(({ status }) => WORKING.has(status)),
       starred: isStarred(blocks),
       lastAnswer: outputs[blocks.at(-1)?.id ?? ''] ?? '',

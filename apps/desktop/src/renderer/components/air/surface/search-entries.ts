@@ -1,11 +1,9 @@
 import {
   chatNodeOf,
-  chatTitleFromPrompt,
   findBlock,
   isLive,
-  type AirBlock,
+  withoutMentions,
   type AirCanvas,
-  type AirGroup,
   type AirMatchIn,
   type AirSearchHit,
 } from '@velto/shared/air/spec';
@@ -20,12 +18,7 @@ export interface NodeHit {
   where: AirMatchIn | undefined;
 }
 
-/** As the node itself is titled, but longer. A prompt that only mentions something stands for itself. */
-export function listedTitle(group: AirGroup | undefined, [first]: readonly AirBlock[]): string {
-  const { prompt = '', fromTool } = first ?? {};
-  const ownTitle = group?.name?.trim() || chatTitleFromPrompt(prompt, TITLE_LENGTH) || fromTool?.name;
-  return ownTitle || prompt.trim().slice(0, TITLE_LENGTH);
-}
+export const promptTitle = (prompt?: string): string => withoutMentions(prompt).trim().slice(0, TITLE_LENGTH);
 
 /** One entry for each node, in the order of their first hits. A chat is entered where it goes on. */
 export function nodeHits(canvas: AirCanvas, hits: readonly AirSearchHit[]): NodeHit[] {
@@ -35,8 +28,8 @@ export function nodeHits(canvas: AirCanvas, hits: readonly AirSearchHit[]): Node
     const nodeId = group?.id ?? blockId;
     if (entries.has(nodeId)) continue;
     const blocks = (group?.blockIds ?? [blockId]).flatMap((id) => findBlock(canvas, id) ?? []).filter(isLive);
-    const goTo = blocks.at(-1)?.id ?? blockId;
-    entries.set(nodeId, { nodeId, title: listedTitle(group, blocks), goTo, where: found[0] });
+    const title = group?.name?.trim() || promptTitle(blocks[0]?.prompt);
+    entries.set(nodeId, { nodeId, title, goTo: blocks.at(-1)?.id ?? blockId, where: found[0] });
   }
   return [...entries.values()];
 }
