@@ -113,8 +113,9 @@ async function updateOrchestrator(
   if (mode && mode !== before.defaults?.permissionMode) await sessions.setSessionPermissionMode(id, mode);
   // A chat that has begun can't follow to another connection.
   const canRun = !connectionLocked || llmConnection === chat.llmConnection;
-  if (model && model !== before.defaults?.model && canRun)
-    await sessions.updateSessionModel(id, workspaceId, model, llmConnection);
+  // Two accounts have the same models.
+  const isNew = model !== before.defaults?.model || defaults.llmConnection !== before.defaults?.llmConnection;
+  if (model && isNew && canRun) await sessions.updateSessionModel(id, workspaceId, model, llmConnection);
 }
 
 async function findOrchestrator(

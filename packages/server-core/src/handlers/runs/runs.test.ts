@@ -1,6 +1,7 @@
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { getSessionScopedToolCallbacks } from '@velto/shared/agent/session-callback-registry';
+import { addLlmConnection } from '@velto/shared/config/llm/llm-connection-store';
 import type { TaskGenerateResult, TaskResultsDto } from '@velto/shared/protocol/tasks';
 import { saveTaskSpec, taskFolders } from '@velto/shared/tasks/storage';
 import { expect, test, vi } from 'vitest';
@@ -573,20 +574,20 @@ test('a check that fails says why it has judged nothing', async () => {
 
 test('a task that is edited moves to its new project, and is judged with its new model and permissions', async () => {
   await start(() => 'VERDICT: PASS');
+  addLlmConnection({ slug: 'second', name: 'Second', providerType: 'anthropic', authType: 'api_key', createdAt: 0 });
   const nodes = [{ id: 'a', prompt: 'A' }];
-  const more = (project: string, permissionMode: string, model: string) => ({
-    project,
-    defaults: { permissionMode, model },
+  const { orchestratorSessionId: id } = await createTask(nodes, {
+    project: 'p1',
+    defaults: { permissionMode: 'allow-all', model: 'small' },
   });
-  const { orchestratorSessionId: id } = await createTask(nodes, more('p1', 'allow-all', 'small'));
-  const edit = (mode: string, model: string) =>
-    createTask(nodes, more('p2', mode, model), { attachToExistingSession: id });
-  await edit('ask', 'large');
+  const edit = (defaults: object) => createTask(nodes, { project: 'p2', defaults }, { attachToExistingSession: id });
+  const defaults = { permissionMode: 'ask', model: 'large' };
+  await edit(defaults);
   const { manager } = app.engine;
-  expect(await manager.getSession(id)).toMatchObject({ projectId: 'p2', permissionMode: 'ask', model: 'large' });
+  expect(await manager.getSession(id)).toMatchObject({ projectId: 'p2', ...defaults });
   await manager.setSessionPermissionMode(id, 'safe');
-  await edit('ask', 'large');
-  expect(await manager.getSession(id)).toMatchObject({ permissionMode: 'safe' });
+  await edit({ ...defaults, llmConnection: 'second' });
+  expect(await manager.getSession(id)).toMatchObject({ permissionMode: 'safe', llmConnection: 'second' });
 });
 
 test('the steps of a task work in the project that it was moved to, and its editor can move it back', async () => {
