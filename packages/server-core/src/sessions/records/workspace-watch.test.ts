@@ -1,4 +1,4 @@
-import { cpSync, mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
+import { cpSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { getSessionFilePath, getSessionPath } from '@velto/shared/sessions/paths';
 import { addWorkspace, removeWorkspace } from '@velto/shared/config/workspaces';
@@ -223,10 +223,13 @@ it('shows a chat under To do once its status is taken out of the file, and after
   engine.manager.setupConfigWatcher(root(), engine.workspaceId);
   const status = () => engine.manager.getSessions(engine.workspaceId)[0]!.sessionStatus;
   const told = () => engine.pushes.filter(({ channel }) => channel === 'statuses:changed').length;
-  writeFileSync(file, '{ "statuses": [');
-  notify(STATUS_CONFIG_FILE);
-  await vi.waitFor(() => expect(told()).toBeGreaterThan(0));
-  expect(status()).toBe('blocked');
+  for (const spoil of [() => rmSync(file), () => writeFileSync(file, '{ "statuses": [')]) {
+    const before = told();
+    spoil();
+    notify(STATUS_CONFIG_FILE);
+    await vi.waitFor(() => expect(told()).toBeGreaterThan(before));
+    expect(status()).toBe('blocked');
+  }
   editHeader(id, { name: 'Meanwhile' });
   notify(`sessions/${id}/session.jsonl`);
   expect((await engine.heard('name_changed', id)).name).toBe('Meanwhile');

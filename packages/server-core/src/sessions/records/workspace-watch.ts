@@ -1,3 +1,5 @@
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
 import { onHistoryAppended } from '@velto/shared/automations/history/store';
 import { getColorTheme } from '@velto/shared/config/settings';
@@ -14,7 +16,7 @@ import type { SessionFields, SessionHeader } from '@velto/shared/sessions/types'
 import { loadAllSkills } from '@velto/shared/skills/storage';
 import { sourcesForWindows } from '@velto/shared/sources/inline-secrets';
 import { loadWorkspaceSources } from '@velto/shared/sources/storage';
-import { listStatuses, validateSessionStatus } from '@velto/shared/statuses/store';
+import { listStatuses, STATUS_CONFIG_FILE, validateSessionStatus } from '@velto/shared/statuses/store';
 import type { SessionEngine } from '../engine.ts';
 import { sessionLogger } from '../runtime-hooks.ts';
 import type { ManagedSession } from '../types.ts';
@@ -202,8 +204,8 @@ export class WorkspaceWatch {
 
   /** A chat whose status was taken out of the file would be under none until the next start lists it as "todo". */
   #leaveRemovedStatuses(rootPath: string): void {
-    // A file with a slip reads as the built-in statuses, and the chats must not lose their own for that.
-    if (!validateStatuses(rootPath).valid) return;
+    // A file with a slip, or on a drive that is away, reads as the built-in statuses. The chats must not lose their own.
+    if (!existsSync(join(rootPath, STATUS_CONFIG_FILE)) || !validateStatuses(rootPath).valid) return;
     const known = new Set(listStatuses(rootPath).map(({ id }) => id));
     for (const session of this.#engine.sessions.values()) {
       if (session.workspace.rootPath !== rootPath || known.has(session.sessionStatus || 'todo')) continue;
