@@ -1,4 +1,5 @@
 import {
+  connectionModelId,
   getDefaultModelsForConnection,
   type ConnectionModel,
   type LlmConnectionWithStatus,
@@ -31,9 +32,11 @@ export const FALLBACK_MODEL_GROUPS: ModelProviderGroup[] = [
   { provider: 'anthropic', label: 'Anthropic', models: ANTHROPIC_MODELS.map(({ id, name }) => ({ id, name })) },
 ];
 
-/** A connection's own list holds, also an empty one. */
-export const modelsOf = ({ models, providerType, piAuthProvider }: Connection): ConnectionModel[] =>
-  models ?? getDefaultModelsForConnection(providerType, piAuthProvider);
+/** A connection's own list holds, also an empty one. One model may fill several of its tiers. */
+export function modelsOf({ models, providerType, piAuthProvider }: Connection): ConnectionModel[] {
+  const listed = models ?? getDefaultModelsForConnection(providerType, piAuthProvider);
+  return [...new Map(listed.map((model) => [connectionModelId(model), model])).values()];
+}
 
 function named(model: ConnectionModel) {
   const { id, name } = typeof model === 'string' ? { id: model, name: '' } : model;

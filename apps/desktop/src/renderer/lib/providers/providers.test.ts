@@ -23,7 +23,7 @@ it('names a provider by its address first', () => {
 it('lists the models of signed-in connections, each group with the connection that pays', () => {
   const base = { name: 'Name', providerType: 'pi', isAuthenticated: true } as const;
   const { groups, modelToConnection } = buildModelCatalog([
-    { ...base, slug: 'work', piAuthProvider: 'openai', models: ['shared'] },
+    { ...base, slug: 'work', piAuthProvider: 'openai', models: ['shared', 'shared'] },
     { ...base, slug: 'home', models: ['shared'] },
     { ...base, slug: 'expired', models: ['shared'], isAuthenticated: false },
     { ...base, slug: 'emptied', providerType: 'anthropic', models: [] },
@@ -34,5 +34,6 @@ it('lists the models of signed-in connections, each group with the connection th
     'home pi',
     'editor cursor',
   ]);
+  expect(groups[0]!.models).toHaveLength(1);
   expect(Object.fromEntries(modelToConnection)).toEqual({ shared: 'home', auto: 'editor' });
 });

@@ -61,9 +61,7 @@ function resolveCustomEndpointPayload({ activePreset, customApi }: KeyForm) {
   return { customEndpoint: { api }, piAuthProvider: api === 'anthropic-messages' ? 'anthropic' : 'openai' };
 }
 
-/** One model may serve several tiers, and is still listed once. */
-const withModels = (models: string[]) =>
-  models.length > 0 ? { models: [...new Set(models)], connectionDefaultModel: models[0] } : {};
+const withModels = (models: string[]) => (models.length > 0 ? { models, connectionDefaultModel: models[0] } : {});
 
 function submitBedrock(form: KeyForm): ApiKeySubmitData | FormProblem {
   const { bedrockAuthMethod } = form;

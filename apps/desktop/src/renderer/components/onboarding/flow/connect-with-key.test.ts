@@ -131,10 +131,9 @@ test.each([
   expect(resolveTierModels(models, saved.split('')).join('')).toBe(tiers);
 });
 
-test('a model that serves two tiers is listed once, and an edit finds it in both', () => {
-  const { models } = submitKeyForm(selectPreset(fresh, 'groq'), ['a', 'a', 'b']) as ApiKeySubmitData;
-  expect(models).toEqual(['a', 'b']);
+test('an edit of a connection finds the model of each tier again', () => {
+  const { models } = submitKeyForm(selectPreset(fresh, 'groq'), ['a', 'b', 'b']) as ApiKeySubmitData;
   const stored = { ...GROQ, models, modelSelectionMode: 'userDefined3Tier' } as LlmConnectionWithStatus;
   const offered = ['a', 'b', 'c'].map((id) => ({ id }));
-  expect(resolveTierModels(offered, getEditInitialValues(stored).models)).toEqual(['a', 'a', 'b']);
+  expect(resolveTierModels(offered, getEditInitialValues(stored).models)).toEqual(['a', 'b', 'b']);
 });

@@ -92,12 +92,6 @@ export function getSetupMethodForConnection({ providerType, authType, piAuthProv
   return (authType === 'oauth' && SIGN_IN_METHODS.get(piAuthProvider)) || 'pi_api_key';
 }
 
-/** Of fewer than three models the first was chosen more than once. */
-const spreadOverTiers = (models: string[]): string[] => [
-  ...Array.from({ length: 3 - models.length }, () => models[0] ?? ''),
-  ...models,
-];
-
 /** What the key form of a stored connection begins with. The key itself never comes back into a page. */
 export function getEditInitialValues(connection: LlmConnectionWithStatus): ApiKeyInitialValues {
   const { baseUrl, customEndpoint, defaultModel, piAuthProvider } = connection;
@@ -110,7 +104,7 @@ export function getEditInitialValues(connection: LlmConnectionWithStatus): ApiKe
     connectionDefaultModel: typed.join(', ') || defaultModel,
     activePreset: customEndpoint && baseUrl?.trim() ? 'custom' : piAuthProvider,
     // A list that follows the provider is no choice of tiers: only its default was chosen.
-    models: followsProvider ? [defaultModel ?? ''] : spreadOverTiers(models),
+    models: followsProvider ? [defaultModel ?? ''] : models,
     customApi: customEndpoint?.api,
     awsRegion: connection.awsRegion,
     hasStoredKey: connection.isAuthenticated && connection.authType !== 'none',

@@ -47,13 +47,11 @@ export const getConnectionOptions = (connections: readonly Connection[]): Settin
   connections.map((one) => ({ value: one.slug, label: one.name, description: describeProvider(one) }));
 
 export function getModelOptionsForConnection(connection: Connection | undefined): SettingsMenuSelectOption[] {
-  const options = (connection ? modelsOf(connection) : []).map((model) => {
+  return (connection ? modelsOf(connection) : []).map((model) => {
     if (typeof model === 'string') return { value: model, label: getModelShortName(model) };
     const { id, name, description, descriptionKey } = model;
     return { value: id, label: name, description: descriptionKey ? i18n.t(descriptionKey) : description };
   });
-  // One model may fill several tiers.
-  return [...new Map(options.map((option) => [option.value, option])).values()];
 }
 
 export const getThinkingOptions = () =>
