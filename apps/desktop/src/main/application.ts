@@ -173,8 +173,8 @@ export class Application {
       await writingPause(this.#shell.focused());
       return this.#openLink(link);
     }
-    const last = this.#windows?.getLastActiveWindow();
-    if (last) last.focus();
+    const [first] = this.#windows?.getAllWindows() ?? [];
+    if (first) first.window.focus();
     else this.#session.reopen().catch((error) => mainLog.error('No window could be opened:', error));
     await this.#adviseAfterUpdate();
   }

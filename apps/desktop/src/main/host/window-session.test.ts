@@ -144,18 +144,6 @@ describe('the state is saved', () => {
     expect((await saved()).windows).toMatchObject([{ bounds: { x: 70, width: 1000 } }]);
   });
 
-  it('with the window last that had the keys, since the last one to open gets them', async () => {
-    const bounds = { x: 1, y: 2, width: 900, height: 700 };
-    ensureStoredConfig();
-    const { id } = addWorkspace({ name: 'A', rootPath: join(folder, 'workspaces', 'a') });
-    const windows = [1, 2, 3].map((x) => ({ type: 'main', workspaceId: id, bounds: { ...bounds, x } }));
-    writeFileSync(stateFile(), JSON.stringify({ windows }));
-    await session.restore();
-    shell.pages()[1]!.focus();
-    session.saveBeforeQuit();
-    expect((await saved()).windows.map((window) => window.bounds.x)).toEqual([1, 3, 2]);
-  });
-
   it('at quit only while there are windows, so that the last good state survives', async () => {
     await session.restore();
     session.save('navigate');

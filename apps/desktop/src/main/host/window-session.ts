@@ -3,17 +3,11 @@ import { getWorkspaces } from '@velto/shared/config/workspaces';
 import { mainLog } from '../logger/index.ts';
 import type { Shell } from '../shell/types.ts';
 import type { CreateWindowOptions, WindowManager } from '../windows/window-manager.ts';
-import { loadWindowState, type SavedWindow, saveWindowState } from '../windows/window-state.ts';
+import { loadWindowState, saveWindowState } from '../windows/window-state.ts';
 
 const SAVE_DELAY_MS = 800;
 
 export type SaveReason = 'before-quit' | 'navigate';
-
-const asItWas = ({ type: _type, url, zoom = 1, ...window }: SavedWindow): CreateWindowOptions => ({
-  ...window,
-  zoom,
-  restoreUrl: url,
-});
 
 /** Keeps the windows of the application over its runs. */
 export class WindowSession {
@@ -37,11 +31,11 @@ export class WindowSession {
     const workspaces = getWorkspaces();
     const known = new Set(workspaces.map(({ id }) => id));
     const saved = state?.windows.filter(({ workspaceId }) => known.has(workspaceId)) ?? [];
-    const options = saved.map(asItWas);
+    const options: CreateWindowOptions[] = saved.map(({ type: _type, url, zoom = 1, ...window }) => {
+      return { ...window, zoom, restoreUrl: url };
+    });
     if (options.length === 0) options.push({ workspaceId: workspaces[0]?.id ?? '' });
-    const pages = await Promise.all(options.map((window) => this.#windows.createWindow(window)));
-    // Of several that open at once the desktop puts any in front.
-    if (pages.length > 1) pages.at(-1)?.focus();
+    await Promise.all(options.map((window) => this.#windows.createWindow(window)));
   }
 
   /** Brings the application back after its last window was closed, where the user left it. */
@@ -52,7 +46,7 @@ export class WindowSession {
     const workspaceId = workspaces.find(({ id }) => id === wanted)?.id ?? workspaces[0]?.id;
     if (!workspaceId) return;
     const last = state?.windows.find((window) => window.workspaceId === workspaceId);
-    await this.#windows.createWindow(last ? asItWas(last) : { workspaceId });
+    await this.#windows.createWindow({ workspaceId, restoreUrl: last?.url, zoom: last?.zoom });
   }
 
   /** Answers how many windows were saved. */

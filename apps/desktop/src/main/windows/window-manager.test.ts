@@ -219,15 +219,6 @@ it('enlarges a new window as the one from which it was opened', async () => {
   expect((await open({ workspaceId: 'b' })).zoom()).toBe(1.3);
 });
 
-it('counts the window that was used last as the active one while another program has the keys', async () => {
-  await open({ workspaceId: 'a' });
-  const second = await open({ workspaceId: 'b' });
-  await open({ workspaceId: 'a' });
-  second.focus();
-  vi.spyOn(shell, 'focused').mockReturnValue(null);
-  expect(windows.getLastActiveWindow()).toBe(second);
-});
-
 it('brings a minimised window of the workspace forward instead of opening another', async () => {
   const page = await open({ workspaceId: 'a' });
   page.minimise();

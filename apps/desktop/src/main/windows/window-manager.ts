@@ -68,7 +68,6 @@ export class WindowManager implements HandlerWindowManager {
   #eventSink: EventSink | undefined;
   #clientResolver: ClientResolver | undefined;
   #changeListener: (() => void) | undefined;
-  #lastFocusedId = 0;
 
   constructor(options: WindowManagerOptions) {
     this.#options = options;
@@ -256,11 +255,8 @@ export class WindowManager implements HandlerWindowManager {
     return window ?? (await this.createWindow({ workspaceId }));
   }
 
-  /** The window in which the user works comes last: they open in this order, and the last one gets the keys. */
   getWindowStates(): SavedWindow[] {
-    const isLast = ({ window }: ManagedWindow) => Number(window.id === this.#lastFocusedId);
-    const inOrder = this.getAllWindows().toSorted((a, b) => isLast(a) - isLast(b));
-    return inOrder.map(({ window, workspaceId }) => ({
+    return this.getAllWindows().map(({ window, workspaceId }) => ({
       type: 'main',
       workspaceId,
       bounds: window.bounds(),
@@ -274,8 +270,7 @@ export class WindowManager implements HandlerWindowManager {
   hasWindows = (): boolean => this.getAllWindows().length > 0;
   /** Any window of the application, also one that shows no workspace. */
   getFocusedWindow = (): Page | null => this.#options.shell.focused();
-  getLastActiveWindow = (): Page | null =>
-    this.getFocusedWindow() ?? this.#live(this.#lastFocusedId) ?? this.getAllWindows()[0]?.window ?? null;
+  getLastActiveWindow = (): Page | null => this.getFocusedWindow() ?? this.getAllWindows()[0]?.window ?? null;
 
   /** Waits until a page listens to pushes, or is gone, or plainly never connects. */
   async whenReady(page: Page): Promise<void> {
@@ -307,10 +302,7 @@ export class WindowManager implements HandlerWindowManager {
       else page.destroy();
     });
     page.on('shortcut', (shortcut) => SHORTCUTS[shortcut](page, this));
-    page.on('focus', () => {
-      this.#lastFocusedId = page.id;
-      this.pushToWindow(page, RPC_CHANNELS.window.FOCUS_STATE, true);
-    });
+    page.on('focus', () => this.pushToWindow(page, RPC_CHANNELS.window.FOCUS_STATE, true));
     page.on('blur', () => this.pushToWindow(page, RPC_CHANNELS.window.FOCUS_STATE, false));
     page.on('closed', () => {
       loader.dispose();
