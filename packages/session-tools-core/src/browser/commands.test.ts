@@ -23,6 +23,7 @@ it.each([
   [String.raw`type a\tb\q\; ""`, [['type', 'a\tb\\q\\;', '']]],
   [`type I'm sure it's 'a;b'`, [['type', "I'm", 'sure', "it's", 'a;b']]],
   [String.raw`evaluate $("h1").text() + '\n'`, [['evaluate', String.raw`$("h1").text() + '\n'`]]],
+  [String.raw`evaluate $(\"h1\").text()`, [['evaluate', '$("h1").text()']]],
   [String.raw`evaluate "a = 'b\\n'; $(\"h1\")"`, [['evaluate', String.raw`a = 'b\n'; $("h1")`]]],
   [String.raw`upload @e1 C:\reports\new.pdf`, [['upload', '@e1', String.raw`C:\reports\new.pdf`]]],
 ])('reads %s', (text, commands) => {

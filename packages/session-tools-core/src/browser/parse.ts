@@ -5,6 +5,7 @@ export const decodeEscapes = (text: string): string =>
 
 const LETTER = /^\p{L}$/u;
 const WHOLLY_QUOTED = /^(["'])(?:\\.|(?!\1)[^\\])*\1$/s;
+const WHOLLY_ESCAPED = /^(?:\\.|[^\\"'])*\\["'](?:\\.|[^\\"'])*$/s;
 
 /** The text's characters with what they mean; a backslash and the character after it come as one. */
 function* scan(text: string): Generator<{ unit: string; kind: 'quote' | 'quoted' | 'bare' }> {
@@ -42,8 +43,8 @@ export function tokenizeCommand(text: string): string[] {
   const words = tokens.filter((token) => token !== undefined);
   const verb = words[0]?.toLowerCase();
   const script = verb === 'evaluate' && text.trim().replace(/^\S+\s*/, '');
-  // Its quotes and backslashes are its own, unless it stands in quotes as a whole.
-  if (script && !WHOLLY_QUOTED.test(script)) return ['evaluate', script];
+  // Its quotes and backslashes are its own, unless it stands in quotes as a whole or has escaped all that it holds.
+  if (script && !WHOLLY_QUOTED.test(script) && !WHOLLY_ESCAPED.test(script)) return ['evaluate', script];
   const isPath = (word: string) => verb === 'upload' && /^[a-z]:\\/i.test(word);
   return words.map((word) => (isPath(word) ? word : decodeEscapes(word)));
 }
