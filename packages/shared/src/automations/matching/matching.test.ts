@@ -80,7 +80,11 @@ it('keeps the shape of a body, and the keys of the process off the disk', () => 
   expect(expandWebhookAction(action, variables).body).toEqual({ list: [variables.NAME, 1] });
   const { body } = expandWebhookAction({ ...action, body: JSON.stringify(action.body) }, variables);
   expect(JSON.parse(String(body))).toEqual({ list: [variables.NAME, 1] });
-  expect(expandWebhookAction({ ...action, body: '{"n": $NAME}' }, { NAME: '"a"' }).body).toBe('{"n": "a"}');
+  const mixed = expandWebhookAction(
+    { ...action, body: '{"a\\"": "$NAME", "all": $ALL}' },
+    { ...variables, ALL: '{"b":1}' },
+  );
+  expect(JSON.parse(String(mixed.body))).toEqual({ 'a"': variables.NAME, all: { b: 1 } });
   expect(pickUsedVariables(action, variables)).toEqual({ NAME: variables.NAME });
 });
 

@@ -33,10 +33,16 @@ export const expandUrl = (url: string, variables: Variables): string =>
     return encodeURIComponent(value === '..' ? '%2E%2E' : value.toWellFormed());
   });
 
-/** In a body that is written as JSON text, a quotation mark or a line break of a value would break the text. */
+/**
+ * In a body that is written as JSON text, a quotation mark or a line break would end the string that a value stands in.
+ * Outside of strings a value brings its own JSON, as that of the whole event does.
+ */
 function expandBody(body: string, variables: Variables): string {
-  const isJson = typeof (tryParseJson(body) ?? '') === 'object';
-  return expandEnvVars(body, variables, (value) => (isJson ? JSON.stringify(value).slice(1, -1) : value));
+  const isJson = typeof (tryParseJson(expandEnvVars(body, variables, () => '0')) ?? '') === 'object';
+  const isInString = (at: number) => body.slice(0, at).replaceAll(/\\./g, '').split('"').length % 2 === 0;
+  return expandEnvVars(body, variables, (value, _name, at) =>
+    isJson && isInString(at) ? JSON.stringify(value).slice(1, -1) : value,
+  );
 }
 
 export const expandWebhookAction = (action: WebhookAction, variables: Variables): WebhookAction => ({
