@@ -30,12 +30,15 @@ it.each([
   ['has a failed answer is a new one', 'failure', undefined],
 ])('a message that is sent again since it %s', (_, errorId, sentId) => {
   const onSendMessage = vi.fn();
+  // Only its composer knew the skills of the project folder.
+  const skill = { type: 'skill', label: 'Review' };
   const messages = [
-    { id: 'question', role: 'user', content: 'Go on' },
+    { id: 'question', role: 'user', content: 'Go on', badges: [skill, { type: 'file', label: 'a.ts' }] },
     { id: errorId, role: 'error', content: 'Connection lost' },
-  ] as Message[];
+  ] as unknown as Message[];
   const { result } = show(messages, { onSendMessage });
   result.current.actions.retryFrom(errorId);
   expect(onSendMessage.mock.calls[0]!.slice(0, 2)).toEqual(['chat', 'Go on']);
+  expect(onSendMessage.mock.calls[0]![4]).toEqual([skill]);
   expect(onSendMessage.mock.calls[0]![6]).toBe(sentId);
 });

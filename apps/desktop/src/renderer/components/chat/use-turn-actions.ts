@@ -50,8 +50,8 @@ export function useTurnActions(session: Session) {
       const { attachments, storedAttachments } = hasLeft
         ? { storedAttachments: message.attachments }
         : recallUnsent(store, current.id, message);
-      // The send step finds the other badges by itself.
-      const own = badges?.filter(({ type }) => type === 'context' || type === 'colleague');
+      // The send step finds the other badges by itself, but not the skills of a project folder.
+      const own = badges?.filter(({ type }) => ['context', 'colleague', 'skill'].includes(type));
       const id = hasLeft ? undefined : message.id;
       void root.onSendMessage(current.id, content, attachments, undefined, own, storedAttachments, id);
     };

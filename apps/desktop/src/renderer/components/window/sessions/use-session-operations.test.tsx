@@ -32,6 +32,16 @@ it.each([
   expect(deleteSession).toHaveBeenCalledTimes(Number(isDeleted));
 });
 
+it('a mention that the composer has named already is not named again', async () => {
+  const sendMessage = vi.fn(async () => undefined);
+  vi.stubGlobal('desktopAPI', { sendMessage, isChannelAvailable: () => true });
+  const { result } = renderHook(() => useSessionOperations('w', 'slug', Boolean));
+  const own = { type: 'file', label: 'Notes', rawText: '[file:a.ts]', start: 0, end: 11 } as const;
+  await result.current.onSendMessage('s', '[file:a.ts] [file:b.ts]', undefined, undefined, [own]);
+  const badges = [own, expect.objectContaining({ label: 'b.ts' })];
+  expect(sendMessage.mock.lastCall).toContainEqual(expect.objectContaining({ badges }));
+});
+
 it('a mode that the server never got is not shown as the chat’s', async () => {
   const fail = () => Promise.reject(new Error('Not connected'));
   vi.stubGlobal('desktopAPI', { sessionCommand: fail, getSessionPermissionModeState: fail });

@@ -72,7 +72,8 @@ export function useSessionOperations(
       },
       onSendMessage: (sessionId, text, attachments, skillSlugs, extraBadges = [], storedAttachments, id) => {
         const mentions = extractBadges(text, store.get(skillsAtom), store.get(sourcesAtom), workspaceSlug, workspaceId);
-        const badges = [...extraBadges, ...mentions];
+        const known = new Set(extraBadges.map(({ start }) => start));
+        const badges = [...extraBadges, ...mentions.filter(({ start }) => !known.has(start))];
         return sendSessionMessage(store, { id, sessionId, text, attachments, storedAttachments, skillSlugs, badges });
       },
 
