@@ -18,11 +18,7 @@ describe('formulas as models write them', () => {
     ['`a` $$x^2$$', '`a` $$x^2$$'],
     [String.raw`so \( n \) is \(O(n^2)\)`, 'so $$n$$ is $$O(n^2)$$'],
     [String.raw`Thus \[x = \frac12\]`, String.raw`Thus $$x = \frac12$$`],
-    ['\\[\na = b\n\\]', '$$\na = b\n$$'],
-    [
-      String.raw`\(see below\) \(注\) \[1\] \[x\] C:\(a) ` + '`\\(a\\)`',
-      String.raw`\(see below\) \(注\) \[1\] \[x\] C:\(a) ` + '`\\(a\\)`',
-    ],
+    ['1. So:\n   \\[\n   a &= b \\\\[3pt]\n   c\n   \\]', '1. So:\n   $$\n   a &= b \\\\[3pt] c\n   $$'],
   ])('%j', (text, expected) => expect(normaliseInlineMath(text)).toBe(expected));
 
   it('leaves brackets full of blanks alone in a moment', () => {
@@ -31,6 +27,12 @@ describe('formulas as models write them', () => {
     expect(normaliseInlineMath(text)).toBe(text);
     expect(performance.now() - start).toBeLessThan(5000);
   });
+
+  it.each([
+    String.raw`\(see below\) \(注\) \[1\] \[x\] C:\(a)\b\(c\) list\[i+1\] ` + '`\\(a\\)`',
+    '- \\[ \\] a = b\n- \\[x\\] c',
+    "**Run**:\n\n    grep '\\(a\\)' b\n\n    echo $a_b$",
+  ])('leaves %j', (text) => expect(normaliseInlineMath(text)).toBe(text));
 });
 
 describe('names of files in a text', () => {

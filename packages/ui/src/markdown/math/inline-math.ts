@@ -1,20 +1,23 @@
-const CODE = /(```[\s\S]*?(?:```|$)|~~~[\s\S]*?(?:~~~|$)|`[^`\n]*`)/;
+/** The last kind is only indented, as is the text of a list. */
+const CODE =
+  /(```[\s\S]*?(?:```|$)|~~~[\s\S]*?(?:~~~|$)|`[^`\n]*`|(?<=\n(?![\s>]|[-+*] |\d+[.)])[^\n]+\n{2,})(?: {4}|\t)[\s\S]*?(?=\n\S|$))/;
 /** A closing sign before a digit, or one beside a blank, belongs to an amount of money. */
 const SINGLE_DOLLARS = /(?<![\\$\w])\$(?![\s$])([a-zA-Z]|(?=[^$\n]*[\\^_={}])[^$\n]+)(?<![\s\\])\$(?![\w$])/g;
 
 /**
- * To Markdown these are plain brackets. They stay that around words, and around the number of a note. None holds
- * another, so that no text is gone through more than once.
+ * To Markdown these are plain brackets. They stay that around words, around the number of a note, and behind a word, as
+ * in an address or `list\[i+1\]`. None holds another, so that no text is gone through more than once.
  */
-const IN_BRACKETS = /(?<!\\)\\\(((?:[^\\\n]|\\[^()\n]){1,1000})\\\)|(?<!\\)\\\[((?:[^\\]|\\[^[\]]){1,2000})\\\]/g;
-const PARAGRAPH_END = /\n[ \t]*\n/;
+const IN_BRACKETS =
+  /(?<![\\\w/])\\(?:\(((?:\\[^()\n]|[^\\\n]){1,1000})\\\)|\[((?:\\[^[\]]|(?!\n *[\n>])[^\\]){1,2000})\\\])/g;
 const SIGN = /[\\^=+<>]|\b[a-z]_/i;
 const WORD = /[a-z]{2}|[^\0-\u007F]/i;
 
 function toDollars(whole: string, inLine = '', displayed = ''): string {
-  const formula = (inLine || displayed).trim();
-  if (PARAGRAPH_END.test(formula) || (!SIGN.test(formula) && (displayed || WORD.test(formula)))) return whole;
-  return formula.includes('\n') ? `$$\n${formula}\n$$` : `$$${formula}$$`;
+  const formula = inLine || displayed;
+  if (!SIGN.test(formula) && (displayed || WORD.test(formula))) return whole;
+  // On several lines, the signs would enclose something else within a list or behind words.
+  return `$$${formula.trim().replaceAll(/\n\s*/g, ' ')}$$`;
 }
 
 /** The renderer draws a formula large and centred only when the signs stand on lines of their own. */
