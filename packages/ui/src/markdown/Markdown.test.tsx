@@ -43,6 +43,8 @@ describe('what a model writes', () => {
 
   it.each([
     ['这是**“重点”**的内容，**注意：**请看', '这是<strong>“重点”</strong>的内容，<strong>注意：</strong>请看'],
+    ['**时间：**10点，API**（新）**v2', '<strong>时间：</strong>10点，API<strong>（新）</strong>v2'],
+    ['见<https://a.example/北京（市）>', '见<a>https://a.example/北京（市）</a>'],
     ['约10~20度，30~40%，~~旧~~', '约10~20度，30~40%，<del>旧</del>'],
     [
       '看https://a.example/x，**再**看https://b.example/y。',

@@ -2,13 +2,14 @@ import type { Link, Nodes, Parents, Root } from 'mdast';
 import { attention } from 'micromark-core-commonmark';
 import type { Code, Construct, Extension } from 'micromark-util-types';
 
-/** Kana, Han and Hangul. */
-const isLetter = (code: Code): boolean =>
+/** Kana, Han and Hangul, and the punctuation that brings its own space. */
+const isWide = (code: Code): boolean =>
   code !== null &&
-  ((code >= 0x3040 && code <= 0x30ff) ||
+  ((code > 0x3000 && code <= 0x30ff) ||
     (code >= 0x3400 && code <= 0x9fff) ||
     (code >= 0xac00 && code <= 0xd7af) ||
-    (code >= 0xf900 && code <= 0xfaff));
+    (code >= 0xf900 && code <= 0xfaff) ||
+    (code > 0xff00 && code <= 0xffef));
 const isBlank = (code: Code): boolean => code === null || code <= 32 || code === 0x3000;
 
 /** To Markdown, marks between punctuation and a letter are none, as if a blank had to stand outside of them. */
@@ -19,15 +20,18 @@ const emphasis: Construct = {
     const { previous } = this;
     const judge = (next: Code) => {
       const token = this.events.at(-1)![1];
-      if (isLetter(previous) && !isBlank(next)) token._open = true;
-      if (isLetter(next) && !isBlank(previous)) token._close = true;
+      if (isWide(previous) || isWide(next)) {
+        if (!isBlank(next)) token._open = true;
+        if (!isBlank(previous)) token._close = true;
+      }
       return ok(next);
     };
     return attention.tokenize.call(this, effects, judge, nok);
   },
 };
 
-const END_OF_ADDRESS = /[、。，；：！？…（）【】《》〈〉「」『』“”‘’]/;
+/** A "’" can also be an apostrophe in it. */
+const END_OF_ADDRESS = /[、。，；：！？…（）【】《》〈〉「」『』“”‘]|’(?!\p{Script=Latin})/u;
 /** Each brings the rest of its sentence to the parser again. */
 const MOST_ADDRESSES = 3;
 
@@ -41,7 +45,8 @@ function cutAddress(link: Link, next: Nodes | undefined, read: (text: string) =>
   const [words] = link.children;
   if (words?.type !== 'text' || !/^(?:https?:|www\.)/i.test(words.value)) return [link];
   const end = words.value.search(END_OF_ADDRESS);
-  if (end <= 0 || !link.url.endsWith(words.value)) return [link];
+  const isInBrackets = link.position?.start.offset !== words.position?.start.offset;
+  if (end <= 0 || isInBrackets || !link.url.endsWith(words.value)) return [link];
   const rest = words.value.slice(end);
   const own = { ...words, value: words.value.slice(0, end) };
   // Marks at its end are not taken for a part of the address.
