@@ -29,14 +29,17 @@ it.each(['\n', '\r\n'])('writes only the edited block anew, with %j line ends', 
   expect(write()).toBe(text.replace('Title', 'My Title'));
 });
 
-it.each(['<name> & co', '**注意：**请看', '10~20度，30~40%', '见https://a.example/x，好'])(
-  'edits what it can not draw as source: %s',
-  (text) => {
-    const { type, write } = open(`${text}\n`);
-    type('Dear ', 1);
-    expect(write()).toBe(`Dear ${text}\n`);
-  },
-);
+it.each([
+  '<name> & co',
+  '**注意：**请看',
+  '10~20度，30~40%',
+  '见https://a.example/x，好',
+  String.raw`so \(x_1\) and $$x_2$$`,
+])('edits what it can not draw as source: %s', (text) => {
+  const { type, write } = open(`${text}\n`);
+  type('Dear ', 1);
+  expect(write()).toBe(`Dear ${text}\n`);
+});
 
 it.each([
   ['[a](<my notes.md>) b', '[a](my%20notes.md) b'],

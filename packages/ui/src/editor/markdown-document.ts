@@ -3,6 +3,7 @@ import { Markdown, MarkdownManager } from '@tiptap/markdown';
 import type { Node } from '@tiptap/pm/model';
 import { StarterKit } from '@tiptap/starter-kit';
 import { sizeOf } from '../markdown/chapters.ts';
+import { normaliseInlineMath } from '../markdown/math/inline-math.ts';
 import { isTooHardToParse } from '../markdown/parse-cost.ts';
 import { SOURCE_BLOCK, SourceBlock } from './source-block.ts';
 
@@ -26,7 +27,10 @@ const MARK = /[*_~[\]<`]/g;
  * In Chinese and Japanese the library finds no end of a mark beside punctuation or of an address, but marks in "10~20".
  * It would write them as it has read them.
  */
-const MISREAD: Partial<Record<string, RegExp>> = { text: /\*\*/, del: /^~[^~]/, link: /^[^[<].*[^\0-\u007F]/ };
+const MISREAD: Partial<Record<string, RegExp>> = { text: /\*.*\*/s, del: /^~[^~]/, link: /^[^[<].*[^\0-\u007F]/ };
+
+/** The library would add backslashes to its signs, and take those of its brackets away. */
+const hasFormula = (text: string): boolean => text.includes('$$') || normaliseInlineMath(text) !== text;
 
 function canDraw(token: MarkdownToken): boolean {
   const isWhole = token.type !== 'text' || !token.tokens;
@@ -101,7 +105,7 @@ export class MarkdownDocument {
       if (!raw || start === -1) continue;
       // The lexer drops some things, such as a link's second definition.
       take(start, false);
-      take(start + raw.length, canDraw(token));
+      take(start + raw.length, canDraw(token) && !hasFormula(raw));
     }
     take(text.length, false);
     this.#ending = this.#blocks.length > 0 ? text.slice(position) : '\n';
