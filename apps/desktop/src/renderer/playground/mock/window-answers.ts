@@ -34,6 +34,7 @@ export function windowAnswers(mock: MockClient, scene: string): Answers {
     loadPresetThemes: async () => PRESETS,
     openUrl: done,
     openFile: done,
+    generateThumbnail: async (base64) => base64,
     getSessions: async () => {
       if (scene === 'load-error') throw new Error('EACCES: permission denied, open sessions');
       return server.list();

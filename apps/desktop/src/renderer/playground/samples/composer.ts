@@ -56,7 +56,7 @@ const file = (name: string, type: FileAttachment['type'], mimeType: string, size
 });
 
 export const SAMPLE_ATTACHMENTS: FileAttachment[] = [
-  { ...file('screenshot.png', 'image', 'image/png', 245_000), base64: ONE_PIXEL },
+  { ...file('screenshot.png', 'image', 'image/png', 245_000), base64: ONE_PIXEL, thumbnailBase64: ONE_PIXEL },
   { ...file('design.pdf', 'pdf', 'application/pdf', 1_024_000), text: '%PDF-1.4\n% A sample\n' },
   { ...file('App.tsx', 'text', 'text/typescript', 52), text: 'export function App() {\n  return <h1>Hello</h1>;\n}' },
 ];
