@@ -45,6 +45,7 @@ test.each([
   ['reached', { mcp: {} }, {}, 'Connected'],
   ['reached on another day', { mcp: {}, connectionStatus: 'connected' }, undefined, 'Connected'],
   ['away by now', { mcp: {}, connectionStatus: 'connected' }, { refusal: 'ECONNREFUSED' }, 'Connection Failed'],
+  ['not signed in to', { mcp: { authType: 'oauth' }, connectionStatus: 'connected' }, {}, 'Needs Authentication'],
   ['signed in', { api: { authType: 'bearer' }, isAuthenticated: true }, undefined, 'Connected'],
 ] as const)('the dot of a connector that is %s', (_, config, attempt, shown) => {
   vi.stubGlobal('desktopAPI', { getLogoUrl: async () => null });
