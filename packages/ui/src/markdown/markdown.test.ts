@@ -31,6 +31,7 @@ describe('formulas as models write them', () => {
   it.each([
     String.raw`\(see below\) \(注\) \[1\] \[x\] C:\(a)\b\(c\) list\[i+1\] ` + '`\\(a\\)`',
     '- \\[ \\] a = b\n- \\[x\\] c',
+    '\\[<i>x</i>, <i>y</i>\\]',
     "**Run**:\n\n    grep '\\(a\\)' b\n\n    echo $a_b$",
   ])('leaves %j', (text) => expect(normaliseInlineMath(text)).toBe(text));
 });

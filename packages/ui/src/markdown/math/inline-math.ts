@@ -15,7 +15,8 @@ const WORD = /[a-z]{2}|[^\0-\u007F]/i;
 
 function toDollars(whole: string, inLine = '', displayed = ''): string {
   const formula = inLine || displayed;
-  if (!SIGN.test(formula) && (displayed || WORD.test(formula))) return whole;
+  const isPlain = !SIGN.test(formula) && (displayed || WORD.test(formula));
+  if (isPlain || formula.includes('</')) return whole;
   // On several lines, the signs would enclose something else within a list or behind words.
   return `$$${formula.trim().replaceAll(/\n\s*/g, ' ')}$$`;
 }
