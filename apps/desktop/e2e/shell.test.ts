@@ -69,19 +69,25 @@ test('the keyboard reaches the projects; a deleted project leaves its chats', as
   await page.getByText('Planted.').last().waitFor();
 });
 
-test('who deletes the label that the list shows has all chats before the eyes again', async () => {
+test('who deletes the label that the list shows, or the one above it, has all chats before the eyes again', async () => {
   const { page } = desktop;
   await page.evaluate(async () => {
     const [workspace] = await desktopAPI.getWorkspaces();
-    await desktopAPI.createLabel(workspace!.id, { name: 'Beans' });
+    const { id: parentId } = await desktopAPI.createLabel(workspace!.id, { name: 'Beans' });
+    for (const name of ['Runner', 'Broad']) await desktopAPI.createLabel(workspace!.id, { name, parentId });
   });
   await entry('Entries below Labels').click();
-  await entry('Beans').click();
-  await page.getByText('Planted.').waitFor({ state: 'detached' });
-  await entry('Beans').click({ button: 'right' });
-  await item('Delete label').click();
-  await button('Delete').click();
-  await page.getByText('Planted.').last().waitFor();
+  for (const [shown, deleted] of [
+    ['Runner', 'Runner'],
+    ['Broad', 'Beans'],
+  ] as const) {
+    await entry(shown).click();
+    await page.getByText('Planted.').waitFor({ state: 'detached' });
+    await entry(deleted).click({ button: 'right' });
+    await item('Delete label').click();
+    await button('Delete').click();
+    await page.getByText('Planted.').last().waitFor();
+  }
 });
 
 test('tells of a project and a colleague that are left out of their lists, since their files are damaged', async () => {

@@ -32,6 +32,8 @@ function ValueTypeMark({ valueType }: { valueType: LabelValueType }) {
   );
 }
 
+const holdsCurrent = ({ isActive, items = [] }: LinkItem): boolean => isActive || items.some(holdsCurrent);
+
 /** The ways to look at the chats, below their entry: flagged, archived, by status, by label, by saved view. */
 export function useChatEntries(go: (route: Route) => void): LinkItem[] {
   const { t } = useTranslation();
@@ -42,23 +44,27 @@ export function useChatEntries(go: (route: Route) => void): LinkItem[] {
   const counts = useSessionCounts();
   const labelOf = useStatusLabel();
   const current = state.navigator === 'sessions' ? getSessionFilterKey(state.filter) : undefined;
+  const isCurrent = (filter: SessionFilter) => getSessionFilterKey(filter) === current;
 
   const entry = (filter: SessionFilter, rest: Pick<LinkItem, 'title' | 'icon'> & Partial<LinkItem>): LinkItem => {
     const key = getSessionFilterKey(filter);
     const onClick = () => go(buildRouteFromNavigationState({ navigator: 'sessions', filter, details: null }));
-    return { type: 'link', id: `nav:${key}`, isActive: key === current, count: counts.get(key), onClick, ...rest };
+    return { type: 'link', id: `nav:${key}`, isActive: isCurrent(filter), count: counts.get(key), onClick, ...rest };
   };
   /** What was deleted would go on as a list that has lost all its chats. */
-  const leaveDeleted = (filter: SessionFilter) => () => {
-    if (getSessionFilterKey(filter) === current) go(routes.view.allSessions());
+  const leaveDeleted = (isShown: boolean) => () => {
+    if (isShown) go(routes.view.allSessions());
   };
   const labelEntry = ({ fullId, label, children }: LabelTreeNode): LinkItem => {
+    const items = children.map(labelEntry);
     const title = label?.name ?? getLabelDisplayName(labels, fullId);
     const filter = { kind: 'label', labelId: fullId } as const;
-    const menu = <LabelsMenu label={{ id: fullId, name: title, onDeleted: leaveDeleted(filter) }} />;
+    // The labels beneath it are deleted along with it.
+    const isShown = isCurrent(filter) || items.some(holdsCurrent);
+    const menu = <LabelsMenu label={{ id: fullId, name: title, onDeleted: leaveDeleted(isShown) }} />;
     const icon = label ? <LabelIcon label={label} hasChildren={children.length > 0} /> : <Tag />;
     const afterTitle = label?.valueType && <ValueTypeMark valueType={label.valueType} />;
-    return entry(filter, { title, icon, afterTitle, menu, items: children.map(labelEntry) });
+    return entry(filter, { title, icon, afterTitle, menu, items });
   };
   const statusEntries = sessionStatuses.map((status) =>
     entry(
@@ -73,7 +79,7 @@ export function useChatEntries(go: (route: Route) => void): LinkItem[] {
   );
   const viewEntries = views.map((view) => {
     const filter = { kind: 'view', viewId: view.id } as const;
-    const menu = <ViewsMenu view={view} onDeleted={leaveDeleted(filter)} />;
+    const menu = <ViewsMenu view={view} onDeleted={leaveDeleted(isCurrent(filter))} />;
     return entry(filter, { title: getViewName(view, t), icon: <ListFilter />, menu });
   });
   const labelsEntry = entry(
