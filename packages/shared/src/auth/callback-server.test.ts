@@ -49,6 +49,7 @@ it("ends a sign-in in the user's language", async () => {
 it('takes the next free port, but never another than the one it must have', async () => {
   const [first, second] = [await start(), await start()];
   const port = Number(new URL(first.url).port);
-  expect(Number(new URL(second.url).port)).toBeGreaterThan(port);
+  // Not always a greater one: tests beside this free theirs meanwhile.
+  expect(Number(new URL(second.url).port)).not.toBe(port);
   await expect(createCallbackServer({ port })).rejects.toThrow(`Port ${port} is already in use`);
 });
