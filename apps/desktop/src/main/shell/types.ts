@@ -43,6 +43,7 @@ export interface OpenPageOptions {
   /** Without a position the window system chooses one. */
   bounds: Partial<Bounds> & { width: number; height: number };
   minimised?: boolean;
+  maximised?: boolean;
   profile: PageProfile;
   /**
    * Source of a function that runs before the page and is given the line to the main process, for the page's id. It is

@@ -141,6 +141,7 @@ export class WindowManager implements HandlerWindowManager {
     const page = await shell.open({
       url: this.#address(options),
       bounds: bounds ?? (focused ? FOCUSED_SIZE : SIZE),
+      maximised: options.maximised,
       profile: 'app',
       bridge,
       onCreated: (created) => {
@@ -152,7 +153,6 @@ export class WindowManager implements HandlerWindowManager {
         this.registerWindow(created, workspaceId);
       },
     });
-    if (options.maximised) page.maximise(true);
     if (options.initialDeepLink) void this.#followInitialLink(page, options.initialDeepLink);
     windowLog.info(`Created window for workspace ${workspaceId} (${focused ? 'focused' : 'full'} mode)`);
     return page;

@@ -81,7 +81,7 @@ export class ChromiumPage implements Page {
     this.#context = context;
     this.#events = new Emitter(context.report);
     this.#line = new PageLine((notice) => this.#notice(notice), context.report);
-    this.#placement = new WindowPlacement({ x: 0, y: 0, ...options.bounds });
+    this.#placement = new WindowPlacement({ x: 0, y: 0, ...options.bounds }, options.maximised);
     this.#bridge = options.bridge;
     this.#firstUrl = options.url;
     this.#navigation = new PageNavigation(options, context.startUrl, this.#events);

@@ -13,6 +13,20 @@ it.each([
   expect(fitInto(box(area), box(window))).toEqual(fitted && box(fitted));
 });
 
+it('fits a window from a larger screen before it is maximised, also while it has not reached its place', async () => {
+  const large = box([0, 20, 1920, 1040]);
+  const placement = new WindowPlacement(large, true);
+  const asked: object[] = [];
+  const send = async (_method: string, params?: { bounds: object }) => {
+    if (params) asked.push(params.bounds);
+    return { windowId: 1, bounds: { left: 1, top: 20, width: 1364, height: 743, windowState: 'normal' } };
+  };
+  placement.attach({ send } as unknown as Target);
+  void placement.move(large);
+  await placement.fitOnce(box([0, 0, 1366, 768]));
+  expect(asked.slice(1)).toEqual([{ left: 8, top: 36, width: 1350, height: 724 }, { windowState: 'maximized' }]);
+});
+
 it('minimises a maximised window without making it smaller first', async () => {
   const placement = new WindowPlacement(box([0, 0, 800, 600]));
   const states: string[] = [];

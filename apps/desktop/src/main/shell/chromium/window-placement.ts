@@ -34,11 +34,14 @@ export class WindowPlacement {
   #bounds: Bounds;
   #state: PageState = 'normal';
   #moving: Promise<void> = Promise.resolve();
+  #asked: Partial<Bounds> = {};
+  #opensMaximised: boolean;
   #isFitted = false;
   #isFullScreen = false;
 
-  constructor(bounds: Bounds) {
+  constructor(bounds: Bounds, opensMaximised = false) {
     this.#bounds = bounds;
+    this.#opensMaximised = opensMaximised;
   }
 
   get bounds(): Bounds {
@@ -76,8 +79,12 @@ export class WindowPlacement {
     this.#isFitted = true;
     await this.#moving;
     await this.refresh();
-    const fitted = this.#state === 'normal' && fitInto(workArea, this.#bounds);
+    // The window system may still be on its way to the place that was asked for.
+    const fitted = this.#state === 'normal' && fitInto(workArea, { ...this.#bounds, ...this.#asked });
     if (fitted) await this.move(fitted);
+    // Not before: it would take its place on a larger screen again once it is no longer maximised.
+    if (this.#opensMaximised) await this.setState('maximised');
+    this.#opensMaximised = false;
   }
 
   move(bounds: Partial<Bounds>): Promise<void> {
@@ -85,7 +92,9 @@ export class WindowPlacement {
     return this.#moving;
   }
 
-  async #move({ x, y, width, height }: Partial<Bounds>): Promise<void> {
+  async #move(asked: Partial<Bounds>): Promise<void> {
+    const { x, y, width, height } = asked;
+    this.#asked = asked;
     this.#bounds = {
       x: x ?? this.#bounds.x,
       y: y ?? this.#bounds.y,

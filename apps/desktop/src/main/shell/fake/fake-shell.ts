@@ -42,6 +42,7 @@ export class FakePage implements Page {
     this.#shell = shell;
     this.#url = options.url;
     this.#bounds = { x: 0, y: 0, ...options.bounds };
+    if (options.maximised) this.#state = 'maximised';
   }
 
   get title(): string {
