@@ -176,6 +176,7 @@ describe('"always allow"', () => {
     ['git commit -m x', 'git add .'],
     ['python3 check.py', 'python3 check.py --all'],
     ['"/opt/my tools/lint" src', "'/opt/my tools/lint' --all"],
+    [`"/opt/Ann's tools/lint" "it's"`, `"/opt/Ann's tools/lint" --all`],
     ['curl https://api.example/a', 'curl -s https://api.example/b | jq .'],
     ['curl https://api.example/a', 'curl -X POST -d "{}" https://API.example:8443/b'],
     ['curl -s localhost:3000/a', 'curl -s localhost:3000/b && curl http://localhost:3000'],

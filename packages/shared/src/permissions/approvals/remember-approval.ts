@@ -40,10 +40,10 @@ export function coverageOf(question: Question): ApprovalCoverage | null {
 const THIS_MACHINE = /(?<=\s)(?:localhost|127\.0\.0\.1)(?=[:/\s]|$)/;
 
 /** So the rules spell a path with a blank or a backslash, however the line quotes it. */
-const QUOTED_PROGRAM = /^'([^']+)'(?= |$)/;
+const QUOTED_PROGRAM = /^'((?:[^']|'\\'')+)'(?= |$)/;
 
 function commandCoverage(command: string): ApprovalCoverage | null {
-  const program = QUOTED_PROGRAM.exec(command)?.[1] ?? getBaseCommand(command);
+  const program = QUOTED_PROGRAM.exec(command)?.[1]?.replaceAll("'\\''", "'") ?? getBaseCommand(command);
   if (!NETWORK_COMMANDS.has(commandBaseName(program))) return canBeRemembered(command, program) ? { program } : null;
   const host = extractDomainFromNetworkCommand(command) ?? THIS_MACHINE.exec(command)?.[0];
   return host ? { host } : null;
