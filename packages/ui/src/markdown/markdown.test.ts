@@ -18,6 +18,7 @@ describe('formulas as models write them', () => {
     ['`a` $$x^2$$', '`a` $$x^2$$'],
     [String.raw`so \( n \) is \(O(n^2)\)`, 'so $$n$$ is $$O(n^2)$$'],
     [String.raw`Thus \[x = \frac12\]`, String.raw`Thus $$x = \frac12$$`],
+    [String.raw`\[p = 50% \\% so${'\n'}= 5\%\] $q = 5%$`, String.raw`$$p = 50\% \\\% so = 5\%$$ $$q = 5\%$$`],
     ['1. So:\n   \\[\n   a &= b \\\\[3pt]\n   c\n   \\]', '1. So:\n   $$\n   a &= b \\\\[3pt] c\n   $$'],
   ])('%j', (text, expected) => expect(normaliseInlineMath(text)).toBe(expected));
 

@@ -13,12 +13,16 @@ const IN_BRACKETS =
 const SIGN = /[\\^=+<>]|\b[a-z]_/i;
 const WORD = /[a-z]{2}|[^\0-\u007F]/i;
 
+/** To LaTeX a "%" begins a comment: "50%" would be drawn as 50, and nothing of what follows. */
+const withPercents = (formula: string): string =>
+  formula.replaceAll(/\\[^]|%/g, (sign) => (sign === '%' ? '\\%' : sign));
+
 function toDollars(whole: string, inLine = '', displayed = ''): string {
   const formula = inLine || displayed;
   const isPlain = !SIGN.test(formula) && (displayed || WORD.test(formula));
   if (isPlain || formula.includes('</')) return whole;
   // On several lines, the signs would enclose something else within a list or behind words.
-  return `$$${formula.trim().replaceAll(/\n\s*/g, ' ')}$$`;
+  return `$$${withPercents(formula.trim().replaceAll(/\n\s*/g, ' '))}$$`;
 }
 
 /** The renderer draws a formula large and centred only when the signs stand on lines of their own. */
@@ -35,7 +39,7 @@ export function normaliseInlineMath(text: string): string {
     prose
       .replace(IN_BRACKETS, toDollars)
       .replace(OWN_LINE, '$1$$$$\n$1$2\n$1$$$$')
-      .replace(SINGLE_DOLLARS, '$$$$$1$$$$');
+      .replace(SINGLE_DOLLARS, (_, formula: string) => `$$${withPercents(formula)}$$`);
   return `\n${text}\n`
     .split(CODE)
     .map((part, index) => (index % 2 === 1 ? part : toFormulas(part)))
