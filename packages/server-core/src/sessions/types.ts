@@ -143,6 +143,8 @@ interface RuntimeFields {
   pendingAuthRequest?: AuthRequest;
   /** The user has been told that it would take the place of the session's own, which was removed. */
   offeredConnection?: string;
+  /** The default one that its model was chosen for, while it has none of its own. */
+  usualConnection?: string;
   /** What the automation, task or agent that made it asked for, until the user has been told. */
   missingConnection?: string;
   /** Its working folder, from when the user was told that it has gone until it is back. */

@@ -175,6 +175,7 @@ export class SessionLifecycle {
       systemPromptPreset,
       missingConnection: fields.llmConnection ? undefined : options.llmConnection,
     });
+    session.usualConnection = this.#engine.agents.resolveContext(session).connection?.slug;
     this.register(session);
     // What a new chat starts with counts as a change; the hidden steps of a flow must set nothing off.
     if (!session.hidden) this.#engine.automations.forgetSession(session);

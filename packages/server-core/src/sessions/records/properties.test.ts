@@ -1,5 +1,9 @@
 import type { AnnotationV1 } from '@velto/core/index';
-import { addLlmConnection, setDefaultLlmConnection } from '@velto/shared/config/llm/llm-connection-store';
+import {
+  addLlmConnection,
+  setDefaultLlmConnection,
+  updateLlmConnection,
+} from '@velto/shared/config/llm/llm-connection-store';
 import { LABEL_CONFIG_FILE } from '@velto/shared/labels/config';
 import { getSessionPath } from '@velto/shared/sessions/paths';
 import { loadSession } from '@velto/shared/sessions/storage';
@@ -96,6 +100,18 @@ it('does not move a chat that was answered to a new default connection', async (
   for (const id of [answered, fresh]) await engine.ask(id, 'Hello');
   await engine.manager.flushAllSessions();
   expect([answered, fresh].map((id) => loadSession(root(), id)!.llmConnection)).toEqual(['one', 'two']);
+});
+
+it('asks a new default connection for no model that only the one before had', async () => {
+  addConnections();
+  updateLlmConnection('two', { models: ['claude-opus-5'] });
+  const config = loadWorkspaceConfig(root())!;
+  saveWorkspaceConfig(root(), { ...config, defaults: { ...config.defaults, model: 'pi/far-1' } });
+  const ids = [await create(), await create({ model: 'pi/claude-opus-5' })];
+  setDefaultLlmConnection('two');
+  for (const id of ids) await engine.ask(id, 'Hello');
+  expect(engine.agents.map(({ config: built }) => built?.session?.model)).toEqual([undefined, 'claude-opus-5']);
+  expect(ids.map((id) => listed(id).model)).toEqual([undefined, 'claude-opus-5']);
 });
 
 it("begins with the workspace's model, unless the chat has its own or another connection", async () => {

@@ -1,4 +1,5 @@
 import { getLlmConnection } from '@velto/shared/config/llm/llm-connection-store';
+import type { LlmConnection } from '@velto/shared/config/llm/llm-connections';
 import type { ThinkingLevel } from '@velto/shared/config/models/thinking';
 import { withoutDeletedLabels } from '@velto/shared/labels/operations';
 import { invalidateContextFileCache } from '@velto/shared/prompts/context-files';
@@ -99,16 +100,29 @@ export class SessionProperties {
    * its conversation to another provider.
    */
   keepConnection(session: ManagedSession, connectionSlug: string): void {
-    const { llmConnection: removed, model } = session;
+    const { llmConnection: removed } = session;
     const connection = getLlmConnection(connectionSlug);
     if ((removed && getLlmConnection(removed)) || !connection) return;
     session.llmConnection = connectionSlug;
     this.tellConnection(session, connectionSlug);
-    session.model = removed && model ? findOwnModel(connection, model) : model;
-    if (session.model !== model) {
-      this.#engine.events.emit(session, 'session_model_changed', { model: session.model ?? null });
-    }
+    if (removed) this.#fitModel(session, connection);
     this.#engine.history.persist(session);
+  }
+
+  /** Until it was answered, a chat goes along with a new default connection, which may not serve its model. */
+  followDefault(session: ManagedSession): void {
+    const { connection } = this.#engine.agents.resolveContext(session);
+    if (session.llmConnection || !connection || session.usualConnection === connection.slug) return;
+    session.usualConnection = connection.slug;
+    this.#fitModel(session, connection);
+    this.#engine.history.persist(session);
+  }
+
+  #fitModel(session: ManagedSession, connection: LlmConnection): void {
+    const { model } = session;
+    session.model = model && findOwnModel(connection, model);
+    if (session.model === model) return;
+    this.#engine.events.emit(session, 'session_model_changed', { model: session.model ?? null });
   }
 
   tellConnection(session: ManagedSession, connectionSlug: string): void {

@@ -165,6 +165,7 @@ export class Turns {
     if (!session.agent) await this.starts.next();
     if (isStopped()) return undefined;
     if (!turn.send.options?.hidden) this.#engine.agents.replaceRemovedConnection(session, turn);
+    this.#engine.properties.followDefault(session);
     const agent = await this.#engine.agents.getOrCreate(session);
     if (!session.llmConnection) this.#useDefaultConnection(session, turn);
     const { message, attachments, storedAttachments, options } = turn.send;
