@@ -5,6 +5,8 @@ import { getSessionDraft, setSessionDraft } from '@velto/shared/config/drafts';
 import { getSessionFilePath, getSessionPath } from '@velto/shared/sessions/paths';
 import { createSession, loadSession, saveSession, updateSessionMetadata } from '@velto/shared/sessions/storage';
 import type { StoredMessage } from '@velto/shared/sessions/types';
+import { createStatus } from '@velto/shared/statuses/operations';
+import { STATUS_CONFIG_FILE } from '@velto/shared/statuses/store';
 import { freshConfigFolder } from '@velto/test-kit/config-folder';
 import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { startEngine, type Asked, type Script, type TestEngine } from '../engine-fixture.ts';
@@ -226,6 +228,25 @@ it.each(['\0\0\0\0', ''])(
     await expect(engine.manager.getSession(id)).rejects.toThrow(file);
     await expect(engine.ask(id, 'two')).rejects.toThrow(file);
     expect(readFileSync(file, 'utf8')).toBe(left);
+  },
+);
+
+it.each([
+  ['while', false],
+  ['after', true],
+])(
+  'keeps the status of a chat that goes on %s the file of statuses had a slip at the start',
+  async (_when, isMended) => {
+    const id = await storeSession([asked('one')], { sessionStatus: 'blocked' });
+    createStatus(root(), { label: 'Blocked', category: 'open' });
+    const file = join(root(), STATUS_CONFIG_FILE);
+    const content = readFileSync(file, 'utf8');
+    writeFileSync(file, content.slice(0, -5));
+    await restart();
+    if (isMended) writeFileSync(file, content);
+    await engine.ask(id, 'two');
+    await engine.manager.flushAllSessions();
+    expect(loadSession(root(), id)).toMatchObject({ sessionStatus: 'blocked' });
   },
 );
 

@@ -1,4 +1,5 @@
 import { statSync } from 'node:fs';
+import { join } from 'node:path';
 import { DEFAULT_TOKEN_USAGE, messageToStored, storedToMessage, type Message } from '@velto/core/index';
 import { readLastMessages } from '@velto/shared/sessions/format/last-messages';
 import { previewOf } from '@velto/shared/sessions/format/preview';
@@ -7,6 +8,8 @@ import { sessionPersistenceQueue } from '@velto/shared/sessions/persistence-queu
 import { loadSession, loadSessionInSlices } from '@velto/shared/sessions/storage';
 import { turnAnchorsSettled } from '@velto/shared/sessions/turn-anchors';
 import { pickSessionFields, type SessionFields, type StoredSession } from '@velto/shared/sessions/types';
+import { isValidStatusId, STATUS_CONFIG_FILE } from '@velto/shared/statuses/store';
+import { getPassedOverFiles } from '@velto/shared/utils/disk/passed-over-files';
 import { messageOf } from '@velto/shared/utils/message-of';
 import type { SessionEngine } from '../engine.ts';
 import { sessionLogger } from '../runtime-hooks.ts';
@@ -125,6 +128,7 @@ export class SessionHistory {
 
   #take(session: ManagedSession, stored: StoredSession): void {
     if (session.isUnreadable) this.#takeFields(session, stored);
+    else this.#takeStatus(session, stored);
     this.#noteEnd(session, stored);
     session.messages = stored.messages.map(storedToMessage);
     settleAfterRestart(session.messages);
@@ -142,6 +146,22 @@ export class SessionHistory {
       session.messageQueue.push({ message: content, messageId: id, storedAttachments: attachments, options });
     }
     this.#engine.inbox.scheduleNext(session);
+  }
+
+  /**
+   * A start lists a session as "todo" while its workspace's file of statuses has a slip. The next save would make that
+   * last.
+   */
+  #takeStatus(session: ManagedSession, { sessionStatus }: StoredSession): void {
+    const { id, workspace } = session;
+    const { rootPath } = workspace;
+    if (!sessionStatus || sessionStatus === session.sessionStatus || session.sessionStatus !== 'todo') return;
+    // The user has just chosen it.
+    if (sessionPersistenceQueue.isBusy(rootPath, id)) return;
+    const hasSlip = getPassedOverFiles().includes(join(rootPath, STATUS_CONFIG_FILE));
+    if (!hasSlip && !isValidStatusId(rootPath, sessionStatus)) return;
+    session.sessionStatus = sessionStatus;
+    this.#engine.events.emit(session, 'session_status_changed', { sessionStatus });
   }
 
   /**
