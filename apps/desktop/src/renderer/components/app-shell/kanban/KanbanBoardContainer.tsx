@@ -11,6 +11,7 @@ import {
 } from '../../../atoms/board.ts';
 import { projectsAtom } from '../../../atoms/entities/workspace-entities.ts';
 import { useAppShellContext } from '../../../context/AppShellContext.tsx';
+import { useModelChoices } from '../../../hooks/use-model-choices.ts';
 import { navigate, routes } from '../../../lib/navigate.ts';
 import { jumpToTaskSessions } from '../../../lib/sessions/display/task-sessions.ts';
 import { useToggledIds } from '../../../lib/toggled.ts';
@@ -30,7 +31,6 @@ import type { KanbanColumnMeta, KanbanTask, TaskActions, TaskLookups } from './t
 import { useBoardActions } from './use-board-actions.ts';
 import { useBoardColumns } from './use-board-columns.ts';
 import { useBoardTasks, useTaskLookups } from './use-board-tasks.ts';
-import { useModelChoices } from './use-model-choices.ts';
 
 const TaskEditor = lazy(async () => ({ default: (await import('./editor/TaskEditor.tsx')).TaskEditor }));
 

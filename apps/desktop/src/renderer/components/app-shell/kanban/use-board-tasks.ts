@@ -3,13 +3,13 @@ import { useDeferredValue, useEffect, useMemo, useRef, useState } from 'react';
 import { pendingPermissionsAtom } from '../../../atoms/sessions/session-requests.ts';
 import { sessionMetaMapAtom, type SessionMeta } from '../../../atoms/sessions/sessions.ts';
 import { projectsAtom } from '../../../atoms/entities/workspace-entities.ts';
+import { useModelChoices } from '../../../hooks/use-model-choices.ts';
 import { desktopApi } from '../../../lib/desktop-api.ts';
 import { PROJECT_COLORS } from '../../../lib/theme/project-colors.ts';
 import { useSessionStatuses } from '../../entities/statuses/session-status.tsx';
 import { assembleTasks, isTile } from './model/assemble-tasks.ts';
 import type { SpecNodeSummary } from './model/subtask-rows.ts';
 import type { KanbanTask, TaskLookups } from './types.ts';
-import { useModelChoices } from './use-model-choices.ts';
 
 const READS_AT_ONCE = 6;
 

@@ -5,7 +5,7 @@ import { ArrowLeft, CircleAlert } from 'lucide-react';
 import { useDeferredValue, useMemo, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useActiveWorkspace, useAppShellContext } from '../../../context/AppShellContext.tsx';
-import { useModelChoices } from '../../app-shell/kanban/use-model-choices.ts';
+import { useModelChoices } from '../../../hooks/use-model-choices.ts';
 import { Info_Badge } from '../../info/Info_Badge.tsx';
 import { Info_Page, PageFailure } from '../../info/Info_Page.tsx';
 import { Button } from '../../ui/button.tsx';

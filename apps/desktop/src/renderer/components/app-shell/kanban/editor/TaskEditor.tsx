@@ -7,6 +7,7 @@ import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { TaskEditorTarget } from '../../../../atoms/board.ts';
 import { useActiveWorkspace, useAppShellContext } from '../../../../context/AppShellContext.tsx';
+import { useModelChoices } from '../../../../hooks/use-model-choices.ts';
 import { SettingsSegmentedControl } from '../../../settings/index.ts';
 import { Button } from '../../../ui/button.tsx';
 import { confirm } from '../../../ui/confirm.ts';
@@ -14,7 +15,6 @@ import { Empty, EmptyContent, EmptyDescription, EmptyHeader, EmptyTitle } from '
 import { LoadingIndicator } from '../../../ui/display/loading-indicator.tsx';
 import { PanelHeader } from '../../panels/PanelHeader.tsx';
 import { ResultsPanel } from '../results/ResultsPanel.tsx';
-import { useModelChoices } from '../use-model-choices.ts';
 import type { TaskDraft } from './task-draft.ts';
 import { TaskDefinition } from './TaskDefinition.tsx';
 import { useTaskDraft } from './use-task-draft.ts';

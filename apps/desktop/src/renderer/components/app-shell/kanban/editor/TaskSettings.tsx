@@ -5,6 +5,7 @@ import { Folder, GraduationCap, Plug } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
 import { projectsAtom, skillsAtom, sourcesAtom } from '../../../../atoms/entities/workspace-entities.ts';
+import { useModelChoices } from '../../../../hooks/use-model-choices.ts';
 import { toggled } from '../../../../lib/toggled.ts';
 import {
   MODE_KEYS,
@@ -21,7 +22,6 @@ import { Input } from '../../../ui/input.tsx';
 import { ModelSelect } from '../../../ui/pickers/model-select.tsx';
 import { SelectButton } from '../../../ui/pickers/select-button.tsx';
 import { Select } from '../../../ui/select.tsx';
-import { useModelChoices } from '../use-model-choices.ts';
 import type { SpecForm } from './task-spec-form.ts';
 
 interface TaskSettingsProps {

@@ -3,13 +3,13 @@ import { useStore } from 'jotai';
 import { useEffect, useReducer, useState } from 'react';
 import type { TaskEditorTarget } from '../../../../atoms/board.ts';
 import { sessionMetaMapAtom, type SessionMeta } from '../../../../atoms/sessions/sessions.ts';
+import { useModelChoices } from '../../../../hooks/use-model-choices.ts';
 import { desktopApi } from '../../../../lib/desktop-api.ts';
 import { getSessionTitle } from '../../../../lib/sessions/session-title.ts';
 import { describeFirstError } from '../../../../lib/text/first-error.ts';
 import { getUnsavedForm } from '../../../../lib/unsaved-forms.ts';
 import { useLatest } from '../../../../lib/use-latest.ts';
 import { childrenOf } from '../model/assemble-tasks.ts';
-import { useModelChoices } from '../use-model-choices.ts';
 import { TaskDraft, taskKeyOf } from './task-draft.ts';
 import { EMPTY_FORM, quickAddChildToSubtask, specToForm, type SpecForm } from './task-spec-form.ts';
 

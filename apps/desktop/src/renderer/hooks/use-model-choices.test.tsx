@@ -1,7 +1,7 @@
 import type { LlmConnectionWithStatus } from '@velto/shared/config/llm/llm-connections';
 import { renderHook } from '@testing-library/react';
 import { expect, test } from 'vitest';
-import { AppShellProvider, type AppShellContextType } from '../../../context/AppShellContext.tsx';
+import { AppShellProvider, type AppShellContextType } from '../context/AppShellContext.tsx';
 import { useModelChoices } from './use-model-choices.ts';
 
 const connection = (slug: string, defaultModel: string) =>

@@ -1,8 +1,8 @@
 import { DEFAULT_MODEL } from '@velto/shared/config/models';
 import { useMemo } from 'react';
-import type { SessionMeta } from '../../../atoms/sessions/session-meta.ts';
-import { useAppShellContext } from '../../../context/AppShellContext.tsx';
-import { buildModelCatalog, FALLBACK_MODEL_GROUPS } from '../../../lib/providers/model-catalog.ts';
+import type { SessionMeta } from '../atoms/sessions/session-meta.ts';
+import { useAppShellContext } from '../context/AppShellContext.tsx';
+import { buildModelCatalog, FALLBACK_MODEL_GROUPS } from '../lib/providers/model-catalog.ts';
 
 /** The models on offer, starting with the one that a new chat would use. */
 export function useModelChoices() {
