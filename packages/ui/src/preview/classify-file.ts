@@ -16,7 +16,7 @@ const EXTENSIONS: ReadonlyArray<[FilePreviewType, string[]]> = [
   ['document', ['docx']],
   ['markdown', ['md', 'mdx', 'markdown']],
   ['json', ['json']],
-  ['text', ['txt', 'log', 'ini', 'cfg', 'conf', 'jsonl', 'gitignore', 'makefile', 'env', 'properties', 'lock', 'rst']],
+  ['text', ['txt', 'log', 'ini', 'cfg', 'conf', 'jsonl', 'gitignore', 'makefile', 'properties', 'lock', 'rst']],
   ['code', [...LANGUAGE_MAP.keys(), ...OTHER_SOURCES.split(' ')]],
 ];
 
