@@ -18,6 +18,9 @@ test.each([
   [`${renderer}/pages/ChatPage.tsx`, '../../transport/channel-map.ts', 'types', true],
   [`${renderer}/pages/ChatPage.tsx`, '../../transport/channel-map.ts', 'values', false],
   [`${renderer}/components/ui/button.tsx`, '@/hooks/use-sessions.ts', 'values', false],
+  [`${renderer}/components/flows/FlowInfoPage.tsx`, '../automations/use-automations.ts', 'types', false],
+  [`${renderer}/components/flows/FlowInfoPage.tsx`, '../chat/ChatDisplay.tsx', 'values', true],
+  [`${renderer}/pages/FlowPage.tsx`, '../components/flows/FlowInfoPage.tsx', 'values', true],
   [`${renderer}/App.tsx`, './playground/mock-api.ts', 'values', false],
   [`${renderer}/App.tsx`, 'react', 'values', true],
 ] as const)('%s imports %s (%s): %s', (file, source, kind, isAllowed) => {

@@ -12,6 +12,13 @@ const shared = (names: string) => within('packages/shared/src', names);
 const server = (names: string) => within('packages/server-core/src', names);
 const desktop = (names: string) => within('apps/desktop/src', names);
 const renderer = (names: string) => within('apps/desktop/src/renderer', names);
+const components = (names: string) => within('apps/desktop/src/renderer/components', names);
+
+/** Each is a layer of its own, so that none knows another. */
+const screens = Object.fromEntries(
+  components(`air automations catalog colleagues entity-lists flows kanban messaging onboarding session-list terminal
+    workspace-creation`).map((folder): [string, Layer] => [folder, { holds: [folder], standsOn: ['chat'] }]),
+);
 
 /** Who may import whom, lowest first. A folder that stands nowhere here fails the check until it is given its place. */
 export const LAYERS: Record<string, Layer> = {
@@ -59,8 +66,18 @@ export const LAYERS: Record<string, Layer> = {
   },
   controls: { holds: renderer('components/ui'), standsOn: ['window state'] },
   hooks: { holds: renderer('context hooks'), standsOn: ['controls'] },
-  screens: { holds: renderer('components pages'), standsOn: ['hooks'] },
-  window: { holds: ['apps/desktop/src/renderer'], standsOn: ['screens'] },
+  'parts of screens': {
+    holds: components('panel entities files info credential settings browser server-directory'),
+    standsOn: ['hooks'],
+  },
+  chat: { holds: components('chat chat-input edit-popover'), standsOn: ['parts of screens'] },
+  ...screens,
+  pages: { holds: renderer('pages'), standsOn: Object.keys(screens) },
+  frame: { holds: components('app-shell KeyboardShortcutsDialog air/chrome'), standsOn: ['pages'] },
+  window: {
+    holds: renderer('components/window App main styles browser-start without-node'),
+    standsOn: ['frame'],
+  },
   playground: { holds: renderer('playground'), standsOn: ['window', 'bridge'] },
 
   'test kit': { holds: ['packages/test-kit'], standsOn: ['server'] },

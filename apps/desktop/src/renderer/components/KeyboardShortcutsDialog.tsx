@@ -1,5 +1,5 @@
 import { useTranslation } from 'react-i18next';
-import { ShortcutsReference } from './ShortcutsReference.tsx';
+import { ShortcutsReference } from '../pages/settings/ShortcutsReference.tsx';
 import { Dialog, DialogContent, DialogHeader, DialogTitle } from './ui/dialog.tsx';
 
 interface KeyboardShortcutsDialogProps {

@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react';
+import { useEffect, useState, lazy, type ComponentType } from 'react';
 import { afterDrawing } from './after-drawing.ts';
 
 /**
@@ -22,4 +22,9 @@ export function loadedLater<Module>(fetchModule: () => Promise<Module>) {
   /** A failure shows when the module is used. */
   const loadAhead = () => void load().catch(() => undefined);
   return { useModule, loadAhead };
+}
+
+/** A component that is loaded when it is first drawn, by its name in its file. */
+export function lazyExport<Module, Name extends keyof Module>(load: () => Promise<Module>, name: Name): Module[Name] {
+  return lazy(async () => ({ default: (await load())[name] as ComponentType })) as Module[Name];
 }

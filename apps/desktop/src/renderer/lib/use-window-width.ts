@@ -9,3 +9,6 @@ function subscribe(listener: () => void): () => void {
 /** Whether the window has less room than this for its content. */
 export const useIsNarrowerThan = (pixels: number): boolean =>
   useSyncExternalStore(subscribe, () => window.innerWidth < pixels);
+
+/** Whether the window is too narrow for a list beside a chat. */
+export const useCompactMode = (): boolean => useIsNarrowerThan(768);

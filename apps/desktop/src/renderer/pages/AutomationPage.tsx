@@ -1,10 +1,10 @@
 import { useTranslation } from 'react-i18next';
-import type { PageProps } from '../components/app-shell/screens/page-id.ts';
 import { AutomationInfoPage } from '../components/automations/page/AutomationInfoPage.tsx';
 import { getAutomationHistory, useAutomations } from '../components/automations/use-automations.ts';
 import { Info_Page } from '../components/info/Info_Page.tsx';
 import { useAppShellContext } from '../context/AppShellContext.tsx';
 import { useAnswer } from '../hooks/use-answer.ts';
+import type { PageProps } from '../lib/navigation/page-id.ts';
 
 export function AutomationPage({ automationId }: PageProps<'automation'>) {
   const { t } = useTranslation();

@@ -1,10 +1,10 @@
 import type { CatalogDomain } from '@velto/shared/catalog/types';
-import type { PageProps } from '../components/app-shell/screens/page-id.ts';
 import { CatalogBrowser } from '../components/catalog/CatalogBrowser.tsx';
 import { CatalogAddCustomCard } from '../components/catalog/CatalogGridCard.tsx';
 import { useCatalogAdd } from '../components/catalog/use-catalog-add.ts';
 import { EditPopover, getEditConfig, type EditKind } from '../components/edit-popover/EditPopover.tsx';
 import { useActiveWorkspace, useAppShellContext } from '../context/AppShellContext.tsx';
+import type { PageProps } from '../lib/navigation/page-id.ts';
 
 const CUSTOM_KINDS: Partial<Record<CatalogDomain, EditKind>> = {
   tools: 'add-source',

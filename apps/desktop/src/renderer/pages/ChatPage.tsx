@@ -12,9 +12,9 @@ import {
   sessionMetaAtomFamily,
   type SessionMeta,
 } from '../atoms/sessions/sessions.ts';
-import { PanelHeader } from '../components/app-shell/panels/PanelHeader.tsx';
 import { ChatDisplay, type ChatDisplayHandle } from '../components/chat/ChatDisplay.tsx';
 import { ChatHeader } from '../components/chat/header/ChatHeader.tsx';
+import { PanelHeader } from '../components/panel/PanelHeader.tsx';
 import { Button } from '../components/ui/button.tsx';
 import { useAppShellContext } from '../context/AppShellContext.tsx';
 import { usePanel } from '../context/PanelContext.tsx';

@@ -10,7 +10,7 @@ import { useColleagues } from '../components/colleagues/use-colleagues.ts';
 import { Info_Page } from '../components/info/index.ts';
 import { useSavedField } from '../components/info/use-saved-field.ts';
 import { Button } from '../components/ui/button.tsx';
-import { showFailure } from '../components/window/show-failure.ts';
+import { showFailure } from '../components/ui/show-failure.ts';
 import { useAppShellContext } from '../context/AppShellContext.tsx';
 import { consumePendingFocusForSession } from '../lib/focus/focus-input.ts';
 

@@ -1,8 +1,8 @@
 import { fileNameOf } from '@velto/ui';
 import { useAtomValue } from 'jotai';
 import { filesPreviewPathAtom } from '../atoms/files-media.ts';
-import { PanelHeader } from '../components/app-shell/panels/PanelHeader.tsx';
 import { FileViewer } from '../components/files/FileViewer.tsx';
+import { PanelHeader } from '../components/panel/PanelHeader.tsx';
 import { displayName } from '../lib/workspace-files.ts';
 
 /** Beside the lists of files and media. */

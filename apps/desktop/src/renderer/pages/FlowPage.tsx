@@ -1,9 +1,9 @@
 import { useTranslation } from 'react-i18next';
-import type { PageProps } from '../components/app-shell/screens/page-id.ts';
 import { FlowInfoPage } from '../components/flows/FlowInfoPage.tsx';
 import { useFlows } from '../components/flows/use-flows.ts';
 import { Info_Page } from '../components/info/Info_Page.tsx';
 import { useAppShellContext } from '../context/AppShellContext.tsx';
+import type { PageProps } from '../lib/navigation/page-id.ts';
 
 export function FlowPage({ flowSlug }: PageProps<'flow'>) {
   const { t } = useTranslation();

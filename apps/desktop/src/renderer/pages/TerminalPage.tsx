@@ -1,5 +1,5 @@
 import { useTranslation } from 'react-i18next';
-import { PanelHeader } from '../components/app-shell/panels/PanelHeader.tsx';
+import { PanelHeader } from '../components/panel/PanelHeader.tsx';
 import { TerminalView } from '../components/terminal/TerminalView.tsx';
 import { useTerminals } from '../components/terminal/use-terminals.ts';
 import { useActiveWorkspace } from '../context/AppShellContext.tsx';

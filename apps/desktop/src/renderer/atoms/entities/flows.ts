@@ -1,8 +1,8 @@
 import type { FlowRunSnapshotDto, FlowSummaryDto } from '@velto/shared/protocol/flows';
-import { atom } from 'jotai';
+import { atom, useAtomValue } from 'jotai';
 import { desktopApi } from '../../lib/desktop-api.ts';
-import { entityListFamily } from './entity-list.ts';
 import { windowWorkspaceIdAtom } from '../sessions/sessions.ts';
+import { entityListFamily } from './entity-list.ts';
 
 export type FlowListItem = FlowSummaryDto;
 
@@ -28,3 +28,7 @@ export const flowRunRequestAtom = atom<FlowListItem | null>(null);
 
 /** Set to make a flow run by itself. */
 export const flowAutomationRequestAtom = atom<{ slug?: string } | null>(null);
+
+/** Where a title has no Latin letters, its slug says nothing. A flow that is gone has only that. */
+export const useFlowTitle = (slug: string): string =>
+  useAtomValue(flowsAtom).find((flow) => flow.slug === slug)?.title ?? slug;

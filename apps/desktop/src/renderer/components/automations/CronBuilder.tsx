@@ -2,9 +2,9 @@ import { cn } from '@velto/ui';
 import { CircleAlert, Clock } from 'lucide-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import { CRON_FIELDS, describeCron, describeNextRuns, splitCron, validateCron } from '../../lib/automations/cron.ts';
 import { Button } from '../ui/button.tsx';
 import { Input } from '../ui/input.tsx';
-import { CRON_FIELDS, describeCron, describeNextRuns, splitCron, validateCron } from './model/cron.ts';
 
 const PRESETS = {
   everyMinute: '* * * * *',

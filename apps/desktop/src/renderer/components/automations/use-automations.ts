@@ -5,9 +5,9 @@ import { automationLists, automationTestResultsAtom } from '../../atoms/entities
 import { useEntityList } from '../../hooks/use-workspace-entities.ts';
 import type { AutomationListItem, TestResult } from '../../lib/automations/types.ts';
 import { desktopApi } from '../../lib/desktop-api.ts';
-import { confirmDeletion } from '../app-shell/dialogs/confirm-deletion.ts';
+import { confirmDeletion } from '../ui/confirm.ts';
+import { failWith } from '../ui/show-failure.ts';
 import { toast } from '../ui/toaster.tsx';
-import { failWith } from '../window/show-failure.ts';
 import { toExecutionEntry, toTestResult } from './model/outcomes.ts';
 
 const HISTORY_LENGTH = 20;

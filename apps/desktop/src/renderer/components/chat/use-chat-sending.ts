@@ -7,7 +7,7 @@ import { sessionAtomFamily } from '../../atoms/sessions/sessions.ts';
 import { useAppShellContext, type AppShellContextType } from '../../context/AppShellContext.tsx';
 import { desktopApi } from '../../lib/desktop-api.ts';
 import { getOwnWords } from '../../lib/sessions/message-badges.ts';
-import { showFailure } from '../window/show-failure.ts';
+import { showFailure } from '../ui/show-failure.ts';
 import { markSent } from './follow-ups/annotation-commands.ts';
 import { collectPendingFollowUps, withFollowUps } from './follow-ups/follow-ups.ts';
 import { useSteadyCallback } from './use-steady.ts';

@@ -6,7 +6,7 @@ import { useTranslation } from 'react-i18next';
 import { useActiveWorkspace } from '../../context/AppShellContext.tsx';
 import { desktopApi } from '../../lib/desktop-api.ts';
 import { useSavedField } from '../info/use-saved-field.ts';
-import { failWith } from '../window/show-failure.ts';
+import { failWith } from '../ui/show-failure.ts';
 import { ColleagueAvatar, hasPicture, isFace } from './ColleagueAvatar.tsx';
 import type { SaveColleague } from './use-colleague-saving.ts';
 

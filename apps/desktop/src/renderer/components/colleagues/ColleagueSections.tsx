@@ -9,8 +9,8 @@ import { flowsAtom } from '../../atoms/entities/flows.ts';
 import { skillsAtom, sourcesAtom } from '../../atoms/entities/workspace-entities.ts';
 import { toggled } from '../../lib/toggled.ts';
 import { useSavedField } from '../info/use-saved-field.ts';
+import { failWith } from '../ui/show-failure.ts';
 import { Textarea } from '../ui/textarea.tsx';
-import { failWith } from '../window/show-failure.ts';
 import type { SaveColleague } from './use-colleague-saving.ts';
 
 interface SectionProps {

@@ -1,14 +1,14 @@
 import type { Colleague } from '@velto/shared/colleagues/types';
 import { useStore } from 'jotai';
 import { useTranslation } from 'react-i18next';
-import { focusedPanelRouteAtom } from '../../atoms/panel-stack.ts';
 import { colleagueLists } from '../../atoms/entities/workspace-entities.ts';
+import { focusedPanelRouteAtom } from '../../atoms/panel-stack.ts';
 import { useEntityList } from '../../hooks/use-workspace-entities.ts';
 import { desktopApi } from '../../lib/desktop-api.ts';
 import { queuePendingFocusForSession } from '../../lib/focus/focus-input.ts';
 import { navigate, routes } from '../../lib/navigate.ts';
-import { confirmDeletion } from '../app-shell/dialogs/confirm-deletion.ts';
-import { failWith } from '../window/show-failure.ts';
+import { confirmDeletion } from '../ui/confirm.ts';
+import { failWith } from '../ui/show-failure.ts';
 
 /** Opens a new chat that is already briefed as the colleague. */
 export async function openColleagueChat(workspaceId: string, colleagueId: string): Promise<void> {

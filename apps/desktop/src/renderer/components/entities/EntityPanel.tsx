@@ -18,10 +18,10 @@ import { useEntityListInteractions } from '../../hooks/use-entity-list-interacti
 import { useZoneRef } from '../../lib/focus/focus-zones.ts';
 import { isInReach } from '../../lib/focus/overlays.ts';
 import { createInitialState, singleSelect } from '../../lib/multi-select.ts';
+import { useCompactMode } from '../../lib/use-window-width.ts';
 import { EntityListEmptyScreen } from '../ui/entity/entity-list-empty.tsx';
 import { EntityList, type EntityListProps } from '../ui/entity/entity-list.tsx';
 import { EntityRow, type EntityRowProps } from '../ui/entity/entity-row.tsx';
-import { useCompactMode } from '../window/use-compact-mode.ts';
 import { ListSearchField } from './ListSearchField.tsx';
 import { PlaceItems, Submenu } from './menu-parts.tsx';
 import { useEntityFolderGroups, type FolderStore } from './use-entity-folder-groups.tsx';

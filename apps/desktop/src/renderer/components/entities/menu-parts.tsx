@@ -7,7 +7,7 @@ import {
   StyledDropdownMenuSubTrigger,
 } from '@velto/ui';
 import type { ReactNode } from 'react';
-import { useCompactMode } from '../window/use-compact-mode.ts';
+import { useCompactMode } from '../../lib/use-window-width.ts';
 
 interface SubmenuProps {
   icon?: ReactNode;

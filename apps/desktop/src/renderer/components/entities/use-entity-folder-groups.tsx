@@ -8,7 +8,7 @@ import { desktopApi } from '../../lib/desktop-api.ts';
 import { KEYS } from '../../lib/storage.ts';
 import { toggled } from '../../lib/toggled.ts';
 import type { EntityListGroup } from '../ui/entity/entity-list.tsx';
-import { showFailure } from '../window/show-failure.ts';
+import { showFailure } from '../ui/show-failure.ts';
 import { useFolderEditing } from './use-folder-editing.tsx';
 
 /** Where the folders of a list are kept. */

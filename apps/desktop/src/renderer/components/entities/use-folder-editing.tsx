@@ -2,10 +2,10 @@ import { Pencil, Trash2 } from 'lucide-react';
 import { useCallback, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useLatest } from '../../lib/use-latest.ts';
-import { NameDialog } from '../app-shell/dialogs/NameDialog.tsx';
 import { confirm } from '../ui/confirm.ts';
 import { MenuEntry } from '../ui/menu-entry.tsx';
-import { showFailure } from '../window/show-failure.ts';
+import { NameDialog } from '../ui/name-dialog.tsx';
+import { showFailure } from '../ui/show-failure.ts';
 
 interface Folder {
   id: string;

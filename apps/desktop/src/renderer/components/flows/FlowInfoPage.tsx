@@ -4,11 +4,11 @@ import { Pencil, Play, TriangleAlert, Workflow } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
 import type { FlowListItem } from '../../atoms/entities/flows.ts';
 import { takeFirstClick } from '../../lib/take-first-click.ts';
+import { formatStart } from '../entities/flows/run-figures.ts';
+import { StatusChip } from '../entities/flows/run-status.tsx';
 import { Info_Alert, Info_Badge, Info_Page, Info_Section, Info_Table } from '../info/index.ts';
 import { Button } from '../ui/button.tsx';
 import { FlowMenu, type FlowMenuActions } from './FlowMenu.tsx';
-import { formatStart } from './runs/run-figures.ts';
-import { StatusChip } from './runs/run-status.tsx';
 
 export interface FlowInfoPageProps extends FlowMenuActions {
   flow: FlowListItem;

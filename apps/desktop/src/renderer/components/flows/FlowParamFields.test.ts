@@ -1,6 +1,6 @@
 import type { FlowParam } from '@velto/shared/flows/spec';
 import { expect, it } from 'vitest';
-import { coerceParams, initialParamValues } from './FlowParamFields.tsx';
+import { coerceParams, initialParamValues } from '../entities/flows/FlowParamFields.tsx';
 
 it('a default of null is none, as in the run', () => {
   const params: FlowParam[] = [

@@ -3,10 +3,10 @@ import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { flowRunRequestAtom } from '../../atoms/entities/flows.ts';
 import { useAppShellContext } from '../../context/AppShellContext.tsx';
+import { FlowParamFields, useParamForm } from '../entities/flows/FlowParamFields.tsx';
 import { Field } from '../ui/field.tsx';
 import { FormDialog } from '../ui/form-dialog.tsx';
 import { Textarea } from '../ui/textarea.tsx';
-import { FlowParamFields, useParamForm } from './FlowParamFields.tsx';
 import { runFlow } from './use-flows.ts';
 
 export function FlowRunDialog() {

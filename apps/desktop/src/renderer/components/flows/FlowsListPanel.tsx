@@ -7,13 +7,13 @@ import { flowSelection } from '../../atoms/entities/entity-selection.ts';
 import { NEW_FLOW, unseenFlowRunsAtom, type FlowListItem } from '../../atoms/entities/flows.ts';
 import { useAppShellContext } from '../../context/AppShellContext.tsx';
 import { navigate, routes } from '../../lib/navigate.ts';
-import { AddButton, ListPlaceholder } from '../app-shell/entity-lists/list-parts.tsx';
-import type { NavigatorProps } from '../app-shell/screens/navigators.tsx';
+import type { NavigatorProps } from '../../lib/navigation/page-id.ts';
 import { EntityPanel } from '../entities/EntityPanel.tsx';
+import { RunIcon } from '../entities/flows/run-status.tsx';
+import { AddButton, ListPlaceholder } from '../panel/list-parts.tsx';
 import { EntityListBadge } from '../ui/entity/entity-list-badge.tsx';
 import { FlowMenu } from './FlowMenu.tsx';
 import { FlowRunsListPanel } from './runs/FlowRunsListPanel.tsx';
-import { RunIcon } from './runs/run-status.tsx';
 import { useFlows } from './use-flows.ts';
 
 const getId = ({ slug }: FlowListItem) => slug;

@@ -13,9 +13,9 @@ import { useEntityList } from '../../hooks/use-workspace-entities.ts';
 import { desktopApi } from '../../lib/desktop-api.ts';
 import { navigate, routes } from '../../lib/navigate.ts';
 import { describeFirstError } from '../../lib/text/first-error.ts';
-import { confirmDeletion } from '../app-shell/dialogs/confirm-deletion.ts';
+import { confirmDeletion } from '../ui/confirm.ts';
+import { failWith } from '../ui/show-failure.ts';
 import { toast } from '../ui/toaster.tsx';
-import { failWith } from '../window/show-failure.ts';
 import { forgetFlowDraft } from './editor/use-flow-draft.ts';
 
 /** Opens the run's page, or says why there is none. Answers whether it started. */

@@ -5,7 +5,7 @@ import { Children, isValidElement, useRef, type ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
 import { usePanel } from '../../context/PanelContext.tsx';
 import { useScrollPlace } from '../../lib/navigation/use-scroll-place.ts';
-import { PanelHeader, type PanelHeaderProps } from '../app-shell/panels/PanelHeader.tsx';
+import { PanelHeader, type PanelHeaderProps } from '../panel/PanelHeader.tsx';
 import { Empty, EmptyDescription, EmptyHeader, EmptyMedia, EmptyTitle } from '../ui/display/empty.tsx';
 import { LoadingIndicator } from '../ui/display/loading-indicator.tsx';
 import { ScrollArea } from '../ui/display/scroll-area.tsx';

@@ -1,10 +1,10 @@
 import { describeFailure } from '@velto/shared/i18n/engine-text';
 import { i18n } from '@velto/shared/i18n/instance';
 import { useCallback, useEffect, useRef, useState, type ChangeEvent, type KeyboardEvent } from 'react';
-import { useLatest } from '../../lib/use-latest.ts';
-import { toast } from '../ui/toaster.tsx';
 import { beforeClose } from '../../lib/before-close.ts';
-import { holdUnsaved } from '../window/hold-unsaved.ts';
+import { useLatest } from '../../lib/use-latest.ts';
+import { holdUnsaved } from '../ui/hold-unsaved.tsx';
+import { toast } from '../ui/toaster.tsx';
 
 type Field = HTMLInputElement | HTMLTextAreaElement;
 

@@ -5,7 +5,7 @@ import { useTranslation } from 'react-i18next';
 import { connectionWizardAtom } from '../../atoms/shell.ts';
 import { useAppShellContext } from '../../context/AppShellContext.tsx';
 import { Dialog, DialogContent } from '../ui/dialog.tsx';
-import { showFailure } from '../window/show-failure.ts';
+import { showFailure } from '../ui/show-failure.ts';
 import { getEditInitialValues, getSetupMethodForConnection } from './flow/setup-mapping.ts';
 import { useOnboarding } from './flow/use-onboarding.ts';
 import { OnboardingWizard } from './OnboardingWizard.tsx';

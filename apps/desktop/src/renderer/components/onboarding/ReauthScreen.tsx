@@ -5,8 +5,8 @@ import { useTranslation } from 'react-i18next';
 import { desktopApi } from '../../lib/desktop-api.ts';
 import { throwIfRefused } from '../../lib/throw-if-refused.ts';
 import { Button } from '../ui/button.tsx';
+import { BackButton, ContinueButton, StepFormLayout } from '../ui/step-form.tsx';
 import { ConnectionWizard } from './ConnectionWizardDialog.tsx';
-import { BackButton, ContinueButton, StepFormLayout } from './steps/primitives.tsx';
 
 /** New chats would go on beginning with the one that has lost its sign-in. */
 async function makeWorkingOneDefault(): Promise<void> {

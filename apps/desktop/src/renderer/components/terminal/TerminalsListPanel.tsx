@@ -3,12 +3,12 @@ import { Plus, SquareTerminal } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
 import { terminalSelection } from '../../atoms/entities/entity-selection.ts';
 import { navigate, routes } from '../../lib/navigate.ts';
-import { NavigatorPanel } from '../app-shell/panels/Panel.tsx';
-import type { NavigatorProps } from '../app-shell/screens/navigators.tsx';
+import type { NavigatorProps } from '../../lib/navigation/page-id.ts';
 import { EntityPanel } from '../entities/EntityPanel.tsx';
+import { NavigatorPanel } from '../panel/Panel.tsx';
 import { Button } from '../ui/button.tsx';
 import { EntityListEmptyScreen } from '../ui/entity/entity-list-empty.tsx';
-import { showFailure } from '../window/show-failure.ts';
+import { showFailure } from '../ui/show-failure.ts';
 import { useTerminals } from './use-terminals.ts';
 
 const show = (id?: string) => navigate(routes.view.terminals(id));

@@ -1,3 +1,4 @@
+import { i18n } from '@velto/shared/i18n/instance';
 import type { ReactNode } from 'react';
 import { createPromptSlot } from './prompt-slot.ts';
 
@@ -21,3 +22,11 @@ export const confirm = (options: ConfirmOptions): Promise<boolean> => confirmSlo
 /** For what another program asks: it could swap the open question just before the click, so it is told no instead. */
 export const confirmUnlessAsking = async (options: ConfirmOptions): Promise<boolean> =>
   !confirmSlot.isAsking() && confirmSlot.ask({ ...options, isUnexpected: true });
+
+export const confirmDeletion = (name: string): Promise<boolean> =>
+  confirm({
+    title: i18n.t('dialog.deleteEntity.title', { name }),
+    description: i18n.t('dialog.cannotBeUndone'),
+    confirmLabel: i18n.t('common.delete'),
+    destructive: true,
+  });

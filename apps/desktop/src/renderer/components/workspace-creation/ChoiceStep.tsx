@@ -1,7 +1,7 @@
 import { Cloud, FolderOpen, FolderPlus } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import { ChoiceCard } from '../onboarding/steps/primitives.tsx';
+import { ChoiceCard } from '../ui/step-form.tsx';
 import { AddWorkspaceContainer } from './primitives.tsx';
 
 export type CreationStep = 'choice' | 'create' | 'open' | 'remote';

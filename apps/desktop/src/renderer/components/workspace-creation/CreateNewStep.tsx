@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import { showFailure } from '../window/show-failure.ts';
+import { showFailure } from '../ui/show-failure.ts';
 import { findFolderForName } from './folder-names.ts';
 import {
   AddWorkspaceContainer,

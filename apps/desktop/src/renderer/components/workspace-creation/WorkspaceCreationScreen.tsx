@@ -4,14 +4,14 @@ import { X } from 'lucide-react';
 import { useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { desktopApi } from '../../lib/desktop-api.ts';
-import { useWorkspaceCreation } from '../app-shell/workspaces/use-workspace-creation.ts';
 import { Dialog, DialogContent } from '../ui/dialog.tsx';
-import { failWith } from '../window/show-failure.ts';
+import { failWith } from '../ui/show-failure.ts';
 import { ChoiceStep, type CreationStep } from './ChoiceStep.tsx';
 import { confirmTrust } from './confirm-trust.tsx';
 import { ConnectRemoteStep } from './ConnectRemoteStep.tsx';
 import { CreateNewStep } from './CreateNewStep.tsx';
 import { OpenFolderStep } from './OpenFolderStep.tsx';
+import { useWorkspaceCreation } from './use-workspace-creation.ts';
 
 export interface StepProps {
   isCreating: boolean;

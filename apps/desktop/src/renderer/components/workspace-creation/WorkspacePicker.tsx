@@ -6,7 +6,7 @@ import { useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { desktopApi } from '../../lib/desktop-api.ts';
 import { ErrorText } from '../ui/field.tsx';
-import { ChoiceCard } from '../onboarding/steps/primitives.tsx';
+import { ChoiceCard } from '../ui/step-form.tsx';
 import { AddWorkspaceContainer, AddWorkspacePrimaryButton, NameField } from './primitives.tsx';
 
 /** A thin client asks which of the server's workspaces it is to show. */

@@ -2,10 +2,10 @@ import { cn } from '@velto/ui';
 import { ArrowLeft } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
-import { Field } from '../ui/field.tsx';
-import { ContinueButton, StepHeader, type ContinueButtonProps } from '../onboarding/steps/primitives.tsx';
 import { Button } from '../ui/button.tsx';
+import { Field } from '../ui/field.tsx';
 import { Input } from '../ui/input.tsx';
+import { ContinueButton, StepHeader, type ContinueButtonProps } from '../ui/step-form.tsx';
 
 interface AddWorkspaceContainerProps {
   title: string;

@@ -32,3 +32,11 @@ export function useRemoteHost(): string | undefined {
   const state = useTransportConnectionState();
   return state?.mode === 'remote' ? URL.parse(state.url)?.host : undefined;
 }
+
+/** Why the window's own workspace counts as disconnected, if it does. */
+export function getLinkProblemKey(link: TransportConnectionState | null): string | undefined {
+  if (link?.mode !== 'remote' || ['connected', 'connecting', 'idle'].includes(link.status)) return undefined;
+  const kind = link.lastError?.kind;
+  if (kind === 'auth') return 'toast.authenticationFailed';
+  return kind === 'timeout' || kind === 'network' ? 'toast.serverUnreachable' : 'toast.disconnected';
+}

@@ -11,10 +11,10 @@ import {
   type SettingsSubpage,
 } from '../../../shared/settings-pages.ts';
 import { settingsScopeAtom } from '../../atoms/shell.ts';
-import { MenuIcon } from '../../components/app-shell/top-bar/MenuIcon.tsx';
 import { ScrollArea } from '../../components/ui/display/scroll-area.tsx';
 import { EntityRow } from '../../components/ui/entity/entity-row.tsx';
 import { OpenInNewWindow } from '../../components/ui/header/header-menu.tsx';
+import { MenuIcon } from '../../components/ui/menu-icon.tsx';
 import { useAppShellContext } from '../../context/AppShellContext.tsx';
 import { useZoneRef } from '../../lib/focus/focus-zones.ts';
 import { navigate } from '../../lib/navigate.ts';

@@ -1,5 +1,5 @@
 import { SettingsCard, SettingsPage, SettingsSection } from '../../components/settings/index.ts';
-import { ShortcutsReference, type ShortcutsFrameProps } from '../../components/ShortcutsReference.tsx';
+import { ShortcutsReference, type ShortcutsFrameProps } from './ShortcutsReference.tsx';
 
 const Card = ({ title, children }: ShortcutsFrameProps) => (
   <SettingsSection title={title}>

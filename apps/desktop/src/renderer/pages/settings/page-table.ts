@@ -1,8 +1,8 @@
 import type { ComponentType } from 'react';
 import type { SettingsSubpage } from '../../../shared/settings-pages.ts';
 import { getSettingsItems, type SettingsMenuItem } from '../../../shared/settings-registry.ts';
-import { lazyExport } from '../../components/app-shell/screens/lazy-export.ts';
 import { desktopApi } from '../../lib/desktop-api.ts';
+import { lazyExport } from '../../lib/loaded-later.ts';
 
 /** A page takes no properties, so that any host can mount it. */
 const SETTINGS_PAGE_COMPONENTS: Readonly<Record<SettingsSubpage, ComponentType>> = {

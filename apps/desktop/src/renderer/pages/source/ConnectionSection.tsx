@@ -5,13 +5,13 @@ import { useAtomValue } from 'jotai';
 import { CircleAlert } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
 import { connectionAttemptAtom } from '../../atoms/entities/source-connections.ts';
-import { getBrowserSignIn } from '../../components/app-shell/entity-lists/source-sign-in.ts';
 import { EditButton, EditPopover, getEditConfig } from '../../components/edit-popover/EditPopover.tsx';
 import {
   ConnectionDot,
   STATUS_LOOKS,
   useConnectionStatus,
 } from '../../components/entities/avatars/SourceStatusIndicator.tsx';
+import { getBrowserSignIn } from '../../components/entity-lists/source-sign-in.ts';
 import { Info_Alert, Info_Section, Info_Table } from '../../components/info/index.ts';
 import { useSavedField } from '../../components/info/use-saved-field.ts';
 import { Button } from '../../components/ui/button.tsx';

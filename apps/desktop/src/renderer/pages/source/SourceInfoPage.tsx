@@ -5,11 +5,11 @@ import { useSetAtom } from 'jotai';
 import { useMemo } from 'react';
 import { useTranslation } from 'react-i18next';
 import { connectionAttemptAtom } from '../../atoms/entities/source-connections.ts';
-import { SourceMenu } from '../../components/app-shell/entity-lists/ResourceMenus.tsx';
-import { getBrowserSignIn } from '../../components/app-shell/entity-lists/source-sign-in.ts';
-import { useResourceActions } from '../../components/app-shell/entity-lists/use-resource-actions.tsx';
 import { EditButton, EditPopover, getEditConfig } from '../../components/edit-popover/EditPopover.tsx';
 import { SourceAvatar } from '../../components/entities/avatars/SourceAvatar.tsx';
+import { SourceMenu } from '../../components/entity-lists/ResourceMenus.tsx';
+import { getBrowserSignIn } from '../../components/entity-lists/source-sign-in.ts';
+import { useResourceActions } from '../../components/entity-lists/use-resource-actions.tsx';
 import {
   Info_Alert,
   Info_Page,

@@ -1,7 +1,7 @@
 import type { StatusConfig } from '@velto/shared/statuses/types';
-import { statusToColumn } from '../../components/app-shell/kanban/model/placement.ts';
-import type { KanbanProject, KanbanSubtask, KanbanTask, TaskLookups } from '../../components/app-shell/kanban/types.ts';
 import { statusConfigToSessionStatus } from '../../components/entities/statuses/session-status.tsx';
+import { statusToColumn } from '../../components/kanban/model/placement.ts';
+import type { KanbanProject, KanbanSubtask, KanbanTask, TaskLookups } from '../../components/kanban/types.ts';
 import type { ModelProviderGroup } from '../../lib/providers/model-catalog.ts';
 import { PLAYGROUND_WORKSPACE } from './workspace.ts';
 

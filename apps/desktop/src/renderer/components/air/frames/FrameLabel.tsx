@@ -12,10 +12,12 @@ import { memo, useState, type FocusEvent, type PointerEvent } from 'react';
 import { useTranslation } from 'react-i18next';
 import { airSchedulesAtom, airSchedulingAtom } from '../../../atoms/air.ts';
 import { sourcesAtom } from '../../../atoms/entities/workspace-entities.ts';
+import { describeCron } from '../../../lib/automations/cron.ts';
 import { takeFirstClick } from '../../../lib/take-first-click.ts';
-import { describeCron } from '../../automations/model/cron.ts';
 import { SourceAvatar } from '../../entities/avatars/SourceAvatar.tsx';
 import { Button } from '../../ui/button.tsx';
+import { MoreMenuTrigger } from '../../ui/lists/more-menu-trigger.tsx';
+import { followDrag } from '../../ui/resize/follow-drag.ts';
 import { useAirActions } from '../air-context.ts';
 import { blockIdsOf, type Card } from '../plane/cards.ts';
 import { usePlaneCommands } from '../plane/plane-commands.ts';
@@ -24,8 +26,6 @@ import { planeElement } from '../plane/plane-view.ts';
 import { commitDrag } from '../plane/use-plane-pointer.ts';
 import { FrameColour, FrameInstructions } from './frame-panels.tsx';
 import { NameField } from './NameField.tsx';
-import { MoreMenuTrigger } from '../../ui/lists/more-menu-trigger.tsx';
-import { followDrag } from '../../ui/resize/follow-drag.ts';
 
 interface FrameLabelProps {
   frame: AirFrame;

@@ -27,15 +27,15 @@ import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { airCrystallisingAtom } from '../../../atoms/air.ts';
 import { Button } from '../../ui/button.tsx';
+import { MoreMenuTrigger } from '../../ui/lists/more-menu-trigger.tsx';
 import { Popover, PopoverContent, PopoverTrigger } from '../../ui/popover.tsx';
 import { useAirActions } from '../air-context.ts';
-import { shareNode } from '../chrome/share-node.ts';
 import { blockIdsOf, isStarred, NEW_CHAT_SIZE, type Card } from '../plane/cards.ts';
 import { usePlaneCommands } from '../plane/plane-commands.ts';
 import { usePlaneState } from '../plane/plane-state.ts';
 import { planeElement } from '../plane/plane-view.ts';
 import { CONTROL_MARKS } from './control-marks.ts';
-import { MoreMenuTrigger } from '../../ui/lists/more-menu-trigger.tsx';
+import { shareNode } from './share-node.ts';
 
 interface AirDeleteConfirmProps {
   title: string;

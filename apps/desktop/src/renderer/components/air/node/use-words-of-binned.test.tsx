@@ -1,7 +1,7 @@
 import type { AirBlock } from '@velto/shared/air/spec';
 import { cleanup, render, screen } from '@testing-library/react';
 import { afterEach, expect, it } from 'vitest';
-import { heldDraftSlot } from '../../window/HeldDraftDialog.tsx';
+import { heldDraftSlot } from '../../ui/hold-unsaved.tsx';
 import { AirActionsContext, type AirActions } from '../air-context.ts';
 import { useWordsOfBinned } from './use-words-of-binned.ts';
 

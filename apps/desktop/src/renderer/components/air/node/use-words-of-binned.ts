@@ -2,7 +2,7 @@ import { findBlock, isLive } from '@velto/shared/air/spec';
 import { i18n } from '@velto/shared/i18n/instance';
 import { useLayoutEffect } from 'react';
 import { useLatest } from '../../../lib/use-latest.ts';
-import { holdDraft } from '../../window/hold-unsaved.ts';
+import { holdDraft } from '../../ui/hold-unsaved.tsx';
 import { useAirActions } from '../air-context.ts';
 
 interface Writing {

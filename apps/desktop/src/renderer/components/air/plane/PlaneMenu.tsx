@@ -5,7 +5,7 @@ import { useState, type MouseEvent } from 'react';
 import { useTranslation } from 'react-i18next';
 import { isTextField } from '../../../actions/keybinding-context.ts';
 import { ContextMenu } from '../../ui/context-menu.tsx';
-import { openTextMenu } from '../../window/TextMenu.tsx';
+import { openTextMenu } from '../../ui/text-menu.tsx';
 import { useAir } from '../air-context.ts';
 import { NodeMenuItems } from '../node/NodeControls.tsx';
 import type { Point } from '../use-air-canvas.ts';

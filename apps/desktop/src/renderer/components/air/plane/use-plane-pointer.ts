@@ -1,7 +1,7 @@
 import { useReactFlow, type FinalConnectionState } from '@xyflow/react';
 import { useMemo, type DOMAttributes, type DragEvent, type MouseEvent as ReactMouseEvent } from 'react';
 import { leaveMessage } from '../../../lib/focus/interrupted-message.ts';
-import { showFailure } from '../../window/show-failure.ts';
+import { showFailure } from '../../ui/show-failure.ts';
 import { useAirActions } from '../air-context.ts';
 import { folderUnder } from '../frames/folder-under.ts';
 import { storeDroppedFiles } from '../node/node-input.ts';

@@ -2,8 +2,8 @@ import { chatNodeOf, findBlock, isBusy, isLive, type AirBlockVersion } from '@ve
 import { describeFailure } from '@velto/shared/i18n/engine-text';
 import { i18n } from '@velto/shared/i18n/instance';
 import { desktopApi } from '../../../lib/desktop-api.ts';
+import { failWith, showFailure } from '../../ui/show-failure.ts';
 import { toast } from '../../ui/toaster.tsx';
-import { failWith, showFailure } from '../../window/show-failure.ts';
 import type { CanvasStore } from './canvas-store.ts';
 import { updateBlocks } from './edit-operations.ts';
 

@@ -17,7 +17,7 @@ import { describeFailure } from '@velto/shared/i18n/engine-text';
 import { i18n } from '@velto/shared/i18n/instance';
 import { isWindowWorkspace, waitForTransportConnected } from '../../../lib/connection/index.ts';
 import { desktopApi } from '../../../lib/desktop-api.ts';
-import { failWith } from '../../window/show-failure.ts';
+import { failWith } from '../../ui/show-failure.ts';
 import { CanvasAnswers, type AirOutputs } from './canvas-answers.ts';
 import { draftOf, withRun, withStored, type CanvasDraft } from './canvas-draft.ts';
 import { CanvasSaver } from './canvas-saver.ts';

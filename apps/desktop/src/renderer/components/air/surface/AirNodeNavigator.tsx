@@ -9,8 +9,8 @@ import { useAppShellContext } from '../../../context/AppShellContext.tsx';
 import { formatShortAge } from '../../../lib/dates.ts';
 import * as storage from '../../../lib/storage.ts';
 import { useAir, useAirActions } from '../air-context.ts';
-import { AirFinderPanel } from '../chrome/AirFinderPanel.tsx';
 import { fmtCost } from '../node/usage/format.ts';
+import { AirFinderPanel } from './AirFinderPanel.tsx';
 import { chatRows, type ChatRow } from './chat-rows.ts';
 
 const PREVIEW = { width: 320, height: 260, gap: 12, margin: 8, length: 700 };

@@ -8,7 +8,7 @@ import { airPanelAtom } from '../../../atoms/air.ts';
 import { hasOpenOverlay } from '../../../lib/focus/overlays.ts';
 import { Button } from '../../ui/button.tsx';
 import { useAir } from '../air-context.ts';
-import { ToolbarExtras } from '../chrome/AirChrome.tsx';
+import { AirPalette } from '../palette/AirPalette.tsx';
 import { usePlaneCommands } from '../plane/plane-commands.ts';
 import { AirSearch } from './AirSearch.tsx';
 
@@ -46,7 +46,7 @@ export function AirToolbar() {
           <SquarePlus className="text-faint" />
           <span className="max-sm:sr-only">{t('air.block')}</span>
         </Button>
-        <ToolbarExtras />
+        <AirPalette />
         <BarDivider />
         <IconButton {...search} className={BAR_BUTTON} onClick={() => setSearching(true)}>
           <Search />

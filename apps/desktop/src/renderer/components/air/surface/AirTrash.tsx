@@ -10,7 +10,7 @@ import { AirSheet } from '../../ui/air-sheet.tsx';
 import { Button } from '../../ui/button.tsx';
 import { confirm } from '../../ui/confirm.ts';
 import { Empty, EmptyDescription } from '../../ui/display/empty.tsx';
-import { showFailure } from '../../window/show-failure.ts';
+import { showFailure } from '../../ui/show-failure.ts';
 import { useAir, useCanvasList } from '../air-context.ts';
 import { whenBinned } from './when-binned.ts';
 

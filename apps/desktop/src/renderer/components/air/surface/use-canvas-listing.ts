@@ -8,7 +8,7 @@ import { onWorkspaceFolderBack } from '../../../lib/connection/workspace-folder.
 import { desktopApi } from '../../../lib/desktop-api.ts';
 import * as storage from '../../../lib/storage.ts';
 import { useLatest } from '../../../lib/use-latest.ts';
-import { failWith } from '../../window/show-failure.ts';
+import { failWith } from '../../ui/show-failure.ts';
 import type { CanvasList } from '../air-context.ts';
 
 type Listing = Pick<CanvasList, 'canvases' | 'binned' | 'canvasId' | 'listError'>;

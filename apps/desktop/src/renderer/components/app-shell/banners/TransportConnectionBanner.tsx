@@ -4,7 +4,7 @@ import { useTranslation } from 'react-i18next';
 import { useTransportConnectionState } from '../../../hooks/desktop/use-transport-connection-state.ts';
 import { desktopApi } from '../../../lib/desktop-api.ts';
 import { Button } from '../../ui/button.tsx';
-import { failWith } from '../../window/show-failure.ts';
+import { failWith } from '../../ui/show-failure.ts';
 import { getTransportBannerCopy, shouldShowTransportConnectionBanner } from './transport-banner-copy.ts';
 
 const TONES = {

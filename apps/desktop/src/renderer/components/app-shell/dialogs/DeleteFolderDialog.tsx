@@ -1,12 +1,12 @@
 import { useAtom, useAtomValue } from 'jotai';
 import { useTranslation } from 'react-i18next';
+import { foldersAtom } from '../../../atoms/entities/workspace-entities.ts';
 import { sessionMetaMapAtom } from '../../../atoms/sessions/sessions.ts';
 import { folderDeletionAtom } from '../../../atoms/shell.ts';
-import { foldersAtom } from '../../../atoms/entities/workspace-entities.ts';
 import { useAppShellContext } from '../../../context/AppShellContext.tsx';
 import { desktopApi } from '../../../lib/desktop-api.ts';
 import { DeleteHolderDialog } from '../../ui/delete-holder-dialog.tsx';
-import { showFailure } from '../../window/show-failure.ts';
+import { showFailure } from '../../ui/show-failure.ts';
 import { forEachChat } from './delete-project.ts';
 
 /** Deletes a folder of chats, after they have gone into another one or into none. */

@@ -3,7 +3,7 @@ import { useTranslation } from 'react-i18next';
 import { newLabelAtom } from '../../../atoms/shell.ts';
 import { useAppShellContext } from '../../../context/AppShellContext.tsx';
 import { desktopApi } from '../../../lib/desktop-api.ts';
-import { NameDialog } from './NameDialog.tsx';
+import { NameDialog } from '../../ui/name-dialog.tsx';
 
 export function NewLabelDialog() {
   const { t } = useTranslation();

@@ -1,13 +1,13 @@
 import { useAtom, useAtomValue, useStore } from 'jotai';
 import { useTranslation } from 'react-i18next';
+import { projectsAtom } from '../../../atoms/entities/workspace-entities.ts';
 import { focusedPanelRouteAtom } from '../../../atoms/panel-stack.ts';
 import { sessionMetaMapAtom } from '../../../atoms/sessions/sessions.ts';
 import { projectDeletionAtom } from '../../../atoms/shell.ts';
-import { projectsAtom } from '../../../atoms/entities/workspace-entities.ts';
 import { useAppShellContext } from '../../../context/AppShellContext.tsx';
 import { navigate, routes } from '../../../lib/navigate.ts';
+import { failWith } from '../../ui/show-failure.ts';
 import { toast } from '../../ui/toaster.tsx';
-import { failWith } from '../../window/show-failure.ts';
 import { deleteProject, type DeleteProjectAction } from './delete-project.ts';
 import { DeleteProjectDialog } from './DeleteProjectDialog.tsx';
 

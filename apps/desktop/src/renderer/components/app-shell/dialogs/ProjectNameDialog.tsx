@@ -4,7 +4,7 @@ import { projectNamingAtom } from '../../../atoms/shell.ts';
 import { useAppShellContext } from '../../../context/AppShellContext.tsx';
 import { desktopApi } from '../../../lib/desktop-api.ts';
 import { navigate, routes } from '../../../lib/navigate.ts';
-import { NameDialog } from './NameDialog.tsx';
+import { NameDialog } from '../../ui/name-dialog.tsx';
 
 export function ProjectNameDialog() {
   const { t } = useTranslation();

@@ -13,8 +13,8 @@ import { AirSheet } from '../../ui/air-sheet.tsx';
 import { Button } from '../../ui/button.tsx';
 import { Empty, EmptyDescription, EmptyHeader, EmptyMedia, EmptyTitle } from '../../ui/display/empty.tsx';
 import { VirtualList } from '../../ui/lists/virtual-list.tsx';
+import { showFailure } from '../../ui/show-failure.ts';
 import { toast } from '../../ui/toaster.tsx';
-import { showFailure } from '../../window/show-failure.ts';
 
 type SharedSession = SessionMeta & { sharedUrl: string };
 

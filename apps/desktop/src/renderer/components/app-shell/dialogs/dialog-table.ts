@@ -15,8 +15,8 @@ import {
   shortcutsDialogOpenAtom,
   workspaceCreationAtom,
 } from '../../../atoms/shell.ts';
+import { lazyExport } from '../../../lib/loaded-later.ts';
 import { WorkspaceFilesPreload } from '../../files/use-workspace-files.ts';
-import { lazyExport } from '../screens/lazy-export.ts';
 
 export interface ShellDialogRow {
   /** The dialog is mounted while this holds something. It reads the atom itself, and clears it to close. */

@@ -1,10 +1,10 @@
 import { memo } from 'react';
 import type { NavigationState } from '../../../../shared/navigation-state.ts';
+import { describePage } from '../../../lib/navigation/page-id.ts';
+import { PanelHeader } from '../../panel/PanelHeader.tsx';
 import { EmptyPage } from '../screens/EmptyPage.tsx';
-import { describePage } from '../screens/page-id.ts';
 import { findPage } from '../screens/pages.tsx';
 import { ScreenBoundary } from '../screens/ScreenBoundary.tsx';
-import { PanelHeader } from './PanelHeader.tsx';
 
 /** The page that a panel's route names. */
 export const MainContentPanel = memo(function MainContentPanel({ state }: { state: NavigationState | null }) {

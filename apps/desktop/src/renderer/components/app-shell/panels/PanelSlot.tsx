@@ -11,7 +11,7 @@ import { closePanelAtom, focusedPanelIdAtom, type PanelStackEntry } from '../../
 import { PanelContext, type PanelContextValue } from '../../../context/PanelContext.tsx';
 import { isAnswerInPassing } from '../../../lib/focus/interrupted-message.ts';
 import { navigate } from '../../../lib/navigate.ts';
-import { MultiSelectOverlay } from '../session-list/menus/MultiSelectOverlay.tsx';
+import { MultiSelectOverlay } from '../../session-list/menus/MultiSelectOverlay.tsx';
 import { MainContentPanel } from './MainContentPanel.tsx';
 import { PANEL_MIN_WIDTH } from './panel-constants.ts';
 import { usePageZone } from './use-page-zone.ts';

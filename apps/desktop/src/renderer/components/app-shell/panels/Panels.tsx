@@ -5,8 +5,8 @@ import { isDetailNavState } from '../../../../shared/navigation-state.ts';
 import { useActionRegistry } from '../../../actions/registry.tsx';
 import { focusedPanelIdAtom, panelStackAtom, type PanelStackEntry } from '../../../atoms/panel-stack.ts';
 import { useNavigation } from '../../../context/NavigationContext.tsx';
+import { isBoardState } from '../../../lib/navigation/page-id.ts';
 import { FabNewChat } from '../FabNewChat.tsx';
-import { isBoardState } from '../screens/page-id.ts';
 import { PanelStack } from './PanelStack.tsx';
 
 interface CompactPanelTransitionProps {

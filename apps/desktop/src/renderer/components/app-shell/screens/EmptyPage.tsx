@@ -1,7 +1,7 @@
 import { useTranslation } from 'react-i18next';
 import type { NavigatorType } from '../../../../shared/navigation-state.ts';
+import { PanelHeader } from '../../panel/PanelHeader.tsx';
 import { Empty, EmptyDescription, EmptyHeader, EmptyMedia } from '../../ui/display/empty.tsx';
-import { PanelHeader } from '../panels/PanelHeader.tsx';
 import { PLACE_ICONS } from '../sidebar/place-icons.ts';
 
 /** What the items of a list are good for. */

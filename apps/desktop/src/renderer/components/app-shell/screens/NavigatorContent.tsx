@@ -2,7 +2,7 @@ import { memo } from 'react';
 import { useTranslation } from 'react-i18next';
 import { DEFAULT_NAVIGATION_STATE } from '../../../../shared/navigation-state.ts';
 import { useNavigationState } from '../../../context/NavigationContext.tsx';
-import { NavigatorPanel, Panel } from '../panels/Panel.tsx';
+import { NavigatorPanel, Panel } from '../../panel/Panel.tsx';
 import { findNavigator, hasNavigator } from './navigators.tsx';
 import { ScreenBoundary } from './ScreenBoundary.tsx';
 

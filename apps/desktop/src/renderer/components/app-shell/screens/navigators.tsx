@@ -1,13 +1,10 @@
 import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
 import type { ComponentType } from 'react';
-import type { NavigationState, NavigatorType } from '../../../../shared/navigation-state.ts';
+import type { NavigatorType } from '../../../../shared/navigation-state.ts';
 import { desktopApi } from '../../../lib/desktop-api.ts';
-import { SessionsNavigator } from '../session-list/SessionsNavigator.tsx';
-import { lazyExport } from './lazy-export.ts';
-
-export interface NavigatorProps<Type extends NavigatorType> {
-  state: Extract<NavigationState, { navigator: Type }>;
-}
+import { lazyExport } from '../../../lib/loaded-later.ts';
+import type { NavigatorProps } from '../../../lib/navigation/page-id.ts';
+import { SessionsNavigator } from '../../session-list/SessionsNavigator.tsx';
 
 export interface NavigatorRow<Type extends NavigatorType> {
   List: ComponentType<NavigatorProps<Type>>;
@@ -25,12 +22,12 @@ const NAVIGATORS: { [Type in NavigatorType]: NavigatorRow<Type> } = {
     titleKey: 'sidebar.settings',
   },
   sources: {
-    List: lazyExport(() => import('../entity-lists/SourcesListPanel.tsx'), 'SourcesListPanel'),
+    List: lazyExport(() => import('../../entity-lists/SourcesListPanel.tsx'), 'SourcesListPanel'),
     titleKey: 'sidebar.sources',
     channel: RPC_CHANNELS.sources.GET,
   },
   skills: {
-    List: lazyExport(() => import('../entity-lists/SkillsListPanel.tsx'), 'SkillsListPanel'),
+    List: lazyExport(() => import('../../entity-lists/SkillsListPanel.tsx'), 'SkillsListPanel'),
     titleKey: 'sidebar.skills',
     channel: RPC_CHANNELS.skills.GET,
   },
@@ -62,7 +59,7 @@ const NAVIGATORS: { [Type in NavigatorType]: NavigatorRow<Type> } = {
     channel: RPC_CHANNELS.automations.GET,
   },
   projects: {
-    List: lazyExport(() => import('../entity-lists/ProjectsListPanel.tsx'), 'ProjectsListPanel'),
+    List: lazyExport(() => import('../../entity-lists/ProjectsListPanel.tsx'), 'ProjectsListPanel'),
     titleKey: 'sidebar.projects',
     channel: RPC_CHANNELS.projects.GET,
   },

@@ -1,11 +1,11 @@
 import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
 import type { ComponentType } from 'react';
 import { desktopApi } from '../../../lib/desktop-api.ts';
+import { lazyExport } from '../../../lib/loaded-later.ts';
+import type { PageId, PageProps } from '../../../lib/navigation/page-id.ts';
 import { ChatPage } from '../../../pages/ChatPage.tsx';
 import { SettingsPanel } from '../../../pages/settings/SettingsPanel.tsx';
 import { StartPage } from '../../../pages/StartPage.tsx';
-import { lazyExport } from './lazy-export.ts';
-import type { PageId, PageProps } from './page-id.ts';
 
 interface PageRow<Id extends PageId> {
   /** Draws its own `PanelHeader`. Another item gets a page of its own, so no state leaks between them. */
@@ -26,7 +26,7 @@ const PAGES: { [Id in PageId]?: PageRow<Id> } = {
   catalog: { Page: lazyExport(() => import('../../../pages/CatalogPage.tsx'), 'CatalogPage') },
   file: { Page: lazyExport(() => import('../../../pages/FilePage.tsx'), 'FilePage') },
   board: {
-    Page: lazyExport(() => import('../kanban/KanbanBoardContainer.tsx'), 'KanbanBoardContainer'),
+    Page: lazyExport(() => import('../../kanban/KanbanBoardContainer.tsx'), 'KanbanBoardContainer'),
     channel: RPC_CHANNELS.tasks.GET,
   },
   automation: { Page: lazyExport(() => import('../../../pages/AutomationPage.tsx'), 'AutomationPage') },

@@ -3,10 +3,10 @@ import { cn } from '@velto/ui';
 import { Monitor, Send } from 'lucide-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import { RemoteMark, WorkspacePicture } from '../../entities/avatars/WorkspaceMarks.tsx';
 import { Button } from '../../ui/button.tsx';
 import { Dialog, DialogContent, DialogDescription, DialogFooter, DialogHeader, DialogTitle } from '../../ui/dialog.tsx';
 import { useRemoteHealth } from '../workspaces/use-remote-health.ts';
-import { RemoteMark, WorkspacePicture } from '../workspaces/WorkspaceMarks.tsx';
 
 interface WorkspaceTargetListProps {
   targets: readonly Workspace[];

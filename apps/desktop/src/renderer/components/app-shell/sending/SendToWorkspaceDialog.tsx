@@ -6,8 +6,8 @@ import { useTranslation } from 'react-i18next';
 import { sendToWorkspaceAtom } from '../../../atoms/sessions/sessions.ts';
 import { useAppShellContext } from '../../../context/AppShellContext.tsx';
 import { desktopApi } from '../../../lib/desktop-api.ts';
+import { showFailure } from '../../ui/show-failure.ts';
 import { toast } from '../../ui/toaster.tsx';
-import { showFailure } from '../../window/show-failure.ts';
 import { SendDialog } from './SendDialog.tsx';
 
 /** Copies chats into a workspace on a remote server, one after the other. */

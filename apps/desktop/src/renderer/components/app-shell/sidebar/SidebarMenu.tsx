@@ -10,9 +10,9 @@ import { useActiveWorkspace, useAppShellContext } from '../../../context/AppShel
 import { desktopApi } from '../../../lib/desktop-api.ts';
 import { navigate } from '../../../lib/navigate.ts';
 import { getViewName } from '../../../lib/sessions/display/view-name.ts';
+import { confirmDeletion } from '../../ui/confirm.ts';
 import { MenuEntry } from '../../ui/menu-entry.tsx';
-import { showFailure } from '../../window/show-failure.ts';
-import { confirmDeletion } from '../dialogs/confirm-deletion.ts';
+import { showFailure } from '../../ui/show-failure.ts';
 
 export function AddItem({ labelKey, onAdd }: { labelKey: string; onAdd: () => void }) {
   const { t } = useTranslation();

@@ -2,8 +2,8 @@ import { useState } from 'react';
 import { useAppShellContext } from '../../../context/AppShellContext.tsx';
 import { desktopApi } from '../../../lib/desktop-api.ts';
 import type { LinkItem } from '../../../lib/sidebar/sidebar-items.ts';
+import { showFailure } from '../../ui/show-failure.ts';
 import { SortableList } from '../../ui/sortable/sortable-list.tsx';
-import { showFailure } from '../../window/show-failure.ts';
 import { SidebarButton } from './SidebarButton.tsx';
 
 const idsOf = (links: readonly LinkItem[]): string[] => links.flatMap(({ sortId }) => sortId ?? []);

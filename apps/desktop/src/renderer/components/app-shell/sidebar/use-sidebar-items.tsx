@@ -12,6 +12,7 @@ import { projectNamingAtom, scopedProjectIdAtom, settingsScopeAtom } from '../..
 import { useAppShellContext } from '../../../context/AppShellContext.tsx';
 import { useNavigation } from '../../../context/NavigationContext.tsx';
 import { hasCanvas } from '../../../lib/air/air-focus.ts';
+import { isBoardState } from '../../../lib/navigation/page-id.ts';
 import { sidebarAtLevel, type ExperienceLevel } from '../../../lib/sidebar/experience-levels.ts';
 import {
   SIDEBAR_SECTIONS,
@@ -20,7 +21,6 @@ import {
   type SidebarPlace,
 } from '../../../lib/sidebar/sidebar-items.ts';
 import { hasNavigator } from '../screens/navigators.tsx';
-import { isBoardState } from '../screens/page-id.ts';
 import { hasPage } from '../screens/pages.tsx';
 import { PLACE_ICONS } from './place-icons.ts';
 import { AddItem, AllChatsMenu } from './SidebarMenu.tsx';

@@ -1,4 +1,4 @@
-import type { PresetTheme, ThemeFile } from '@velto/shared/config/themes/theme';
+import type { PresetTheme } from '@velto/shared/config/themes/theme';
 import {
   DropdownMenuRadioGroup,
   DropdownMenuSub,
@@ -15,22 +15,9 @@ import { useTheme } from '../../../context/ThemeContext.tsx';
 import { desktopApi } from '../../../lib/desktop-api.ts';
 import { reportError } from '../../../lib/error-reporter.ts';
 import type { ThemeMode } from '../../../lib/theme/stored-theme.ts';
+import { ThemeSwatch } from '../../../pages/settings/appearance/ThemeSwatch.tsx';
 
 const MODES: ThemeMode[] = ['system', 'light', 'dark'];
-
-/** The theme's ground and its accent, as the window would show them now. */
-export function ThemeSwatch({ theme, isDark }: { theme: ThemeFile; isDark: boolean }) {
-  const { paper, background, accent } = isDark ? { ...theme, ...theme.dark } : theme;
-  return (
-    <span
-      aria-hidden
-      className="ring-line-strong flex size-4 shrink-0 items-center justify-center rounded-full ring-1"
-      style={{ background: paper ?? background }}
-    >
-      <span className="size-1.5 rounded-full" style={{ background: accent }} />
-    </span>
-  );
-}
 
 function ThemeItems() {
   const { t } = useTranslation();

@@ -30,10 +30,11 @@ import { hasCanvas } from '../../../lib/air/air-focus.ts';
 import { desktopApi } from '../../../lib/desktop-api.ts';
 import { findFocusedField } from '../../../lib/focus/aim.ts';
 import { isMac } from '../../../lib/platform.ts';
+import { chooseLanguage } from '../../../pages/settings/appearance/choose-language.ts';
+import { MenuIcon } from '../../ui/menu-icon.tsx';
 import { AboutItems } from './AboutItems.tsx';
 import { AppearanceMenu } from './AppearanceMenu.tsx';
-import { chooseLanguage, DEBUG_COMMANDS, ROLE_COMMANDS, run, useDebugMode } from './menu-commands.ts';
-import { MenuIcon } from './MenuIcon.tsx';
+import { DEBUG_COMMANDS, ROLE_COMMANDS, run, useDebugMode } from './menu-commands.ts';
 
 interface CommandProps {
   runRole?: (command: () => Promise<unknown>) => void;

@@ -3,16 +3,16 @@ import { useSetAtom } from 'jotai';
 import { useCallback, useMemo, useRef, useState } from 'react';
 import { createPortal } from 'react-dom';
 import { useTranslation } from 'react-i18next';
-import { useLeavingOne } from '../../../lib/use-leaving.ts';
 import { routes } from '../../../../shared/routes.ts';
 import { useActionRegistry } from '../../../actions/registry.tsx';
 import { settingsScopeAtom } from '../../../atoms/shell.ts';
 import { useNavigation } from '../../../context/NavigationContext.tsx';
 import { checkForUpdates } from '../../../hooks/desktop/use-update-checker.ts';
 import { desktopApi } from '../../../lib/desktop-api.ts';
+import { useLeavingOne } from '../../../lib/use-leaving.ts';
 import { getOfferedSettingsItems } from '../../../pages/settings/page-table.ts';
+import { MenuIcon } from '../../ui/menu-icon.tsx';
 import { DEBUG_COMMANDS, hasUpdater, run, tellVersion, useDebugMode } from './menu-commands.ts';
-import { MenuIcon } from './MenuIcon.tsx';
 import { buildMobileMenuPages, type MobileMenuPageId, type MobileMenuRow } from './mobile-menu-pages.ts';
 import { MobileMenuItem, MobileMenuPage } from './MobileMenuPage.tsx';
 

@@ -15,13 +15,13 @@ import { shareManagerOpenAtom } from '../../../atoms/overlays.ts';
 import { focusedSessionIdAtom } from '../../../atoms/panel-stack.ts';
 import { sessionMetaMapAtom } from '../../../atoms/sessions/sessions.ts';
 import { useAppShellContext } from '../../../context/AppShellContext.tsx';
+import { hasCanvas } from '../../../lib/air/air-focus.ts';
 import { desktopApi } from '../../../lib/desktop-api.ts';
+import { CanvasButtons } from '../../air/chrome/activity/CanvasButtons.tsx';
 import { BrowserTabStrip } from '../../browser/BrowserTabStrip.tsx';
 import { hasBrowserPanes } from '../../browser/use-browser-instances.ts';
-import { showFailure } from '../../window/show-failure.ts';
-import { hasCanvas } from '../../../lib/air/air-focus.ts';
-import { CanvasButtons } from '../../air/chrome/activity/CanvasButtons.tsx';
 import { DiscordIcon } from '../../ui/display/glyphs.tsx';
+import { showFailure } from '../../ui/show-failure.ts';
 
 /** The addresses are settings of the build; a link without one is left out. */
 const OUTWARD_LINKS = [

@@ -4,7 +4,6 @@ import { APP_VERSION } from '@velto/shared/version';
 import { useEffect, useState } from 'react';
 import type { MenuRole } from '../../../../shared/menu-schema.ts';
 import { checkForUpdates, installUpdate } from '../../../hooks/desktop/use-update-checker.ts';
-import { showSettingFailure } from '../../../hooks/use-setting.ts';
 import { desktopApi } from '../../../lib/desktop-api.ts';
 import { reportError } from '../../../lib/error-reporter.ts';
 import { reloadPage } from '../../ui/leave-page.ts';
@@ -39,17 +38,6 @@ export const hasUpdater = (): boolean => desktopApi().isChannelAvailable(RPC_CHA
 export async function tellVersion(): Promise<void> {
   const version = hasUpdater() ? (await desktopApi().getUpdateInfo()).currentVersion : APP_VERSION;
   toast.info(i18n.t('menu.version', { version }));
-}
-
-export async function chooseLanguage(code: string): Promise<void> {
-  const before = i18n.language;
-  try {
-    await i18n.changeLanguage(code);
-    await desktopApi().changeLanguage(code);
-  } catch (failure) {
-    await i18n.changeLanguage(before);
-    showSettingFailure(failure);
-  }
 }
 
 export function useDebugMode(): boolean {

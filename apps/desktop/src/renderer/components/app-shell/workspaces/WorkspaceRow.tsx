@@ -1,8 +1,8 @@
 import { cn, IconButton } from '@velto/ui';
 import { AppWindow, Check, Trash2 } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
+import { RemoteMark, UnreadDot, WorkspacePicture } from '../../entities/avatars/WorkspaceMarks.tsx';
 import type { WorkspaceChoice } from './use-workspace-choices.ts';
-import { RemoteMark, UnreadDot, WorkspacePicture } from './WorkspaceMarks.tsx';
 
 export function WorkspaceLabel({ choice, showsAddress }: { choice: WorkspaceChoice; showsAddress?: boolean }) {
   const { t } = useTranslation();

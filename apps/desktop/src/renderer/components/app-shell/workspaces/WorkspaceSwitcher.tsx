@@ -13,10 +13,13 @@ import { ChevronsUpDown } from 'lucide-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useActiveWorkspace, useAppShellContext } from '../../../context/AppShellContext.tsx';
-import { useTransportConnectionState } from '../../../hooks/desktop/use-transport-connection-state.ts';
-import { getLinkProblemKey, useUnreadWorkspaces } from './use-workspace-choices.ts';
+import {
+  useTransportConnectionState,
+  getLinkProblemKey,
+} from '../../../hooks/desktop/use-transport-connection-state.ts';
+import { RemoteMark, UnreadDot, WorkspacePicture } from '../../entities/avatars/WorkspaceMarks.tsx';
+import { useUnreadWorkspaces } from './use-workspace-choices.ts';
 import { WorkspaceDrawerRows, WorkspaceMenuItems } from './WorkspaceLists.tsx';
-import { RemoteMark, UnreadDot, WorkspacePicture } from './WorkspaceMarks.tsx';
 
 /** Names the window's workspace and leads to the others: in a menu, or in a narrow window in a drawer. */
 export function WorkspaceSwitcher({ variant }: { variant: 'sidebar' | 'rail' | 'topbar' | 'compact' }) {

@@ -1,28 +1,19 @@
-import type { TransportConnectionState } from '@velto/shared/protocol/connection';
 import { useSetAtom } from 'jotai';
 import { useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { workspaceCreationAtom } from '../../../atoms/shell.ts';
 import { useAppShellContext } from '../../../context/AppShellContext.tsx';
+import { useWorkspaceRemoval } from '../../../hooks/use-workspace-removal.ts';
 import { desktopApi } from '../../../lib/desktop-api.ts';
+import { showFailure } from '../../ui/show-failure.ts';
 import { toast } from '../../ui/toaster.tsx';
-import { showFailure } from '../../window/show-failure.ts';
 import { useRemoteHealth } from './use-remote-health.ts';
-import { useWorkspaceRemoval } from './use-workspace-removal.ts';
 
 /** What the switcher knows while its list is closed. */
 export interface SwitcherFacts {
   /** By workspace id. */
   unread: Readonly<Record<string, boolean>>;
   activeProblemKey?: string;
-}
-
-/** Why the window's own workspace counts as disconnected, if it does. */
-export function getLinkProblemKey(link: TransportConnectionState | null): string | undefined {
-  if (link?.mode !== 'remote' || ['connected', 'connecting', 'idle'].includes(link.status)) return undefined;
-  const kind = link.lastError?.kind;
-  if (kind === 'auth') return 'toast.authenticationFailed';
-  return kind === 'timeout' || kind === 'network' ? 'toast.serverUnreachable' : 'toast.disconnected';
 }
 
 export function useUnreadWorkspaces(): SwitcherFacts['unread'] {

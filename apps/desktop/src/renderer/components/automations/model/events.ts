@@ -1,8 +1,8 @@
 import type { AutomationCondition, StateCondition, TimeCondition } from '@velto/shared/automations/condition-schema';
 import { DEPRECATED_EVENT_ALIASES, VALID_EVENTS, VALID_WEEKDAYS } from '@velto/shared/automations/constants';
 import { i18n } from '@velto/shared/i18n/instance';
+import { describeCron, nameWeekdays } from '../../../lib/automations/cron.ts';
 import type { AutomationListItem, AutomationTrigger } from '../../../lib/automations/types.ts';
-import { describeCron, nameWeekdays } from './cron.ts';
 
 const EVENTS_BY_CATEGORY = {
   scheduled: ['SchedulerTick'],

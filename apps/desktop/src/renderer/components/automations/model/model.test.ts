@@ -1,9 +1,9 @@
 import { setupI18n } from '@velto/shared/i18n/setup';
 import { initReactI18next } from 'react-i18next';
 import { beforeAll, expect, test } from 'vitest';
+import { computeNextRuns, describeCron } from '../../../lib/automations/cron.ts';
 import { parseAutomationsConfig } from '../../../lib/automations/parse-config.ts';
 import { checkConfigText, checkMatcher } from './check-config.ts';
-import { computeNextRuns, describeCron } from './cron.ts';
 import { toTestResult } from './outcomes.ts';
 
 beforeAll(() => void setupI18n([initReactI18next]));

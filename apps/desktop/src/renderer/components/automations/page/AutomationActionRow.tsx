@@ -3,9 +3,9 @@ import { DEFAULT_WEBHOOK_METHOD } from '@velto/shared/automations/constants';
 import { THINKING_LEVELS } from '@velto/shared/config/models/thinking';
 import { escapeHidden } from '@velto/ui';
 import { useTranslation } from 'react-i18next';
+import { useFlowTitle } from '../../../atoms/entities/flows.ts';
 import type { AutomationAction } from '../../../lib/automations/types.ts';
 import { Badge } from '../../ui/display/badge.tsx';
-import { useFlowTitle } from '../../flows/use-flow-title.ts';
 import { ActionTypeIcon } from '../marks.tsx';
 
 function Prompt({ prompt, llmConnection, model, thinkingLevel }: PromptAction) {

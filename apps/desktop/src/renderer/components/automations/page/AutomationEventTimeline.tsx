@@ -4,11 +4,11 @@ import { cn, CopyButton } from '@velto/ui';
 import { ChevronDown, CircleCheck, CircleX, ShieldAlert } from 'lucide-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import { useFlowTitle } from '../../../atoms/entities/flows.ts';
 import type { ExecutionEntry, WebhookDetails } from '../../../lib/automations/types.ts';
 import { formatShortAge } from '../../../lib/dates.ts';
 import { formatDuration } from '../../../lib/figures.ts';
 import { navigate, routes } from '../../../lib/navigate.ts';
-import { useFlowTitle } from '../../flows/use-flow-title.ts';
 import { Info_Table } from '../../info/Info_Table.tsx';
 import { toCopyText } from '../model/outcomes.ts';
 

@@ -2,6 +2,7 @@ import { escapeHidden } from '@velto/ui';
 import { Pause, Play, TriangleAlert } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
 import { useActiveWorkspace } from '../../../context/AppShellContext.tsx';
+import { describeCron, describeNextRuns } from '../../../lib/automations/cron.ts';
 import type { AutomationListItem, ExecutionEntry, TestResult } from '../../../lib/automations/types.ts';
 import { MODE_KEYS } from '../../chat-input/index.ts';
 import { getEditConfig } from '../../edit-popover/edit-config.ts';
@@ -10,7 +11,6 @@ import { Info_Alert, Info_Page, Info_Section, Info_Table } from '../../info/inde
 import { Button } from '../../ui/button.tsx';
 import { AutomationMenu, type AutomationMenuActions } from '../AutomationMenu.tsx';
 import { AutomationAvatar, PhaseBadge } from '../marks.tsx';
-import { describeCron, describeNextRuns } from '../model/cron.ts';
 import { deriveAutomationSummary, flattenConditions, getEventDisplayName, isClaudeOnlyEvent } from '../model/events.ts';
 import { useConfigEditor } from '../use-config-editor.tsx';
 import { AutomationActionRow } from './AutomationActionRow.tsx';

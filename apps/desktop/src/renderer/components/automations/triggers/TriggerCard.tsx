@@ -6,12 +6,12 @@ import { useTranslation } from 'react-i18next';
 import { SettingsCard } from '../../settings/SettingsCard.tsx';
 import { Button } from '../../ui/button.tsx';
 import { Badge } from '../../ui/display/badge.tsx';
-import { Switch } from '../../ui/switch.tsx';
-import { toast } from '../../ui/toaster.tsx';
-import { showFailure } from '../../window/show-failure.ts';
-import { findDeliveryProblem, isLocalOnly, type ListeningServer } from './webhook-address.ts';
 import { MoreMenuTrigger } from '../../ui/lists/more-menu-trigger.tsx';
 import { MenuEntry } from '../../ui/menu-entry.tsx';
+import { showFailure } from '../../ui/show-failure.ts';
+import { Switch } from '../../ui/switch.tsx';
+import { toast } from '../../ui/toaster.tsx';
+import { findDeliveryProblem, isLocalOnly, type ListeningServer } from './webhook-address.ts';
 
 const TRANSPORT_ICON = { webhook: Globe, subscription: Antenna, poll: Timer };
 const STATE_TONE: Record<SubscriptionState, string> = {

@@ -10,7 +10,7 @@ import { SettingsSegmentedControl } from '../../settings/SettingsSegmentedContro
 import { Field } from '../../ui/field.tsx';
 import { FormDialog } from '../../ui/form-dialog.tsx';
 import { Input } from '../../ui/input.tsx';
-import { failWith } from '../../window/show-failure.ts';
+import { failWith } from '../../ui/show-failure.ts';
 
 const toForm = (trigger?: TriggerInput) => ({
   transport: trigger?.transport ?? 'webhook',

@@ -1,6 +1,6 @@
 import type { SendMessageKey } from '@velto/shared/config/types';
 import { isSendKey } from '../../../lib/send-key.ts';
-import { holdUnsaved } from '../../window/hold-unsaved.ts';
+import { holdUnsaved } from '../../ui/hold-unsaved.tsx';
 import { createPlainField } from '../editor/create-stand-in.ts';
 import { findFirstField, type FirstField } from './use-first-field.ts';
 

@@ -7,7 +7,7 @@ import { desktopApi } from '../../../lib/desktop-api.ts';
 import { showDraft } from '../../../lib/drafts/show-draft.ts';
 import { noteUsedChat } from '../../../lib/sessions/unused-chats.ts';
 import { useLatest } from '../../../lib/use-latest.ts';
-import { failWith } from '../../window/show-failure.ts';
+import { failWith } from '../../ui/show-failure.ts';
 import { takeFocusBack } from '../editor/take-focus-back.ts';
 import type { RichTextInputHandle } from '../editor/text-field.ts';
 import { Dictation, placeDictated, type DictationHost, type DictationState } from './dictation.ts';

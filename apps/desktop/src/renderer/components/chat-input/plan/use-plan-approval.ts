@@ -3,9 +3,9 @@ import { useEffect } from 'react';
 import { desktopApi } from '../../../lib/desktop-api.ts';
 import { reportError } from '../../../lib/error-reporter.ts';
 import { shouldHandleScopedInputEvent } from '../../../lib/focus/focus-input.ts';
-import { useLatest } from '../../../lib/use-latest.ts';
 import { buildPlanApprovalMessage } from '../../../lib/sessions/plan-approval.ts';
-import { showFailure } from '../../window/show-failure.ts';
+import { useLatest } from '../../../lib/use-latest.ts';
+import { showFailure } from '../../ui/show-failure.ts';
 import type { FreeFormInputProps } from '../composer/composer-props.ts';
 import { findOwnBadges } from '../composer/mention-tokens.ts';
 

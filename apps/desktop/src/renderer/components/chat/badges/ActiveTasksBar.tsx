@@ -2,7 +2,7 @@ import { useSetAtom } from 'jotai';
 import { backgroundTasksAtomFamily } from '../../../atoms/sessions/background-tasks.ts';
 import { useBackgroundTasks } from '../../../hooks/use-background-tasks.ts';
 import { useInterval } from '../../../lib/use-interval.ts';
-import { showFailure } from '../../window/show-failure.ts';
+import { showFailure } from '../../ui/show-failure.ts';
 import { withoutExpired } from './task-display.ts';
 import { TaskActionMenu } from './TaskActionMenu.tsx';
 

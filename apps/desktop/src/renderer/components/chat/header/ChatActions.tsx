@@ -9,7 +9,7 @@ import { useAppShellContext } from '../../../context/AppShellContext.tsx';
 import { desktopApi } from '../../../lib/desktop-api.ts';
 import { navigate, routes } from '../../../lib/navigate.ts';
 import { WorkingDirectorySelector } from '../../chat-input/index.ts';
-import { showFailure } from '../../window/show-failure.ts';
+import { showFailure } from '../../ui/show-failure.ts';
 import { FilesPopoverButton } from './FilesPopoverButton.tsx';
 import { ShareMenu } from './ShareMenu.tsx';
 import { StateBadgeFromStatus } from './StateBadge.tsx';

@@ -1,8 +1,8 @@
 import { memo } from 'react';
 import type { SessionMeta } from '../../../atoms/sessions/sessions.ts';
-import { PanelHeader } from '../../app-shell/panels/PanelHeader.tsx';
-import { SessionMenu } from '../../app-shell/session-list/menus/SessionMenu.tsx';
-import { useRenaming } from '../../app-shell/session-list/menus/use-renaming.tsx';
+import { PanelHeader } from '../../panel/PanelHeader.tsx';
+import { SessionMenu } from '../session-menu/SessionMenu.tsx';
+import { useRenaming } from '../session-menu/use-renaming.tsx';
 import { ChatActions } from './ChatActions.tsx';
 
 interface ChatHeaderProps {

@@ -8,7 +8,7 @@ import { desktopApi } from '../../../lib/desktop-api.ts';
 import { dispatchFocusInputEvent } from '../../../lib/focus/focus-input.ts';
 import { Button } from '../../ui/button.tsx';
 import { Input } from '../../ui/input.tsx';
-import { showFailure } from '../../window/show-failure.ts';
+import { showFailure } from '../../ui/show-failure.ts';
 
 const answerDraftOf = ({ questionRequestId, id }: Message): string => `answer-${questionRequestId ?? id}`;
 

@@ -5,8 +5,8 @@ import type { SessionCommand, ShareOptions, ShareResult } from '@velto/shared/pr
 import { isSameMessage } from '../../../atoms/sessions/merge-messages.ts';
 import { desktopApi } from '../../../lib/desktop-api.ts';
 import { promptShare } from '../../ui/share-dialog.tsx';
+import { showFailure } from '../../ui/show-failure.ts';
 import { toast } from '../../ui/toaster.tsx';
-import { showFailure } from '../../window/show-failure.ts';
 
 const storedIds = new Map<string, string>();
 

@@ -4,15 +4,15 @@ import { cn, DropdownMenu, StyledDropdownMenuContent } from '@velto/ui';
 import { Folder, FolderPlus, Pencil, Trash2 } from 'lucide-react';
 import { useCallback, useState, type ComponentProps } from 'react';
 import { useTranslation } from 'react-i18next';
-import { useNameInPlace } from '../../../lib/focus/use-name-in-place.ts';
 import type { FileFolder } from '../../../hooks/use-file-folders.ts';
-import { confirmDeletion } from '../../app-shell/dialogs/confirm-deletion.ts';
+import { useNameInPlace } from '../../../lib/focus/use-name-in-place.ts';
+import { confirmDeletion } from '../../ui/confirm.ts';
 import { FilterChip } from '../../ui/display/filter-chip.tsx';
 import { Input } from '../../ui/input.tsx';
-import { DeleteFileFolderDialog, pathsIn } from './DeleteFileFolderDialog.tsx';
-import { ALL, UNFILED, type FileBrowser } from './use-file-browser.ts';
 import { MoreMenuTrigger } from '../../ui/lists/more-menu-trigger.tsx';
 import { MenuEntry } from '../../ui/menu-entry.tsx';
+import { DeleteFileFolderDialog, pathsIn } from './DeleteFileFolderDialog.tsx';
+import { ALL, UNFILED, type FileBrowser } from './use-file-browser.ts';
 
 function Chip({ id, browser, children, ...button }: ComponentProps<'button'> & { id: string; browser: FileBrowser }) {
   const { ref, isDropTarget } = useDroppable({

@@ -14,8 +14,8 @@ import { useTranslation } from 'react-i18next';
 import { useAction } from '../../../actions/registry.tsx';
 import { isInReach } from '../../../lib/focus/overlays.ts';
 import type { OriginFilter } from '../../../lib/workspace-files.ts';
-import { ListPlaceholder } from '../../app-shell/entity-lists/list-parts.tsx';
 import { ListSearchField } from '../../entities/ListSearchField.tsx';
+import { ListPlaceholder } from '../../panel/list-parts.tsx';
 
 export type FilesKind = 'files' | 'media';
 

@@ -8,7 +8,7 @@ import { describeFirstError } from '../../../lib/text/first-error.ts';
 import { getUnsavedForm, keepForm, useUnsavedForm } from '../../../lib/unsaved-forms.ts';
 import { confirmDiscard } from '../../ui/editor/confirm-discard.ts';
 import { confirmOverwrite } from '../../ui/editor/confirm-overwrite.ts';
-import { failWith } from '../../window/show-failure.ts';
+import { failWith } from '../../ui/show-failure.ts';
 import { blankForm, openSpec, type FlowForm } from '../form/flow-form.ts';
 
 interface Draft {

@@ -7,10 +7,10 @@ import { flowSelection } from '../../../atoms/entities/entity-selection.ts';
 import { flowsAtom } from '../../../atoms/entities/flows.ts';
 import { useAppShellContext } from '../../../context/AppShellContext.tsx';
 import { navigate, routes } from '../../../lib/navigate.ts';
-import { ListPlaceholder } from '../../app-shell/entity-lists/list-parts.tsx';
 import { EntityPanel } from '../../entities/EntityPanel.tsx';
-import { formatFigures, formatStart } from './run-figures.ts';
-import { StatusChip } from './run-status.tsx';
+import { formatFigures, formatStart } from '../../entities/flows/run-figures.ts';
+import { StatusChip } from '../../entities/flows/run-status.tsx';
+import { ListPlaceholder } from '../../panel/list-parts.tsx';
 import { useFlowRunList } from './use-flow-run.ts';
 
 const TRIGGER_ICONS = { ui: MousePointerClick, session: MessageSquare, automation: Bot };

@@ -4,10 +4,10 @@ import { IconButton } from '@velto/ui';
 import { MessagesSquare } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
 import { usePendingPermission } from '../../../context/AppShellContext.tsx';
-import { AgentText } from '../../chat/AgentText.tsx';
 import { StructuredInput, useStructuredInput } from '../../chat-input/index.ts';
-import { formatFigures } from './run-figures.ts';
-import { RunIcon } from './run-status.tsx';
+import { AgentText } from '../../chat/AgentText.tsx';
+import { formatFigures } from '../../entities/flows/run-figures.ts';
+import { RunIcon } from '../../entities/flows/run-status.tsx';
 import { useStepSession } from './use-step-session.ts';
 
 export const RunText = ({ text, sessionId }: { text?: string; sessionId?: string }) =>

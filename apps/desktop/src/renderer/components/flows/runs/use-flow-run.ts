@@ -6,8 +6,8 @@ import { flowRunsAtom } from '../../../atoms/entities/flows.ts';
 import { useAnswer } from '../../../hooks/use-answer.ts';
 import { desktopApi } from '../../../lib/desktop-api.ts';
 import { navigate, routes } from '../../../lib/navigate.ts';
+import { failWith } from '../../ui/show-failure.ts';
 import { toast } from '../../ui/toaster.tsx';
-import { failWith } from '../../window/show-failure.ts';
 
 export type RunControl = 'pauseFlow' | 'resumeFlow' | 'stopFlow';
 

@@ -4,11 +4,11 @@ import { cn, Spinner } from '@velto/ui';
 import { Check, X } from 'lucide-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import { PLATFORMS } from '../../entities/platforms/platforms.ts';
 import { SettingsSecretInput } from '../../settings/index.ts';
 import { Button } from '../../ui/button.tsx';
 import { FormDialog } from '../../ui/form-dialog.tsx';
 import { attempt, reasonOf } from '../attempt.ts';
-import { PLATFORMS } from '../platforms.ts';
 import { BOT_FORMS, EMPTY_FORM, type BotPlatform } from './bot-forms.ts';
 
 interface BotConnectDialogProps {

@@ -5,8 +5,8 @@ import { useTranslation } from 'react-i18next';
 import { messagingBindingsBySessionAtom } from '../../../atoms/messaging.ts';
 import { useAnswer } from '../../../hooks/use-answer.ts';
 import { desktopApi } from '../../../lib/desktop-api.ts';
+import { PLATFORMS } from '../../entities/platforms/platforms.ts';
 import { toast } from '../../ui/toaster.tsx';
-import { PLATFORMS } from '../platforms.ts';
 import { classifyMessagingError } from './pairing-errors.ts';
 import { PairingCodeDialog } from './PairingCodeDialog.tsx';
 

@@ -1,7 +1,7 @@
 import { describeFailure } from '@velto/shared/i18n/engine-text';
 import { desktopApi } from '../../../lib/desktop-api.ts';
 import { throwIfRefused } from '../../../lib/throw-if-refused.ts';
-import { showFailure } from '../../window/show-failure.ts';
+import { showFailure } from '../../ui/show-failure.ts';
 import type { OnboardingState } from '../records.ts';
 
 /** On Windows agents need a shell that the system doesn't bring along. Everywhere else the check passes. */

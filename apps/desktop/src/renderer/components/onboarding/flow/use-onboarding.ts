@@ -1,5 +1,5 @@
 import { desktopApi } from '../../../lib/desktop-api.ts';
-import { showFailure } from '../../window/show-failure.ts';
+import { showFailure } from '../../ui/show-failure.ts';
 import type { OnboardingWizardProps } from '../OnboardingWizard.tsx';
 import type { ApiSetupMethod, OnboardingStep } from '../records.ts';
 import { saveConnection, type Attempt } from './attempt.ts';

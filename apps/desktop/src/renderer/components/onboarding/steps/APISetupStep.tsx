@@ -2,8 +2,8 @@ import { Circle, CircleCheck } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
 import { Tabs, TabsContent, TabsList, TabsTrigger } from '../../ui/display/tabs.tsx';
 import { EntityListBadge } from '../../ui/entity/entity-list-badge.tsx';
+import { BackButton, ChoiceCard, ContinueButton, StepFormLayout } from '../../ui/step-form.tsx';
 import type { ApiSetupMethod } from '../records.ts';
-import { BackButton, ChoiceCard, ContinueButton, StepFormLayout } from './primitives.tsx';
 import { optionForMethod, optionName } from './provider-cards.tsx';
 
 const SEGMENTS: Record<'anthropic' | 'pi', ApiSetupMethod[]> = {

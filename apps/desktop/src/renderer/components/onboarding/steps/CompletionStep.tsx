@@ -1,6 +1,6 @@
 import { Spinner, VeltoMark } from '@velto/ui';
 import { useTranslation } from 'react-i18next';
-import { ContinueButton, StepFormLayout } from './primitives.tsx';
+import { ContinueButton, StepFormLayout } from '../../ui/step-form.tsx';
 
 export function CompletionStep({ status, onFinish }: { status: 'saving' | 'complete'; onFinish: () => void }) {
   const { t } = useTranslation();

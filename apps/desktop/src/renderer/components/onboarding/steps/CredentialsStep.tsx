@@ -4,12 +4,12 @@ import { useTranslation } from 'react-i18next';
 import { useRemoteHost } from '../../../hooks/desktop/use-transport-connection-state.ts';
 import { desktopApi } from '../../../lib/desktop-api.ts';
 import { Button } from '../../ui/button.tsx';
-import { showFailure } from '../../window/show-failure.ts';
+import { showFailure } from '../../ui/show-failure.ts';
+import { BackButton, ContinueButton, StepFormLayout } from '../../ui/step-form.tsx';
 import { API_KEY_FORM, ApiKeyInput } from '../api-key/ApiKeyInput.tsx';
 import { isApiKeyMethod } from '../flow/setup-mapping.ts';
 import type { ApiKeyInitialValues, ApiKeySubmitData, ApiSetupMethod, CredentialStatus } from '../records.ts';
 import { AUTH_CODE_FORM, OAuthConnect } from './OAuthConnect.tsx';
-import { BackButton, ContinueButton, StepFormLayout } from './primitives.tsx';
 import { optionForMethod, optionName } from './provider-cards.tsx';
 
 interface CredentialsStepProps {

@@ -5,10 +5,10 @@ import { useState, type ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
 import { desktopApi } from '../../../lib/desktop-api.ts';
 import { Button } from '../../ui/button.tsx';
-import { Input } from '../../ui/input.tsx';
-import { showFailure } from '../../window/show-failure.ts';
 import { ErrorText, VERBATIM } from '../../ui/field.tsx';
-import { BackButton, StepFormLayout } from './primitives.tsx';
+import { Input } from '../../ui/input.tsx';
+import { showFailure } from '../../ui/show-failure.ts';
+import { BackButton, StepFormLayout } from '../../ui/step-form.tsx';
 
 const DOWNLOAD_PAGE = 'https://git-scm.com/downloads/win';
 

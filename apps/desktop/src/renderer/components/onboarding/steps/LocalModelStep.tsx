@@ -1,11 +1,11 @@
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useRemoteHost } from '../../../hooks/desktop/use-transport-connection-state.ts';
+import { Field, VERBATIM } from '../../ui/field.tsx';
 import { Input } from '../../ui/input.tsx';
+import { BackButton, ContinueButton, StepFormLayout } from '../../ui/step-form.tsx';
 import { parseModelList } from '../api-key/submit-helpers.ts';
 import type { CredentialStatus, LocalModelSubmitData } from '../records.ts';
-import { Field, VERBATIM } from '../../ui/field.tsx';
-import { BackButton, ContinueButton, StepFormLayout } from './primitives.tsx';
 
 interface LocalModelStepProps {
   status?: CredentialStatus;

@@ -3,8 +3,8 @@ import { useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { desktopApi } from '../../../lib/desktop-api.ts';
 import { Button } from '../../ui/button.tsx';
+import { ChoiceCard, StepFormLayout } from '../../ui/step-form.tsx';
 import type { ProviderChoice } from '../records.ts';
-import { ChoiceCard, StepFormLayout } from './primitives.tsx';
 import { ENABLED_PROVIDERS, optionName, PROVIDER_OPTIONS } from './provider-cards.tsx';
 
 interface ProviderSelectStepProps {

@@ -1,6 +1,6 @@
 import { VeltoMark } from '@velto/ui';
 import { useTranslation } from 'react-i18next';
-import { ContinueButton, StepFormLayout } from './primitives.tsx';
+import { ContinueButton, StepFormLayout } from '../../ui/step-form.tsx';
 
 interface WelcomeStepProps {
   onContinue: () => void;

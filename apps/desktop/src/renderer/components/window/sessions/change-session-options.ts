@@ -5,7 +5,7 @@ import { sessionAtomFamily } from '../../../atoms/sessions/sessions.ts';
 import { desktopApi } from '../../../lib/desktop-api.ts';
 import { reconcilePermissionMode } from '../../../lib/sessions/permission-mode-sync.ts';
 import { defaultSessionOptions, type SessionOptions } from '../../../lib/sessions/session-options.ts';
-import { showFailure } from '../show-failure.ts';
+import { showFailure } from '../../ui/show-failure.ts';
 
 /** Shown at once, and taken back if it fails: an agent must not seem held to a mode that it never got. */
 export function changeSessionOptions(

@@ -2,6 +2,7 @@ import type { SessionCommand } from '@velto/shared/protocol/sessions';
 import { useStore } from 'jotai';
 import { useMemo } from 'react';
 import { useTranslation } from 'react-i18next';
+import { skillsAtom, sourcesAtom } from '../../../atoms/entities/workspace-entities.ts';
 import { removeCredentialRequestAtom, removePermissionRequestAtom } from '../../../atoms/sessions/session-requests.ts';
 import {
   addSessionAtom,
@@ -9,18 +10,17 @@ import {
   sessionMetaMapAtom,
   updateSessionAtom,
 } from '../../../atoms/sessions/sessions.ts';
-import { skillsAtom, sourcesAtom } from '../../../atoms/entities/workspace-entities.ts';
 import type { AppShellContextType, SessionOperations } from '../../../context/AppShellContext.tsx';
 import { desktopApi } from '../../../lib/desktop-api.ts';
-import { extractBadges } from '../../../lib/text/mentions.ts';
 import { deleteChat } from '../../../lib/sessions/delete-chat.ts';
 import { sendSessionMessage } from '../../../lib/sessions/send-message.ts';
 import { syncSessionOptions } from '../../../lib/sessions/session-list.ts';
 import { getSessionTitle } from '../../../lib/sessions/session-title.ts';
 import { holdsNothing } from '../../../lib/sessions/unused-chats.ts';
+import { extractBadges } from '../../../lib/text/mentions.ts';
 import { confirm } from '../../ui/confirm.ts';
+import { showFailure } from '../../ui/show-failure.ts';
 import { toast } from '../../ui/toaster.tsx';
-import { showFailure } from '../show-failure.ts';
 import { changeSessionOptions } from './change-session-options.ts';
 
 /** Results come back as events to every window, this one included. */

@@ -14,14 +14,14 @@ import { onWorkspaceFolderBack } from '../../../lib/connection/workspace-folder.
 import { desktopApi } from '../../../lib/desktop-api.ts';
 import type { DraftKeeper } from '../../../lib/drafts/draft-keeper.ts';
 import { reportError } from '../../../lib/error-reporter.ts';
-import { getNotificationPreview, getPermissionNotificationText } from '../../../lib/text/notification-text.ts';
 import { isDeletedHere } from '../../../lib/sessions/delete-chat.ts';
 import { createSessionEventIntake } from '../../../lib/sessions/session-event-intake.ts';
 import { loadSessions, refreshSession, refreshSessionList } from '../../../lib/sessions/session-list.ts';
 import { createSessionRecovery } from '../../../lib/sessions/session-recovery.ts';
 import { getSessionTitle } from '../../../lib/sessions/session-title.ts';
+import { getNotificationPreview, getPermissionNotificationText } from '../../../lib/text/notification-text.ts';
+import { holdDraft } from '../../ui/hold-unsaved.tsx';
 import { toast } from '../../ui/toaster.tsx';
-import { holdDraft } from '../hold-unsaved.ts';
 import { useStaleSessionRecovery } from './use-stale-session-recovery.ts';
 
 const hasComposerFocus = () =>

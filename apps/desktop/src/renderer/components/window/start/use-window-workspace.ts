@@ -5,11 +5,11 @@ import { windowWorkspaceIdAtom } from '../../../atoms/sessions/sessions.ts';
 import type { AppShellContextType } from '../../../context/AppShellContext.tsx';
 import { formatSessionLoadFailure } from '../../../lib/connection/index.ts';
 import { desktopApi } from '../../../lib/desktop-api.ts';
-import { get, KEYS } from '../../../lib/storage.ts';
 import { workspaceAddress } from '../../../lib/navigation/window-address.ts';
 import { loadAsNextEntry } from '../../../lib/navigation/window-history.ts';
-import { showKeptToast } from '../../app-shell/workspaces/toast-after-reload.ts';
+import { get, KEYS } from '../../../lib/storage.ts';
 import { mayLeavePage } from '../../ui/leave-page.ts';
+import { showKeptToast } from '../../ui/toast-after-reload.ts';
 import { findWindowWorkspace, type WindowWorkspace } from './find-workspace.ts';
 
 /** The workspace of this window. A switch loads the page anew, so that nothing of the old one can survive. */

@@ -5,7 +5,7 @@ import type { ThinkingLevel } from '@velto/shared/config/models/thinking';
 import type { Workspace } from '@velto/shared/config/types';
 import { ChevronRight } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
-import { WorkspacePicture } from '../../../components/app-shell/workspaces/WorkspaceMarks.tsx';
+import { WorkspacePicture } from '../../../components/entities/avatars/WorkspaceMarks.tsx';
 import {
   SettingsCard,
   SettingsMenuSelectRow,

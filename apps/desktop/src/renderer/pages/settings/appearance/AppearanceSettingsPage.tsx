@@ -7,8 +7,6 @@ import {
   showBackgroundFinishedChipAtom,
   showConnectionIconsAtom,
 } from '../../../atoms/appearance.ts';
-import { ThemeSwatch } from '../../../components/app-shell/top-bar/AppearanceMenu.tsx';
-import { chooseLanguage } from '../../../components/app-shell/top-bar/menu-commands.ts';
 import {
   SettingsCard,
   SettingsMenuSelectRow,
@@ -24,8 +22,10 @@ import { useTheme } from '../../../context/ThemeContext.tsx';
 import { useSetting, type Setting } from '../../../hooks/use-setting.ts';
 import { desktopApi } from '../../../lib/desktop-api.ts';
 import { StoredToggle } from '../StoredToggle.tsx';
-import { WorkspaceLooks } from './WorkspaceLooks.tsx';
+import { chooseLanguage } from './choose-language.ts';
+import { ThemeSwatch } from './ThemeSwatch.tsx';
 import { useStoredAtom } from './use-stored-atom.ts';
+import { WorkspaceLooks } from './WorkspaceLooks.tsx';
 
 const LANGUAGE_OPTIONS = SUPPORTED_LANGUAGE_CODES.map((code) => ({ value: code, label: LANGUAGES[code].nativeName }));
 

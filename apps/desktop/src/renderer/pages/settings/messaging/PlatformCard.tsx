@@ -9,21 +9,21 @@ import type { TFunction } from 'i18next';
 import { Lock, LockOpen, Plus, PowerOff, Settings2, Trash2 } from 'lucide-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import { MessagingPlatformIcon } from '../../../components/entities/platforms/MessagingPlatformIcon.tsx';
+import { PLATFORMS } from '../../../components/entities/platforms/platforms.ts';
 import { TelegramAccessSection } from '../../../components/messaging/access/TelegramAccessSection.tsx';
 import { attempt } from '../../../components/messaging/attempt.ts';
 import { CardRow } from '../../../components/messaging/card-rows.tsx';
 import { BotConnectDialog } from '../../../components/messaging/connect/BotConnectDialog.tsx';
 import { WhatsAppConnectDialog } from '../../../components/messaging/connect/WhatsAppConnectDialog.tsx';
-import { MessagingPlatformIcon } from '../../../components/messaging/MessagingPlatformIcon.tsx';
-import { PLATFORMS } from '../../../components/messaging/platforms.ts';
 import { SettingsCard } from '../../../components/settings/index.ts';
 import { Button } from '../../../components/ui/button.tsx';
+import { MoreMenuTrigger } from '../../../components/ui/lists/more-menu-trigger.tsx';
+import { MenuEntry } from '../../../components/ui/menu-entry.tsx';
 import { desktopApi } from '../../../lib/desktop-api.ts';
 import { BindingRow } from './BindingRow.tsx';
 import { TelegramBindingsBody } from './TelegramBindingsBody.tsx';
 import type { TelegramState } from './use-messaging-state.ts';
-import { MoreMenuTrigger } from '../../../components/ui/lists/more-menu-trigger.tsx';
-import { MenuEntry } from '../../../components/ui/menu-entry.tsx';
 
 interface PlatformCardProps {
   runtime: MessagingPlatformRuntimeInfo;

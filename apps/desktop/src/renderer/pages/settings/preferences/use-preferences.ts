@@ -1,10 +1,10 @@
 import { useEffect, useRef, useState } from 'react';
-import { holdUnsaved } from '../../../components/window/hold-unsaved.ts';
+import { holdUnsaved } from '../../../components/ui/hold-unsaved.tsx';
 import { showSettingFailure, useSetting } from '../../../hooks/use-setting.ts';
 import { desktopApi } from '../../../lib/desktop-api.ts';
+import { throwIfRefused } from '../../../lib/throw-if-refused.ts';
 import { useLastSave } from '../../../lib/use-last-save.ts';
 import { useLatest } from '../../../lib/use-latest.ts';
-import { throwIfRefused } from '../../../lib/throw-if-refused.ts';
 import {
   applyPreferenceChanges,
   readPreferencesForm,

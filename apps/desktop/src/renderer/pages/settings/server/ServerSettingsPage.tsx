@@ -11,8 +11,8 @@ import {
   SettingsToggle,
 } from '../../../components/settings/index.ts';
 import { Button } from '../../../components/ui/button.tsx';
+import { showFailure } from '../../../components/ui/show-failure.ts';
 import { toast } from '../../../components/ui/toaster.tsx';
-import { showFailure } from '../../../components/window/show-failure.ts';
 import { useSetting } from '../../../hooks/use-setting.ts';
 import { desktopApi } from '../../../lib/desktop-api.ts';
 import { FormFooter } from '../FormFooter.tsx';

@@ -4,8 +4,8 @@ import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { SettingsRow } from '../../../components/settings/index.ts';
 import { Button } from '../../../components/ui/button.tsx';
+import { showFailure } from '../../../components/ui/show-failure.ts';
 import { toast } from '../../../components/ui/toaster.tsx';
-import { showFailure } from '../../../components/window/show-failure.ts';
 import { desktopApi } from '../../../lib/desktop-api.ts';
 
 export function CopyRow({ label, value, isSecret }: { label: string; value: string; isSecret?: boolean }) {

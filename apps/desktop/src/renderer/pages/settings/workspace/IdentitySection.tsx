@@ -1,10 +1,10 @@
 import { Spinner } from '@velto/ui';
 import { useRef, useState, type ChangeEvent } from 'react';
 import { useTranslation } from 'react-i18next';
-import { NameDialog } from '../../../components/app-shell/dialogs/NameDialog.tsx';
 import { WorkspaceAvatar } from '../../../components/entities/avatars/WorkspaceAvatar.tsx';
 import { SettingsCard, SettingsRow, SettingsSection } from '../../../components/settings/index.ts';
 import { Button } from '../../../components/ui/button.tsx';
+import { NameDialog } from '../../../components/ui/name-dialog.tsx';
 import { toast } from '../../../components/ui/toaster.tsx';
 import { useActiveWorkspace, useAppShellContext } from '../../../context/AppShellContext.tsx';
 import { showSettingFailure, type Setting } from '../../../hooks/use-setting.ts';

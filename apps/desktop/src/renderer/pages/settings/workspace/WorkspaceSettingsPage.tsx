@@ -1,9 +1,9 @@
 import { Trash2 } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
-import { useWorkspaceRemoval } from '../../../components/app-shell/workspaces/use-workspace-removal.ts';
 import { SettingsCard, SettingsPage, SettingsRow, SettingsSection } from '../../../components/settings/index.ts';
 import { Button } from '../../../components/ui/button.tsx';
 import { useActiveWorkspace } from '../../../context/AppShellContext.tsx';
+import { useWorkspaceRemoval } from '../../../hooks/use-workspace-removal.ts';
 import { IdentitySection } from './IdentitySection.tsx';
 import { useWorkspaceSetting } from './use-workspace-setting.ts';
 import { AdvancedSection, ModeSections, SourcesSection } from './workspace-sections.tsx';

@@ -1,7 +1,7 @@
 import { ArrowUp, Workflow } from 'lucide-react';
-import { Dot, ModelChip, StatusBadge } from '../../../components/app-shell/kanban/chips/chips.tsx';
-import { SubtaskRow } from '../../../components/app-shell/kanban/chips/subtasks.tsx';
-import type { KanbanTask } from '../../../components/app-shell/kanban/types.ts';
+import { Dot, ModelChip, StatusBadge } from '../../../components/kanban/chips/chips.tsx';
+import { SubtaskRow } from '../../../components/kanban/chips/subtasks.tsx';
+import type { KanbanTask } from '../../../components/kanban/types.ts';
 import { mockLookups } from '../../samples/board.ts';
 
 export interface TaskWindowProps extends Pick<KanbanTask, 'title' | 'model' | 'subtasks' | 'projectId' | 'statusId'> {

@@ -1,8 +1,8 @@
 import { useStore } from 'jotai';
 import { useEffect, useState } from 'react';
-import { TaskDraft, type DraftState } from '../../../components/app-shell/kanban/editor/task-draft.ts';
-import { EMPTY_FORM, type SpecForm } from '../../../components/app-shell/kanban/editor/task-spec-form.ts';
-import { DraftEditor } from '../../../components/app-shell/kanban/editor/TaskEditor.tsx';
+import { TaskDraft, type DraftState } from '../../../components/kanban/editor/task-draft.ts';
+import { EMPTY_FORM, type SpecForm } from '../../../components/kanban/editor/task-spec-form.ts';
+import { DraftEditor } from '../../../components/kanban/editor/TaskEditor.tsx';
 import { LIVE_TASK } from '../../samples/board.ts';
 import { PLAYGROUND_WORKSPACE } from '../../samples/workspace.ts';
 

@@ -1,14 +1,14 @@
 import { LayoutGrid, List, Table } from 'lucide-react';
 import { useState } from 'react';
-import { KanbanBoard } from '../../../components/app-shell/kanban/board/KanbanBoard.tsx';
-import { TaskTile } from '../../../components/app-shell/kanban/board/TaskTile.tsx';
-import { KANBAN_COLUMNS, statusToColumn } from '../../../components/app-shell/kanban/model/placement.ts';
-import { TasksListView } from '../../../components/app-shell/kanban/table/TasksListView.tsx';
-import { TasksTable } from '../../../components/app-shell/kanban/table/TasksTable.tsx';
-import type { KanbanTask, TaskActions } from '../../../components/app-shell/kanban/types.ts';
-import { toggled } from '../../../lib/toggled.ts';
+import { KanbanBoard } from '../../../components/kanban/board/KanbanBoard.tsx';
+import { TaskTile } from '../../../components/kanban/board/TaskTile.tsx';
+import { KANBAN_COLUMNS, statusToColumn } from '../../../components/kanban/model/placement.ts';
+import { TasksListView } from '../../../components/kanban/table/TasksListView.tsx';
+import { TasksTable } from '../../../components/kanban/table/TasksTable.tsx';
+import type { KanbanTask, TaskActions } from '../../../components/kanban/types.ts';
 import { Dialog, DialogContent, DialogTitle } from '../../../components/ui/dialog.tsx';
 import type { ProjectColorTreatment } from '../../../lib/theme/project-colors.ts';
+import { toggled } from '../../../lib/toggled.ts';
 import {
   LIVE_TASK,
   mockLookups,

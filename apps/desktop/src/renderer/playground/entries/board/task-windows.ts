@@ -1,5 +1,5 @@
 import { getModelShortName } from '@velto/shared/config/models';
-import type { KanbanSubtask, KanbanTask } from '../../../components/app-shell/kanban/types.ts';
+import type { KanbanSubtask, KanbanTask } from '../../../components/kanban/types.ts';
 import type { TaskWindowProps } from './TaskChatPreview.tsx';
 
 const OUTCOMES = {

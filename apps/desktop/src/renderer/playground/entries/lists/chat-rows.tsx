@@ -1,6 +1,6 @@
 import type { Session } from '../../../../shared/types.ts';
-import { SessionItem } from '../../../components/app-shell/session-list/rows/SessionItem.tsx';
-import { SessionSearchHeader } from '../../../components/app-shell/session-list/SessionSearchHeader.tsx';
+import { SessionItem } from '../../../components/session-list/rows/SessionItem.tsx';
+import { SessionSearchHeader } from '../../../components/session-list/SessionSearchHeader.tsx';
 import { Button } from '../../../components/ui/button.tsx';
 import { GroupHeader } from '../../../components/ui/entity/group-header.tsx';
 import { entry } from '../../registry/entry.ts';

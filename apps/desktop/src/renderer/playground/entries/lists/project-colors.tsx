@@ -1,10 +1,10 @@
 import { FolderKanban } from 'lucide-react';
 import { useState, type ReactNode } from 'react';
-import { tint } from '../../../components/app-shell/kanban/chips/chips.tsx';
-import { useToggledIds } from '../../../lib/toggled.ts';
-import { SessionItem } from '../../../components/app-shell/session-list/rows/SessionItem.tsx';
+import { tint } from '../../../components/kanban/chips/chips.tsx';
+import { SessionItem } from '../../../components/session-list/rows/SessionItem.tsx';
 import { GroupHeader } from '../../../components/ui/entity/group-header.tsx';
 import { PROJECT_COLOR_PALETTE } from '../../../lib/theme/project-colors.ts';
+import { useToggledIds } from '../../../lib/toggled.ts';
 import { entry } from '../../registry/entry.ts';
 import { PROJECT_SESSIONS } from '../../samples/session-rows.ts';
 

@@ -2,13 +2,13 @@ import { PLATFORM_IDS, type PlatformId, type WhatsAppUiEvent } from '@velto/shar
 import { DropdownMenu, DropdownMenuTrigger, StyledDropdownMenuContent } from '@velto/ui';
 import { useEffect, useState, type ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
-import { BotConnectDialog } from '../../../components/messaging/connect/BotConnectDialog.tsx';
+import { MessagingSessionMenuItem } from '../../../components/chat/session-menu/MessagingSessionMenuItem.tsx';
+import { PLATFORMS } from '../../../components/entities/platforms/platforms.ts';
 import type { BotPlatform } from '../../../components/messaging/connect/bot-forms.ts';
+import { BotConnectDialog } from '../../../components/messaging/connect/BotConnectDialog.tsx';
 import { WhatsAppConnectDialog } from '../../../components/messaging/connect/WhatsAppConnectDialog.tsx';
 import { MessagingDialogHost } from '../../../components/messaging/MessagingDialogHost.tsx';
-import { MessagingSessionMenuItem } from '../../../components/messaging/MessagingSessionMenuItem.tsx';
 import { PairingCodeDialog } from '../../../components/messaging/pairing/PairingCodeDialog.tsx';
-import { PLATFORMS } from '../../../components/messaging/platforms.ts';
 import { Button } from '../../../components/ui/button.tsx';
 import { playgroundMessaging } from '../../mock/index.ts';
 import { entry } from '../../registry/entry.ts';

@@ -1,9 +1,9 @@
 import type { TransportConnectionState } from '@velto/shared/protocol/connection';
 import { CircleHelp, Plus } from 'lucide-react';
 import type { ReactNode } from 'react';
-import { SetupAuthBanner } from '../../../components/app-shell/banners/SetupAuthBanner.tsx';
 import { SidebarUpdateBanner } from '../../../components/app-shell/banners/SidebarUpdateBanner.tsx';
 import { TransportConnectionBanner } from '../../../components/app-shell/banners/TransportConnectionBanner.tsx';
+import { SetupAuthBanner } from '../../../components/entity-lists/SetupAuthBanner.tsx';
 import { entry } from '../../registry/entry.ts';
 import { Column } from '../frames.tsx';
 

@@ -15,7 +15,7 @@ import {
 } from '../../../../lib/air/air-activity.ts';
 import { isWindowWorkspace } from '../../../../lib/connection/window-workspace.ts';
 import { Popover, PopoverContent, PopoverTrigger } from '../../../ui/popover.tsx';
-import { showFailure } from '../../../window/show-failure.ts';
+import { showFailure } from '../../../ui/show-failure.ts';
 import { WAIT_KEYS } from './use-air-notifications.ts';
 
 type Row = SeenAirNode | AirNotification;

@@ -3,7 +3,7 @@ import { useAtomValue } from 'jotai';
 import { useState, type FormEvent } from 'react';
 import { useTranslation } from 'react-i18next';
 import { airSchedulesAtom } from '../../../../atoms/air.ts';
-import { computeNextRuns, validateCron } from '../../../automations/model/cron.ts';
+import { computeNextRuns, validateCron } from '../../../../lib/automations/cron.ts';
 import { Button } from '../../../ui/button.tsx';
 import {
   Dialog,
@@ -14,8 +14,8 @@ import {
   DialogTitle,
 } from '../../../ui/dialog.tsx';
 import { Input } from '../../../ui/input.tsx';
+import { failWith } from '../../../ui/show-failure.ts';
 import { toast } from '../../../ui/toaster.tsx';
-import { failWith } from '../../../window/show-failure.ts';
 import { useAirActions } from '../../air-context.ts';
 import { replaceSchedule } from './frame-schedules.ts';
 

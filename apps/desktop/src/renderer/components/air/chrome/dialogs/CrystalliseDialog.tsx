@@ -5,8 +5,8 @@ import { desktopApi } from '../../../../lib/desktop-api.ts';
 import { openColleagueChat } from '../../../colleagues/use-colleagues.ts';
 import { FormDialog } from '../../../ui/form-dialog.tsx';
 import { Input } from '../../../ui/input.tsx';
+import { failWith } from '../../../ui/show-failure.ts';
 import { toast } from '../../../ui/toaster.tsx';
-import { failWith } from '../../../window/show-failure.ts';
 import { useAirActions } from '../../air-context.ts';
 
 /** Names the colleague that a block and all that feeds it become. Open for as long as it is mounted. */

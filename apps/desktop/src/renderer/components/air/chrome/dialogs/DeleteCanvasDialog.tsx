@@ -2,7 +2,7 @@ import type { AirCanvasSummary } from '@velto/shared/air/spec';
 import { useTranslation } from 'react-i18next';
 import { desktopApi } from '../../../../lib/desktop-api.ts';
 import { DeleteHolderDialog } from '../../../ui/delete-holder-dialog.tsx';
-import { failWith } from '../../../window/show-failure.ts';
+import { failWith } from '../../../ui/show-failure.ts';
 import { useAirActions, useCanvasList } from '../../air-context.ts';
 
 /** Asks where the nodes of the open canvas go. The engine stops what still runs on a canvas that is binned. */

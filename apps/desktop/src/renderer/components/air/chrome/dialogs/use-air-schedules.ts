@@ -4,7 +4,7 @@ import { useSetAtom } from 'jotai';
 import { useEffect } from 'react';
 import { airSchedulesAtom } from '../../../../atoms/air.ts';
 import { desktopApi } from '../../../../lib/desktop-api.ts';
-import { failWith } from '../../../window/show-failure.ts';
+import { failWith } from '../../../ui/show-failure.ts';
 import { useAirActions } from '../../air-context.ts';
 import { followFrames, readCrons } from './frame-schedules.ts';
 

@@ -9,7 +9,7 @@ import { desktopApi } from '../../../../lib/desktop-api.ts';
 import { ChatDisplay } from '../../../chat/ChatDisplay.tsx';
 import { LoadingIndicator } from '../../../ui/display/loading-indicator.tsx';
 import { useAir, useAirActions } from '../../air-context.ts';
-import { AirFinderPanel } from '../AirFinderPanel.tsx';
+import { AirFinderPanel } from '../../surface/AirFinderPanel.tsx';
 import { MadeThings } from './MadeThings.tsx';
 
 /** The engine names the session: the remembered one when the panel opens, and again with each question. */

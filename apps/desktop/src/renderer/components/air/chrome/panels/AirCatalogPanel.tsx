@@ -14,7 +14,7 @@ import { EditPopover, getEditConfig } from '../../../edit-popover/EditPopover.ts
 import { SkillAvatar } from '../../../entities/avatars/SkillAvatar.tsx';
 import { SourceAvatar } from '../../../entities/avatars/SourceAvatar.tsx';
 import { Button } from '../../../ui/button.tsx';
-import { AirFinderPanel } from '../AirFinderPanel.tsx';
+import { AirFinderPanel } from '../../surface/AirFinderPanel.tsx';
 import { EntityPage } from './AirEntity.tsx';
 
 const PANELS = {

@@ -4,7 +4,7 @@ import { createElement } from 'react';
 import { useTranslation } from 'react-i18next';
 import { parseRouteToNavigationState } from '../../../../../shared/route-navigation.ts';
 import { navigate, routes } from '../../../../lib/navigate.ts';
-import { describePage } from '../../../app-shell/screens/page-id.ts';
+import { describePage } from '../../../../lib/navigation/page-id.ts';
 import { findPage } from '../../../app-shell/screens/pages.tsx';
 import { ScreenBoundary } from '../../../app-shell/screens/ScreenBoundary.tsx';
 import { AirSheet } from '../../../ui/air-sheet.tsx';

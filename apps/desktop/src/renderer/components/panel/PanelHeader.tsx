@@ -1,0 +1,69 @@
+import { cn } from '@velto/ui';
+import type { ReactNode } from 'react';
+import { useOptionalAppShellContext } from '../../context/AppShellContext.tsx';
+import { usePanel } from '../../context/PanelContext.tsx';
+import { TitleMenu } from './TitleMenu.tsx';
+
+export interface PanelHeaderProps {
+  title?: string;
+  headingLevel?: 1 | 2;
+  badge?: ReactNode;
+  /** Items of the menu behind the title. */
+  titleMenu?: ReactNode;
+  /** Takes the title's place in a narrow window. */
+  compactTitleMenu?: ReactNode;
+  /** In place of the panel's way back to the list. */
+  leadingAction?: ReactNode;
+  centerButton?: ReactNode;
+  actions?: ReactNode;
+  /** Gives the actions a row of their own, but for a narrow window. */
+  actionsBelowTitle?: boolean;
+  isRegeneratingTitle?: boolean;
+  className?: string;
+}
+
+function Title({ title, headingLevel = 1, badge, titleMenu, isRegeneratingTitle }: PanelHeaderProps) {
+  const Heading = `h${headingLevel}` as const;
+  const text = (
+    <>
+      {title && (
+        <Heading className={cn('truncate font-semibold', isRegeneratingTitle && 'animate-pulse')}>{title}</Heading>
+      )}
+      {badge}
+    </>
+  );
+  return titleMenu ? <TitleMenu title={text}>{titleMenu}</TitleMenu> : text;
+}
+
+export function PanelHeader(props: PanelHeaderProps) {
+  const { title, badge, compactTitleMenu, centerButton, actions, className } = props;
+  const panel = usePanel();
+  const isCompact = useOptionalAppShellContext()?.isCompactMode ?? false;
+  const leadingAction = props.leadingAction ?? panel.leadingAction;
+  const hasSecondRow = props.actionsBelowTitle && !isCompact;
+  const isBare = hasSecondRow && !(title || badge || leadingAction || centerButton || panel.rightSidebarButton);
+  return (
+    <header className={cn('shrink-0 select-none', className)}>
+      <div
+        className={cn(
+          'items-center gap-1.5 pr-2',
+          isBare ? 'h-3' : 'border-line h-[42px] border-b',
+          // Equal sides put the title in the middle; it is cut before it reaches the controls.
+          leadingAction ? 'grid grid-cols-[1fr_auto_1fr] pl-1' : 'flex pl-4',
+          isCompact && 'h-12 [&_button:has(>svg:only-child)]:size-11 [&_button>svg:only-child]:size-5',
+        )}
+      >
+        {leadingAction && <div className="flex">{leadingAction}</div>}
+        <div className="flex min-w-0 flex-1 items-center gap-1.5">
+          {(isCompact && compactTitleMenu) || <Title {...props} />}
+        </div>
+        <div className="flex items-center justify-end gap-1.5">
+          {centerButton}
+          {!hasSecondRow && actions}
+          {panel.rightSidebarButton}
+        </div>
+      </div>
+      {hasSecondRow && <div className="flex flex-col gap-2 px-3 pt-2">{actions}</div>}
+    </header>
+  );
+}

@@ -1,0 +1,78 @@
+import type { DocFeature } from '@velto/shared/docs/links';
+import { IconButton, Spinner } from '@velto/ui';
+import { LayoutGrid, Plus, TriangleAlert } from 'lucide-react';
+import type { ReactNode } from 'react';
+import { useTranslation } from 'react-i18next';
+import { takeFirstClick } from '../../lib/take-first-click.ts';
+import { Button } from '../ui/button.tsx';
+import { EntityListEmptyScreen } from '../ui/entity/entity-list-empty.tsx';
+
+interface AddProps {
+  addLabel: string;
+  onAdd?: () => void;
+  onBrowseCatalog?: () => void;
+}
+
+export function AddButton({ addLabel, onAdd, onBrowseCatalog }: AddProps) {
+  const { t } = useTranslation();
+  return (
+    <>
+      {onBrowseCatalog && (
+        <IconButton label={t('catalog.open')} onClick={onBrowseCatalog}>
+          <LayoutGrid />
+        </IconButton>
+      )}
+      {onAdd && (
+        <IconButton label={addLabel} onClickCapture={takeFirstClick} onClick={() => onAdd()}>
+          <Plus />
+        </IconButton>
+      )}
+    </>
+  );
+}
+
+interface ListPlaceholderProps extends AddProps {
+  load: { isLoading: boolean; error?: string; refresh: () => unknown };
+  icon: ReactNode;
+  title: string;
+  description: string;
+  docKey?: DocFeature;
+}
+
+/** What a list without rows shows. One that could not be read never looks empty. */
+export function ListPlaceholder({
+  load,
+  icon,
+  title,
+  description,
+  docKey,
+  addLabel,
+  onAdd,
+  onBrowseCatalog,
+}: ListPlaceholderProps) {
+  const { t } = useTranslation();
+  if (load.isLoading) return <Spinner className="text-faint m-auto" />;
+  if (load.error) {
+    return (
+      <EntityListEmptyScreen icon={<TriangleAlert />} title={t('auth.somethingWentWrong')} description={load.error}>
+        <Button variant="outline" size="sm" onClick={() => load.refresh()}>
+          {t('common.retry')}
+        </Button>
+      </EntityListEmptyScreen>
+    );
+  }
+  return (
+    <EntityListEmptyScreen icon={icon} title={title} description={description} docKey={docKey}>
+      {onBrowseCatalog && (
+        <Button variant="outline" size="sm" onClick={onBrowseCatalog}>
+          {t('catalog.open')}
+        </Button>
+      )}
+      {onAdd && (
+        <Button variant="outline" size="sm" onClick={() => onAdd()}>
+          {addLabel}
+        </Button>
+      )}
+    </EntityListEmptyScreen>
+  );
+}

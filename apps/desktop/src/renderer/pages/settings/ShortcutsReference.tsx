@@ -1,0 +1,136 @@
+import type { SendMessageKey } from '@velto/shared/config/types';
+import { cn } from '@velto/ui';
+import type { ComponentType, ReactNode } from 'react';
+import { useTranslation } from 'react-i18next';
+import { actionsByCategory, type ActionId } from '../../actions/definitions.ts';
+import { splitHotkey } from '../../actions/hotkeys.ts';
+import { useActionRegistry } from '../../actions/registry.tsx';
+import { Kbd } from '../../components/ui/display/kbd.tsx';
+import { useAppShellContext } from '../../context/AppShellContext.tsx';
+import { isMac } from '../../lib/platform.ts';
+
+interface Shortcut {
+  keys: string[];
+  label: string;
+}
+
+const MOD = isMac ? '⌘' : 'Ctrl';
+
+interface KeySection {
+  titleKey: string;
+  /** A key's sign stands for itself unless it has a translation. */
+  shortcuts: ReadonlyArray<[keys: string[], labelKey: string]>;
+}
+
+/** Keys that single components handle themselves: nobody can change them. */
+const FIXED_SECTIONS: readonly KeySection[] = [
+  {
+    titleKey: 'shortcuts.listNavigation',
+    shortcuts: [
+      [['↑', '↓'], 'shortcuts.navigateItems'],
+      [['Home'], 'shortcuts.goToFirst'],
+      [['End'], 'shortcuts.goToLast'],
+    ],
+  },
+  {
+    titleKey: 'shortcuts.sessionList',
+    shortcuts: [
+      [['Enter'], 'shortcuts.focusChatInput'],
+      [['Delete'], 'shortcuts.deleteSession'],
+      [['R'], 'shortcuts.renameSession'],
+      [['shortcuts.rightClick'], 'shortcuts.openContextMenu'],
+      [[isMac ? '⌥' : 'Alt', 'shortcuts.click'], 'shortcuts.addFilterExcluded'],
+    ],
+  },
+  {
+    titleKey: 'shortcuts.agentTree',
+    shortcuts: [
+      [['←'], 'shortcuts.collapseFolder'],
+      [['→'], 'shortcuts.expandFolder'],
+    ],
+  },
+  {
+    titleKey: 'shortcuts.canvasCards',
+    shortcuts: [
+      [['Tab'], 'shortcuts.nextCard'],
+      [['Enter'], 'common.open'],
+      [['←', '↑', '↓', '→'], 'shortcuts.moveCard'],
+      [[MOD, 'A'], 'shortcuts.action.navigator.selectAll'],
+      [[MOD, 'D'], 'air.node.duplicate'],
+      [[MOD, 'G'], 'air.selection.frame'],
+      [['Delete'], 'air.node.bin'],
+    ],
+  },
+];
+
+const chatInputSection = (sendKey: SendMessageKey): KeySection => ({
+  titleKey: 'shortcuts.chatInput',
+  shortcuts: [
+    [sendKey === 'enter' ? ['Enter'] : [MOD, 'Enter'], 'shortcuts.sendMessage'],
+    [sendKey === 'enter' ? ['Shift', 'Enter'] : ['Enter'], 'shortcuts.newLine'],
+    [['Esc'], 'shortcuts.closeDialogBlur'],
+  ],
+});
+
+export interface ShortcutsFrameProps {
+  title: string;
+  children: ReactNode;
+}
+
+type Frame = ComponentType<ShortcutsFrameProps>;
+
+const PlainFrame: Frame = ({ title, children }) => (
+  <section>
+    <h3 className="text-faint mb-1.5 text-xs font-medium">{title}</h3>
+    {children}
+  </section>
+);
+
+function Section({ title, shortcuts, Frame }: { title: string; shortcuts: Shortcut[]; Frame: Frame }) {
+  return (
+    <Frame title={title}>
+      <dl className="divide-line divide-y">
+        {shortcuts.map(({ label, keys }) => (
+          <div key={label + keys.join('')} className="flex min-h-8 items-center justify-between gap-4">
+            <dt>{label}</dt>
+            <dd className="flex shrink-0 gap-1">
+              {keys.map((key) => (
+                <Kbd key={key}>{key}</Kbd>
+              ))}
+            </dd>
+          </div>
+        ))}
+      </dl>
+    </Frame>
+  );
+}
+
+/** Every key that is in force, for the dialog and for pages. */
+export function ShortcutsReference({ Frame = PlainFrame, className }: { Frame?: Frame; className?: string }) {
+  const { t } = useTranslation();
+  const registry = useActionRegistry();
+  const { sendMessageKey } = useAppShellContext();
+  return (
+    <div className={cn('flex flex-col gap-5', className)}>
+      {[...actionsByCategory].map(([category, actions]) => {
+        const shortcuts = actions.flatMap(({ id }) => {
+          const hotkey = registry.getHotkey(id as ActionId);
+          return hotkey ? [{ label: t(`shortcuts.action.${id}`), keys: splitHotkey(hotkey, isMac) }] : [];
+        });
+        return (
+          shortcuts.length > 0 && (
+            <Section Frame={Frame} key={category} title={t(`shortcuts.category.${category}`)} shortcuts={shortcuts} />
+          )
+        );
+      })}
+      {[...FIXED_SECTIONS, chatInputSection(sendMessageKey)].map(({ titleKey, shortcuts }) => (
+        <Section
+          key={titleKey}
+          Frame={Frame}
+          title={t(titleKey)}
+          shortcuts={shortcuts.map(([keys, labelKey]) => ({ keys: keys.map((key) => t(key)), label: t(labelKey) }))}
+        />
+      ))}
+    </div>
+  );
+}
