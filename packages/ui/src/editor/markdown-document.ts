@@ -25,7 +25,7 @@ const MARK = /[*_~[\]<`]/g;
 
 /**
  * In Chinese and Japanese the library finds no end of a mark beside punctuation or of an address, but marks in "10~20".
- * It would write them as it has read them.
+ * The editor would write them as the library has read them.
  */
 const MISREAD: Partial<Record<string, RegExp>> = { text: /\*.*\*/s, del: /^~[^~]/, link: /^[^[<].*[^\0-\u007F]/ };
 

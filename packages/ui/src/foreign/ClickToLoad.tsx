@@ -25,7 +25,7 @@ export function ClickToLoad({ address, label, children }: ClickToLoadProps) {
       title={escapeToLine(address)}
       className="bg-fill-1 hover:bg-fill-2 ring-line inline-flex max-w-full items-center gap-2 rounded-md px-2.5 py-1 text-left align-middle text-base ring-1 ring-inset"
       onClick={(event) => {
-        // It may stand inside a link, which this click is not meant for.
+        // The button may stand inside a link, which this click is not meant for.
         event.preventDefault();
         event.stopPropagation();
         setAllowed(address);

@@ -17,7 +17,7 @@ const countLinesBelow = ({ scrollHeight, scrollTop, clientHeight }: HTMLElement)
 
 /**
  * Scrolls, and says in words how much is still below: a scroll bar is easily missed by someone about to say yes.
- * It is made of spans, so that it may stand in a dialog's description.
+ * Made of spans, so that it may stand in a dialog's description.
  */
 export function CountedScroll({ children, className, contentClassName }: CountedScrollProps) {
   const { t } = useTranslation();

@@ -1,4 +1,5 @@
 import { breakEndlessWords } from '@velto/shared/utils/endless-words';
+import type { Parents, Root } from 'mdast';
 import { memo, useContext, useMemo, useState, type ComponentProps } from 'react';
 import { defaultRemarkPlugins, Streamdown, type StreamdownProps } from 'streamdown/core';
 import { cn } from '../cn.ts';
@@ -18,7 +19,6 @@ import {
   useMarkdownActions,
   type MarkdownActions,
 } from './MarkdownContext.tsx';
-import { readLineBreaks } from './line-breaks.ts';
 import { hasEmptyStretch, nothingUnseen } from './nothing-unseen.ts';
 import { withinBudget } from './parse-budget.ts';
 import { countLines, isCheapToRepair, isTooHardToParse } from './parse-cost.ts';
@@ -29,6 +29,18 @@ import { useMathPlugin } from './math/use-math.ts';
 import { usePacedText } from './use-paced-text.ts';
 import { readWithoutBlanks } from './without-blanks.ts';
 import { readWrittenPaths } from './written-paths.ts';
+
+const LINE_BREAK = /^<br\s*\/?>$/i;
+
+function breakLines(parent: Parents): void {
+  for (const [index, child] of parent.children.entries()) {
+    if (child.type === 'html' && LINE_BREAK.test(child.value)) parent.children[index] = { type: 'break' };
+    else if ('children' in child) breakLines(child);
+  }
+}
+
+/** A plugin for the one tag that a table cannot do without. All others are shown as they are written. */
+const readLineBreaks = () => (root: Root) => breakLines(root);
 
 export type RenderMode = 'minimal' | 'full';
 

@@ -2,9 +2,9 @@ import type { Element, ElementContent, Root, RootContent } from 'hast';
 import { isSlowToLayOut } from '../foreign/slow-scripts.ts';
 import { cutIntoParts, inViewOnly, LONGEST_PART } from '../foreign/LongText.tsx';
 
-/** They hold blocks, never words of their own. */
+/** Elements that hold blocks, never words of their own. */
 const STRUCTURE = new Set(['ul', 'ol', 'table', 'thead', 'tbody', 'tr', 'blockquote', 'section']);
-/** Their components take the text as a whole, and have parts of their own. */
+/** Elements whose components take the text as a whole, and have parts of their own. */
 const WHOLE = new Set(['pre', 'samp']);
 
 export const textOf = (node: Root | RootContent): string =>

@@ -56,7 +56,7 @@ class Budget {
   }
 }
 
-/** It changes nothing, and is only asked where some other syntax may begin. */
+/** The meter changes nothing, and is only asked where some other syntax may begin. */
 function createMeter(budget: () => Budget): Extension {
   const atSyntax: Construct = {
     previous: () => false,

@@ -12,7 +12,7 @@ export const DropdownMenuSub = Menu.SubmenuRoot;
 export const DropdownMenuRadioGroup = Menu.RadioGroup;
 export const DropdownMenuGroup = Menu.Group;
 
-/** Its child is the button itself; it carries `data-popup-open` while the menu is open. */
+/** The child is the button itself; it carries `data-popup-open` while the menu is open. */
 export function DropdownMenuTrigger({ children }: { children: TriggerElement }) {
   return <Menu.Trigger render={children} />;
 }

@@ -57,7 +57,7 @@ export function getKeybindingContext({ target }: KeyboardEvent): KeybindingConte
     sidebarFocus: currentZone === 'sidebar',
     terminalFocus: inputFocus && target.closest('[data-terminal]') !== null,
     dialogFormFocus: inputFocus && target.closest('[data-slot=dialog-content] form') !== null,
-    // It searches the whole page, which a typed letter must not wait for.
+    // Computed when it is read: the search of the whole page must hold up no typed letter.
     get menuOpen() {
       return hasOpenOverlay();
     },

@@ -1,4 +1,6 @@
+import { useAtom } from 'jotai';
 import { useTranslation } from 'react-i18next';
+import { shortcutsDialogOpenAtom } from '../atoms/shell.ts';
 import { ShortcutsReference } from '../pages/settings/ShortcutsReference.tsx';
 import { Dialog, DialogContent, DialogHeader, DialogTitle } from './ui/dialog.tsx';
 
@@ -21,4 +23,9 @@ export function KeyboardShortcutsDialog({ open, onOpenChange }: KeyboardShortcut
       </DialogContent>
     </Dialog>
   );
+}
+
+export function ShortcutsHost() {
+  const [open, setOpen] = useAtom(shortcutsDialogOpenAtom);
+  return <KeyboardShortcutsDialog open={open} onOpenChange={setOpen} />;
 }

@@ -141,7 +141,7 @@ export function useAppShellContext(): AppShellContextType {
 /** For components that are also drawn outside a window's shell. */
 export const useOptionalAppShellContext = (): AppShellContextType | null => useContext(AppShellContext);
 
-/** Its folder is where its agents and files are: the list names one of this machine, also for a remote workspace. */
+/** With the folder where its agents and files are: the list names one of this machine, also for a remote workspace. */
 export function useActiveWorkspace(): Workspace | null {
   const { workspaces, activeWorkspaceId, servedRootPath } = useAppShellContext();
   return useMemo(() => {

@@ -42,7 +42,7 @@ function confirmMessageAt(known: Session, index: number, event: AgentEventOf<'us
   const hasWaited = before.isQueued || isOvertaken;
   // One that runs again stays ahead of what was done for it.
   if (!hasWaited || confirmed.isQueued) return updateMessageAt({ ...session, messages }, index, confirmed);
-  // It waited among the messages of what ran before; its own answer has to follow it.
+  // The message waited among those of what ran before; its own answer has to follow it.
   const message = { ...before, ...confirmed, timestamp: event.message.timestamp };
   return { ...session, messages: [...messages.toSpliced(index, 1), message] };
 }

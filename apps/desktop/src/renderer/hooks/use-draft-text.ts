@@ -12,7 +12,7 @@ export function useDraftText(draftId: string): [text: string, change: (text: str
       if (sessionId === draftId && next !== undefined) setText(next);
     };
     window.addEventListener(DRAFT_CHANGED, follow);
-    // It may have come since the field was drawn.
+    // The draft may have changed since the field was drawn.
     showDraft(draftId, getDraft(draftId));
     return () => window.removeEventListener(DRAFT_CHANGED, follow);
   }, [draftId, getDraft]);

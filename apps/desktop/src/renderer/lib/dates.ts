@@ -20,7 +20,7 @@ export function dateFormat(locale: string, options: Intl.DateTimeFormatOptions):
 /** "Today", "Yesterday", a weekday of the last days, else the date. */
 export function formatDay(time: number, language: string, now = Date.now()): string {
   const locale = getDateLocale(language);
-  // It stands as a heading, where languages that write weekdays small still begin large.
+  // The day stands as a heading, where languages that write weekdays small still begin large.
   const asHeading = (text: string) => text.charAt(0).toLocaleUpperCase(locale) + text.slice(1);
   const days = Math.round((startOfDay(now) - startOfDay(time)) / DAY_MS);
   if (days < 2) return asHeading(new Intl.RelativeTimeFormat(locale, { numeric: 'auto' }).format(-days, 'day'));

@@ -17,7 +17,7 @@ export interface FileGroup {
 
 const setOf = (words: string) => new Set(words.split(' '));
 
-/** They overlap: each rule below tests them in its own order. */
+/** The sets overlap: each rule below tests them in its own order. */
 const SETS = {
   image: setOf('png jpg jpeg gif webp svg bmp ico avif heic'),
   video: setOf('mp4 mov webm m4v avi mkv gifv'),

@@ -41,7 +41,7 @@ interface FencedBlockProps {
   position?: SourcePosition;
 }
 
-/** It stays plain code while it is written, while its viewer loads, and when that fails. */
+/** A block stays plain code while it is written, while its viewer loads, and when that fails. */
 export function FencedBlock({ code, language: written, isIncomplete, position }: FencedBlockProps) {
   const language = written.toLowerCase();
   const { wrapBlock, diagramWithoutExpand, isToBeApproved } = useMarkdownActions();

@@ -25,7 +25,7 @@ export function ExpandButton({ onClick, className }: { onClick: () => void; clas
 interface BlockFrameProps {
   title: string;
   actions: ReactNode;
-  /** It shows the words of its source, which is what a search counts. */
+  /** The block shows the words of its source, which is what a search counts. */
   isSearched?: boolean;
   children: ReactNode;
 }

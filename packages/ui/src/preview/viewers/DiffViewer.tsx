@@ -1,3 +1,4 @@
+import { preloadHighlighter } from '@pierre/diffs';
 import { MultiFileDiff, PatchDiff } from '@pierre/diffs/react';
 import { use, useContext, useMemo } from 'react';
 import type { FileChange } from '../../chat/file-change.ts';
@@ -8,7 +9,16 @@ import { HighlightThemeContext } from '../../markdown/MarkdownContext.tsx';
 import { useIsDark } from '../../markdown/use-is-dark.ts';
 import { coarseDiff, coarsePatch } from './coarse-diff.ts';
 import { diffEffort } from './diff-effort.ts';
-import { loadedHighlighter } from './diff-highlighter.ts';
+
+const loading = new Map<string, Promise<void>>();
+
+/** Without it the library draws nothing yet, and doesn't say so. The colours of a language come later. */
+function loadedHighlighter({ light, dark }: ReturnType<typeof knownThemes>): Promise<void> {
+  const key = `${light} ${dark}`;
+  const known = loading.get(key) ?? preloadHighlighter({ themes: [light, dark], langs: ['text'] });
+  loading.set(key, known);
+  return known;
+}
 
 interface DiffViewerProps {
   change: FileChange;

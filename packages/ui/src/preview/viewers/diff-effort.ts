@@ -11,7 +11,7 @@ const squaredLongLines = (text: string): number =>
 export function diffEffort(text: string) {
   const isColoured = text.length <= MOST_COLOURED && squaredLongLines(text) <= MOST_SQUARED;
   return {
-    // It would also fold the rest of a longer line away, unread by whoever allows the change.
+    // A limit would also fold the rest of a longer line away, unread by whoever allows the change.
     tokenizeMaxLineLength: Infinity,
     ...(!isColoured && { tokenizeMaxLength: 0 }),
     ...(!isColoured && text.length > MOST_COMPARED_BY_WORD && { lineDiffType: 'none' as const }),

@@ -1,30 +1,52 @@
-import { cn } from '@velto/ui';
+import { cn, useRegisterDismissibleLayer } from '@velto/ui';
 import { useAtomValue, useStore } from 'jotai';
-import { useEffect, useState, type PropsWithChildren } from 'react';
+import { useEffect, useMemo, useState, type CSSProperties, type PropsWithChildren } from 'react';
 import { useTranslation } from 'react-i18next';
 import { airOpenAtom } from '../../atoms/air.ts';
+import { fullscreenOverlayOpenAtom } from '../../atoms/overlays.ts';
 import { panelCountAtom } from '../../atoms/panel-stack.ts';
 import { useAppShellContext } from '../../context/AppShellContext.tsx';
 import { useNavigationState } from '../../context/NavigationContext.tsx';
 import { useRemovedWorkspaces } from '../../hooks/use-workspace-removal.ts';
 import { isBoardState } from '../../lib/navigation/page-id.ts';
+import { overlayTransitionIn, overlayTransitionOut, scaleBackValues } from '../../lib/theme/overlay-animation.ts';
 import { useToastAfterReload } from '../ui/toast-after-reload.ts';
 import { WindowConnectionBanner } from './banners/TransportConnectionBanner.tsx';
 import { WorkspaceAwayBanner } from './banners/WorkspaceAwayBanner.tsx';
 import { ShellDialogs } from './dialogs/ShellDialogs.tsx';
-import { PANEL_MIN_WIDTH } from './panels/panel-constants.ts';
 import { Panels } from './panels/Panels.tsx';
 import { SideColumn } from './panels/SideColumn.tsx';
-import { NavigatorContent } from './screens/NavigatorContent.tsx';
+import { NavigatorContent } from './screens/navigators.tsx';
 import { hasPage } from './screens/pages.tsx';
-import { FloatingSidebar } from './sidebar/FloatingSidebar.tsx';
 import { LeftSidebar } from './sidebar/LeftSidebar.tsx';
 import { TopBar } from './top-bar/TopBar.tsx';
 import { useShellCommands } from './use-shell-commands.ts';
-import { useShellLayout } from './use-shell-layout.ts';
-import { useSteppedBack } from './use-stepped-back.ts';
+import { PANEL_MIN_WIDTH, useShellLayout } from './use-shell-layout.ts';
 import { useStrayFiles } from './use-stray-files.ts';
 import { useUnusedChats } from './use-unused-chats.ts';
+
+/** The sidebar of a window that has no room for it: above the list, until the user has gone somewhere. */
+function FloatingSidebar({ onClose }: { onClose: () => void }) {
+  useRegisterDismissibleLayer(useMemo(() => ({ id: 'floating-sidebar', type: 'custom', close: onClose }), [onClose]));
+  return (
+    <>
+      <div className="absolute inset-0 z-30 animate-[fade-in_180ms] bg-[rgb(0_0_0/0.16)]" onClick={onClose} />
+      <div className="bg-background border-line absolute inset-y-0 z-30 w-64 border-r pt-2 shadow-lg transition-[translate] duration-200 ease-out starting:-translate-x-full">
+        <LeftSidebar isFloating onNavigate={onClose} />
+      </div>
+    </>
+  );
+}
+
+/** The shell's pose: it steps back while something fills the window. */
+function useSteppedBack(): CSSProperties {
+  const isBehind = useAtomValue(fullscreenOverlayOpenAtom);
+  const { duration, ease } = isBehind ? overlayTransitionIn : overlayTransitionOut;
+  const timing = { transitionDuration: `${duration}s`, transitionTimingFunction: `cubic-bezier(${ease.join(',')})` };
+  if (!isBehind) return timing;
+  const { scale, y, borderRadius } = scaleBackValues;
+  return { ...timing, transform: `translateY(${y}px) scale(${scale})`, borderRadius, overflow: 'clip' };
+}
 
 type Layout = ReturnType<typeof useShellLayout>;
 

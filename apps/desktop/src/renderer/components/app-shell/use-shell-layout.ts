@@ -1,8 +1,26 @@
-import { useState } from 'react';
+import { useCallback, useState } from 'react';
 import { useAppShellContext } from '../../context/AppShellContext.tsx';
+import { useNavigation } from '../../context/NavigationContext.tsx';
 import { useStoredState } from '../../hooks/use-stored-state.ts';
 import { KEYS } from '../../lib/storage.ts';
-import { useSidebarFold } from './sidebar/use-sidebar-fold.ts';
+import { useIsNarrowerThan } from '../../lib/use-window-width.ts';
+
+/** Narrower panels would cut off the composer. */
+export const PANEL_MIN_WIDTH = 440;
+
+/**
+ * The sidebar is the first to give way to a chat that lacks room. Folded, it opens above the list, until the user has
+ * gone somewhere.
+ */
+function useSidebarFold(columnsWidth: number, isCompact: boolean) {
+  const isFolded = useIsNarrowerThan(columnsWidth + PANEL_MIN_WIDTH) || isCompact;
+  const place = JSON.stringify(useNavigation().navigationState);
+  const [openedAt, setOpenedAt] = useState<string | null>(null);
+  if (openedAt !== null && (openedAt !== place || !isFolded)) setOpenedAt(null);
+  const isFloating = openedAt !== null;
+  const close = useCallback(() => setOpenedAt(null), []);
+  return { isFolded, isFloating, close, toggle: () => setOpenedAt(isFloating ? null : place) };
+}
 
 const RAIL_WIDTH = 56;
 

@@ -22,7 +22,7 @@ import { SiteIcon } from './SiteIcon.tsx';
 import { useBrowserInstanceFeed, useBrowserInstances, warnOfFailure } from './use-browser-instances.ts';
 
 interface BrowserTabStripProps {
-  /** Its windows come first. */
+  /** The windows of this chat come first. */
   activeSessionId?: string | null;
   /** Fixed windows, for previews. */
   instancesOverride?: BrowserInstanceInfo[];

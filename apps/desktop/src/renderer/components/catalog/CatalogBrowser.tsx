@@ -1,8 +1,10 @@
-import type { CatalogDomain } from '@velto/shared/catalog/types';
+import type { Catalog, CatalogDomain } from '@velto/shared/catalog/types';
 import { cn, IconButton } from '@velto/ui';
+import { atom, useAtomValue } from 'jotai';
 import { SearchX, X } from 'lucide-react';
 import { useState, type ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
+import { desktopApi } from '../../lib/desktop-api.ts';
 import { ListSearchField } from '../entities/ListSearchField.tsx';
 import { PanelHeader } from '../panel/PanelHeader.tsx';
 import { Button } from '../ui/button.tsx';
@@ -20,7 +22,28 @@ import {
 } from './catalog-entries.ts';
 import { CatalogGridCard } from './CatalogGridCard.tsx';
 import type { CatalogAdd } from './use-catalog-add.ts';
-import { useCatalog } from './use-catalog.ts';
+
+const stateAtom = atom<{ catalog?: Catalog; loading: boolean }>({ loading: true });
+const isRefreshedAtom = atom(false);
+
+const catalogAtom = atom(
+  (get) => get(stateAtom),
+  async (get, set) => {
+    const read = (asking: Promise<Catalog>) =>
+      asking.then(
+        (catalog) => set(stateAtom, { catalog, loading: false }),
+        () => set(stateAtom, (state) => ({ ...state, loading: false })),
+      );
+    await read(desktopApi().getCatalog());
+    if (get(isRefreshedAtom)) return;
+    set(isRefreshedAtom, true);
+    await read(desktopApi().refreshCatalog());
+  },
+);
+catalogAtom.onMount = (load) => void load();
+
+/** What is at hand comes at once; the network is asked once for each window. */
+export const useCatalog = () => useAtomValue(catalogAtom);
 
 export interface CatalogBrowserProps extends CatalogAdd {
   domain: CatalogDomain;

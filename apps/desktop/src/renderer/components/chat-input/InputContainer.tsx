@@ -4,6 +4,7 @@ import { useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { flushSync } from 'react-dom';
 import { bringsText } from '../../lib/focus/aim.ts';
 import { dispatchFocusInputEvent } from '../../lib/focus/focus-input.ts';
+import { useLatest } from '../../lib/use-latest.ts';
 import { FreeFormInput, type FreeFormInputProps } from './composer/FreeFormInput.tsx';
 import {
   getStructuredInputMaxHeight,
@@ -11,7 +12,42 @@ import {
   type StructuredResponse,
 } from './requests/structured-input.ts';
 import { StructuredInput } from './requests/StructuredInput.tsx';
-import { useHeightTransition } from './use-height-transition.ts';
+
+const TRANSITION = { duration: 250, easing: 'cubic-bezier(0.4, 0, 0.2, 1)' };
+
+/** Were its old room free even for a measurement, a conversation above would fill it and be scrolled off its end. */
+function measureInPlace(box: HTMLElement, room: number): number {
+  box.style.marginBottom = `${room}px`;
+  const { offsetHeight } = box;
+  box.style.marginBottom = '';
+  return offsetHeight;
+}
+
+/** Lets a box glide to its new height when its kind of content changes, and reports every change of that height. */
+function useHeightTransition(contentKey: string, onHeightChange?: (delta: number) => void) {
+  const box = useRef<HTMLDivElement>(null);
+  const height = useRef(0);
+  const listener = useLatest(onHeightChange);
+  useLayoutEffect(() => {
+    const observer = new ResizeObserver(() => {
+      const before = height.current;
+      height.current = box.current?.offsetHeight ?? 0;
+      if (before > 0 && height.current !== before) listener()?.(height.current - before);
+    });
+    observer.observe(box.current!);
+    return () => observer.disconnect();
+  }, [listener]);
+  useLayoutEffect(() => {
+    if (!box.current || height.current === 0 || matchMedia('(prefers-reduced-motion: reduce)').matches)
+      return undefined;
+    const animation = box.current.animate(
+      { height: [`${height.current}px`, `${measureInPlace(box.current, height.current)}px`] },
+      TRANSITION,
+    );
+    return () => animation.cancel();
+  }, [contentKey]);
+  return box;
+}
 
 /** In a mode that asks nothing the frame itself reminds of it. */
 const FRAMES: Readonly<Record<PermissionMode, string>> = {

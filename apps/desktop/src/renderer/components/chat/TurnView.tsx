@@ -33,7 +33,7 @@ interface TurnViewProps {
   sessionId: string;
   /** No message of the user follows it. */
   isLastResponse: boolean;
-  /** It holds the current search match. */
+  /** The current search match is in this turn. */
   isRevealed: boolean;
   canBranch: boolean;
   expandedTurns: ReadonlySet<string>;

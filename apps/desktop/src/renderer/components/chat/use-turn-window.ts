@@ -1,9 +1,39 @@
 import type { Turn } from '@velto/ui';
 import { startTransition, useCallback, useEffect, useLayoutEffect, useState } from 'react';
+import { createReadingPlaces } from '../../lib/navigation/reading-places.ts';
 import { useLatest } from '../../lib/use-latest.ts';
 import { findTurnElement, getTurnKey } from './turn-key.ts';
 import { useStickToEnd } from './use-stick-to-end.ts';
-import { useTurnPlace } from './use-turn-place.ts';
+
+/** By a turn and not in pixels: other turns are drawn when the reader returns, and the chat may have grown. */
+interface TurnPlace {
+  key: string;
+  /** From the top of the view to the turn's. */
+  offset: number;
+}
+
+const END_DISTANCE = 20;
+const places = createReadingPlaces<TurnPlace>();
+
+/** None for a reader at the end, who returns to the end. */
+function findPlace(viewport: Element): TurnPlace | undefined {
+  if (viewport.scrollHeight - viewport.scrollTop - viewport.clientHeight < END_DISTANCE) return undefined;
+  const { top } = viewport.getBoundingClientRect();
+  const turns = [...viewport.querySelectorAll<HTMLElement>('[data-turn-key]')];
+  const first = turns.find((turn) => turn.getBoundingClientRect().bottom > top);
+  return first && { key: first.dataset['turnKey']!, offset: first.getBoundingClientRect().top - top };
+}
+
+/** Back and Forward find a chat where it was left. */
+function useTurnPlace(sessionId: string, content: Element | null, returnTo: (place: TurnPlace) => void): void {
+  useLayoutEffect(() => {
+    const viewport = content?.parentElement;
+    if (!viewport) return undefined;
+    const place = places.recall(sessionId);
+    if (place) returnTo(place);
+    return () => places.leave(sessionId, findPlace(viewport));
+  }, [sessionId, content, returnTo]);
+}
 
 const SCREENFUL = 4;
 const TURNS_PER_PAGE = 20;
@@ -17,7 +47,7 @@ const MOST_PASSED = 40;
 
 /** The keys of turns that were passed on the way to an old one. */
 interface Passed {
-  /** They are drawn one by one. */
+  /** Turns that are drawn one by one. */
   inTurn: ReadonlySet<string>;
   /** But for these around the old one, which are drawn at once. */
   wanted: ReadonlySet<string>;

@@ -1,13 +1,24 @@
 import type { Message } from '@velto/core/index';
+import { i18n } from '@velto/shared/i18n/instance';
 import type { AuthRequest, CredentialResponse } from '@velto/shared/protocol/sessions';
 import type { TFunction } from 'i18next';
-import {
-  askFor,
-  getPasswordLabel,
-  getPasswordPlaceholder,
-  getPasswordValue,
-  validateBasicAuthCredentials,
-} from './basic-auth.ts';
+
+export const validateBasicAuthCredentials = (username: string, password: string, passwordRequired = true): boolean =>
+  username.trim() !== '' && (!passwordRequired || password.trim() !== '');
+
+/** A service that takes no password gets the empty one, whatever a password manager filled in. */
+export const getPasswordValue = (password: string, passwordRequired = true): string =>
+  passwordRequired ? password.trim() : '';
+
+export const getPasswordLabel = (baseLabel: string, passwordRequired = true): string =>
+  passwordRequired ? baseLabel : i18n.t('credential.optional', { label: baseLabel });
+
+export const getPasswordPlaceholder = (baseLabel: string, passwordRequired = true): string =>
+  passwordRequired ? askFor(baseLabel) : i18n.t('credential.leaveBlank');
+
+/** "Enter password". German nouns keep their capital. */
+const askFor = (label: string): string =>
+  i18n.t('credential.enter', { label: i18n.language === 'de' ? label : label.toLocaleLowerCase() });
 
 /** What a form for a key or a password is made from; a stored message and a pushed request both give it. */
 export type CredentialFormSpec = Pick<

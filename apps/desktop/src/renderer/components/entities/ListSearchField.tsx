@@ -6,7 +6,7 @@ interface ListSearchFieldProps extends Omit<ComponentProps<'input'>, 'onChange'>
   value: string;
   onChange?: (text: string) => void;
   closeLabel: string;
-  /** Its button shows while there is text. */
+  /** For a button that shows while there is text. */
   onClose?: () => void;
   trailing?: ReactNode;
 }

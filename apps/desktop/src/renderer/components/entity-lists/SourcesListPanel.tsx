@@ -1,21 +1,31 @@
 import type { LoadedSource } from '@velto/shared/sources/types';
 import { Plug } from 'lucide-react';
-import { useMemo } from 'react';
+import { useEffect, useMemo } from 'react';
 import { useTranslation } from 'react-i18next';
 import { sourceSelection } from '../../atoms/entities/entity-selection.ts';
 import { useAppShellContext } from '../../context/AppShellContext.tsx';
+import { useAnswer } from '../../hooks/use-answer.ts';
 import { useSources } from '../../hooks/use-workspace-entities.ts';
+import { desktopApi } from '../../lib/desktop-api.ts';
 import { navigate, routes } from '../../lib/navigate.ts';
 import type { NavigatorProps } from '../../lib/navigation/page-id.ts';
 import { SourceAvatar } from '../entities/avatars/SourceAvatar.tsx';
 import { EntityPanel } from '../entities/EntityPanel.tsx';
-import { AddButton, ListPlaceholder } from '../panel/list-parts.tsx';
+import { AddButton, ListPlaceholder, ProblemsNotice } from '../panel/list-parts.tsx';
 import { EntityListBadge } from '../ui/entity/entity-list-badge.tsx';
 import { SourceMenu } from './ResourceMenus.tsx';
 import { SetupAuthBanner } from './SetupAuthBanner.tsx';
 import { findWaitingSource, getBrowserSignIn } from './source-sign-in.ts';
-import { SourceProblems } from './SourceProblems.tsx';
 import { useResourceActions } from './use-resource-actions.tsx';
+
+/** Says what is wrong with the files of sources, which would otherwise just be missing or not work. */
+function SourceProblems({ workspaceId }: { workspaceId: string }) {
+  const { t } = useTranslation();
+  // The list below tells of a workspace that can't be read.
+  const { value: problems = [], reload } = useAnswer(() => desktopApi().getSourceProblems(workspaceId));
+  useEffect(() => desktopApi().onSourcesChanged(reload), [reload]);
+  return <ProblemsNotice title={t('sourcesList.faultySettings')} problems={problems} />;
+}
 
 const getId = ({ config }: LoadedSource) => config.slug;
 const getName = ({ config }: LoadedSource) => config.name;

@@ -36,7 +36,7 @@ export interface KanbanTask {
   subtaskTotal?: number;
   isFlagged?: boolean;
   isProcessing?: boolean;
-  /** It, or one of its subtasks, waits for its user. */
+  /** The task, or one of its subtasks, waits for the user. */
   hasPendingPrompt?: boolean;
   createdAt?: number;
   lastMessageAt?: number;

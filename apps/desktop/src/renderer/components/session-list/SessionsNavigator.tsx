@@ -12,7 +12,7 @@ import { useViews } from '../../hooks/use-workspace-entities.ts';
 import { getViewName } from '../../lib/sessions/display/view-name.ts';
 import { useSessionFolderEditing, useSessionPlaces } from '../chat/session-menu/use-session-places.ts';
 import { BoardListToggle } from '../panel/BoardListToggle.tsx';
-import { TitleMenu } from '../panel/TitleMenu.tsx';
+import { TitleMenu } from '../panel/PanelHeader.tsx';
 import { CompactSessionListFilter } from './filters/CompactSessionListFilter.tsx';
 import { GroupByToggle, useGroupingMode } from './filters/grouping.tsx';
 import { SessionFilterMenu } from './filters/SessionFilterMenu.tsx';

@@ -30,3 +30,20 @@ export const confirmDeletion = (name: string): Promise<boolean> =>
     confirmLabel: i18n.t('common.delete'),
     destructive: true,
   });
+
+export const confirmDiscard = (description?: string): Promise<boolean> =>
+  confirm({
+    title: i18n.t('editor.discardTitle'),
+    description,
+    confirmLabel: i18n.t('editor.discard'),
+    destructive: true,
+  });
+
+/** For a form whose file someone else has changed since it was read. */
+export const confirmOverwrite = (): Promise<boolean> =>
+  confirm({
+    title: i18n.t('editor.changedTitle'),
+    description: i18n.t('editor.changedBody'),
+    confirmLabel: i18n.t('editor.overwrite'),
+    destructive: true,
+  });

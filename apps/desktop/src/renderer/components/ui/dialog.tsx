@@ -15,7 +15,7 @@ import { useTranslation } from 'react-i18next';
 import { reveal } from '../../lib/text/reveal.ts';
 import { CHOICE, closeWhenGivenUp, noteTyping, TYPED_FORM } from '../../lib/typed-forms.ts';
 import { useLatest } from '../../lib/use-latest.ts';
-import { confirmDiscard } from './editor/confirm-discard.ts';
+import { confirmDiscard } from './confirm.ts';
 
 interface DialogProps {
   open: boolean;

@@ -1,7 +1,7 @@
 import { i18n } from '@velto/shared/i18n/instance';
 import { saveBeforeClose } from '../../lib/before-close.ts';
 import { giveUpTyped, hasTypedDialog } from '../../lib/typed-forms.ts';
-import { confirmDiscard } from './editor/confirm-discard.ts';
+import { confirmDiscard } from './confirm.ts';
 
 /** Every way out of this page asks here first: a close, a quit, a reload, another workspace. */
 export async function mayLeavePage(beforeAsking?: () => Promise<unknown>): Promise<boolean> {

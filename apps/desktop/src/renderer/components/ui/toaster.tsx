@@ -103,7 +103,7 @@ function ToastList({ onCanvas }: ToasterProps) {
       data-slot="toast"
       swipeDirection={onCanvas ? 'left' : 'right'}
       onPointerUpCapture={(event) => noteRelease(item.id, event)}
-      // It comes unasked: what is being typed goes on in its field once the toast is closed.
+      // A toast comes unasked: what is being typed goes on in its field once the toast is closed.
       onMouseDown={(event) => isOnButton(event) && event.preventDefault()}
       className={cn(
         'group bg-popover ring-line-strong pointer-events-auto relative flex w-full flex-col items-start gap-2 rounded-lg py-2.5 pr-9 pl-3.5 shadow-lg ring-1',

@@ -1,5 +1,6 @@
 import type { LlmConnectionWithStatus } from '@velto/shared/config/llm/llm-connections';
 import type { Workspace } from '@velto/shared/config/types';
+import { translateEngineText } from '@velto/shared/i18n/engine-text';
 import type { SourceType } from '@velto/shared/sources/types';
 import { PlatformProvider } from '@velto/ui';
 import { useStore } from 'jotai';
@@ -9,8 +10,13 @@ import type { ParsedRoute } from '../../../shared/route-parser.ts';
 import { addEntityAtom } from '../../atoms/overlays.ts';
 import { AppShellProvider, useAppShellContext, type AppShellContextType } from '../../context/AppShellContext.tsx';
 import { NavigationProvider, type NavigateOptions } from '../../context/NavigationContext.tsx';
+import { useUnreadBadge } from '../../hooks/desktop/use-unread-badge.ts';
+import { useUpdateAnnouncement } from '../../hooks/desktop/use-update-checker.ts';
 import { useLinkInterceptor } from '../../hooks/use-link-interceptor.ts';
 import { useNotifications } from '../../hooks/use-notifications.ts';
+import { desktopApi } from '../../lib/desktop-api.ts';
+import { rendererPerf } from '../../lib/diagnostics/perf.ts';
+import { followIconChanges } from '../../lib/icons/index.ts';
 import { closeOnNavigation, navigate, routes } from '../../lib/navigate.ts';
 import { getFileManagerName } from '../../lib/platform.ts';
 import { jumpToTaskSessions } from '../../lib/sessions/display/task-sessions.ts';
@@ -19,17 +25,47 @@ import { useCompactMode } from '../../lib/use-window-width.ts';
 import { useAirNotifications } from '../air/chrome/activity/use-air-notifications.ts';
 import { AirMode } from '../air/chrome/AirMode.tsx';
 import { AppShell } from '../app-shell/AppShell.tsx';
+import { Button } from '../ui/button.tsx';
 import { showFailure } from '../ui/show-failure.ts';
 import { createActionRouteHandler } from './action-routes.ts';
 import { LINK_OPERATIONS, PLATFORM_ACTIONS } from './link-operations.ts';
-import { SessionLoadErrorScreen } from './SessionLoadErrorScreen.tsx';
 import { useSessionOperations } from './sessions/use-session-operations.ts';
 import { useSessions } from './sessions/use-sessions.ts';
 import { SplashScreen } from './start/SplashScreen.tsx';
-import { useDesktopFeatures } from './use-desktop-features.ts';
 import { useDrafts } from './use-drafts.ts';
 import { useFlowRunCompletionNotices, useFlowRunSubscription } from './use-flow-runs.ts';
 import { useWorkspaceData } from './use-window-data.ts';
+
+export function SessionLoadErrorScreen({ message, onRetry }: { message: string; onRetry: () => void }) {
+  const { t } = useTranslation();
+  return (
+    <main
+      role="alert"
+      className="mx-auto flex h-full max-w-md flex-col items-center justify-center gap-3 p-8 text-center"
+    >
+      <h1 className="text-lg font-semibold">{t('errors.failedToLoadSessions')}</h1>
+      <p className="text-muted text-balance">{t('errors.failedToLoadSessionsDesc')}</p>
+      <p className="bg-fill-1 ring-line w-full rounded-md px-3 py-2 font-mono text-sm break-all ring-1 ring-inset">
+        {translateEngineText(message)}
+      </p>
+      <Button className="mt-2" onClick={onRetry}>
+        {t('errors.retryLoadingSessions')}
+      </Button>
+    </main>
+  );
+}
+
+/** What a window follows once, whichever screen it shows. */
+function useDesktopFeatures(): void {
+  useUnreadBadge();
+  useUpdateAnnouncement();
+  useEffect(() => followIconChanges(), []);
+  useEffect(() => {
+    desktopApi()
+      .isDebugMode()
+      .then(rendererPerf.init, () => undefined);
+  }, []);
+}
 
 const FilePreviewRenderer = lazy(() => import('../files/FilePreviewRenderer.tsx'));
 

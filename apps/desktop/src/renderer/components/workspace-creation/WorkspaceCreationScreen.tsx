@@ -1,17 +1,34 @@
 import type { RemoteServerConfig, Workspace } from '@velto/shared/config/types';
-import { IconButton } from '@velto/ui';
+import { i18n } from '@velto/shared/i18n/instance';
+import { ForeignBlock, IconButton } from '@velto/ui';
 import { X } from 'lucide-react';
 import { useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { desktopApi } from '../../lib/desktop-api.ts';
+import { confirm } from '../ui/confirm.ts';
 import { Dialog, DialogContent } from '../ui/dialog.tsx';
 import { failWith } from '../ui/show-failure.ts';
 import { ChoiceStep, type CreationStep } from './ChoiceStep.tsx';
-import { confirmTrust } from './confirm-trust.tsx';
 import { ConnectRemoteStep } from './ConnectRemoteStep.tsx';
 import { CreateNewStep } from './CreateNewStep.tsx';
 import { OpenFolderStep } from './OpenFolderStep.tsx';
 import { useWorkspaceCreation } from './use-workspace-creation.ts';
+
+/** For a folder that has been a workspace, perhaps somebody else's. */
+async function confirmTrust(folderPath: string): Promise<boolean> {
+  const parts = await desktopApi().findActingParts(folderPath);
+  if (parts.length === 0) return true;
+  return confirm({
+    title: i18n.t('workspace.trustFolder'),
+    description: (
+      <>
+        {i18n.t('workspace.trustFolderDesc')}
+        <ForeignBlock className="mt-3">{parts.join('\n')}</ForeignBlock>
+      </>
+    ),
+    confirmLabel: i18n.t('common.open'),
+  });
+}
 
 export interface StepProps {
   isCreating: boolean;

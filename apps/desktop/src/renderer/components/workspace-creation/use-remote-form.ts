@@ -44,7 +44,7 @@ export function useRemoteForm({ reconnectWorkspace, onCreate, onUpdate }: Remote
     setServer({ version: result.serverVersion, workspaces });
     setSelected(workspaces.length > 1 ? undefined : (workspaces[0]?.id ?? CREATE_NEW_VALUE));
   };
-  /** It is then chosen, so that a second try after a local failure doesn't make another one. */
+  /** The new workspace is then chosen, so that a second try after a local failure doesn't make another one. */
   const createOnServer = async () => {
     const answer = await desktopApi().invokeOnServer(url, token, RPC_CHANNELS.server.CREATE_WORKSPACE, newName.trim());
     const made = answer as RemoteWorkspaceSummary;

@@ -161,7 +161,7 @@ export class DraftKeeper {
     clearTimeout(this.#unsaved.get(sessionId)?.timer);
     for (const map of [this.#drafts, this.#unsaved, this.#copies, this.#edits]) map.delete(sessionId);
     this.#leaving.forget(sessionId);
-    // Its writer may go on after a space.
+    // Untrimmed: the writer may go on after a space.
     return written.trim() && written;
   }
 

@@ -27,7 +27,7 @@ export class StoredCopy {
   #origin = newOrigin([]);
   /** Several after a broken line, which leaves open what has arrived. */
   #texts: readonly string[] = [''];
-  /** Its files. Their contents, up to 20 MB each, don't go along with every few words. */
+  /** The draft's files. Their contents, up to 20 MB each, don't go along with every few words. */
   #known: readonly DraftAttachmentRef[] = [];
   #unconfirmed?: Promise<unknown>;
   readonly #following = new Set<Promise<unknown>>();

@@ -107,7 +107,7 @@ document.addEventListener('focusin', ({ target, relatedTarget }) => {
   if ((target as Element).closest(SEARCH)) noteLeft(relatedTarget, target);
 });
 document.addEventListener('mousedown', (event) => isAnswerInPassing(event.target) && event.preventDefault(), true);
-// Its own fields have kept the focus until then, and are switched off now.
+// The request's own fields have kept the focus until then, and are switched off now.
 document.addEventListener('submit', ({ target }) => void ((target as Element).closest(REQUEST) && goOnWriting()));
 document.addEventListener(
   'keydown',

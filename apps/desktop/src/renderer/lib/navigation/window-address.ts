@@ -47,7 +47,7 @@ export const ownWorkspaceId = (): string | undefined => addressedWorkspaceId(loc
  */
 export function workspaceAddress(workspaceId: string, savedSearch: string): string {
   const saved = new URLSearchParams(savedSearch);
-  // It is kept by the name of the workspace's folder, which one in another place may share.
+  // The view is kept by the name of the workspace's folder, which one in another place may share.
   const isOthers = (saved.get('workspaceId') ?? workspaceId) !== workspaceId;
   const shown = isOthers ? [] : [...saved].filter(([name]) => VIEW_PARAMETERS.has(name));
   return `?${new URLSearchParams([['workspaceId', workspaceId], ...shown])}`;

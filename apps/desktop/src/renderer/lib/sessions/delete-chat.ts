@@ -8,7 +8,7 @@ export async function deleteChat(sessionId: string): Promise<void> {
   try {
     await desktopApi().deleteSession(sessionId);
   } catch (error) {
-    // It stays, and may still be deleted elsewhere.
+    // The chat stays, and may still be deleted elsewhere.
     deletedHere.delete(sessionId);
     throw error;
   }

@@ -26,7 +26,7 @@ const created = new Map<string, Session>();
 
 /** Chats that this window began; those of others are none of its business. */
 export const noteCreatedChat = (session: Session): void => void created.set(session.id, session);
-/** Its first words or files may still be on their way while the user is elsewhere. */
+/** A chat's first words or files may still be on their way while the user is elsewhere. */
 export const noteUsedChat = (sessionId: string): void => void created.delete(sessionId);
 
 /** Whether nothing at all has happened in a chat since this window began it. */

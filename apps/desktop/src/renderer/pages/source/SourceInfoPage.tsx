@@ -42,7 +42,7 @@ function useTools({ workspaceId, source }: SourceSectionProps, rules: unknown) {
   const { config } = source;
   const keepAttempt = useSetAtom(connectionAttemptAtom(source));
   const keep = (refusal?: string) => {
-    // It says nothing of the server, and would outlive the switch.
+    // This refusal says nothing of the server, and would outlive the switch.
     if (refusal === LOCAL_SERVERS_SWITCHED_OFF) return keepAttempt(undefined);
     keepAttempt({ refusal, at: isConnectable(source) ? Date.now() : undefined });
   };

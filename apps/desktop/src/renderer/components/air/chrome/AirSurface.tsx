@@ -18,9 +18,9 @@ import { Button } from '../../ui/button.tsx';
 import { reloadPage } from '../../ui/leave-page.ts';
 import { useAirActions } from '../air-context.ts';
 import { CanvasScreen } from '../surface/CanvasScreen.tsx';
-import { useAirChatTitles } from './activity/use-air-chat-titles.ts';
+import { useAirChatTitles } from './activity/chat-titles.ts';
 import { AirBar } from './bar/AirBar.tsx';
-import { useAirSchedules } from './dialogs/use-air-schedules.ts';
+import { useAirSchedules } from './dialogs/frame-schedules.ts';
 
 const AirAssistant = lazyExport(() => import('./panels/AirAssistant.tsx'), 'AirAssistant');
 const AirCatalogPanel = lazyExport(() => import('./panels/AirCatalogPanel.tsx'), 'AirCatalogPanel');

@@ -9,7 +9,7 @@ import { frameMembers, placeFrames, type FramePlace } from './frame-bounds.ts';
 import { resolveTone } from './frame-tones.ts';
 import { FrameLabel } from './FrameLabel.tsx';
 
-/** It takes no pointer but on its label, so the plane can be panned from inside it. */
+/** A frame takes no pointer but on its label, so the plane can be panned from inside it. */
 const FrameRegion = memo(function FrameRegion({
   frame,
   members,

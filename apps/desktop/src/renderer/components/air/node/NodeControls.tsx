@@ -1,4 +1,6 @@
-import { isBusy, isWaiting, type AirBlock } from '@velto/shared/air/spec';
+import { isBusy, isWaiting, type AirBlock, type AirGroup } from '@velto/shared/air/spec';
+import { i18n } from '@velto/shared/i18n/instance';
+import { compact } from '@velto/shared/utils/compact';
 import {
   DropdownMenu,
   IconButton,
@@ -26,16 +28,33 @@ import {
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { airCrystallisingAtom } from '../../../atoms/air.ts';
+import { publish } from '../../chat/sharing/share.ts';
 import { Button } from '../../ui/button.tsx';
 import { MoreMenuTrigger } from '../../ui/lists/more-menu-trigger.tsx';
 import { Popover, PopoverContent, PopoverTrigger } from '../../ui/popover.tsx';
+import { promptShare } from '../../ui/share-dialog.tsx';
+import { toast } from '../../ui/toaster.tsx';
 import { useAirActions } from '../air-context.ts';
 import { blockIdsOf, isStarred, NEW_CHAT_SIZE, type Card } from '../plane/cards.ts';
 import { usePlaneCommands } from '../plane/plane-commands.ts';
 import { usePlaneState } from '../plane/plane-state.ts';
 import { planeElement } from '../plane/plane-view.ts';
 import { CONTROL_MARKS } from './control-marks.ts';
-import { shareNode } from './share-node.ts';
+
+/** Publishes a node as chats are published: a chat's sessions end to end, with its look. */
+async function shareNode(blocks: readonly AirBlock[], group?: AirGroup): Promise<void> {
+  const sessionIds = [...new Set(blocks.flatMap(({ sessionId }) => sessionId ?? []))];
+  const [first] = sessionIds;
+  if (!first) {
+    toast.error(i18n.t('air.share.nothingYet'));
+    return;
+  }
+  const options = await promptShare();
+  if (!options) return;
+  const { name, icon, color, cover, coverY } = group ?? {};
+  const air = compact({ name, icon, color, cover, coverY });
+  await publish(first, { ...options, mode: 'full', air }, group && sessionIds);
+}
 
 interface AirDeleteConfirmProps {
   title: string;

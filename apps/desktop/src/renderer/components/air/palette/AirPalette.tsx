@@ -1,16 +1,50 @@
 import { IconButton } from '@velto/ui';
 import { useAtomValue } from 'jotai';
-import { Blocks, GraduationCap, Zap } from 'lucide-react';
+import { Blocks, GraduationCap, Plus, Zap } from 'lucide-react';
 import { useState, type ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
 import { automationsAtom } from '../../../atoms/entities/automations.ts';
+import { NEW_FLOW } from '../../../atoms/entities/flows.ts';
 import { skillsAtom, sourcesAtom } from '../../../atoms/entities/workspace-entities.ts';
+import { useAppShellContext } from '../../../context/AppShellContext.tsx';
+import { navigate, routes } from '../../../lib/navigate.ts';
 import { SourceAvatar } from '../../entities/avatars/SourceAvatar.tsx';
 import { ListSearchField } from '../../entities/ListSearchField.tsx';
+import { Button } from '../../ui/button.tsx';
 import { Popover, PopoverContent, PopoverTrigger } from '../../ui/popover.tsx';
 import { useAirActions } from '../air-context.ts';
-import { AirCreate } from './AirCreate.tsx';
 import { blockOfPick, matchesPick, picksOfAutomation, type AirToolPick } from './tool-picks.ts';
+
+/** Leads to the shell's own forms for new tools. */
+export function AirCreate({ onChoose }: { onChoose: () => void }) {
+  const { t } = useTranslation();
+  const { openAddSource, openAddSkill, openAddAutomation } = useAppShellContext();
+  const forms = {
+    'air.create.connector': openAddSource,
+    'air.create.skill': openAddSkill,
+    'air.create.flow': () => navigate(routes.view.flowEdit(NEW_FLOW)),
+    'air.create.automation': openAddAutomation,
+  };
+  return (
+    <div className="border-line grid shrink-0 grid-cols-2 border-t p-1.5">
+      {Object.entries(forms).map(([labelKey, open]) => (
+        <Button
+          key={labelKey}
+          variant="ghost"
+          size="sm"
+          className="justify-start px-2 font-normal"
+          onClick={() => {
+            onChoose();
+            open();
+          }}
+        >
+          <Plus />
+          <span className="truncate">{t(labelKey)}</span>
+        </Button>
+      ))}
+    </div>
+  );
+}
 
 type Entry = AirToolPick & { icon: ReactNode };
 

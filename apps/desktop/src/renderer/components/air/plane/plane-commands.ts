@@ -87,7 +87,7 @@ function duplicateCards({ state, air, view }: Parts, cards: readonly Card[]): vo
   planeElement()?.focus();
 }
 
-/** It takes a model's answer, during which the user goes on elsewhere: the view must not leave them. */
+/** Splitting waits for a model's answer, during which the user goes on elsewhere: the view must not leave them. */
 async function splitRequest({ air, view }: Parts, blockId: string): Promise<void> {
   const id = toast.loading(i18n.t('air.node.splitting'));
   const made = await air.fanOutBlock(blockId);

@@ -100,7 +100,7 @@ export function useEscapeOrder(stepBack: () => boolean, leave: (() => void) | un
     const note = () => void (wasCovered = hasOpenOverlay());
     const closePanel = (): boolean => {
       const isOpen = Boolean(store.get(airPanelAtom));
-      // Its own field would still be there to go on in.
+      // At once: the panel's own field would else still be there to go on in.
       flushSync(() => store.set(airPanelAtom, null));
       if (isOpen) goOnWriting();
       return isOpen;

@@ -18,7 +18,7 @@ function isBehindAnother(store: CanvasStore, id: string): boolean {
 async function runBlock(store: CanvasStore, id: string, prompt?: string): Promise<void> {
   if (prompt !== undefined) store.edit((canvas) => updateBlocks(canvas, [id], { prompt }), null);
   const sent = blockOf(store, id);
-  // It can have been binned while its files were stored, and would work on where nobody sees it.
+  // The block can have been binned while its files were stored, and would work on where nobody sees it.
   if (!sent || !isLive(sent)) return;
   store.answers.forget(id);
   store.expect(id, isBehindAnother(store, id) ? 'queued' : 'running');
@@ -30,7 +30,7 @@ async function runBlock(store: CanvasStore, id: string, prompt?: string): Promis
   } catch (error) {
     store.expect(id, undefined);
     const block = blockOf(store, id);
-    // It was undone before it could start.
+    // The block was undone before it could start.
     if (!block) return;
     if (!isBusy(block.status)) store.takeRun({ ...block, status: 'error', error: describeFailure(error) });
     showRunFailure(error);
@@ -54,7 +54,7 @@ async function cancelBlock(store: CanvasStore, id: string): Promise<void> {
     const block = await desktopApi().cancelAirBlock(store.workspaceId, store.canvasId, id);
     if (store.expected(id) === 'idle' && !isBusy(block.status)) store.takeRun(block);
   } catch (error) {
-    // It goes on, and shows that again.
+    // The block goes on running, and shows that again.
     store.expect(id, undefined);
     showFailure(error);
   }

@@ -20,7 +20,7 @@ function NavChatPreview({ row: { group, title, running, lastAnswer }, anchor }: 
   const { width, height, gap, margin, length } = PREVIEW;
   const fitsRight = anchor.right + gap + width <= window.innerWidth;
   const left = fitsRight ? anchor.right + gap : anchor.left - width - gap;
-  // It would cover the rows that it tells of.
+  // The preview would cover the rows that it tells of.
   if (left < margin) return null;
   const top = Math.max(margin, Math.min(anchor.top - 6, window.innerHeight - height));
   const answer = lastAnswer.trim().slice(0, length);

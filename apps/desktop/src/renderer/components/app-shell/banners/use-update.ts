@@ -35,7 +35,7 @@ export function useUpdate() {
     progress: Math.min(100, Math.max(0, Math.round(info.downloadProgress || 0))),
     install: () => {
       setInstalling(true);
-      // It also settles when the user calls it off, for the sake of something unsaved.
+      // The call also settles when the user keeps the application open, for the sake of something unsaved.
       void desktopApi()
         .installUpdate()
         .catch(fail)

@@ -20,7 +20,7 @@ const KINDS = [
 /** Buttons, menus and links all lead here, so it hangs on a spot below the top bar. */
 const ANCHOR = <button type="button" aria-hidden tabIndex={-1} className="fixed top-24 left-1/2 size-0 outline-none" />;
 
-/** They stay mounted once asked for: an agent goes on working when its popover is closed. */
+/** The popovers stay mounted once asked for: an agent goes on working when its popover is closed. */
 export function AddEntityPopovers() {
   const { t } = useTranslation();
   const request = useAtomValue(addEntityAtom);

@@ -1,10 +1,40 @@
 import { memo } from 'react';
-import type { NavigationState } from '../../../../shared/navigation-state.ts';
+import { useTranslation } from 'react-i18next';
+import type { NavigationState, NavigatorType } from '../../../../shared/navigation-state.ts';
 import { describePage } from '../../../lib/navigation/page-id.ts';
 import { PanelHeader } from '../../panel/PanelHeader.tsx';
-import { EmptyPage } from '../screens/EmptyPage.tsx';
+import { Empty, EmptyDescription, EmptyHeader, EmptyMedia } from '../../ui/display/empty.tsx';
 import { findPage } from '../screens/pages.tsx';
 import { ScreenBoundary } from '../screens/ScreenBoundary.tsx';
+import { PLACE_ICONS } from '../sidebar/place-icons.ts';
+
+/** What the items of a list are good for. */
+const HINT_KEYS: Partial<Record<NavigatorType, string>> = {
+  sources: 'sourcesList.emptyDescription',
+  skills: 'skillsList.emptyDescription',
+  projects: 'projectsList.emptyDescription',
+  colleagues: 'colleagues.emptyDescription',
+  automations: 'automations.emptyDescription',
+  flows: 'flows.emptyDescription',
+  terminals: 'terminal.emptyDescription',
+};
+
+/** Beside a list that has no page to show; without a navigator, for a route that leads nowhere. */
+function EmptyPage({ navigator }: { navigator?: NavigatorType }) {
+  const { t } = useTranslation();
+  const Icon = PLACE_ICONS[`nav:${navigator}`];
+  return (
+    <>
+      <PanelHeader />
+      <Empty>
+        <EmptyHeader>
+          <EmptyMedia variant="icon">{Icon && <Icon />}</EmptyMedia>
+          <EmptyDescription>{t((navigator && HINT_KEYS[navigator]) ?? 'errors.pageNotFound')}</EmptyDescription>
+        </EmptyHeader>
+      </Empty>
+    </>
+  );
+}
 
 /** The page that a panel's route names. */
 export const MainContentPanel = memo(function MainContentPanel({ state }: { state: NavigationState | null }) {

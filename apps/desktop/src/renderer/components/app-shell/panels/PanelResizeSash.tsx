@@ -3,7 +3,7 @@ import { useTranslation } from 'react-i18next';
 import { panelStackAtom, resizePanelsAtom } from '../../../atoms/panel-stack.ts';
 import { followDrag } from '../../ui/resize/follow-drag.ts';
 import { ResizeGlow } from '../../ui/resize/resize-glow.tsx';
-import { PANEL_MIN_WIDTH } from './panel-constants.ts';
+import { PANEL_MIN_WIDTH } from '../use-shell-layout.ts';
 
 interface PanelResizeSashProps {
   leftIndex: number;

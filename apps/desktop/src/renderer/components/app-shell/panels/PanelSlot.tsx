@@ -1,7 +1,7 @@
 import { cn, IconButton } from '@velto/ui';
 import { useAtomValue, useSetAtom } from 'jotai';
 import { ChevronLeft, X } from 'lucide-react';
-import { useEffect, useMemo } from 'react';
+import { useEffect, useMemo, type RefObject } from 'react';
 import { sessionSelection } from '../../../atoms/entities/entity-selection.ts';
 import { useTranslation } from 'react-i18next';
 import { DEFAULT_NAVIGATION_STATE, withoutDetails } from '../../../../shared/navigation-state.ts';
@@ -9,12 +9,31 @@ import { buildRouteFromNavigationState, parseRouteToNavigationState } from '../.
 import { airOpenAtom } from '../../../atoms/air.ts';
 import { closePanelAtom, focusedPanelIdAtom, type PanelStackEntry } from '../../../atoms/panel-stack.ts';
 import { PanelContext, type PanelContextValue } from '../../../context/PanelContext.tsx';
+import { dispatchFocusInputEvent } from '../../../lib/focus/focus-input.ts';
+import { useZoneRef } from '../../../lib/focus/focus-zones.ts';
 import { isAnswerInPassing } from '../../../lib/focus/interrupted-message.ts';
 import { navigate } from '../../../lib/navigate.ts';
 import { MultiSelectOverlay } from '../../session-list/menus/MultiSelectOverlay.tsx';
+import { PANEL_MIN_WIDTH } from '../use-shell-layout.ts';
 import { MainContentPanel } from './MainContentPanel.tsx';
-import { PANEL_MIN_WIDTH } from './panel-constants.ts';
-import { usePageZone } from './use-page-zone.ts';
+
+/** The focused panel is the zone after the list, whichever page it shows. */
+function usePageZone(isFocused: boolean): RefObject<HTMLElement | null> {
+  const focusFirst = (): void => {
+    const panel = zoneRef.current;
+    // The actions on a selection lie over the page.
+    const batchAction = panel?.querySelector<HTMLElement>('[data-focus-zone="navigator"] button');
+    if (batchAction) return batchAction.focus();
+    // No other key leads to what stands before the composer. Its fields are a Tab away: who means to write still can.
+    const question = [...(panel?.querySelectorAll<HTMLElement>('[data-asks]') ?? [])].at(-1);
+    if (question && !question.contains(document.activeElement)) return question.focus();
+    panel?.focus({ preventScroll: true });
+    // A page with a composer takes the focus on from there.
+    dispatchFocusInputEvent();
+  };
+  const zoneRef = useZoneRef<HTMLElement>({ zoneId: 'chat', enabled: isFocused, focusFirst });
+  return zoneRef;
+}
 
 interface PanelSlotProps {
   entry: PanelStackEntry;

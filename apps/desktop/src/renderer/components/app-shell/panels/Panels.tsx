@@ -1,13 +1,64 @@
 import { cn } from '@velto/ui';
 import { useAtomValue } from 'jotai';
-import { useState, type ReactNode } from 'react';
-import { isDetailNavState } from '../../../../shared/navigation-state.ts';
+import { Plus } from 'lucide-react';
+import { Fragment, memo, useState, type ReactNode } from 'react';
+import { useTranslation } from 'react-i18next';
+import { DEFAULT_NAVIGATION_STATE, isDetailNavState } from '../../../../shared/navigation-state.ts';
 import { useActionRegistry } from '../../../actions/registry.tsx';
 import { focusedPanelIdAtom, panelStackAtom, type PanelStackEntry } from '../../../atoms/panel-stack.ts';
 import { useNavigation } from '../../../context/NavigationContext.tsx';
 import { isBoardState } from '../../../lib/navigation/page-id.ts';
-import { FabNewChat } from '../FabNewChat.tsx';
-import { PanelStack } from './PanelStack.tsx';
+import { MainContentPanel } from './MainContentPanel.tsx';
+import { PanelResizeSash } from './PanelResizeSash.tsx';
+import { PanelSlot } from './PanelSlot.tsx';
+
+interface PanelStackProps {
+  /** A narrow window has room for one panel. */
+  compact?: { shown?: PanelStackEntry; isInFront: boolean };
+}
+
+/** The open panels side by side. */
+const PanelStack = memo(function PanelStack({ compact }: PanelStackProps) {
+  const stack = useAtomValue(panelStackAtom);
+  const panels = compact ? [compact.shown].filter((entry) => entry !== undefined) : stack;
+  const focusedId = useAtomValue(focusedPanelIdAtom);
+  const isOnly = panels.length === 1;
+  return (
+    <div className="flex min-w-0 flex-1 overflow-x-auto overflow-y-hidden">
+      {panels.map((entry, index) => (
+        <Fragment key={entry.id}>
+          {index > 0 && <PanelResizeSash leftIndex={index - 1} rightIndex={index} />}
+          <PanelSlot
+            entry={entry}
+            isOnly={isOnly}
+            isFocused={compact ? compact.isInFront : isOnly || entry.id === focusedId}
+            isCompact={Boolean(compact)}
+          />
+        </Fragment>
+      ))}
+      {!compact && panels.length === 0 && (
+        <section className="bg-paper flex min-w-0 flex-1 flex-col">
+          <MainContentPanel state={DEFAULT_NAVIGATION_STATE} />
+        </section>
+      )}
+    </div>
+  );
+});
+
+/** Stands beside the sliding panels, so that it keeps its corner while they move, and below sheets and the sidebar. */
+export function FabNewChat({ onClick }: { onClick: () => void }) {
+  const { t } = useTranslation();
+  return (
+    <button
+      type="button"
+      aria-label={t('menu.newChat')}
+      className="bg-foreground text-background absolute right-4 bottom-[calc(16px+env(safe-area-inset-bottom))] z-20 flex size-14 items-center justify-center rounded-full shadow-lg transition-transform duration-150 hover:scale-105 active:scale-95"
+      onClick={onClick}
+    >
+      <Plus className="size-6" strokeWidth={2} />
+    </button>
+  );
+}
 
 interface CompactPanelTransitionProps {
   side: 'navigator' | 'detail';

@@ -1,10 +1,14 @@
 import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
-import type { ComponentType } from 'react';
-import type { NavigatorType } from '../../../../shared/navigation-state.ts';
+import { memo, type ComponentType } from 'react';
+import { useTranslation } from 'react-i18next';
+import { DEFAULT_NAVIGATION_STATE, type NavigatorType } from '../../../../shared/navigation-state.ts';
+import { useNavigationState } from '../../../context/NavigationContext.tsx';
 import { desktopApi } from '../../../lib/desktop-api.ts';
 import { lazyExport } from '../../../lib/loaded-later.ts';
 import type { NavigatorProps } from '../../../lib/navigation/page-id.ts';
+import { NavigatorPanel, Panel } from '../../panel/Panel.tsx';
 import { SessionsNavigator } from '../../session-list/SessionsNavigator.tsx';
+import { ScreenBoundary } from './ScreenBoundary.tsx';
 
 export interface NavigatorRow<Type extends NavigatorType> {
   List: ComponentType<NavigatorProps<Type>>;
@@ -71,3 +75,17 @@ export function findNavigator(type: NavigatorType): NavigatorRow<NavigatorType> 
 }
 
 export const hasNavigator = (type: NavigatorType): boolean => findNavigator(type) !== undefined;
+
+/** The list that belongs to the focused panel. A link to one that this window lacks leaves the chats in reach. */
+export const NavigatorContent = memo(function NavigatorContent() {
+  const { t } = useTranslation();
+  const wanted = useNavigationState();
+  const state = hasNavigator(wanted.navigator) ? wanted : DEFAULT_NAVIGATION_STATE;
+  const { List, titleKey } = findNavigator(state.navigator)!;
+  const list = (
+    <ScreenBoundary key={state.navigator}>
+      <List state={state} />
+    </ScreenBoundary>
+  );
+  return titleKey ? <NavigatorPanel title={t(titleKey)}>{list}</NavigatorPanel> : <Panel>{list}</Panel>;
+});

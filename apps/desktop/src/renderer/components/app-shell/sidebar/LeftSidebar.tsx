@@ -1,13 +1,17 @@
 import { cn, Hint, IconButton } from '@velto/ui';
 import { useAtom } from 'jotai';
 import { ChevronsLeft, ChevronsRight, Plus } from 'lucide-react';
+import { useRef, useState, type FocusEvent, type KeyboardEvent, type PointerEvent } from 'react';
+import { flushSync } from 'react-dom';
 import { useTranslation } from 'react-i18next';
-import { experienceLevelAtom } from '../../../atoms/appearance.ts';
 import { useActionRegistry, useHotkeyLabel } from '../../../actions/registry.tsx';
+import { experienceLevelAtom } from '../../../atoms/appearance.ts';
 import { useAppShellContext } from '../../../context/AppShellContext.tsx';
 import { useStoredState } from '../../../hooks/use-stored-state.ts';
+import { reportError } from '../../../lib/error-reporter.ts';
+import { focusNavigator, useZoneRef } from '../../../lib/focus/focus-zones.ts';
 import type { ExperienceLevel } from '../../../lib/sidebar/experience-levels.ts';
-import { getWalkOrder } from '../../../lib/sidebar/sidebar-items.ts';
+import { getWalkOrder, stepThrough } from '../../../lib/sidebar/sidebar-items.ts';
 import { KEYS } from '../../../lib/storage.ts';
 import { toggled } from '../../../lib/toggled.ts';
 import { ContextMenu } from '../../ui/context-menu.tsx';
@@ -15,12 +19,61 @@ import { SidebarUpdateBanner } from '../banners/SidebarUpdateBanner.tsx';
 import { ScreenBoundary } from '../screens/ScreenBoundary.tsx';
 import { WorkspaceSwitcher } from '../workspaces/WorkspaceSwitcher.tsx';
 import { ExperienceLevelSwitcher } from './ExperienceLevelSwitcher.tsx';
-import { SidebarContext } from './SidebarButton.tsx';
+import { SidebarContext, type SidebarState } from './SidebarButton.tsx';
 import { SidebarEntries, SidebarFoot } from './SidebarEntries.tsx';
 import { NewChatMenu } from './SidebarMenu.tsx';
 import { useSidebarItems } from './use-sidebar-items.tsx';
-import { useSidebarKeys } from './use-sidebar-keys.ts';
-import { useSortableStatuses } from './use-sortable-statuses.ts';
+
+type Loaded = Pick<SidebarState, 'SortableStatuses'>;
+
+/**
+ * What dragging needs is loaded once a mouse comes near, and not with the window. It replaces the entries' elements, so
+ * it takes over only while no button is down: between press and release it would swallow the click.
+ */
+function useSortableStatuses() {
+  const [inUse, setInUse] = useState<Loaded>({});
+  const loaded = useRef<Loaded>(undefined);
+  const onPointerMove = ({ pointerType, buttons, currentTarget }: PointerEvent) => {
+    if (inUse.SortableStatuses || pointerType !== 'mouse' || buttons !== 0) return;
+    const ready = loaded.current;
+    if (ready?.SortableStatuses) flushSync(() => setInUse(ready));
+    if (ready) return;
+    loaded.current = {};
+    import('./SortableStatusList.tsx').then(({ SortableStatusList }) => {
+      const arrived = { SortableStatuses: SortableStatusList };
+      loaded.current = arrived;
+      // At once if possible: the next move may be the last before a click, which would wait for it.
+      if (!currentTarget.matches(':active')) flushSync(() => setInUse(arrived));
+    }, reportError);
+  };
+  return { ...inUse, onPointerMove };
+}
+
+const entryIdOf = (target: EventTarget): string | undefined => (target as HTMLElement).dataset.sidebarItem;
+
+/** The sidebar is one stop for Tab, and the arrows walk it. Coming back, the focus returns to where it was. */
+function useSidebarKeys(order: readonly string[]) {
+  const [lastId, setLastId] = useState<string>();
+  const tabStopId = lastId !== undefined && order.includes(lastId) ? lastId : order[0];
+  const focus = (id: string | undefined): void => {
+    const entries = zoneRef.current?.querySelectorAll<HTMLElement>('[data-sidebar-item]') ?? [];
+    [...entries].find((entry) => entryIdOf(entry) === id)?.focus();
+  };
+  const zoneRef = useZoneRef<HTMLElement>({ zoneId: 'sidebar', focusFirst: () => focus(tabStopId) });
+
+  const onKeyDown = (event: KeyboardEvent) => {
+    // React hands up the keys of an entry's menu as well.
+    const id = entryIdOf(event.target);
+    if (id === undefined || event.defaultPrevented || event.ctrlKey || event.metaKey || event.altKey) return;
+    const next = stepThrough(order, id, event.key);
+    if (next !== undefined) focus(next);
+    else if (event.key === 'ArrowRight') focusNavigator();
+    else if (event.key !== 'ArrowLeft') return;
+    event.preventDefault();
+  };
+  const onFocus = (event: FocusEvent) => setLastId(entryIdOf(event.target) ?? lastId);
+  return { tabStopId, zoneProps: { ref: zoneRef, onKeyDown, onFocus } };
+}
 
 const CLOSED_AT_FIRST = ['nav:labels', 'nav:views', 'nav:sources'];
 

@@ -3,12 +3,16 @@ import { ArrowLeft, ArrowRight } from 'lucide-react';
 import { useRef } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useHotkeyLabel } from '../../../actions/registry.tsx';
+import { useOptionalAppShellContext } from '../../../context/AppShellContext.tsx';
 import { useNavigation } from '../../../context/NavigationContext.tsx';
 import { useContainerWidth } from '../../../hooks/layout/use-container-width.ts';
 import { PanelLeftRounded } from '../../ui/display/glyphs.tsx';
 import { WorkspaceSwitcher } from '../workspaces/WorkspaceSwitcher.tsx';
-import { AppMenu } from './AppMenu.tsx';
+import { DesktopAppMenu } from './DesktopAppMenu.tsx';
+import { MobileAppMenu } from './MobileAppMenu.tsx';
 import { TopBarActions } from './TopBarActions.tsx';
+
+export const AppMenu = () => (useOptionalAppShellContext()?.isCompactMode ? <MobileAppMenu /> : <DesktopAppMenu />);
 
 const RIGHT_SLOT_FULL_BADGES_THRESHOLD = 420;
 const RIGHT_SLOT_TWO_BADGES_THRESHOLD = 300;

@@ -1,13 +1,56 @@
-import { cn, StyledDropdownMenuItem, StyledDropdownMenuSeparator } from '@velto/ui';
+import { cn, IconButton, StyledDropdownMenuItem, StyledDropdownMenuSeparator } from '@velto/ui';
 import { useSetAtom } from 'jotai';
-import { AppWindow, FolderPlus, Settings } from 'lucide-react';
+import { AppWindow, Check, FolderPlus, Settings, Trash2 } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
 import { useActionRegistry } from '../../../actions/registry.tsx';
 import { settingsScopeAtom } from '../../../atoms/shell.ts';
 import { navigate, routes } from '../../../lib/navigate.ts';
-import { useWorkspaceChoices, type SwitcherFacts } from './use-workspace-choices.ts';
-import { WorkspaceButtons, WorkspaceLabel } from './WorkspaceRow.tsx';
+import { RemoteMark, UnreadDot, WorkspacePicture } from '../../entities/avatars/WorkspaceMarks.tsx';
 import { MenuEntry } from '../../ui/menu-entry.tsx';
+import { useWorkspaceChoices, type SwitcherFacts, type WorkspaceChoice } from './use-workspace-choices.ts';
+
+function WorkspaceLabel({ choice, showsAddress }: { choice: WorkspaceChoice; showsAddress?: boolean }) {
+  const { t } = useTranslation();
+  const { workspace, problemKey, hasUnread, isActive } = choice;
+  const { name, remoteServer } = workspace;
+  return (
+    <span className={cn('flex min-w-0 flex-1 items-center gap-2.5', problemKey && 'opacity-60')}>
+      <WorkspacePicture workspace={workspace} isLarge={showsAddress} />
+      <span className="flex min-w-0 flex-col">
+        <span className="truncate">{name}</span>
+        {showsAddress && remoteServer && (
+          <span className="text-faint truncate text-sm">{problemKey ? t('toast.disconnected') : remoteServer.url}</span>
+        )}
+      </span>
+      {remoteServer && <RemoteMark problemKey={problemKey} />}
+      {hasUnread && <UnreadDot />}
+      {isActive && <Check className="ml-auto size-4 shrink-0" />}
+    </span>
+  );
+}
+
+/** Pressing one never chooses the row. */
+function WorkspaceButtons({ choice, onDone }: { choice: WorkspaceChoice; onDone: () => void }) {
+  const { t } = useTranslation();
+  if (choice.isActive) return null;
+  const press = (act: () => void) => (event: React.MouseEvent) => {
+    event.stopPropagation();
+    onDone();
+    act();
+  };
+  return (
+    <>
+      <IconButton label={t('workspace.removeWorkspace')} onClick={press(choice.remove)}>
+        <Trash2 />
+      </IconButton>
+      {!choice.problemKey && (
+        <IconButton label={t('sidebarMenu.openInNewWindow')} onClick={press(() => choice.open(true))}>
+          <AppWindow />
+        </IconButton>
+      )}
+    </>
+  );
+}
 
 interface ListProps {
   facts: SwitcherFacts;

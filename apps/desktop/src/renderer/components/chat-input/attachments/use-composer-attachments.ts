@@ -1,9 +1,10 @@
 import type { FileAttachment } from '@velto/shared/config/types';
-import { useCallback, useEffect, useRef, useState } from 'react';
+import { useCallback, useEffect, useRef, useState, type DragEvent } from 'react';
 import { useTranslation } from 'react-i18next';
 import { holdClose } from '../../../lib/before-close.ts';
 import { readWorkspaceFile } from '../../../lib/drafts/chosen-files.ts';
 import { DRAFT_CHANGED, type DraftChange } from '../../../lib/drafts/show-draft.ts';
+import { bringsPath, readDraggedPaths } from '../../../lib/dragged-path.ts';
 import { reportError } from '../../../lib/error-reporter.ts';
 import { getPathBasename } from '../../../lib/platform.ts';
 import { noteUsedChat } from '../../../lib/sessions/unused-chats.ts';
@@ -12,7 +13,31 @@ import { ownName } from '../../../lib/workspace-files.ts';
 import { toast } from '../../ui/toaster.tsx';
 import type { AttachmentProps } from '../composer/composer-props.ts';
 import { fetchThumbnail, MAX_ATTACHMENT_SIZE, namePastedFiles, readFileAsAttachment } from './file-attachments.ts';
-import { useFileDrop } from './use-file-drop.ts';
+
+function useFileDrop(isAccepting: boolean, onFiles: (files: File[]) => void, onPaths: (paths: string[]) => void) {
+  const [isDragOver, setDragOver] = useState(false);
+  const accepts = ({ dataTransfer }: DragEvent) =>
+    isAccepting && (dataTransfer.types.includes('Files') || bringsPath(dataTransfer));
+  const dropHandlers = {
+    onDragOver(event: DragEvent) {
+      if (!accepts(event)) return;
+      event.preventDefault();
+      setDragOver(true);
+    },
+    onDragLeave({ currentTarget, relatedTarget }: DragEvent) {
+      if (!currentTarget.contains(relatedTarget as Node | null)) setDragOver(false);
+    },
+    onDrop(event: DragEvent) {
+      setDragOver(false);
+      if (!accepts(event)) return;
+      event.preventDefault();
+      const { dataTransfer } = event;
+      if (dataTransfer.files.length > 0) return onFiles([...dataTransfer.files]);
+      onPaths(readDraggedPaths(dataTransfer));
+    },
+  };
+  return { isDragOver, dropHandlers };
+}
 
 interface Reading {
   name: string;

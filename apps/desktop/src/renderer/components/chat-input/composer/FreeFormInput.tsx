@@ -1,6 +1,7 @@
 import { cn } from '@velto/ui';
-import { useCallback, useMemo } from 'react';
+import { useCallback, useMemo, useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import { useInterval } from '../../../lib/use-interval.ts';
 import { AttachmentPreview } from '../attachments/AttachmentPreview.tsx';
 import { RichTextInput } from '../editor/RichTextInput.tsx';
 import { ImageSupportWarning } from '../models/ImageSupportWarningBanner.tsx';
@@ -9,7 +10,18 @@ import type { FreeFormInputProps } from './composer-props.ts';
 import { FollowUpChips } from './FollowUpChips.tsx';
 import { findMentionTokens } from './mention-tokens.ts';
 import { useComposer } from './use-composer.ts';
-import { usePlaceholder } from './use-placeholder.ts';
+
+const ROTATION_MS = 8000;
+
+function usePlaceholder(given?: string | string[]): string {
+  const { t } = useTranslation();
+  const texts = [given ?? t('chat.placeholderStart')].flat();
+  const count = texts.length;
+  const [turn, setTurn] = useState(0);
+  const anyOther = () => setTurn((last) => last + 1 + Math.floor(Math.random() * (count - 1)));
+  useInterval(anyOther, count > 1 ? ROTATION_MS : undefined);
+  return texts[turn % count] ?? '';
+}
 
 export type { FreeFormInputProps };
 

@@ -68,7 +68,7 @@ export function useComposer(props: FreeFormInputProps) {
     if (isLinkedTextUnread(sessionId) && !(await confirmLinkedText(written))) return;
     // Who has left the chat and come back has it in front of them again, in another composer.
     if (!field.current && isOpen(sessionId)) return;
-    // It can change meanwhile, as can what surrounds it.
+    // Meanwhile the text can have changed, as can the chat that it goes to.
     if (text.read().startsWith(written)) latestSubmit()(written);
   };
 

@@ -70,7 +70,7 @@ export function useFirstField(composer: Composer) {
   useEffect(() => {
     if (!isMain) return undefined;
     const leavePicture = () => {
-      // It keeps itself, with what is written in it.
+      // The first field keeps itself, with what is written in it.
       if (findFirstField()) return;
       // On a switch of workspace the address is already that of the next one, whose start it would cover.
       const { workspaceId } = latest();

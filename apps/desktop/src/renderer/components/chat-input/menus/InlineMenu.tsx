@@ -110,7 +110,7 @@ export function InlineMenu({
   }));
   useEffect(() => {
     if (menu.isLoading) return;
-    // It chooses the first row, or sends when there is none.
+    // An Enter that came before the rows chooses the first of them, or sends when there is none.
     earlyEnter.current?.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true, cancelable: true }));
   }, [menu.isLoading]);
   useEffect(() => {

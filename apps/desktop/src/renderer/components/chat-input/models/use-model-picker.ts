@@ -2,6 +2,7 @@ import {
   connectionModelId,
   isCompatProvider,
   modelSupportsImages,
+  setModelSupportsImages,
   type ConnectionModel,
   type LlmConnectionWithStatus as Connection,
 } from '@velto/shared/config/llm/llm-connections';
@@ -11,8 +12,10 @@ import { useAtomValue } from 'jotai';
 import { useTranslation } from 'react-i18next';
 import { showConnectionIconsAtom } from '../../../atoms/appearance.ts';
 import { useOptionalAppShellContext } from '../../../context/AppShellContext.tsx';
+import { desktopApi } from '../../../lib/desktop-api.ts';
 import { reportError } from '../../../lib/error-reporter.ts';
 import { modelsOf } from '../../../lib/providers/model-catalog.ts';
+import { toast } from '../../ui/toaster.tsx';
 import type { ModelProps } from '../composer/composer-props.ts';
 import {
   derivePickerMode,
@@ -21,7 +24,25 @@ import {
   stripPiPrefixForDisplay,
 } from './model-picker-helpers.ts';
 import { useChatConnection } from './use-chat-connection.ts';
-import { useModelVisionToggle } from './use-model-vision-toggle.ts';
+
+/** Tells a custom endpoint's connection whether one of its models takes images. */
+export function useModelVisionToggle() {
+  const { t } = useTranslation();
+  const shell = useOptionalAppShellContext();
+  return async (connectionSlug: string, modelId: string, enabled: boolean): Promise<void> => {
+    const listed = shell?.llmConnections.find(({ slug }) => slug === connectionSlug);
+    if (!listed) return;
+    const { slug, models } = setModelSupportsImages(listed, modelId, enabled);
+    try {
+      const { success, error } = await desktopApi().saveLlmConnection({ slug, models });
+      if (!success) throw new Error(error);
+      await shell?.refreshLlmConnections();
+    } catch (error) {
+      console.error('The image support of a model was not saved:', error);
+      toast.error(t('chat.modelPicker.toggleVisionFailed'));
+    }
+  };
+}
 
 export interface ModelRow {
   id: string;

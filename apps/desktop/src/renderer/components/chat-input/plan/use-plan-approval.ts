@@ -119,7 +119,7 @@ export function usePlanApproval(options: PlanApprovalOptions): void {
 
     const take = (detail: SessionDetail, event: Event): boolean => {
       const isOwn = shouldHandleScopedInputEvent(detail, latest());
-      // Its chat may stand in two panels, and would carry it out twice.
+      // The plan's chat may stand in two panels, and would carry the plan out twice.
       if (isOwn) event.stopImmediatePropagation();
       return isOwn;
     };

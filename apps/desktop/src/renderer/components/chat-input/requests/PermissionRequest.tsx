@@ -8,7 +8,7 @@ import { Button } from '../../ui/button.tsx';
 import { RequestCard } from './RequestCard.tsx';
 import type { PermissionResponse } from './structured-input.ts';
 
-// Its highlighter is large, and most sessions ask about commands.
+// The highlighter of changes is large, and most sessions ask about commands.
 const ChangesView = lazy(() => import('@velto/ui/diff').then((module) => ({ default: module.ChangesView })));
 
 interface PermissionRequestProps {

@@ -3,7 +3,7 @@ import { useAtom } from 'jotai';
 import { memo, useMemo } from 'react';
 import { addedLabelAtom } from '../../../atoms/overlays.ts';
 import { useAppShellContext } from '../../../context/AppShellContext.tsx';
-import { useDynamicStack } from '../../../hooks/layout/use-dynamic-stack.ts';
+import { useDynamicStack } from '../../../hooks/layout/badge-stack.ts';
 import { LabelBadge } from '../../entities/labels/LabelBadges.tsx';
 import { ActiveTasksBar } from './ActiveTasksBar.tsx';
 

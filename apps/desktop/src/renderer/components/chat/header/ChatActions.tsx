@@ -1,18 +1,76 @@
 import { IconButton } from '@velto/ui';
 import { useSetAtom } from 'jotai';
-import { Folder, Pencil } from 'lucide-react';
-import { memo } from 'react';
+import { Folder, Info, Pencil } from 'lucide-react';
+import { memo, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { kanbanEditorTargetAtom } from '../../../atoms/board.ts';
 import type { SessionMeta } from '../../../atoms/sessions/sessions.ts';
 import { useAppShellContext } from '../../../context/AppShellContext.tsx';
 import { desktopApi } from '../../../lib/desktop-api.ts';
+import { returnToComposer } from '../../../lib/focus/interrupted-message.ts';
 import { navigate, routes } from '../../../lib/navigate.ts';
 import { WorkingDirectorySelector } from '../../chat-input/index.ts';
+import { getState, StatusMark, useSessionStatuses, useStatusLabel } from '../../entities/statuses/session-status.tsx';
+import { SessionStatusMenu } from '../../entities/statuses/SessionStatusMenu.tsx';
+import { MetadataBadge } from '../../ui/entity/metadata-badge.tsx';
+import { Popover, PopoverContent, PopoverTrigger } from '../../ui/popover.tsx';
 import { showFailure } from '../../ui/show-failure.ts';
-import { FilesPopoverButton } from './FilesPopoverButton.tsx';
+import { SessionInfoPopover } from '../SessionInfoPopover.tsx';
 import { ShareMenu } from './ShareMenu.tsx';
-import { StateBadgeFromStatus } from './StateBadge.tsx';
+
+interface StateBadgeProps {
+  sessionId: string;
+  currentSessionStatus?: string;
+  onSessionStatusChange: (statusId: string) => void;
+}
+
+/** A chat's status, with the menu that changes it. A status that the workspace lacks is not shown as another. */
+export function StateBadgeFromStatus({ sessionId, currentSessionStatus, onSessionStatusChange }: StateBadgeProps) {
+  const states = useSessionStatuses();
+  const labelOf = useStatusLabel();
+  const [isOpen, setIsOpen] = useState(false);
+  const setOpen = (open: boolean) => {
+    setIsOpen(open);
+    if (!open) returnToComposer(sessionId);
+  };
+  const state = getState(currentSessionStatus || 'todo', states);
+  if (!state) return null;
+  const choose = (statusId: string) => {
+    setOpen(false);
+    onSessionStatusChange(statusId);
+  };
+  return (
+    <Popover open={isOpen} onOpenChange={setOpen}>
+      <PopoverTrigger>
+        <MetadataBadge
+          label={labelOf(state)}
+          icon={<StatusMark status={state} />}
+          badgeColor={state.resolvedColor}
+          isActive={isOpen}
+          shadow="none"
+          className="h-7"
+          interactive
+          showChevron
+        />
+      </PopoverTrigger>
+      <PopoverContent aria-label={labelOf(state)} align="end" finalFocus={false} className="w-auto p-0">
+        <SessionStatusMenu states={states} activeState={state.id} onSelect={choose} />
+      </PopoverContent>
+    </Popover>
+  );
+}
+
+/** Opens the chat's title and its files. */
+export function FilesPopoverButton({ sessionId }: { sessionId?: string }) {
+  const { t } = useTranslation();
+  if (!sessionId) return null;
+  const trigger = (
+    <IconButton label={t('chat.sessionInfo')} side="bottom">
+      <Info />
+    </IconButton>
+  );
+  return <SessionInfoPopover sessionId={sessionId} side="bottom" trigger={trigger} />;
+}
 
 const SHOWN_FIELDS = ['id', 'workingDirectory', 'taskSlug', 'parentSessionId', 'sessionStatus', 'sharedUrl'] as const;
 

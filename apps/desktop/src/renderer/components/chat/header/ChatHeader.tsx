@@ -16,7 +16,7 @@ interface ChatHeaderProps {
   onSelectMessages: () => void;
 }
 
-/** It gets no session, which is a new one with every streamed word. */
+/** The header gets no session, which is a new object with every streamed word. */
 export const ChatHeader = memo(function ChatHeader(props: ChatHeaderProps) {
   const { sessionId, title, name = title, meta, folderPath, isBusy, onSelectMessages } = props;
   const [renameDialog, rename] = useRenaming();

@@ -1,4 +1,4 @@
-import type { Message } from '@velto/core/index';
+import type { ErrorAction, Message } from '@velto/core/index';
 import { isUnexplained } from '@velto/core/message-rules';
 import { messageInJson } from '@velto/shared/config/llm/error-texts';
 import { translateEngineText } from '@velto/shared/i18n/engine-text';
@@ -11,10 +11,46 @@ import { settingsFocusAtom } from '../../../atoms/overlays.ts';
 import { sessionAtomFamily } from '../../../atoms/sessions/sessions.ts';
 import { connectionWizardAtom } from '../../../atoms/shell.ts';
 import { useOptionalAppShellContext } from '../../../context/AppShellContext.tsx';
+import { dispatchFocusInputEvent } from '../../../lib/focus/focus-input.ts';
 import { navigate, routes } from '../../../lib/navigate.ts';
 import { takeFirstClick } from '../../../lib/take-first-click.ts';
 import { Button } from '../../ui/button.tsx';
-import { canRunErrorMessageAction, handleErrorMessageAction } from './error-message-actions.ts';
+
+export interface HandleErrorMessageActionOptions {
+  sessionId?: string;
+  onOpenUrl?: (url: string) => void;
+  onOpenSettings?: () => void;
+  onReauthenticate?: () => void;
+  onRetryFocus?: (target: { sessionId?: string }) => void;
+  onRetry?: () => void;
+  /** Shortens the conversation, where it has grown too long for the model. */
+  onCompact?: () => void;
+}
+
+/** Agents also offer commands that only a terminal could run; a button that does nothing would mislead. */
+function canRunErrorMessageAction(
+  { action, command, url }: ErrorAction,
+  { onOpenUrl, onCompact, onRetry }: HandleErrorMessageActionOptions,
+) {
+  if (action === 'open_url') return Boolean(url && onOpenUrl);
+  // Without it the error stands in a record that has no input either.
+  if (action === 'retry') return Boolean(onRetry);
+  if (command === '/compact') return Boolean(onCompact);
+  return action === 'settings' || action === 'reauth';
+}
+
+/** Runs a button of an error message. Without a way to send again, a retry leads the user to the input. */
+export function handleErrorMessageAction(
+  { action, command, url }: ErrorAction,
+  options: HandleErrorMessageActionOptions = {},
+): void {
+  const { sessionId, onOpenUrl, onOpenSettings, onRetry, onRetryFocus = dispatchFocusInputEvent } = options;
+  if (action === 'open_url' && url) onOpenUrl?.(url);
+  if (command === '/compact') options.onCompact?.();
+  if (action === 'settings') onOpenSettings?.();
+  if (action === 'reauth') (options.onReauthenticate ?? onOpenSettings)?.();
+  if (action === 'retry') (onRetry ?? (() => onRetryFocus({ sessionId })))();
+}
 
 const RAW_LENGTH = 200;
 const shorten = (raw: string) => raw.slice(0, RAW_LENGTH) + (raw.length > RAW_LENGTH ? '...' : '');

@@ -24,7 +24,7 @@ export function useUnsentAnswer(message: Message, composerId: string, isOpen: bo
     // Sent from another window, from which this one may lack the last letters.
     if (questionAnswer?.startsWith(text.trim())) return;
     giveBackInput(composerId, text);
-    // Its field had the focus, and went with it.
+    // The answer's field had the focus, and went with the question.
     if (document.activeElement === document.body) dispatchFocusInputEvent({ sessionId: composerId });
   }, [isOpen, questionAnswer, draftId, composerId, getDraft, onInputChange, giveBackInput]);
 }

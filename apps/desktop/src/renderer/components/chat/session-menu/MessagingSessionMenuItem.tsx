@@ -7,8 +7,7 @@ import { hasMessaging, messagingDialogAtom } from '../../../atoms/messaging.ts';
 import { desktopApi } from '../../../lib/desktop-api.ts';
 import { navigate, routes } from '../../../lib/navigate.ts';
 import { Submenu } from '../../entities/menu-parts.tsx';
-import { MessagingPlatformIcon } from '../../entities/platforms/MessagingPlatformIcon.tsx';
-import { PLATFORMS } from '../../entities/platforms/platforms.ts';
+import { MessagingPlatformIcon, PLATFORMS } from '../../entities/platforms/MessagingPlatformIcon.tsx';
 import { toast } from '../../ui/toaster.tsx';
 
 /** An unreadable status counts as connected, so that the server's own refusal reaches the dialog. */

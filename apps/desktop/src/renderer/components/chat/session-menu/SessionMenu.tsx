@@ -3,11 +3,14 @@ import {
   AppWindow,
   Archive,
   ArchiveRestore,
+  CloudUpload,
   Columns2,
   Copy,
   Flag,
   FlagOff,
   FolderOpen,
+  Globe,
+  Link2Off,
   MailOpen,
   Pencil,
   RefreshCw,
@@ -21,13 +24,34 @@ import { navigate, routes } from '../../../lib/navigate.ts';
 import { getFileManagerName } from '../../../lib/platform.ts';
 import { getSessionStatus, hasMessagesMeta, hasUnreadMeta } from '../../../lib/sessions/display/session-state.ts';
 import { getSessionTitle } from '../../../lib/sessions/session-title.ts';
+import { Submenu } from '../../entities/menu-parts.tsx';
 import { MenuEntry } from '../../ui/menu-entry.tsx';
 import { showFailure } from '../../ui/show-failure.ts';
+import { copyShareLink, openShareLink, revokeShare, shareChat, updateShare } from '../sharing/share.ts';
 import { MessagingSessionMenuItem } from './MessagingSessionMenuItem.tsx';
 import { OrganiseItems, SendToWorkspaceItem } from './session-menu-items.tsx';
-import { ShareMenuItems } from './ShareMenuItems.tsx';
 import { useLabelToggles } from './use-label-toggles.ts';
 import { useSessionActions } from './use-session-actions.ts';
+
+export function ShareMenuItems({ session: { id, sharedUrl } }: { session: SessionMeta }) {
+  const { t } = useTranslation();
+  if (!sharedUrl)
+    return <MenuEntry icon={CloudUpload} label={t('sessionMenu.share')} onClick={() => void shareChat(id)} />;
+  return (
+    <Submenu icon={<CloudUpload />} label={t('sessionMenu.shared')}>
+      <MenuEntry icon={Globe} label={t('sessionMenu.openInBrowser')} onClick={() => openShareLink(sharedUrl)} />
+      <MenuEntry icon={Copy} label={t('sessionMenu.copyLink')} onClick={() => void copyShareLink(sharedUrl)} />
+      <MenuEntry icon={RefreshCw} label={t('sessionMenu.updateShare')} onClick={() => void updateShare(id)} />
+      <StyledDropdownMenuSeparator />
+      <MenuEntry
+        icon={Link2Off}
+        variant="destructive"
+        label={t('sessionMenu.stopSharing')}
+        onClick={() => void revokeShare(id)}
+      />
+    </Submenu>
+  );
+}
 
 interface SessionMenuProps {
   session: SessionMeta;

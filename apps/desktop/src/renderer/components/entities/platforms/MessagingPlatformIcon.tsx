@@ -4,6 +4,15 @@ import slack from './logos/slack.svg?no-inline';
 import telegram from './logos/telegram.svg?no-inline';
 import whatsapp from './logos/whatsapp.svg?no-inline';
 
+/** Brand names, the same in every language. `via` is the interface through which the gateway talks to it. */
+export const PLATFORMS: Readonly<Record<PlatformId, { name: string; via: string }>> = {
+  telegram: { name: 'Telegram', via: 'Bot API' },
+  whatsapp: { name: 'WhatsApp', via: 'WhatsApp Web' },
+  lark: { name: 'Lark', via: 'Open Platform' },
+  discord: { name: 'Discord', via: 'Bot API' },
+  slack: { name: 'Slack', via: 'Socket Mode' },
+};
+
 const LOGOS = { discord, slack, telegram, whatsapp };
 
 export function MessagingPlatformIcon({ platform, size = 16 }: { platform: PlatformId; size?: number }) {

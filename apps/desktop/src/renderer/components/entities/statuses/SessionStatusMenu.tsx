@@ -51,7 +51,7 @@ function useEntries(props: SessionStatusMenuProps, filter: string): Entry[] {
   return entries;
 }
 
-/** Its host places it, and closes it after a choice. */
+/** The host places the menu, and closes it after a choice. */
 export function SessionStatusMenu(props: SessionStatusMenuProps) {
   const { t } = useTranslation();
   const id = useId();

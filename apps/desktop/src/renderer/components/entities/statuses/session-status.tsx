@@ -1,15 +1,52 @@
 import { resolveEntityColor } from '@velto/shared/colors/display';
-import { isEmoji } from '@velto/shared/icons/constants';
+import { isEmoji, type IconSize } from '@velto/shared/icons/constants';
 import { getDefaultStatusColor } from '@velto/shared/statuses/colors';
 import type { StatusConfig } from '@velto/shared/statuses/types';
 import { useAtomValue } from 'jotai';
+import { Circle } from 'lucide-react';
 import { useCallback, useMemo, type CSSProperties, type ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
-import { windowWorkspaceIdAtom } from '../../../atoms/sessions/sessions.ts';
 import { statusesAtom } from '../../../atoms/entities/workspace-entities.ts';
+import { windowWorkspaceIdAtom } from '../../../atoms/sessions/sessions.ts';
 import { useTheme } from '../../../context/ThemeContext.tsx';
+import { useEntityIcon } from '../../../lib/icons/index.ts';
+import { EntityIcon } from '../../ui/entity/entity-icon.tsx';
 import { StatusGlyph } from './StatusGlyph.tsx';
-import { StatusIcon } from './StatusIcon.tsx';
+
+const ICON_FOLDER = 'statuses/icons';
+const FILE_NAME = /^[^/\\]+\.(?:svg|png|jpe?g|webp)$/i;
+
+export function resolveStatusIconSource(statusId: string, icon?: string) {
+  const value = typeof icon === 'string' ? icon.trim() : undefined;
+  if (value && FILE_NAME.test(value)) return { iconPath: `${ICON_FOLDER}/${value}` };
+  return { iconValue: value, iconFileName: statusId };
+}
+
+interface StatusIconProps {
+  statusId: string;
+  icon?: string;
+  workspaceId: string;
+  size?: IconSize;
+  /** Stands until the file is read, and when there is none. */
+  fallback?: ReactNode;
+  className?: string;
+  chromeless?: boolean;
+  bare?: boolean;
+}
+
+export function StatusIcon({ statusId, icon, workspaceId, size = 'sm', ...look }: StatusIconProps) {
+  const source = resolveStatusIconSource(statusId, icon);
+  const resolved = useEntityIcon({
+    workspaceId,
+    entityType: 'status',
+    identifier: statusId,
+    iconDir: ICON_FOLDER,
+    ...source,
+  });
+  return <EntityIcon icon={resolved} size={size} fallbackIcon={Circle} {...look} />;
+}
+
+StatusIcon.acceptsBare = true;
 
 /** A status ready to be drawn. */
 export interface SessionStatus extends Omit<StatusConfig, 'icon'> {

@@ -29,7 +29,7 @@ function Sheet({ kind }: { kind: FilesKind }) {
   const { t } = useTranslation();
   const pick = useAtomValue(filesMediaPickAtom);
   const [viewMode, setViewMode] = useState<FilesViewMode>(kind === 'media' ? 'grid' : 'table');
-  // Its own, or it would open with the file of the page behind it, and change that page.
+  // The overlay's own: with the page's choice it would open that file, and change the page behind it.
   const [previewPath, setPreviewPath] = useState<string | null>(null);
   const browser = useFileBrowser(kind, viewMode === 'table');
   const close = useSetAtom(closeFilesMediaAtom);

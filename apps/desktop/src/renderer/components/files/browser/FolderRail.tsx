@@ -4,15 +4,48 @@ import { cn, DropdownMenu, StyledDropdownMenuContent } from '@velto/ui';
 import { Folder, FolderPlus, Pencil, Trash2 } from 'lucide-react';
 import { useCallback, useState, type ComponentProps } from 'react';
 import { useTranslation } from 'react-i18next';
-import type { FileFolder } from '../../../hooks/use-file-folders.ts';
+import type { FileFolder, UseFileFolders } from '../../../hooks/use-file-folders.ts';
 import { useNameInPlace } from '../../../lib/focus/use-name-in-place.ts';
 import { confirmDeletion } from '../../ui/confirm.ts';
+import { DeleteHolderDialog } from '../../ui/delete-holder-dialog.tsx';
 import { FilterChip } from '../../ui/display/filter-chip.tsx';
 import { Input } from '../../ui/input.tsx';
 import { MoreMenuTrigger } from '../../ui/lists/more-menu-trigger.tsx';
 import { MenuEntry } from '../../ui/menu-entry.tsx';
-import { DeleteFileFolderDialog, pathsIn } from './DeleteFileFolderDialog.tsx';
 import { ALL, UNFILED, type FileBrowser } from './use-file-browser.ts';
+
+/** Also those that the open browser doesn't show: files and media share their folders. */
+const pathsIn = ({ assignments }: UseFileFolders, folderId: string): string[] =>
+  Object.keys(assignments).filter((path) => assignments[path] === folderId);
+
+function DeleteFileFolderDialog({
+  folder,
+  store,
+  onClose,
+}: {
+  folder: FileFolder;
+  store: UseFileFolders;
+  onClose: () => void;
+}) {
+  const { t } = useTranslation();
+  const paths = pathsIn(store, folder.id);
+  const others = store.folders.filter(({ id }) => id !== folder.id).map(({ id, name }) => ({ value: id, label: name }));
+  const remove = async (destinationId?: string) => {
+    store.assign(paths, destinationId ?? null);
+    store.deleteFolder(folder.id);
+    onClose();
+  };
+  return (
+    <DeleteHolderDialog
+      title={t('list.deleteFolder', { name: folder.name })}
+      description={t('files.deleteFolderMoveDesc', { name: folder.name, total: paths.length })}
+      destinations={{ label: t('files.moveItemsTo'), nowhere: t('sessionMenu.noFolder'), others }}
+      deleteLabel={t('files.moveAndDelete')}
+      onDelete={remove}
+      onClose={onClose}
+    />
+  );
+}
 
 function Chip({ id, browser, children, ...button }: ComponentProps<'button'> & { id: string; browser: FileBrowser }) {
   const { ref, isDropTarget } = useDroppable({

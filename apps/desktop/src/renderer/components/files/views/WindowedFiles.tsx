@@ -4,20 +4,44 @@ import { cn } from '@velto/ui';
 import { ChevronRight } from 'lucide-react';
 import { Fragment, memo, useLayoutEffect, useMemo, useRef, type ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
-import { useScrollPlace } from '../../../lib/navigation/use-scroll-place.ts';
 import { useContainerWidth } from '../../../hooks/layout/use-container-width.ts';
+import { useScrollPlace } from '../../../lib/navigation/use-scroll-place.ts';
 import { useLatest } from '../../../lib/use-latest.ts';
 import type { FileGroup } from '../../../lib/workspace-files.ts';
-import {
-  filesOf,
-  GRID_MARGIN,
-  HEADING_HEIGHT,
-  measureLayout,
-  toLines,
-  type FileLayout,
-  type FileLine,
-} from './file-lines.ts';
 import { moveFocus } from './move-focus.ts';
+
+const GRID_MARGIN = 12;
+const HEADING_HEIGHT = 36;
+
+/** Rows of one height, or square cells of at least `cell` pixels. */
+type FileLayout = { rowHeight: number } | { cell: number; gap: number; captionHeight?: number };
+
+/** A group's heading, or the files from `start` on that stand side by side. */
+interface FileLine {
+  group: FileGroup;
+  start?: number;
+}
+
+function measureLayout(layout: FileLayout, width: number): { columns: number; height: number } {
+  if ('rowHeight' in layout) return { columns: 1, height: layout.rowHeight };
+  const { cell, gap, captionHeight = 0 } = layout;
+  const room = Math.max(width - 2 * GRID_MARGIN + gap, cell);
+  const columns = Math.max(1, Math.floor(room / (cell + gap)));
+  return { columns, height: Math.round(room / columns) + captionHeight };
+}
+
+function toLines(groups: readonly FileGroup[], columns: number, collapsed?: ReadonlySet<string>): FileLine[] {
+  const lines: FileLine[] = [];
+  for (const group of groups) {
+    if (group.label !== undefined) lines.push({ group });
+    if (collapsed?.has(group.key)) continue;
+    for (let start = 0; start < group.files.length; start += columns) lines.push({ group, start });
+  }
+  return lines;
+}
+
+const filesOf = ({ group, start }: FileLine, columns: number): WorkspaceFile[] =>
+  start === undefined ? [] : group.files.slice(start, start + columns);
 
 interface WindowedFilesProps {
   groups: readonly FileGroup[];

@@ -22,7 +22,7 @@ const STEP_MODES: readonly PermissionMode[] = ['safe', 'allow-all'];
 
 interface StepCardProps {
   step: EditorStep;
-  /** Its text can be written at once. */
+  /** A new step, whose text can be written at once. */
   isAdded: boolean;
   /** Of all steps, with what their prompts refer to. */
   graph: GraphRow[];

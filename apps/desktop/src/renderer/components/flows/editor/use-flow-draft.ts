@@ -6,8 +6,7 @@ import { useAnswer } from '../../../hooks/use-answer.ts';
 import { desktopApi } from '../../../lib/desktop-api.ts';
 import { describeFirstError } from '../../../lib/text/first-error.ts';
 import { getUnsavedForm, keepForm, useUnsavedForm } from '../../../lib/unsaved-forms.ts';
-import { confirmDiscard } from '../../ui/editor/confirm-discard.ts';
-import { confirmOverwrite } from '../../ui/editor/confirm-overwrite.ts';
+import { confirmDiscard, confirmOverwrite } from '../../ui/confirm.ts';
 import { failWith } from '../../ui/show-failure.ts';
 import { blankForm, openSpec, type FlowForm } from '../form/flow-form.ts';
 

@@ -1,6 +1,6 @@
 import { parseWhen, unquote, type WhenComparison } from '@velto/shared/tasks/when';
 
-/** Its `right` is the bare value, without quotes. */
+/** `right` is the bare value, without quotes. */
 export type WhenRow = WhenComparison;
 
 /** A guard holds when all rows of one group do. One that the rows can't say stays as it was written. */

@@ -7,14 +7,14 @@ import { TASK_STARTED_TOAST } from '../../../atoms/board.ts';
 import { desktopApi } from '../../../lib/desktop-api.ts';
 import { describeFirstError } from '../../../lib/text/first-error.ts';
 import { keepForm } from '../../../lib/unsaved-forms.ts';
-import { confirmOverwrite } from '../../ui/editor/confirm-overwrite.ts';
+import { confirmOverwrite } from '../../ui/confirm.ts';
 import { toast } from '../../ui/toaster.tsx';
 import { discardDraft, requestPlan } from './request-plan.ts';
 import { buildSpec, lacksPrompt, takePlan, type SpecForm } from './task-spec-form.ts';
 
 export interface DraftState {
   form: SpecForm;
-  /** Its orchestrator, once it has one. */
+  /** The task's orchestrator, once there is one. */
   sessionId?: string;
   mode: 'generate' | 'manual';
   isChanged?: boolean;

@@ -41,7 +41,7 @@ export interface SpecForm {
   subtasks: EditorSubtask[];
   /** The slug of a saved task, which a new title must not change. */
   fixedId?: string;
-  /** Its file as it was read, by which a change from elsewhere is noticed. */
+  /** The task's file as it was read, by which a change from elsewhere is noticed. */
   fileText?: string;
   extra?: Partial<TaskSpec>;
 }

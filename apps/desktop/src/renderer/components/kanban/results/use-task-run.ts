@@ -8,7 +8,7 @@ import { desktopApi } from '../../../lib/desktop-api.ts';
 export interface TaskAddress {
   workspaceId: string;
   slug: string;
-  /** Its orchestrator. */
+  /** The task's orchestrator. */
   sessionId: string;
 }
 

@@ -3,15 +3,65 @@ import type {
   MessagingPlatformAccessMode,
   MessagingPlatformOwnerInfo,
 } from '@velto/shared/protocol/messaging';
-import { Users } from 'lucide-react';
+import { ShieldAlert, Users } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
 import { desktopApi } from '../../../lib/desktop-api.ts';
+import { Button } from '../../ui/button.tsx';
+import { EntityListBadge } from '../../ui/entity/entity-list-badge.tsx';
 import { attempt } from '../attempt.ts';
-import { CardRow, CardSeparator, FoldingRow, SubRowIcon } from '../card-rows.tsx';
-import { AccessModeBanner } from './AccessModeBanner.tsx';
-import { OwnersListEditor } from './OwnersListEditor.tsx';
+import { CardNote, CardRow, CardSeparator, FoldingRow, SubRowIcon } from '../card-rows.tsx';
 import { PendingSendersList } from './PendingSendersList.tsx';
-import { labelOf } from './people.ts';
+import { identityOf, labelOf } from './people.ts';
+
+interface OwnersListEditorProps {
+  owners: MessagingPlatformOwnerInfo[];
+  enforced: boolean;
+  currentUserId?: string;
+  onRemove: (userId: string) => void;
+}
+
+export function OwnersListEditor({ owners, enforced, currentUserId, onRemove }: OwnersListEditorProps) {
+  const { t } = useTranslation();
+  if (owners.length === 0) return <CardNote>{t('settings.messaging.telegram.access.owners.empty')}</CardNote>;
+  return owners.map((owner) => (
+    <CardRow key={owner.userId} title={labelOf(owner)} subtitle={identityOf(owner)}>
+      {owner.userId === currentUserId && (
+        <EntityListBadge colorClass="bg-fill-2">
+          {t('settings.messaging.telegram.access.owners.youBadge')}
+        </EntityListBadge>
+      )}
+      {!enforced && (
+        <EntityListBadge colorClass="bg-fill-2">
+          {t('settings.messaging.telegram.access.owners.notEnforced')}
+        </EntityListBadge>
+      )}
+      <Button
+        variant="ghost"
+        size="sm"
+        aria-label={t('settings.messaging.telegram.access.owners.removeAria', { name: labelOf(owner) })}
+        onClick={() => onRemove(owner.userId)}
+      >
+        {t('settings.messaging.telegram.access.owners.remove')}
+      </Button>
+    </CardRow>
+  ));
+}
+
+export function AccessModeBanner({ description, onLockDown }: { description?: string; onLockDown: () => void }) {
+  const { t } = useTranslation();
+  return (
+    <CardRow
+      className="bg-info/10"
+      icon={<ShieldAlert className="text-info-ink size-4" />}
+      title={t('settings.messaging.telegram.access.banner.title')}
+      subtitle={description ?? t('settings.messaging.telegram.access.banner.description')}
+    >
+      <Button variant="outline" size="sm" onClick={onLockDown}>
+        {t('settings.messaging.telegram.access.banner.lockDown')}
+      </Button>
+    </CardRow>
+  );
+}
 
 interface TelegramAccessSectionProps {
   accessMode: MessagingPlatformAccessMode;

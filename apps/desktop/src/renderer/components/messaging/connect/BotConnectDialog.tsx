@@ -4,7 +4,7 @@ import { cn, Spinner } from '@velto/ui';
 import { Check, X } from 'lucide-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import { PLATFORMS } from '../../entities/platforms/platforms.ts';
+import { PLATFORMS } from '../../entities/platforms/MessagingPlatformIcon.tsx';
 import { SettingsSecretInput } from '../../settings/index.ts';
 import { Button } from '../../ui/button.tsx';
 import { FormDialog } from '../../ui/form-dialog.tsx';

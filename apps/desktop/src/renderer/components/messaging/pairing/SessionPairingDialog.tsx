@@ -5,7 +5,7 @@ import { useTranslation } from 'react-i18next';
 import { messagingBindingsBySessionAtom } from '../../../atoms/messaging.ts';
 import { useAnswer } from '../../../hooks/use-answer.ts';
 import { desktopApi } from '../../../lib/desktop-api.ts';
-import { PLATFORMS } from '../../entities/platforms/platforms.ts';
+import { PLATFORMS } from '../../entities/platforms/MessagingPlatformIcon.tsx';
 import { toast } from '../../ui/toaster.tsx';
 import { classifyMessagingError } from './pairing-errors.ts';
 import { PairingCodeDialog } from './PairingCodeDialog.tsx';

@@ -1,6 +1,6 @@
 import { i18n } from '@velto/shared/i18n/instance';
 import type { PlatformId } from '@velto/shared/protocol/messaging';
-import { PLATFORMS } from '../../entities/platforms/platforms.ts';
+import { PLATFORMS } from '../../entities/platforms/MessagingPlatformIcon.tsx';
 
 /** Why no pairing code was issued, in words that say what to do next. */
 export function classifyMessagingError(message: string, platform: PlatformId): string {

@@ -5,6 +5,7 @@ import { CloudUpload, Compass, Flag, MessageCircleQuestionMark, ShieldAlert } fr
 import { memo, type MouseEvent, type ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useProjectColorTreatment } from '../../../atoms/appearance.ts';
+import { messagingBindingsBySessionAtom } from '../../../atoms/messaging.ts';
 import { activeChatMatchAtom } from '../../../atoms/sessions/session-list.ts';
 import type { SessionMeta } from '../../../atoms/sessions/sessions.ts';
 import { useAppShellContext } from '../../../context/AppShellContext.tsx';
@@ -14,11 +15,26 @@ import { hasUnreadMeta } from '../../../lib/sessions/display/session-state.ts';
 import { getSessionPreviewText, getSessionTitle } from '../../../lib/sessions/session-title.ts';
 import { cutToMatch, highlightMatch } from '../../../lib/text/highlight-match.tsx';
 import { EntityListLabelBadge } from '../../entities/labels/LabelBadges.tsx';
+import { PLATFORMS } from '../../entities/platforms/MessagingPlatformIcon.tsx';
 import { EntityListBadge } from '../../ui/entity/entity-list-badge.tsx';
 import { areRowPropsEqual, EntityRow, type EntityRowProps } from '../../ui/entity/entity-row.tsx';
 import type { ContentSearchResult } from '../session-ranking.ts';
-import { PlatformPills } from './PlatformPills.tsx';
 import { SessionStatusIcon } from './SessionStatusIcon.tsx';
+
+const PILLS = [
+  ['telegram', 'bg-[#0ea5e9]/12 text-[#075985] dark:text-[#7dd3fc]'],
+  ['whatsapp', 'bg-[#10b981]/12 text-[#065f46] dark:text-[#6ee7b7]'],
+] as const;
+
+/** Tells in a session's row that it can be reached from a phone. */
+function PlatformPills({ sessionId }: { sessionId: string }) {
+  const bindings = useAtomValue(messagingBindingsBySessionAtom).get(sessionId) ?? [];
+  return PILLS.filter(([id]) => bindings.some(({ platform }) => platform === id)).map(([id, tint]) => (
+    <EntityListBadge key={id} colorClass={tint}>
+      {PLATFORMS[id].name}
+    </EntityListBadge>
+  ));
+}
 
 interface SessionItemProps extends Pick<
   EntityRowProps,

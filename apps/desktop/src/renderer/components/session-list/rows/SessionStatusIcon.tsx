@@ -65,7 +65,7 @@ const StatusSpot = memo(function StatusSpot({ statusId, isProcessing, onClick }:
   );
 });
 
-/** Its popover exists only while it is open: rows come and go by the hundred while the list scrolls. */
+/** The status menu exists only while it is open: rows come and go by the hundred while the list scrolls. */
 export function SessionStatusIcon({ session }: { session: SessionMeta }) {
   // The row may be given another session while the popover is open.
   const [opened, setOpened] = useState<{ id: string; anchor: Element }>();

@@ -2,10 +2,10 @@ import { Spinner } from '@velto/ui';
 import { lazy, Suspense } from 'react';
 import { useTranslation } from 'react-i18next';
 import { Button } from '../button.tsx';
+import { confirmDiscard } from '../confirm.ts';
 import { Dialog, DialogContent, DialogFooter, DialogTitle } from '../dialog.tsx';
 import { Empty, EmptyContent, EmptyDescription, EmptyHeader, EmptyTitle } from '../display/empty.tsx';
 import { LoadingIndicator } from '../display/loading-indicator.tsx';
-import { confirmDiscard } from './confirm-discard.ts';
 import { isMarkdown, joinFrontmatter, splitFrontmatter } from './frontmatter.ts';
 import { useEditedFile } from './use-edited-file.ts';
 

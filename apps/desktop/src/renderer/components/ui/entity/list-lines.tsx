@@ -3,11 +3,35 @@ import { cn, DrawGuard } from '@velto/ui';
 import { useCallback, useEffect, useLayoutEffect, useMemo, useRef, type ComponentType, type ReactNode } from 'react';
 import { useScrollPlace } from '../../../lib/navigation/use-scroll-place.ts';
 import { withRow } from '../lists/virtual-list.tsx';
-import { animateFold } from './fold-animation.ts';
 import { GroupHeader } from './group-header.tsx';
 import { ListMenu } from './list-menu.tsx';
 import type { EntityListProps, Line } from './list-model.ts';
 import { useRowSlots } from './use-row-slots.ts';
+
+const TIMING = { duration: 200, easing: 'ease-in-out' };
+
+/** Call it just before a group opens or closes: the other lines slide, and its own rows fade in or out. */
+function animateFold(scroller: HTMLElement | null, groupKey: string): void {
+  if (!scroller?.animate || matchMedia('(prefers-reduced-motion: reduce)').matches) return;
+  const rowsOfGroup = () => scroller.querySelectorAll<HTMLElement>(`[data-row-of="${CSS.escape(groupKey)}"]`);
+  scroller.toggleAttribute('data-folding', true);
+  setTimeout(() => scroller.removeAttribute('data-folding'), TIMING.duration);
+  for (const row of rowsOfGroup()) fadeCopyOf(row);
+  requestAnimationFrame(() => {
+    for (const row of rowsOfGroup()) row.animate({ opacity: [0, 1] }, TIMING);
+  });
+}
+
+/** The rows of a closed group are gone at once, for keyboard and selection too; only their picture lingers. */
+function fadeCopyOf(row: HTMLElement): void {
+  const copy = row.cloneNode(true) as HTMLElement;
+  copy.inert = true;
+  copy.ariaHidden = 'true';
+  delete copy.dataset.rowOf;
+  for (const named of copy.querySelectorAll('[id]')) named.removeAttribute('id');
+  row.parentElement?.append(copy);
+  copy.animate({ opacity: [1, 0] }, TIMING).addEventListener('finish', () => copy.remove());
+}
 
 const ESTIMATED_HEIGHTS = { header: 32, row: 54 };
 /** What is drawn before the list knows its size. */

@@ -1,27 +1,57 @@
 import type { SessionCommand } from '@velto/shared/protocol/sessions';
-import { useStore } from 'jotai';
+import { useStore, type createStore } from 'jotai';
 import { useMemo } from 'react';
 import { useTranslation } from 'react-i18next';
 import { skillsAtom, sourcesAtom } from '../../../atoms/entities/workspace-entities.ts';
-import { removeCredentialRequestAtom, removePermissionRequestAtom } from '../../../atoms/sessions/session-requests.ts';
+import {
+  changeSessionOptionsAtom,
+  removeCredentialRequestAtom,
+  removePermissionRequestAtom,
+  sessionOptionsAtom,
+} from '../../../atoms/sessions/session-requests.ts';
 import {
   addSessionAtom,
   removeSessionAtom,
+  sessionAtomFamily,
   sessionMetaMapAtom,
   updateSessionAtom,
 } from '../../../atoms/sessions/sessions.ts';
 import type { AppShellContextType, SessionOperations } from '../../../context/AppShellContext.tsx';
 import { desktopApi } from '../../../lib/desktop-api.ts';
 import { deleteChat } from '../../../lib/sessions/delete-chat.ts';
+import { reconcilePermissionMode } from '../../../lib/sessions/permission-mode-sync.ts';
 import { sendSessionMessage } from '../../../lib/sessions/send-message.ts';
 import { syncSessionOptions } from '../../../lib/sessions/session-list.ts';
+import { defaultSessionOptions, type SessionOptions } from '../../../lib/sessions/session-options.ts';
 import { getSessionTitle } from '../../../lib/sessions/session-title.ts';
 import { holdsNothing } from '../../../lib/sessions/unused-chats.ts';
 import { extractBadges } from '../../../lib/text/mentions.ts';
 import { confirm } from '../../ui/confirm.ts';
 import { showFailure } from '../../ui/show-failure.ts';
 import { toast } from '../../ui/toaster.tsx';
-import { changeSessionOptions } from './change-session-options.ts';
+
+/** Shown at once, and taken back if it fails: an agent must not seem held to a mode that it never got. */
+function changeSessionOptions(
+  store: ReturnType<typeof createStore>,
+  sessionId: string,
+  { permissionMode: mode, thinkingLevel: level }: Partial<SessionOptions>,
+): void {
+  const shown = () => store.get(sessionOptionsAtom).get(sessionId) ?? defaultSessionOptions;
+  const set = (name: keyof SessionOptions, value: string, command: SessionCommand) => {
+    const before = shown()[name];
+    store.set(changeSessionOptionsAtom, sessionId, { [name]: value });
+    const takeBack = (error: unknown) => {
+      showFailure(error);
+      // The server holds to a level that it could not save.
+      const isHeld = store.get(sessionAtomFamily(sessionId))?.thinkingLevel === value;
+      if (shown()[name] === value && !isHeld) store.set(changeSessionOptionsAtom, sessionId, { [name]: before });
+      reconcilePermissionMode(store, sessionId).catch(() => undefined);
+    };
+    desktopApi().sessionCommand(sessionId, command).catch(takeBack);
+  };
+  if (mode) set('permissionMode', mode, { type: 'setPermissionMode', mode });
+  if (level) set('thinkingLevel', level, { type: 'setThinkingLevel', level });
+}
 
 /** Results come back as events to every window, this one included. */
 export function useSessionOperations(

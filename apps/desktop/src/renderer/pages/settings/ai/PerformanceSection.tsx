@@ -13,7 +13,7 @@ function formatTokenCount(count: number): string {
 interface SelfLoadingToggleProps extends Omit<SettingSource<boolean>, 'initial'> {
   label: string;
   description: string;
-  /** It can still be switched off. */
+  /** Such a setting can still be switched off. */
   isUnavailable?: boolean;
 }
 

@@ -3,7 +3,7 @@ import { DropdownMenu, DropdownMenuTrigger, StyledDropdownMenuContent } from '@v
 import { useEffect, useState, type ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
 import { MessagingSessionMenuItem } from '../../../components/chat/session-menu/MessagingSessionMenuItem.tsx';
-import { PLATFORMS } from '../../../components/entities/platforms/platforms.ts';
+import { PLATFORMS } from '../../../components/entities/platforms/MessagingPlatformIcon.tsx';
 import type { BotPlatform } from '../../../components/messaging/connect/bot-forms.ts';
 import { BotConnectDialog } from '../../../components/messaging/connect/BotConnectDialog.tsx';
 import { WhatsAppConnectDialog } from '../../../components/messaging/connect/WhatsAppConnectDialog.tsx';

@@ -31,7 +31,7 @@ function useAssistant() {
   useLoadedMessages(found?.sessionId);
 
   const ask = async (prompt: string) => {
-    // It reads the canvas as the engine has it.
+    // The assistant reads the canvas as the engine has it.
     await flush();
     const sessionId = await desktopApi().askAirAssistant(workspaceId, canvasId, prompt);
     await load(sessionId);

@@ -39,7 +39,7 @@ function Mention({ type, id, text }: PromptMention) {
 /** A prompt with its mentions as the chips that they were when they were typed. */
 export const AirPromptText = memo(function AirPromptText({ text, className }: { text: string; className?: string }) {
   return (
-    // Its letters stand as they did in the field, which may have taken a word of a hundred thousand.
+    // Set like the field's text: the prompt may hold a word of a hundred thousand letters.
     <p dir="auto" className={cn('[font-kerning:none] wrap-anywhere whitespace-break-spaces', className)}>
       {splitMentions(text).map((part, index) =>
         typeof part === 'string' ? (

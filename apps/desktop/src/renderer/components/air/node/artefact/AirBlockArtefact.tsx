@@ -1,16 +1,52 @@
-import { COMPONENT_ARTEFACT, type AirBlock, type AirBlockArtefact as Artefact } from '@velto/shared/air/spec';
+import {
+  COMPONENT_ARTEFACT,
+  findBlock,
+  isLive,
+  type AirBlock,
+  type AirBlockArtefact as Artefact,
+  type AirCanvas,
+} from '@velto/shared/air/spec';
+import { tryParseJson } from '@velto/shared/utils/try-parse-json';
 import { cn, CopyButton, IconButton } from '@velto/ui';
 import { useSetAtom } from 'jotai';
 import { Code, Maximize2, RotateCw } from 'lucide-react';
-import { useRef, useState, type KeyboardEvent, type PointerEvent } from 'react';
+import { useMemo, useRef, useState, type KeyboardEvent, type PointerEvent } from 'react';
 import { useTranslation } from 'react-i18next';
 import { followDrag } from '../../../ui/resize/follow-drag.ts';
-import { useAirActions } from '../../air-context.ts';
+import { useAir, useAirActions } from '../../air-context.ts';
+import type { AirOutputs } from '../../use-air-canvas.ts';
 import { CONTROL_MARKS } from '../control-marks.ts';
 import { nodeViewerAtom } from '../viewers/node-viewer.ts';
+import type { ArtefactDatum } from './artefact-runtime.ts';
 import { ArtefactFrame } from './ArtefactFrame.tsx';
 import { PastAnswers } from './PastAnswers.tsx';
-import { useUpstreamData } from './use-upstream-data.ts';
+
+const FENCED = /^```(?:json)?[^\S\n]*\n([^]*)\n```$/i;
+
+function answersInto(blockId: string, canvas: AirCanvas, outputs: AirOutputs): ArtefactDatum[] {
+  return canvas.edges.flatMap(({ from, to }) => {
+    const block = to === blockId ? findBlock(canvas, from) : undefined;
+    const text = outputs[from];
+    return block?.enabled && isLive(block) && text ? [{ id: from, prompt: block.prompt, text }] : [];
+  });
+}
+
+const isSame = (a: ArtefactDatum[], b: ArtefactDatum[]) =>
+  a.length === b.length && a.every(({ id, text }, index) => id === b[index]?.id && text === b[index].text);
+
+const withJson = (datum: ArtefactDatum): ArtefactDatum => ({
+  ...datum,
+  json: tryParseJson(FENCED.exec(datum.text.trim())?.[1] ?? datum.text),
+});
+
+/** New data starts a frame over, so the list stays the same until an answer changes. */
+function useUpstreamData(blockId: string): ArtefactDatum[] {
+  const { canvas, outputs } = useAir();
+  const current = answersInto(blockId, canvas, outputs);
+  const [kept, keep] = useState(current);
+  if (!isSame(kept, current)) keep(current);
+  return useMemo(() => kept.map(withJson), [kept]);
+}
 
 const DEFAULT_HEIGHT = 320;
 const MIN_HEIGHT = 120;

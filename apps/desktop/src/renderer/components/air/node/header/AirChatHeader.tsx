@@ -8,7 +8,21 @@ import type { GroupHeaderPatch } from '../../use-air-canvas.ts';
 import { CONTROL_MARKS } from '../control-marks.ts';
 import { CoverStrip } from './CoverStrip.tsx';
 import { NodeTitle } from './NodeTitle.tsx';
-import { readCover } from './read-cover.ts';
+
+const COVER_MAX_PX = 1400;
+const QUALITY = 0.8;
+
+/** A cover is stored inside the canvas and written with every save, so it has to be small. */
+async function readCover(file: File): Promise<string> {
+  const picture = await createImageBitmap(file);
+  const scale = Math.min(1, COVER_MAX_PX / Math.max(picture.width, picture.height));
+  const canvas = document.createElement('canvas');
+  canvas.width = Math.ceil(picture.width * scale);
+  canvas.height = Math.ceil(picture.height * scale);
+  canvas.getContext('2d')?.drawImage(picture, 0, 0, canvas.width, canvas.height);
+  picture.close();
+  return canvas.toDataURL('image/webp', QUALITY);
+}
 
 const NO_HEADER = { cover: null, icon: null, name: null, coverY: null };
 const ON_HOVER = 'flex shrink-0 opacity-0 transition-opacity group-hover/header:opacity-100 focus-within:opacity-100';

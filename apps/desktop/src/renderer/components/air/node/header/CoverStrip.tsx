@@ -1,10 +1,14 @@
 import { ClickToLoad } from '@velto/ui';
 import { useRef, useState, type PointerEvent, type ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
+import { thumbnailUrl } from '../../../../../shared/thumbnail-url.ts';
 import { Button } from '../../../ui/button.tsx';
 import { followDrag } from '../../../ui/resize/follow-drag.ts';
 import { CONTROL_MARKS } from '../control-marks.ts';
-import { coverSrc } from './cover-src.ts';
+
+/** Older canvases hold a path. */
+export const coverSrc = (cover: string): string =>
+  /^(?:data|blob|thumbnail|https?):/.test(cover) ? cover : thumbnailUrl(cover);
 
 interface CoverStripProps {
   cover: string;

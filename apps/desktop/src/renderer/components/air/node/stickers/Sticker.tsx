@@ -4,7 +4,7 @@ import type { ReactNode } from 'react';
 
 interface StickerProps {
   name: string;
-  /** It is being used right now. */
+  /** The tool is being used right now. */
   isLit: boolean;
   /** For what can't be used yet. */
   fix?: { label: string; isUnderWay: boolean; start: () => void };
