@@ -2,7 +2,7 @@ import type { AirAssistantConversation, AirAssistantTurn, AirMade } from '@velto
 import { readAssistantRecord, switchAssistantSession } from '@velto/shared/air/storage/index';
 import type { Session } from '@velto/shared/protocol/sessions';
 import { createKeyedMutex } from '@velto/shared/utils/keyed-mutex';
-import { needsBriefing } from '../sessions/turns/message-records.ts';
+import { needsBriefing } from '../sessions/records/message-records.ts';
 import type { AirEngine } from './air-engine.ts';
 import { canvasToolCallbacks } from './canvas-tools.ts';
 import { ASSISTANT_MODE } from './edit-rights.ts';

@@ -15,20 +15,20 @@ import { CompletionListeners } from './turns/completion.ts';
 import type { SessionEngine } from './engine.ts';
 import { SessionEvents } from './events.ts';
 import { SessionHistory } from './records/history.ts';
-import { SessionLifecycle } from './records/lifecycle.ts';
+import { SessionLifecycle } from './lifecycle/lifecycle.ts';
 import { PermissionModes } from './requests/permission-modes.ts';
 import { PermissionRequests } from './requests/permission-requests.ts';
 import { SessionProperties } from './records/properties.ts';
 import { ReadState } from './records/read-state.ts';
 import { AuthRequests } from './sources/auth-requests.ts';
 import { SessionSources } from './sources/session-sources.ts';
-import { SessionTitles } from './records/titles.ts';
+import { SessionTitles } from './titles/titles.ts';
 import { Inbox } from './turns/inbox.ts';
 import { Interruptions } from './turns/interruptions.ts';
 import { TurnRetries } from './turns/turn-retries.ts';
 import { Turns } from './turns/turns.ts';
 import { UserRequests } from './requests/user-requests.ts';
-import { WorkspaceWatch } from './records/workspace-watch.ts';
+import { WorkspaceWatch } from './lifecycle/workspace-watch.ts';
 
 export interface SessionManagerOptions {
   createAgent?: CreateAgent;

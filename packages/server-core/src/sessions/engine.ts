@@ -13,21 +13,21 @@ import type { SessionImports } from './transfer/imports.ts';
 import type { CompletionListeners } from './turns/completion.ts';
 import type { SessionEvents } from './events.ts';
 import type { SessionHistory } from './records/history.ts';
-import type { SessionLifecycle } from './records/lifecycle.ts';
+import type { SessionLifecycle } from './lifecycle/lifecycle.ts';
 import type { PermissionModes } from './requests/permission-modes.ts';
 import type { PermissionRequests } from './requests/permission-requests.ts';
 import type { SessionProperties } from './records/properties.ts';
 import type { ReadState } from './records/read-state.ts';
 import type { AuthRequests } from './sources/auth-requests.ts';
 import type { SessionSources } from './sources/session-sources.ts';
-import type { SessionTitles } from './records/titles.ts';
+import type { SessionTitles } from './titles/titles.ts';
 import type { Inbox } from './turns/inbox.ts';
 import type { Interruptions } from './turns/interruptions.ts';
 import type { TurnRetries } from './turns/turn-retries.ts';
 import type { Turns } from './turns/turns.ts';
 import type { ManagedSession } from './types.ts';
 import type { UserRequests } from './requests/user-requests.ts';
-import type { WorkspaceWatch } from './records/workspace-watch.ts';
+import type { WorkspaceWatch } from './lifecycle/workspace-watch.ts';
 
 /** The concerns of the session manager, as they see one another. Each takes a `Pick` of those that it needs. */
 export interface SessionEngine {

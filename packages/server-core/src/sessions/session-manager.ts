@@ -38,7 +38,7 @@ import type { BrowserPaneHost } from './browser/types.ts';
 import type { SessionEngine } from './engine.ts';
 import { InitGate } from './init-gate.ts';
 import type { StopOptions } from './turns/interruptions.ts';
-import { lastFailure, lastFinalReply } from './turns/message-records.ts';
+import { lastFailure, lastFinalReply } from './records/message-records.ts';
 import { activeSessionsInfo, workingFoldersOf } from './records/session-queries.ts';
 import { discoverDiskSlashCommands, slashCommandsOf } from './records/slash-commands.ts';
 import type { ManagedSession } from './types.ts';

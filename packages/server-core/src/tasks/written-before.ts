@@ -3,7 +3,7 @@ import { asksTheUser } from '@velto/core/message-rules';
 import type { SessionHost } from '@velto/shared/protocol/sessions';
 import { quoteAnswer } from '../runs/prompt-parts.ts';
 import { PLAN_APPROVAL_MESSAGE } from '../sessions/requests/user-requests.ts';
-import { isCommand, textWithFiles } from '../sessions/turns/message-records.ts';
+import { isCommand, textWithFiles } from '../sessions/records/message-records.ts';
 
 /** With the question or plan that a message answers: "Yes" alone says nothing, or something else. */
 function writtenIn(messages: readonly Message[]): string[] {

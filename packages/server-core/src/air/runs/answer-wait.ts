@@ -3,7 +3,7 @@ import { isWordlessCommand } from '@velto/core/wordless-command';
 import type { AirBlockUsage, AirWaitStatus } from '@velto/shared/air/spec';
 import type { CompletionTokenUsage, SessionCompleteEvent } from '@velto/shared/protocol/sessions';
 import { answerOf, isPause } from '../../runs/ask-session.ts';
-import { besidesCommands, noticeOfCommand } from '../../sessions/turns/message-records.ts';
+import { besidesCommands, noticeOfCommand } from '../../sessions/records/message-records.ts';
 import type { AirHost } from '../host.ts';
 
 export interface Answer {

@@ -6,7 +6,7 @@ import type { CreateSessionOptions } from '@velto/shared/protocol/sessions';
 import { messageOf } from '@velto/shared/utils/message-of';
 import { monotonic } from '../../sessions/clock.ts';
 import { sessionLogger } from '../../sessions/runtime-hooks.ts';
-import { isCommand, needsBriefing } from '../../sessions/turns/message-records.ts';
+import { isCommand, needsBriefing } from '../../sessions/records/message-records.ts';
 import { noteOnUnseen } from '../../sessions/turns/written-earlier.ts';
 import type { AirEngine } from '../air-engine.ts';
 import { canvasToolCallbacks } from '../canvas-tools.ts';

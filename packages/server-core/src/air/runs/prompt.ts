@@ -3,7 +3,7 @@ import { chatNodeOf, contextFor, findBlock, isLive, type AirBlock, type AirCanva
 import { listCanvasAssets, readBlockOutput } from '@velto/shared/air/storage/index';
 import { CONVERSATION_CLEARED } from '@velto/shared/sessions/command-notices';
 import { quoteAnswer } from '../../runs/prompt-parts.ts';
-import { isCommand } from '../../sessions/turns/message-records.ts';
+import { isCommand } from '../../sessions/records/message-records.ts';
 import { tellUnanswered } from '../../sessions/turns/unanswered.ts';
 
 const paragraph = (heading: string, lines: string[]) => (lines.length > 0 ? `${heading}\n${lines.join('\n')}\n\n` : '');

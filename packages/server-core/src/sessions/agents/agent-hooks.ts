@@ -1,7 +1,7 @@
 import type { RecoveryMessage } from '@velto/shared/agent/backend/types';
 import type { CoreBackendConfig } from '@velto/shared/agent/backend/factory';
-import { dropStaleAnchors } from '../branching/anchors.ts';
-import { isCommand, sinceCleared, spokenMessages, textWithFiles } from '../turns/message-records.ts';
+import { dropStaleAnchors } from '../records/anchors.ts';
+import { isCommand, sinceCleared, spokenMessages, textWithFiles } from '../records/message-records.ts';
 import type { SessionEngine } from '../engine.ts';
 import { writeTextForAgent } from './document-text.ts';
 import { resizeImageForAgent } from './resize-image.ts';

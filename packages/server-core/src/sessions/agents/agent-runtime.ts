@@ -9,7 +9,7 @@ import { getCredentialManager } from '@velto/shared/credentials/manager';
 import { loadWorkspaceConfig } from '@velto/shared/workspaces/config';
 import { resetSummarizationClient } from '@velto/shared/utils/summarize';
 import type { SessionAgent } from '../agent.ts';
-import { connectAgent } from './agent-callbacks.ts';
+import { connectAgent } from '../agent-services/agent-callbacks.ts';
 import { ConnectionError } from './connection-error.ts';
 import { coreConfigOf, filterAttachmentsForModelInput, miniModelOf } from './agent-config.ts';
 import { createRealAgent, createTemporaryAgent, hostRuntime, loadBackends, type CreateAgent } from './create-agent.ts';
@@ -19,7 +19,7 @@ import { IdleAgents } from './idle-agents.ts';
 import { ConnectionRemovedError, hasRemovedConnection } from './removed-connection.ts';
 import { sessionLogger } from '../runtime-hooks.ts';
 import { buildBackendRuntimeSignature, buildRestartRequiredSignature } from './runtime-signature.ts';
-import { prepareToolIcons } from '../turns/tool-display.ts';
+import { prepareToolIcons } from './tool-display.ts';
 import { SourceLink } from '../sources/source-link.ts';
 import type { ManagedSession, Turn } from '../types.ts';
 

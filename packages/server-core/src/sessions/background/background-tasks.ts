@@ -5,7 +5,7 @@ import { messageOf } from '@velto/shared/utils/message-of';
 import type { SessionEngine } from '../engine.ts';
 import { killDescendantsRunning } from './kill-shell.ts';
 import { sessionLogger } from '../runtime-hooks.ts';
-import { backgroundWorkLost, completeTask, endsWithAnswer } from '../turns/message-records.ts';
+import { backgroundWorkLost, completeTask, endsWithAnswer } from '../records/message-records.ts';
 import type { ManagedSession } from '../types.ts';
 
 type Engine = Pick<SessionEngine, 'sessions' | 'events' | 'history' | 'agents'>;

@@ -9,9 +9,9 @@ import { messageOf } from '@velto/shared/utils/message-of';
 import { loadWorkspaceConfig } from '@velto/shared/workspaces/config';
 import { hasRemovedConnection } from '../agents/removed-connection.ts';
 import type { SessionEngine } from '../engine.ts';
-import { copiedMessages } from '../turns/message-records.ts';
+import { copiedMessages } from '../records/message-records.ts';
 import type { ManagedSession } from '../types.ts';
-import { copyAnchors, folderOf, loadAnchors } from './anchors.ts';
+import { copyAnchors, folderOf, loadAnchors } from '../records/anchors.ts';
 import { takeFilesAlong } from './branch-files.ts';
 import { planFork, type ForkFields } from './plan-fork.ts';
 

@@ -1,6 +1,6 @@
 import { CONVERSATION_CLEARED } from '@velto/shared/sessions/command-notices';
 import type { SessionFields, StoredMessage } from '@velto/shared/sessions/types';
-import type { Anchor } from './anchors.ts';
+import type { Anchor } from '../records/anchors.ts';
 
 export interface ForkSource {
   /** What the new session shows. */

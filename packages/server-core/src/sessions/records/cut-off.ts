@@ -1,7 +1,7 @@
 import { storedToMessage, type Message } from '@velto/core/index';
 import type { PendingPlanExecution } from '@velto/shared/protocol/sessions';
 import type { StoredSession } from '@velto/shared/sessions/types';
-import { backgroundWorkLost, endsWithAnswer, cutOffRecord } from '../turns/message-records.ts';
+import { backgroundWorkLost, endsWithAnswer, cutOffRecord } from './message-records.ts';
 
 /** A turn saves its session at every step, but a single step can take long. */
 const LONGEST_STEP_MS = 60 * 60_000;

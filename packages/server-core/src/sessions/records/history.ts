@@ -13,7 +13,7 @@ import { getPassedOverFiles } from '@velto/shared/utils/disk/passed-over-files';
 import { messageOf } from '@velto/shared/utils/message-of';
 import type { SessionEngine } from '../engine.ts';
 import { sessionLogger } from '../runtime-hooks.ts';
-import { createMessage, settleAfterRestart, withReply } from '../turns/message-records.ts';
+import { createMessage, settleAfterRestart, withReply } from './message-records.ts';
 import type { ManagedSession } from '../types.ts';
 import { noticeOfCutOff, planAfterRestart, runsElsewhere } from './cut-off.ts';
 

@@ -2,7 +2,7 @@ import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
 import type { UnreadSession, UnreadSummary } from '@velto/shared/protocol/sessions';
 import { getWorkspaces } from '@velto/shared/config/workspaces';
 import type { SessionEngine } from '../engine.ts';
-import { lastFinalReply } from '../turns/message-records.ts';
+import { lastFinalReply } from './message-records.ts';
 import { sessionLogger, sessionRuntimeHooks } from '../runtime-hooks.ts';
 import type { ManagedSession } from '../types.ts';
 

@@ -3,7 +3,7 @@ import type { PermissionResponseOptions, SessionEventFields } from '@velto/share
 import { PrivilegedExecutionBroker, type PrivilegedRequest } from '../../services/privileged-execution-broker.ts';
 import type { SessionEngine } from '../engine.ts';
 import { sessionLogger } from '../runtime-hooks.ts';
-import { findTool } from '../turns/message-records.ts';
+import { findTool } from '../records/message-records.ts';
 import type { ManagedSession } from '../types.ts';
 
 type Engine = Pick<SessionEngine, 'sessions' | 'events' | 'requests'>;

@@ -6,7 +6,7 @@ import type { NeedsUser, PendingPlanExecution } from '@velto/shared/protocol/ses
 import type { SessionEngine } from '../engine.ts';
 import { monotonic } from '../clock.ts';
 import { addToDraft } from '../records/add-to-draft.ts';
-import { besidesCommands, createMessage, isCommand, isFinalReply, sinceCleared } from '../turns/message-records.ts';
+import { besidesCommands, createMessage, isCommand, isFinalReply, sinceCleared } from '../records/message-records.ts';
 import { sessionLogger } from '../runtime-hooks.ts';
 import type { ManagedSession, QueuedSend } from '../types.ts';
 

@@ -8,7 +8,7 @@ import type { LoadedSource } from '@velto/shared/sources/types';
 import { mayReceive } from '@velto/shared/utils/network/server-of';
 import type { SessionEngine } from '../engine.ts';
 import { sessionLogger } from '../runtime-hooks.ts';
-import { createMessage } from '../turns/message-records.ts';
+import { createMessage } from '../records/message-records.ts';
 import type { ManagedSession } from '../types.ts';
 
 type Engine = Pick<SessionEngine, 'sessions' | 'events' | 'history' | 'interruptions' | 'requests' | 'sources'>;

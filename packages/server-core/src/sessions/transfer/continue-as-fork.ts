@@ -4,7 +4,7 @@ import { getLlmConnection, getLlmConnections } from '@velto/shared/config/llm/ll
 import type { SessionBundle } from '@velto/shared/sessions/bundles/bundle';
 import { isBackendId } from '@velto/shared/sessions/turn-anchors';
 import { loadWorkspaceConfig } from '@velto/shared/workspaces/config';
-import { folderOf, loadAnchors } from '../branching/anchors.ts';
+import { folderOf, loadAnchors } from '../records/anchors.ts';
 import { planFork } from '../branching/plan-fork.ts';
 import type { ManagedSession } from '../types.ts';
 

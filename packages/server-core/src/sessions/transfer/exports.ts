@@ -3,10 +3,10 @@ import type { RemoteSessionTransferPayload } from '@velto/shared/protocol/sessio
 import { serializeSession, type SessionBundle } from '@velto/shared/sessions/bundles/bundle';
 import { turnAnchorsSettled } from '@velto/shared/sessions/turn-anchors';
 import { withinLimit } from '@velto/shared/utils/within-limit';
-import { folderOf } from '../branching/anchors.ts';
+import { folderOf } from '../records/anchors.ts';
 import type { SessionEngine } from '../engine.ts';
 import { sessionLogger } from '../runtime-hooks.ts';
-import { spokenMessages } from '../turns/message-records.ts';
+import { spokenMessages } from '../records/message-records.ts';
 import type { ManagedSession } from '../types.ts';
 
 type Engine = Pick<SessionEngine, 'sessions' | 'history' | 'agents'>;

@@ -13,7 +13,7 @@ import type { SessionEngine } from '../engine.ts';
 import { createManagedSession } from '../records/managed-session.ts';
 import { workspaceModel } from '../records/new-session-fields.ts';
 import { sessionLogger } from '../runtime-hooks.ts';
-import { copiedMessages } from '../turns/message-records.ts';
+import { copiedMessages } from '../records/message-records.ts';
 import type { ManagedSession } from '../types.ts';
 import { continueAsFork } from './continue-as-fork.ts';
 import { readBundle, readTransferPayload, type CarriedHeader } from './incoming.ts';

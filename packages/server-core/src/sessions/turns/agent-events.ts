@@ -4,7 +4,7 @@ import type { AgentEvent, AgentEventOf, TurnUsage } from '@velto/shared/agent/ba
 import { parseError } from '@velto/shared/agent/errors';
 import { CONVERSATION_CLEARED } from '@velto/shared/sessions/command-notices';
 import type { SessionEventFields, SessionEventType } from '@velto/shared/protocol/sessions';
-import { completeTask, completeTool, createMessage, findTool, withReply } from './message-records.ts';
+import { completeTask, completeTool, createMessage, findTool, withReply } from '../records/message-records.ts';
 import type { ManagedSession } from '../types.ts';
 
 /** What the stream of a turn causes outside the session's messages. */

@@ -1,7 +1,7 @@
 import { briefing } from '@velto/shared/colleagues/briefings';
 import { readColleague } from '@velto/shared/colleagues/storage';
 import type { ManagedSession } from '../types.ts';
-import { isBriefed, isCommand, sinceCleared } from './message-records.ts';
+import { isBriefed, isCommand, sinceCleared } from '../records/message-records.ts';
 
 /** "/clear" also takes what a colleague was told ahead of the chat, which goes on under the colleague's name. */
 export function briefedAnew({ colleagueId, messages, workspace }: ManagedSession): string | undefined {

@@ -4,7 +4,7 @@ import type { TurnUsage } from '@velto/shared/agent/backend/types';
 import type { CompletionTokenUsage, SessionCompleteEvent, SessionStopReason } from '@velto/shared/protocol/sessions';
 import { sessionLogger } from '../runtime-hooks.ts';
 import type { ManagedSession, RunUsage, TurnEnd } from '../types.ts';
-import { lastFailure } from './message-records.ts';
+import { lastFailure } from '../records/message-records.ts';
 
 const emptyRunUsage = (): RunUsage => ({
   runInputTokens: 0,

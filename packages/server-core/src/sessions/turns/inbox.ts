@@ -7,7 +7,7 @@ import type { SendMessageOptions } from '@velto/shared/protocol/sessions';
 import { isToldToEnd } from '../../platform/end-signals.ts';
 import { monotonic } from '../clock.ts';
 import type { SessionEngine } from '../engine.ts';
-import { createMessage, endWaiting, isCommand } from './message-records.ts';
+import { createMessage, endWaiting, isCommand } from '../records/message-records.ts';
 import { sessionLogger, sessionRuntimeHooks } from '../runtime-hooks.ts';
 import { partClearing } from './part-clearing.ts';
 import { claimAutoRetryPending } from './turn-retries.ts';

@@ -6,7 +6,7 @@ import { isHandoffTool } from '@velto/shared/sessions/handoff-tools';
 import { hangUpShellJobs } from '../background/shell-jobs.ts';
 import type { SessionEngine } from '../engine.ts';
 import { addToDraft } from '../records/add-to-draft.ts';
-import { interruptedNotice } from './message-records.ts';
+import { interruptedNotice } from '../records/message-records.ts';
 import { sessionLogger } from '../runtime-hooks.ts';
 import { STOP_PATIENCE_MS } from './turns.ts';
 import type { ManagedSession, Turn } from '../types.ts';

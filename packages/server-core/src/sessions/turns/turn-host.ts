@@ -1,10 +1,10 @@
 import { DEFAULT_TOKEN_USAGE } from '@velto/core/index';
 import type { AgentEventHost } from './agent-events.ts';
 import { addTurnUsage } from './completion.ts';
-import { recordAnchor } from '../branching/anchors.ts';
+import { recordAnchor } from '../records/anchors.ts';
 import type { SessionEngine } from '../engine.ts';
 import { sessionLogger } from '../runtime-hooks.ts';
-import { resolveToolDisplayMeta } from './tool-display.ts';
+import { resolveToolDisplayMeta } from '../agents/tool-display.ts';
 import type { ManagedSession } from '../types.ts';
 
 type Engine = Pick<SessionEngine, 'events' | 'agents' | 'inbox' | 'retries' | 'background' | 'requests' | 'auth'>;

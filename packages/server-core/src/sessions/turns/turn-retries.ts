@@ -1,6 +1,6 @@
 import type { SessionStopReason } from '@velto/shared/protocol/sessions';
 import type { SessionEngine } from '../engine.ts';
-import { createMessage, isCommand } from './message-records.ts';
+import { createMessage, isCommand } from '../records/message-records.ts';
 import { sessionRuntimeHooks } from '../runtime-hooks.ts';
 import type { ManagedSession, QueuedSend, Turn } from '../types.ts';
 

@@ -1,4 +1,4 @@
-import { isCommand, isCutOffRecord, textWithFiles } from './message-records.ts';
+import { isCommand, isCutOffRecord, textWithFiles } from '../records/message-records.ts';
 import type { ManagedSession, QueuedSend } from '../types.ts';
 
 export const tellUnanswered = (texts: string[]): string =>

@@ -1,6 +1,6 @@
 import type { Message } from '@velto/core/index';
 import { asksTheUser } from '@velto/core/message-rules';
-import { lastFinalReply, sinceCleared } from './message-records.ts';
+import { lastFinalReply, sinceCleared } from '../records/message-records.ts';
 
 export const BEFORE_REQUEST =
   'The user wrote this before they could see your latest plan or question. It neither approves the plan nor answers the question.';

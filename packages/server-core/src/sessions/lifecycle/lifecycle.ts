@@ -32,11 +32,11 @@ import { readAgentAttachments } from '../agents/agent-attachments.ts';
 import { hangUpShellJobs } from '../background/shell-jobs.ts';
 import type { SessionEngine } from '../engine.ts';
 import { sessionLogger } from '../runtime-hooks.ts';
-import { withStreamingReply } from './history.ts';
-import { managedToSession } from './session-record.ts';
+import { withStreamingReply } from '../records/history.ts';
+import { managedToSession } from '../records/session-record.ts';
 import type { ManagedSession, QueuedSend } from '../types.ts';
-import { createManagedSession } from './managed-session.ts';
-import { newSessionFields } from './new-session-fields.ts';
+import { createManagedSession } from '../records/managed-session.ts';
+import { newSessionFields } from '../records/new-session-fields.ts';
 
 type Engine = Pick<
   SessionEngine,

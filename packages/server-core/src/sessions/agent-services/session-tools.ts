@@ -14,7 +14,7 @@ import type {
   StatusResolution,
   WorkspaceServices,
 } from '@velto/session-tools-core/types';
-import { readAgentAttachments } from './agent-attachments.ts';
+import { readAgentAttachments } from '../agents/agent-attachments.ts';
 import type { SessionEngine } from '../engine.ts';
 import type { ManagedSession } from '../types.ts';
 
