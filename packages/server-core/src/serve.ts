@@ -83,7 +83,8 @@ surviveUncaughtErrors(logger);
 // Ctrl+C comes twice, from the terminal and from the script that started us; a signal that nobody hears kills at once.
 onEndSignal(shutDown);
 
-// It takes half a second, in which nobody is served. With the first message it would come amid the work of others.
+// Loading the agents' code takes half a second, in which nobody is served. With the first message it would come amid
+// the work of others.
 server.sessionManager
   .preloadAgents()
   .catch((error: unknown) => logger.warn('What agents need could not be loaded ahead:', error));

@@ -151,7 +151,7 @@ export class Canvases {
   }
 }
 
-/** Its run may have stored an answer just before the process ended, or while the block was off the canvas. */
+/** The block's run may have stored an answer just before the process ended, or while the block was off the canvas. */
 function settled({ workspace, canvasId }: Place, { startedAt, ...block }: AirBlock): AirBlock {
   const output = storage.readBlockOutput(workspace.rootPath, canvasId, block.id);
   if (startedAt === undefined) return { ...block, status: 'idle' };

@@ -35,7 +35,7 @@ export interface StepState extends Omit<FlowRunStepRecord, 'reason'> {
   failure?: string;
   /** What its next attempt is told first. */
   lastFailure?: string;
-  /** It waits for the time of its next attempt. */
+  /** The step waits for the time of its next attempt. */
   isBackingOff?: boolean;
 }
 

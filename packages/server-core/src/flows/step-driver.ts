@@ -109,7 +109,7 @@ export class StepDriver {
       return this.#run.publish();
     }
     const { host } = this.#deps;
-    // Its turn ended before its work was done, and nobody sees the session.
+    // The step's turn ended before its work was done, and nobody sees the session.
     if (host.isAwaitingAnswer(event.sessionId) || host.isAwaitingAuth(event.sessionId)) {
       return this.#fail(step, { reason: NOBODY_ANSWERS, failureClass: 'error' });
     }

@@ -14,7 +14,7 @@ export interface HandlerWindowManager {
   /** Finds a window that is no longer known by its page, and notes it under the workspace. */
   adoptWindow?(webContentsId: number, workspaceId: string): void;
   getAllWindowsForWorkspace(workspaceId: string): readonly unknown[];
-  /** They may name a workspace. */
+  /** After a workspace was renamed: a title may name it. */
   refreshWindowTitles?(): void;
 }
 

@@ -88,7 +88,7 @@ export async function createTask(
   const yaml = taskFolders.readSpec(workspace.rootPath, spec.id);
 
   const sessionId = await findOrchestrator(sessions, workspace.id, spec, attachTo, given?.id);
-  // Its nodes run in the folder of its chat.
+  // A task's nodes run in the folder of its chat.
   if (newFolder) await sessions.updateWorkingDirectory(sessionId, newFolder);
   if (given && before) await updateOrchestrator(sessions, given, before, spec);
   const warn = (step: string) => (error: unknown) =>

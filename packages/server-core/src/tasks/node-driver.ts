@@ -58,7 +58,7 @@ export class NodeDriver {
     else this.#attempt(node, 'dispatch failed', (isCurrent) => this.#dispatch(node, isCurrent));
   }
 
-  /** Its session works on, and tells the end as ever. */
+  /** The node's session works on, and tells the end as ever. */
   acceptPlan(node: RuntimeNode): void {
     this.#attempt(node, 'dispatch failed', () => this.#deps.host.acceptPlan(node.sessionId!));
   }

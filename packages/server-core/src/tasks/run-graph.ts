@@ -29,7 +29,7 @@ export interface NodeRecord {
   mustRerun?: boolean;
   /** The branch that a route chose. */
   route?: string;
-  /** Its replicas before a repair. */
+  /** The node's replicas before a repair. */
   earlierChildren?: NodeRecord[];
 }
 
@@ -133,7 +133,7 @@ export class RunGraph {
     });
   }
 
-  /** It will fan out afresh. */
+  /** A node that fans out will do so afresh. */
   returnToPending(node: RuntimeNode): void {
     for (const { rid } of node.children ?? []) {
       this.nodes.delete(rid);

@@ -67,7 +67,7 @@ export class TaskSessions {
     const [name, directory, mode] = [changed('name'), changed('workingDirectory'), changed('permissionMode')];
     const wanted = changed('llmConnection');
     const llmConnection = wanted && !session.connectionLocked && getLlmConnection(wanted) ? wanted : undefined;
-    // It was named for that connection, and the session's own need not serve it.
+    // The model was named for that connection, and the session's own need not serve it.
     const model = wanted && !llmConnection ? undefined : changed('model');
     const { projectId } = settings;
     const binding = {

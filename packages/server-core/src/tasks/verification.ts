@@ -57,7 +57,7 @@ export class Verification {
   /** What the orchestrator still does, or asks its user, for a run that is stopped. */
   async stop(orchestrator: string): Promise<void> {
     const { messages = [] } = (await this.#host.getSession(orchestrator)) ?? {};
-    // Its chat is the user's own, and may be at work for them while the request waits.
+    // The orchestrator's chat is the user's own, and may be at work for them while the request waits.
     if (messages.some(({ isQueued, content }) => isQueued && content === this.#asked)) return;
     await this.#host.cancelOpenRequests(orchestrator);
     await this.#host.cancelProcessing(orchestrator, true);

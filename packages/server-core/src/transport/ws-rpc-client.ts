@@ -142,7 +142,7 @@ export class WsRpcClient implements RpcClient {
     const row = this.#fileLane && rowOfRequest(channel);
     const text = row ? serializeInPieces(request, MAX_MESSAGE_BYTES) : serializeEnvelope(request);
     const length = typeof text === 'string' ? text.length : Infinity;
-    // It would end the connection, and every other call with it.
+    // So large a message would end the connection, and every other call with it.
     if (typeof text === 'string' && isLongerThan(MAX_MESSAGE_BYTES, text)) {
       throw new Error('This is too large to be sent at once');
     }

@@ -1,14 +1,16 @@
+import { hash } from 'node:crypto';
 import type { ExternalEventInput } from '@velto/shared/automations/events';
 import { getWorkspaceByNameOrId } from '@velto/shared/config/workspaces';
 import type { TriggerConfig, TriggerTransport } from '@velto/shared/protocol/automations';
 import { isRecord } from '@velto/shared/utils/is-record';
 import { sessionLogger } from '../sessions/runtime-hooks.ts';
-import { isRepeat } from './repeats.ts';
 import { type DeliveryHeaders, verifySignature } from './secrets.ts';
 import { findEnabledTrigger } from './triggers-file.ts';
 
 export const MAX_EXTERNAL_BODY_BYTES = 1024 * 1024;
 
+const DEDUPE_WINDOW_MS = 600_000;
+const DEDUPE_MAX_ENTRIES = 1000;
 const DELIVERY_ID_HEADERS = ['x-delivery-id', 'x-github-delivery', 'webhook-id'];
 
 /** All that the outside gets of the session engine. */
@@ -67,6 +69,19 @@ export async function deliverExternalEvent(request: ExternalDeliveryRequest): Pr
   const event = { trigger: triggerId, transport, type, verified, deliveryId, data };
   const delivered = await sessionManager.emitExternalEvent(workspace.id, event);
   return { ok: true, verified, duplicate: false, delivered };
+}
+
+const firstSeen = new Map<string, number>();
+
+/** Whether the key came before, a short while ago; notes it otherwise. */
+export function isRepeat(key: string, now = Date.now()): boolean {
+  for (const [old, time] of firstSeen) if (now - time > DEDUPE_WINDOW_MS) firstSeen.delete(old);
+  // Senders choose the ids, and their length.
+  const digest = hash('sha256', key);
+  if (firstSeen.has(digest)) return true;
+  if (firstSeen.size >= DEDUPE_MAX_ENTRIES) firstSeen.delete(firstSeen.keys().next().value!);
+  firstSeen.set(digest, now);
+  return false;
 }
 
 function parseData(body: Buffer): Record<string, unknown> | undefined {

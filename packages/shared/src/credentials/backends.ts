@@ -95,7 +95,7 @@ export class CredentialBackends {
 
   /**
    * A secret belongs to the servers that it was given for, however its connection or source came to name another one.
-   * Those from before this was noted belong to the servers that they are first read for.
+   * Older secrets, which name no server, belong to those that they are first read for.
    */
   getFor(servers: string[], id: CredentialId): StoredCredential | 'foreign' | null {
     const stored = this.getSync(id);

@@ -45,7 +45,7 @@ export function updateFolder(root: string, id: string, patch: FolderPatch): Load
   return updateRecord<LoadedFolder>(sessionFolders(root), id, 'Folder', (folder) => applyPatch(folder, patch));
 }
 
-/** Its sessions keep their link to it; unbind them first. */
+/** The sessions of a deleted folder keep their link to it; unbind them first. */
 export function deleteFolder(root: string, id: string): void {
   deleteRecord(sessionFolders(root), id);
 }

@@ -6,11 +6,11 @@ import { debug } from '../utils/debug.ts';
 import { readJsonFileSync } from '../utils/disk/files.ts';
 import { isRecord } from '../utils/is-record.ts';
 import { trySaving, writeJsonFile } from '../utils/disk/json-store.ts';
+import { readName } from '../utils/read-name.ts';
 import { notePassedOverFile } from '../utils/disk/passed-over-files.ts';
 import { isWorkspaceAway } from '../utils/disk/workspace-presence.ts';
 import { getDefaultLabelConfig } from './defaults.ts';
-import { soundLabels } from './sound-labels.ts';
-import type { WorkspaceLabelConfig } from './types.ts';
+import type { AutoLabelRule, LabelConfig, WorkspaceLabelConfig } from './types.ts';
 
 export { getDefaultLabelConfig } from './defaults.ts';
 
@@ -66,4 +66,28 @@ function isLabelList(value: unknown): boolean {
     Array.isArray(value) &&
     value.every((node) => isRecord(node) && (node.children == null || isLabelList(node.children)))
   );
+}
+
+/**
+ * The labels of a hand-written tree as far as they are sound. Every message is held against the rules and every list of
+ * sessions against the names, so one that is missing would stop both.
+ */
+function soundLabels(nodes: readonly unknown[]): LabelConfig[] {
+  return nodes.filter(isNamed).map((node) => {
+    const label = { ...node, name: readName(node.name, node.id) };
+    if (Array.isArray(node.children)) label.children = soundLabels(node.children);
+    else delete label.children;
+    if (Array.isArray(node.autoRules)) label.autoRules = node.autoRules.filter(isRule);
+    else delete label.autoRules;
+    return label;
+  });
+}
+
+type NamedNode = Omit<LabelConfig, 'name'> & { name?: unknown };
+
+const isNamed = (node: unknown): node is NamedNode => isRecord(node) && typeof node.id === 'string' && node.id !== '';
+
+function isRule(rule: unknown): rule is AutoLabelRule {
+  if (!isRecord(rule) || typeof rule.pattern !== 'string') return false;
+  return [rule.flags, rule.valueTemplate].every((text) => text == null || typeof text === 'string');
 }

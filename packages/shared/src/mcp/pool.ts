@@ -208,7 +208,7 @@ export class McpClientPool {
       if (!isRecord(server) || server.type !== 'sdk' || !server.instance) continue;
       wanted.set(slug, () => this.connectInProcess(slug, server.instance as McpServer));
     }
-    // Its tools would pass for the session's own.
+    // The tools of a source with such a name would pass for the session's own.
     for (const name of BUILT_IN_MCP_SERVERS) wanted.delete(name);
     return wanted;
   }

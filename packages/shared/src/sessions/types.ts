@@ -174,7 +174,7 @@ export interface ComputedHeaderFields {
   tokenUsage: TokenUsage;
   /** The last assistant message that ended a turn. */
   lastFinalMessageId?: string;
-  /** Its agent stopped with a question or a sign-in. */
+  /** The agent stopped with a question or a sign-in. */
   awaitsUser?: boolean;
 }
 
@@ -192,6 +192,6 @@ export interface SessionMetadata extends Omit<SessionHeader, 'pendingPlanExecuti
   sessionStatus: string;
   /** Absent when the session has no plan files. */
   planCount?: number;
-  /** Its file could not be read, so that its other fields say nothing. */
+  /** The session file could not be read, so that the other fields say nothing. */
   isUnreadable?: boolean;
 }

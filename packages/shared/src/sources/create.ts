@@ -51,7 +51,7 @@ async function addLogo(root: string, config: FolderSourceConfig): Promise<Folder
   const serviceUrl = deriveServiceUrl(config);
   const icon = serviceUrl && (await getHighQualityLogoUrl(serviceUrl, config.provider));
   if (!icon || !(await downloadSourceIcon(root, config.slug, icon))) return undefined;
-  // It may have been changed or deleted meanwhile.
+  // The source may have been changed or deleted while its logo was fetched.
   const current = loadSourceConfig(root, config.slug);
   if (!current || current.icon) return undefined;
   saveSourceConfig(root, { ...current, icon });

@@ -36,7 +36,7 @@ export const escapeHidden = (text: string): string =>
 
 /** Single ones are typed in many languages; a message needs many, and two turn around what follows. */
 const UNSEEN = String.raw`[\u202D\u202E]|[\p{Cf}\p{Default_Ignorable_Code_Point}]{2,}`;
-/** Its one group is what holds words that nobody sees. */
+/** The one group is what holds words that nobody sees. */
 export const UNSEEN_OR_ORDINARY = new RegExp(`(?:${ORDINARY})|(${UNSEEN})`, 'gu');
 
 export const withoutUnseen = (text: string): string =>

@@ -12,7 +12,7 @@ export const ACTING_FILES = [
   'triggers.json',
   'messaging/config.json',
   'messaging/bindings.json',
-  // Its icons are fetched from whatever address it names.
+  // The icons of statuses are fetched from whatever address the file names.
   'statuses/config.json',
 ];
 

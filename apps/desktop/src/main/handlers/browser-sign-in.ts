@@ -20,7 +20,7 @@ interface Connector {
 }
 
 /**
- * That of a remote workspace stays unmarked: its server's file is not ours to write, and its agents look for
+ * A remote workspace's connector stays unmarked: the file on its server is not ours to write, and its agents look for
  * themselves.
  */
 async function findConnector({ rootPath, remoteServer }: Workspace, slug: string): Promise<Connector> {

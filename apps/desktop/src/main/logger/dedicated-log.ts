@@ -38,3 +38,13 @@ export class DedicatedLog {
     if (level !== 'info' || isDebugMode) mainLog[level](`[${this.#scope}]`, message, entry);
   }
 }
+
+export const AUTO_UPDATE_LOG_MAX_BYTES = 2 * 1024 * 1024;
+
+const updates = new DedicatedLog('auto-update', AUTO_UPDATE_LOG_MAX_BYTES);
+
+const at = (level: DedicatedLevel) => (message: string, meta?: unknown) =>
+  updates.write(level, meta === undefined ? {} : { meta: normalizeLogValue(meta) }, message);
+
+export const autoUpdateLog = { info: at('info'), warn: at('warn'), error: at('error') };
+export const getAutoUpdateLogFilePath = (): string => updates.path;

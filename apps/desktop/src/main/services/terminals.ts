@@ -120,7 +120,7 @@ export class PtyManager {
     try {
       if (terminal) act(terminal.pty);
     } catch {
-      // Its shell is just ending.
+      // The terminal's shell is just ending.
     }
   }
 

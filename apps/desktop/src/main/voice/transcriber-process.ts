@@ -49,7 +49,7 @@ export class TranscriberProcess {
       else if (answer) this.#settle(answer);
     });
     child.stderr.on('data', (chunk) => mainLog.debug('[voice]', String(chunk).trim()));
-    // Its end is told by the two events below.
+    // The end of the process is told by the two events below.
     child.stdin.on('error', () => {});
     child.on('error', (error) => this.#ended(describeError(error)));
     child.on('close', (code) => this.#ended(`The transcriber stopped (${code ?? 'no code'}).`));

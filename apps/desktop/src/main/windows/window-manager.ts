@@ -220,7 +220,7 @@ export class WindowManager implements HandlerWindowManager {
 
   cancelPendingClose(pageId: number): void {
     this.#closing.cancel(pageId);
-    // Its question may lie behind the window in which the user quit.
+    // The question of the closing window may lie behind the window in which the user quit.
     if (this.#closing.isAskedToLeave(pageId)) this.#live(pageId)?.focus();
   }
 

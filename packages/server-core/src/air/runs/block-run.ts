@@ -93,7 +93,7 @@ export class BlockRun {
     const { signal } = this.#stop;
     const canvas = canvases.load(place);
     const block = findBlock(canvas, this.block.id);
-    // It went while it waited in the queue.
+    // The block was deleted while it waited in the queue.
     if (!block || (this.block.status === 'queued' && block.deletedAt !== undefined)) return false;
     this.#startedAt = Date.now();
     this.#prompt = block.prompt;

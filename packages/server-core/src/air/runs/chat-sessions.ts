@@ -29,7 +29,7 @@ function remembersAll(canvas: AirCanvas, { blockIds, sessionId }: AirGroup): boo
   return !last || (isOwn(last) && answered.slice(answered.findIndex(isOwn)).every(isOwn));
 }
 
-/** Those that the user has switched off go; those that the agent has switched on itself stay. */
+/** Sources that the user has switched off go; those that the agent has switched on itself stay. */
 function sourcesFor(session: Session, canvas: AirCanvas, group: AirGroup, block: AirBlock): string[] {
   const active = session.enabledSourceSlugs ?? [];
   const previous = group.blockIds
@@ -141,7 +141,7 @@ export class ChatSessions {
       if (previous?.sessionId) await host.deleteSession(previous.sessionId);
       const enabledSourceSlugs = block.sources?.length ? block.sources : undefined;
       const { id } = await createBlockSession(host, place, block, 'chat', { enabledSourceSlugs });
-      // Its message was sent meanwhile, or another chat is warmed now.
+      // The block's message was sent meanwhile, or another chat is warmed now.
       if (this.#warmUp !== warmUp) return await host.deleteSession(id);
       warmUp.sessionId = id;
       this.#record(place, group.id, id, block);

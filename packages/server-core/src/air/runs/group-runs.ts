@@ -33,7 +33,7 @@ export async function runGroup(
   const runOne = async (blockId: string) => {
     if (result.isStopped) return;
     try {
-      // It can have been binned or muted since the job began.
+      // The block can have been binned or muted since the job began.
       const block = findBlock(canvases.load(place), blockId);
       if (block && !(isLive(block) && block.enabled)) return;
       const { status } = await runs.runInBatch(place, blockId, batch);

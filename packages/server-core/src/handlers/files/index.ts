@@ -1,8 +1,8 @@
 import { createReadStream, existsSync } from 'node:fs';
-import { access, constants, readFile } from 'node:fs/promises';
+import { access, constants, readFile, stat } from 'node:fs/promises';
 import { buffer } from 'node:stream/consumers';
 import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
-import type { FilePart } from '@velto/shared/protocol/contract/files';
+import type { FilePart, FileStat } from '@velto/shared/protocol/contract/files';
 import { getExtension, imageTypesOf } from '@velto/shared/utils/content/file-types';
 import { atomicWriteFile } from '@velto/shared/utils/disk/files';
 import { messageOf } from '@velto/shared/utils/message-of';
@@ -13,7 +13,6 @@ import type { HandlerDeps } from '../deps.ts';
 import { validateFilePath } from '../../domain/index.ts';
 import { listDirectory } from './list-directory.ts';
 import { FileSearches } from './search.ts';
-import { statFile } from './stat-file.ts';
 import { storeAttachment } from './store-attachment.ts';
 import { makeThumbnail, readUserAttachment, readWholeAttachment } from './user-attachment.ts';
 
@@ -64,6 +63,14 @@ async function readText(path: string, encoding: 'utf8' | 'base64'): Promise<stri
 
 const readPart = (path: string, { from, length }: FilePart) =>
   buffer(createReadStream(path, { start: from, end: from + length - 1, highWaterMark: 2 ** 20 }));
+
+/** Asked about every path that an answer names, so a missing or forbidden one is no failure. */
+async function statFile(path: unknown, allowedDirs: readonly string[]): Promise<FileStat | null> {
+  const stats = await validateFilePath(String(path), allowedDirs)
+    .then((checked) => stat(checked))
+    .catch(() => undefined);
+  return stats?.isFile() ? { size: stats.size, mtime: stats.mtimeMs } : null;
+}
 
 /** Between 16 and 4096 pixels; 64 for anything that is no number. */
 export const previewEdge = (maxSize: unknown): number =>

@@ -65,7 +65,7 @@ class FolderTreeWatch {
     try {
       this.#watch(folder);
     } catch {
-      // It is gone again, or the system watches no more; the others go on.
+      // The folder is gone again, or the system watches no more; the others go on.
       return;
     }
     await this.#watchBelow(folder);

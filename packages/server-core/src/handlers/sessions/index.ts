@@ -1,4 +1,3 @@
-import { readCredentialResponse } from './credential-response.ts';
 import { isPathSegment } from '@velto/core/path-segment';
 import { getWorkspaceByNameOrId } from '@velto/shared/config/workspaces';
 import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
@@ -6,6 +5,7 @@ import type { SessionEvent } from '@velto/shared/protocol/sessions';
 import { listSessionScreenshots } from '@velto/shared/sessions/screenshots';
 import { requireWorkspacePresent } from '@velto/shared/utils/disk/workspace-presence';
 import { perf } from '@velto/shared/utils/perf';
+import { z } from 'zod';
 import type { RpcServer } from '../../transport/types.ts';
 import { callerWorkspace } from '../caller-workspace.ts';
 import type { HandlerDeps } from '../deps.ts';
@@ -46,6 +46,15 @@ export const HANDLED_CHANNELS = [
   ...SESSION_TRANSFER_CHANNELS,
 ] as const;
 
+const text = z.string().optional();
+const credentialResponse = z.object({
+  cancelled: z.boolean().default(false),
+  value: text,
+  username: text,
+  password: text,
+  headers: z.record(z.string(), z.string()).optional(),
+});
+
 /** The session engine's face to its clients. */
 export function registerSessionsHandlers(rpc: RpcServer, deps: HandlerDeps): void {
   const server = behindStartGate(rpc, deps);
@@ -78,7 +87,7 @@ export function registerSessionsHandlers(rpc: RpcServer, deps: HandlerDeps): voi
       last ? sessions.getSessionEnd(sessionId, last) : sessions.getSession(sessionId),
     );
     const workspace = session ? null : getWorkspaceByNameOrId(callerWorkspace(deps, context) ?? '');
-    // It may be on the drive that is missing, and must not be called gone.
+    // The session may be on the drive that is missing, and must not be called gone.
     if (workspace) requireWorkspacePresent(workspace.rootPath);
     const requests = sessions.getOpenPermissionRequests(sessionId);
     const missed: SessionEvent[] = [
@@ -92,7 +101,7 @@ export function registerSessionsHandlers(rpc: RpcServer, deps: HandlerDeps): voi
     const { skipWarmUp, ...settings } = createSessionOptions.parse(options ?? {});
     const create = () => sessions.createSession(workspaceId, settings, { emitCreatedEvent: false });
     const session = await perf.measure('rpc.createSession', create, { workspaceId });
-    // Its maker lists it from the answer; the workspace's other windows must be told.
+    // The window that asked lists the session from the answer; the workspace's other windows must be told.
     const event: SessionEvent = { type: 'session_created', sessionId: session.id };
     server.push(C.EVENT, { to: 'workspace', workspaceId: session.workspaceId, exclude: clientId }, event);
     // Somebody wants to write to it.
@@ -117,7 +126,7 @@ export function registerSessionsHandlers(rpc: RpcServer, deps: HandlerDeps): voi
       sessions.respondToPermission(sessionId, requestId, allowed === true, alwaysAllow === true, options),
   );
   server.handle(C.RESPOND_TO_CREDENTIAL, (_context, sessionId, requestId, response) =>
-    sessions.respondToCredential(sessionId, requestId, readCredentialResponse(response)),
+    sessions.respondToCredential(sessionId, requestId, { type: 'credential', ...credentialResponse.parse(response) }),
   );
   server.handle(C.ANSWER_QUESTION, (_context, sessionId, answer: unknown, cancelled: unknown, requestId) =>
     sessions.answerQuestion(sessionId, typeof answer === 'string' ? answer : '', cancelled === true, requestId),

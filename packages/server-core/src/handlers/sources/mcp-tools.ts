@@ -107,7 +107,7 @@ function explain(error: unknown, isLocal: boolean): string {
   if (!(error instanceof Error)) return 'Failed to fetch tools';
   const [, command] = /^spawn (.+) E\w+$/.exec(error.message) ?? [];
   if (command) return describeLaunchFailure(error.message, command) ?? error.message;
-  // It may quote the status of another service, such as the one that should have given the server's program.
+  // A local server's error may quote the status of another service, such as the one that should have given its program.
   if (isLocal) return error.message;
   if (/\b404\b/.test(error.message)) {
     return 'MCP server endpoint not found. The server may be offline or the URL may be incorrect.';

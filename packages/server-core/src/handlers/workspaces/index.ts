@@ -124,7 +124,7 @@ function switchWorkspace(
     if (!windowManager.updateWindowWorkspace(webContentsId, workspaceId)) {
       windowManager.adoptWindow?.(webContentsId, workspaceId);
     }
-    // It no longer looks at the old workspace, so new answers there count as unread.
+    // The window no longer looks at the old workspace, so new answers there count as unread.
     if (old !== workspaceId) sessionManager.clearActiveViewingSession(clientId);
   }
   const workspace = watchWorkspace(deps, workspaceId);

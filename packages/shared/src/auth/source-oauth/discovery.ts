@@ -67,7 +67,7 @@ export async function discoverViaProtectedResource(mcpUrl: string, report?: Prog
 async function probe(mcpUrl: string, report: Progress): Promise<Response> {
   const ask = async (request: RequestInit) => {
     const response = await fetchWithTimeout(mcpUrl, request);
-    // It may be an event stream, which never ends.
+    // The answer may be an event stream, which never ends.
     await response.body?.cancel();
     return response;
   };

@@ -27,7 +27,7 @@ export function needsConsentEachTime(command: SimpleCommand): boolean {
 const SED_RUNS = /(?:^|\n|[^\sa-zA-Z])[gimpIM\d]*\s*e[gimpIM\d]*(?:[\s;}#]|$)/;
 
 const OPTIONS = String.raw`(?:-\S+ (?:[^-\s]\S* )?)*`;
-/** It shows the user's token, takes a whole project away, or is told what it, or git, shall start. */
+/** What of `gh` shows the user's token, takes a whole project away, or is told what it, or git, shall start. */
 const GH_RISKS = new RegExp(
   `^gh ${OPTIONS}(?:${[
     'auth (?!status$)',

@@ -90,7 +90,7 @@ export function confineReading(line: string, shipped: readonly CompiledBashPatte
     return undefined;
   };
   const result = judgeCommandLine(line, note, () => true);
-  // It could be read a moment ago, so time has run out.
+  // The line could be read a moment ago, so time has run out.
   if (!result.allowed) throw new Error('The machine is too busy to read the line. Try it again.');
   // Without walls only git is left to guard: of the programs in the rules, no other starts what the files that it reads
   // name. Not "name() {", in which a shell would replace the user's alias of that name. A snap can't start in there: it

@@ -62,7 +62,7 @@ export function namesSecrets(
     (pattern) =>
       isUnclear(pattern) ||
       placesOf(pattern).some((place) => mayLeadTo(place, secrets)) ||
-      // It may find a link that leads there.
+      // The pattern may find a link that leads there.
       Boolean(findFiles(pattern, isFar)?.some(isSecret)),
   );
   if (toolName === 'Bash') return lineNames(String(command), { workingDirectory, shellFolder }, isSecret, mayFind);

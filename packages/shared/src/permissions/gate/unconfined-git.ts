@@ -38,7 +38,7 @@ const PROGRAMS = [
   String.raw`core\.alternaterefscommand|alias\.whatchanged|include(if\..*)?\.path`,
 ].join('|');
 
-/** These change nothing, whatever else the repository says. */
+/** Programs that change nothing, whatever else the repository says. */
 const HARMLESS = [
   String.raw`(diff|filter)\.[^=]*="?git-(lfs|crypt)"? (clean|smudge|filter-process|diff)( --[a-z-]+)*( -- %f)?`,
   String.raw`merge\.[^=]*\.driver=true`,
@@ -98,7 +98,7 @@ export const guardGit = (): string =>
     // To zsh "+1" is a folder where it was before.
     `while :; do case $1 in -C) case $2 in /*) place=$2;; *) place=./$2;; esac; ${enter('"$place"')} || exit; shift 2;;`,
     `--no-*) shift;; *) break;; esac; done;`,
-    // It starts nothing, and is asked for the repository's settings, not for ours.
+    // `git config` starts nothing, and is asked for the repository's settings, not for ours.
     `[ "$1" != config ] || exit ${IS_CONFIG};`,
     isOldGit() ? REFUSE_BARE : '',
     LIST_PROGRAMS,

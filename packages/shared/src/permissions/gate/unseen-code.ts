@@ -24,7 +24,7 @@ import type { MergedPermissionsConfig } from '../rules/permissions-config.ts';
 /** Scripts in the sandbox, downloads and, in Explore, the agent itself write there without a question. */
 const UNSEEN = new RegExp(`^[^/]+/(?:${SESSION_SUBFOLDERS.join('|')})(?:/|$)`);
 
-/** They run what the folder that they are in, or are told of, says. */
+/** Programs that run what the folder that they are in, or are told of, says. */
 const RUNS_PROJECTS = new RegExp(
   `^(?:${[
     'g?make|ninja|just|task|rake|cmake|ctest|bazel|mvnw?|gradlew?|sbt|ant|cargo|go|dotnet|swift|zig|mix',

@@ -48,7 +48,7 @@ export async function serializeSession(root: string, sessionId: string): Promise
   return { version: 1, session: { header, messages: content.session.messages }, files };
 }
 
-/** Its files are checked when they are restored. */
+/** A bundle's files are checked when they are restored. */
 export function validateBundle(value: unknown): value is SessionBundle {
   if (!isRecord(value) || value.version !== 1 || !Array.isArray(value.files) || !isRecord(value.session)) return false;
   const { header, messages } = value.session;

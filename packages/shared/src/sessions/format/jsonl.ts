@@ -154,7 +154,7 @@ function isHeader(value: unknown): value is Record<string, unknown> {
   return isRecord(value) && ['workspaceRootPath', 'createdAt', 'lastUsedAt'].some((field) => field in value);
 }
 
-/** Those of the lines that are messages. */
+/** The messages among the lines. */
 export const parseMessages = (lines: readonly string[], folder: string): StoredMessage[] =>
   lines.flatMap((line) => parseMessage(line, folder) ?? []);
 

@@ -30,7 +30,7 @@ export function findOutsideChanges(known: SessionHeader, disk: SessionHeader): S
   return SHARED_FIELDS.filter((field) => !isDeepStrictEqual(known[field], disk[field]));
 }
 
-/** Those fields with their values on disk, in the form that sessions in memory hold. */
+/** The given fields with their values on disk, in the form that sessions in memory hold. */
 export function readChanges(disk: SessionHeader, fields: readonly SharedField[]): SessionMetadataChanges {
   const changes: Record<string, unknown> = {};
   for (const field of fields) {

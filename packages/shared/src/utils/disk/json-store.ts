@@ -52,7 +52,7 @@ export function keepUnreadableCopy(path: string, isUsable: (stored: unknown) => 
     const text = readTextFile(path);
     if (text === undefined || isUsable(safeJsonParse(text))) return;
   } catch {
-    // It is kept as it is.
+    // A file that can't be read is copied as it is.
   }
   const copy = `${path}.unreadable-${Date.now()}`;
   copyFileSync(path, copy, constants.COPYFILE_EXCL);

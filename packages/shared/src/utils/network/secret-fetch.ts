@@ -3,7 +3,7 @@ import { mayReceive, serverOf } from './server-of.ts';
 
 const MAX_REDIRECTS = 10;
 const REDIRECTS = new Set([301, 302, 303, 307, 308]);
-/** They only say who asks in what form, and from where on. */
+/** Headers that only say who asks in what form, and from where on. */
 const PUBLIC_HEADERS = ['accept', 'content-encoding', 'content-type', 'last-event-id', 'user-agent'];
 
 export interface SecretRequest extends Omit<RequestInit, 'redirect'> {

@@ -9,7 +9,7 @@ const RUNS_CODE = 'Links of this kind can run code, so they are never opened.';
 const LOCAL_HANDLER = 'Links of this kind can make the system read, change or run things on this computer.';
 
 const SENDS_LOGIN = 'Links to network shares can send your login to another computer.';
-/** They open a document from any address, with its macros. */
+/** Office programs open a document from any address, with its macros. */
 const OFFICE = ['word', 'excel', 'powerpoint', 'access', 'visio', 'project', 'publisher', 'infopath'];
 
 /** Schemes by which a link in a chat message could act on the computer instead of opening a page. */

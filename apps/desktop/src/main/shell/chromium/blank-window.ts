@@ -28,7 +28,7 @@ export class BlankWindow implements TargetListener {
     this.#heir?.detached();
   }
 
-  /** Its first navigation may still be sent on to the heir's page. */
+  /** The window's first navigation may still be sent on to the heir's page. */
   async giveTo(adopt: Adopt): Promise<SendOn> {
     this.#heir = adopt(this.#target);
     // The page answers in order: after this, the scripts of its heir are in place for the next document.

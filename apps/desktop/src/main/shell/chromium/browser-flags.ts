@@ -59,7 +59,7 @@ export function browserFlags(options: BrowserFlagOptions): string[] {
   return [
     ...ALWAYS,
     ...featureFlags(options.profile),
-    // They encrypt with a known key, which won't do for the cookies of sites that the user signs in to.
+    // These two encrypt with a known key, which won't do for the cookies of sites that the user signs in to.
     ...(options.profile !== 'app' && options.visible ? [] : ['--password-store=basic', '--use-mock-keychain']),
     `--user-data-dir=${options.profileDir}`,
     ...(options.asRoot ? ['--no-sandbox', '--test-type'] : []),

@@ -87,7 +87,7 @@ export class ChromiumShell implements Shell {
     };
   }
 
-  /** Its window becomes that of the first page. */
+  /** The browser's window becomes that of the first page. */
   takeOver(browser: EarlyBrowser): void {
     this.#host('app').takeOver(browser);
   }

@@ -109,7 +109,7 @@ export class WindowPlacement {
 
   async setState(state: PageState): Promise<void> {
     const windowState = { normal: 'normal', minimised: 'minimized', maximised: 'maximized' }[state];
-    // These steps the browser makes only through "normal". From maximised to minimised that would undo the first.
+    // The browser makes such a step only through "normal". From maximised to minimised that would undo the first.
     const isRefused = this.#isFullScreen || (this.#state === 'minimised' && state === 'maximised');
     this.#state = state;
     if (isRefused && state !== 'normal') await this.#set({ windowState: 'normal' });

@@ -10,7 +10,7 @@ export async function showMessage({ title = 'Velto', message, detail, buttons, c
   process.stderr.write(`${text}\n`);
   for (const [program, ...args] of boxCommands(title, text, buttons)) {
     const { code, stdout } = await run(program, args);
-    // It isn't installed.
+    // The program isn't installed.
     if (code === null) continue;
     const pressed = buttons.indexOf(stdout.trim());
     return pressed >= 0 ? pressed : cancelId;

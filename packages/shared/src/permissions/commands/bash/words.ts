@@ -145,7 +145,7 @@ function findExpansion(parts: readonly WordPart[], found: string, isQuoted = fal
 function checkArithmetic(part: WordPart, found: string): Finding {
   if (part.type !== 'ArithmeticExpansion') return undefined;
   if (!/^\$\(\([\d\s+*/%()<>=!&|^~?:-]*\)\)$/.test(part.text)) return parameterExpansion(found);
-  // Its result may begin with a minus, which makes options of the letters behind it: $((0-1))O.
+  // The result of a sum may begin with a minus, which makes options of the letters behind it: $((0-1))O.
   const isWholeWord = found === part.text || found === `"${part.text}"`;
   return isWholeWord ? undefined : unreadable('Sums inside a longer word');
 }
