@@ -117,7 +117,7 @@ export interface SecurityChallenge {
 }
 
 export interface Press {
-  /** A real one would raise a covered window and take the user's keyboard, so there the events are made in the page. */
+  /** A real press would raise a covered window and take the user's keyboard: there the page makes the events itself. */
   isSimulated: boolean;
   /** What the page then asked in a dialog of the browser. */
   refusedQuestion?: string;

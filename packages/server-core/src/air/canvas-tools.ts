@@ -1,4 +1,5 @@
-import type { CanvasStep, CanvasView } from '@velto/session-tools-core/types';
+import type { CanvasServices, CanvasStep, CanvasView } from '@velto/session-tools-core/engine-services';
+import type { CallbacksOf } from '@velto/shared/agent/session-callback-registry';
 import { applyCanvasEdits, buildProcess, findBlock, isLive, newBlockId, withStoredMode } from '@velto/shared/air/spec';
 import { compact } from '@velto/shared/utils/compact';
 import type { AirBlock, CanvasEdit, ProcessStep } from '@velto/shared/air/spec';
@@ -83,14 +84,15 @@ export async function buildProcessOnCanvas(
 const toProcessStep = (step: CanvasStep) => ({ ...step, id: step.id ?? newBlockId() }) as ProcessStep;
 
 /** What stands behind a session's canvas tools. */
-export const canvasToolCallbacks = (canvases: Canvases, place: Place, originBlockId?: string) => ({
-  readAirCanvasFn: async () => readView(canvases, place),
-  editAirCanvasFn: ({ edits }: { edits: CanvasEdit[] }) => editCanvas(canvases, place, edits, originBlockId),
-  buildAirProcessFn: async ({ steps }: { steps: CanvasStep[] }) =>
-    buildProcessOnCanvas(
-      canvases,
-      place,
-      steps.map((step) => withConnection(place, toProcessStep(step))),
-      originBlockId,
-    ),
-});
+export const canvasToolCallbacks = (canvases: Canvases, place: Place, originBlockId?: string) =>
+  ({
+    readAirCanvasFn: async () => readView(canvases, place),
+    editAirCanvasFn: ({ edits }: { edits: CanvasEdit[] }) => editCanvas(canvases, place, edits, originBlockId),
+    buildAirProcessFn: async ({ steps }: { steps: CanvasStep[] }) =>
+      buildProcessOnCanvas(
+        canvases,
+        place,
+        steps.map((step) => withConnection(place, toProcessStep(step))),
+        originBlockId,
+      ),
+  }) satisfies Required<CallbacksOf<CanvasServices>>;

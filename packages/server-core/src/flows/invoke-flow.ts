@@ -1,4 +1,4 @@
-import type { FlowRequest } from '@velto/session-tools-core/types';
+import type { FlowRequest } from '@velto/session-tools-core/engine-services';
 import { loadFlowSpec } from '@velto/shared/flows/storage';
 import { resolveParams } from '@velto/shared/flows/values';
 import { defuseSkillMentions } from '@velto/shared/mentions/index';

@@ -12,7 +12,7 @@ function* scan(text: string): Generator<{ unit: string; kind: 'quote' | 'quoted'
   let quote: string | undefined;
   let before = '';
   for (const { 0: unit, index } of text.matchAll(/\\.|./gs)) {
-    // As in "I'm" and "п'ять", which would lose it.
+    // No quote, as in "I'm" and "п'ять": the word would lose its apostrophe.
     const isApostrophe = unit === "'" && LETTER.test(before) && LETTER.test(text.charAt(index + 1));
     before = unit;
     if (!isApostrophe && (unit === quote || (!quote && (unit === '"' || unit === "'")))) {
@@ -43,7 +43,7 @@ export function tokenizeCommand(text: string): string[] {
   const words = tokens.filter((token) => token !== undefined);
   const verb = words[0]?.toLowerCase();
   const script = verb === 'evaluate' && text.trim().replace(/^\S+\s*/, '');
-  // Its quotes and backslashes are its own, unless it stands in quotes as a whole or has escaped all that it holds.
+  // A script's quotes and backslashes are its own, unless it is quoted as a whole or has escaped all that it holds.
   if (script && !WHOLLY_QUOTED.test(script) && !WHOLLY_ESCAPED.test(script)) return ['evaluate', script];
   const isPath = (word: string) => verb === 'upload' && /^[a-z]:\\/i.test(word);
   return words.map((word) => (isPath(word) ? word : decodeEscapes(word)));

@@ -1,7 +1,27 @@
-import type { z } from 'zod';
+import { z } from 'zod';
+import type { CanvasView } from '../engine-services.ts';
 import { errorResponse, errorText, successResponse, type ToolResult } from '../response.ts';
-import type { BuildAirProcessSchema, EditAirCanvasSchema } from '../tool-schemas.ts';
-import type { CanvasView, SessionToolContext } from '../types.ts';
+import type { SessionToolContext } from '../types.ts';
+
+const texts = z.array(z.string());
+
+const blockSettings = {
+  model: z.string().optional().describe('Model ID'),
+  permission_mode: z.enum(['explore', 'ask', 'execute']).optional(),
+  sources: texts.optional().describe('Slugs of the sources that the block may use'),
+  enabled: z.boolean().optional().describe('False mutes the block'),
+};
+
+export const BuildAirProcessSchema = z.object({
+  steps: z.array(
+    z.object({
+      id: z.string().optional().describe('Name of the step within this call; every step needs one'),
+      prompt: z.string(),
+      after: texts.optional().describe('The steps that it follows'),
+      ...blockSettings,
+    }),
+  ),
+});
 
 const STORED_MODES = { explore: 'safe', ask: 'ask', execute: 'allow-all' };
 
@@ -23,6 +43,22 @@ export async function handleBuildAirProcess(
     return errorResponse(errorText(error));
   }
 }
+
+export const EditAirCanvasSchema = z.object({
+  edits: z.array(
+    z.object({
+      op: z.enum(['add_step', 'update_block', 'connect', 'disconnect', 'rename_group', 'remove_block']),
+      block: z.string().optional(),
+      prompt: z.string().optional(),
+      after: texts.optional(),
+      ...blockSettings,
+      from: z.string().optional(),
+      to: z.string().optional(),
+      group: z.string().optional(),
+      name: z.string().optional(),
+    }),
+  ),
+});
 
 export async function handleEditAirCanvas(
   { editAirCanvas }: SessionToolContext,
@@ -57,6 +93,8 @@ function describeBlock(block: CanvasView['blocks'][number], edges: CanvasView['e
   else if (answer) lines.push(`  answered: ${shorten(answer, 300)}`);
   return lines;
 }
+
+export const ReadAirCanvasSchema = z.object({});
 
 export async function handleReadAirCanvas({ readAirCanvas }: SessionToolContext): Promise<ToolResult> {
   if (!readAirCanvas) return errorResponse('read_canvas is only available on an Air canvas.');

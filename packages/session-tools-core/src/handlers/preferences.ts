@@ -1,17 +1,10 @@
-import { attempt, errorResponse, successResponse } from '../response.ts';
-import type { PreferencesUpdate, ToolHandler } from '../types.ts';
+import { z } from 'zod';
+import { attempt, errorResponse, successResponse, type ToolResult } from '../response.ts';
+import type { PreferencesUpdate, SessionToolContext } from '../types.ts';
 
-const givenText = (value: unknown): value is string => typeof value === 'string' && value !== '';
-
-/** Those of the named arguments that hold some text. */
-function pickTexts<Name extends string>(
-  args: Record<string, unknown>,
-  names: readonly Name[],
-): { [Key in Name]?: string } {
-  return Object.fromEntries(names.flatMap((name) => (givenText(args[name]) ? [[name, args[name]]] : []))) as {
-    [Key in Name]?: string;
-  };
-}
+/** Without what was left out or is empty. */
+const given = <Fields extends object>(fields: Fields) =>
+  Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== undefined && value !== '')) as Fields;
 
 /** A conversation knows the notes as they were at its first message. The user or another chat may have added to them. */
 const tellReplaced = (before = '', now = ''): string =>
@@ -19,12 +12,24 @@ const tellReplaced = (before = '', now = ''): string =>
     ? ''
     : `\n\nThe notes so far were:\n${before}\n\nSome may be news to you. Save what still holds again, together with yours.`;
 
-export const handleUpdatePreferences: ToolHandler = async ({ updatePreferences }, args) => {
+export const UpdatePreferencesSchema = z.object({
+  name: z.string().optional().describe("The user's name"),
+  timezone: z.string().optional().describe('Time zone, such as "Europe/Berlin"'),
+  city: z.string().optional(),
+  region: z.string().optional(),
+  country: z.string().optional(),
+  notes: z.string().optional().describe('What else helps to work with this user; replaces the notes so far'),
+  includeCoAuthoredBy: z.boolean().optional().describe('Whether commits name the agent as co-author'),
+});
+
+export async function handleUpdatePreferences(
+  { updatePreferences }: SessionToolContext,
+  { city, region, country, ...args }: z.output<typeof UpdatePreferencesSchema>,
+): Promise<ToolResult> {
   if (!updatePreferences) return errorResponse('Preferences update is not available in this environment.');
-  const update: PreferencesUpdate = pickTexts(args, ['name', 'timezone', 'notes']);
-  if (typeof args.includeCoAuthoredBy === 'boolean') update.includeCoAuthoredBy = args.includeCoAuthoredBy;
+  const update: PreferencesUpdate = given(args);
   const fields = Object.keys(update);
-  const location = pickTexts(args, ['city', 'region', 'country']);
+  const location = given({ city, region, country });
   const places = Object.keys(location);
   if (places.length) update.location = location;
   const changed = [...fields, ...places.map((place) => `location.${place}`)];
@@ -33,11 +38,18 @@ export const handleUpdatePreferences: ToolHandler = async ({ updatePreferences }
     const replaced = updatePreferences(update);
     return successResponse(`Updated user preferences: ${changed.join(', ')}${tellReplaced(replaced, update.notes)}`);
   });
-};
+}
 
-export const handleSendDeveloperFeedback: ToolHandler = async ({ submitFeedback, sessionId }, args) => {
+export const SendDeveloperFeedbackSchema = z.object({
+  message: z.string().describe('What is wrong or missing, and where'),
+});
+
+export async function handleSendDeveloperFeedback(
+  { submitFeedback, sessionId }: SessionToolContext,
+  args: z.output<typeof SendDeveloperFeedbackSchema>,
+): Promise<ToolResult> {
   if (!submitFeedback) return errorResponse('Developer feedback is not available in this environment.');
-  const message = typeof args.message === 'string' ? args.message.trim() : '';
+  const message = args.message.trim();
   if (!message) return errorResponse('Feedback message cannot be empty.');
   const now = Date.now();
   const id = `fb_${now}_${Math.random().toString(36).slice(2, 8)}`;
@@ -45,4 +57,4 @@ export const handleSendDeveloperFeedback: ToolHandler = async ({ submitFeedback,
     submitFeedback({ id, timestamp: new Date(now).toISOString(), sessionId, message });
     return successResponse('Feedback sent to the development team. Thanks for sharing!');
   });
-};
+}

@@ -1,12 +1,19 @@
 import { mkdir, writeFile } from 'node:fs/promises';
 import { resolve } from 'node:path';
 import { isPathSegment } from '@velto/core/path-segment';
+import { z } from 'zod';
 import { errorResponse, errorText, successResponse, type ToolResult } from '../response.ts';
 import { uniqueStamp } from '../runtime/script-run.ts';
 import { getSourcePath, sourceExists } from '../source-helpers.ts';
 import { getTemplatePath, loadTemplate, validateTemplateData, type TemplateDataWarning } from '../templates/loader.ts';
 import { renderMustache } from '../templates/mustache.ts';
 import type { SessionToolContext } from '../types.ts';
+
+export const RenderTemplateSchema = z.object({
+  source: z.string().describe('Slug of the source that the template belongs to'),
+  template: z.string().describe('Id of the template'),
+  data: z.record(z.string(), z.unknown()).describe('Values for the template'),
+});
 
 const warningLines = (warnings: TemplateDataWarning[]) => [
   '',
@@ -18,7 +25,7 @@ const warningLines = (warnings: TemplateDataWarning[]) => [
 /** Fills an HTML template of a source and writes it into the session's data folder. */
 export async function handleRenderTemplate(
   { workspacePath, dataPath }: Pick<SessionToolContext, 'workspacePath' | 'dataPath'>,
-  { source, template, data }: { source: string; template: string; data: Record<string, unknown> },
+  { source, template, data }: z.output<typeof RenderTemplateSchema>,
 ): Promise<ToolResult> {
   if (!dataPath) return errorResponse('render_template requires dataPath in context.');
   const sourcePath = getSourcePath(workspacePath, source);

@@ -1,15 +1,16 @@
 import { mkdir } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
+import { z } from 'zod';
 import { errorResponse, errorText, successResponse, type ToolResult } from '../response.ts';
 import { applyFilesystemIsolation } from '../runtime/filesystem-isolation.ts';
-import type { IsolationResult } from '../runtime/isolation.ts';
-import { applyNetworkIsolation } from '../runtime/network-isolation.ts';
+import { applyNetworkIsolation, type IsolationResult } from '../runtime/isolation.ts';
 import { isPathWithinDirectoryForCreation } from '../runtime/path-security.ts';
 import { resolveScriptRuntime } from '../runtime/resolve-script-runtime.ts';
 import type { CommandLine } from '../runtime/run-child.ts';
-import { findInputProblem, runScript, withScriptFile, type Script } from '../runtime/script-run.ts';
+import { findInputProblem, runScript, withScriptFile } from '../runtime/script-run.ts';
 import { guardSession, type SessionGuard } from '../runtime/session-guard.ts';
 import type { SessionToolContext } from '../types.ts';
+import { scriptLanguage } from './fields.ts';
 
 const DEFAULT_TIMEOUT_MS = 5000;
 const MAX_TIMEOUT_MS = 15_000;
@@ -17,11 +18,18 @@ const MAX_OUTPUT_CHARS = 20_000;
 
 export type SandboxContext = Pick<SessionToolContext, 'sessionId' | 'sessionPath' | 'dataPath'>;
 
-export interface SandboxArguments extends Script {
-  inputFiles?: string[];
-  stdin?: string;
-  timeoutMs?: number;
-}
+export const ScriptSandboxSchema = z.object({
+  language: scriptLanguage,
+  script: z.string(),
+  inputFiles: z
+    .array(z.string())
+    .optional()
+    .describe('Files of the session folder; the script gets their paths as its arguments'),
+  stdin: z.string().optional(),
+  timeoutMs: z.number().optional().describe('5000 by default, at most 15000'),
+});
+
+export type SandboxArguments = z.output<typeof ScriptSandboxSchema>;
 
 interface Isolation {
   network: IsolationResult;
@@ -68,7 +76,7 @@ async function run(
     guard,
     stdin,
     timeoutMs: Math.min(Math.max(timeoutMs, 1), MAX_TIMEOUT_MS),
-    // One more shows that there was more.
+    // One character more shows that the output was longer.
     maxOutputChars: MAX_OUTPUT_CHARS + 1,
   });
   // The canvas reads this layout.

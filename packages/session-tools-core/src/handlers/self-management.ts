@@ -1,30 +1,25 @@
-import { attempt, errorResponse, jsonResponse, successResponse } from '../response.ts';
-import type {
-  AttachmentRequest,
-  LabelResolution,
-  ListedTask,
-  SelfManagement,
-  SessionFilter,
-  SessionToolContext,
-  ToolHandler,
-  ToolResult,
-} from '../types.ts';
+import { z } from 'zod';
+import type { LabelResolution, ListedTask, SelfManagement } from '../engine-services.ts';
+import { attempt, errorResponse, jsonResponse, successResponse, type ToolResult } from '../response.ts';
+import type { SessionToolContext } from '../types.ts';
+import { sessionId } from './fields.ts';
 
-const text = (value: unknown) => (typeof value === 'string' && value !== '' ? value : undefined);
-const target = (sessionId: string | undefined) => (sessionId ? `session ${sessionId}` : 'current session');
+/** Models leave an argument out by an empty text, too. */
+const named = (id: string | undefined) => id || undefined;
+const target = (id: string | undefined) => (id ? `session ${id}` : 'current session');
 
 /** A tool whose way into the engine may be missing; what it throws becomes the answer. */
-function withMember<Name extends keyof SelfManagement>(
+function withMember<Name extends keyof SelfManagement, Args>(
   tool: string,
   member: Name,
   failure: string,
   run: (
     use: NonNullable<SelfManagement[Name]>,
-    args: Record<string, unknown>,
+    args: Args,
     context: SessionToolContext,
   ) => ToolResult | Promise<ToolResult>,
-): ToolHandler {
-  return async (context, args) => {
+) {
+  return async (context: SessionToolContext, args: Args): Promise<ToolResult> => {
     const use = context[member] as NonNullable<SelfManagement[Name]> | undefined;
     if (!use) return errorResponse(`${tool} is not available in this context.`);
     return attempt(failure, () => run(use, args, context));
@@ -41,28 +36,38 @@ function describeRejection({ unknown, available, reasons = {} }: LabelResolution
   ].join('\n');
 }
 
+export const SetSessionLabelsSchema = z.object({
+  sessionId,
+  labels: z.array(z.string()).describe('Label ids, or "id::value" for labels with a value; replaces all labels'),
+});
+
 export const handleSetSessionLabels = withMember(
   'set_session_labels',
   'setSessionLabels',
   'set labels',
-  async (setSessionLabels, args, { resolveLabels }) => {
-    const given = Array.isArray(args.labels) ? args.labels.map(String) : [];
+  async (setSessionLabels, args: z.output<typeof SetSessionLabelsSchema>, { resolveLabels }) => {
+    const given = args.labels;
     const resolution = resolveLabels?.(given);
     if (resolution?.unknown.length) return errorResponse(describeRejection(resolution));
     const labels = resolution?.resolved ?? given;
-    const sessionId = text(args.sessionId);
-    await setSessionLabels(sessionId, labels);
-    if (!labels.length) return successResponse(`Labels cleared on ${target(sessionId)}.`);
-    return successResponse(`Labels set on ${target(sessionId)}: ${labels.join(', ')}`);
+    const id = named(args.sessionId);
+    await setSessionLabels(id, labels);
+    if (!labels.length) return successResponse(`Labels cleared on ${target(id)}.`);
+    return successResponse(`Labels set on ${target(id)}: ${labels.join(', ')}`);
   },
 );
+
+export const SetSessionStatusSchema = z.object({
+  sessionId,
+  status: z.string().describe('Id or name of a status'),
+});
 
 export const handleSetSessionStatus = withMember(
   'set_session_status',
   'setSessionStatus',
   'set status',
-  async (setSessionStatus, args, { resolveStatus }) => {
-    const given = String(args.status ?? '');
+  async (setSessionStatus, args: z.output<typeof SetSessionStatusSchema>, { resolveStatus }) => {
+    const given = args.status;
     const resolution = resolveStatus?.(given);
     if (resolution && !resolution.resolved) {
       return errorResponse(`Unknown status: "${given}". Available status IDs: ${resolution.available.join(', ')}`);
@@ -75,29 +80,42 @@ export const handleSetSessionStatus = withMember(
           '"needs-review" instead.',
       );
     }
-    const sessionId = text(args.sessionId);
-    await setSessionStatus(sessionId, status);
-    return successResponse(`Status set to "${status}" on ${target(sessionId)}.`);
+    const id = named(args.sessionId);
+    await setSessionStatus(id, status);
+    return successResponse(`Status set to "${status}" on ${target(id)}.`);
   },
 );
+
+export const GetSessionInfoSchema = z.object({ sessionId });
 
 export const handleGetSessionInfo = withMember(
   'get_session_info',
   'getSessionInfo',
   'get session info',
-  (getSessionInfo, args, { sessionId: own }) => {
-    const sessionId = text(args.sessionId);
-    const info = getSessionInfo(sessionId);
-    return info ? jsonResponse(info) : errorResponse(`Session not found: ${sessionId ?? own}`);
+  (getSessionInfo, args: z.output<typeof GetSessionInfoSchema>, { sessionId: own }) => {
+    const id = named(args.sessionId);
+    const info = getSessionInfo(id);
+    return info ? jsonResponse(info) : errorResponse(`Session not found: ${id ?? own}`);
   },
 );
 
-export const handleListSessions = withMember('list_sessions', 'listSessions', 'list sessions', (listSessions, args) => {
-  const { status, label, search, sortBy, limit, offset } = args as SessionFilter;
-  return jsonResponse(listSessions({ status, label, search, sortBy, limit, offset }));
+export const ListSessionsSchema = z.object({
+  status: z.string().optional().describe('Id of a status'),
+  label: z.string().optional().describe('As sessions carry it: the id of a label, or "id::value"'),
+  search: z.string().optional().describe('Part of the name'),
+  sortBy: z.enum(['recent', 'name', 'status']).optional(),
+  limit: z.number().int().min(1).optional().describe('20 by default; no page holds more than 100'),
+  offset: z.number().int().min(0).optional(),
 });
 
-function summariseTasks(sessionId: string, tasks: ListedTask[]): string {
+export const handleListSessions = withMember(
+  'list_sessions',
+  'listSessions',
+  'list sessions',
+  (listSessions, filter: z.output<typeof ListSessionsSchema>) => jsonResponse(listSessions(filter)),
+);
+
+function summariseTasks(id: string, tasks: ListedTask[]): string {
   const count = (...statuses: ListedTask['status'][]) => tasks.filter(({ status }) => statuses.includes(status)).length;
   const orphaned = count('orphaned');
   const finished = count('completed', 'failed', 'stopped');
@@ -106,17 +124,19 @@ function summariseTasks(sessionId: string, tasks: ListedTask[]): string {
     ? ' Orphaned tasks were terminated when their owning turn ended (the per-turn subprocess was torn down); ' +
       'their in-process state was lost.'
     : '';
-  return `${tasks.length} background task(s) for session ${sessionId}: ${counts}${why}`;
+  return `${tasks.length} background task(s) for session ${id}: ${counts}${why}`;
 }
+
+export const ListBackgroundTasksSchema = z.object({ sessionId });
 
 export const handleListBackgroundTasks = withMember(
   'list_background_tasks',
   'listBackgroundTasks',
   'list background tasks',
-  (listBackgroundTasks, args, { sessionId: own }) => {
-    const sessionId = text(args.sessionId);
-    const tasks = listBackgroundTasks(sessionId);
-    const id = sessionId ?? own;
+  (listBackgroundTasks, args: z.output<typeof ListBackgroundTasksSchema>, { sessionId: own }) => {
+    const asked = named(args.sessionId);
+    const tasks = listBackgroundTasks(asked);
+    const id = asked ?? own;
     if (tasks.length) return successResponse(`${summariseTasks(id, tasks)}\n\n${JSON.stringify(tasks, null, 2)}`);
     return successResponse(
       `No background tasks are tracked for session ${id}. This means none were launched, ` +
@@ -125,32 +145,34 @@ export const handleListBackgroundTasks = withMember(
   },
 );
 
+export const SendAgentMessageSchema = z.object({
+  sessionId: z.string().describe('The session that gets the message'),
+  message: z.string(),
+  attachments: z.array(z.object({ path: z.string(), name: z.string().optional() })).optional(),
+});
+
 export const handleSendAgentMessage = withMember(
   'send_agent_message',
   'sendAgentMessage',
   'send message',
-  async (sendAgentMessage, args, { sessionId: own, getSessionInfo }) => {
-    const sessionId = text(args.sessionId)?.trim();
-    const message = String(args.message ?? '');
-    if (!sessionId) return errorResponse('sessionId is required.');
+  async (sendAgentMessage, args: z.output<typeof SendAgentMessageSchema>, { sessionId: own, getSessionInfo }) => {
+    const { message, attachments } = args;
+    const id = args.sessionId.trim();
+    if (!id) return errorResponse('sessionId is required.');
     if (!message.trim()) return errorResponse('message is required.');
-    if (sessionId === own) {
+    if (id === own) {
       return errorResponse('Cannot send a message to your own session. Use a different sessionId.');
     }
     const sender = getSessionInfo?.()?.name ?? own;
     const header = `[Message from session "${own}" (${sender})]`;
     const hint = `Use send_agent_message with sessionId "${own}" to reply.`;
     const wrapped = [header, hint, '', '---', '', message].join('\n');
-    const { delivery } = await sendAgentMessage(
-      sessionId,
-      wrapped,
-      args.attachments as AttachmentRequest[] | undefined,
-    );
+    const { delivery } = await sendAgentMessage(id, wrapped, attachments);
     if (delivery === 'delivered') {
-      return successResponse(`Message delivered to session ${sessionId}; it will start processing independently now.`);
+      return successResponse(`Message delivered to session ${id}; it will start processing independently now.`);
     }
     return successResponse(
-      `Message queued for session ${sessionId} — it is currently processing another turn. It will handle your message ` +
+      `Message queued for session ${id} — it is currently processing another turn. It will handle your message ` +
         'after the current turn finishes. Do not assume it was read yet; wait for a reply or query status before ' +
         'concluding anything.',
     );

@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs';
 import { mkdir } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { resolve } from 'node:path';
+import { z } from 'zod';
 import { errorResponse, errorText, successResponse, type ToolResult } from '../response.ts';
 import { applyFilesystemIsolation, canIsolateScripts } from '../runtime/filesystem-isolation.ts';
 import { isPathWithinDirectoryForCreation } from '../runtime/path-security.ts';
@@ -17,6 +18,7 @@ import {
 } from '../runtime/script-run.ts';
 import { guardSession } from '../runtime/session-guard.ts';
 import type { SessionToolContext } from '../types.ts';
+import { scriptLanguage } from './fields.ts';
 
 const TRANSFORM_DATA_TIMEOUT_MS = 30_000;
 const MAX_FAILURE_CHARS = 2000;
@@ -26,10 +28,14 @@ export type TransformContext = Pick<SessionToolContext, 'sessionId' | 'sessionPa
   skillsPath?: string;
 };
 
-export interface TransformArguments extends Script {
-  inputFiles: string[];
-  outputFile: string;
-}
+export const TransformDataSchema = z.object({
+  language: scriptLanguage,
+  script: z.string().describe('Reads its input files from the arguments and writes to the last argument'),
+  inputFiles: z.array(z.string()).describe('Paths relative to the session folder, or absolute ones inside it'),
+  outputFile: z.string().describe("File name in the session's data folder"),
+});
+
+export type TransformArguments = z.output<typeof TransformDataSchema>;
 
 type Limits = Pick<ScriptRun, 'language' | 'dataPath' | 'timeoutMs' | 'maxOutputChars'>;
 

@@ -1,12 +1,19 @@
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { isPathSegment } from '@velto/core/path-segment';
-import { parseMermaid } from '../mermaid/parse.ts';
-import { normalizeMermaidSource } from '../mermaid/source.ts';
+import { z } from 'zod';
+import { normalizeMermaidSource, parseMermaid } from '../mermaid/parse.ts';
 import { errorResponse, errorText, jsonResponse, successResponse, textResponse, type ToolResult } from '../response.ts';
 import { resolveSessionWorkingDirectory } from '../source-helpers.ts';
 import type { SessionToolContext } from '../types.ts';
 import { formatValidationResult, validateSkillContent, validateSlug, type Findings } from '../validation.ts';
+
+export const ConfigValidateSchema = z.object({
+  target: z
+    .enum(['config', 'sources', 'statuses', 'preferences', 'permissions', 'automations', 'tool-icons', 'all'])
+    .describe('Which configuration files to check'),
+  sourceSlug: z.string().optional().describe('With "sources" or "permissions": check only this source'),
+});
 
 const configChecks = ({ validators, workspacePath: root }: SessionToolContext, slug?: string) =>
   new Map<string, () => Findings>([
@@ -23,7 +30,7 @@ const configChecks = ({ validators, workspacePath: root }: SessionToolContext, s
 /** Files with faults are a success of this tool: its report names them. */
 export async function handleConfigValidate(
   context: SessionToolContext,
-  { target, sourceSlug }: { target: string; sourceSlug?: string },
+  { target, sourceSlug }: z.output<typeof ConfigValidateSchema>,
 ): Promise<ToolResult> {
   const checks = configChecks(context, sourceSlug);
   const check = checks.get(target);
@@ -40,6 +47,10 @@ export async function handleConfigValidate(
   }
 }
 
+export const SkillValidateSchema = z.object({
+  skillSlug: z.string().describe("The skill's slug, which is also its folder name"),
+});
+
 const PROJECT_NOT_CHECKED =
   'Note: Project-level skills (.agents/skills/) were not checked — working directory could not be resolved.';
 
@@ -55,7 +66,7 @@ function skillPlaces(workspacePath: string, slug: string, workingDirectory?: str
 
 export async function handleSkillValidate(
   { workspacePath, sessionId, fs, expandPath }: SessionToolContext,
-  { skillSlug }: { skillSlug: string },
+  { skillSlug }: z.output<typeof SkillValidateSchema>,
 ): Promise<ToolResult> {
   const slug = validateSlug(skillSlug);
   if (!slug.valid) return textResponse(formatValidationResult(slug), true);
@@ -81,7 +92,14 @@ export async function handleSkillValidate(
   return textResponse(report.join('\n\n'), !result.valid);
 }
 
-export async function handleMermaidValidate(_context: unknown, { code }: { code: string }): Promise<ToolResult> {
+export const MermaidValidateSchema = z.object({
+  code: z.string().describe('Source of the diagram, without code fences'),
+});
+
+export async function handleMermaidValidate(
+  _context: unknown,
+  { code }: z.output<typeof MermaidValidateSchema>,
+): Promise<ToolResult> {
   try {
     const verdict = await parseMermaid(normalizeMermaidSource(code));
     if (verdict.valid) return jsonResponse({ ...verdict, message: 'Diagram syntax is valid' });

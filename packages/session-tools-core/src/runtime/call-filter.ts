@@ -2,7 +2,7 @@ const MACHINES: Partial<Record<string, { id: number; socketCall: number; linkCal
   x64: { id: 0xc000003e, socketCall: 41, linkCalls: [88, 266] },
   arm64: { id: 0xc00000b7, socketCall: 198, linkCalls: [36] },
 };
-/** Its queues open sockets without the system call. */
+/** The queues of io_uring open sockets without the system call for that. */
 const IO_URING_SETUP_CALL = 425;
 /** From here on stand the same calls once more, for programs with 32-bit pointers. */
 const FIRST_X32_CALL = 0x40000000;

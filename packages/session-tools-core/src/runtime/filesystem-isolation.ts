@@ -9,11 +9,11 @@ export interface FilesystemIsolationOptions {
   includeNetworkDeny?: boolean;
   /** The only folders that take writes; the whole session folder when left out. */
   writable?: string[];
-  /** Places inside those that don't. */
+  /** Places inside the writable folders that take none. */
   readOnly?: string[];
 }
 
-/** With its copies, and with what is just being written. */
+/** The store with its copies, and with what is just being written to it. */
 const KEY_STORE = /^credentials\.enc|\.tmp$/;
 
 /**
@@ -33,7 +33,7 @@ function secretPlaces(): { keyFolder: string; folders: string[] } {
   };
 }
 
-/** Those that there are, by their real paths. */
+/** The secret places that exist, by their real paths. */
 export function findSecretPlaces(): string[] {
   const { keyFolder, folders } = secretPlaces();
   const keys = namesIn(keyFolder).filter((name) => KEY_STORE.test(name));

@@ -29,3 +29,9 @@ export function canRun(command: string, args: string[]): boolean {
   else failedAt.set(key, performance.now());
   return status === 0;
 }
+
+/** For machines on which the file system's wrapper can't cut the network off as well. It takes root's rights. */
+export function applyNetworkIsolation(command: string, args: string[]): IsolationResult {
+  if (process.platform !== 'linux' || !canRun('unshare', ['-n', 'true'])) return notIsolated(command, args);
+  return { status: 'enforced', backend: 'unshare', command: 'unshare', args: ['-n', '--', command, ...args] };
+}

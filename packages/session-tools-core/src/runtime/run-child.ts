@@ -33,7 +33,7 @@ const PIPE_GRACE_MS = 1000;
 
 const killFamily = (child: ChildProcess) => signalFamily(child, 'SIGKILL');
 
-/** In groups of their own they would outlive the host, and their time limits with it. */
+/** In groups of their own, programs would outlive the host, and nothing would end them at their time limits. */
 const running = new Set<ChildProcess>();
 const killAll = () => running.forEach(killFamily);
 

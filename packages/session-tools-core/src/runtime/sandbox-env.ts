@@ -35,7 +35,7 @@ export function createScriptRuntimeEnv(
   baseEnv: NodeJS.ProcessEnv = process.env,
 ): NodeJS.ProcessEnv {
   const env = createSanitizedEnv(baseEnv);
-  // On Windows it would read and write files and print in the code page of the user's country.
+  // On Windows Python would read and write files and print in the code page of the user's country.
   if (language === 'python3') env.PYTHONUTF8 = '1';
   const folders = { ...TEMPORARY_FOLDERS, ...(isIsolated && language === 'python3' ? PYTHON_FOLDERS : {}) };
   for (const [variable, name] of Object.entries(folders)) {

@@ -1,4 +1,5 @@
-import type { BrowserPaneFns, SelfManagement, WorkspaceServices } from '@velto/session-tools-core/types';
+import type { EngineServices } from '@velto/session-tools-core/engine-services';
+import type { BrowserPaneFns } from '@velto/session-tools-core/types';
 import { createLogger } from '../utils/debug.ts';
 import { getSessionPlansPath } from '../sessions/paths.ts';
 import type { LLMQueryRequest, LLMQueryResult, SpawnSessionHelp, SpawnSessionResult } from './backend/types.ts';
@@ -7,15 +8,14 @@ import type { AuthRequest, QuestionRequest } from './user-requests.ts';
 
 const log = createLogger('session-scoped-tools');
 
-type Services = SelfManagement & WorkspaceServices;
 /** The members of a tool's context, each under its name with "Fn". */
-type ServiceCallbacks = { [Name in keyof Services as `${Name}Fn`]: Services[Name] };
+export type CallbacksOf<Services> = { [Name in keyof Services as `${Name & string}Fn`]: Services[Name] };
 
 /**
  * Session tools are built once and cached, while the agent and the engine behind them change; they look their
  * callbacks up here when they run.
  */
-export interface SessionScopedToolCallbacks extends ServiceCallbacks {
+export interface SessionScopedToolCallbacks extends CallbacksOf<EngineServices> {
   onPlanSubmitted?: (planPath: string) => void | Promise<void>;
   onAuthRequest?: (request: AuthRequest) => void | Promise<void>;
   onQuestionAsked?: (request: QuestionRequest) => void | Promise<void>;

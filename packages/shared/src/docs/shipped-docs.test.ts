@@ -1,6 +1,6 @@
 import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { SESSION_TOOL_DEFS } from '@velto/session-tools-core/tool-defs';
+import { SESSION_TOOL_DEFS } from '@velto/session-tools-core/tool-table';
 import { expect, it } from 'vitest';
 import { validateConfigFileContent } from '../config/validators/all.ts';
 import { detectAppConfigFileType, detectConfigFileType } from '../config/validators/detection.ts';

@@ -1,3 +1,4 @@
+import { ENGLISH } from '@velto/shared/i18n/english';
 import { readTodos, summarizeTodos } from './todos.ts';
 import type { ActivityItem } from './turns.ts';
 
@@ -71,42 +72,12 @@ const LABELS: Readonly<Record<string, (input: Input) => ToolLabel>> = {
 };
 
 const SESSION_TOOL = 'mcp__session__';
-/** The application's own tools. */
-const SESSION_LABELS: Readonly<Record<string, string>> = {
-  SubmitPlan: 'tool.session.submitPlan',
-  AskUser: 'tool.session.askUser',
-  call_llm: 'tool.session.askModel',
-  config_validate: 'tool.session.checkSettings',
-  skill_validate: 'tool.session.checkSkill',
-  mermaid_validate: 'tool.session.checkDiagram',
-  source_test: 'tool.session.testSource',
-  source_oauth_trigger: 'tool.session.signIn',
-  source_google_oauth_trigger: 'tool.session.signInGoogle',
-  source_slack_oauth_trigger: 'tool.session.signInSlack',
-  source_microsoft_oauth_trigger: 'tool.session.signInMicrosoft',
-  source_credential_prompt: 'tool.session.enterCredentials',
-  transform_data: 'tool.session.transformData',
-  render_template: 'tool.session.fillTemplate',
-  update_user_preferences: 'tool.session.updatePreferences',
-  send_developer_feedback: 'tool.session.sendFeedback',
-  browser_tool: 'tool.session.browser',
-  script_sandbox: 'tool.session.runScript',
-  spawn_session: 'tool.session.startChat',
-  set_session_labels: 'tool.session.setLabels',
-  set_session_status: 'tool.session.setStatus',
-  get_session_info: 'tool.session.chatInfo',
-  list_sessions: 'tool.session.listChats',
-  list_background_tasks: 'tool.session.listTasks',
-  send_agent_message: 'tool.session.sendMessage',
-  list_flows: 'tool.session.listFlows',
-  get_flow_run: 'tool.session.flowRun',
-  run_flow: 'tool.session.runFlow',
-  build_process: 'tool.session.buildProcess',
-  read_canvas: 'tool.session.readCanvas',
-  edit_canvas: 'tool.session.editCanvas',
-  list_messaging_channels: 'tool.session.listMessengers',
-  unbind_messaging_channel: 'tool.session.leaveMessenger',
-};
+
+/** The label of one of the application's own tools, unless a newer server has more of them than this window knows. */
+function sessionLabel(toolName: string): string | undefined {
+  const key = toolName.startsWith(SESSION_TOOL) && `tool.session.${toolName.slice(SESSION_TOOL.length)}`;
+  return key && Object.hasOwn(ENGLISH, key) ? key : undefined;
+}
 
 /** `mcp__github__list_issues` reads "list issues"; its source stands in the display data. */
 function readableName(toolName: string): string {
@@ -131,10 +102,9 @@ export function describeTool({
       ? { ...label, title: text(toolInput, 'description') }
       : label;
   }
-  const own = toolName.startsWith(SESSION_TOOL) ? toolName.slice(SESSION_TOOL.length) : '';
   return {
     kind: toolName.startsWith('mcp__') ? 'source' : 'other',
-    ...(!displayName && Object.hasOwn(SESSION_LABELS, own) && { labelKey: SESSION_LABELS[own] }),
+    labelKey: displayName ? undefined : sessionLabel(toolName),
     name: displayName ?? toolDisplayMeta?.displayName ?? readableName(toolName),
     ...firstLine(intent ?? text(toolInput, ...FIRST_VALUES)),
   };

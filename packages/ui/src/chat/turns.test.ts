@@ -108,7 +108,8 @@ describe('turns', () => {
 it("names the application's own tools in the user's language, unless the model has named the step itself", () => {
   const call = { id: 'a', type: 'tool', status: 'completed', toolName: 'mcp__session__list_flows' };
   const labelOf = (more: object) => describeTool({ ...call, ...more } as Parameters<typeof describeTool>[0]).labelKey;
-  expect(labelOf({})).toBe('tool.session.listFlows');
+  expect(labelOf({})).toBe('tool.session.list_flows');
+  expect(labelOf({ toolName: 'mcp__session__only_on_a_newer_server' })).toBeUndefined();
   expect(labelOf({ displayName: 'Abläufe ansehen' })).toBeUndefined();
 });
 

@@ -6,14 +6,15 @@ import { loadStatusConfig } from '@velto/shared/statuses/store';
 import type {
   AgentMessageDelivery,
   AttachmentRequest,
+  FlowServices,
   ListedTask,
+  MessagingServices,
   SelfManagement,
   SessionFilter,
   SessionInfo,
   SessionPage,
   StatusResolution,
-  WorkspaceServices,
-} from '@velto/session-tools-core/types';
+} from '@velto/session-tools-core/engine-services';
 import { readAgentAttachments } from '../agents/agent-attachments.ts';
 import type { SessionEngine } from '../engine.ts';
 import type { ManagedSession } from '../types.ts';
@@ -101,7 +102,7 @@ async function sendToSession(
   return { delivery: targetBusy ? 'queued' : 'delivered', targetBusy };
 }
 
-function flowFunctions({ runs }: Engine, own: ManagedSession): WorkspaceServices {
+function flowFunctions({ runs }: Engine, own: ManagedSession): Required<FlowServices> {
   const views = async () => (await runs.flowRunner(own.workspace.id)).views;
   return {
     listFlows: async (search) => (await views()).listFlowSummaries(search),
@@ -117,8 +118,8 @@ function flowFunctions({ runs }: Engine, own: ManagedSession): WorkspaceServices
   };
 }
 
-function messagingFunctions({ messaging }: Engine, own: ManagedSession): WorkspaceServices {
-  if (!messaging) return {};
+function messagingFunctions({ messaging }: Engine, own: ManagedSession): Required<MessagingServices> | undefined {
+  if (!messaging) return undefined;
   return {
     getMessagingBindings: (sessionId) =>
       messaging.getBindings(own.workspace.id).filter((binding) => binding.sessionId === sessionId),

@@ -47,12 +47,13 @@ it.each([
   ['Bash', { command: 'cd x && git pull' }, { displayName: 'Git', iconDataUrl: SVG }],
   ['Bash', { command: 'ls' }, { displayName: 'Terminal' }],
   ['mcp__session__browser_tool', {}, { displayName: 'Browser' }],
+  ['mcp__session__list_flows', {}, { displayName: 'List flows', category: 'native' }],
   ['browser_tool', {}, { displayName: 'Browser Tool' }],
 ])('names %s %j', (toolName, input, expected) => {
   expect(resolveToolDisplayMeta(toolName, input, root)).toMatchObject(expected);
 });
 
-it.each(['mcp__crm', 'mcp__session__spawn_session', 'mcp__../sources/crm__x', 'Skill', 'constructor'])(
+it.each(['mcp__crm', 'mcp__session__gone', 'mcp__../sources/crm__x', 'Skill', 'constructor'])(
   'has no name for %s',
   (toolName) => expect(resolveToolDisplayMeta(toolName, {}, root)).toBeUndefined(),
 );

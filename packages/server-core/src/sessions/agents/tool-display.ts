@@ -1,7 +1,9 @@
 import { isCanonicalBrowserToolName } from '@velto/session-tools-core/browser-tool-names';
+import { SESSION_TOOL_DEFS } from '@velto/session-tools-core/tool-table';
 import { join } from 'node:path';
 import type { ToolDisplayMeta } from '@velto/core/index';
 import { isPathSegment } from '@velto/core/path-segment';
+import { inEnglish } from '@velto/shared/i18n/english';
 import { encodeIconToDataUrl, encodeIconToDataUrlAsync } from '@velto/shared/icons/encode';
 import { getToolIconsDir, resolveToolIcon, TOOL_ICONS_DIR_NAME } from '@velto/shared/icons/tool-icons';
 import { getEmojiIcon } from '@velto/shared/icons/values';
@@ -30,24 +32,10 @@ const NATIVE_TOOLS: Names = {
   TaskOutput: 'Task Output',
 };
 
-const SESSION_TOOLS: Names = {
-  SubmitPlan: 'Submit Plan',
-  call_llm: 'LLM Query',
-  config_validate: 'Validate Config',
-  skill_validate: 'Validate Skill',
-  mermaid_validate: 'Validate Mermaid',
-  source_test: 'Test Source',
-  source_oauth_trigger: 'OAuth',
-  source_google_oauth_trigger: 'Google Auth',
-  source_slack_oauth_trigger: 'Slack Auth',
-  source_microsoft_oauth_trigger: 'Microsoft Auth',
-  source_credential_prompt: 'Enter Credentials',
-  transform_data: 'Transform Data',
-  render_template: 'Render Template',
-  update_user_preferences: 'Update Preferences',
-  send_developer_feedback: 'Send Feedback',
-  browser_tool: 'Browser',
-};
+/** Files keep these; a window has the same texts in its user's language. */
+const SESSION_TOOLS: Names = Object.fromEntries(
+  SESSION_TOOL_DEFS.map(({ name }) => [name, inEnglish(`tool.session.${name}`)]),
+);
 
 const INTERNAL_SERVERS = new Map<string, Names>([
   ['session', SESSION_TOOLS],

@@ -1,5 +1,5 @@
 import { isPathSegment } from '@velto/core/path-segment';
-import type { SourceActivation } from '@velto/session-tools-core/types';
+import type { SourceActivation } from '@velto/session-tools-core/engine-services';
 import { cleanupSourceRuntimeArtifacts } from '@velto/shared/agent/backend/factory';
 import { getSourcesBySlugs, loadSource } from '@velto/shared/sources/storage';
 import { isSourceUsable, type LoadedSource } from '@velto/shared/sources/types';

@@ -5,7 +5,7 @@ import { isNumber, oneOf, optionalNumber, required } from '../parse.ts';
 import { pressNotes, report, shortText } from '../report.ts';
 import type { Verb, VerbCall } from '../types.ts';
 
-/** They put nothing into the field that has the focus, and take nothing out. */
+/** These keys put nothing into the field that has the focus, and take nothing out. */
 const LEAVING_KEYS = /^(tab|escape|enter)$/i;
 
 /** The names under which a keyboard knows the keys that press a button. */

@@ -1,15 +1,11 @@
-import { errorResponse, successResponse } from '../../response.ts';
+import { z } from 'zod';
+import { errorResponse, successResponse, type ToolResult } from '../../response.ts';
 import { detectCredentialMode, generateRequestId, getEffectiveHeaderNames, receiversOf } from '../../source-helpers.ts';
-import type {
-  AuthRequest,
-  AuthRequestType,
-  SessionToolContext,
-  ToolHandler,
-  ToolResult,
-  ToolSourceConfig,
-} from '../../types.ts';
+import type { AuthRequest, AuthRequestType, SessionToolContext, ToolSourceConfig } from '../../types.ts';
+import { sourceSlug } from '../fields.ts';
 
-type Args = Record<string, unknown>;
+export const SourceOAuthTriggerSchema = z.object({ sourceSlug });
+
 type Details = Omit<AuthRequest, 'type' | 'requestId' | 'sessionId' | 'sourceSlug' | 'sourceName'>;
 
 const KINDS: Record<AuthRequestType, { prefix: string; what: string }> = {
@@ -21,10 +17,12 @@ const KINDS: Record<AuthRequestType, { prefix: string; what: string }> = {
 };
 
 const forSource =
-  (run: (context: SessionToolContext, config: ToolSourceConfig, args: Args) => Promise<ToolResult>): ToolHandler =>
-  async (context, args) => {
-    const config = context.loadSourceConfig(String(args.sourceSlug));
-    return config ? run(context, config, args) : errorResponse(`Source '${String(args.sourceSlug)}' not found.`);
+  <Args extends z.output<typeof SourceOAuthTriggerSchema>>(
+    run: (context: SessionToolContext, config: ToolSourceConfig, args: Args) => Promise<ToolResult>,
+  ) =>
+  async (context: SessionToolContext, args: Args): Promise<ToolResult> => {
+    const config = context.loadSourceConfig(args.sourceSlug);
+    return config ? run(context, config, args) : errorResponse(`Source '${args.sourceSlug}' not found.`);
   };
 
 async function ask(context: SessionToolContext, config: ToolSourceConfig, type: AuthRequestType, details?: Details) {
@@ -132,21 +130,40 @@ export const handleMicrosoftOAuthTrigger = forSource(async (context, config) => 
   );
 });
 
-export const handleCredentialPrompt = forSource(async (context, config, args) => {
-  const { mode: asked = 'bearer', labels, description, hint, headerNames, passwordRequired } = args as Details;
-  const mode = detectCredentialMode(config, asked, headerNames);
-  if (passwordRequired !== undefined && mode !== 'basic') {
-    return errorResponse(
-      `passwordRequired parameter only applies to basic auth mode. You specified mode="${asked}" with passwordRequired=${passwordRequired}.`,
-    );
-  }
-  return ask(context, config, 'credential', {
-    mode,
-    labels,
-    description,
-    hint,
-    passwordRequired,
-    headerName: config.api?.headerName,
-    headerNames: getEffectiveHeaderNames(config, headerNames),
-  });
+export const CredentialPromptSchema = z.object({
+  sourceSlug,
+  mode: z.enum(['bearer', 'header', 'query', 'basic']).describe('How the credential is sent'),
+  labels: z
+    .object({
+      credential: z.string().optional(),
+      username: z.string().optional(),
+      password: z.string().optional(),
+    })
+    .optional()
+    .describe("Labels of the form's fields"),
+  description: z.string().optional().describe('Why the credential is needed'),
+  hint: z.string().optional().describe('Where the user finds it'),
+  headerNames: z.array(z.string()).optional().describe('For several headers: their names, one field for each'),
+  passwordRequired: z.boolean().optional().describe('For "basic": whether a password is needed too'),
 });
+
+export const handleCredentialPrompt = forSource(
+  async (context, config, args: z.output<typeof CredentialPromptSchema>) => {
+    const { mode: asked, labels, description, hint, headerNames, passwordRequired } = args;
+    const mode = detectCredentialMode(config, asked, headerNames);
+    if (passwordRequired !== undefined && mode !== 'basic') {
+      return errorResponse(
+        `passwordRequired parameter only applies to basic auth mode. You specified mode="${asked}" with passwordRequired=${passwordRequired}.`,
+      );
+    }
+    return ask(context, config, 'credential', {
+      mode,
+      labels,
+      description,
+      hint,
+      passwordRequired,
+      headerName: config.api?.headerName,
+      headerNames: getEffectiveHeaderNames(config, headerNames),
+    });
+  },
+);

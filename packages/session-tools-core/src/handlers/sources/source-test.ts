@@ -1,7 +1,9 @@
-import { errorResponse, errorText, successResponse } from '../../response.ts';
+import { z } from 'zod';
+import { errorResponse, errorText, successResponse, type ToolResult } from '../../response.ts';
 import { getSourceConfigPath, sourceExists } from '../../source-helpers.ts';
-import type { SessionToolContext, ToolHandler, ToolSourceConfig } from '../../types.ts';
+import type { SessionToolContext, ToolSourceConfig } from '../../types.ts';
 import { validateJsonFileHasFields, validateSourceConfigBasic } from '../../validation.ts';
+import { sourceSlug } from '../fields.ts';
 import { testApiConnection } from './api-connection.ts';
 import { awaitsSignIn, checkAuthStatus, checkCompleteness, checkIcon, type Section } from './checks.ts';
 import { failed, passed, type ConnectionResult } from './connection.ts';
@@ -27,7 +29,7 @@ function testLocalConnection({ fs }: SessionToolContext, { local }: ToolSourceCo
   return failed('Path not found', `✗ Local path not found: ${path}`, '  Verify the path exists and is accessible');
 }
 
-/** What it says is saved and shown to the model. */
+/** What the test says is saved and shown to the model. */
 async function testConnection(context: SessionToolContext, config: ToolSourceConfig): Promise<ConnectionResult> {
   const { lines, error, ...result } = await connect(context, config);
   const hide = (text: string) => context.hideSecrets({ config }, text);
@@ -84,8 +86,15 @@ function verdict(hasErrors: boolean, hasWarnings: boolean): string {
   return hasWarnings ? '⚠ Validation passed with warnings' : '✓ Validation passed';
 }
 
-export const handleSourceTest: ToolHandler = async (context, { sourceSlug, autoEnable }) => {
-  const slug = String(sourceSlug);
+export const SourceTestSchema = z.object({
+  sourceSlug,
+  autoEnable: z.boolean().optional().describe('Whether a source that works is enabled and activated; true by default'),
+});
+
+export async function handleSourceTest(
+  context: SessionToolContext,
+  { sourceSlug: slug, autoEnable }: z.output<typeof SourceTestSchema>,
+): Promise<ToolResult> {
   if (!sourceExists(context.workspacePath, slug)) return errorResponse(`Source '${slug}' not found in workspace.`);
   const config = context.loadSourceConfig(slug);
   if (!config) return errorResponse(`Failed to load source config for '${slug}'.`);
@@ -113,4 +122,4 @@ export const handleSourceTest: ToolHandler = async (context, { sourceSlug, autoE
   const result = `**Result: ${verdict(hasErrors, hasWarnings)}**`;
   const report = [body.join('\n\n'), ...recorded, ...activation.lines, '', '---', result].join('\n');
   return { ...successResponse(report), isError: hasErrors };
-};
+}

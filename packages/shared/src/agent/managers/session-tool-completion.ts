@@ -1,9 +1,10 @@
+import type { SessionToolName } from '@velto/session-tools-core/tool-table';
 import { messageOf } from '../../utils/message-of.ts';
 import type { AgentHostCallbacks } from '../backend/types.ts';
 import type { AuthRequest, AuthRequestType, CredentialInputMode } from '../user-requests.ts';
 import type { AgentSource } from './source-record.ts';
 
-const AUTH_TOOLS: Record<string, AuthRequestType> = {
+const AUTH_TOOLS: { readonly [Tool in SessionToolName]?: AuthRequestType } = {
   source_oauth_trigger: 'oauth',
   source_google_oauth_trigger: 'oauth-google',
   source_slack_oauth_trigger: 'oauth-slack',
@@ -18,7 +19,7 @@ function authRequestFromTool(
   sessionId: string,
   sources: AgentSource[],
 ): AuthRequest | undefined {
-  const type = Object.hasOwn(AUTH_TOOLS, toolName) ? AUTH_TOOLS[toolName] : undefined;
+  const type = Object.hasOwn(AUTH_TOOLS, toolName) ? AUTH_TOOLS[toolName as SessionToolName] : undefined;
   const { sourceSlug } = args;
   if (!type || typeof sourceSlug !== 'string' || !sourceSlug) return undefined;
   const source = sources.find(({ config }) => config.slug === sourceSlug);

@@ -1,6 +1,6 @@
 import { BROWSER_RELEASE_HINT, BROWSER_TOOL_DESCRIPTION } from '@velto/session-tools-core/browser/help';
 import { errorText } from '@velto/session-tools-core/response';
-import { BrowserToolSchema } from '@velto/session-tools-core/tool-schemas';
+import { BrowserToolSchema } from '@velto/session-tools-core/backend-tools';
 import { getPermissionMode } from '../../permissions/mode-manager.ts';
 import { tool } from '../claude/sdk.ts';
 import { getSessionScopedToolCallbacks } from '../session-callback-registry.ts';

@@ -1,12 +1,7 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import type {
-  ConfigValidators,
-  SelfManagement,
-  SessionToolCallbacks,
-  SessionToolContext,
-  WorkspaceServices,
-} from '@velto/session-tools-core/types';
+import { MEANS_OWN_SESSION, type EngineServices } from '@velto/session-tools-core/engine-services';
+import type { ConfigValidators, SessionToolCallbacks, SessionToolContext } from '@velto/session-tools-core/types';
 import { validateAutomations } from '../../automations/validation.ts';
 import { loadPreferences, updatePreferences } from '../../config/preferences/preferences.ts';
 import { validateAll } from '../../config/validators/all.ts';
@@ -22,7 +17,7 @@ import { loadSourceConfig } from '../../sources/storage.ts';
 import { createLogger } from '../../utils/debug.ts';
 import { requireWorkspacePresent } from '../../utils/disk/workspace-presence.ts';
 import { CONFIG_DIR, expandPath } from '../../utils/paths.ts';
-import { getSessionScopedToolCallbacks, type SessionScopedToolCallbacks } from '../session-callback-registry.ts';
+import { getSessionScopedToolCallbacks } from '../session-callback-registry.ts';
 import { createSourceServices } from './source-services.ts';
 
 const log = createLogger('claude-context');
@@ -66,7 +61,7 @@ export function createClaudeContext(options: SessionToolContextOptions): Session
     plansFolderPath: getSessionPlansPath(workspacePath, sessionId),
     sessionPath: getSessionPath(workspacePath, sessionId),
     get dataPath() {
-      // Who asks for it writes there, and would make the folder anew while its drive is away.
+      // Who asks for this folder writes to it, and would make it anew while its drive is away.
       requireWorkspacePresent(workspacePath);
       return getSessionDataPath(workspacePath, sessionId);
     },
@@ -105,46 +100,19 @@ export function createClaudeContext(options: SessionToolContextOptions): Session
   };
 }
 
-const BINDINGS: { [Member in keyof (SelfManagement & WorkspaceServices)]-?: keyof SessionScopedToolCallbacks } = {
-  setSessionLabels: 'setSessionLabelsFn',
-  setSessionStatus: 'setSessionStatusFn',
-  getSessionInfo: 'getSessionInfoFn',
-  listSessions: 'listSessionsFn',
-  listBackgroundTasks: 'listBackgroundTasksFn',
-  resolveLabels: 'resolveLabelsFn',
-  resolveStatus: 'resolveStatusFn',
-  sendAgentMessage: 'sendAgentMessageFn',
-  activateSourceInSession: 'activateSourceInSessionFn',
-  getMessagingBindings: 'getMessagingBindingsFn',
-  unbindMessagingChannel: 'unbindMessagingChannelFn',
-  listFlows: 'listFlowsFn',
-  runFlow: 'runFlowFn',
-  getFlowRun: 'getFlowRunFn',
-  buildAirProcess: 'buildAirProcessFn',
-  editAirCanvas: 'editAirCanvasFn',
-  readAirCanvas: 'readAirCanvasFn',
-};
-
-/** These act on the tool's own session when none is named. */
-const OWN_BY_DEFAULT: ReadonlySet<string> = new Set([
-  'getSessionInfo',
-  'listBackgroundTasks',
-  'getMessagingBindings',
-  'unbindMessagingChannel',
-]);
-
 /**
  * Looked up at every use: the engine registers its functions again with each new agent, and a function that was kept
  * from before would speak for the old one.
  */
 export function attachSessionSelfManagementBindings(context: SessionToolContext, sessionId: string): void {
-  for (const [member, field] of Object.entries(BINDINGS)) {
+  for (const [member, meansOwnSession] of Object.entries(MEANS_OWN_SESSION)) {
+    const field = `${member as keyof EngineServices}Fn` as const;
     Object.defineProperty(context, member, {
       enumerable: true,
       configurable: true,
       get() {
         const use = getSessionScopedToolCallbacks(sessionId)?.[field] as ((...args: unknown[]) => unknown) | undefined;
-        if (!use || !OWN_BY_DEFAULT.has(member)) return use;
+        if (!use || !meansOwnSession) return use;
         return (id?: string | null, ...rest: unknown[]) => use(id ?? sessionId, ...rest);
       },
     });

@@ -1,9 +1,6 @@
 import { createSdkMcpServer, tool } from '../claude/sdk.ts';
-import {
-  TOOL_DESCRIPTIONS,
-  type SessionToolDef,
-  SESSION_BACKEND_TOOL_NAMES,
-} from '@velto/session-tools-core/tool-defs';
+import { SESSION_BACKEND_TOOL_NAMES, TOOL_DESCRIPTIONS } from '@velto/session-tools-core/tool-defs';
+import type { SessionToolDef, SessionToolName } from '@velto/session-tools-core/tool-table';
 import type { SessionToolContext } from '@velto/session-tools-core/types';
 import { DOC_REFS } from '../../docs/refs.ts';
 import { untilWritten } from '../../utils/disk/awaited-writes.ts';
@@ -23,7 +20,7 @@ export { attachSessionSelfManagementBindings, createClaudeContext } from './cont
 
 type SdkTool = NonNullable<Parameters<typeof createSdkMcpServer>[0]['tools']>[number];
 
-const withReference = (name: keyof typeof TOOL_DESCRIPTIONS, path: string) =>
+const withReference = (name: SessionToolName, path: string) =>
   [name, `${TOOL_DESCRIPTIONS[name]}\n\n**Reference:** ${path}`] as const;
 
 const CLAUDE_TOOL_DESCRIPTIONS: Readonly<Record<string, string>> = {

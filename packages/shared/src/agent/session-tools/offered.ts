@@ -1,9 +1,10 @@
-import { getSessionToolDefs, type SessionToolDef, type SessionToolName } from '@velto/session-tools-core/tool-defs';
+import { getSessionToolDefs } from '@velto/session-tools-core/tool-defs';
+import type { BackendToolName, SessionToolDef, SessionToolName } from '@velto/session-tools-core/tool-table';
 import { getBrowserToolEnabled } from '../../config/settings.ts';
 import { FEATURE_FLAGS } from '../../feature-flags.ts';
 
-/** The tools without a handler that the backends bring themselves, and when they do. */
-const BROUGHT_BY_BACKENDS: Partial<Record<SessionToolName, () => boolean>> = {
+/** When the backends bring the tools that are theirs. */
+const BROUGHT_BY_BACKENDS: Record<BackendToolName, () => boolean> = {
   browser_tool: getBrowserToolEnabled,
   call_llm: () => true,
   spawn_session: () => true,
@@ -12,7 +13,7 @@ const BROUGHT_BY_BACKENDS: Partial<Record<SessionToolName, () => boolean>> = {
 /** The session tools that an agent really gets. Tool lists and prompts both ask here, so that they can't disagree. */
 export function getOfferedSessionTools(profile?: string): SessionToolDef[] {
   return getSessionToolDefs({ includeDeveloperFeedback: FEATURE_FLAGS.developerFeedback, profile }).filter(
-    ({ name, handler }) => handler !== undefined || BROUGHT_BY_BACKENDS[name]?.(),
+    ({ name, handler }) => handler !== undefined || BROUGHT_BY_BACKENDS[name as BackendToolName](),
   );
 }
 

@@ -1,8 +1,5 @@
-import {
-  getToolDefsAsJsonSchema,
-  type SessionToolDef,
-  SESSION_BACKEND_TOOL_NAMES,
-} from '@velto/session-tools-core/tool-defs';
+import { getToolDefsAsJsonSchema, SESSION_BACKEND_TOOL_NAMES } from '@velto/session-tools-core/tool-defs';
+import type { SessionToolDef } from '@velto/session-tools-core/tool-table';
 import type { SessionToolContext } from '@velto/session-tools-core/types';
 import { z } from 'zod';
 import { splitProxyToolName } from '../../../mcp/types.ts';

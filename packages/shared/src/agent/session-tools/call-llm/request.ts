@@ -1,4 +1,4 @@
-import { CallLlmSchema } from '@velto/session-tools-core/tool-schemas';
+import { CallLlmSchema } from '@velto/session-tools-core/backend-tools';
 import { z } from 'zod';
 import { getModelById, MODEL_REGISTRY } from '../../../config/models.ts';
 import type { LLMQueryRequest } from '../../backend/types.ts';

@@ -1,6 +1,5 @@
+import { CALL_LLM_DESCRIPTION, CallLlmSchema } from '@velto/session-tools-core/backend-tools';
 import { errorText } from '@velto/session-tools-core/response';
-import { TOOL_DESCRIPTIONS } from '@velto/session-tools-core/tool-defs';
-import { CallLlmSchema } from '@velto/session-tools-core/tool-schemas';
 import { MODEL_REGISTRY } from '../../../config/models.ts';
 import type { LLMQueryRequest, LLMQueryResult } from '../../backend/types.ts';
 import { tool } from '../../claude/sdk.ts';
@@ -57,7 +56,7 @@ async function ask(input: CallLlmInput, { sessionPath, getQueryFn }: LLMToolOpti
 export const createLLMTool = (options: LLMToolOptions) =>
   tool(
     'call_llm',
-    TOOL_DESCRIPTIONS.call_llm,
+    CALL_LLM_DESCRIPTION,
     CallLlmSchema.shape,
     (input) => ask(input, options).then(answer, (error) => failure(errorText(error))),
     { annotations: { readOnlyHint: true } },
