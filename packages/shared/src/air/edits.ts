@@ -2,11 +2,12 @@ import { chatNodeOf, findBlock, isLive } from './canvas.ts';
 import { compact } from '../utils/compact.ts';
 import { clearRow, rightEdge, STEP_X, topEdge } from './layout.ts';
 import { hasCycle } from './order.ts';
-import { blockOfStep, checkSources, type BuildInput, type StepSettings } from './process.ts';
+import { blockOfStep, checkSources, type BuildInput } from './process.ts';
+import { settingsOf, type AirBlockSettings } from './settings.ts';
 import type { AirBlock, AirCanvas } from './types.ts';
 
 /** As an agent sends it: which fields count depends on `op`, and any of them may be missing. */
-export interface CanvasEdit extends StepSettings {
+export interface CanvasEdit extends AirBlockSettings {
   op: string;
   block?: string;
   prompt?: string;
@@ -45,7 +46,7 @@ const withBlock = ({ blocks }: AirCanvas, block: AirBlock) => ({
 });
 
 const addStep: Operation = (edit, { canvas, newId, now, knownSources }) => {
-  const { prompt = '', after = [], model, llmConnection, permissionMode, sources } = edit;
+  const { prompt = '', after = [], sources } = edit;
   if (!prompt.trim()) throw new Error('Air: a step needs a prompt.');
   const feeders = [...new Set(after)].map((id) => requireBlock(canvas, 'the step it follows', id));
   checkSources('a new step', sources, knownSources);
@@ -53,18 +54,16 @@ const addStep: Operation = (edit, { canvas, newId, now, knownSources }) => {
   const x = (places.length > 0 ? Math.max(...places.map((place) => place.x)) : rightEdge(canvas)) + STEP_X;
   const sumY = places.reduce((sum, place) => sum + place.y, 0);
   const y = clearRow(canvas, x, places.length > 0 ? Math.round(sumY / places.length) : topEdge(canvas));
-  const settings = { model, llmConnection, permissionMode, sources };
-  const block = blockOfStep({ prompt, ...settings }, { id: newId(), x, y, createdAt: now });
+  const block = blockOfStep({ prompt, ...settingsOf(edit) }, { id: newId(), x, y, createdAt: now });
   const edges = feeders.map(({ id }) => ({ from: id, to: block.id }));
   return [{ blocks: [...canvas.blocks, block], edges: [...canvas.edges, ...edges] }, `added ${block.id}`];
 };
 
 const updateBlock: Operation = (edit, { canvas, knownSources }) => {
-  const { prompt, model, llmConnection, permissionMode, sources, enabled } = edit;
+  const { prompt, sources, enabled } = edit;
   const block = requireBlock(canvas, 'the block to change', edit.block);
   checkSources(`block ${block.id}`, sources, knownSources);
-  const settings = { model, llmConnection, permissionMode, sources: sources && [...sources] };
-  const fields: Partial<AirBlock> = { prompt, enabled, ...settings };
+  const fields: Partial<AirBlock> = { prompt, enabled, ...settingsOf(edit) };
   return [withBlock(canvas, { ...block, ...compact(fields) }), `changed ${block.id}`];
 };
 

@@ -1,4 +1,5 @@
 import { isLive } from './canvas.ts';
+import { settingsOf } from './settings.ts';
 import type { AirBlock, AirCanvas, AirEdge, AirFrame } from './types.ts';
 
 type Graph = Pick<AirCanvas, 'blocks' | 'edges'>;
@@ -106,9 +107,10 @@ export function groupRunLayers(canvas: Graph, blockIds: readonly string[], { ski
 /** The blocks of a cohort begin their prompts alike, so its first one fills the model's cache for the others. */
 export function cacheCohorts(blocks: readonly AirBlock[], layer: readonly string[]): string[][] {
   const cohorts = new Map<string, string[]>();
-  for (const { id, model, llmConnection, permissionMode = 'safe', sources = [] } of blocks) {
+  for (const block of blocks) {
+    const { id, permissionMode = 'safe', sources = [] } = block;
     if (!layer.includes(id)) continue;
-    const key = JSON.stringify([model, llmConnection, permissionMode, sources.toSorted()]);
+    const key = JSON.stringify({ ...settingsOf(block), permissionMode, sources: sources.toSorted() });
     cohorts.set(key, [...(cohorts.get(key) ?? []), id]);
   }
   return [...cohorts.values()];

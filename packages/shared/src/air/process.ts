@@ -2,11 +2,10 @@ import { abstractName, chatNodeOf, findBlock } from './canvas.ts';
 import { compact } from '../utils/compact.ts';
 import { CLEARANCE_X, COLUMN_X, rightEdge, ROW_Y, topEdge } from './layout.ts';
 import { hasCycle, rankSteps } from './order.ts';
+import { settingsOf, type AirBlockSettings } from './settings.ts';
 import type { AirBlock, AirCanvas } from './types.ts';
 
-export type StepSettings = Pick<AirBlock, 'model' | 'llmConnection' | 'permissionMode' | 'sources'>;
-
-export interface ProcessStep extends StepSettings {
+export interface ProcessStep extends AirBlockSettings {
   /** Only for `after`; the block gets an id of its own. */
   id: string;
   prompt: string;
@@ -29,10 +28,11 @@ export function checkSources(where: string, sources: string[] | undefined, known
 }
 
 export function blockOfStep(
-  { prompt, enabled = true, model, llmConnection, permissionMode, sources }: Omit<ProcessStep, 'id'>,
+  { prompt, enabled = true, ...step }: Omit<ProcessStep, 'id'>,
   place: Pick<AirBlock, 'id' | 'x' | 'y' | 'createdAt'>,
 ): AirBlock {
-  const settings = { model, llmConnection, permissionMode, sources: sources?.length ? [...sources] : undefined };
+  const sources = step.sources?.length ? step.sources : undefined;
+  const settings = { ...settingsOf(step), sources };
   return compact<AirBlock>({ ...place, prompt: prompt.trim(), enabled, status: 'idle', ...settings });
 }
 

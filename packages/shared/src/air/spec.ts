@@ -8,5 +8,6 @@ export * from './markers.ts';
 export * from './order.ts';
 export * from './process.ts';
 export * from './search.ts';
+export * from './settings.ts';
 export * from './texts.ts';
 export type * from './types.ts';

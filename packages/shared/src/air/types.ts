@@ -1,4 +1,4 @@
-import type { PermissionMode } from '../permissions/mode-types.ts';
+import type { AirBlockSettings } from './settings.ts';
 
 /**
  * Times are milliseconds since the epoch, positions are in the plane's own units. What is unset is absent, never null.
@@ -57,7 +57,7 @@ export interface AirRunFields {
   usedSources?: string[];
 }
 
-export interface AirBlock extends AirRunFields {
+export interface AirBlock extends AirRunFields, AirBlockSettings {
   id: string;
   x: number;
   y: number;
@@ -67,10 +67,6 @@ export interface AirBlock extends AirRunFields {
   enabled: boolean;
   createdAt: number;
   deletedAt?: number;
-  model?: string;
-  llmConnection?: string;
-  permissionMode?: PermissionMode;
-  sources?: string[];
   files?: string[];
   fromTool?: { kind: AirEntityKind; slug: string; name: string };
   code?: AirBlockCode;

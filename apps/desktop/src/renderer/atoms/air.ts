@@ -1,4 +1,4 @@
-import type { StepSettings } from '@velto/shared/air/spec';
+import type { AirBlockSettings } from '@velto/shared/air/spec';
 import type { AirMade } from '@velto/shared/air/types';
 import { atom } from 'jotai';
 import { atomFamily } from 'jotai-family';
@@ -70,7 +70,7 @@ export const airSchedulesAtom = atom<AirSchedules | null>(null);
  * back to Explore would run in its last message's mode after a look at another page.
  */
 export const nextSettingsAtomFamily = atomFamily((chatId: string) =>
-  persistedAtom<StepSettings>(`air-next-settings:${chatId}`, {}),
+  persistedAtom<AirBlockSettings>(`air-next-settings:${chatId}`, {}),
 );
 
 /** By chat or block: what was sent and waits for its files, in order. A chat shows it nowhere else until then. */

@@ -77,7 +77,7 @@ export function createCanvas(root: string, name: string): AirCanvas {
   return saveCanvas(root, newBlockId(), { ...emptyCanvas(Date.now()), name: name.trim() });
 }
 
-/** These are no work on the canvas, so it keeps its place in the list. */
+/** To rename, mark or bin a canvas is no work on it, so it keeps its place in the list. */
 function setFields(root: string, canvasId: string, fields: Partial<AirCanvas>): void {
   const stored = readForChange(fileOf(root, canvasId), isStoredCanvas);
   if (stored) writeJson(root, canvasId, fileOf(root, canvasId), { ...stored, ...fields });
@@ -94,7 +94,7 @@ export async function destroyCanvas(root: string, canvasId: string): Promise<voi
   if (!canvasExists(root, canvasId)) return;
   if (loadCanvas(root, canvasId).deletedAt === undefined)
     throw new Error('Air: only a binned canvas can be destroyed.');
-  // What is still on its way would come back.
+  // A write that is still on its way would bring the canvas back.
   await canvasWritten(root, canvasId).catch(() => {});
   await removeLargeWorkspaceFolder(root, getCanvasPath(root, canvasId), CANVAS_FILE);
 }

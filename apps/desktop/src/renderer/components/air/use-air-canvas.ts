@@ -1,3 +1,4 @@
+import type { AirBlockSettings } from '@velto/shared/air/spec';
 import { compact } from '@velto/shared/utils/compact';
 import { useEffect, useMemo, useState, useSyncExternalStore } from 'react';
 import { desktopApi } from '../../lib/desktop-api.ts';
@@ -8,13 +9,12 @@ import { beforeClose } from '../../lib/before-close.ts';
 import { createCanvasEdits } from './state/canvas-edits.ts';
 import { createCanvasRuns } from './state/canvas-runs.ts';
 import { CanvasStore, type AirCanvasState } from './state/canvas-store.ts';
-import type { BlockSettings } from './state/edit-operations.ts';
 
 export type { AirOutputs } from './state/canvas-answers.ts';
 export type { GroupHeaderPatch } from './state/canvas-edits.ts';
-export type { BlockSettings, Point } from './state/edit-operations.ts';
+export type { Point } from './state/edit-operations.ts';
 
-export function createAirOperations(store: CanvasStore, getDefaults: () => BlockSettings) {
+export function createAirOperations(store: CanvasStore, getDefaults: () => AirBlockSettings) {
   const { workspaceId, canvasId, getState, subscribe, onEdit } = store;
   return {
     workspaceId,
@@ -31,8 +31,8 @@ export function createAirOperations(store: CanvasStore, getDefaults: () => Block
 export type AirOperations = ReturnType<typeof createAirOperations>;
 export type UseAirCanvasResult = AirCanvasState & AirOperations & { operations: AirOperations };
 
-function useBlockDefaults(workspaceId: string): BlockSettings {
-  const [defaults, setDefaults] = useState<BlockSettings>({});
+function useBlockDefaults(workspaceId: string): AirBlockSettings {
+  const [defaults, setDefaults] = useState<AirBlockSettings>({});
   useEffect(() => {
     const read = async () => {
       const { permissionMode, model, defaultLlmConnection } =

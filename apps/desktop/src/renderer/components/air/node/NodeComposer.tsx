@@ -1,4 +1,4 @@
-import { findBlock, isBusy, type AirBlock } from '@velto/shared/air/spec';
+import { findBlock, isBusy, type AirBlock, type AirBlockSettings } from '@velto/shared/air/spec';
 import type { FileAttachment } from '@velto/shared/config/types';
 import { useStore } from 'jotai';
 import { memo, useEffect, useRef, useState } from 'react';
@@ -19,7 +19,6 @@ import {
 import { useAirActions } from '../air-context.ts';
 import type { Card } from '../plane/cards.ts';
 import { usePlaneCommands } from '../plane/plane-commands.ts';
-import type { BlockSettings } from '../use-air-canvas.ts';
 import { CONTROL_MARKS } from './control-marks.ts';
 import { addFiles, draftIdOf, isUnsent, nodeTitle, showLeaving, storeFiles } from './node-input.ts';
 import { sendToChat } from './send-to-chat.ts';
@@ -30,8 +29,8 @@ const TYPING_PAUSE_MS = 400;
 
 function useNodeComposer(
   cardId: string,
-  settings: BlockSettings,
-  change: (settings: BlockSettings) => void,
+  settings: AirBlockSettings,
+  change: (settings: AirBlockSettings) => void,
   ownText?: string,
 ) {
   const { workspaceDefaultLlmConnection, enabledModes } = useAppShellContext();

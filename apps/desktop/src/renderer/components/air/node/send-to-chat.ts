@@ -1,6 +1,6 @@
 import type { Message } from '@velto/core/index';
 import { beginsWithWordlessCommand } from '@velto/core/wordless-command';
-import { findBlock, isBusy, type StepSettings } from '@velto/shared/air/spec';
+import { findBlock, isBusy, settingsOf, type AirBlockSettings } from '@velto/shared/air/spec';
 import type { FileAttachment } from '@velto/shared/config/types';
 import { i18n } from '@velto/shared/i18n/instance';
 import type { createStore } from 'jotai';
@@ -59,10 +59,10 @@ interface ChatTarget {
 }
 
 /** As its composer shows them. While the message waits, others may be chosen for the next one. */
-function chosenSettings(store: Store, air: Air, { card, lastId, usualConnection }: ChatTarget): StepSettings {
-  const last = findBlock(air.getState().canvas, lastId);
-  const { model, llmConnection = usualConnection, permissionMode, sources } = last ?? {};
-  return { model, llmConnection, permissionMode, sources, ...store.get(nextSettingsAtomFamily(card.id)) };
+function chosenSettings(store: Store, air: Air, { card, lastId, usualConnection }: ChatTarget): AirBlockSettings {
+  const settings = settingsOf(findBlock(air.getState().canvas, lastId) ?? {});
+  const llmConnection = settings.llmConnection ?? usualConnection;
+  return { ...settings, llmConnection, ...store.get(nextSettingsAtomFamily(card.id)) };
 }
 
 export async function sendToChat(

@@ -1,8 +1,7 @@
-import type { AirBlock } from '@velto/shared/air/spec';
+import type { AirBlock, AirBlockSettings } from '@velto/shared/air/spec';
 import { useAtom } from 'jotai';
 import { nextSettingsAtomFamily } from '../../../atoms/air.ts';
 import { useAirActions } from '../air-context.ts';
-import type { BlockSettings } from '../use-air-canvas.ts';
 import { isUnsent } from './node-input.ts';
 
 /**
@@ -12,8 +11,8 @@ import { isUnsent } from './node-input.ts';
 export function useNextSettings(chatId: string, last: AirBlock) {
   const { updateBlock } = useAirActions();
   const [chosen, setChosen] = useAtom(nextSettingsAtomFamily(chatId));
-  const settings: BlockSettings = { ...last, ...chosen };
-  const choose = (next: BlockSettings) =>
+  const settings: AirBlockSettings = { ...last, ...chosen };
+  const choose = (next: AirBlockSettings) =>
     isUnsent(last) ? updateBlock(last.id, next) : setChosen((known) => ({ ...known, ...next }));
   return [settings, choose] as const;
 }

@@ -1,9 +1,9 @@
-import { newBlockId, type AirBlock, type AirEdge, type AirGroup } from '@velto/shared/air/spec';
+import { newBlockId, type AirBlock, type AirBlockSettings, type AirEdge, type AirGroup } from '@velto/shared/air/spec';
 import { desktopApi } from '../../../lib/desktop-api.ts';
 import type { CanvasChange, CanvasStore } from './canvas-store.ts';
 import { duplicateBlock, duplicateBlocks, duplicateFrame, type Duplication } from './duplicates.ts';
 import * as ops from './edit-operations.ts';
-import type { BlockSettings, GroupSize, Point } from './edit-operations.ts';
+import type { GroupSize, Point } from './edit-operations.ts';
 
 type HeaderField = 'cover' | 'icon' | 'name' | 'nameAuto' | 'coverY' | 'color';
 /** Null removes a field. */
@@ -15,7 +15,7 @@ const birth = (id = newBlockId()) => ({ id, createdAt: Date.now() });
 const editorOf = (store: CanvasStore) => (change: CanvasChange, gesture?: string | null) =>
   void store.edit(change, gesture);
 
-function blockEdits(store: CanvasStore, getDefaults: () => BlockSettings) {
+function blockEdits(store: CanvasStore, getDefaults: () => AirBlockSettings) {
   const edit = editorOf(store);
   const deleteBlocks = (ids: Ids) => edit((canvas) => ops.updateBlocks(canvas, ids, { deletedAt: Date.now() }));
   return {
@@ -86,7 +86,7 @@ function groupEdits(store: CanvasStore) {
       edit((canvas) => ops.groupBlocks(canvas, ids, group));
       return group.id;
     },
-    appendToGroup(groupId: string, prompt: string, settings?: BlockSettings, files?: Ids, queued?: boolean) {
+    appendToGroup(groupId: string, prompt: string, settings?: AirBlockSettings, files?: Ids, queued?: boolean) {
       const next = birth();
       const isMade = store.edit((canvas) =>
         ops.appendToGroup(canvas, groupId, next, { prompt, settings, files, queued }),
@@ -143,7 +143,7 @@ function folderEdits(store: CanvasStore) {
 }
 
 /** Each call shows at once and is one step of undo. */
-export function createCanvasEdits(store: CanvasStore, getDefaults: () => BlockSettings) {
+export function createCanvasEdits(store: CanvasStore, getDefaults: () => AirBlockSettings) {
   return {
     ...blockEdits(store, getDefaults),
     ...duplicateEdits(store),

@@ -4,8 +4,10 @@ import {
   isLive,
   orderForThread,
   pruneEdges,
+  settingsOf,
   wouldCycle,
   type AirBlock,
+  type AirBlockSettings,
   type AirCanvas,
   type AirEdge,
   type AirFolder,
@@ -28,7 +30,6 @@ export interface Birth {
   createdAt: number;
 }
 
-export type BlockSettings = Pick<AirBlock, 'model' | 'llmConnection' | 'permissionMode' | 'sources'>;
 export type GroupSize = Pick<AirGroup, 'width' | 'height'>;
 
 type Holder = AirGroup | AirFrame | AirFolder;
@@ -53,7 +54,7 @@ const gaining = <T extends Holder>(holders: T[] | undefined, id: string, ids: re
 const holdsBlocks = ({ blockIds }: Holder) => blockIds.length > 0;
 const namesOf = (holders: Holder[] = []) => holders.map(({ name }) => name ?? '');
 
-export const newBlock = (birth: Birth, { x, y }: Point, settings: BlockSettings = {}): AirBlock =>
+export const newBlock = (birth: Birth, { x, y }: Point, settings: AirBlockSettings = {}): AirBlock =>
   compact({ ...birth, x, y, prompt: '', enabled: true, status: 'idle', ...settings });
 
 export const addBlock = (canvas: AirCanvas, block: AirBlock): AirCanvas => ({
@@ -100,8 +101,8 @@ export const disconnect = (canvas: AirCanvas, edge: AirEdge): AirCanvas => ({
 export function appendAfter(canvas: AirCanvas, id: string, birth: Birth): AirCanvas {
   const source = findBlock(canvas, id);
   if (!source) return canvas;
-  const { x, y, model, llmConnection, permissionMode } = source;
-  const block = newBlock(birth, { x: x + NEXT_BLOCK_OFFSET_X, y }, { model, llmConnection, permissionMode });
+  const place = { x: source.x + NEXT_BLOCK_OFFSET_X, y: source.y };
+  const block = newBlock(birth, place, { ...settingsOf(source), sources: undefined });
   return connect(addBlock(canvas, block), { from: id, to: block.id });
 }
 
@@ -116,7 +117,7 @@ export function groupBlocks(canvas: AirCanvas, ids: readonly string[], init: Bir
 
 export interface NextMessage {
   prompt: string;
-  settings?: BlockSettings;
+  settings?: AirBlockSettings;
   files?: readonly string[];
   queued?: boolean;
 }
@@ -129,12 +130,11 @@ export function appendToGroup(canvas: AirCanvas, groupId: string, birth: Birth, 
   const { prompt, settings = {}, files = [], queued } = message;
   const block: AirBlock = compact({
     ...newBlock(birth, { x: last.x, y: last.y + DUPLICATE_OFFSET_Y }),
+    ...settingsOf(last),
+    ...compact(settingsOf(settings)),
+    sources: settings.sources ?? (last.sources?.length ? last.sources : undefined),
     prompt,
     status: queued ? 'queued' : 'idle',
-    model: settings.model ?? last.model,
-    llmConnection: settings.llmConnection ?? last.llmConnection,
-    permissionMode: settings.permissionMode ?? last.permissionMode,
-    sources: settings.sources?.slice() ?? (last.sources?.length ? [...last.sources] : undefined),
     files: files.length > 0 ? [...files] : undefined,
   });
   const grown = connect(addBlock(canvas, block), { from: last.id, to: block.id });
