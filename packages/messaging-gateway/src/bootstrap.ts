@@ -11,7 +11,7 @@ export type MessagingBootstrapOptions = Omit<MessagingRegistryOptions, 'publishE
 
 export interface MessagingBootstrapHandle {
   registry: MessagingGatewayRegistry;
-  /** What is pushed before it is set is lost. */
+  /** What is pushed before the publisher is set is lost. */
   setPublisher(publish: Publish): void;
   /** Gives a sink for the session engine that serves the chats too. */
   wrapSink<Target extends { to: string; workspaceId?: string }>(base: Publish<Target>): Publish<Target>;

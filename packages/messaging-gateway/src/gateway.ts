@@ -105,7 +105,7 @@ export class MessagingGateway {
     }
   }
 
-  /** Those whom the last end left waiting: after a crash, or where their platform was away. */
+  /** Tells the chats that the last end left waiting: after a crash, or where their platform was away. */
   tellOfLastEnd(): void {
     const { awaitingAnswer, awaitingFiles, bindings } = this.#context;
     for (const binding of bindings.getAll().filter((it) => it.enabled && this.#isServed(it))) {
@@ -125,7 +125,7 @@ export class MessagingGateway {
     await Promise.all(PLATFORM_IDS.map((platform) => this.unregisterAdapter(platform)));
   }
 
-  /** Their chats show work in progress, and would show it for ever. */
+  /** The chats that wait for an answer show work in progress, and would show it for ever. */
   async #tellWhoWaits(): Promise<void> {
     const reachable = [...this.#renderers].filter(([{ platform }]) => this.hasConnectedAdapter(platform));
     await Promise.all([this.#router.stop(), ...reachable.map(([, renderer]) => renderer.cutOff(CUT_OFF))]);

@@ -14,7 +14,7 @@ function findFile(sessionPath: string, id: string): string {
   const name = existsSync(folder) && readdirSync(folder).find((file) => file.endsWith(`_${id}.jsonl`));
   if (!name) throw new Error(`The conversation ${id} is not on this machine.`);
   const file = join(folder, name);
-  // A power cut can leave it so, and the library would begin another conversation there without a word.
+  // A power cut can leave an empty file, and the library would begin another conversation there without a word.
   if (statSync(file).size === 0) throw new Error(`The conversation ${id} is empty.`);
   return file;
 }

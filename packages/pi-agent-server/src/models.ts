@@ -4,7 +4,7 @@ import type { PiAuth, PiEndpoint, PiInit, PiRuntimeConfig } from '@velto/shared/
 
 /** A provider of its own, so that no vendor's key from the environment goes to the user's endpoint. */
 const OWN_ENDPOINT = 'custom-endpoint';
-/** Of a kind that no provider takes. Without any, the library looks for a key in the user's shell. */
+/** A credential of a kind that no provider takes. Without any, the library looks for a key in the user's shell. */
 const SIGNED_OUT = { type: 'none' } as unknown as Credential;
 const UNKNOWN_CONTEXT_WINDOW = 131_072;
 const UNKNOWN_MAX_TOKENS = 8192;
@@ -12,7 +12,7 @@ const UNKNOWN_MAX_TOKENS = 8192;
 const bareId = (id: string) => id.replace(/^pi\//, '');
 
 function toCredential({ credential }: PiAuth): Credential | undefined {
-  // Those of a cloud account come through the environment.
+  // The credentials of a cloud account come through the environment.
   if (credential.type === 'iam') return undefined;
   // Only the host refreshes: a refresh token is good once, and here the new one would be lost.
   return credential.type === 'oauth' ? { ...credential, expires: Number.MAX_SAFE_INTEGER } : credential;
@@ -28,7 +28,7 @@ function endpointModel(id: string, { customEndpoint, customModels = [] }: PiEndp
   return { id, name: id, reasoning: false, input, cost, contextWindow, maxTokens };
 }
 
-/** One of those that speak the API which most of the provider's models speak. */
+/** One of the models that speak the same API as most of the provider's. */
 function usualModel(models: readonly Model<Api>[]): Model<Api> | undefined {
   const groups = [...Map.groupBy(models, ({ api }) => api).values()];
   return groups.toSorted((a, b) => b.length - a.length)[0]?.at(-1);

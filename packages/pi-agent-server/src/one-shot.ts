@@ -36,7 +36,7 @@ export async function askOnce(models: Models, name: string, request: LLMQueryReq
       maxTokens,
       temperature,
       transport: 'sse',
-      // Amazon's client has one of its own, and refuses any other.
+      // Amazon's client has a `fetch` of its own, and refuses any other.
       ...(model.api !== 'bedrock-converse-stream' && { fetch: fetchAs(model.api) }),
     },
   );

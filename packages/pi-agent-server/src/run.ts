@@ -15,7 +15,7 @@ export class Run {
   readonly #session: AgentSession;
   readonly #aliases: ToolAliases;
   readonly #stop = new AbortController();
-  /** Its entry in the conversation exists only once the next event comes. */
+  /** Told only with the next event: until then the conversation has no entry for this message. */
   #heldMessage: AssistantMessage | undefined;
   #isHandedOff = false;
   /** What the user wrote meanwhile. The library has it only once the model is sure to be asked again. */
@@ -27,7 +27,7 @@ export class Run {
     this.#aliases = aliases;
     this.#session = session;
     this.prompt = prompt;
-    // Every call of a batch of tools listens.
+    // Every call of a batch of tools listens for the stop.
     setMaxListeners(0, this.#stop.signal);
   }
 

@@ -24,7 +24,7 @@ export class AgentServer {
   readonly #extension = new HostExtension(() => this.#running);
   #session!: AgentSession;
   #running: Run | undefined;
-  /** The one that runs, or waits for a stopped one to end. */
+  /** The run at work, or the one that waits until a stopped one has ended. */
   #latest: Run | undefined;
   /** The library takes one prompt or compaction at a time. */
   #work: Promise<unknown> = Promise.resolve();

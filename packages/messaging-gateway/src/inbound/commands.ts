@@ -76,7 +76,7 @@ export class Commands {
     const command = this.#table[parsed.word];
     const binding = bindings.findByChannel(message);
     if (!command) {
-      // In a bound chat it would be one of the agent's own commands.
+      // In a bound chat an unknown command is one of the agent's own.
       return binding !== undefined && this.#refuse(adapter, message, evaluatePreBindingAccess(message, config.get()));
     }
 

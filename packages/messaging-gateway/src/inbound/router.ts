@@ -59,7 +59,7 @@ export class Router {
         this.#noteHeard(message);
         return this.#route(adapter, message).finally(() => this.#output.onRouted(message));
       });
-      // It may have bound the chat.
+      // The message may have bound the chat.
       this.#noteHeard(message);
     } finally {
       await discardDownloads(message.attachments);

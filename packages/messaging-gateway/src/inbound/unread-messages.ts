@@ -26,7 +26,7 @@ export class UnreadMessages {
     this.#bySession.delete(event.sessionId);
     const takenBack = (event.type === 'interrupted' && event.queuedMessages) || [];
     for (const { text, reply } of messages) {
-      // It waits apart from its "/clear".
+      // The question waits apart from its "/clear".
       const asked = readClearing(text)?.question || text;
       if (!takenBack.some((queued) => queued.includes(asked))) continue;
       const quote = text.trim().slice(0, MAX_QUOTE_LENGTH).toWellFormed() || 'your file';

@@ -29,7 +29,7 @@ export class Outbox {
   readonly texts = new SentTexts();
   /** By draft, how often it was edited. */
   readonly #edits = new RecentMap<number>();
-  /** That of the running step. */
+  /** The turn that the running step belongs to. */
   #turn = this.texts.turn;
   #wake?: () => void;
 
@@ -142,7 +142,7 @@ export class Outbox {
     try {
       await this.#insist((adapter) => adapter.editMessage(this.binding.channelId, messageId, text, this.#options));
     } catch (error) {
-      // It says the same already: an earlier attempt arrived, and only its answer was lost.
+      // The message says the same already: an earlier attempt arrived, and only its answer was lost.
       if (!/not modified/i.test(messageOf(error))) return false;
     }
     this.texts.note(messageId, text, this.#turn);

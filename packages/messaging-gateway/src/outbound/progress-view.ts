@@ -38,7 +38,7 @@ export class ProgressView implements RunView {
       this.#lastText = event.text;
       if (!event.isIntermediate) this.#finalTexts.push(event.text.trim());
     }
-    // After the last text it would only announce the answer, on a phone in its place.
+    // After the last text a status would only announce the answer, on a phone in its place.
     if (event.isIntermediate) this.#show(THINKING_LABEL);
   }
 
@@ -58,7 +58,7 @@ export class ProgressView implements RunView {
     this.#outbox.enqueue(async () => {
       const bubbleId = this.#bubbleId;
       this.#bubbleId = undefined;
-      // A status would look as if it went on.
+      // A bubble that still shows a status would look as if the run went on.
       if (bubbleId) await this.#outbox.draft(done, bubbleId, { isLast: true }).catch(() => {});
     });
   }

@@ -90,7 +90,7 @@ export class Renderer {
           if (this.#wordlessEnd === WORDLESS_END) this.#wordlessEnd = undefined;
           this.#endRun('finish');
         }
-        // One that the running turn takes in may be told of only after its answer.
+        // A message that the running turn takes in may be told of only after its answer.
         if (event.status === 'processing' || !wasAtWork) this.#wordlessEnd = WORDLESS_END;
         this.#outbox.texts.setAsking(false);
         return this.#outbox.texts.beginTurn();
@@ -105,7 +105,7 @@ export class Renderer {
         this.#endRun('abandon');
         return this.#post(errorLine(event.error));
       case 'interrupted':
-        // Without a message it makes way for another answer.
+        // An interruption without a message makes way for another answer.
         return event.message && void this.cutOff(STOPPED);
       case 'info':
         if (this.#wordlessEnd && event.statusType === 'compaction_complete') this.#wordlessEnd = event.message;
@@ -173,9 +173,9 @@ export class Renderer {
   }
 
   #show(event: RunEvent): void {
-    // One may work on after the answer. What it does would open a bubble, and the next answer take that one's place.
+    // A helper may work on after the answer. It would open a bubble, and the next answer would take that one's place.
     if (isHelpers(event) && (event.type === 'text_complete' || !this.#run)) return;
-    // What it leads to says all there is to say.
+    // What such a tool leads to says all there is to say.
     if (event.type === 'tool_start' && isHandoffTool(event.toolName)) return;
     const { responseMode } = this.#outbox.binding.config;
     this.#run ??=
@@ -193,7 +193,7 @@ export class Renderer {
   }
 
   #ask(question: QuestionRequest): void {
-    // One that was asked while the chat joined comes both ways.
+    // A question that was asked while the chat joined comes both ways.
     if (question.requestId === this.#askedId) return;
     this.#askedId = question.requestId;
     this.#request(() => this.#post(formatQuestion(question)));

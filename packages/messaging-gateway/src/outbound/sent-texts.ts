@@ -11,7 +11,7 @@ export class SentTexts {
   #turn = {};
   #askingTurn?: object;
 
-  /** The agent's, whose messages belong together. */
+  /** The agent's turn, whose messages belong together. */
   get turn(): object {
     return this.#turn;
   }

@@ -10,7 +10,7 @@ const LANGUAGE = /^[\w+#]{0,12}$/;
  */
 const NAMED_LINK = /\](?=\()|<(?=(?:[a-z]+:|[@#])[^\s>]*\|)/gi;
 
-/** They would push what follows out of view. */
+/** Many of them would push what follows out of view. */
 export const foldBlankLines = (text: string): string =>
   text.replaceAll(/\n(?:[ \t\u3000]*\n){3,}/g, (run) => `\n[${run.split('\n').length - 2} blank lines]\n`);
 

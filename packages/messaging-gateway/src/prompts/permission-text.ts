@@ -41,10 +41,10 @@ function formatChanges({ changes = [] }: PermissionRequest, room: number): strin
   return [shown.length > 0 ? fenced(shown.join('\n')) : '', unseen > 0 ? note : ''].filter(Boolean);
 }
 
-/** Whoever allows it has to see it: nothing is cut but a file's changes, and that is said. */
+/** Whoever allows a call has to see all of it: nothing is cut but a file's changes, and that is said. */
 export function formatPermissionText(request: PermissionRequest, maxLength: number): string {
   const { toolName, description, command, payload, folder } = request;
-  // Not merely within it: a link's own path can end in that of another file.
+  // Named as a whole and not merely within another path: a link's own can end in that of another file.
   const isNamed = description.replace(/^[\w ]+: /, '') === command;
   const details = [folder && `In ${folder}`, description, isNamed ? '' : command, payload].filter(Boolean);
   const asked = `⏸ Permission required: ${escapeToLine(toolName)}\n\n${fenced(reveal(details.join('\n\n')))}`;

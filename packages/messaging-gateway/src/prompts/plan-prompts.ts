@@ -37,7 +37,7 @@ function planBody(content: string): string {
 export class PlanPrompts {
   readonly #context: GatewayContext;
   readonly #byToken = new Map<string, Prompt>();
-  /** Whose button was pressed. A second tap on it must not read as if the plan had to be accepted once more. */
+  /** Plans whose button was pressed. A second tap must not read as if the plan had to be accepted once more. */
   readonly #accepted = new RecentMap<true>();
   /** By session: accepted, and waiting for the conversation to be compacted. */
   readonly #compacting = new Map<string, Prompt>();

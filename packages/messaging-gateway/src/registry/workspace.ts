@@ -95,7 +95,7 @@ export class WorkspaceMessagingState {
     return () => !this.#isStopped && this.#links.get(platform) === link;
   }
 
-  /** Unless another link is begun or the platform is taken down before. */
+  /** Not called when another link is begun or the platform is taken down before. */
   retryLink(platform: PlatformId, retry: () => void, delayMs: number): void {
     clearTimeout(this.#retries.get(platform));
     this.#retries.set(platform, setTimeout(retry, delayMs));

@@ -55,7 +55,7 @@ export class TopicRegistry {
     this.#log.info('topic entry removed', { event: 'topic_removed', topicName });
   }
 
-  /** It was deleted in Telegram: the next use of its name makes it anew, or an automation would write to nobody. */
+  /** The topic is gone from Telegram: the next use of its name makes it anew, or an automation would write to nobody. */
   forget({ channelId, threadId }: Chat): void {
     const gone = [...this.#topics.values()].find((it) => it.chatId === channelId && it.threadId === threadId);
     if (!gone) return;

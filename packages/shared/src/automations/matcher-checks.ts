@@ -8,7 +8,7 @@ import { messageOf } from '../utils/message-of.ts';
 
 const MAX_PATTERN_LENGTH = 500;
 
-/** Some texts keep a matcher busy for years on these; the forms are looked for in the text of the expression. */
+/** Expressions of these forms can keep a matcher busy for years. They are looked for in the text of the expression. */
 const BACKTRACKING_FORMS = [/\([^)]*[+*][^)]*\)[+*{]/, /(?:\.\*){2}|(?:\.\+){2}/, /\([^)]*\|[^)]*\)[+*{]/];
 
 const TRANSITION_EVENTS = new Set(['PermissionModeChange', 'SessionStatusChange']);

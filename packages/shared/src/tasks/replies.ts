@@ -47,7 +47,7 @@ export function parseRoute(reply: string): string | undefined {
 }
 
 const FENCE = /```[a-z]*(?![a-z])([^]*?)```/i;
-/** Chinese and Japanese ones stand without a blank. */
+/** The marks of Chinese and Japanese lists stand without a blank. */
 const MARKER = /^\s*(?:(?:[-*+•]|\d+[.)])\s+|(?:・|\d+[、．）])\s*)(.*)$/s;
 
 const tidy = (items: string[]) => items.map((item) => item.trim()).filter(Boolean);

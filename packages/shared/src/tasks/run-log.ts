@@ -47,7 +47,7 @@ const STATUS_AFTER: Partial<Record<TaskRunEvent['kind'], TaskRunStatus>> = {
   'run-stopped': 'stopped',
 };
 
-/** Undefined while its nodes are at work or wait. */
+/** Undefined while the nodes of the run are at work or wait. */
 export function loggedRunStatus(log: readonly TaskRunLogEntry[]): TaskRunStatus | undefined {
   const status = log.map(({ kind }) => STATUS_AFTER[kind]).findLast(Boolean);
   return status === 'running' ? undefined : status;

@@ -1,6 +1,14 @@
-import { Client, GatewayCloseCodes, GatewayIntentBits, Options, Partials, type RESTOptions } from 'discord.js';
+import {
+  Client,
+  GatewayCloseCodes,
+  GatewayIntentBits,
+  Options,
+  Partials,
+  SimpleShardingStrategy,
+  type ClientOptions,
+  type RESTOptions,
+} from 'discord.js';
 import type { MessagingEndpoints } from '../../endpoints.ts';
-import { closingStrategy, type BuildStrategy } from './closing-strategy.ts';
 import { discordApiUrl, INVALID_TOKEN } from './credentials.ts';
 import { startProxyRelay, type Route } from './proxy-relay.ts';
 
@@ -13,6 +21,34 @@ const CLOSE_REASONS: Record<number, string> = {
 };
 
 export const describeClose = (code: number): string => CLOSE_REASONS[code] ?? `Discord closed the connection (${code})`;
+
+type BuildStrategy = NonNullable<NonNullable<ClientOptions['ws']>['buildStrategy']>;
+
+interface ShardInternals {
+  connection: { readyState: number; on(event: 'error', listener: () => void): void; terminate(): void } | null;
+}
+
+/**
+ * The library's `destroy` misses a connection that is just being made or made again: the bot would come back online
+ * and stay, or try for ever. With this strategy nothing connects once `closed` is aborted.
+ */
+function closingStrategy(closed: AbortSignal): BuildStrategy {
+  return (manager) => {
+    // Every attempt asks for its session before it opens a socket, and an error here would reach nobody.
+    const { retrieveSessionInfo } = manager.options;
+    manager.options.retrieveSessionInfo = (id) => (closed.aborted ? new Promise(() => {}) : retrieveSessionInfo(id));
+
+    const strategy = new SimpleShardingStrategy(manager);
+    closed.addEventListener('abort', () => {
+      const { shards } = strategy as unknown as { shards: Map<number, ShardInternals> };
+      for (const { connection } of shards.values()) {
+        connection?.on('error', () => {});
+        if (connection?.readyState === WebSocket.CONNECTING) connection.terminate();
+      }
+    });
+    return strategy;
+  };
+}
 
 /** The library connects to two addresses: the one that the platform names, and the one for resuming a session. */
 function routed(build: BuildStrategy, route: Route): BuildStrategy {

@@ -29,7 +29,7 @@ export function startProxyRelay(proxy: string, closed: AbortSignal): Route {
   return async (url) => {
     await listening;
     const origin = `ws://127.0.0.1:${(server.address() as AddressInfo | null)?.port}`;
-    // The library stores what it was given, and asks again.
+    // The library stores the address that it was given, and asks for a way to that one, too.
     if (url.startsWith(`${origin}/`)) return url;
     const path = [...targets].find(([, known]) => known === url)?.[0] ?? `/${randomBytes(24).toString('base64url')}`;
     targets.set(path, url);

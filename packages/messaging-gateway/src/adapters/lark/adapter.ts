@@ -15,7 +15,7 @@ import type {
 import { handledSoon } from '../handled-soon.ts';
 import { RecentMap } from '../../recent-map.ts';
 import { CONNECT_TIMEOUT_MS, SocketAdapter } from '../socket/socket-adapter.ts';
-import { isLarkEditExpiredError, LarkApi, noLibraryLog, type LarkApp, type SentMessage } from './api.ts';
+import { applyProxy, isLarkEditExpiredError, LarkApi, noLibraryLog, type LarkApp, type SentMessage } from './api.ts';
 import { findAppIdProblem, parseLarkCredentials, resolveLarkDomain } from './credentials.ts';
 import { readMessage, readPress, type CardAction, type MessageEvent } from './events.ts';
 import {
@@ -27,7 +27,6 @@ import {
   wrapAsTrivialPost,
   type LarkFormatted,
 } from './format.ts';
-import { applyProxy } from './proxy.ts';
 
 const IMAGE_NAME = /\.(jpe?g|png|gif|webp|bmp)$/i;
 /** Without it, a socket that died while the machine slept is never noticed. */

@@ -1,3 +1,5 @@
+import http from 'node:http';
+import https from 'node:https';
 import { Client, defaultHttpInstance } from '@larksuiteoapi/node-sdk';
 import { isRecord } from '@velto/shared/utils/is-record';
 import { messageOf } from '@velto/shared/utils/message-of';
@@ -50,6 +52,14 @@ async function checked<Answer>(request: Promise<Answer>): Promise<Answer> {
 export interface SentMessage {
   messageId: string;
   timestamp?: number;
+}
+
+/** Sends the library's requests through the proxy, or straight again, and gives the agent for its socket. */
+export function applyProxy(domain: string, proxy: string | undefined): http.Agent | undefined {
+  const { Agent } = domain.startsWith('https:') ? https : http;
+  const agent = proxy ? new Agent({ proxyEnv: { HTTP_PROXY: proxy, HTTPS_PROXY: proxy } }) : undefined;
+  Object.assign(defaultHttpInstance.defaults, { httpAgent: agent, httpsAgent: agent });
+  return agent;
 }
 
 /** The requests that the adapter makes. */

@@ -11,7 +11,7 @@ type InlineToken =
 
 const STYLES: Style[] = ['bold', 'italic', 'lineThrough'];
 const LINK = /\[([^\]]{1,1000})\]\((https?:[^\s)]+)\)/y;
-/** Its underscores are no marks, but those behind it are. */
+/** The underscores in an address are no marks, but those behind it are. */
 const ADDRESS = /https?:\/\/(?:(?![*\\])[!-~])*[a-z\d/]/iy;
 const CODE = /`([^`]+)`/y;
 /** An underscore inside a word closes nothing, or `file_name_here` would lose both of its own. */
@@ -35,7 +35,7 @@ function togglesItalic(text: string, position: number, isOpen: boolean): boolean
 /** The token that begins at a position, and how many characters it takes. */
 function readToken(text: string, position: number, isItalic: boolean): [InlineToken, number] {
   const pair = text.slice(position, position + 2);
-  // Not the one before a folder's name, or a question would name another path than the agent meant.
+  // A backslash in front of a folder's name stays, or a question would name another path than the agent meant.
   if (/^\\[!-/:-@[-`{-~]/.test(pair)) return [{ type: 'text', value: pair[1]! }, 2];
   const link = matchAt(LINK, text, position);
   if (link) return [{ type: 'link', value: link[1]!, href: link[2]! }, link[0].length];

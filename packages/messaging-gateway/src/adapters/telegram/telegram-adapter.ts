@@ -77,7 +77,7 @@ export class TelegramAdapter implements ForumAdapter {
     });
     logger.info('[telegram] bot.init ok', { username: bot.botInfo.username });
 
-    // Destroyed meanwhile: its polling would throw out that of its successor.
+    // This adapter was destroyed meanwhile: its polling would throw out that of its successor.
     if (!this.#bot) return;
     this.#polling = new Polling(bot, logger, (status) => this.#statusHandler?.(status));
     this.#polling.start();

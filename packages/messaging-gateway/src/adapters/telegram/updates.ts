@@ -9,7 +9,7 @@ import { MessageParts } from '../message-parts.ts';
 import { withForwarded } from '../with-forwarded.ts';
 import { downloadToTemp, MEDIA_TYPES, type MediaType } from './media.ts';
 
-/** It passes from any chat, or no group could ever be paired. */
+/** This command passes from any chat, or no group could ever be paired. */
 const PAIR_ATTEMPT = /^\/pair(\s|@|$)/i;
 const ADDRESSED_COMMAND = /^(\s*\/\w+)@(\w+)/;
 /** What people write without a word or a file. They are told that it was not read, instead of waiting for an answer. */

@@ -50,7 +50,7 @@ export class WorkerProcess {
     this.#child.stdin.write(encodeMessage(command));
   }
 
-  /** Asks it to end, and kills it when it does not. */
+  /** Asks the worker to end, and kills it when it does not. */
   async stop(): Promise<void> {
     this.#log.info('shutting down WhatsApp worker', { event: 'whatsapp_worker_shutdown' });
     if (this.isWritable) this.write({ type: 'shutdown' });

@@ -24,7 +24,7 @@ const SHELL_IDS = [
   /shell_id:\s*([A-Za-z0-9_-]+)/,
   /"backgroundTaskId":\s*"([A-Za-z0-9_-]+)"/,
   /running in background with ID:\s*([A-Za-z0-9_-]+)/,
-  // One that was still at work at its time limit.
+  // Said of a command that was still at work at its time limit.
   /moved to the background \(ID:\s*([A-Za-z0-9_-]+)/,
 ];
 const WORKFLOW_LAUNCH = /Workflow launched in background\.?\s*Task ID:\s*(\S+)/i;

@@ -41,7 +41,7 @@ export interface TextCompleteEvent extends Placed {
   sdkMessageUuid?: string;
 }
 
-/** A second one for the same call updates its input or metadata. */
+/** A second event for the same call updates its input or metadata. */
 export interface ToolStartEvent extends Placed {
   type: 'tool_start';
   toolName: string;
@@ -112,7 +112,7 @@ export type AgentEvent =
   | TaskCompletedEvent
   | { type: 'usage_update'; usage: ContextUsage }
   | { type: 'info'; message: string; level?: 'info' | 'warning' | 'error' | 'success' }
-  /** One that `isRetry` holds only until the model answers, and leaves no record. */
+  /** A status with `isRetry` holds only until the model answers, and leaves no record. */
   | { type: 'status'; message: string; isRetry?: boolean }
   | { type: 'error'; message: string }
   | { type: 'typed_error'; error: TypedError }

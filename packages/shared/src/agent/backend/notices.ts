@@ -5,7 +5,7 @@ export const CUT_OFF = 'The answer was cut off at the output limit. Ask the agen
 
 export const EMPTY_ANSWER = 'The model gave an empty answer. Ask again, or choose another model.';
 
-/** Its program has no way to ask, so a chat in Ask mode would promise what doesn't happen. */
+/** Cursor's program has no way to ask, so a chat in Ask mode would promise what doesn't happen. */
 export const ASKS_NOBODY = 'The Cursor agent does not ask before it changes something. It decides that by itself.';
 
 /** The provider names a number of tools, and users know only what brings them. */

@@ -39,7 +39,7 @@ export interface AgentAttachment {
 export interface ChatOptions {
   /** Goes to the model ahead of the message, as it stands. */
   context?: string;
-  /** It may ask for nothing yet, and then an empty answer is right. */
+  /** A hidden message may ask for nothing yet, and then an empty answer is right. */
   isHidden?: boolean;
   /** The backend's own second attempt after a recovery. */
   isRetry?: boolean;

@@ -33,9 +33,9 @@ export function buildClaudeSubprocessEnv(envOverrides: Record<string, string> = 
     ...getProxyEnvVars(),
     ...getShellSafetyEnv(process.env),
     CLAUDE_CODE_DISABLE_NONESSENTIAL_TRAFFIC: '1',
-    // Otherwise it keeps its steps in files and offers no TodoWrite, whose calls tell us the whole list.
+    // Otherwise the agent keeps its steps in files and offers no TodoWrite, whose calls tell us the whole list.
     CLAUDE_CODE_ENABLE_TASKS: '0',
-    // A stop is through only when it says that it is idle.
+    // A stop is through only when the executable says that it is idle.
     CLAUDE_CODE_EMIT_SESSION_STATE_EVENTS: '1',
     ...envOverrides,
     VELTO_DEBUG: isDebug ? '1' : '0',

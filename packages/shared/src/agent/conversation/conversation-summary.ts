@@ -22,7 +22,7 @@ export function buildConversationSummaryPrompt(messages: RecoveryMessage[]): str
   return `Summarize this conversation concisely. Preserve: key decisions, ongoing tasks, technical context, and the user's current goal. Be specific, not generic.\n\n${transcript}`;
 }
 
-/** As many of the last ones as a transcript holds: it would end before them, and the conversation goes on from there. */
+/** The last messages, as many as a transcript holds: a longer one would be cut before them, where the chat goes on. */
 function latestOf(messages: RecoveryMessage[]): RecoveryMessage[] {
   let length = 0;
   const firstLeftOut = messages.findLastIndex((message) => {

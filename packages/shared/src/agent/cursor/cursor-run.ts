@@ -33,7 +33,7 @@ export class CursorRun {
       const child = startAgentProcess(() => spawn(binary, args, { ...options, stdio: ['ignore', 'pipe', 'pipe'] }));
       this.#child = child;
       child.on('error', (error) => this.#failToStart(error));
-      // What it leaves running can hold its output open.
+      // What the program leaves running can hold its output open.
       child.on('exit', () => this.leaveSoon());
       child.on('close', () => this.#end(this.#failureOf(child)));
       child.stderr
@@ -74,7 +74,7 @@ export class CursorRun {
     this.#end(failure);
     const child = this.#child;
     if (!child) return;
-    // The command that it was running would go on. On Windows it can be found only while the agent lives.
+    // A command that the agent was running would go on. On Windows that is found only while the agent lives.
     const hangUp = () => signalFamily(child, 'SIGHUP');
     if (hasGroups && child.kill('SIGTERM')) child.once('exit', hangUp);
     else hangUp();

@@ -142,7 +142,7 @@ export function parseSDKErrorText(text: string): TypedError | undefined {
 }
 
 export const isSDKErrorText = (text: string) => parseSDKErrorText(text) !== undefined;
-/** Providers answer it like too many requests, but waiting a moment doesn't fill an account. */
+/** Providers answer an empty account like too many requests, but waiting a moment doesn't fill it. */
 export const isUsedUp = (text: string): boolean => /quota|billing|budget|balance|usage limit/i.test(text);
 export const isBillingError = (error: TypedError) => error.code === 'billing_error';
 export const canAutoRetry = (error: TypedError) => error.canRetry && error.retryDelayMs !== undefined;

@@ -196,7 +196,7 @@ export class PiAgent extends BaseAgent {
     this.updateSdkCwd();
   }
 
-  /** Its shell moves to the chosen folder before the next turn, and must not be said to stay where it began. */
+  /** The agent's shell moves to the chosen folder before the next turn, and must not be said to stay where it began. */
   override updateSdkCwd(): void {
     super.updateSdkCwd(this.workingDirectory);
   }
@@ -226,7 +226,7 @@ export class PiAgent extends BaseAgent {
   }
 
   forceAbort(reason: AbortReason = 'user_stop'): void {
-    // Its message runs again, and stops then.
+    // After the activation of a source the message runs again, and stops then.
     if (reason !== 'source_activated') this.#fire('Stop');
     if (reason === 'user_stop') this.#steering = undefined;
     // After a handoff the server stops by itself, once it has stored the tool's result.

@@ -163,7 +163,7 @@ export type PiEvent =
   | { type: 'auto_retry_start'; errorMessage: string }
   /** The steering message is part of the conversation, and the model is asked with it. */
   | { type: 'steering_read' }
-  /** It was asked long ago and sends nothing. */
+  /** The model was asked long ago and sends nothing. */
   | { type: 'model_silent' }
   | { type: 'agent_end'; willRetry?: boolean }
   /** The last event of every prompt, after all retries and compactions. */

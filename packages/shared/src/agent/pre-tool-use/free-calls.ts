@@ -14,7 +14,7 @@ const PLAIN_SPAWN_FIELDS: ReadonlySet<string> = new Set(
     .split(' '),
 );
 
-/** Such a session has to ask like its parent. A message that begins with a slash is a command, which no check sees. */
+/** A session started so has to ask like its parent. A message with a slash in front is a command, which no check sees. */
 const isPlainSpawn = (input: ToolInput) =>
   Object.keys(input).every((field) => PLAIN_SPAWN_FIELDS.has(field)) && !/^\s*\//.test(String(input.prompt));
 

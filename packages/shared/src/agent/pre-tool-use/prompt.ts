@@ -81,7 +81,7 @@ const questionAboutCommand = (command: string): AskModePrompt => ({
   command,
 });
 
-/** Of what reads or was allowed for good. */
+/** Asks also about what only reads or was allowed for good. */
 function askInAnyCase({ toolName, input }: Question): AskModePrompt {
   const prompt = toolName === 'Bash' ? questionAboutCommand(String(input.command)) : questionAboutTool(toolName, input);
   return { ...prompt, coverage: null };

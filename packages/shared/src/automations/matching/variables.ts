@@ -23,7 +23,7 @@ export function expandEnvVars(text: string, variables: Variables, encode: Encode
   });
 }
 
-/** Leaves the references to all others as they are written. */
+/** Leaves references to variables that are not given as they are written. */
 export const expandKnownVars = (text: string, variables: Variables): string =>
   text.replace(REFERENCE, (reference) => expandEnvVars(reference, variables) || reference);
 

@@ -19,7 +19,7 @@ export interface WebhookRequestOptions {
   env?: Variables;
   timeoutMs?: number;
   retry?: {
-    /** After the first request. */
+    /** How many requests may follow the first. */
     maxAttempts: number;
     initialDelayMs?: number;
     maxDelayMs?: number;

@@ -9,7 +9,7 @@ import { secretFetch } from '../../../utils/network/secret-fetch.ts';
 import type { FetchModelsArgs, ModelFetchResult } from './types.ts';
 
 export const DEFAULT_BASE_URL = 'https://api.anthropic.com';
-/** Without it the API refuses the token of a sign-in. */
+/** Without this header the API refuses the token of a sign-in. */
 const SIGN_IN_BETA = 'oauth-2025-04-20';
 const OUTDATED = ['claude-2', 'claude-instant', 'claude-1'];
 

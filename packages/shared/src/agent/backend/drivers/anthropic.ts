@@ -28,7 +28,7 @@ async function findOffline(baseUrl: string | undefined): Promise<ConnectionCheck
 
 async function checkSignIn(slug: string): Promise<ConnectionCheckResult> {
   const { accessToken, migrationRequired, unreachable } = await getValidClaudeOAuthToken(slug);
-  // It may have been revoked since, which only a question would tell.
+  // The token may have been revoked since, which only a question would tell.
   if (accessToken) return { success: true, isUntried: true };
   const error = migrationRequired?.message ?? unreachable ?? 'OAuth token expired. Please re-authenticate.';
   return { success: false, error };
@@ -41,7 +41,7 @@ async function readSecret(slug: string, connection: LlmConnection, manager: Cred
   if (connection.authType === 'none') return { apiKey: PLACEHOLDER_KEY };
   if (connection.authType === 'environment') {
     const apiKey = process.env.ANTHROPIC_API_KEY;
-    // Its agents take the address from there too, and the key was given for that one.
+    // The agents of this connection take the address from the environment too, and the key was given for that one.
     const baseUrl = process.env.ANTHROPIC_BASE_URL;
     return apiKey
       ? { apiKey, ...(baseUrl && { baseUrl }) }

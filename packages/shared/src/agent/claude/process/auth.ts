@@ -47,7 +47,7 @@ const warning = (authWarning: string): PostInitResult => ({
  */
 export class ClaudeAuth {
   readonly #connectionSlug: string | undefined;
-  /** Undefined where it is left to the environment: by the connection, or because there is none. */
+  /** Undefined where the credential is left to the environment: by the connection, or because none is stored. */
   #variables: Record<string, string> | undefined;
   #expires = false;
 

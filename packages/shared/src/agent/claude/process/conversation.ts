@@ -90,7 +90,7 @@ export class ClaudeConversation {
     return this.#query?.followUnpromptedTurn();
   }
 
-  /** Its process has left those it was started with, and who chooses these again has to get them. */
+  /** The process has left the settings that it was started with, and who chooses those again has to get them. */
   noteOwnSettings(): void {
     this.#queryKey = '';
   }
@@ -99,7 +99,7 @@ export class ClaudeConversation {
     return this.#live?.currentModel();
   }
 
-  /** Of the process that would serve the next turn. */
+  /** The commands of the process that would serve the next turn. */
   async commands(isRetry: boolean): Promise<SlashCommand[]> {
     return (await this.#queryForNextTurn(isRetry)).commands();
   }
@@ -123,7 +123,7 @@ export class ClaudeConversation {
     const pool = this.#host.config.mcpPool;
     const sourceTools = pool?.getConnectedSlugs().map((slug) => [slug, pool.getTools(slug)]);
     const key = optionsKey(options, sourceTools);
-    // It was started ahead, and the user has chosen another folder since. Later a conversation stays where it began.
+    // Started ahead, before the user chose another folder. Later on, a conversation stays where it began.
     if (options.cwd !== this.#startOptions.cwd && (!this.hasBegun || this.#isFolderBack(options.cwd))) {
       this.teardownPersistentQuery('restart');
     }
@@ -217,7 +217,7 @@ export class ClaudeConversation {
     this.#query = null;
   }
 
-  /** For good. */
+  /** Ends the conversation for good. */
   close(): void {
     this.#isClosed = true;
     this.teardownPersistentQuery('destroy');
@@ -242,7 +242,7 @@ export class ClaudeConversation {
     return firstDirectory([isRetry ? null : this.fork?.cwd, session?.sdkCwd, folder], workspace.rootPath);
   }
 
-  /** It was away when the process started, which stands in the chat's own folder since then. */
+  /** The chosen folder was away when the process started, which has stood in the chat's own since. */
   #isFolderBack(cwd: string | undefined): boolean {
     const { workspace, session } = this.#host.config;
     if (!session || cwd !== session.sdkCwd) return false;

@@ -18,7 +18,7 @@ export interface PersistentQueryHost {
   onBetweenTurns(message: SDKMessage): void;
   /** The process began a turn that nobody asked for; its messages are kept for the next reader. */
   onUnpromptedTurn(): void;
-  /** It serves no more turns; its program may take a moment longer to exit. */
+  /** The process serves no more turns; its program may take a moment longer to exit. */
   onEnded(reason: string, exited: Promise<void>): void;
 }
 
@@ -52,7 +52,7 @@ export class PersistentQuery {
   #isEnded = false;
   #failure: Error | undefined;
   #liveTasks: LiveTask[] = [];
-  /** Of earlier answers, which a stop leaves running. */
+  /** The shells of earlier answers, which a stop leaves running. */
   #shellsBefore: string[] = [];
 
   constructor(options: SdkQueryOptions, host: PersistentQueryHost) {
@@ -96,7 +96,7 @@ export class PersistentQuery {
     return this.#unheard.length > 0;
   }
 
-  /** Something in it is at work with the model, and not only a shell. */
+  /** Something in the process is at work with the model, and not only a shell. */
   get asksModel() {
     return this.hasUnpromptedTurn || this.helpers.length > 0;
   }

@@ -25,7 +25,7 @@ export const CLAUDE_TOOLS = [
 /** What every turn's query shares. */
 export const FIXED_OPTIONS: SdkQueryOptions = {
   tools: CLAUDE_TOOLS,
-  // Omitted, it may mean that the SDK decides by itself.
+  // Without a mode the SDK may decide by itself.
   permissionMode: 'default',
   // The working folder's own settings hold commands that would run unasked.
   settingSources: ['user'],
@@ -38,8 +38,8 @@ export const FIXED_OPTIONS: SdkQueryOptions = {
 };
 
 /**
- * They set up the vendor's own command line: asked to do something from now on, the model would write that into the
- * user's settings there instead of an automation here.
+ * These skills set up the vendor's own command line: asked to do something from now on, the model would write that into
+ * the user's settings there instead of an automation here.
  */
 const FOREIGN_SKILLS = ['update-config', 'keybindings-help', 'fewer-permission-prompts', 'loop', 'plugin-authoring'];
 

@@ -26,7 +26,7 @@ export function processError(failure: Error | undefined, stderr: string, cwd: st
     const error = { details, originalError: message };
     // The same failure has two causes; only the folder can be looked at.
     if (existsSync(cwd)) return { code: 'sdk_binary_missing', ...ERROR_DEFINITIONS.sdk_binary_missing, ...error };
-    // The workspace's own is the last that is tried, and a branch without its source is noticed before.
+    // The workspace's own folder is the last that is tried, and a branch without its source is noticed before.
     return { code: 'sdk_cwd_missing', ...ERROR_DEFINITIONS.unknown_error, message: describeAway(cwd), ...error };
   }
   const typed = parseError(new Error([message, stderr].filter(Boolean).join('\n')), {});

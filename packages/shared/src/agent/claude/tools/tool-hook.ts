@@ -61,7 +61,7 @@ async function checkCall(call: PreToolUseInput, host: ToolHookHost, signal?: Abo
   }
 }
 
-/** Its tools join only the next turn, so the call is refused in any case. */
+/** The tools of a source join only the next turn, so the call is refused in any case. */
 async function activateSource({ sourceSlug: slug, sourceExists }: SourceNeeded, host: ToolHookHost): Promise<string> {
   if (!sourceExists) {
     return `Source "${slug}" could not be connected. It may need re-authentication, or the server may be unreachable. Check the source in the sidebar for details.`;

@@ -7,7 +7,7 @@ export type Delivery =
   | { as: 'text' | 'verbatim' | 'refused' }
   | { as: 'command'; text: string; changesModel?: boolean; thinkingLevel?: ThinkingLevel };
 
-/** They only report, are followed by the session, or are prompts whose tool calls pass the gate. */
+/** These commands only report, are followed by the session, or are prompts whose tool calls pass the gate. */
 const HARMLESS = new Set(
   [
     ...WORDLESS_COMMANDS,
@@ -15,7 +15,7 @@ const HARMLESS = new Set(
     'deep-research dataviz claude-api workflow-authoring',
   ].flatMap((names) => names.split(' ')),
 );
-/** Among them those that the session follows, which run only with the arguments that it can. */
+/** Those among them that the session follows: they run only with arguments that it can follow, too. */
 const FOLLOWED = new Set(['model', 'effort', 'config', 'settings']);
 
 const COMMAND = /^\s*\/(\S+)\s*([^]*)$/;

@@ -34,7 +34,7 @@ interface PendingText {
   /** Several messages bear the same one: the SDK sends each content block by itself. */
   messageId: string;
   uuid?: string;
-  /** It ran into the output limit, so the model goes on in its next message, often in mid-sentence. */
+  /** The answer ran into the output limit, so the model goes on in its next message, often in mid-sentence. */
   isCutOff?: boolean;
 }
 
@@ -309,7 +309,7 @@ export class ClaudeEventAdapter extends BaseEventAdapter {
         this.#rememberInit(message);
         return [];
       case 'status': {
-        // Said again every half minute while it lasts.
+        // The SDK says this again every half minute while it compacts.
         const isNews = message.status === 'compacting' && !this.#isCompacting;
         this.#isCompacting = message.status === 'compacting';
         return isNews ? [{ type: 'status', message: 'Compacting conversation...' }] : [];

@@ -32,7 +32,7 @@ const isFailedResume = (message: SDKMessage) =>
 
 const isError = (event: AgentEvent) => event.type === 'error' || event.type === 'typed_error';
 
-/** That of a sub-agent's model is only for one answer. */
+/** The replacement of a sub-agent's model is only for one answer. */
 const replacementIn = (message: SDKMessage) =>
   message.type === 'system' && message.subtype === 'model_refusal_fallback' && message.scope !== 'local'
     ? message.fallback_model

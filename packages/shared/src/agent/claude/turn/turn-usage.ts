@@ -32,7 +32,7 @@ type RunTotal = keyof typeof RUN_TOTALS;
 export function usageOfResult(result: SDKResultMessage, last: MessageTokens | undefined, model = ''): TurnUsage {
   const models = Object.entries(result.modelUsage ?? {});
   const tokens = last ?? messageTokens(result.usage);
-  // The first is the one that the conversation began with. A name may lack its date, or tell of a larger window.
+  // The first model is the one that the conversation began with. A name may lack its date, or tell of a larger window.
   const current = models.findLast(([name]) => model && (name.startsWith(model) || model.startsWith(name)));
   const contextWindow = (current ?? models[0])?.[1].contextWindow;
   return {

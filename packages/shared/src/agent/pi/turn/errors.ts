@@ -71,7 +71,7 @@ function inWords(text: string): string {
   return said ? text.slice(0, text.indexOf('{')) + said : text;
 }
 
-/** A local server calls it a failure of its own, yet no other try helps. */
+/** A local server calls a lack of memory a failure of its own, yet no other try helps. */
 const LACKS_MEMORY = /requires more system memory/i;
 const TOO_MANY_TOOLS = /'tools'\W+(?:array too long|maximum)|more than \d+ tools/i;
 
