@@ -5,6 +5,7 @@
  */
 import { globSync, readFileSync } from 'node:fs';
 import { join, resolve } from 'node:path';
+import { SESSION_TOOL_NAMES } from '../../../packages/session-tools-core/src/tool-defs.ts';
 import { SUPPORTED_LANGUAGE_CODES } from '../../../packages/shared/src/i18n/languages.ts';
 import { actions } from '../src/renderer/actions/definitions.ts';
 
@@ -15,6 +16,8 @@ const locales = join(root, 'packages/shared/src/i18n/locales');
 const ENGINE_TEXT = 'engine.';
 /** Worded by the schema library, so a test asks that instead. */
 const SCHEMA_TEXT = 'engine.schema.';
+/** Followed by the name of a tool. */
+const TOOL_TEXT = 'tool.session.';
 const PLURAL = /_(zero|one|two|few|many|other)$/;
 const KEY_LITERAL = /['"]([a-z][\w-]*(?:\.[\w-]+)+)['"]/gi;
 const KEY_TEMPLATE = /`([a-z][\w-]*(?:\.[\w-]+)*\.)\$\{[^`]*`/gi;
@@ -102,12 +105,16 @@ const isSaid = (text: string): boolean =>
     .split(/\{\{\w+\}\}/)
     .map((part) => part.replace(/^[^\p{L}]+|[^\p{L}]+$/gu, ''))
     .every((part) => usage.wording.includes(part));
-const isUsed = (key: string): boolean =>
-  (key.startsWith(ENGINE_TEXT) && isSaid(english[key] ?? '')) ||
-  key.startsWith(SCHEMA_TEXT) ||
-  usage.mentioned.has(key) ||
-  usage.mentioned.has(baseKey(key)) ||
-  [...usage.prefixes].some((prefix) => key.startsWith(prefix));
+const isUsed = (key: string): boolean => {
+  if (key.startsWith(TOOL_TEXT)) return SESSION_TOOL_NAMES.has(key.slice(TOOL_TEXT.length));
+  return (
+    (key.startsWith(ENGINE_TEXT) && isSaid(english[key] ?? '')) ||
+    key.startsWith(SCHEMA_TEXT) ||
+    usage.mentioned.has(key) ||
+    usage.mentioned.has(baseKey(key)) ||
+    [...usage.prefixes].some((prefix) => key.startsWith(prefix))
+  );
+};
 
 const shortcuts = Object.values(actions).flatMap(({ id, category }) => [
   `shortcuts.action.${id}`,
