@@ -1,13 +1,39 @@
 import { Accessibility, defaultPreset } from '@dnd-kit/dom';
-import { DragDropProvider } from '@dnd-kit/react';
+import { DragDropProvider, DragOverlay, useDragDropMonitor } from '@dnd-kit/react';
 import { fileNameOf } from '@velto/ui';
-import { useEffect, useRef, type ReactNode } from 'react';
+import { useEffect, useRef, useState, type ReactNode } from 'react';
+import { createPortal } from 'react-dom';
 import { useTranslation } from 'react-i18next';
 import { displayName } from '../../../lib/workspace-files.ts';
-import { CursorPreview } from '../../ui/sortable/cursor-preview.tsx';
 import { SmartPointerSensor } from '../../ui/sortable/drag-sensors.ts';
 import { COLUMNS, isColumnId } from './table-layout.ts';
 import type { FileBrowser } from './use-file-browser.ts';
+
+const DISTANCE = 14;
+
+/** What is dragged, as a label beside the pointer: a whole row would hide the target. */
+function CursorPreview({ labelOf }: { labelOf: (id: string) => ReactNode }) {
+  const [offset, setOffset] = useState({ left: 0, top: 0 });
+  useDragDropMonitor({
+    onDragStart({ operation: { source, position } }) {
+      const { x = 0, y = 0 } = source?.element?.getBoundingClientRect() ?? {};
+      setOffset({ left: position.initial.x - x + DISTANCE, top: position.initial.y - y + DISTANCE });
+    },
+  });
+  const preview = (
+    <DragOverlay dropAnimation={null}>
+      {({ id }) => (
+        <div
+          style={offset}
+          className="bg-popover text-foreground ring-line-strong absolute w-max max-w-[280px] truncate rounded-full px-3 py-1.5 font-medium shadow-lg ring-1"
+        >
+          {labelOf(String(id))}
+        </div>
+      )}
+    </DragOverlay>
+  );
+  return createPortal(preview, document.body);
+}
 
 /** Keyboard users select files and move them from the toolbar. */
 const SENSORS = [SmartPointerSensor];

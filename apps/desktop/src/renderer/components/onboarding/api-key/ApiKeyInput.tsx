@@ -3,7 +3,6 @@ import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useRemoteHost } from '../../../hooks/desktop/use-transport-connection-state.ts';
 import { getProviderIcon } from '../../../lib/providers/provider-icons.ts';
-import { SettingsMenuSelectRow } from '../../settings/SettingsMenuSelect.tsx';
 import { ProviderIcon } from '../../ui/display/provider-icon.tsx';
 import { ErrorText, Field, VERBATIM } from '../../ui/field.tsx';
 import { Input } from '../../ui/input.tsx';
@@ -13,33 +12,7 @@ import type { ApiKeyInitialValues, ApiKeySubmitData, CredentialStatus } from '..
 import { changeBaseUrl, createKeyForm, selectPreset, type KeyForm, type TextField } from './key-form.ts';
 import { BEDROCK, CUSTOM, findPreset, getPresetsForProvider, type KeyFormMode } from './presets.ts';
 import { asksForModels, resolvePiAuthProviderForSubmit, submitKeyForm, type FormProblem } from './submit-helpers.ts';
-import { useTiers, type TierChoice } from './use-tiers.ts';
-
-const TIER_LABELS = ['apiSetup.tierBest', 'apiSetup.tierDefault', 'apiSetup.tierCheap'];
-
-function TierFields({ models, tiers, choose, disabled }: TierChoice & { disabled: boolean }) {
-  const { t, i18n } = useTranslation();
-  const dollars = new Intl.NumberFormat(i18n.language, { style: 'currency', currency: 'USD' });
-  const options = models.map(({ id, name, costInput, costOutput }) => ({
-    value: id,
-    label: name,
-    description: t('apiSetup.price', { input: dollars.format(costInput), output: dollars.format(costOutput) }),
-  }));
-  return TIER_LABELS.map((labelKey, tier) => (
-    <SettingsMenuSelectRow
-      key={labelKey}
-      searchable
-      inCard={false}
-      className="py-0 [&_button]:max-w-52"
-      menuWidth={320}
-      label={t(labelKey)}
-      disabled={disabled}
-      options={options}
-      value={tiers[tier]!}
-      onValueChange={(id) => choose(tier, id)}
-    />
-  ));
-}
+import { TierFields, useTiers } from './tiers.tsx';
 
 export const API_KEY_FORM = 'api-key-form';
 

@@ -1,12 +1,33 @@
+import { i18n } from '@velto/shared/i18n/instance';
 import { Trash2 } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
 import { SettingsCard, SettingsPage, SettingsRow, SettingsSection } from '../../../components/settings/index.ts';
 import { Button } from '../../../components/ui/button.tsx';
-import { useActiveWorkspace } from '../../../context/AppShellContext.tsx';
+import { useActiveWorkspace, useAppShellContext } from '../../../context/AppShellContext.tsx';
+import { useSetting, type Setting } from '../../../hooks/use-setting.ts';
 import { useWorkspaceRemoval } from '../../../hooks/use-workspace-removal.ts';
+import { desktopApi, type WorkspaceSettings } from '../../../lib/desktop-api.ts';
 import { IdentitySection } from './IdentitySection.tsx';
-import { useWorkspaceSetting } from './use-workspace-setting.ts';
 import { AdvancedSection, ModeSections, SourcesSection } from './workspace-sections.tsx';
+
+type ValueOf<Key extends keyof WorkspaceSettings> = NonNullable<WorkspaceSettings[Key]>;
+
+/** One field of the window's workspace. An empty text takes it out of the file. */
+function useWorkspaceSetting<Key extends keyof WorkspaceSettings>(
+  key: Key,
+  fallback: ValueOf<Key>,
+): Setting<ValueOf<Key>> {
+  const { activeWorkspaceId: id } = useAppShellContext();
+  return useSetting<ValueOf<Key>>({
+    initial: fallback,
+    read: async () => {
+      const settings = await desktopApi().getWorkspaceSettings(id);
+      if (!settings) throw new Error(i18n.t('settings.workspace.unreadable'));
+      return settings[key] ?? fallback;
+    },
+    write: (value) => desktopApi().updateWorkspaceSetting(id, key, value === '' ? null : value),
+  });
+}
 
 function RemovalSection() {
   const { t } = useTranslation();
