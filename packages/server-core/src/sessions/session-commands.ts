@@ -1,6 +1,7 @@
 import type { AnnotationV1 } from '@velto/core/index';
 import type { ThinkingLevel } from '@velto/shared/config/models/thinking';
 import type { KanbanColumn, ShareOptions, SystemPromptPreset } from '@velto/shared/protocol/sessions';
+import type { SessionFields } from '@velto/shared/sessions/types';
 import {
   addAnnotation,
   changeAnnotations,
@@ -27,42 +28,32 @@ export abstract class SessionCommands {
 
   // What sessions are.
 
-  async flagSession(sessionId: string): Promise<void> {
-    await this.withSession(sessionId, (session) => this.engine.properties.setFlagged(session, true));
+  async setSessionField<Field extends keyof SessionFields>(
+    sessionId: string,
+    field: Field,
+    value: SessionFields[Field] | undefined,
+  ): Promise<void> {
+    await this.withSession(sessionId, (session) => this.engine.properties.set(session, field, value));
   }
-  async unflagSession(sessionId: string): Promise<void> {
-    await this.withSession(sessionId, (session) => this.engine.properties.setFlagged(session, false));
-  }
-  async archiveSession(sessionId: string): Promise<void> {
-    await this.withSession(sessionId, (session) => this.engine.properties.setArchived(session, true));
-  }
-  async unarchiveSession(sessionId: string): Promise<void> {
-    await this.withSession(sessionId, (session) => this.engine.properties.setArchived(session, false));
-  }
+  flagSession = (sessionId: string) => this.setSessionField(sessionId, 'isFlagged', true);
+  unflagSession = (sessionId: string) => this.setSessionField(sessionId, 'isFlagged', false);
+  archiveSession = (sessionId: string) => this.setSessionField(sessionId, 'isArchived', true);
+  unarchiveSession = (sessionId: string) => this.setSessionField(sessionId, 'isArchived', false);
+  setSessionStatus = (sessionId: string, status: string) => this.setSessionField(sessionId, 'sessionStatus', status);
+  setSessionLabels = (sessionId: string, labels: string[]) => this.setSessionField(sessionId, 'labels', labels);
+  setSessionProjectId = (sessionId: string, projectId: string | null) =>
+    this.setSessionField(sessionId, 'projectId', projectId ?? undefined);
+  setSessionFolderId = (sessionId: string, folderId: string | null) =>
+    this.setSessionField(sessionId, 'folderId', folderId ?? undefined);
+  setKanbanColumn = (sessionId: string, column: KanbanColumn | null) =>
+    this.setSessionField(sessionId, 'kanbanColumn', column ?? undefined);
+  setTaskNodeCount = (sessionId: string, count: number) => this.setSessionField(sessionId, 'taskNodeCount', count);
   async renameSession(sessionId: string, name: string): Promise<void> {
     await this.withSession(sessionId, (session) => this.engine.titles.rename(session, name));
   }
   refreshTitle = (sessionId: string) => this.engine.titles.refresh(sessionId);
-  async setSessionStatus(sessionId: string, status: string): Promise<void> {
-    await this.withSession(sessionId, (session) => this.engine.properties.setStatus(session, status));
-  }
-  async setSessionLabels(sessionId: string, labels: string[]): Promise<void> {
-    await this.withSession(sessionId, (session) => this.engine.properties.setLabels(session, labels));
-  }
   async labelSessionByRules(sessionId: string, message: string): Promise<void> {
     await this.withSession(sessionId, (session) => this.engine.properties.labelByRules(session, message));
-  }
-  async setSessionProjectId(sessionId: string, projectId: string | null): Promise<void> {
-    await this.withSession(sessionId, (session) => this.engine.properties.setProject(session, projectId));
-  }
-  async setSessionFolderId(sessionId: string, folderId: string | null): Promise<void> {
-    await this.withSession(sessionId, (session) => this.engine.properties.setFolder(session, folderId));
-  }
-  async setKanbanColumn(sessionId: string, column: KanbanColumn | null): Promise<void> {
-    await this.withSession(sessionId, (session) => this.engine.properties.setKanbanColumn(session, column));
-  }
-  async setTaskNodeCount(sessionId: string, count: number): Promise<void> {
-    await this.withSession(sessionId, (session) => this.engine.properties.setTaskNodeCount(session, count));
   }
 
   /** A preset isn't stored, so whoever goes on with a session after a restart names it again. */

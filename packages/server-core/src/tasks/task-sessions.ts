@@ -37,7 +37,7 @@ export class TaskSessions {
     const labelId = labelOf(head) ?? ensureTaskItemLabel(rootPath, head.name || 'task').itemId;
     // No wait before both have it: siblings are made side by side, and each would make a label of its own.
     const lacking = [...new Set([head, session])].filter((member) => !labelOf(member));
-    await Promise.all(lacking.map((member) => properties.setLabels(member, [...(member.labels ?? []), labelId])));
+    await Promise.all(lacking.map((member) => properties.set(member, 'labels', [...(member.labels ?? []), labelId])));
     return { labelId };
   }
 

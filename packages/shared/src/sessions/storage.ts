@@ -6,7 +6,7 @@ import { listActiveSessions } from './operations/listing.ts';
 import { ensureSessionDir, ensureSessionsDir, generateSessionId, getSessionFilePath, getSessionPath } from './paths.ts';
 import { sessionPersistenceQueue } from './persistence-queue.ts';
 import { DEFAULT_TOKEN_USAGE, pickSessionFields } from './types.ts';
-import type { SessionFields, StoredSession } from './types.ts';
+import type { FieldWith, SessionFields, StoredSession } from './types.ts';
 import { forgetSessionDeletion } from './writing/deleted-sessions.ts';
 import { recoverSession } from './writing/recovery.ts';
 import { keepUnreadableFile } from './writing/unreadable-files.ts';
@@ -20,28 +20,7 @@ export * from './operations/plan-execution.ts';
 export { onSessionMetadataSaved } from './operations/metadata-events.ts';
 
 export type CreateStoredSessionOptions = Partial<
-  Pick<
-    SessionFields,
-    | 'name'
-    | 'workingDirectory'
-    | 'permissionMode'
-    | 'enabledSourceSlugs'
-    | 'model'
-    | 'llmConnection'
-    | 'hidden'
-    | 'sessionStatus'
-    | 'labels'
-    | 'isFlagged'
-    | 'projectId'
-    | 'folderId'
-    | 'parentSessionId'
-    | 'taskSlug'
-    | 'taskRunId'
-    | 'taskNodeId'
-    | 'taskDraft'
-    | 'colleagueId'
-    | 'triggeredBy'
-  >
+  Pick<SessionFields, FieldWith<'given'> | 'colleagueId' | 'triggeredBy'>
 >;
 
 export type SessionIdentity = Pick<SessionFields, 'id' | 'sdkSessionId' | 'workspaceRootPath' | 'name'> &

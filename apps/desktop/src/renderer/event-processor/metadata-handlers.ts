@@ -46,10 +46,15 @@ export const handleFolderIdChanged = setting<'folder_id_changed'>(({ folderId })
   folderId: folderId ?? undefined,
 }));
 export const handleSessionStatusChanged = setting<'session_status_changed'>(({ sessionStatus }) => ({ sessionStatus }));
-export const handleSessionMetadataChanged: Handler<'session_metadata_changed'> = (state, { changes }) => ({
-  state: { ...state, session: { ...state.session, ...changes } },
-  effects: changes.thinkingLevel ? [{ type: 'thinking_level_changed', thinkingLevel: changes.thinkingLevel }] : [],
-});
+export const handleSessionMetadataChanged: Handler<'session_metadata_changed'> = (state, event) => {
+  const values = Object.entries(event.changes).map(([field, value]) => [field, value ?? undefined]);
+  const changes: Partial<Session> = Object.fromEntries(values);
+  const { thinkingLevel } = changes;
+  return {
+    state: { ...state, session: { ...state.session, ...changes } },
+    effects: thinkingLevel ? [{ type: 'thinking_level_changed', thinkingLevel }] : [],
+  };
+};
 export const handleSessionFlagged = setting<'session_flagged'>(() => ({ isFlagged: true }));
 export const handleSessionUnflagged = setting<'session_unflagged'>(() => ({ isFlagged: false }));
 export const handleSessionArchived = setting<'session_archived'>(() => ({ isArchived: true, archivedAt: Date.now() }));

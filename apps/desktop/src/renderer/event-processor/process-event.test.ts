@@ -369,9 +369,9 @@ describe('requests and metadata', () => {
       { llmConnection: 'c', supportsBranching: true },
     ],
     [
-      { type: 'session_metadata_changed', changes: { taskNodeCount: 3 } },
-      { taskSlug: 'k' },
-      { taskNodeCount: 3, taskSlug: 'k' },
+      { type: 'session_metadata_changed', changes: { taskNodeCount: 3, kanbanColumn: null } },
+      { taskSlug: 'k', kanbanColumn: 'done' },
+      { taskNodeCount: 3, taskSlug: 'k', kanbanColumn: undefined },
     ],
     [{ type: 'session_unarchived' }, { isArchived: true, archivedAt: 1 }, { isArchived: false, archivedAt: undefined }],
     [

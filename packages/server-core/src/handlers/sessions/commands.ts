@@ -1,7 +1,15 @@
 import type { AnnotationV1 } from '@velto/core/index';
-import { isValidThinkingLevel, THINKING_LEVEL_IDS } from '@velto/shared/config/models/thinking';
-import type { SessionCommand, SessionCommandResult, SystemPromptPreset } from '@velto/shared/protocol/sessions';
+import { isValidThinkingLevel, THINKING_LEVEL_IDS, type ThinkingLevel } from '@velto/shared/config/models/thinking';
+import type {
+  SessionCommand,
+  SessionCommandFields,
+  SessionCommandResult,
+  SessionCommandType,
+  SystemPromptPreset,
+} from '@velto/shared/protocol/sessions';
+import { fieldsWith, SWITCHES, type SwitchCommand } from '@velto/shared/sessions/types';
 import { z } from 'zod';
+import { schemasOf } from '../../sessions/records/field-schemas.ts';
 import type { HandlerDeps } from '../deps.ts';
 
 const text = z.string();
@@ -19,19 +27,17 @@ const shareOptions = absent(
   }),
 );
 
+type Served = Exclude<SessionCommandType, SwitchCommand>;
+
 /** The fields of each command, as they arrive from a client. */
-const FIELDS = {
-  flag: z.object({}),
-  unflag: z.object({}),
-  archive: z.object({}),
-  unarchive: z.object({}),
+const FIELDS: { [Type in Served]: z.ZodType<SessionCommandFields[Type]> } = {
   rename: z.object({ name: text }),
   setSessionStatus: z.object({ state: text }),
   markRead: z.object({}),
   markUnread: z.object({}),
   setActiveViewing: z.object({ workspaceId: text }),
   setPermissionMode: z.object({ mode: z.enum(['safe', 'ask', 'allow-all']) }),
-  setThinkingLevel: z.object({ level: z.unknown() }),
+  setThinkingLevel: z.object({ level: z.custom<ThinkingLevel>() }),
   updateWorkingDirectory: z.object({ dir: text }),
   setSources: z.object({ sourceSlugs: texts }),
   setLabels: z.object({ labels: texts }),
@@ -53,21 +59,16 @@ const FIELDS = {
   addAnnotation: z.object({ messageId: text, annotation }),
   removeAnnotation: z.object({ messageId: text, annotationId: text }),
   updateAnnotation: z.object({ messageId: text, annotationId: text, patch }),
-} as const;
+};
 
-type Served = keyof typeof FIELDS;
 type Run<Type extends Served> = (
   deps: HandlerDeps,
   sessionId: string,
-  fields: z.infer<(typeof FIELDS)[Type]>,
+  fields: SessionCommandFields[Type],
   clientId: string,
 ) => SessionCommandResult<Type> | Promise<SessionCommandResult<Type>>;
 
 const COMMANDS: { [Type in Served]: Run<Type> } = {
-  flag: ({ sessionManager }, id) => sessionManager.flagSession(id),
-  unflag: ({ sessionManager }, id) => sessionManager.unflagSession(id),
-  archive: ({ sessionManager }, id) => sessionManager.archiveSession(id),
-  unarchive: ({ sessionManager }, id) => sessionManager.unarchiveSession(id),
   rename: ({ sessionManager }, id, { name }) => sessionManager.renameSession(id, name),
   setSessionStatus: ({ sessionManager }, id, { state }) => sessionManager.setSessionStatus(id, state),
   markRead: ({ sessionManager }, id) => sessionManager.markSessionRead(id),
@@ -143,14 +144,21 @@ export async function runSessionCommand(
   command: SessionCommand,
   clientId: string,
 ): Promise<SessionCommandResult> {
+  const { sessionManager } = deps;
   const type = command?.type;
+  const requireSession = () => {
+    if (!sessionManager.getSessionPath(sessionId)) throw new Error(`Session not found: ${sessionId}`);
+  };
+  if (Object.hasOwn(SWITCHES, type)) {
+    const { field, value } = SWITCHES[type as SwitchCommand];
+    requireSession();
+    return sessionManager.setSessionField(sessionId, field, value);
+  }
   if (!Object.hasOwn(FIELDS, type)) throw new Error(`Unknown session command: ${JSON.stringify(command)}`);
   const served = type as Served;
   const fields = FIELDS[served].safeParse(command);
   if (!fields.success) throw new Error(`Invalid session command "${type}": ${z.prettifyError(fields.error)}`);
-  if (!FOR_ANY_ID.has(served) && !deps.sessionManager.getSessionPath(sessionId)) {
-    throw new Error(`Session not found: ${sessionId}`);
-  }
+  if (!FOR_ANY_ID.has(served)) requireSession();
   return (COMMANDS[served] as Run<Served>)(deps, sessionId, fields.data as never, clientId);
 }
 
@@ -159,25 +167,8 @@ const preset = z.enum(['default', 'mini', 'air-block'] satisfies SystemPromptPre
 /** What a window may ask of a new session. */
 export const createSessionOptions = z
   .object({
-    name: absent(text),
-    labels: absent(texts),
-    permissionMode: absent(z.enum(['safe', 'ask', 'allow-all'])),
-    enabledSourceSlugs: absent(texts),
-    llmConnection: absent(text),
-    model: absent(text),
-    thinkingLevel: absent(z.enum(THINKING_LEVEL_IDS)),
-    workingDirectory: absent(text),
-    projectId: absent(text),
-    folderId: absent(text),
-    parentSessionId: absent(text),
-    hidden: absent(z.boolean()),
+    ...schemasOf(fieldsWith('given'), absent),
     systemPromptPreset: absent(preset),
-    sessionStatus: absent(text),
-    isFlagged: absent(z.boolean()),
-    taskSlug: absent(text),
-    taskRunId: absent(text),
-    taskNodeId: absent(text),
-    taskDraft: absent(z.boolean()),
     applyTaskLabel: absent(z.boolean()),
     skipWarmUp: absent(z.boolean()),
     branchFromSessionId: absent(text),

@@ -12,6 +12,8 @@ import type {
   SessionFile,
   WorkspaceFile,
 } from '@velto/shared/protocol/sessions';
+import { loadSession } from '@velto/shared/sessions/storage';
+import { SWITCHES } from '@velto/shared/sessions/types';
 import { freshConfigFolder } from '@velto/test-kit/config-folder';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import { startHandlers, type TestHandlers } from '../handlers-fixture.ts';
@@ -129,6 +131,21 @@ it('answers a message when it is accepted, and changes sessions only by commands
   await handlers.call(C.COMMAND, id, { type: 'rename', name: 'Mine' });
   const sessions = await handlers.call<Session[]>(C.GET);
   expect(sessions.find((session) => session.id === id)).toMatchObject({ name: 'Mine', isProcessing: false });
+});
+
+it.each(Object.entries(SWITCHES))('"%s" changes a chat in its file, and tells every window', async (type, change) => {
+  const { id } = await create();
+  const { manager } = handlers.engine;
+  await manager.setSessionField(id, change.field, !change.value);
+  const window = handlers.connect();
+  await window.invoke(C.GET);
+  const told = vi.fn();
+  window.on(C.EVENT, told);
+  await handlers.call(C.COMMAND, id, { type });
+  const stored = loadSession(manager.getWorkspaces()[0]!.rootPath, id)!;
+  expect(stored).toMatchObject({ [change.field]: change.value });
+  expect(stored.archivedAt !== undefined).toBe(type === 'archive');
+  await vi.waitFor(() => expect(told).toHaveBeenCalledOnce());
 });
 
 it('refuses to change a session that it does not know, and lets a late look at it pass', async () => {

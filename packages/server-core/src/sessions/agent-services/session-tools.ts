@@ -159,8 +159,9 @@ export function registerSessionTools(engine: Engine, own: ManagedSession): void 
     },
     resolveLabels: (labels) => resolveSessionLabels(labels, loadLabelConfig(rootPath).labels),
     resolveStatus: (status) => resolveStatus(rootPath, status),
-    setSessionLabels: async (sessionId, labels) => engine.properties.setLabels(findOrThrow(sessionId), labels),
-    setSessionStatus: async (sessionId, status) => engine.properties.setStatus(findOrThrow(sessionId), status),
+    setSessionLabels: async (sessionId, labels) => engine.properties.set(findOrThrow(sessionId), 'labels', labels),
+    setSessionStatus: async (sessionId, status) =>
+      engine.properties.set(findOrThrow(sessionId), 'sessionStatus', status),
     sendAgentMessage: (sessionId, message, attachments) => sendToSession(engine, own, sessionId, message, attachments),
   };
   const services = { ...flowFunctions(engine, own), ...messagingFunctions(engine, own) };

@@ -12,7 +12,7 @@ import { loadWorkspaceProjects } from '@velto/shared/projects/storage';
 import { getStoredStatus } from '@velto/shared/sessions/format/header';
 import { sessionPersistenceQueue } from '@velto/shared/sessions/persistence-queue';
 import { onSessionMetadataSaved } from '@velto/shared/sessions/storage';
-import type { SessionFields, SessionHeader } from '@velto/shared/sessions/types';
+import { fieldsWith, type SessionFields, type SessionHeader } from '@velto/shared/sessions/types';
 import { loadAllSkills } from '@velto/shared/skills/storage';
 import { sourcesForWindows } from '@velto/shared/sources/inline-secrets';
 import { loadWorkspaceSources } from '@velto/shared/sources/storage';
@@ -28,27 +28,8 @@ type Changes = Partial<SessionFields>;
 /** What a live session may do and what its user has read is decided here, not in its file. */
 const OWN_FIELDS = ['permissionMode', 'hasUnread', 'lastReadMessageId'] as const satisfies readonly (keyof Changes)[];
 
-/**
- * What others may change in a session that nobody has opened here, and what stands in memory as it does in the file.
- */
-const LISTED_FIELDS = [
-  'name',
-  'labels',
-  'isFlagged',
-  'sessionStatus',
-  'projectId',
-  'folderId',
-  'kanbanColumn',
-  'model',
-  'llmConnection',
-  'enabledSourceSlugs',
-  'isArchived',
-  'archivedAt',
-  'sharedUrl',
-  'sharedId',
-  'shareMode',
-  'sharedMessageIds',
-] as const satisfies readonly (keyof Changes)[];
+/** What others may change in a session that nobody has opened here, and what stands in memory as it does in the file. */
+const LISTED_FIELDS = fieldsWith('changedBy').filter((field) => !['workingDirectory', 'thinkingLevel'].includes(field));
 
 /** An automation can run with every tool call, and each push has the windows read its history again. */
 const HISTORY_PUSH_DELAY_MS = 1000;
@@ -238,33 +219,9 @@ export class WorkspaceWatch {
     if (Object.keys(changes).length === 0) return;
     Object.assign(session, changes);
     this.#engine.automations.sessionChanged(session);
-    const { events, readState, properties } = this.#engine;
-    if ('labels' in changes) events.emit(session, 'labels_changed', { labels: changes.labels ?? [] });
-    if ('isFlagged' in changes) events.emit(session, changes.isFlagged ? 'session_flagged' : 'session_unflagged', {});
-    if ('sessionStatus' in changes) {
-      events.emit(session, 'session_status_changed', { sessionStatus: changes.sessionStatus ?? '' });
-    }
-    if ('name' in changes) events.emit(session, 'name_changed', { name: changes.name });
-    if ('projectId' in changes) events.emit(session, 'project_id_changed', { projectId: changes.projectId ?? null });
-    if ('folderId' in changes) events.emit(session, 'folder_id_changed', { folderId: changes.folderId ?? null });
-    if ('kanbanColumn' in changes) {
-      events.emit(session, 'session_metadata_changed', { changes: { kanbanColumn: changes.kanbanColumn } });
-    }
-    // The next message goes by these, so the windows must not go on showing the old ones.
-    if ('model' in changes) events.emit(session, 'session_model_changed', { model: changes.model ?? null });
-    if (changes.llmConnection) properties.tellConnection(session, changes.llmConnection);
-    if ('enabledSourceSlugs' in changes) {
-      events.emit(session, 'sources_changed', { enabledSourceSlugs: changes.enabledSourceSlugs ?? [] });
-    }
-    if ('sharedUrl' in changes) {
-      const { sharedUrl, shareMode = 'full', sharedMessageIds } = session;
-      if (sharedUrl) events.emit(session, 'session_shared', { sharedUrl, shareMode, sharedMessageIds });
-      else events.emit(session, 'session_unshared', {});
-    }
-    if ('isArchived' in changes) {
-      events.emit(session, changes.isArchived ? 'session_archived' : 'session_unarchived', {});
-      readState.announce();
-    }
+    // The next message goes by some of these, so the windows must not go on showing the old ones.
+    const told = fieldsWith('changedBy').filter((field) => field in changes);
+    this.#engine.properties.tell(session, told);
     sessionLogger().info(`Session ${session.id} was changed from outside: ${Object.keys(changes).join(', ')}`);
   }
 }

@@ -3,7 +3,6 @@ import type { LlmConnection } from '@velto/shared/config/llm/llm-connections';
 import type { ThinkingLevel } from '@velto/shared/config/models/thinking';
 import { withoutDeletedLabels } from '@velto/shared/labels/operations';
 import { invalidateContextFileCache } from '@velto/shared/prompts/context-files';
-import type { KanbanColumn, SessionEventFields, SessionEventType } from '@velto/shared/protocol/sessions';
 import type { SessionFields } from '@velto/shared/sessions/types';
 import { invalidateSkillsCache } from '@velto/shared/skills/storage';
 import { loadWorkspaceConfig } from '@velto/shared/workspaces/config';
@@ -11,10 +10,22 @@ import { isValidWorkingDirectory, withHome } from '../../domain/path-validation.
 import type { SessionEngine } from '../engine.ts';
 import { sessionLogger } from '../runtime-hooks.ts';
 import type { ManagedSession } from '../types.ts';
+import { eventsOf } from './field-events.ts';
 import { findOwnModel, workspaceModel } from './new-session-fields.ts';
 import { findRuleLabels } from './rule-labels.ts';
 
 type Engine = Pick<SessionEngine, 'events' | 'history' | 'agents' | 'readState' | 'watch'>;
+
+type Setter<Field extends keyof SessionFields> = (
+  value: SessionFields[Field] | undefined,
+  session: ManagedSession,
+) => Partial<SessionFields>;
+
+/** What a new value of these sets. That of any other field sets only itself. */
+const SETTERS: { [Field in keyof SessionFields]?: Setter<Field> } = {
+  isArchived: (isArchived) => ({ isArchived, archivedAt: isArchived ? Date.now() : undefined }),
+  labels: (entries = [], { workspace }) => ({ labels: withoutDeletedLabels(workspace.rootPath, entries) }),
+};
 
 /** Changes of what a session is, rather than what it says. */
 export class SessionProperties {
@@ -25,74 +36,40 @@ export class SessionProperties {
   }
 
   /** Settles when the change is on disk, so that a window that reads the session again sees it. */
-  async #change<Type extends SessionEventType>(
-    session: ManagedSession,
-    changes: Partial<SessionFields>,
-    type: Type,
-    fields: SessionEventFields[Type],
-  ): Promise<void> {
+  async #change(session: ManagedSession, changes: Partial<SessionFields>): Promise<void> {
     Object.assign(session, changes);
-    this.#engine.events.emit(session, type, fields);
+    this.tell(session, Object.keys(changes) as (keyof SessionFields)[]);
     await this.#engine.history.save(session, changes);
     this.#engine.watch.sessionFileChanged(session);
   }
 
-  setFlagged(session: ManagedSession, isFlagged: boolean): Promise<void> {
-    return this.#change(session, { isFlagged }, isFlagged ? 'session_flagged' : 'session_unflagged', {});
+  tell(session: ManagedSession, changed: readonly (keyof SessionFields)[]): void {
+    const { events, readState } = this.#engine;
+    for (const [type, fields] of eventsOf(session, changed)) events.emit(session, type, fields);
+    if (changed.includes('llmConnection') && session.llmConnection) this.tellConnection(session, session.llmConnection);
+    if (changed.includes('isArchived')) readState.announce();
   }
 
-  async setArchived(session: ManagedSession, isArchived: boolean): Promise<void> {
-    const archivedAt = isArchived ? Date.now() : undefined;
-    const event = isArchived ? 'session_archived' : 'session_unarchived';
-    await this.#change(session, { isArchived, archivedAt }, event, {});
-    this.#engine.readState.announce();
-  }
-
-  setStatus(session: ManagedSession, sessionStatus: string): Promise<void> {
-    return this.#change(session, { sessionStatus }, 'session_status_changed', { sessionStatus });
-  }
-
-  setLabels(session: ManagedSession, entries: string[]): Promise<void> {
-    const labels = withoutDeletedLabels(session.workspace.rootPath, entries);
-    return this.#change(session, { labels }, 'labels_changed', { labels });
+  set<Field extends keyof SessionFields>(
+    session: ManagedSession,
+    field: Field,
+    value: SessionFields[Field] | undefined,
+  ): Promise<void> {
+    return this.#change(session, SETTERS[field]?.(value, session) ?? { [field]: value });
   }
 
   /** Adds the labels whose automatic rules fit a message of the user; none is ever taken off. */
   async labelByRules(session: ManagedSession, message: string): Promise<void> {
     const own = new Set(session.labels);
     const labels = new Set([...own, ...findRuleLabels(session.workspace.rootPath, message)]);
-    if (labels.size > own.size) await this.setLabels(session, [...labels]);
-  }
-
-  setProject(session: ManagedSession, projectId: string | null): Promise<void> {
-    return this.#change(session, { projectId: projectId ?? undefined }, 'project_id_changed', { projectId });
-  }
-
-  setFolder(session: ManagedSession, folderId: string | null): Promise<void> {
-    return this.#change(session, { folderId: folderId ?? undefined }, 'folder_id_changed', { folderId });
-  }
-
-  setKanbanColumn(session: ManagedSession, column: KanbanColumn | null): Promise<void> {
-    const kanbanColumn = column ?? undefined;
-    return this.#change(session, { kanbanColumn }, 'session_metadata_changed', { changes: { kanbanColumn } });
-  }
-
-  setTaskNodeCount(session: ManagedSession, taskNodeCount: number): Promise<void> {
-    return this.#change(session, { taskNodeCount }, 'session_metadata_changed', { changes: { taskNodeCount } });
-  }
-
-  setSources(session: ManagedSession, enabledSourceSlugs: string[]): Promise<void> {
-    return this.#change(session, { enabledSourceSlugs }, 'sources_changed', { enabledSourceSlugs });
+    if (labels.size > own.size) await this.set(session, 'labels', [...labels]);
   }
 
   async setConnection(session: ManagedSession, connectionSlug: string): Promise<void> {
     this.#engine.history.ensureLoaded(session);
     if (session.messages.length > 0) throw new Error('Cannot change connection after session has started');
     if (!getLlmConnection(connectionSlug)) throw new Error(`LLM connection "${connectionSlug}" not found`);
-    session.llmConnection = connectionSlug;
-    const supportsBranching = this.#engine.agents.supportsBranching(session);
-    const changes = { llmConnection: connectionSlug };
-    await this.#change(session, changes, 'connection_changed', { connectionSlug, supportsBranching });
+    await this.set(session, 'llmConnection', connectionSlug);
   }
 
   /**
@@ -139,16 +116,14 @@ export class SessionProperties {
     const defaults = loadWorkspaceConfig(session.workspace.rootPath)?.defaults ?? {};
     const model = chosen ?? workspaceModel(defaults, llmConnection);
     const isMoved = llmConnection !== session.llmConnection;
-    const saved = this.#change(session, { model, llmConnection }, 'session_model_changed', { model: model ?? null });
-    if (isMoved && llmConnection) this.tellConnection(session, llmConnection);
+    const saved = this.#change(session, { model, ...(isMoved && { llmConnection }) });
     session.agent?.setModel(this.#engine.agents.resolveContext(session).resolvedModel);
     await saved;
   }
 
   setThinkingLevel(session: ManagedSession, thinkingLevel: ThinkingLevel): Promise<void> {
     session.agent?.setThinkingLevel(thinkingLevel);
-    const changes = { thinkingLevel };
-    return this.#change(session, changes, 'session_metadata_changed', { changes });
+    return this.set(session, 'thinkingLevel', thinkingLevel);
   }
 
   async updateWorkingDirectory(session: ManagedSession, path: string): Promise<void> {

@@ -94,14 +94,14 @@ export class SessionSources {
 
   async set(session: ManagedSession, slugs: string[]): Promise<void> {
     const removed = (session.enabledSourceSlugs ?? []).filter((slug) => !slugs.includes(slug));
-    await this.#engine.properties.setSources(session, slugs);
+    await this.#engine.properties.set(session, 'enabledSourceSlugs', slugs);
     await cleanupSourceRuntimeArtifacts(session.workspace.rootPath, removed.filter(isPathSegment)).catch(logFailure);
     await this.reload(session);
   }
 
   async enable(session: ManagedSession, slug: string): Promise<void> {
     const slugs = session.enabledSourceSlugs ?? [];
-    if (!slugs.includes(slug)) await this.#engine.properties.setSources(session, [...slugs, slug]);
+    if (!slugs.includes(slug)) await this.#engine.properties.set(session, 'enabledSourceSlugs', [...slugs, slug]);
   }
 
   /** The agent wants the tools of a source. True when they are there; else the session stays as it was. */

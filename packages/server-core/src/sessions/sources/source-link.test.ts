@@ -65,9 +65,9 @@ it.each([
   addSource(rootPath, { type: 'mcp', mcp: { url: 'https://a.test/mcp', authType: 'none' } });
   const session = { id: 'chat', workspace: { rootPath }, sourcesOfTurn } as unknown as ManagedSession;
   session.sourceLink = new SourceLink(session);
-  const setSources = vi.fn();
-  await new SessionSources({ properties: { setSources } } as never).activate(session, 'tracker');
-  expect(setSources.mock.calls.filter(([, slugs]) => slugs.includes('tracker'))).toHaveLength(activations);
+  const set = vi.fn();
+  await new SessionSources({ properties: { set } } as never).activate(session, 'tracker');
+  expect(set.mock.calls.filter(([, , slugs]) => slugs.includes('tracker'))).toHaveLength(activations);
 });
 
 it('tells of a server that is away once, and again after it was there', async () => {

@@ -6,15 +6,16 @@ import {
   validateBundleFile,
   type SessionBundle,
 } from '@velto/shared/sessions/bundles/bundle';
+import { fieldsWith } from '@velto/shared/sessions/types';
 import { isBackendId } from '@velto/shared/sessions/turn-anchors';
 import { isRecord } from '@velto/shared/utils/is-record';
 import { z } from 'zod';
+import { schemasOf } from '../records/field-schemas.ts';
 
 /** A field of the wrong kind is left out: the conversation is worth more than it. */
 const optional = <T extends z.ZodType>(type: T) => type.optional().catch(undefined);
 const text = optional(z.string());
 const texts = optional(z.array(z.string()));
-const flag = optional(z.boolean());
 const backendId = z.string().refine(isBackendId);
 
 /** What was allowed on another machine is not allowed on this one. */
@@ -27,24 +28,12 @@ const tokenUsage = z
 
 /** All that a session keeps on its way; its share, project, folder and the like stay behind. */
 const carriedHeader = z.object({
+  ...schemasOf(fieldsWith('travels'), optional),
   sdkSessionId: optional(backendId),
-  name: text,
   createdAt: z.number(),
-  lastMessageAt: optional(z.number()),
-  isFlagged: flag,
   permissionMode: mode,
   previousPermissionMode: mode,
-  sessionStatus: text,
-  labels: texts,
-  enabledSourceSlugs: texts,
-  workingDirectory: text,
-  model: text,
-  llmConnection: text,
-  connectionLocked: flag,
   thinkingLevel: text.transform((level) => normalizeThinkingLevel(level) ?? undefined),
-  hidden: flag,
-  transferredSessionSummary: text,
-  transferredSessionSummaryApplied: flag,
   tokenUsage,
 });
 

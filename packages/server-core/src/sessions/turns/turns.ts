@@ -270,7 +270,7 @@ export class Turns {
     if (reason === 'complete' && session.systemPromptPreset === 'mini' && session.sessionStatus !== 'done') {
       sessionLogger().info(`Auto-completing mini agent session ${sessionId}`);
       this.#engine.properties
-        .setStatus(session, 'done')
+        .set(session, 'sessionStatus', 'done')
         .catch((error: unknown) => sessionLogger().error('Auto-completion was not saved:', error));
     }
     this.#engine.retries.queueAutoRetry(session, reason);

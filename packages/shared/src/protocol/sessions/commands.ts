@@ -1,38 +1,49 @@
 import type { AnnotationV1 } from '@velto/core/index';
 import type { PermissionMode } from '../../permissions/mode-types.ts';
 import type { ThinkingLevel } from '../../config/models/thinking.ts';
+import type { SwitchCommand } from '../../sessions/types.ts';
 import type { KanbanColumn, RefreshTitleResult } from './session.ts';
 import type { ShareOptions, ShareResult } from './transfer.ts';
 
-/** What `sessions.COMMAND` takes. */
-export type SessionCommand =
-  | { type: 'flag' | 'unflag' | 'archive' | 'unarchive' }
-  | { type: 'rename'; name: string }
-  | { type: 'setSessionStatus'; state: string }
-  | { type: 'markRead' | 'markUnread' }
-  | { type: 'setActiveViewing'; workspaceId: string }
-  | { type: 'setPermissionMode'; mode: PermissionMode }
-  | { type: 'setThinkingLevel'; level: ThinkingLevel }
-  | { type: 'updateWorkingDirectory'; dir: string }
-  | { type: 'setSources'; sourceSlugs: string[] }
-  | { type: 'setLabels'; labels: string[] }
-  | { type: 'setProjectId'; projectId: string | null }
-  | { type: 'setFolderId'; folderId: string | null }
-  | { type: 'setKanbanColumn'; column: KanbanColumn | null }
-  | { type: 'showInFinder' }
-  | { type: 'copyPath' }
-  | { type: 'shareToViewer'; options?: ShareOptions }
+/** The fields of each command beside `type`. */
+export interface SessionCommandFields extends Record<SwitchCommand, {}> {
+  rename: { name: string };
+  setSessionStatus: { state: string };
+  markRead: {};
+  markUnread: {};
+  setActiveViewing: { workspaceId: string };
+  setPermissionMode: { mode: PermissionMode };
+  setThinkingLevel: { level: ThinkingLevel };
+  updateWorkingDirectory: { dir: string };
+  setSources: { sourceSlugs: string[] };
+  setLabels: { labels: string[] };
+  setProjectId: { projectId: string | null };
+  setFolderId: { folderId: string | null };
+  setKanbanColumn: { column: KanbanColumn | null };
+  showInFinder: {};
+  copyPath: {};
+  shareToViewer: { options?: ShareOptions };
   /** The command's own session id is not used. */
-  | { type: 'shareChainToViewer'; sessionIds: string[]; options?: ShareOptions }
-  | { type: 'updateShare'; options?: ShareOptions }
-  | { type: 'revokeShare' }
-  | { type: 'refreshTitle' }
-  | { type: 'setConnection'; connectionSlug: string }
-  | { type: 'setPendingPlanExecution'; planPath: string; draftInputSnapshot: string }
-  | { type: 'markCompactionComplete' | 'markPendingPlanExecutionDispatched' | 'clearPendingPlanExecution' }
-  | { type: 'addAnnotation'; messageId: string; annotation: AnnotationV1 }
-  | { type: 'removeAnnotation'; messageId: string; annotationId: string }
-  | { type: 'updateAnnotation'; messageId: string; annotationId: string; patch: Partial<AnnotationV1> };
+  shareChainToViewer: { sessionIds: string[]; options?: ShareOptions };
+  updateShare: { options?: ShareOptions };
+  revokeShare: {};
+  refreshTitle: {};
+  setConnection: { connectionSlug: string };
+  setPendingPlanExecution: { planPath: string; draftInputSnapshot: string };
+  markCompactionComplete: {};
+  markPendingPlanExecutionDispatched: {};
+  clearPendingPlanExecution: {};
+  addAnnotation: { messageId: string; annotation: AnnotationV1 };
+  removeAnnotation: { messageId: string; annotationId: string };
+  updateAnnotation: { messageId: string; annotationId: string; patch: Partial<AnnotationV1> };
+}
+
+export type SessionCommandType = keyof SessionCommandFields;
+
+/** What `sessions.COMMAND` takes. */
+export type SessionCommand = {
+  [Type in SessionCommandType]: { type: Type } & SessionCommandFields[Type];
+}[SessionCommandType];
 
 /** The commands that answer something. */
 interface SessionCommandAnswers {
@@ -46,5 +57,5 @@ interface SessionCommandAnswers {
   markPendingPlanExecutionDispatched: boolean;
 }
 
-export type SessionCommandResult<Type extends SessionCommand['type'] = SessionCommand['type']> =
+export type SessionCommandResult<Type extends SessionCommandType = SessionCommandType> =
   Type extends keyof SessionCommandAnswers ? SessionCommandAnswers[Type] : void;

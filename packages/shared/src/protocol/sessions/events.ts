@@ -118,7 +118,8 @@ export interface SessionEventFields {
   sources_changed: { enabledSourceSlugs: string[] };
   project_id_changed: { projectId: string | null };
   folder_id_changed: { folderId: string | null };
-  session_metadata_changed: { changes: Partial<Session> };
+  /** Null for a field that was cleared: one without a value would get lost on its way. */
+  session_metadata_changed: { changes: { [Field in keyof Session]?: Session[Field] | null } };
   session_flagged: {};
   session_unflagged: {};
   session_archived: {};

@@ -1,7 +1,5 @@
 import type { ContentBadge, Message } from '@velto/core/index';
-import type { PermissionMode } from '../../permissions/mode-types.ts';
-import type { ThinkingLevel } from '../../config/models/thinking.ts';
-import type { ComputedHeaderFields, SessionFields, SessionTrigger } from '../../sessions/types.ts';
+import type { ComputedHeaderFields, FieldWith, SessionFields, SessionTrigger } from '../../sessions/types.ts';
 
 export interface CurrentStatus {
   message: string;
@@ -37,28 +35,12 @@ export interface Session
 export type KanbanColumn = string;
 export type SystemPromptPreset = 'default' | 'mini' | 'air-block';
 
-export interface CreateSessionOptions {
-  name?: string;
-  labels?: string[];
-  permissionMode?: PermissionMode;
+export interface CreateSessionOptions extends Partial<Pick<SessionFields, FieldWith<'given'>>> {
   /** An empty list means no sources; absence means the workspace's default set. */
   enabledSourceSlugs?: string[];
-  llmConnection?: string;
-  model?: string;
-  thinkingLevel?: ThinkingLevel;
   /** A path, "user_default" for the workspace's default folder, or "none" for the session's own. */
   workingDirectory?: string;
-  projectId?: string;
-  folderId?: string;
-  parentSessionId?: string;
-  hidden?: boolean;
   systemPromptPreset?: SystemPromptPreset;
-  sessionStatus?: string;
-  isFlagged?: boolean;
-  taskSlug?: string;
-  taskRunId?: string;
-  taskNodeId?: string;
-  taskDraft?: boolean;
   colleagueId?: string;
   /** The automation that it comes from, also by way of another session. */
   triggeredBy?: SessionTrigger;

@@ -2,7 +2,7 @@ import { isOpenRequest, settlesRequest, STANDING_ROLES } from '@velto/core/messa
 import { normalizePermissionMode } from '../../permissions/mode-types.ts';
 import { toPortablePath } from '../../utils/paths.ts';
 import { extractPreview } from './preview.ts';
-import { pickSessionFields } from '../types.ts';
+import { pickSessionFields, SESSION_FIELDS, SESSION_PERSISTENT_FIELDS, type FieldTypes } from '../fields.ts';
 import type { ComputedHeaderFields, SessionHeader, StoredSession } from '../types.ts';
 
 /** What people and other programs change in a session file from outside the session engine. */
@@ -50,23 +50,14 @@ const isTextList = (value: unknown) => Array.isArray(value) && value.every(isTex
 /** Other programs count nanoseconds, which are beyond the last date; the day of such a time can't be told. */
 const isTime = (value: unknown) => typeof value === 'number' && value >= 0 && value <= 8.64e15;
 
-const TEXT_FIELDS = [
-  'id',
-  'workspaceRootPath',
-  'name',
-  'sessionStatus',
-  'workingDirectory',
-  'sdkCwd',
-  'sdkSessionId',
-  'llmConnection',
-  'model',
-  'preview',
-] as const satisfies readonly (keyof SessionHeader)[];
+const TYPE_CHECKS: { [Type in keyof FieldTypes]?: (value: unknown) => boolean } = { text: isText, texts: isTextList };
 
 const FIELD_CHECKS: readonly (readonly [keyof SessionHeader, (value: unknown) => boolean])[] = [
-  ...TEXT_FIELDS.map((field) => [field, isText] as const),
-  ['labels', isTextList],
-  ['enabledSourceSlugs', isTextList],
+  ...SESSION_PERSISTENT_FIELDS.flatMap((field) => {
+    const check = TYPE_CHECKS[SESSION_FIELDS[field].type];
+    return check ? [[field, check] as const] : [];
+  }),
+  ['preview', isText],
   ['lastMessageAt', isTime],
 ];
 

@@ -2,28 +2,16 @@ import { readHeaderLine } from '../format/jsonl.ts';
 import { changeSessions } from './listing.ts';
 import { announceSessionMetadata } from './metadata-events.ts';
 import type { SessionMetadataChanges } from './metadata-events.ts';
+import { fieldsWith } from '../fields.ts';
 import { recoverSession } from '../writing/recovery.ts';
 import { getSessionFilePath } from '../paths.ts';
 import { sessionPersistenceQueue } from '../persistence-queue.ts';
 import type { SessionFields, SessionMetadata } from '../types.ts';
 
-/** A change without a value leaves these as they are. */
-const SETTABLE_FIELDS = [
-  'isFlagged',
-  'name',
-  'sessionStatus',
-  'labels',
-  'enabledSourceSlugs',
-  'workingDirectory',
-  'sdkCwd',
-  'permissionMode',
-  'model',
-  'llmConnection',
-  'isArchived',
-] as const satisfies readonly (keyof SessionFields)[];
+const SETTABLE_FIELDS = [...fieldsWith('changedBy'), 'sdkCwd'] as const;
 
-/** A change that names one of these without a value removes it. */
-const REMOVABLE_FIELDS = [
+/** A change that names one of these without a value removes it; without a value for another, that one stays. */
+const REMOVABLE_FIELDS: ReadonlySet<keyof SessionFields> = new Set([
   'lastReadMessageId',
   'hasUnread',
   'sharedUrl',
@@ -33,7 +21,8 @@ const REMOVABLE_FIELDS = [
   'archivedAt',
   'projectId',
   'folderId',
-] as const satisfies readonly (keyof SessionFields)[];
+  'kanbanColumn',
+] as const);
 
 /** Changes some header fields. Does nothing for a session that does not exist or can't be read. */
 export async function updateSessionMetadata(
@@ -138,7 +127,9 @@ function canChange(root: string, sessionId: string): boolean {
 
 function selectChanges(changes: SessionMetadataChanges): SessionMetadataChanges {
   const selected: Record<string, unknown> = {};
-  for (const field of SETTABLE_FIELDS) if (changes[field] != null) selected[field] = changes[field];
-  for (const field of REMOVABLE_FIELDS) if (field in changes) selected[field] = changes[field] ?? undefined;
+  for (const field of SETTABLE_FIELDS) {
+    if (changes[field] != null) selected[field] = changes[field];
+    else if (field in changes && REMOVABLE_FIELDS.has(field)) selected[field] = undefined;
+  }
   return selected;
 }

@@ -1,29 +1,13 @@
 import { isDeepStrictEqual } from 'node:util';
 import { expandPath } from '../../utils/paths.ts';
-import { METADATA_FIELDS } from '../format/header.ts';
+import { fieldsWith, type FieldWith } from '../fields.ts';
 import type { SessionMetadataChanges } from '../operations/metadata-events.ts';
-import type { SessionFields, SessionHeader } from '../types.ts';
+import type { SessionHeader } from '../types.ts';
 
-/** Fields that another process may set while this one holds the session; the rest belongs to whoever runs it. */
-export const SHARED_FIELDS = [
-  ...METADATA_FIELDS,
-  'enabledSourceSlugs',
-  'workingDirectory',
-  'model',
-  'llmConnection',
-  'thinkingLevel',
-  'isArchived',
-  'archivedAt',
-  'sharedUrl',
-  'sharedId',
-  'shareMode',
-  'sharedMessageIds',
-  'projectId',
-  'folderId',
-  'kanbanColumn',
-] as const satisfies readonly (keyof SessionFields)[];
+/** Another process may set them while this one holds the session; the rest belongs to whoever runs it. */
+const SHARED_FIELDS = fieldsWith('changedBy');
 
-export type SharedField = (typeof SHARED_FIELDS)[number];
+type SharedField = FieldWith<'changedBy'>;
 
 /** What somebody else changed in the file since this process last knew its header. */
 export function findOutsideChanges(known: SessionHeader, disk: SessionHeader): SharedField[] {

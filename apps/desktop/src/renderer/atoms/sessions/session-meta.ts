@@ -1,46 +1,18 @@
 import type { Message } from '@velto/core/index';
 import { isOpenRequest, settlesRequest, STANDING_ROLES } from '@velto/core/message-rules';
+import { fieldsWith } from '@velto/shared/sessions/fields';
 import type { Session } from '../../../shared/types.ts';
 
 const COPIED_FIELDS = [
-  'id',
+  ...fieldsWith('listed'),
   'workspaceId',
-  'name',
   'preview',
-  'lastMessageAt',
   'isProcessing',
   'awaitsUser',
-  'isFlagged',
-  'lastReadMessageId',
-  'workingDirectory',
-  'enabledSourceSlugs',
-  'sharedUrl',
-  'sharedId',
-  'shareMode',
-  'sharedMessageIds',
-  'hasUnread',
-  'labels',
-  'permissionMode',
-  'sessionStatus',
   'lastMessageRole',
   'isAsyncOperationOngoing',
   'isRegeneratingTitle',
-  'model',
-  'llmConnection',
   'tokenUsage',
-  'createdAt',
-  'hidden',
-  'isArchived',
-  'archivedAt',
-  'projectId',
-  'folderId',
-  'parentSessionId',
-  'kanbanColumn',
-  'taskSlug',
-  'taskRunId',
-  'taskNodeId',
-  'taskNodeCount',
-  'taskDraft',
 ] as const satisfies readonly (keyof Session)[];
 
 /** What lists know of a session: everything but its messages. */
