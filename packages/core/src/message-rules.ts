@@ -4,6 +4,7 @@
  * for itself would show one thing live and another after a reload.
  */
 import type { Message } from './message.ts';
+import type { Setback } from './refusal.ts';
 import { isParentTaskTool } from './tool-names.ts';
 import { isWordlessCommand } from './wordless-command.ts';
 
@@ -14,6 +15,7 @@ export type BackgroundTaskEndStatus = 'completed' | 'failed' | 'stopped' | 'orph
 export interface ToolOutput {
   result: string;
   isError?: boolean;
+  setback?: Setback;
 }
 
 type ToolState = Pick<Message, 'toolStatus' | 'isBackground'>;
@@ -33,9 +35,11 @@ export const isOpenRequest = (message?: Pick<Message, 'questionStatus' | 'authSt
 /** What the user answers in words. */
 export const asksTheUser = ({ role }: Pick<Message, 'role'>): boolean => role === 'plan' || role === 'question-request';
 
-/** Errors that only the words of the model's server explain, which are else a detail. */
-export const isUnexplained = ({ errorTitle = '' }: Pick<Message, 'errorTitle'>): boolean =>
-  errorTitle === 'Invalid Request' || errorTitle === 'Unknown Error';
+const UNEXPLAINED_BEFORE: ReadonlySet<string> = new Set(['Invalid Request', 'Unknown Error']);
+
+/** Errors that only the words of the model's server explain, which are else a detail. Older files have but a title. */
+export const isUnexplained = ({ errorIsUnexplained, errorTitle = '' }: Message): boolean =>
+  errorIsUnexplained ?? UNEXPLAINED_BEFORE.has(errorTitle);
 
 /** Some servers give a later call the id of one that is over; its start then begins a record of its own. */
 export const isOpenTool = ({ role, toolStatus }: Message) =>
@@ -61,6 +65,7 @@ export function afterToolResult(tool: ToolState, output: ToolOutput): MessageCha
     toolResult: output.result,
     toolStatus: goesOn ? 'backgrounded' : status,
     isError,
+    toolSetback: output.setback,
     errorCode: saved ? 'response_too_large' : undefined,
   };
 }

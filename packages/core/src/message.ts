@@ -1,5 +1,7 @@
 import { isAnnotation, type AnnotationV1 } from './annotation.ts';
 import { isAttachment, type StoredAttachment } from './attachment.ts';
+import type { Setback } from './refusal.ts';
+import type { Said } from './said.ts';
 
 export const MESSAGE_ROLES = [
   'user',
@@ -20,6 +22,8 @@ export type ToolStatus = 'executing' | 'backgrounded' | 'completed' | 'error';
 export type InfoLevel = 'info' | 'warning' | 'error' | 'success';
 export type AuthRequestType = 'credential' | 'oauth' | 'oauth-google' | 'oauth-slack' | 'oauth-microsoft';
 export type AuthStatus = 'pending' | 'completed' | 'cancelled' | 'failed';
+/** What a user message is for. The engine writes an answer or an approval itself where the user only pressed a button. */
+export type MessagePurpose = 'message' | 'answer' | 'plan_approval';
 export type QuestionStatus = 'pending' | 'answered' | 'cancelled';
 
 /** How the chat names and draws a tool call. */
@@ -58,6 +62,7 @@ interface MessageFields {
   id: string;
   /** The shown text; for a tool call a label. */
   content: string;
+  said?: Said;
 
   /** The agent turn that produced the message. */
   turnId?: string;
@@ -71,6 +76,8 @@ interface MessageFields {
   toolInput?: Record<string, unknown>;
   toolResult?: string;
   toolStatus?: ToolStatus;
+  /** Of a call that was refused before it ran. */
+  toolSetback?: Setback;
   toolDuration?: number;
   toolIntent?: string;
   toolDisplayName?: string;
@@ -84,13 +91,15 @@ interface MessageFields {
   attachments?: StoredAttachment[];
   badges?: ContentBadge[];
   annotations?: AnnotationV1[];
+  /** Of a user message; absent in older files. */
+  purpose?: MessagePurpose;
   /** A user message that waits because the agent was busy. */
   isQueued?: boolean;
   /** What such a message hands to the agent besides its text; it has to outlive a restart. */
   queuedWith?: { skillSlugs?: string[]; context?: string };
 
   infoLevel?: InfoLevel;
-  /** "compacting" while the conversation is being compacted, "compaction_complete" at its end. */
+  /** What a notice is about, such as "compacting" and, at its end, "compaction_complete", or "memory_cleared". */
   statusType?: string;
 
   errorCode?: string;
@@ -98,6 +107,8 @@ interface MessageFields {
   errorDetails?: string[];
   errorOriginal?: string;
   errorCanRetry?: boolean;
+  /** Only `errorOriginal` tells what went wrong. */
+  errorIsUnexplained?: boolean;
   errorActions?: ErrorAction[];
 
   planPath?: string;

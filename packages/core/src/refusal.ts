@@ -1,3 +1,6 @@
+/** Why a call never ran: the user said no, the mode did, or another check. */
+export type Setback = 'denied' | 'blocked' | 'refused';
+
 /**
  * The first words of a call that was refused before it ran, in either backend. The chat tells such calls by them, once
  * it has taken off the tag.

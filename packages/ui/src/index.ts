@@ -4,6 +4,7 @@ export * from './air/route.ts';
 export * from './air/screen-size.ts';
 export * from './annotations.ts';
 export * from './chat/activity-groups.ts';
+export * from './chat/answer-notice.ts';
 export * from './chat/ActivityRow.tsx';
 export * from './chat/call-outcome.ts';
 export * from './chat/file-change.ts';

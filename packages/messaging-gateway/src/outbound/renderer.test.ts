@@ -1,5 +1,4 @@
 import { readFileSync, writeFileSync } from 'node:fs';
-import { CONVERSATION_CLEARED } from '@velto/shared/sessions/command-notices';
 import { expect, it, vi } from 'vitest';
 import { TestMessaging } from '../gateway-fixture.ts';
 import type { ResponseMode } from '../stores/binding-config.ts';
@@ -65,9 +64,10 @@ it('keeps quiet of a sub-agent that works on after the answer, or the next answe
 
 it('tells that the agent has forgotten the conversation, and none of its other notices', async () => {
   const { test, chat } = await pairedIn('final_only');
-  for (const message of ['Compacted Conversation', CONVERSATION_CLEARED]) await test.emit('info', { message });
+  await test.emit('info', { message: 'Compacted', statusType: 'compaction_complete' });
+  await test.emit('info', { message: 'Forgotten', statusType: 'memory_cleared' });
   await test.emit('complete');
-  expect(chat.texts()).toEqual([CONVERSATION_CLEARED]);
+  expect(chat.texts()).toEqual(['Forgotten']);
 });
 
 it.each(['progress', 'streaming', 'final_only'] as const)(

@@ -1,4 +1,3 @@
-import { COMMAND_REFUSED, CONVERSATION_CLEARED } from '@velto/shared/sessions/command-notices';
 import { isHandoffTool } from '@velto/shared/sessions/handoff-tools';
 import type { PermissionRequest, QuestionRequest, SessionError, SessionEvent } from '@velto/shared/protocol/sessions';
 import type { Prompts } from '../prompts/index.ts';
@@ -12,7 +11,7 @@ import { StreamingView } from './streaming-view.ts';
 const MAX_ERROR_LENGTH = 500;
 const STARTS = new Set<SessionEvent['type']>(['user_message', 'turn_started', 'text_delta', 'tool_start']);
 /** Of the agent's notices, those without which "/clear" empties its memory unseen, and a refused command seems lost. */
-const TOLD_NOTICES = new Set([CONVERSATION_CLEARED, COMMAND_REFUSED]);
+const TOLD_NOTICES = new Set<string | undefined>(['memory_cleared', 'command_refused']);
 const STOPPED = '⏹ Stopped before the agent had finished answering.';
 const DELETED = '⏹ The session was deleted before the agent had finished answering.';
 const WORDLESS_END = '✅ Done. The agent had nothing to say.';
@@ -25,7 +24,7 @@ const ANSWERS = new Set<SessionEvent['type']>(['error', 'typed_error', 'interrup
 function isAnswer(event: SessionEvent): boolean {
   if (event.type === 'text_complete') return !event.parentToolUseId && event.text.trim() !== '';
   if (event.type === 'complete') return event.isHandedOff === true;
-  return event.type === 'info' ? TOLD_NOTICES.has(event.message) : ANSWERS.has(event.type);
+  return event.type === 'info' ? TOLD_NOTICES.has(event.statusType) : ANSWERS.has(event.type);
 }
 
 const isHelpers = (event: SessionEvent): boolean => 'parentToolUseId' in event && !!event.parentToolUseId;
@@ -109,7 +108,7 @@ export class Renderer {
         return event.message && void this.cutOff(STOPPED);
       case 'info':
         if (this.#wordlessEnd && event.statusType === 'compaction_complete') this.#wordlessEnd = event.message;
-        return TOLD_NOTICES.has(event.message) ? this.#post(event.message) : undefined;
+        return TOLD_NOTICES.has(event.statusType) ? this.#post(event.message) : undefined;
       case 'permission_request':
         this.#run?.makeWay?.();
         return this.#prompts.permissions.post(this.#outbox, event.request);

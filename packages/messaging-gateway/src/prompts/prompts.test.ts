@@ -122,6 +122,8 @@ it('lets a command hide nothing', () => {
   );
   const linked = { ...request('r1', '/home/a/.profile'), description: 'Write: /clone/home/a/.profile' };
   expect(formatPermissionText(linked, 2000)).toContain('\n/home/a/.profile');
+  const worded = { ...request('r1', 'ls -la'), description: 'Shall this be run, please? ls -la', saysCommand: true };
+  expect(formatPermissionText(worded, 2000).split('ls -la')).toHaveLength(2);
 });
 
 it.each([

@@ -1,3 +1,4 @@
+import { compacted } from '@velto/shared/agent/backend/memory-notices';
 import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
@@ -114,7 +115,7 @@ it('runs a plan once after its compaction, and leaves nothing for a window to re
   const { chat, manager, id } = await startPaired(async function* ({ message, agent, stopped }) {
     if (message === 'Plan it') return (await agent.onPlanSubmitted?.(plan), await stopped);
     if (message !== '/compact') return yield* say('Carried out');
-    yield { type: 'info', message: 'Compacted conversation' };
+    yield compacted('engine.notice.compacted');
     windowMayResume = manager.markPendingPlanExecutionDispatched(id);
     yield { type: 'complete' };
   });

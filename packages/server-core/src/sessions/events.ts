@@ -1,11 +1,18 @@
 import type { BroadcastChannel, BroadcastEventMap } from '@velto/shared/protocol/broadcast';
 import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
 import type { SessionEvent, SessionEventFields, SessionEventType } from '@velto/shared/protocol/sessions';
+import type { EngineWords } from '@velto/shared/i18n/say';
 import type { EventSink } from '../transport/types.ts';
 import { sessionLogger } from './runtime-hooks.ts';
 import type { ManagedSession } from './types.ts';
 
 const DELTA_BATCH_INTERVAL_MS = 50;
+
+/** Texts for the user need a key, so that windows can translate them. */
+export type EmittedFields = {
+  [Type in SessionEventType]: SessionEventFields[Type] &
+    (Type extends 'info' | 'status' ? { message: EngineWords } : Type extends 'error' ? { error: EngineWords } : {});
+};
 
 interface PendingDelta {
   text: string;
@@ -61,7 +68,7 @@ export class SessionEvents {
    * Text that is still collected goes out first: after its finished reply it would open a second one in every window,
    * and after a tool call it would stand below it.
    */
-  emit<Type extends SessionEventType>(session: ManagedSession, type: Type, fields: SessionEventFields[Type]): void {
+  emit<Type extends SessionEventType>(session: ManagedSession, type: Type, fields: EmittedFields[Type]): void {
     this.flushDelta(session.id, session.workspace.id);
     this.send({ type, sessionId: session.id, ...fields } as SessionEvent, session.workspace.id);
   }

@@ -1,4 +1,4 @@
-import type { Message, StoredAttachment, TokenUsage } from '@velto/core/index';
+import type { Message, MessagePurpose, StoredAttachment, TokenUsage } from '@velto/core/index';
 import type { AgentAttachment, AuthRequest, QuestionRequest } from '@velto/shared/agent/backend/types';
 import type { SessionScopedToolCallbacks } from '@velto/shared/agent/session-callback-registry';
 import type { Workspace } from '@velto/shared/config/types';
@@ -22,6 +22,7 @@ export interface QueuedSend {
   attachments?: AgentAttachment[];
   storedAttachments?: StoredAttachment[];
   options?: SendMessageOptions;
+  purpose?: MessagePurpose;
   optimisticMessageId?: string;
 }
 

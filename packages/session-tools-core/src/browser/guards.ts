@@ -2,7 +2,7 @@ import type { ElementFacts, Point } from '../browser-pane-fns.ts';
 import { FOREIGN_CREDENTIAL_FIELD_RE, FOREIGN_RISKY_ACTION_RE } from './foreign-labels.ts';
 import { safeEvaluate } from './page-metrics.ts';
 import { report } from './report.ts';
-import type { BrowserCommandResult, VerbCall } from './types.ts';
+import type { BrowserCommandResult, RiskyAction, VerbCall } from './types.ts';
 
 /** The answer that stops a verb; nothing when it may go on. */
 type Stop = Promise<BrowserCommandResult | undefined>;
@@ -58,7 +58,7 @@ type Look = () => Promise<{ label?: string; url: string }>;
 const placeOf = ({ label = '', url }: Awaited<ReturnType<Look>>) =>
   `${url.split(/[?#]/, 1)[0]} ${label.replace(/\d+:\d\d/g, '')}`;
 
-async function confirm({ context }: VerbCall, action: string, look: Look): Stop {
+async function confirm({ context }: VerbCall, action: RiskyAction, look: Look): Stop {
   const asked = await look();
   const { label, url } = asked;
   if (!label) return undefined;

@@ -6,9 +6,11 @@ export interface BrowserCommandResult {
   image?: { data: string; mimeType: 'image/jpeg' | 'image/png'; sizeBytes: number };
 }
 
+export type RiskyAction = 'click' | 'evaluate' | 'press' | 'upload';
+
 export interface BrowserRuntimeContext {
   getPermissionMode(): 'safe' | 'ask' | 'allow-all';
-  confirmRiskyAction?(request: { action: string; label: string; url: string }): Promise<boolean>;
+  confirmRiskyAction?(request: { action: RiskyAction; label: string; url: string }): Promise<boolean>;
   /** What the page that is open shows only to someone who is signed in. */
   getSignedInMarker?(): Promise<string | undefined>;
 }

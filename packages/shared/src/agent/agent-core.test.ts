@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { freshConfigFolder } from '@velto/test-kit/config-folder';
+import { quote } from '../i18n/say.ts';
 import { saveConfig } from '../config/storage.ts';
 import { cleanupModeState } from '../permissions/mode-manager.ts';
 import { invalidateSkillsCache } from '../skills/storage.ts';
@@ -36,7 +37,7 @@ class EchoAgent extends BaseAgent {
     const { retry } = this;
     this.retry = undefined;
     if (retry) yield* this.chat(retry, undefined, { isRetry: true });
-    yield { type: 'info', message: this.getCurrentTurnUserMessage() ?? 'none' };
+    yield { type: 'info', message: quote<string>(this.getCurrentTurnUserMessage() ?? 'none').words };
   }
   forceAbort() {}
   isProcessing = () => false;
@@ -83,7 +84,7 @@ describe('a message', () => {
   });
 
   it('is not sent when a skill is missing', async () => {
-    expect(await say(agentWith(), 'Use [skill:gone] please')).toEqual([
+    expect(await say(agentWith(), 'Use [skill:gone] please')).toMatchObject([
       { type: 'error', message: 'Skill(s) not found: gone' },
       { type: 'complete' },
     ]);

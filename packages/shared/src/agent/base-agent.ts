@@ -1,4 +1,6 @@
 import { existsSync } from 'node:fs';
+import { say } from '../i18n/say.ts';
+import { tell } from '../i18n/tell.ts';
 import { DEFAULT_THINKING_LEVEL, normalizeThinkingLevel, type ThinkingLevel } from '../config/models/thinking.ts';
 import { getSessionDataPath, getSessionPath, getSessionPlansPath } from '../sessions/paths.ts';
 import { messageOf } from '../utils/message-of.ts';
@@ -180,7 +182,10 @@ export abstract class BaseAgent implements AgentHostCallbacks {
       ? unresolved(message)
       : this.extractSkillPaths(message, options.skillSlugs);
     if (missingSkills.length > 0) {
-      yield { type: 'error', message: `Skill(s) not found: ${missingSkills.join(', ')}` };
+      yield {
+        type: 'error',
+        ...tell({ message: say('engine.turn.skillsNotFound', { names: missingSkills.join(', ') }) }),
+      };
       yield { type: 'complete' };
       return;
     }

@@ -111,8 +111,8 @@ describe("the session's folders in Explore", () => {
 describe('Ask mode', () => {
   it.each([
     ['Bash', { command: 'ls | head' }, undefined],
-    ['Bash', { command: 'npm test' }, { promptType: 'bash', description: 'Execute: npm test', command: 'npm test' }],
-    ['Write', { file_path: '/a' }, { promptType: 'file_write', description: 'Write: /a', command: '/a' }],
+    ['Bash', { command: 'npm test' }, { promptType: 'bash', description: 'Execute: npm test', command: 'npm test', saysCommand: true }],
+    ['Write', { file_path: '/a' }, { promptType: 'file_write', description: 'Write: /a', command: '/a', saysCommand: true }],
     ['Edit', { file_path: '/a', replace_all: true }, { description: expect.stringContaining('every occurrence') }],
     ['Write', { file_path: '/a', content: 'b' }, { changes: [{ modified: 'b' }] }],
     ['Edit', { file_path: '/a', edits: [{ oldText: 'a', newText: 'b' }], old_string: 'a', new_string: 'b' }, { changes: [{ original: 'a', modified: 'b' }] }],

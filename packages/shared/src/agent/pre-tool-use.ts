@@ -105,7 +105,7 @@ function checkMode(context: PreToolUseContext, mode: PermissionMode, permissions
   if (gate.allowed) return undefined;
   const reason = withPermissionModeContext(gate.reason, sessionId, mode);
   onDebug?.(`Permission mode ${mode}: blocking ${toolName} — ${reason}`);
-  return { type: 'block', reason };
+  return { type: 'block', reason, source: 'mode' };
 }
 
 function checkSource({ toolName, ...context }: PreToolUseContext): Refusal {

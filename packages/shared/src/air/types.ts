@@ -156,6 +156,8 @@ export interface AirBlockOutput {
   text: string;
   sessionId?: string;
   completedAt: number;
+  /** It is the notice of a "/clear": the agent knows nothing of what stands before it. */
+  clearsMemory?: boolean;
 }
 
 export type AirAnswerParts = Pick<AirBlock, 'artefact' | 'code'>;
@@ -165,6 +167,7 @@ export interface AirBlockVersion extends AirAnswerParts {
   text: string;
   completedAt: number;
   sessionId?: string;
+  clearsMemory?: boolean;
   costUsd?: number;
 }
 

@@ -1,3 +1,6 @@
+import type { EngineWords } from '../i18n/say.ts';
+import type { Said } from '@velto/core/said';
+
 export type PermissionRequestType = 'bash' | 'file_write' | 'mcp_mutation' | 'api_mutation' | 'admin_approval';
 
 /** One text in the place of another. Without `original` it replaces the whole file. */
@@ -21,6 +24,8 @@ export interface PermissionRequest {
   /** What the command preview shows: a command line, a path, a tool name, or a method and path. */
   command: string;
   description: string;
+  /** Whether the description says the whole command, which would else be shown twice. */
+  saysCommand?: boolean;
   /** Where the command would run, if the shell has left the chat's folder. */
   folder?: string;
   /** The part of a command line that "always allow" is about: in `cd app && npm test` it is `npm test`. */
@@ -42,16 +47,24 @@ export interface PermissionRequest {
   rememberForMinutes?: number;
   commandHash?: string;
   approvalTtlSeconds?: number;
+  said?: Said;
 }
 
-/** A question as Ask mode words it, before an agent ties it to a request and a tool. */
-export interface AskModePrompt extends Omit<PermissionRequest, 'requestId' | 'toolName' | 'type'> {
+/** A question before it is put to anybody. */
+export interface PermissionQuestion extends Omit<PermissionRequest, 'requestId'> {
+  description: EngineWords;
+  reason?: EngineWords;
+  impact?: EngineWords;
+}
+
+/** A question as Ask mode words it, before an agent ties it to a tool. */
+export interface AskModePrompt extends Omit<PermissionQuestion, 'toolName' | 'type'> {
   promptType: PermissionRequestType;
 }
 
 /** One browser action that cannot be undone. */
 export interface BrowserActionInfo {
-  action: string;
+  action: 'click' | 'evaluate' | 'press' | 'upload';
   label: string;
   url?: string;
 }

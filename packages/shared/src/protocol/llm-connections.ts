@@ -1,4 +1,5 @@
 /** What windows and the server exchange about LLM connections, sign-in and first setup. */
+import type { Said } from '@velto/core/said';
 import type {
   ConnectionModel,
   CustomEndpointConfig,
@@ -57,6 +58,7 @@ export interface ConnectionActionResult {
   success: boolean;
   /** A text for the user. */
   error?: string;
+  said?: Said;
 }
 
 export type TestLlmConnectionResult = ConnectionActionResult;

@@ -1,4 +1,14 @@
-/** The agent knows nothing of what stands before this notice. */
-export const CONVERSATION_CLEARED = 'Memory cleared: the agent no longer knows the messages above.';
+/** Older files tell it by these words alone. */
+const CLEARED_BEFORE = 'Memory cleared: the agent no longer knows the messages above.';
 
-export const COMMAND_REFUSED = 'This command was not run: it could change the agent in ways that the chat cannot show.';
+interface Notice {
+  role?: string;
+  /** The role in a file. */
+  type?: string;
+  content: string;
+  statusType?: string;
+}
+
+/** The agent knows nothing of what stands before such a notice. */
+export const tellsOfClearing = ({ role, type = role, content, statusType }: Notice): boolean =>
+  statusType === 'memory_cleared' || (type === 'info' && content === CLEARED_BEFORE);

@@ -20,7 +20,7 @@ import { ForeignIcon } from '../foreign/ForeignIcon.tsx';
 import { escapeHidden, escapeToLine } from '../foreign/hidden-text.ts';
 import { remoteHostOf } from '../foreign/remote-host.ts';
 import { Spinner } from '../widgets/Spinner.tsx';
-import { setbackOf, type Setback } from './call-outcome.ts';
+import { setbackOf, type Mishap } from './call-outcome.ts';
 import { describeTool, type ToolKind } from './tool-label.ts';
 import type { ActivityItem } from './turns.ts';
 
@@ -44,7 +44,7 @@ interface ActivityRowProps {
   onOpen?: (activity: ActivityItem) => void;
 }
 
-const SETBACKS: Record<Setback, { textKey: string; look: string }> = {
+const SETBACKS: Record<Mishap, { textKey: string; look: string }> = {
   failed: { textKey: 'turn.failed', look: 'text-destructive-ink' },
   denied: { textKey: 'turn.denied', look: 'text-faint' },
   refused: { textKey: 'turn.refused', look: 'text-info-ink' },

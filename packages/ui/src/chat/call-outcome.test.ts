@@ -18,3 +18,7 @@ it.each([
 ])('tells why a call came to nothing: %j', (error, setback) => {
   expect(setbackOf({ status: 'error', error })).toBe(setback);
 });
+
+it('goes by what the gate has noted, whatever the model was told', () => {
+  expect(setbackOf({ status: 'error', error: 'Worded anew', setback: 'denied' })).toBe('denied');
+});

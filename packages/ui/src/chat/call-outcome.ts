@@ -1,17 +1,22 @@
-import { isRefusal } from '@velto/core/refusal';
+import { isRefusal, type Setback } from '@velto/core/refusal';
 import type { ActivityItem } from './turns.ts';
 
-/** Why a call came to nothing. What the user, the mode or another check said no to did not fail. */
-export type Setback = 'denied' | 'blocked' | 'refused' | 'failed';
+export type Mishap = Setback | 'failed';
 
 const DENIED = /: (?:User denied permission|Permission denied by user)/;
 /** The lines with which the permission gate ends each refusal. */
 const BLOCKED_BY_MODE = /^Effective mode: .+\nLast mode change: /m;
 
-export function setbackOf({ status, error = '' }: Pick<ActivityItem, 'status' | 'error'>): Setback | undefined {
-  if (status !== 'error') return undefined;
-  // First of all: a command that ran can print any of the other words.
-  if (!isRefusal(error)) return 'failed';
+/** Older files tell it by the words that the model was given. */
+function readSetback(error: string): Setback {
   if (BLOCKED_BY_MODE.test(error)) return 'blocked';
   return DENIED.test(error) ? 'denied' : 'refused';
+}
+
+/** Why a call came to nothing. What the user, the mode or another check said no to did not fail. */
+export function setbackOf(call: Pick<ActivityItem, 'status' | 'error' | 'setback'>): Mishap | undefined {
+  const { status, error = '', setback } = call;
+  if (status !== 'error') return undefined;
+  // First of all: a command that ran can print any of the other words.
+  return setback ?? (isRefusal(error) ? readSetback(error) : 'failed');
 }

@@ -60,10 +60,33 @@ describe('turns', () => {
       'leaves out what the server tells the agent of an answer that the card shows',
       () => [
         message('question-request', 'q'),
-        message('user', 'u', { content: 'The user answered your question with: blue' }),
+        message('user', 'u', { content: 'Worded anew: blue', purpose: 'answer' }),
         text('a', 'A'),
       ],
       ['question-request:q', '→ a'],
+    ],
+    [
+      'shows what the user wrote, though it reads like such an answer',
+      () => [
+        message('question-request', 'q', { questionAnswer: 'blue' }),
+        message('user', 'u', { content: 'The user answered your question with: blue', purpose: 'message' }),
+        message('user', 'v', { content: 'The user dismissed the question without answering.', purpose: 'message' }),
+      ],
+      ['question-request:q', 'user:u', 'user:v'],
+    ],
+    [
+      'asks the question itself where an older file says nothing of it',
+      () => [
+        message('user', 'own', { content: 'The user answered your question with: blue' }),
+        message('question-request', 'q', { questionAnswer: 'blue' }),
+        message('user', 'answer', { content: 'The user answered your question with: blue' }),
+        message('user', 'other', { content: 'The user answered your question with: a shrug' }),
+        message('question-request', 'r', { questionStatus: 'cancelled' }),
+        message('user', 'no', {
+          content: 'The user dismissed the question without answering. Continue as best you can.',
+        }),
+      ],
+      ['user:own', 'question-request:q', 'user:other', 'question-request:r'],
     ],
     [
       'shows a plan or a question in place of the call that made it',

@@ -1,6 +1,8 @@
 import type { Message, ToolDisplayMeta } from '@velto/core/index';
+import type { Setback } from '@velto/core/refusal';
 import { isHandoffTool } from '@velto/shared/sessions/handoff-tools';
 import { isSameList } from '@velto/shared/utils/same';
+import { isAnswerNotice } from './answer-notice.ts';
 import { collectTodos, type TodoItem } from './todos.ts';
 
 export type ActivityStatus = 'running' | 'backgrounded' | 'completed' | 'error';
@@ -17,6 +19,7 @@ export interface ActivityItem {
   toolName?: string;
   toolInput?: Record<string, unknown>;
   error?: string;
+  setback?: Setback;
   intent?: string;
   displayName?: string;
   toolDisplayMeta?: ToolDisplayMeta;
@@ -99,6 +102,7 @@ export function toActivity(message: Message): ActivityItem {
     toolInput: message.toolInput ?? undefined,
     content: message.toolResult,
     error: failed ? message.toolResult : undefined,
+    setback: message.toolSetback,
     intent: message.toolIntent,
     displayName: message.toolDisplayName,
     toolDisplayMeta: message.toolDisplayMeta,
@@ -174,10 +178,6 @@ function withoutAskingCall(messages: Message[]): Message[] {
   return index < 0 ? messages : messages.toSpliced(index, 1);
 }
 
-/** How the server hands the answer to a question to the agent. The question's card shows the answer itself. */
-const ANSWER_NOTICE = /^The user (?:answered your question with: |dismissed the question without answering\.)/;
-export const isAnswerNotice = ({ role, content }: Message): boolean => role === 'user' && ANSWER_NOTICE.test(content);
-
 interface CachedTurn {
   messages: Message[];
   startedAt: number | undefined;
@@ -228,7 +228,7 @@ export function groupMessagesByTurn(messages: Message[], options: { isSessionPro
       continue;
     }
     close(false);
-    if (!isAnswerNotice(message)) turns.push(getMessageTurn(type, message));
+    if (!isAnswerNotice(message, messages)) turns.push(getMessageTurn(type, message));
     boundary = message;
   }
   close(options.isSessionProcessing === true);

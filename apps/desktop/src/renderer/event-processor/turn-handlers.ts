@@ -49,10 +49,10 @@ function endWithError(session: Session, error: Partial<Message>, timestamp?: num
 }
 
 export const handleError = ({ session }: SessionState, event: AgentEventOf<'error'>): ProcessResult =>
-  endWithError(session, { content: event.error }, event.timestamp);
+  endWithError(session, { content: event.error, said: event.said }, event.timestamp);
 
 export function handleTypedError({ session }: SessionState, event: AgentEventOf<'typed_error'>): ProcessResult {
-  const { title, message, code, details, originalError, canRetry, actions } = event.error;
+  const { title, message, code, details, originalError, canRetry, actions, isUnexplained, said } = event.error;
   return endWithError(
     session,
     {
@@ -62,32 +62,41 @@ export function handleTypedError({ session }: SessionState, event: AgentEventOf<
       errorDetails: details,
       errorOriginal: originalError,
       errorCanRetry: canRetry,
+      errorIsUnexplained: isUnexplained,
       errorActions: actions,
+      said,
     },
     event.timestamp,
   );
 }
 
 export function handleStatus({ session, streaming }: SessionState, event: AgentEventOf<'status'>): ProcessResult {
-  const { message, statusType } = event;
+  const { message, said, statusType } = event;
   if (statusType === 'retrying') {
-    return quiet({ session: { ...session, currentStatus: { message, statusType } }, streaming });
+    return quiet({ session: { ...session, currentStatus: { message, said, statusType } }, streaming });
   }
   const next = appendMessage(session, {
     id: generateMessageId(),
     role: 'status',
     content: message,
+    said,
     timestamp: event.timestamp || Date.now(),
     statusType,
   });
-  return quiet({ session: { ...next, currentStatus: { message, statusType } }, streaming });
+  return quiet({ session: { ...next, currentStatus: { message, said, statusType } }, streaming });
 }
 
 export function handleInfo({ session, streaming }: SessionState, event: AgentEventOf<'info'>): ProcessResult {
   if (event.statusType === 'compaction_complete') {
     const messages = mapMessages(session.messages, (message) =>
       message.role === 'status' && message.statusType === 'compacting'
-        ? { role: 'info', content: event.message, statusType: 'compaction_complete', infoLevel: event.level }
+        ? {
+            role: 'info',
+            content: event.message,
+            said: event.said,
+            statusType: 'compaction_complete',
+            infoLevel: event.level,
+          }
         : null,
     );
     return quiet({ session: { ...session, messages, currentStatus: undefined }, streaming });
@@ -96,6 +105,7 @@ export function handleInfo({ session, streaming }: SessionState, event: AgentEve
     id: generateMessageId(),
     role: 'info',
     content: event.message,
+    said: event.said,
     timestamp: event.timestamp || Date.now(),
     infoLevel: event.level,
     statusType: event.statusType,

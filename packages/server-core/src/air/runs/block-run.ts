@@ -3,6 +3,7 @@ import { compact } from '@velto/shared/utils/compact';
 import type { AirBlock, AirRunRecord, AirWaitStatus } from '@velto/shared/air/spec';
 import { appendRun, keepAnswerAsVersion, writeBlockOutput } from '@velto/shared/air/storage/index';
 import type { CreateSessionOptions } from '@velto/shared/protocol/sessions';
+import { tellsOfClearing } from '@velto/shared/sessions/command-notices';
 import { messageOf } from '@velto/shared/utils/message-of';
 import { monotonic } from '../../sessions/clock.ts';
 import { sessionLogger } from '../../sessions/runtime-hooks.ts';
@@ -129,7 +130,7 @@ export class BlockRun {
     if (model && model !== askedModel) await this.#changeModel(model);
     if (answer === 'stopped') return false;
     const own = answer.messages.filter(({ id }) => !earlier.has(id));
-    this.#endAnswered(answer, receiptsOf(own, { root, sessionId, before, prices }));
+    this.#endAnswered(answer, own.some(tellsOfClearing), receiptsOf(own, { root, sessionId, before, prices }));
     return true;
   }
 
@@ -155,12 +156,14 @@ export class BlockRun {
     this.#air.activeNodes.setStatus(runKey(this.#place, this.block.id), status);
   }
 
-  #endAnswered({ text, usage: ofModel }: Answer, { made, usedSources, toolCostUsd }: Receipts): void {
+  #endAnswered(answer: Answer, clearsMemory: boolean, { made, usedSources, toolCostUsd }: Receipts): void {
+    const { text, usage: ofModel } = answer;
     const { workspace, canvasId } = this.#place;
     const { id: blockId, llmConnection, permissionMode } = this.block;
     const completedAt = Date.now();
     this.#keepLastAnswer();
-    writeBlockOutput(workspace.rootPath, canvasId, { blockId, text, sessionId: this.sessionId, completedAt });
+    const output = { blockId, text, sessionId: this.sessionId, completedAt, ...(clearsMemory && { clearsMemory }) };
+    writeBlockOutput(workspace.rootPath, canvasId, output);
     const ms = completedAt - (this.#startedAt ?? completedAt);
     const usage = ofModel && compact({ ...ofModel, ms, toolCostUsd });
     const { artefact, code } = readAnswer(text);

@@ -1,7 +1,7 @@
 import { readClearing } from '@velto/core/wordless-command';
 import { chatNodeOf, contextFor, findBlock, isLive, type AirBlock, type AirCanvas } from '@velto/shared/air/spec';
 import { listCanvasAssets, readBlockOutput } from '@velto/shared/air/storage/index';
-import { CONVERSATION_CLEARED } from '@velto/shared/sessions/command-notices';
+import { tellsOfClearing } from '@velto/shared/sessions/command-notices';
 import { quoteAnswer } from '../../runs/prompt-parts.ts';
 import { isCommand } from '../../sessions/records/message-records.ts';
 import { tellUnanswered } from '../../sessions/turns/unanswered.ts';
@@ -20,7 +20,10 @@ function scopeOf({ instructions, frames = [] }: AirCanvas, block: AirBlock): str
 function upstreamOf(canvas: AirCanvas, block: AirBlock, root: string): string {
   const thread = chatNodeOf(canvas, block.id)?.blockIds ?? [];
   const own = thread.indexOf(block.id);
-  const isClear = (id: string) => readBlockOutput(root, canvas.id, id)?.text === CONVERSATION_CLEARED;
+  const isClear = (id: string) => {
+    const output = readBlockOutput(root, canvas.id, id);
+    return Boolean(output?.clearsMemory || (output && tellsOfClearing({ type: 'info', content: output.text })));
+  };
   const asksAfresh = (id: string) => Boolean(readClearing(findBlock(canvas, id)?.prompt ?? '')?.question);
   const afterClear = thread.slice(0, own).findLastIndex(isClear) + 1;
   const forgotten = thread.slice(0, Math.max(afterClear, thread.slice(0, own + 1).findLastIndex(asksAfresh)));

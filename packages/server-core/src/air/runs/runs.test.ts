@@ -7,16 +7,19 @@ import { canvasChanges, findBlock, isBusy, type AirBlock, type AirCanvas } from 
 import * as storage from '@velto/shared/air/storage/index';
 import { createColleague } from '@velto/shared/colleagues/storage';
 import { addLlmConnection, setDefaultLlmConnection } from '@velto/shared/config/llm/llm-connection-store';
-import { CONVERSATION_CLEARED } from '@velto/shared/sessions/command-notices';
+import { MEMORY_CLEARED } from '@velto/shared/agent/backend/memory-notices';
 import { loadWorkspaceConfig, saveWorkspaceConfig } from '@velto/shared/workspaces/config';
 import { freshConfigFolder } from '@velto/test-kit/config-folder';
 import { expect, it, onTestFinished, vi } from 'vitest';
+import { quote } from '@velto/shared/i18n/say';
 import { runAirGroups } from '../../sessions/automations/pending-actions.ts';
 import { startEngine, type Script } from '../../sessions/engine-fixture.ts';
 import { canvasToolCallbacks } from '../canvas-tools.ts';
 import { sweepSessions } from '../session-sweep.ts';
 import { critiqueBlock, fanOutBlock } from './follow-ups.ts';
 import { runAirGroupById } from './group-runs.ts';
+
+const REFUSED = quote<string>('Refused').words;
 
 const say = (text: string): AgentEvent[] => [{ type: 'text_complete', text }, { type: 'complete' }];
 const card = (id: string): AirBlock => ({ id, x: 0, y: 0, prompt: id, enabled: true, status: 'idle', createdAt: 0 });
@@ -45,7 +48,7 @@ it('queues the messages of a chat in one session, keeps edits, and takes no old 
   const { air, place, block, until, answer } = await setUp(
     async function* ({ message }) {
       await gate.promise;
-      yield* message === 'c' ? [{ type: 'error', message: 'Refused' } as const] : say(`re ${message}`);
+      yield* message === 'c' ? [{ type: 'error', message: REFUSED } as const] : say(`re ${message}`);
     },
     { blocks: [card('a')], groups: chat('a'), instructions: 'Be brief' },
   );
@@ -369,7 +372,7 @@ it('runs what a scheduled frame asks afresh each time, and deletes only the sess
 it('ends an automation at a failed block, marks its sessions, and refuses a binned canvas', async () => {
   const frames = [{ id: 'f', blockIds: ['a', 'b'], createdAt: 0 }];
   const content = { blocks: [card('a'), card('b')], edges: [{ from: 'a', to: 'b' }], frames };
-  const { engine, air, place, root } = await setUp(() => [{ type: 'error', message: 'Refused' }], content);
+  const { engine, air, place, root } = await setUp(() => [{ type: 'error', message: REFUSED }], content);
   const triggeredBy = { automationName: 'Hourly', timestamp: 1, depth: 1 };
   expect(await runAirGroupById(air, place, 'f', triggeredBy)).toEqual({ ran: 1, failed: ['a'] });
   expect(engine.manager.getSessions()).toMatchObject([{ triggeredBy }]);
@@ -638,7 +641,9 @@ it('names the model and connection of a colleague in the chat, which goes on wit
 it('shows what a command has done that gives no answer, and goes on with the model that one has set', async () => {
   const { engine, workspaceId, block, answer, send } = await setUpConnections(async function* ({ message }) {
     if (message === '/model fast') await engine.manager.updateSessionModel(block('a').sessionId!, workspaceId, 'fast');
-    yield* message.startsWith('/') ? [{ type: 'info', message: `Did ${message}` }, { type: 'complete' }] : say('Fine');
+    yield* message.startsWith('/')
+      ? [{ type: 'info', message: quote<string>(`Did ${message}`).words }, { type: 'complete' }]
+      : say('Fine');
   });
   const { id } = await send(card('a'));
   await send({ ...card('b'), prompt: '/clear' });
@@ -694,8 +699,7 @@ it('tells an agent whose memory was cleared of the canvas again, but not of what
   const prompts = { feeder: 'feeder', a: 'a', clear: '/clear', model: '/model fast', b: 'b', c: 'c', d: '/clear d' };
   const blocks = Object.entries(prompts).map(([id, prompt]) => ({ ...card(id), prompt, deletedAt: 1 }));
   const { air, place, block, until, answer } = await setUp(
-    ({ message }) =>
-      message === '/clear' ? [{ type: 'info', message: CONVERSATION_CLEARED }, { type: 'complete' }] : say(message),
+    ({ message }) => (message === '/clear' ? [MEMORY_CLEARED, { type: 'complete' }] : say(message)),
     {
       blocks,
       edges: [{ from: 'feeder', to: 'a' }],

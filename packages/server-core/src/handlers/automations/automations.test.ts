@@ -14,6 +14,7 @@ import { freshConfigFolder } from '@velto/test-kit/config-folder';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { WebSocketServer } from 'ws';
 import { until } from '@velto/test-kit/waiting';
+import { quote } from '@velto/shared/i18n/say';
 import { createTriggerHost } from '../../triggers/host.ts';
 import { startHandlers, type TestHandlers } from '../handlers-fixture.ts';
 
@@ -37,7 +38,7 @@ const start = () =>
       }
       await until(() => expect(agent.calls).toContain('respondToPermission q true false'));
     }
-    if (message === 'Fail') yield { type: 'error', message: 'The model refused' };
+    if (message === 'Fail') yield { type: 'error', message: quote<string>('The model refused').words };
     else yield { type: 'text_complete', text: 'Done' };
     const { automationSystem, session } = agent.config!;
     await automationSystem!.executeAgentEvent('Stop', {}, undefined, { sessionId: session?.id });

@@ -12,6 +12,8 @@ import type {
   TestLlmConnectionResult,
 } from '@velto/shared/protocol/llm-connections';
 import { messageOf } from '@velto/shared/utils/message-of';
+import { say } from '@velto/shared/i18n/say';
+import { tell } from '@velto/shared/i18n/tell';
 import { getModelRefreshService } from '../../models/index.ts';
 import type { PlatformServices } from '../../platform/types.ts';
 import { buildBackendHostRuntimeContext } from '../../domain/index.ts';
@@ -27,7 +29,7 @@ export async function testConnectionSetup(
   const { provider, baseUrl, piAuthProvider, customEndpoint } = params;
   const apiKey = (params.apiKey ?? '').trim();
   const allowEmptyApiKey = !setupTestRequiresApiKey(baseUrl);
-  if (!apiKey && !allowEmptyApiKey) return { success: false, error: 'API key is required' };
+  if (!apiKey && !allowEmptyApiKey) return tell({ success: false, error: say('engine.setup.keyRequired') });
   const input = validateSetupTestInput(params);
   if (!input.valid) return { success: false, error: input.error };
 
@@ -59,7 +61,7 @@ export async function testConnectionSetup(
   const error = result.error || 'Unknown error';
   // Some servers repeat the key that they refuse.
   logger.warn('[LLM_CONNECTION_TEST] Error:', withoutSecret(error, apiKey).slice(0, 1000));
-  return { success: false, error: parseTestConnectionError(withoutSecret(error, apiKey)) };
+  return tell({ success: false, error: parseTestConnectionError(withoutSecret(error, apiKey)) });
 }
 
 /** Asks a stored connection's provider whether its credential works. */
@@ -82,6 +84,6 @@ export async function testStoredConnection(slug: string, platform: PlatformServi
     return { success: true, ...(isUntried && { isUntried }) };
   } catch (error) {
     logger.info(`[LLM_CONNECTION_TEST] Error for ${slug}: ${messageOf(error).slice(0, 500)}`);
-    return { success: false, error: parseValidationError(messageOf(error)) };
+    return tell({ success: false, error: parseValidationError(messageOf(error)) });
   }
 }

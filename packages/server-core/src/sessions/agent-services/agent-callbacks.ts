@@ -1,4 +1,5 @@
 import type { BackgroundEvent } from '@velto/shared/agent/backend/types';
+import { tell } from '@velto/shared/i18n/tell';
 import type { SessionAgent } from '../agent.ts';
 import { applyAgentEvent } from '../turns/agent-events.ts';
 import type { SessionEngine } from '../engine.ts';
@@ -43,7 +44,7 @@ export function connectAgent(engine: Engine, session: ManagedSession, agent: Ses
   agent.onBackgroundEvent = (event) => backgroundEvent(engine, session, event);
   // An error would end the turn in the windows, while the agent may work on with what it has.
   agent.onBackendAuthRequired = (message) =>
-    backgroundEvent(engine, session, { type: 'info', message, level: 'warning' });
+    backgroundEvent(engine, session, { type: 'info', ...tell({ message }), level: 'warning' });
   registerSessionTools(engine, session);
 }
 

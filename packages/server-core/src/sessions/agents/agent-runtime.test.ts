@@ -4,6 +4,7 @@ import { getCredentialManager } from '@velto/shared/credentials/manager';
 import { loadWorkspaceConfig, saveWorkspaceConfig } from '@velto/shared/workspaces/config';
 import { freshConfigFolder } from '@velto/test-kit/config-folder';
 import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
+import { quote } from '@velto/shared/i18n/say';
 import { startEngine, type TestEngine } from '../engine-fixture.ts';
 
 let engine: TestEngine;
@@ -129,7 +130,7 @@ it('does not show a chat as ended whose sign-in could not be renewed within a tu
   engine.onAgent = (agent) => {
     const { chat } = agent;
     agent.chat = async function* (...asked) {
-      agent.onBackendAuthRequired?.('Not renewed');
+      agent.onBackendAuthRequired?.(quote<string>('Not renewed'));
       yield* chat(...asked);
     };
   };

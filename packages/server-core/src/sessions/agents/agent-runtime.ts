@@ -8,6 +8,8 @@ import { toCustomModel } from '@velto/shared/config/llm/llm-connections';
 import { getCredentialManager } from '@velto/shared/credentials/manager';
 import { loadWorkspaceConfig } from '@velto/shared/workspaces/config';
 import { resetSummarizationClient } from '@velto/shared/utils/summarize';
+import { say } from '@velto/shared/i18n/say';
+import { tell } from '@velto/shared/i18n/tell';
 import type { SessionAgent } from '../agent.ts';
 import { connectAgent } from '../agent-services/agent-callbacks.ts';
 import { ConnectionError } from './connection-error.ts';
@@ -149,8 +151,8 @@ export class AgentRuntime {
   #tellUnsavedSignIn(session: ManagedSession, { connection }: BackendContext): void {
     const reason = connection && getCredentialManager().getUnsavedReason(connection.slug);
     if (!reason) return;
-    const message = `The renewed sign-in could not be saved and is lost when the application is closed: ${reason}`;
-    this.#engine.events.emit(session, 'info', { message, level: 'warning', timestamp: Date.now() });
+    const notice = tell({ message: say('engine.signInUnsaved', { reason }) });
+    this.#engine.events.emit(session, 'info', { ...notice, level: 'warning', timestamp: Date.now() });
   }
 
   #signaturesOf({ projectId }: ManagedSession, context: BackendContext): Signatures {
@@ -330,8 +332,9 @@ export class AgentRuntime {
       resolvedModel,
     );
     if (omittedImages.length) {
-      const message = `${resolvedModel} cannot see images; left out: ${omittedImages.map(({ name }) => name).join(', ')}`;
-      this.#engine.events.emit(session, 'info', { message, level: 'warning', timestamp: Date.now() });
+      const names = omittedImages.map(({ name }) => name).join(', ');
+      const notice = tell({ message: say('engine.notice.picturesLeftOut', { model: resolvedModel ?? '', names }) });
+      this.#engine.events.emit(session, 'info', { ...notice, level: 'warning', timestamp: Date.now() });
     }
     return usable;
   }

@@ -1,13 +1,14 @@
 import type { AgentEvent } from '@velto/shared/agent/backend/types';
-import type { TypedError } from '@velto/shared/agent/errors';
+import type { ErrorDraft } from '@velto/shared/agent/errors';
 import { ERROR_DEFINITIONS } from '@velto/shared/agent/errors/definitions';
+import { tell } from '@velto/shared/i18n/tell';
 
 /** Nothing was sent, and the chat offers what the user can do about it. */
 export class ConnectionError extends Error {
   readonly event: AgentEvent;
 
-  constructor(code: 'connection_removed' | 'signed_out', details: Partial<TypedError>) {
-    const error = { code, ...ERROR_DEFINITIONS[code], ...details };
+  constructor(code: 'connection_removed' | 'signed_out', details: Partial<ErrorDraft>) {
+    const error = tell({ code, ...ERROR_DEFINITIONS[code], ...details });
     super(error.message);
     this.event = { type: 'typed_error', error };
   }

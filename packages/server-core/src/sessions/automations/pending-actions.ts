@@ -105,7 +105,7 @@ function failureOfTurn(
   const last = messages.findLast(({ role }) => role === 'error' || role === 'assistant');
   if (last?.role === 'error') return last.content;
   const missing = sources.firstMissing(session, mentions);
-  return missing && answeredWithout(missing);
+  return missing && answeredWithout(missing).words;
 }
 
 export async function runFlow(place: ActionPlace, pending: PendingFlowInvocation): Promise<void> {

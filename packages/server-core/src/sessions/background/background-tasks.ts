@@ -2,6 +2,8 @@ import { readFile } from 'node:fs/promises';
 import type { AgentEventOf } from '@velto/shared/agent/backend/types';
 import type { SessionEvent, SuccessResult } from '@velto/shared/protocol/sessions';
 import { messageOf } from '@velto/shared/utils/message-of';
+import { say } from '@velto/shared/i18n/say';
+import { tell } from '@velto/shared/i18n/tell';
 import type { SessionEngine } from '../engine.ts';
 import { killDescendantsRunning } from './kill-shell.ts';
 import { sessionLogger } from '../runtime-hooks.ts';
@@ -134,7 +136,8 @@ export class BackgroundTasks {
     if (lostIds.length && isUntold(session)) {
       const notice = backgroundWorkLost();
       session.messages.push(notice);
-      this.#engine.events.emit(session, 'info', { message: notice.content, timestamp: notice.timestamp });
+      const text = tell({ message: say('engine.notice.backgroundWorkLost') });
+      this.#engine.events.emit(session, 'info', { ...text, timestamp: notice.timestamp });
     }
     this.announceOrphaned(session, lostIds);
   }

@@ -1,6 +1,5 @@
 import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
-import { CONVERSATION_CLEARED } from '@velto/shared/sessions/command-notices';
 import { addLlmConnection } from '@velto/shared/config/llm/llm-connection-store';
 import type { CreateSessionOptions } from '@velto/shared/protocol/sessions';
 import type { StoredMessage } from '@velto/shared/sessions/types';
@@ -143,7 +142,7 @@ it('runs a command in a chat whose conversation is lost, and tells that with the
 });
 
 const said = (id: string): StoredMessage => ({ id, type: 'user', content: id });
-const cleared: StoredMessage = { id: 'c', type: 'info', content: CONVERSATION_CLEARED };
+const cleared: StoredMessage = { id: 'c', type: 'info', content: 'Forgotten', statusType: 'memory_cleared' };
 
 it.each([
   ['seeds a chat without anchors', [said('x'), said('y')], undefined, { branchSeedFromMessageId: 'x' }],

@@ -1,4 +1,4 @@
-import { CONVERSATION_CLEARED } from '@velto/shared/sessions/command-notices';
+import { tellsOfClearing } from '@velto/shared/sessions/command-notices';
 import type { SessionFields, StoredMessage } from '@velto/shared/sessions/types';
 import type { Anchor } from '../records/anchors.ts';
 
@@ -24,7 +24,7 @@ const firstSpoken = (messages: readonly StoredMessage[]) =>
  * told the rest as a seed. Forked without an anchor, it would know all that came later too.
  */
 export function planFork({ messages, anchors, wholeConversationId, sdkCwd }: ForkSource): ForkFields {
-  const cleared = messages.findLastIndex(({ type, content }) => type === 'info' && content === CONVERSATION_CLEARED);
+  const cleared = messages.findLastIndex(tellsOfClearing);
   const known = messages.slice(cleared + 1);
   const index = known.findLastIndex(({ id }) => anchors.has(id));
   const anchored = known[index];

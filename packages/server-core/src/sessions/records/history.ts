@@ -11,6 +11,8 @@ import { pickSessionFields, type SessionFields, type StoredSession } from '@velt
 import { isValidStatusId, STATUS_CONFIG_FILE } from '@velto/shared/statuses/store';
 import { getPassedOverFiles } from '@velto/shared/utils/disk/passed-over-files';
 import { messageOf } from '@velto/shared/utils/message-of';
+import { say } from '@velto/shared/i18n/say';
+import { tell } from '@velto/shared/i18n/tell';
 import type { SessionEngine } from '../engine.ts';
 import { sessionLogger } from '../runtime-hooks.ts';
 import { createMessage, settleAfterRestart, withReply } from './message-records.ts';
@@ -297,9 +299,9 @@ export class SessionHistory {
     this.#flushLater(session, RETRY_MS);
     if (this.#unwritable.has(session.id)) return;
     this.#unwritable.add(session.id);
-    const message = `This session could not be saved and is kept in memory for now (${failure}).`;
-    const notice = { message, level: 'error', statusType: 'not_saved', timestamp: Date.now() } as const;
-    this.#engine.events.emit(session, 'info', notice);
+    const notice = tell({ message: say('engine.notice.notSaved', { reason: failure }) });
+    const fields = { level: 'error', statusType: 'not_saved', timestamp: Date.now() } as const;
+    this.#engine.events.emit(session, 'info', { ...notice, ...fields });
   }
 
   #failureOf({ id, workspace }: ManagedSession): string | undefined {

@@ -1,5 +1,6 @@
 import type { Message } from '@velto/core/index';
 import { expect, it } from 'vitest';
+import { quote } from '@velto/shared/i18n/say';
 import { createMessage, lastFailure, needsBriefing, textWithFiles } from './message-records.ts';
 
 const refused = { errorTitle: 'Invalid Request', errorOriginal: 'API Error: 400 No pictures, please.' };
@@ -9,7 +10,7 @@ it.each([
   ['Rate Limited: Too many.', { errorTitle: 'Rate Limited', errorOriginal: 'API Error: 429 {}' }, 'Too many.'],
   ['Cut off', {}, 'Cut off'],
 ])('says of %j what the user can act on', (content, fields, expected) => {
-  const messages = [createMessage('assistant', 'Earlier'), createMessage('error', content, fields)];
+  const messages = [createMessage('assistant', 'Earlier'), createMessage('error', quote(content).words, fields)];
   expect(lastFailure(messages)).toBe(expected);
   expect(lastFailure([...messages, createMessage('assistant', 'Later')])).toBeUndefined();
 });

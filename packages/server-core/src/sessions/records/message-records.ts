@@ -22,7 +22,8 @@ import {
 import { isWordlessCommand, readClearing } from '@velto/core/wordless-command';
 import { messageInJson } from '@velto/shared/config/llm/error-texts';
 import type { RecoveryMessage } from '@velto/shared/agent/backend/types';
-import { CONVERSATION_CLEARED } from '@velto/shared/sessions/command-notices';
+import { tellsOfClearing } from '@velto/shared/sessions/command-notices';
+import { type EngineText, type EngineWords, say } from '@velto/shared/i18n/say';
 import { monotonic } from '../clock.ts';
 import type { StreamingReply } from '../types.ts';
 
@@ -32,11 +33,21 @@ import type { StreamingReply } from '../types.ts';
  */
 export const isCommand = (text: string): boolean => /^\s*\/[^\s/]+(\s|$)/.test(text);
 
-export function createMessage(role: MessageRole, content: string, fields: Partial<Message> = {}): Message {
+/** Windows translate these. */
+type NoticeRole = 'error' | 'info' | 'status' | 'warning';
+
+export function createMessage<Role extends MessageRole>(
+  role: Role,
+  content: Role extends NoticeRole ? EngineWords : string,
+  fields: Partial<Message> = {},
+): Message {
   return { id: generateMessageId(), role, content, timestamp: monotonic(), ...fields };
 }
 
-export const interruptedNotice = (): Message => createMessage('info', 'Response interrupted');
+export const createNotice = ({ words, said }: EngineText, fields?: Partial<Message>): Message =>
+  createMessage('info', words, { said, ...fields });
+
+export const interruptedNotice = (): Message => createNotice(say('engine.notice.interrupted'));
 
 const CUT_OFF = 'cut_off';
 
@@ -49,7 +60,7 @@ export const isCutOffRecord = ({ statusType }: Message): boolean => statusType =
 export const endsWithAnswer = (messages: Message[]): boolean =>
   messages.findLast(({ parentToolUseId, isQueued }) => !parentToolUseId && !isQueued)?.role === 'assistant';
 
-export const backgroundWorkLost = (): Message => createMessage('info', 'Background work was cut off');
+export const backgroundWorkLost = (): Message => createNotice(say('engine.notice.backgroundWorkLost'));
 
 export const findTool = (messages: Message[], toolUseId: string): Message | undefined =>
   messages.findLast((message) => message.role === 'tool' && message.toolUseId === toolUseId);
@@ -80,9 +91,7 @@ export function noticeOfCommand(messages: Message[]): string | undefined {
 
 /** What the agent still knows after the last "/clear". */
 export const sinceCleared = (messages: Message[]): Message[] =>
-  messages.slice(
-    messages.findLastIndex(({ role, content }) => role === 'info' && content === CONVERSATION_CLEARED) + 1,
-  );
+  messages.slice(messages.findLastIndex(tellsOfClearing) + 1);
 
 /**
  * Whether the agent has answered to more than commands since its memory began. Otherwise it lacks what only a first

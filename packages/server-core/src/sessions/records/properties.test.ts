@@ -14,6 +14,7 @@ import { mkdirSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it } from 'vitest';
+import { quote } from '@velto/shared/i18n/say';
 import { startEngine, type TestEngine } from '../engine-fixture.ts';
 
 let engine: TestEngine;
@@ -61,7 +62,7 @@ it('marks a chat that failed out of sight, after an answer that was read', async
   await manager.setActiveViewingSession(seen, workspaceId, 'window');
   for (const agent of engine.agents) {
     agent.chat = async function* () {
-      yield { type: 'error', message: 'Overloaded' };
+      yield { type: 'error', message: quote<string>('Overloaded').words };
       yield { type: 'complete' };
     };
   }

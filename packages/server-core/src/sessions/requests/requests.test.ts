@@ -1,7 +1,7 @@
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { readFileSync, writeFileSync } from 'node:fs';
-import { CONVERSATION_CLEARED } from '@velto/shared/sessions/command-notices';
+import { MEMORY_CLEARED } from '@velto/shared/agent/backend/memory-notices';
 import type { AgentEvent, PermissionRequest } from '@velto/shared/agent/backend/types';
 import { freshConfigFolder } from '@velto/test-kit/config-folder';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
@@ -201,7 +201,7 @@ it('offers a plan that stood before the memory was cleared only to who accepts i
   engine = await startEngine(async function* ({ message, context, agent }) {
     contexts.push(context);
     if (message === 'Make a plan') await agent.onPlanSubmitted?.(plan);
-    if (message === '/clear') yield { type: 'info', message: CONVERSATION_CLEARED };
+    if (message === '/clear') yield MEMORY_CLEARED;
     yield* DONE;
   });
   const { id } = await engine.manager.createSession(engine.workspaceId);

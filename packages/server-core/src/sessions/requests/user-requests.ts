@@ -8,6 +8,7 @@ import { monotonic } from '../clock.ts';
 import { addToDraft } from '../records/add-to-draft.ts';
 import { besidesCommands, createMessage, isCommand, isFinalReply, sinceCleared } from '../records/message-records.ts';
 import { sessionLogger } from '../runtime-hooks.ts';
+import type { SendRequest } from '../turns/inbox.ts';
 import type { ManagedSession, QueuedSend } from '../types.ts';
 
 type Engine = Pick<SessionEngine, 'sessions' | 'events' | 'history' | 'inbox' | 'interruptions' | 'modes'>;
@@ -143,14 +144,13 @@ export class UserRequests {
     const text = cancelled
       ? 'The user dismissed the question without answering. Continue as best you can without their input.'
       : `The user answered your question with: ${answer}`;
-    await this.resume(session, text);
+    await this.resume(session, { message: text, purpose: 'answer' });
   }
 
   /** Sends a message on the user's behalf and settles once it is stored. */
-  resume(session: ManagedSession, message: string, attachments?: AgentAttachment[], context?: string): Promise<void> {
+  resume(session: ManagedSession, request: Omit<SendRequest, 'onAck'>): Promise<void> {
     return new Promise((resolve, reject) => {
-      const request = { message, attachments, options: context ? { context } : undefined, onAck: () => resolve() };
-      this.#engine.inbox.send(session.id, request).then(resolve, reject);
+      this.#engine.inbox.send(session.id, { ...request, onAck: () => resolve() }).then(resolve, reject);
     });
   }
 
@@ -163,7 +163,8 @@ export class UserRequests {
     await history.readAhead(session);
     history.ensureLoaded(session);
     const last = besidesCommands(session.messages).findLast((other) => other.role === 'user' || asksTheUser(other));
-    return this.resume(session, message, attachments, last && asksTheUser(last) ? STILL_UNANSWERED : undefined);
+    const options = last && asksTheUser(last) ? { context: STILL_UNANSWERED } : undefined;
+    return this.resume(session, { message, attachments, options });
   }
 
   isAwaitingPlan(session: ManagedSession): boolean {
@@ -196,7 +197,7 @@ export class UserRequests {
     const session = this.#engine.sessions.get(sessionId);
     if (!session) return sessionLogger().warn(`acceptPlan: session ${sessionId} not found`);
     if (session.permissionMode === 'safe') this.#engine.modes.set(session, 'allow-all');
-    await this.resume(session, PLAN_APPROVAL_MESSAGE);
+    await this.resume(session, { message: PLAN_APPROVAL_MESSAGE, purpose: 'plan_approval' });
   }
 
   /**

@@ -2,6 +2,8 @@ import { isPathSegment } from '@velto/core/path-segment';
 import type { ShareOptions, ShareResult } from '@velto/shared/protocol/sessions';
 import { loadSessionInSlices } from '@velto/shared/sessions/storage';
 import type { StoredSession } from '@velto/shared/sessions/types';
+import { say } from '@velto/shared/i18n/say';
+import { tell } from '@velto/shared/i18n/tell';
 import { getWorkspaceAllowedDirs } from '../../domain/workspaces.ts';
 import type { SessionEngine } from '../engine.ts';
 import { sessionLogger } from '../runtime-hooks.ts';
@@ -150,8 +152,8 @@ export class SessionSharing {
   async #closeReplaced(session: ManagedSession, share: Share): Promise<void> {
     if (this.#holders(share).length) return;
     await this.#viewer.revoke(share).catch(() => {
-      const message = `The earlier link could not be closed and is still open: ${share.sharedUrl}`;
-      this.#engine.events.emit(session, 'info', { message, level: 'warning', timestamp: Date.now() });
+      const notice = tell({ message: say('engine.share.earlierOpen', { link: share.sharedUrl ?? '' }) });
+      this.#engine.events.emit(session, 'info', { ...notice, level: 'warning', timestamp: Date.now() });
     });
   }
 

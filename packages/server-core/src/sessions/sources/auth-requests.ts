@@ -148,7 +148,7 @@ export class AuthRequests {
       session.agent?.markSourceUnseen?.(sourceSlug);
       await sources.enable(session, sourceSlug);
     }
-    await requests.resume(session, formatAuthResultMessage(result));
+    await requests.resume(session, { message: formatAuthResultMessage(result) });
   }
 }
 

@@ -4,6 +4,7 @@ import { cleanupSourceRuntimeArtifacts } from '@velto/shared/agent/backend/facto
 import { getSourcesBySlugs, loadSource } from '@velto/shared/sources/storage';
 import { isSourceUsable, type LoadedSource } from '@velto/shared/sources/types';
 import { UNSPACED } from '@velto/shared/utils/unspaced';
+import { type EngineText, say } from '@velto/shared/i18n/say';
 import type { SessionEngine } from '../engine.ts';
 import { sessionLogger } from '../runtime-hooks.ts';
 import type { ManagedSession } from '../types.ts';
@@ -30,8 +31,7 @@ export const namesSource = (message: string, { slug, name }: { slug: string; nam
 /** A folder or a site is reached with tools that the agent has anyway. */
 const hasServer = ({ config }: LoadedSource) => config.type === 'mcp' || config.type === 'api';
 
-export const answeredWithout = (name: string): string =>
-  `"${name}" could not be connected, so the answer has to do without it.`;
+export const answeredWithout = (name: string): EngineText => say('engine.source.notConnected', { source: name });
 
 const logFailure = (error: unknown) => sessionLogger().warn('The sources of a session could not be applied:', error);
 

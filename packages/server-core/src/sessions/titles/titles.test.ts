@@ -9,7 +9,8 @@ it('tells of a title that the provider refused by a warning, since an error woul
   const agent = { generateTitle: () => Promise.reject(new Error('429 quota')) };
   const session = { id: 's', agent, turn: { hasOutput: true } } as unknown as ManagedSession;
   await titles.generate(session, 'Hello');
-  expect(emit.mock.calls).toEqual([[session, 'info', { message: 'API error: 429 quota', level: 'warning' }]]);
+  const warning = { message: 'API error: 429 quota', level: 'warning' };
+  expect(emit.mock.calls).toEqual([[session, 'info', expect.objectContaining(warning)]]);
 });
 
 it('makes the titles of chats that begin together one after the other, and none for a deleted one', async () => {

@@ -6,6 +6,8 @@ import { selectSpreadMessages } from '@velto/shared/agent/conversation/session-t
 import { resolveTitleLanguageName } from '@velto/shared/config/preferences/preferences';
 import type { RefreshTitleResult } from '@velto/shared/protocol/sessions';
 import { messageOf } from '@velto/shared/utils/message-of';
+import { say } from '@velto/shared/i18n/say';
+import { tell } from '@velto/shared/i18n/tell';
 import type { SessionAgent } from '../agent.ts';
 import type { SessionEngine } from '../engine.ts';
 import { sessionLogger } from '../runtime-hooks.ts';
@@ -98,7 +100,8 @@ export class SessionTitles {
 
   /** No error: the turn beside the title is still running, and an error would end it on screen. */
   #reportProviderFailure(session: ManagedSession, text: string): void {
-    this.#engine.events.emit(session, 'info', { message: `API error: ${text.slice(0, 200)}`, level: 'warning' });
+    const notice = tell({ message: say('engine.notice.apiError', { reason: text.slice(0, 200) }) });
+    this.#engine.events.emit(session, 'info', { ...notice, level: 'warning' });
   }
 
   async rename(session: ManagedSession, name: string): Promise<void> {

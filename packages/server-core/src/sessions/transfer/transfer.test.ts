@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs';
 import { addLlmConnection } from '@velto/shared/config/llm/llm-connection-store';
 import type { SessionBundle } from '@velto/shared/sessions/bundles/bundle';
-import { CONVERSATION_CLEARED } from '@velto/shared/sessions/command-notices';
+import { MEMORY_CLEARED } from '@velto/shared/agent/backend/memory-notices';
 import { listSessionFolders } from '@velto/shared/sessions/paths';
 import { loadSession } from '@velto/shared/sessions/storage';
 import { freshConfigFolder } from '@velto/test-kit/config-folder';
@@ -139,7 +139,7 @@ it.each([
   engine = await startEngine(function* ({ message, agent: { config } }) {
     if (config?.getTransferredSessionSummary?.()) told.push(message);
     if (told.length > 0) config?.markTransferredSessionSummaryApplied?.();
-    yield { type: 'info', message: message === '/clear' ? CONVERSATION_CLEARED : 'Done' };
+    yield message === '/clear' ? MEMORY_CLEARED : { type: 'text_complete', text: 'Done' };
     yield { type: 'complete' };
   });
   const payload = { summary: 'So far', permissionMode: 'ask' };

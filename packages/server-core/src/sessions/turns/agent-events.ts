@@ -2,14 +2,15 @@ import type { Message } from '@velto/core/index';
 import { afterBackgrounding, endsRetry, isOpenTool, reportsFailure } from '@velto/core/message-rules';
 import type { AgentEvent, AgentEventOf, TurnUsage } from '@velto/shared/agent/backend/types';
 import { parseError } from '@velto/shared/agent/errors';
-import { CONVERSATION_CLEARED } from '@velto/shared/sessions/command-notices';
-import type { SessionEventFields, SessionEventType } from '@velto/shared/protocol/sessions';
+import type { SessionEventType } from '@velto/shared/protocol/sessions';
+import { quote } from '@velto/shared/i18n/say';
+import type { EmittedFields } from '../events.ts';
 import { completeTask, completeTool, createMessage, findTool, withReply } from '../records/message-records.ts';
 import type { ManagedSession } from '../types.ts';
 
 /** What the stream of a turn causes outside the session's messages. */
 export interface AgentEventHost {
-  emit<Type extends SessionEventType>(type: Type, fields: SessionEventFields[Type]): void;
+  emit<Type extends SessionEventType>(type: Type, fields: EmittedFields[Type]): void;
   queueDelta(text: string, turnId?: string): void;
   displayMeta(toolName: string, input: Record<string, unknown>): Message['toolDisplayMeta'];
   /** The backend knows the stored reply under that id. */
@@ -75,16 +76,16 @@ const handlers: Handlers = {
     host.emit('tool_start', { toolUseId, toolName, ...fields, timestamp: tool.timestamp });
   },
 
-  tool_result(session, { toolUseId, toolName, result, isError, turnId, parentToolUseId }, host) {
+  tool_result(session, { toolUseId, toolName, result, isError, setback, turnId, parentToolUseId }, host) {
     let tool = findTool(session.messages, toolUseId);
     if (!tool) {
       tool = createMessage('tool', '', { toolUseId, toolName, turnId, parentToolUseId });
       session.messages.push(tool);
     }
     const failed = reportsFailure({ result, isError });
-    completeTool(session.messages, tool, { result, isError });
-    const { timestamp } = tool;
-    host.emit('tool_result', { toolUseId, toolName, result, isError: failed, turnId, parentToolUseId, timestamp });
+    completeTool(session.messages, tool, { result, isError, setback });
+    const fields = { toolUseId, toolName, result, isError: failed, setback, turnId, parentToolUseId };
+    host.emit('tool_result', { ...fields, timestamp: tool.timestamp });
   },
 
   task_backgrounded(session, event, host) {
@@ -125,50 +126,52 @@ const handlers: Handlers = {
     host.emit('usage_update', { tokenUsage: usage });
   },
 
-  status(session, { message, isRetry }, host) {
-    const kind = message.startsWith('Compacting') ? 'compacting' : undefined;
+  status(session, { message, said, isRetry, statusType: kind }, host) {
     const statusType = isRetry ? 'retrying' : kind;
-    session.currentStatus = { message, statusType };
-    if (isRetry) return host.emit('status', { message, statusType });
-    const status = createMessage('status', message, { statusType });
+    session.currentStatus = { message, said, statusType };
+    if (isRetry) return host.emit('status', { message, said, statusType });
+    const status = createMessage('status', message, { said, statusType });
     session.messages.push(status);
-    host.emit('status', { message, statusType, timestamp: status.timestamp });
+    host.emit('status', { message, said, statusType, timestamp: status.timestamp });
   },
 
-  info(session, { message, level }, host) {
-    const ended = message.startsWith('Compacted');
-    const statusType = ended ? 'compaction_complete' : undefined;
-    const record = createMessage('info', message, { infoLevel: level, statusType });
+  info(session, { message, said, level, statusType }, host) {
+    const isCompacted = statusType === 'compaction_complete';
+    const isCleared = statusType === 'memory_cleared';
+    const record = createMessage('info', message, { said, infoLevel: level, statusType });
     // Windows turn the line that announced the compaction into its notice, in the same place.
-    const announced = ended && session.messages.findLast((entry) => entry.statusType === 'compacting');
+    const announced = isCompacted && session.messages.findLast((entry) => entry.statusType === 'compacting');
     if (announced) Object.assign(announced, { ...record, id: announced.id, timestamp: announced.timestamp });
     else session.messages.push(record);
-    if (ended) session.currentStatus = undefined;
-    if (ended || message === CONVERSATION_CLEARED) resetContextSize(session);
-    if (message === CONVERSATION_CLEARED) forget(session);
-    if (ended) host.compactionCompleted();
-    if (message === CONVERSATION_CLEARED) host.memoryCleared();
-    host.emit('info', { message, level, statusType, timestamp: record.timestamp });
+    if (isCompacted) session.currentStatus = undefined;
+    if (isCompacted || isCleared) resetContextSize(session);
+    if (isCleared) forget(session);
+    if (isCompacted) host.compactionCompleted();
+    if (isCleared) host.memoryCleared();
+    host.emit('info', { message, said, level, statusType, timestamp: record.timestamp });
   },
 
-  error(session, { message }, host) {
+  error(session, { message, said }, host) {
     const { code } = parseError(new Error(message));
     if (AUTH_FAILURES.has(code) && host.retryAfterAuthFailure(code)) return;
     completeStreaming(session, host);
-    const error = createMessage('error', message);
+    const error = createMessage('error', message, { said });
     session.messages.push(error);
-    host.emit('error', { error: message, timestamp: error.timestamp });
+    host.emit('error', { error: message, said, timestamp: error.timestamp });
   },
 
   typed_error(session, { error }, host) {
     if (AUTH_FAILURES.has(error.code) && host.retryAfterAuthFailure(error.code)) return;
     completeStreaming(session, host);
-    const message = createMessage('error', error.title ? `${error.title}: ${error.message}` : error.message, {
+    const { words: content } = quote([error.title, error.message].filter(Boolean).join(': '));
+    const message = createMessage('error', content, {
+      said: error.said,
       errorCode: error.code,
       errorTitle: error.title,
       errorDetails: error.details,
       errorOriginal: error.originalError,
       errorCanRetry: error.canRetry,
+      errorIsUnexplained: error.isUnexplained,
       errorActions: error.actions,
     });
     session.messages.push(message);

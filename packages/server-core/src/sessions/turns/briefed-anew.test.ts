@@ -1,5 +1,5 @@
 import { createColleague } from '@velto/shared/colleagues/storage';
-import { CONVERSATION_CLEARED } from '@velto/shared/sessions/command-notices';
+import { MEMORY_CLEARED } from '@velto/shared/agent/backend/memory-notices';
 import { freshConfigFolder } from '@velto/test-kit/config-folder';
 import { expect, it, onTestFinished } from 'vitest';
 import { startEngine } from '../engine-fixture.ts';
@@ -9,7 +9,7 @@ it('briefs a colleague again, once, whose memory was cleared', async () => {
   const heard: [string, boolean | undefined][] = [];
   const engine = await startEngine(function* ({ message, context }) {
     heard.push([message, context?.includes('You are Ada. Reviews code')]);
-    if (message === '/clear') yield { type: 'info', message: CONVERSATION_CLEARED };
+    if (message === '/clear') yield MEMORY_CLEARED;
     else yield { type: 'text_complete', text: 'Fine' };
     yield { type: 'complete' };
   });

@@ -10,9 +10,12 @@ import { createSource } from '@velto/shared/sources/create';
 import { freshConfigFolder } from '@velto/test-kit/config-folder';
 import { sampleMessages } from '@velto/test-kit/sample-chat';
 import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
+import { quote } from '@velto/shared/i18n/say';
 import { stopSessions } from '../../bootstrap/stop-sessions.ts';
 import { askSession } from '../../runs/ask-session.ts';
 import { startEngine, type Script, type TestEngine } from '../engine-fixture.ts';
+
+const EXPIRED = quote<string>('401 token expired').words;
 
 let engine: TestEngine;
 beforeEach(() => void freshConfigFolder());
@@ -32,8 +35,8 @@ async function restart(): Promise<void> {
   engine = await startEngine(echo);
 }
 
-function steerByDefault(): void {
-  const connection = { slug: 'steering', name: 'Steering', providerType: 'anthropic', authType: 'api_key' } as const;
+function steerByDefault(authType = 'api_key'): void {
+  const connection = { slug: 'steering', name: 'Steering', providerType: 'anthropic', authType };
   addLlmConnection({ ...connection, midStreamBehavior: 'steer', createdAt: 0 } as never);
 }
 
@@ -427,25 +430,28 @@ it('tells of the shells that end with the process of their agent', async () => {
   expect(await texts(id)).toEqual(['one', 'It runs', 'Background work was cut off']);
 });
 
-it('answers a message that comes while a turn begins anew with fresh credentials', async () => {
+it.each([
+  ['api_key', 'The service refused the credentials. Velto tries once more.'],
+  ['oauth', 'Token expired, refreshing session…'],
+])('answers a message that comes while a turn begins anew with fresh credentials: %s', async (authType, notice) => {
   const id = await begin(async function* (asked) {
     asked.agent.redirect = () => true;
     if (engine.agents.length > 1) return yield* echo(asked);
     yield { type: 'text_complete', text: 'Let me see', isIntermediate: true };
-    yield { type: 'error', message: '401 token expired' };
+    yield { type: 'error', message: EXPIRED };
   });
-  steerByDefault();
+  steerByDefault(authType);
   void engine.ask(id, 'one');
-  await engine.heard('info', id);
+  expect((await engine.heard('info', id)).message).toBe(notice);
   await engine.ask(id, 'two');
   await vi.waitFor(async () => expect(await texts(id)).toEqual(['one', 'Let me see', 'Re: one', 'two', 'Re: two']));
 });
 
 const CALL = { toolUseId: 't1', toolName: 'Bash' };
 it.each<[string, AgentEvent[], boolean]>([
-  ['a sign-in that ended in mid-work', [{ type: 'error', message: '401 token expired' }], true],
+  ['a sign-in that ended in mid-work', [{ type: 'error', message: EXPIRED }], true],
   ['a source that came', [{ type: 'source_activated', sourceSlug: 'mail', originalMessage: 'Send it' }], true],
-  ['a sign-in that had ended before', [{ type: 'error', message: '401 token expired' }], false],
+  ['a sign-in that had ended before', [{ type: 'error', message: EXPIRED }], false],
 ])('tells an agent that begins a message anew what is done already: %s', async (_name, end, hasActed) => {
   const told: unknown[] = [];
   const id = await begin(function* ({ context }) {
@@ -474,7 +480,7 @@ it('does not send again what the agent had read', async () => {
 it('puts what the agent has read after the work that it waited for', async () => {
   const id = await beginSteered();
   const agent = engine.agents[0]!;
-  agent.onBackgroundEvent!({ type: 'info', message: 'Still at it' });
+  agent.onBackgroundEvent!({ type: 'info', message: quote<string>('Still at it').words });
   agent.onBackgroundEvent!({ type: 'steering_taken' });
   await engine.manager.cancelProcessing(id);
   expect(await texts(id)).toEqual(['one', 'Half', 'Still at it', 'two', 'Response interrupted']);

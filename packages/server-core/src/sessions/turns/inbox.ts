@@ -1,13 +1,14 @@
-import { toKeptAttachment, type Message, type StoredAttachment } from '@velto/core/index';
+import { toKeptAttachment, type Message, type MessagePurpose, type StoredAttachment } from '@velto/core/index';
 import { asksTheUser } from '@velto/core/message-rules';
 import { isWordlessCommand } from '@velto/core/wordless-command';
 import type { AgentAttachment } from '@velto/shared/agent/backend/types';
 import { resolveMidStreamBehavior } from '@velto/shared/config/llm/llm-connections';
 import type { SendMessageOptions } from '@velto/shared/protocol/sessions';
+import { say } from '@velto/shared/i18n/say';
 import { isToldToEnd } from '../../platform/end-signals.ts';
 import { monotonic } from '../clock.ts';
 import type { SessionEngine } from '../engine.ts';
-import { createMessage, endWaiting, isCommand } from '../records/message-records.ts';
+import { createMessage, createNotice, endWaiting, isCommand } from '../records/message-records.ts';
 import { sessionLogger, sessionRuntimeHooks } from '../runtime-hooks.ts';
 import { partClearing } from './part-clearing.ts';
 import { claimAutoRetryPending } from './turn-retries.ts';
@@ -24,6 +25,8 @@ export interface SendRequest {
   attachments?: AgentAttachment[];
   storedAttachments?: StoredAttachment[];
   options?: SendMessageOptions;
+  /** Other than a message that the user wrote. */
+  purpose?: MessagePurpose;
   /** Called once, when the message is on disk and before the agent is built. */
   onAck?: (messageId: string) => void;
 }
@@ -129,12 +132,13 @@ export class Inbox {
 
   #storeUserMessage(
     session: ManagedSession,
-    { message: content, storedAttachments, options }: QueuedSend,
+    { message: content, storedAttachments, options, purpose = 'message' }: QueuedSend,
     status: 'accepted' | 'queued',
   ): string {
     const { skillSlugs, context, messageId } = options ?? {};
     const message = createMessage('user', content, {
       ...(messageId && { id: messageId }),
+      purpose,
       attachments: storedAttachments?.length ? storedAttachments.map(toKeptAttachment) : undefined,
       badges: options?.badges?.length ? options.badges : undefined,
       ...(status === 'queued' && { isQueued: true, queuedWith: { skillSlugs, context } }),
@@ -185,7 +189,7 @@ export class Inbox {
     const turn = turns.start(session, { message: '', options: { hidden: true } });
     turn.isUnprompted = true;
     await history.tellWhenSaved(session, () => {
-      const message = createMessage('info', 'Continuing after background work', { statusType: 'unprompted_turn' });
+      const message = createNotice(say('engine.notice.afterBackgroundWork'), { statusType: 'unprompted_turn' });
       session.messages.push(message);
       events.emit(session, 'turn_started', { message });
     });

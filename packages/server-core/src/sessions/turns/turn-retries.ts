@@ -1,4 +1,6 @@
 import type { SessionStopReason } from '@velto/shared/protocol/sessions';
+import { say } from '@velto/shared/i18n/say';
+import { tell } from '@velto/shared/i18n/tell';
 import type { SessionEngine } from '../engine.ts';
 import { createMessage, isCommand } from '../records/message-records.ts';
 import { sessionRuntimeHooks } from '../runtime-hooks.ts';
@@ -54,8 +56,10 @@ export class TurnRetries {
     this.#engine.inbox.settleSteering(session);
     session.authRetriedAt = Date.now();
     turn.ended = true;
-    const message = 'Token expired, refreshing session…';
-    this.#engine.events.emit(session, 'info', { message, timestamp: Date.now() });
+    // Only a sign-in expires; a key was simply refused.
+    const isSignIn = this.#engine.agents.resolveContext(session).connection?.authType === 'oauth';
+    const message = isSignIn ? say('engine.notice.tokenExpired') : say('engine.notice.credentialsRefused');
+    this.#engine.events.emit(session, 'info', { ...tell({ message }), timestamp: Date.now() });
     setImmediate(() => void this.#retryAuth(session, turn, errorCode));
     return true;
   }
@@ -70,10 +74,10 @@ export class TurnRetries {
       await turns.run(session, turns.start(session, toGoOn(session, failed)));
     } catch (error) {
       sessionRuntimeHooks().captureException(error, { errorSource: 'auth-retry', sessionId: session.id });
-      const text = 'Authentication failed. Please check your credentials.';
-      const record = createMessage('error', text, { errorCode });
+      const { words: text, said } = say('engine.auth.checkCredentials');
+      const record = createMessage('error', text, { said, errorCode });
       session.messages.push(record);
-      this.#engine.events.emit(session, 'error', { error: text, timestamp: record.timestamp });
+      this.#engine.events.emit(session, 'error', { error: text, said, timestamp: record.timestamp });
       turns.onProcessingStopped(session.id, 'error');
     } finally {
       failed.over.resolve();

@@ -9,10 +9,11 @@ import {
   setDefaultLlmConnection,
 } from '@velto/shared/config/llm/llm-connection-store';
 import type { SessionEvent } from '@velto/shared/protocol/sessions';
-import { CONVERSATION_CLEARED } from '@velto/shared/sessions/command-notices';
+import { compacted, MEMORY_CLEARED } from '@velto/shared/agent/backend/memory-notices';
 import { loadSession } from '@velto/shared/sessions/storage';
 import { freshConfigFolder } from '@velto/test-kit/config-folder';
 import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
+import { quote } from '@velto/shared/i18n/say';
 import { claimAutoRetryPending } from './turn-retries.ts';
 import { startEngine, type Asked, type Script, type TestEngine } from '../engine-fixture.ts';
 import { setSessionRuntimeHooks } from '../runtime-hooks.ts';
@@ -109,7 +110,7 @@ it('ends a turn whose agent fails, and goes on with the next message', async () 
 it('tells who opens the chat later why the model keeps it waiting', async () => {
   const answer = Promise.withResolvers<void>();
   const id = await begin(async function* () {
-    yield { type: 'status', message: 'Trying again', isRetry: true };
+    yield { type: 'status', message: quote<string>('Trying again').words, isRetry: true };
     await answer.promise;
     yield* say('Back');
   });
@@ -144,7 +145,10 @@ it('lets the next turn live on when the stream of the one before ends late', asy
     'user: The user answered your question with: yes',
     'assistant: Thank you',
   ]);
-  expect([starts, stops]).toEqual([2, 2]);
+  await engine.ask(id, 'The user answered your question with: yes');
+  const own = (await engine.manager.getSession(id))!.messages.filter(({ role }) => role === 'user');
+  expect(own.map(({ purpose }) => purpose)).toEqual(['message', 'answer', 'message']);
+  expect([starts, stops]).toEqual([3, 3]);
 });
 
 const talkUntilStopped = async function* ({ stopped }: Asked): AsyncGenerator<AgentEvent> {
@@ -262,12 +266,12 @@ it('keeps calls apart to which the model server gave the same id', async () => {
 it('counts tokens for windows by context and for runs by what they cost', async () => {
   const usage = { inputTokens: 50, outputTokens: 7, costUsd: 0.5, runInputTokens: 80, runOutputTokens: 9 };
   const notices = new Map([
-    ['/clear', CONVERSATION_CLEARED],
-    ['/compact', 'Compacted'],
+    ['/clear', MEMORY_CLEARED],
+    ['/compact', compacted('engine.notice.compacted')],
   ]);
   const id = await begin(({ message }) => {
     const notice = notices.get(message);
-    if (notice) return [{ type: 'info', message: notice }, { type: 'complete' }];
+    if (notice) return [notice, { type: 'complete' }];
     return [
       { type: 'text_complete', text: 'Hi' },
       { type: 'complete', usage },

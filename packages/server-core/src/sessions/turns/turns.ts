@@ -1,9 +1,12 @@
 import { setImmediate as nextTick } from 'node:timers/promises';
+import { ERROR_DEFINITIONS } from '@velto/shared/agent/errors/definitions';
 import type { AgentEvent } from '@velto/shared/agent/backend/types';
 import { resolveKeepBackgroundTasksAlive } from '@velto/shared/agent/claude/keep-alive';
 import { mergeSessionScopedToolCallbacks } from '@velto/shared/agent/session-callback-registry';
 import type { SessionStopReason } from '@velto/shared/protocol/sessions';
-import { messageOf } from '@velto/shared/utils/message-of';
+import { type EngineText, say } from '@velto/shared/i18n/say';
+import { tell } from '@velto/shared/i18n/tell';
+import { reasonOf } from '@velto/shared/i18n/engine-error';
 import { isToldToEnd } from '../../platform/end-signals.ts';
 import { readStoredAttachments } from '../agents/agent-attachments.ts';
 import { ConnectionError } from '../agents/connection-error.ts';
@@ -60,18 +63,10 @@ const comesTooLate = (event: AgentEvent): boolean =>
   !WIND_DOWN_EVENTS.has(event.type) || (event.type === 'tool_result' && event.isError === true);
 
 /** The user sent it long ago and may have gone on to something else, so the message offers to send it again. */
-const replayFailure = (originalError: string): AgentEvent => ({
-  type: 'typed_error',
-  error: {
-    code: 'queued_message_replay_failed',
-    title: 'Queued message could not be sent',
-    message:
-      'A message you sent while the agent was running could not be re-sent automatically. Tap retry to send it now.',
-    actions: [{ key: 'r', label: 'Retry', action: 'retry' }],
-    canRetry: true,
-    originalError,
-  },
-});
+const replayFailure = (originalError: string): AgentEvent => {
+  const code = 'queued_message_replay_failed';
+  return { type: 'typed_error', error: tell({ code, ...ERROR_DEFINITIONS[code], originalError }) };
+};
 
 /** An agent that is told to end together with this process has not failed: the next start tells what was cut off. */
 async function endsWithProcess(): Promise<boolean> {
@@ -82,8 +77,8 @@ async function endsWithProcess(): Promise<boolean> {
 
 function failureEvent(failure: unknown, { isReplay }: Turn): AgentEvent {
   if (failure instanceof ConnectionError) return failure.event;
-  const message = messageOf(failure);
-  return isReplay ? replayFailure(message) : { type: 'error', message };
+  const message = reasonOf(failure);
+  return isReplay ? replayFailure(message.words) : { type: 'error', ...tell({ message }) };
 }
 
 /** Runs the agents: one turn at a time for each session, from a user message to the agent's complete answer. */
@@ -199,14 +194,12 @@ export class Turns {
     const { missingConnection } = session;
     if (!missingConnection) return;
     session.missingConnection = undefined;
-    this.#warn(
-      session,
-      `The connection "${missingConnection}" doesn't exist any more, so "${connection.name}" is used.`,
-    );
+    this.#warn(session, say('engine.connectionReplaced', { connection: missingConnection, name: connection.name }));
   }
 
-  #warn(session: ManagedSession, message: string): void {
-    applyAgentEvent(session, { type: 'info', message, level: 'warning' }, createAgentEventHost(this.#engine, session));
+  #warn(session: ManagedSession, message: EngineText): void {
+    const notice = { type: 'info', ...tell({ message }), level: 'warning' } as const;
+    applyAgentEvent(session, notice, createAgentEventHost(this.#engine, session));
   }
 
   async #stream(session: ManagedSession, turn: Turn): Promise<void> {

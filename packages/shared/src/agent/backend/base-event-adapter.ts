@@ -1,3 +1,4 @@
+import type { Setback } from '@velto/core/refusal';
 import { createLogger, type DebugLogger } from '../../utils/debug.ts';
 import type { ToolResultEvent, ToolStartEvent } from './events.ts';
 import { parseReadCommand, type ReadCommandInfo } from './read-command.ts';
@@ -20,6 +21,7 @@ export abstract class BaseEventAdapter {
   readonly #commandOutput = new Map<string, string>();
   readonly #readCommands = new Map<string, ReadCommandInfo>();
   readonly #blockReasons = new Map<string, string>();
+  readonly #setbacks = new Map<string, Setback>();
 
   constructor(logScope: string) {
     this.log = createLogger(logScope);
@@ -37,6 +39,7 @@ export abstract class BaseEventAdapter {
     this.#commandOutput.clear();
     this.#readCommands.clear();
     this.#blockReasons.clear();
+    this.#setbacks.clear();
     this.currentTurnId = turnId ?? null;
     this.onTurnStart();
   }
@@ -44,6 +47,16 @@ export abstract class BaseEventAdapter {
   setBlockReason(id: string, reason: string) {
     this.#blockReasons.set(id, reason);
     this.log.warn('Block reason recorded', { id, reason });
+  }
+
+  noteSetback(id: string, setback: Setback) {
+    this.#setbacks.set(id, setback);
+  }
+
+  /** The backends report a refused call like one that failed. */
+  protected withSetback(event: ToolResultEvent): ToolResultEvent {
+    const setback = take(this.#setbacks, event.toolUseId);
+    return setback ? { ...event, setback } : event;
   }
 
   consumeBlockReason(...keys: string[]): string | undefined {
@@ -101,14 +114,14 @@ export abstract class BaseEventAdapter {
     isError: boolean,
     parentToolUseId?: string,
   ): ToolResultEvent {
-    return {
+    return this.withSetback({
       type: 'tool_result',
       toolUseId: id,
       ...(toolName ? { toolName } : {}),
       result,
       isError,
       ...this.#place(parentToolUseId),
-    };
+    });
   }
 
   /** Shows a shell command that only reads a file as what it is. */

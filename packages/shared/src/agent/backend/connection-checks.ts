@@ -1,6 +1,8 @@
 /** Questions to a connection's provider that need no session: its models, and whether it works. */
 import { randomUUID } from 'node:crypto';
 import { homedir } from 'node:os';
+import { say } from '../../i18n/say.ts';
+import { tell } from '../../i18n/tell.ts';
 import { getLlmConnection } from '../../config/llm/llm-connection-store.ts';
 import {
   classifyAnthropicCredential,
@@ -44,18 +46,18 @@ export async function validateStoredBackendConnection(request: {
   const { slug, hostRuntime } = request;
   try {
     const connection = getLlmConnection(slug);
-    if (!connection) return { success: false, error: 'Connection not found' };
+    if (!connection) return tell({ success: false, error: say('engine.connection.gone') });
     const credentialManager = getCredentialManager();
     const { authType, providerType } = connection;
     if (!(await credentialManager.hasLlmCredentials(slug, authType, providerType))) {
-      return { success: false, error: 'No credentials configured' };
+      return tell({ success: false, error: say('engine.connection.missing') });
     }
     const { driver, resolvedPaths } = resolveDriverRuntime(providerTypeToAgentProvider(providerType), hostRuntime);
     driver.initializeHostRuntime?.({ hostRuntime, resolvedPaths });
     if (!driver.validateStoredConnection) return { success: true };
     return await driver.validateStoredConnection({ slug, connection, credentialManager, hostRuntime, resolvedPaths });
   } catch (error) {
-    return { success: false, error: parseValidationError(messageOf(error)) };
+    return tell({ success: false, error: parseValidationError(messageOf(error)) });
   }
 }
 

@@ -1,5 +1,6 @@
+import { say } from '../../i18n/say.ts';
+import { tell } from '../../i18n/tell.ts';
 import type { AgentEvent } from './events.ts';
-import { EMPTY_ANSWER } from './notices.ts';
 
 const isSeen = (event: AgentEvent): boolean => {
   if (event.type === 'text_complete') return event.text.trim() !== '';
@@ -19,5 +20,5 @@ export async function* tellEmptyAnswer(events: AsyncIterable<AgentEvent>): Async
     else if (isSeen(event)) isEmpty = false;
     yield event;
   }
-  if (isEmpty && isComplete) yield { type: 'error', message: EMPTY_ANSWER };
+  if (isEmpty && isComplete) yield { type: 'error', ...tell({ message: say('engine.notice.emptyAnswer') }) };
 }

@@ -1,3 +1,6 @@
+import type { Setback } from '@velto/core/refusal';
+import type { EngineWords } from '../../i18n/say.ts';
+import type { Said } from '@velto/core/said';
 import type { TypedError } from '../errors.ts';
 import type { ThinkingLevel } from '../../config/models/thinking.ts';
 
@@ -57,6 +60,7 @@ export interface ToolResultEvent extends Placed {
   toolName?: string;
   result: string;
   isError: boolean;
+  setback?: Setback;
   input?: Record<string, unknown>;
 }
 
@@ -96,6 +100,18 @@ export interface TaskCompletedEvent {
   turnId?: string;
 }
 
+interface Worded {
+  message: EngineWords;
+  said?: Said;
+}
+
+export interface InfoEvent extends Worded {
+  type: 'info';
+  level?: 'info' | 'warning' | 'error' | 'success';
+  /** What has become of the agent's memory, or of a command. */
+  statusType?: 'compaction_complete' | 'memory_cleared' | 'command_refused';
+}
+
 /**
  * The stream of one turn. "complete" closes the model's output, not the stream: a late "text_complete" or
  * "steer_undelivered" can follow it, and a stopped turn has none.
@@ -111,10 +127,10 @@ export type AgentEvent =
   | { type: 'task_progress'; toolUseId: string; elapsedSeconds: number; turnId?: string }
   | TaskCompletedEvent
   | { type: 'usage_update'; usage: ContextUsage }
-  | { type: 'info'; message: string; level?: 'info' | 'warning' | 'error' | 'success' }
+  | InfoEvent
   /** A status with `isRetry` holds only until the model answers, and leaves no record. */
-  | { type: 'status'; message: string; isRetry?: boolean }
-  | { type: 'error'; message: string }
+  | ({ type: 'status'; isRetry?: boolean; statusType?: 'compacting' } & Worded)
+  | ({ type: 'error' } & Worded)
   | { type: 'typed_error'; error: TypedError }
   | { type: 'source_activated'; sourceSlug: string; originalMessage: string }
   | { type: 'steer_undelivered'; message: string }

@@ -1,3 +1,4 @@
+import type { EngineText } from '../../i18n/say.ts';
 import type { DebugModeContext } from '../../prompts/debug-mode.ts';
 import type { Workspace } from '../../config/types.ts';
 import type { ThinkingLevel } from '../../config/models/thinking.ts';
@@ -246,5 +247,5 @@ export interface AgentHostCallbacks {
   onSourcesListChange?: (sources: AgentSource[]) => void;
   onConfigValidationError?: (file: string, errors: string[]) => void;
   /** The connection's sign-in has expired; the text says what to do. */
-  onBackendAuthRequired?: (message: string) => void;
+  onBackendAuthRequired?: (message: EngineText) => void;
 }

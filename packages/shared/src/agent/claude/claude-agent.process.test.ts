@@ -8,7 +8,6 @@ import { onAgentProcess } from '@velto/session-tools-core/runtime/agent-processe
 import { afterAll, beforeAll, describe, expect, it, onTestFinished } from 'vitest';
 import { updatePreferences } from '../../config/preferences/preferences.ts';
 import { withoutForeignCommand } from '../../mentions/index.ts';
-import { COMMAND_REFUSED } from '../../sessions/command-notices.ts';
 import type { AgentEvent, PermissionRequest } from '../backend/types.ts';
 import { setPermissionMode } from '../../permissions/mode-manager.ts';
 import { makeSessionFixture } from '../pre-tool-use/fixture.ts';
@@ -197,8 +196,8 @@ describe('a refused call', () => {
     claude.fake.script({ tools: [call] }, { text: 'Then not.' });
     const events = await runTurn(agent, 'Make another');
     expect(exists('denied.txt')).toBe(false);
-    const { isError, result } = ofType(events, 'tool_result')[0]!;
-    expect([isError, isRefusal(result)]).toEqual([true, true]);
+    const { isError, result, setback } = ofType(events, 'tool_result')[0]!;
+    expect([isError, isRefusal(result), setback]).toEqual([true, true, 'denied']);
     expect(result).toContain(': User denied permission');
     expect(ofType(events, 'text_complete')[0]?.text).toBe('Then not.');
   });
@@ -323,7 +322,7 @@ it.each([
   ' /name x',
   '/goal y',
 ])('refuses a command whose effect the session could not show: %s', async (command) => {
-  expect(await runTurn(agent, command)).toEqual([{ type: 'info', message: COMMAND_REFUSED }, { type: 'complete' }]);
+  expect(await runTurn(agent, command)).toMatchObject([{ statusType: 'command_refused' }, { type: 'complete' }]);
   expect(agent.getSdkSlashCommands()).not.toContain('fast');
 });
 

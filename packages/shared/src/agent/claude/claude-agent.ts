@@ -1,10 +1,11 @@
+import { say } from '../../i18n/say.ts';
+import { tell } from '../../i18n/tell.ts';
 import {
   DEFAULT_MODEL,
   FALLBACK_CONTEXT_WINDOW,
   getDefaultSummarizationModel,
   getModelContextWindow,
 } from '../../config/models.ts';
-import { COMMAND_REFUSED } from '../../sessions/command-notices.ts';
 import { getLastApiError } from '../../interceptor-common.ts';
 import { debug } from '../../utils/debug.ts';
 import { isHandoff } from '../backend/abort-reason.ts';
@@ -43,8 +44,6 @@ import { decideDelivery, type Delivery } from './turn/commands.ts';
 import { readTurn, type TurnEnd } from './turn/turn-reader.ts';
 import { UsageLedger } from './turn/usage-ledger.ts';
 import { buildSDKUserMessage } from './turn/user-message.ts';
-
-const DRIFT_NOTICE = 'Your preferences have changed. They apply to new conversations.';
 
 const CUT_OFF =
   'The application ended these sub-agents together with the last turn, before they were done. The user did not ask for that. Start them again if their results are still needed:';
@@ -128,7 +127,8 @@ export class ClaudeAgent extends BaseAgent {
     this.#contextParts = this.#buildContextParts();
     // What a process was started with ahead of the first message binds nobody.
     if (!this.#conversation.hasBegun) this.#prompt.reset();
-    if (this.#prompt.takeDriftNotice()) yield { type: 'info', message: DRIFT_NOTICE };
+    if (this.#prompt.takeDriftNotice())
+      yield { type: 'info', ...tell({ message: say('engine.notice.preferencesChanged') }) };
     if (isForkUnavailable(this.#conversation.fork)) yield* this.#recoverConversation(message, attachments, true);
     else yield* this.#runTurn(message, attachments, false);
   }
@@ -190,7 +190,7 @@ export class ClaudeAgent extends BaseAgent {
   ): AsyncGenerator<AgentEvent> {
     const delivery = await decideDelivery(message, () => this.#conversation.commands(isRetry));
     if (delivery.as === 'refused') {
-      yield { type: 'info', message: COMMAND_REFUSED };
+      yield { type: 'info', ...tell({ message: say('engine.notice.commandRefused') }), statusType: 'command_refused' };
       yield { type: 'complete' };
       return;
     }
@@ -259,7 +259,7 @@ export class ClaudeAgent extends BaseAgent {
       forget: () => this.#forgetConversation(),
     };
     const { notice, retry } = await prepareRecovery(host, message, isPreSpawn);
-    yield { type: 'info', message: notice };
+    yield { type: 'info', ...tell({ message: notice }) };
     yield* this.chat(retry, attachments, { isRetry: true });
   }
 
@@ -317,9 +317,14 @@ export class ClaudeAgent extends BaseAgent {
       {
         decide: async (call, signal) => {
           const decision = await decideToolCall(call, this.toolHookHost(), signal);
+          if (decision.decision === 'block') this.#adapter.noteSetback(call.tool_use_id, decision.setback ?? 'refused');
           return this.config.isAnswerHandedOn?.() ? keepHelpersInTurn(call, decision) : decision;
         },
-        checkToolPermission: (...call) => this.permissions.checkToolPermission(...call),
+        checkToolPermission: async (toolName, input, toolUseId) => {
+          const permission = await this.permissions.checkToolPermission(toolName, input, toolUseId);
+          if (!permission.allowed) this.#adapter.noteSetback(toolUseId, 'denied');
+          return permission;
+        },
         takeSteering: () => this.#deliverSteering(),
         noteOn: (calls) => (this.config.isAnswerHandedOn?.() ? noteOnCommands(calls) : undefined),
         onBackgroundEvent: (event) => this.onBackgroundEvent?.(event),

@@ -1,3 +1,4 @@
+import { tell } from '../../i18n/tell.ts';
 import { messageOf } from '../../utils/message-of.ts';
 import { query } from './sdk.ts';
 import { getDefaultOptions } from './options.ts';
@@ -5,6 +6,7 @@ import { debug } from '../../utils/debug.ts';
 import { withCredentials } from '../../config/llm/auth-env.ts';
 import { parseValidationError } from '../../config/llm/error-texts.ts';
 import { getDefaultSummarizationModel } from '../../config/models.ts';
+import type { ConnectionCheckResult } from '../backend/drivers/types.ts';
 
 export interface AnthropicCheck {
   model?: string;
@@ -26,9 +28,7 @@ function checkOptions({ apiKey, oauthToken, baseUrl }: AnthropicCheck) {
 }
 
 /** Proves with one short question that a credential works. Never rejects. */
-export async function validateAnthropicConnection(
-  check: AnthropicCheck,
-): Promise<{ success: boolean; error?: string }> {
+export async function validateAnthropicConnection(check: AnthropicCheck): Promise<ConnectionCheckResult> {
   const { model, apiKey, oauthToken, baseUrl } = check;
   debug('[llm-validation] Validating connection', {
     model,
@@ -54,12 +54,12 @@ export async function validateAnthropicConnection(
     for await (const message of messages) {
       if (message.type !== 'assistant') continue;
       if (!message.error) break;
-      return { success: false, error: parseValidationError(describeError(message)) };
+      return tell({ success: false, error: parseValidationError(describeError(message)) });
     }
     return { success: true };
   } catch (error) {
     debug('[llm-validation] Validation failed:', error);
-    return { success: false, error: parseValidationError(messageOf(error)) };
+    return tell({ success: false, error: parseValidationError(messageOf(error)) });
   } finally {
     abortController.abort();
   }

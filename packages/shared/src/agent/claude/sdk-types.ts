@@ -6,7 +6,7 @@ import type {
   SDKUserMessage,
   SyncHookJSONOutput,
 } from '@anthropic-ai/claude-agent-sdk';
-import { refusedWith } from '@velto/core/refusal';
+import { refusedWith, type Setback } from '@velto/core/refusal';
 
 export type {
   HookCallback,
@@ -35,6 +35,7 @@ export interface ToolHookResult {
   continue: boolean;
   decision?: 'block';
   reason?: string;
+  setback?: Setback;
   hookSpecificOutput?: {
     hookEventName: 'PreToolUse';
     updatedInput?: Record<string, unknown>;

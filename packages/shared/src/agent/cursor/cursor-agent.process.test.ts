@@ -73,7 +73,7 @@ test.each([
   ['long '.repeat(500_000), '', 'The message is too long for the Cursor agent.'],
 ])('a failure is one error (%#)', async (text, ending, message) => {
   install([], ending);
-  expect(await readEvents(agent.chat(text))).toEqual([{ type: 'error', message }, { type: 'complete' }]);
+  expect(await readEvents(agent.chat(text))).toMatchObject([{ type: 'error', message }, { type: 'complete' }]);
 });
 
 test('in Ask mode it says once that it will not ask', async () => {

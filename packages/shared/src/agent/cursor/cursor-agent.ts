@@ -1,5 +1,7 @@
 import { existsSync } from 'node:fs';
-import { ASKS_NOBODY } from '../backend/notices.ts';
+import { type EngineText, quote, say } from '../../i18n/say.ts';
+import { tell } from '../../i18n/tell.ts';
+import { EngineError, engineError } from '../../i18n/engine-error.ts';
 import { buildProgramEnv } from '../backend/program-environment.ts';
 import type { AgentAttachment, AgentEvent, BackendConfig, LLMQueryRequest, LLMQueryResult } from '../backend/types.ts';
 import { BaseAgent } from '../base-agent.ts';
@@ -7,12 +9,18 @@ import { buildTextPrompt } from '../claude/turn/user-message.ts';
 import { LLM_QUERY_TIMEOUT_MS } from '../session-tools/call-llm/request.ts';
 import { chatArgs, queryArgs } from './command-line.ts';
 import { CursorRun } from './cursor-run.ts';
-import { CursorEventAdapter, parseRecord, REPORTED_ERROR, usageOf } from './event-adapter.ts';
+import { CursorEventAdapter, parseRecord, usageOf } from './event-adapter.ts';
 import { CURSOR_INSTALL_PAGE, findCursorAgent } from './installed-agent.ts';
 
-const NOT_INSTALLED = 'The Cursor agent is not installed.';
 /** The program says nothing while one of its commands runs, which may be a long build. */
 const TURN_SILENCE_MS = 30 * 60_000;
+
+/** Cursor's program has no way to ask, so a chat in Ask mode would promise what doesn't happen. */
+const ASKS_NOBODY: AgentEvent = {
+  type: 'info',
+  ...tell({ message: say('engine.notice.asksNobody') }),
+  level: 'warning',
+};
 
 /** Runs the user's own Cursor agent once for each turn. It brings its own tools and its own sign-in. */
 export class CursorAgent extends BaseAgent {
@@ -28,14 +36,14 @@ export class CursorAgent extends BaseAgent {
 
   protected async *chatImpl(message: string, attachments?: AgentAttachment[]): AsyncGenerator<AgentEvent> {
     const binary = findCursorAgent();
-    if (!binary) return yield* failed(`${NOT_INSTALLED} Install it from ${CURSOR_INSTALL_PAGE}, then reconnect.`);
-    if (!existsSync(this.shellFolder)) return yield* failed(`Directory not found: ${this.shellFolder}`);
+    if (!binary) return yield* failed(say('engine.cursor.install', { page: CURSOR_INSTALL_PAGE }));
+    if (!existsSync(this.shellFolder)) return yield* failed(say('engine.folder.notFound', { path: this.shellFolder }));
     const resumeSessionId = this.#adapter.getCursorSessionId();
     // The program's conversation is known only to this agent; a later one has to tell what was said.
     const earlier = resumeSessionId ? null : this.buildRecoveryContext();
     const prompt = `${earlier ?? ''}${buildTextPrompt([], message, attachments)}`;
     const mode = this.permissionManager.getPermissionMode();
-    if (mode === 'ask' && !this.#hasToldThatItDecides) yield { type: 'info', message: ASKS_NOBODY, level: 'warning' };
+    if (mode === 'ask' && !this.#hasToldThatItDecides) yield ASKS_NOBODY;
     this.#hasToldThatItDecides ||= mode === 'ask';
     const command = { prompt, mode, model: this._model, workspace: this.shellFolder, resumeSessionId };
     this.#adapter.startTurn();
@@ -59,7 +67,7 @@ export class CursorAgent extends BaseAgent {
       hasResult = true;
       run.leaveSoon();
     }
-    if (!hasResult && !run.isStopped) yield* failed(run.failure ?? 'The Cursor agent returned no parseable output.');
+    if (!hasResult && !run.isStopped) yield* failed(run.failure ?? say('engine.cursor.unreadable'));
   }
 
   #run(binary: string, args: string[], silenceLimitMs: number): CursorRun {
@@ -86,7 +94,7 @@ export class CursorAgent extends BaseAgent {
 
   async queryLlm({ prompt, systemPrompt, model = this._model }: LLMQueryRequest): Promise<LLMQueryResult> {
     const binary = findCursorAgent();
-    if (!binary) throw new Error(NOT_INSTALLED);
+    if (!binary) throw engineError('engine.cursor.notInstalled');
     const run = this.#run(
       binary,
       queryArgs(systemPrompt ? `${systemPrompt}\n\n${prompt}` : prompt, model),
@@ -100,9 +108,10 @@ export class CursorAgent extends BaseAgent {
     }
     this.#queries.delete(run);
     const answer = parseRecord(output);
-    if (!answer) throw new Error(run.stderr.trim() || run.failure || 'The Cursor agent returned no parseable output.');
+    const complaint = run.stderr.trim();
+    if (!answer) throw new EngineError(complaint ? quote(complaint) : (run.failure ?? say('engine.cursor.unreadable')));
     const text = typeof answer.result === 'string' ? answer.result : '';
-    if (answer.is_error) throw new Error(text || REPORTED_ERROR);
+    if (answer.is_error) throw text ? new Error(text) : engineError('engine.cursor.reportedError');
     const usage = usageOf(answer);
     return { text, model, ...(usage && { inputTokens: usage.inputTokens, outputTokens: usage.outputTokens }) };
   }
@@ -114,7 +123,7 @@ export class CursorAgent extends BaseAgent {
   }
 }
 
-function* failed(message: string): Generator<AgentEvent> {
-  yield { type: 'error', message };
+function* failed(message: EngineText): Generator<AgentEvent> {
+  yield { type: 'error', ...tell({ message }) };
   yield { type: 'complete' };
 }

@@ -2,6 +2,7 @@ import { spawn, type ChildProcess } from 'node:child_process';
 import { createInterface } from 'node:readline';
 import { startAgentProcess } from '@velto/session-tools-core/runtime/agent-processes';
 import { hasGroups, signalFamily } from '@velto/session-tools-core/runtime/process-family';
+import { type EngineText, quote, say } from '../../i18n/say.ts';
 import { EventQueue } from '../backend/event-queue.ts';
 
 const STDERR_LIMIT = 8000;
@@ -19,7 +20,7 @@ export interface RunOptions {
 /** One run of the command-line agent. A start that fails is a run without lines. */
 export class CursorRun {
   /** Set once the lines have ended, unless the program ended well or was stopped. */
-  failure: string | undefined;
+  failure: EngineText | undefined;
   stderr = '';
   isStopped = false;
   readonly #lines = new EventQueue<string>();
@@ -28,7 +29,7 @@ export class CursorRun {
 
   constructor(binary: string, args: string[], { silenceLimitMs, cwd, env }: RunOptions) {
     const options = { cwd, env, detached: hasGroups };
-    this.#silence = setTimeout(() => this.#kill('The Cursor agent stopped responding.'), silenceLimitMs);
+    this.#silence = setTimeout(() => this.#kill(say('engine.cursor.silent')), silenceLimitMs);
     try {
       const child = startAgentProcess(() => spawn(binary, args, { ...options, stdio: ['ignore', 'pipe', 'pipe'] }));
       this.#child = child;
@@ -70,7 +71,7 @@ export class CursorRun {
     }, LEAVE_AFTER_MS);
   }
 
-  #kill(failure: string | undefined): void {
+  #kill(failure: EngineText | undefined): void {
     this.#end(failure);
     const child = this.#child;
     if (!child) return;
@@ -82,17 +83,19 @@ export class CursorRun {
   }
 
   /** Nothing while it still runs. */
-  #failureOf({ exitCode, signalCode }: ChildProcess): string | undefined {
-    if (signalCode) return `The Cursor agent was ended by ${signalCode}.`;
-    return exitCode ? this.stderr.trim() || `The Cursor agent exited with code ${exitCode}.` : undefined;
+  #failureOf({ exitCode, signalCode }: ChildProcess): EngineText | undefined {
+    if (signalCode) return say('engine.cursor.ended', { cause: signalCode });
+    const complaint = this.stderr.trim();
+    if (!exitCode) return undefined;
+    return complaint ? quote(complaint) : say('engine.cursor.exited', { code: exitCode });
   }
 
   #failToStart({ code, message }: NodeJS.ErrnoException): void {
-    if (code === 'E2BIG') this.#end('The message is too long for the Cursor agent.');
-    else this.#end(`The Cursor agent could not be started: ${message}`);
+    if (code === 'E2BIG') this.#end(say('engine.cursor.tooLong'));
+    else this.#end(say('engine.cursor.notStarted', { reason: message }));
   }
 
-  #end(failure: string | undefined): void {
+  #end(failure: EngineText | undefined): void {
     if (this.#lines.isComplete) return;
     clearTimeout(this.#silence);
     this.failure = failure;

@@ -1,10 +1,10 @@
 import { failedWith } from '@velto/core/refusal';
+import { quote, say } from '../../i18n/say.ts';
+import { tell } from '../../i18n/tell.ts';
 import { BaseEventAdapter } from '../backend/base-event-adapter.ts';
 import type { AgentEvent, TurnUsage } from '../backend/types.ts';
 
 type Fields = Record<string, unknown>;
-
-export const REPORTED_ERROR = 'The Cursor agent reported an error.';
 
 /** Any other kind is its own name, with a capital. */
 const TOOL_NAMES: ReadonlyMap<string, string> = new Map(
@@ -115,8 +115,9 @@ export class CursorEventAdapter extends BaseEventAdapter {
 
   *#result(event: Fields): Generator<AgentEvent> {
     const text = typeof event.result === 'string' ? event.result : this.#streamedText;
-    if (event.is_error === true) yield { type: 'error', message: text || REPORTED_ERROR };
-    else if (text) yield { type: 'text_complete', text };
+    if (event.is_error === true) {
+      yield { type: 'error', ...tell({ message: text ? quote(text) : say('engine.cursor.reportedError') }) };
+    } else if (text) yield { type: 'text_complete', text };
     const usage = usageOf(event);
     yield { type: 'complete', ...(usage && { usage }) };
   }

@@ -1,3 +1,5 @@
+import { type EngineText, quote, say } from '../../i18n/say.ts';
+import { tell } from '../../i18n/tell.ts';
 import { messageInJson } from '../../config/llm/error-texts.ts';
 import { messageOf } from '../../utils/message-of.ts';
 import { ERROR_DEFINITIONS } from './definitions.ts';
@@ -104,14 +106,15 @@ function modelWithoutTools(text: string): string | undefined {
   return found?.[1];
 }
 
-function messageFor(code: ErrorCode, message: string, fullText: string): string {
+function messageFor(code: ErrorCode, message: string, fullText: string): EngineText {
   const standard = ERROR_DEFINITIONS[code].message;
-  if (code === 'billing_error') return extractProviderMessage(fullText) ?? standard;
+  const words = code === 'billing_error' && extractProviderMessage(fullText);
+  if (words) return quote(words);
   if (code === 'proxy_error') return buildProxyErrorMessage(message, fullText);
   if (code !== 'model_no_tool_support') return standard;
   const model = modelWithoutTools(fullText);
   if (!model) return standard;
-  return `Model "${model}" does not support tool/function calling, which is required for Velto. Please choose a different model with tool support in Settings.`;
+  return say('engine.noToolSupport.named', { model });
 }
 
 /** Turns any failure into the record that windows show. Never fails. */
@@ -121,13 +124,13 @@ export function parseError(error: unknown, providerContext?: ProviderContext): T
   const code = classify(fullText.toLowerCase());
   const providerInfo =
     providerContext && getProviderMetadata(providerContext.providerType ?? 'anthropic', providerContext.piAuthProvider);
-  return {
+  return tell({
     code,
     ...ERROR_DEFINITIONS[code],
     message: messageFor(code, message, fullText),
     originalError: message,
     ...(providerInfo ? { providerInfo } : {}),
-  };
+  });
 }
 
 /** Recognises the one-line error texts of the Claude SDK. */

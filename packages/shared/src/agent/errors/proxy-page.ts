@@ -1,3 +1,5 @@
+import { type EngineText, quote, say } from '../../i18n/say.ts';
+
 const HTML_DOC_HINTS = ['<html', '<!doctype html', '<head', '<body', '<title', '<h1'];
 
 const HTML_PROXY_HINTS = [
@@ -41,12 +43,11 @@ export function isLikelyProxyInterception(lower: string): boolean {
   return containsAny(lower, HTML_PROXY_HINTS) || hasHtmlErrorPageSignals(lower);
 }
 
-export function buildProxyErrorMessage(message: string, fullText: string): string {
-  if (!looksLikeHtml(message.toLowerCase())) return message;
+export function buildProxyErrorMessage(message: string, fullText: string): EngineText {
+  if (!looksLikeHtml(message.toLowerCase())) return quote(message);
   const details: string[] = [];
   const status = HTML_STATUS_PATTERN.exec(fullText)?.[1];
   if (status) details.push(`HTTP ${status}`);
   if (fullText.toLowerCase().includes('cloudflare')) details.push('Cloudflare');
-  const suffix = details.length > 0 ? ` (${details.join(', ')})` : '';
-  return `Received an unexpected HTML error page${suffix} instead of a JSON API response. This is usually caused by a proxy, firewall, or captive portal intercepting the request. Check your proxy settings in Settings > Network.`;
+  return say('engine.proxyError.page', { details: details.length > 0 ? ` (${details.join(', ')})` : '' });
 }

@@ -1,20 +1,21 @@
-import type { RecoveryAction, TypedError } from './typed-error.ts';
+import { say } from '../../i18n/say.ts';
+import type { ActionDraft, ErrorDraft } from './typed-error.ts';
 
-export const COMPACT: RecoveryAction = { key: 'c', label: 'Compact', command: '/compact' };
+export const COMPACT: ActionDraft = { key: 'c', label: say('engine.action.compact'), command: '/compact' };
 
 export const CONTEXT_FULL = {
   code: 'invalid_request',
-  title: 'Context Window Exceeded',
-  message: 'The conversation has grown larger than the model can handle.',
-  details: ['Run /compact to summarize history and free up context', 'Or start a new conversation to keep going'],
+  title: say('engine.context.fullTitle'),
+  message: say('engine.context.full'),
+  details: [say('engine.context.compact'), say('engine.context.startNew')],
   actions: [COMPACT],
   canRetry: false,
-} as const satisfies TypedError;
+} as const satisfies ErrorDraft;
 
 export const DECLINED = {
   code: 'invalid_request',
-  title: 'Message Declined',
-  message: "The model's safeguards declined this message. Rephrase it, or choose another model.",
+  title: say('engine.invalidRequest.declinedTitle'),
+  message: say('engine.invalidRequest.declined'),
   actions: [],
   canRetry: false,
-} as const satisfies TypedError;
+} as const satisfies ErrorDraft;

@@ -1,3 +1,7 @@
+import type { EngineWords } from '../../i18n/say.ts';
+import type { Untold } from '../../i18n/tell.ts';
+import type { Said } from '@velto/core/said';
+
 export type ErrorCode =
   | 'invalid_api_key'
   | 'invalid_credentials'
@@ -28,7 +32,7 @@ export type ErrorCode =
 /** A button offered with an error. */
 export interface RecoveryAction {
   key: string;
-  label: string;
+  label: EngineWords;
   /** The slash command that does the same. */
   command?: string;
   action?: 'retry' | 'settings' | 'reauth' | 'open_url';
@@ -44,13 +48,20 @@ export interface ProviderMetadata {
 
 export interface TypedError {
   code: ErrorCode;
-  title: string;
-  message: string;
+  title: EngineWords;
+  message: EngineWords;
   /** Technical lines, shown on request. */
-  details?: string[];
+  details?: EngineWords[];
   actions: RecoveryAction[];
   canRetry: boolean;
+  /** Only the words of the model's server tell what went wrong. */
+  isUnexplained?: boolean;
   retryDelayMs?: number;
   originalError?: string;
   providerInfo?: ProviderMetadata;
+  said?: Said;
 }
+
+/** An error that is still being put together. */
+export type ErrorDraft = Untold<Omit<TypedError, 'said'>>;
+export type ActionDraft = ErrorDraft['actions'][number];

@@ -5,7 +5,6 @@ import { until } from '@velto/test-kit/waiting';
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import { getCredentialManager } from '../../credentials/manager.ts';
 import { McpClientPool } from '../../mcp/pool.ts';
-import { CUT_OFF, EMPTY_ANSWER } from '../backend/notices.ts';
 import type { AgentEvent } from '../backend/types.ts';
 import { ofType, readEvents } from '../claude/claude-fixture.ts';
 import type { PiAgent } from './pi-agent.ts';
@@ -292,7 +291,9 @@ test("a refusal of no known kind is told in the provider's words", async () => {
 
 test('an empty answer, and a request that no further try can mend, are told at once', async () => {
   pi.fake.script({ text: '' }, { status: 404, errorMessage: 'model "large" not found after an internal error' });
-  expect(ofType(await say('Hello'), 'error')).toMatchObject([{ message: EMPTY_ANSWER }]);
+  expect(ofType(await say('Hello'), 'error')).toMatchObject([
+    { message: 'The model gave an empty answer. Ask again, or choose another model.' },
+  ]);
   expect(await say('Hello')).toMatchObject([{ error: { code: 'invalid_model' } }, { type: 'complete' }]);
 });
 
@@ -307,7 +308,7 @@ test('an answer whose line broke in the middle is there once, from the next atte
 test('an answer that ran into the output limit counts as a failure, and says why', async () => {
   pi.fake.script({ text: 'Once upon a', stopReason: 'length', usage: { output: 8192 } });
   expect((await say('Tell me a story')).slice(-2)).toMatchObject([
-    { type: 'error', message: CUT_OFF },
+    expect.objectContaining({ type: 'error', message: expect.stringContaining('output limit') as string }),
     { type: 'complete' },
   ]);
 });
@@ -389,7 +390,7 @@ test('a server that dies is one error, and the next goes on with the conversatio
   const parent = pi.createAgent({ id: 'pi-parent', permissionMode: 'allow-all' });
   const anchor = ofType(await say('Remember the walrus', parent), 'text_complete')[0]?.sdkMessageUuid;
   pi.fake.script({ tools: [{ name: 'bash', input: { command: 'kill -9 $PPID' } }] });
-  expect(ofType(await say('Forget the otter', parent), 'error')).toEqual([
+  expect(ofType(await say('Forget the otter', parent), 'error')).toMatchObject([
     { type: 'error', message: 'Pi subprocess exited unexpectedly (signal SIGKILL)' },
   ]);
   await say('Still there?', parent);
@@ -427,7 +428,7 @@ test('a server that freezes is one error, or is replaced unnoticed after a stop'
   });
   const events = await turn.finally(() => clearTimeout(beats));
   vi.useRealTimers();
-  expect(ofType(events, 'error')).toEqual([{ type: 'error', message: 'Pi subprocess stopped responding' }]);
+  expect(ofType(events, 'error')).toMatchObject([{ type: 'error', message: 'Pi subprocess stopped responding' }]);
 
   await freeze('second');
   frozen.forceAbort();
@@ -447,7 +448,7 @@ test.each(['gone', 'empty'])('a lost conversation is told from the history: %s',
 test('a server that prints nonsense and exits ends the turn', async () => {
   const piServer = join(pi.root, 'broken.js');
   writeFileSync(piServer, 'console.log("nonsense\\nnull"); process.exit(3)');
-  expect(await say('Hello', pi.createAgent({ id: 'pi-broken' }, { runtime: { paths: { piServer } } }))).toEqual([
+  expect(await say('Hello', pi.createAgent({ id: 'pi-broken' }, { runtime: { paths: { piServer } } }))).toMatchObject([
     { type: 'error', message: 'Pi subprocess exited unexpectedly (code 3)' },
     { type: 'complete' },
   ]);

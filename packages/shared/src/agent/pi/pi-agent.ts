@@ -1,3 +1,6 @@
+import { say } from '../../i18n/say.ts';
+import { tell } from '../../i18n/tell.ts';
+import { EngineError, reasonOf } from '../../i18n/engine-error.ts';
 import { getModelContextWindow } from '../../config/models.ts';
 import { messageOf } from '../../utils/message-of.ts';
 import { isHandoff } from '../backend/abort-reason.ts';
@@ -23,7 +26,8 @@ import { withSavedScreenshot } from './tools/screenshot.ts';
 import { missingSignIn, type GateHost } from './tools/tool-gate.ts';
 import { resolveToolPath } from './tools/tool-names.ts';
 import { isRefusedToken, toErrorEvent } from './turn/errors.ts';
-import { COMPACTED, PiEventAdapter } from './turn/event-adapter.ts';
+import { compacted, COMPACTING } from '../backend/memory-notices.ts';
+import { PiEventAdapter } from './turn/event-adapter.ts';
 import { ServerMessages } from './turn/server-messages.ts';
 import { prepareSystemPrompt } from '../../prompts/system.ts';
 import { buildSystemPrompt } from './turn/system-prompt.ts';
@@ -96,9 +100,10 @@ export class PiAgent extends BaseAgent {
       onError: (text, isOneShot) => {
         const event = this.#failure(text);
         if (isOneShot) return;
-        this.#turn?.emit(event.type === 'error' ? { ...event, message: `Pi subprocess error: ${text}` } : event);
+        const plain = tell({ message: say('engine.helper.failed', { reason: text }) });
+        this.#turn?.emit(event.type === 'error' ? { type: 'error', ...plain } : event);
       },
-      onExit: (message) => this.#turn?.end({ type: 'error', message }, { type: 'complete' }),
+      onExit: (cause) => this.#turn?.end(this.#failure(cause), { type: 'complete' }),
       debug: (message) => this.debug(message),
     });
   }
@@ -107,7 +112,10 @@ export class PiAgent extends BaseAgent {
     void this.emitAutomationEvent(event, input);
   }
 
-  #failure(text: string): AgentEvent {
+  #failure(cause: unknown): AgentEvent {
+    // Our own program's end is no failure of the provider's service.
+    if (cause instanceof EngineError) return { type: 'error', ...tell({ message: reasonOf(cause) }) };
+    const text = messageOf(cause);
     if (isRefusedToken(text)) void this.#conversation.refreshAndPushTokens();
     return toErrorEvent(text, this.config.authType);
   }
@@ -123,7 +131,7 @@ export class PiAgent extends BaseAgent {
     this.#fire('UserPromptSubmit', { prompt: this.getCurrentTurnUserMessage() });
     // Not awaited: a stop must end the turn also while the server starts.
     this.#begin(turn, message, attachments).catch((error: unknown) => {
-      turn.end(this.#failure(messageOf(error)), { type: 'complete' });
+      turn.end(this.#failure(error), { type: 'complete' });
     });
     try {
       yield* this.#read(turn);
@@ -160,18 +168,20 @@ export class PiAgent extends BaseAgent {
       if (this.#conversation.isForking) this.config.onBranchForkInvalidated?.();
       this.#conversation.forget();
       this.clearSessionForRecovery();
-      turn.emit({ type: 'info', message: 'The conversation could not be resumed, restoring context from history...' });
+      turn.emit({ type: 'info', ...tell({ message: say('engine.notice.notResumed') }) });
       return this.buildRecoveryContext();
     }
   }
 
   async #compact(turn: Turn, server: ServerProcess, customInstructions: string | undefined): Promise<void> {
     this.#fire('PreCompact', { source: 'manual' });
-    turn.emit({ type: 'status', message: 'Compacting conversation...' });
+    turn.emit(COMPACTING);
     const { result } = await server.request({ type: 'compact', customInstructions });
     this.resetPrerequisiteState();
-    const size = result ? ` (from ~${result.tokensBefore.toLocaleString()} tokens)` : '';
-    turn.end({ type: 'info', message: COMPACTED + size }, { type: 'complete' });
+    const notice = result
+      ? compacted('engine.notice.compactedFrom', { tokens: result.tokensBefore.toLocaleString() })
+      : compacted('engine.notice.compactedToFit');
+    turn.end(notice, { type: 'complete' });
   }
 
   /** A turn that activated a source ends after its tools' results, and the engine sends its message again. */

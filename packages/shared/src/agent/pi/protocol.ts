@@ -1,4 +1,5 @@
 /** What a `PiAgent` and its coding-agent server tell each other, one JSON object a line. */
+import type { Setback } from '@velto/core/refusal';
 import type { CustomEndpointConfig } from '../../config/llm/llm-connections.ts';
 import type { ThinkingLevel } from '../../config/models/thinking.ts';
 import type { LLMQueryRequest, LLMQueryResult } from '../backend/types.ts';
@@ -75,7 +76,7 @@ export interface PiImage {
 export type ToolDecision =
   | { action: 'allow' }
   | { action: 'modify'; input: ToolInput }
-  | { action: 'block'; reason: string };
+  | { action: 'block'; reason: string; setback?: Setback };
 
 export interface PiPrompt {
   id: string;

@@ -1,3 +1,5 @@
+import { quote, say } from '../../i18n/say.ts';
+import { tell } from '../../i18n/tell.ts';
 import { validateCommandLine } from '../../permissions/commands/index.ts';
 import { namesForeignShare } from '../../permissions/gate/foreign-shares.ts';
 import { FILE_WRITE_TOOLS, shouldAllowToolInMode, writtenPath } from '../../permissions/gate/mode-gate.ts';
@@ -77,7 +79,8 @@ function askAbout(question: Question): AskModePrompt | undefined {
 
 const questionAboutCommand = (command: string): AskModePrompt => ({
   promptType: 'bash',
-  description: `Execute: ${command}`,
+  ...tell({ description: say('engine.permission.execute', { command }) }),
+  saysCommand: true,
   command,
 });
 
@@ -98,7 +101,9 @@ function askAboutFile(question: Question): AskModePrompt | undefined {
   const path = writtenPath(toolName, input) ?? 'unknown';
   if (wasApproved(question) && !findRightsFiles(question.workspaceRootPath)(path)) return undefined;
   // The preview shows one replacement.
-  const extent = input.replace_all ? ' (every occurrence in the file is replaced)' : '';
+  const description = input.replace_all
+    ? say('engine.permission.everyOccurrence', { tool: toolName, path })
+    : quote([toolName, path].join(': '));
   const { cell_id, edit_mode, new_source } = input;
   // A notebook has no preview.
   const content =
@@ -106,7 +111,8 @@ function askAboutFile(question: Question): AskModePrompt | undefined {
       ? payloadOf({ cell_id, edit_mode, new_source })
       : { changes: requestedChanges(toolName, input) };
   const command = writtenFile(path, question.manager.workingDirectory);
-  return { promptType: 'file_write', description: `${toolName}: ${path}${extent}`, command, ...content };
+  const saysCommand = !input.replace_all && path === command;
+  return { promptType: 'file_write', ...tell({ description }), saysCommand, command, ...content };
 }
 
 /** What would be asked about even so gets no offer of an "always allow", which would be given in vain. */
@@ -164,13 +170,14 @@ function askAboutApi(question: Question): AskModePrompt | undefined {
     question.debug(`Auto-allowing API "${command}" (previously approved)`);
     return undefined;
   }
-  return { promptType: 'api_mutation', description: `API: ${command}`, command, ...payloadOf(question.input.params) };
+  const { words: description } = quote(['API', command].join(': '));
+  return { promptType: 'api_mutation', description, saysCommand: true, command, ...payloadOf(question.input.params) };
 }
 
 /** Nothing here knows what the tool does, so the user sees all that it was given. */
 const questionAboutTool = (toolName: string, input: ToolInput): AskModePrompt => ({
   promptType: 'mcp_mutation',
-  description: `Tool: ${toolName}`,
+  ...tell({ description: say('engine.permission.tool', { tool: toolName }) }),
   command: `${toolName} ${JSON.stringify(input, null, 2)}`,
 });
 
@@ -186,6 +193,7 @@ function askAboutMcpTool(question: Question): AskModePrompt | undefined {
   if (!isFree && (needsNoConsent() || wasApproved(question))) return undefined;
   const { _intent, _displayName, ...given } = input;
   const name = toolName.slice('mcp__'.length).replaceAll('__', '/');
-  const prompt: AskModePrompt = { promptType: 'mcp_mutation', description: `MCP: ${name}`, command: toolName };
+  const { words: description } = quote(['MCP', name].join(': '));
+  const prompt: AskModePrompt = { promptType: 'mcp_mutation', description, command: toolName };
   return { ...prompt, ...payloadOf(given), ...(isFree && { coverage: null }) };
 }

@@ -46,7 +46,7 @@ export type PreToolUseCheckResult =
   | { type: 'allow' }
   | { type: 'modify'; input: Record<string, unknown> }
   /** The reason is a whole text for the model. */
-  | { type: 'block'; reason: string; source?: 'prerequisite' | 'automation' }
+  | { type: 'block'; reason: string; source?: 'mode' | 'prerequisite' | 'automation' }
   | { type: 'source_activation_needed'; sourceSlug: string; sourceExists: boolean }
   | { type: 'call_llm_intercept'; input: Record<string, unknown> }
   | { type: 'spawn_session_intercept'; input: Record<string, unknown> }

@@ -1,5 +1,7 @@
 import { randomUUID } from 'node:crypto';
-import type { BrowserActionInfo, PermissionRequest } from '../../permissions/permission-request.ts';
+import { say } from '../../i18n/say.ts';
+import { tell } from '../../i18n/tell.ts';
+import type { BrowserActionInfo, PermissionQuestion, PermissionRequest } from '../../permissions/permission-request.ts';
 import type { PermissionManager } from '../../permissions/permission-manager.ts';
 import { coverageOf, rememberApproval } from '../../permissions/approvals/remember-approval.ts';
 
@@ -28,7 +30,7 @@ export class PermissionBridge {
    * Undefined when there is nobody to ask. The signal ends a question whose call was cut off. The id of the question is
    * our own: that of its call comes from the model's server, which may give it to two calls, also of two sessions.
    */
-  async ask(question: Omit<PermissionRequest, 'requestId'>, signal?: AbortSignal): Promise<boolean | undefined> {
+  async ask(question: PermissionQuestion, signal?: AbortSignal): Promise<boolean | undefined> {
     const handler = this.#host.getHandler();
     if (!handler) return undefined;
     if (signal?.aborted) return false;
@@ -57,12 +59,11 @@ export class PermissionBridge {
   }
 
   async requestBrowserActionConfirmation({ action, label, url }: BrowserActionInfo): Promise<boolean> {
-    const place = url ? ` on ${url}` : '';
-    const answer = await this.ask({
-      toolName: 'browser_tool',
-      command: label,
-      description: `Approve an irreversible browser action — ${action} "${label}"${place}. It runs in your signed-in session.`,
-    });
+    const done = { action: say(`engine.browserAction.${action}`), label };
+    const description = url
+      ? say('engine.browserAction.ask', { ...done, url })
+      : say('engine.browserAction.askHere', done);
+    const answer = await this.ask({ toolName: 'browser_tool', command: label, ...tell({ description }) });
     return answer ?? false;
   }
 
@@ -70,8 +71,8 @@ export class PermissionBridge {
   async checkToolPermission(toolName: string, input: Record<string, unknown>, toolUseId: string) {
     if (toolName !== 'Bash') return { allowed: true, updatedInput: input };
     const command = typeof input.command === 'string' ? input.command : JSON.stringify(input);
-    const description = `Execute bash command: ${command}`;
-    const allowed = await this.ask({ toolUseId, toolName, command, description });
+    const asked = tell({ description: say('engine.permission.executeInShell', { command }) });
+    const allowed = await this.ask({ toolUseId, toolName, command, saysCommand: true, ...asked });
     return { allowed: allowed ?? false, updatedInput: input };
   }
 

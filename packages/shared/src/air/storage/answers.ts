@@ -46,8 +46,8 @@ type Answered = Pick<AirBlock, 'id' | 'artefact' | 'code' | 'usage'>;
 export function keepAnswerAsVersion(root: string, canvasId: string, { id, artefact, code, usage }: Answered): void {
   const current = readBlockOutput(root, canvasId, id);
   if (!current) return;
-  const { text, completedAt, sessionId } = current;
-  pushBlockVersion(root, canvasId, id, { text, artefact, code, completedAt, sessionId, costUsd: usage?.costUsd });
+  const { blockId: _, ...answer } = current;
+  pushBlockVersion(root, canvasId, id, { ...answer, artefact, code, costUsd: usage?.costUsd });
 }
 
 export function restoreBlockVersion(
@@ -57,10 +57,10 @@ export function restoreBlockVersion(
   version: AirBlockVersion,
 ): AirAnswerParts {
   if (!isAnswer(version)) throw new Error('Air: that is no past answer.');
-  const { text, sessionId, completedAt, artefact, code } = version;
+  const { text, sessionId, completedAt, clearsMemory, artefact, code } = version;
   const history = readBlockHistory(root, canvasId, block.id);
   keepAnswerAsVersion(root, canvasId, block);
-  writeBlockOutput(root, canvasId, { blockId: block.id, text, sessionId, completedAt });
+  writeBlockOutput(root, canvasId, { blockId: block.id, text, sessionId, completedAt, clearsMemory });
   // The oldest of a full history has just been pushed out, and gets the place that the restored one leaves.
   const versions = [...readBlockHistory(root, canvasId, block.id), ...history];
   const byTime = new Map(versions.map((other) => [other.completedAt, other]));

@@ -25,13 +25,13 @@ test.each([
   ['Odd answer of 127.0.0.1:4010 (req_a404)', /^Odd answer/, /^Odd answer/],
   ['Something went wrong', /^Something went wrong$/, /^Something went wrong$/],
 ])('%j', (message, setupText, storedText) => {
-  expect(parseTestConnectionError(message)).toMatch(setupText);
-  expect(parseValidationError(message)).toMatch(storedText);
+  expect(parseTestConnectionError(message).words).toMatch(setupText);
+  expect(parseValidationError(message).words).toMatch(storedText);
 });
 
 test('cuts what it does not know', () => {
-  expect(parseTestConnectionError('x'.repeat(500))).toHaveLength(300);
-  expect(parseValidationError('x'.repeat(500))).toHaveLength(200);
+  expect(parseTestConnectionError('x'.repeat(500)).words).toHaveLength(300);
+  expect(parseValidationError('x'.repeat(500)).words).toHaveLength(200);
 });
 
 test.each([

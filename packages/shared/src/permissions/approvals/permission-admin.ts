@@ -1,12 +1,13 @@
 import { createHash } from 'node:crypto';
+import { say } from '../../i18n/say.ts';
+import { tell } from '../../i18n/tell.ts';
 import type { AskModePrompt } from '../permission-request.ts';
 
 interface AdminForm {
   pattern: RegExp;
-  describe: (token: string) => string;
   appName: (token: string) => string;
-  reason: string;
-  impact: string;
+  /** Begins the keys of its texts. */
+  text: 'install' | 'replace' | 'package';
   rememberForMinutes: number;
 }
 
@@ -20,26 +21,20 @@ const displayName = (token: string) =>
 const FORMS: readonly AdminForm[] = [
   {
     pattern: /^brew\s+install\s+--cask\s+(\S+)/,
-    describe: (token) => `Admin approval required for cask install: ${token}`,
     appName: displayName,
-    reason: 'Homebrew needs admin access to complete post-install steps.',
-    impact: 'May install files in /Applications and system-managed directories.',
+    text: 'install',
     rememberForMinutes: 10,
   },
   {
     pattern: /^brew\s+upgrade\s+--cask\s+(\S+)/,
-    describe: (token) => `Admin approval required for cask upgrade: ${token}`,
     appName: displayName,
-    reason: 'Homebrew needs admin access to replace app files in protected locations.',
-    impact: 'May replace app binaries in /Applications and system-managed directories.',
+    text: 'replace',
     rememberForMinutes: 10,
   },
   {
     pattern: /^installer\s+-pkg\s+\S.*\s-target\s+\//,
-    describe: () => 'Admin approval required for macOS installer package',
     appName: () => 'Installer Package',
-    reason: 'The installer writes files to protected system locations.',
-    impact: 'May install system services, app files, or startup items.',
+    text: 'package',
     rememberForMinutes: 5,
   },
 ];
@@ -65,15 +60,17 @@ export function classifyAdminApproval(command: string): AskModePrompt | undefine
   const found = findForm(command);
   if (!found) return undefined;
   const { form, token } = found;
-  const { reason, impact, rememberForMinutes } = form;
+  const { text, rememberForMinutes } = form;
   const trimmed = command.trim();
   return {
     promptType: 'admin_approval',
-    description: form.describe(token),
+    ...tell({
+      description: say(`engine.admin.${text}Ask`, { name: token }),
+      reason: say(`engine.admin.${text}Reason`),
+      impact: say(`engine.admin.${text}Impact`),
+    }),
     command: trimmed,
     appName: form.appName(token),
-    reason,
-    impact,
     requiresSystemPrompt: process.platform === 'darwin',
     rememberForMinutes,
     commandHash: createHash('sha256').update(trimmed).digest('hex'),

@@ -1,5 +1,7 @@
 import type { AnnotationV1, ErrorAction, InfoLevel, Message, TokenUsage, ToolDisplayMeta } from '@velto/core/index';
 import type { BackgroundTaskEndStatus } from '@velto/core/message-rules';
+import type { Setback } from '@velto/core/refusal';
+import type { Said } from '@velto/core/said';
 import type { PermissionRequest } from '../../permissions/permission-request.ts';
 import type { AuthRequest, QuestionRequest } from '../../agent/user-requests.ts';
 import type { ShareMode } from '../../sessions/types.ts';
@@ -16,6 +18,8 @@ export interface SessionError {
   originalError?: string;
   canRetry?: boolean;
   actions?: ErrorAction[];
+  isUnexplained?: boolean;
+  said?: Said;
 }
 
 /** The fields of each session event beside `type` and `sessionId`. */
@@ -49,6 +53,7 @@ export interface SessionEventFields {
     toolName?: string;
     result: string;
     isError?: boolean;
+    setback?: Setback;
     turnId?: string;
     parentToolUseId?: string;
     timestamp: number;
@@ -74,11 +79,11 @@ export interface SessionEventFields {
   workflow_agent_completed: { workflowId: string; agentId: string; agentType?: string };
   usage_update: { tokenUsage: { inputTokens: number; contextWindow?: number } };
   /** `statusType` "compacting" while the conversation is being compacted; "retrying" holds until the model answers. */
-  status: { message: string; statusType?: string; timestamp?: number };
+  status: { message: string; said?: Said; statusType?: string; timestamp?: number };
   /** `statusType` "compaction_complete" at the end of a compaction, "not_saved" for what holds until "saved_again". */
-  info: { message: string; level?: InfoLevel; statusType?: string; timestamp?: number };
+  info: { message: string; said?: Said; level?: InfoLevel; statusType?: string; timestamp?: number };
   saved_again: {};
-  error: { error: string; timestamp?: number };
+  error: { error: string; said?: Said; timestamp?: number };
   typed_error: { error: SessionError; timestamp?: number };
   source_activated: { sourceSlug: string };
   /** The agent went on without a message of the user; `message` says so in the history. */

@@ -1,8 +1,10 @@
 import type { ContentBadge, Message } from '@velto/core/index';
+import type { Said } from '@velto/core/said';
 import type { ComputedHeaderFields, FieldWith, SessionFields, SessionTrigger } from '../../sessions/types.ts';
 
 export interface CurrentStatus {
   message: string;
+  said?: Said;
   statusType?: string;
 }
 

@@ -1,4 +1,6 @@
 import { statSync } from 'node:fs';
+import { say } from '../../i18n/say.ts';
+import { tell } from '../../i18n/tell.ts';
 import { readLines } from '../../utils/disk/json-lines.ts';
 import { expandPath } from '../../utils/paths.ts';
 import { createSessionHeader } from '../format/header.ts';
@@ -51,9 +53,9 @@ function rebuild(root: string, id: string, file: string): SessionFileContent | u
   const messages = parseMessages(lines, folder).filter((message) => message.id && message.type);
   if (messages.length === 0) return undefined;
   const lastUsedAt = Math.trunc(statSync(file).mtimeMs);
-  const content = `The title and settings of this session were damaged and have been rebuilt. The file as it was is kept in ${keepUnreadableFile(file)}`;
+  const { content, said } = tell({ content: say('engine.notice.rebuilt', { path: keepUnreadableFile(file) ?? '' }) });
   console.warn(`[sessions] ${content}`);
-  const notice: StoredMessage = { id: `recovered-${lastUsedAt}`, type: 'info', content, timestamp: lastUsedAt };
+  const notice: StoredMessage = { id: `recovered-${lastUsedAt}`, type: 'info', content, said, timestamp: lastUsedAt };
   const session: StoredSession = {
     ...salvageFields(expandSessionPath(lines[0]!, folder)),
     id,

@@ -1,5 +1,7 @@
 import { accessSync, constants, existsSync, lstatSync, rmSync } from 'node:fs';
 import { dirname, join } from 'node:path';
+import { say } from '../../i18n/say.ts';
+import { EngineError, reasonOf } from '../../i18n/engine-error.ts';
 import { createPauses } from '../pauses.ts';
 import { namesIn } from './names-in.ts';
 import { finishBeforeEnd } from './unfinished-work.ts';
@@ -28,7 +30,7 @@ export function removeLargeWorkspaceFolder(root: string, folder: string, mainFil
 function* removeInSteps(root: string, folder: string, mainFile: string): Generator<string> {
   try {
     // With its drive away the folder only seems to be gone.
-    if (!existsSync(root) || isWorkspaceAway(root)) throw new Error(describeAway(root));
+    if (!existsSync(root) || isWorkspaceAway(root)) throw new EngineError(describeAway(root));
     const stats = lstatSync(folder, { throwIfNoEntry: false });
     if (!stats) return;
     accessSync(dirname(folder), constants.W_OK);
@@ -38,7 +40,7 @@ function* removeInSteps(root: string, folder: string, mainFile: string): Generat
     for (const name of names) if (name !== mainFile) yield* removeAll(join(folder, name));
     rmSync(folder, REMOVAL);
   } catch (cause) {
-    throw new Error(`${folder} could not be deleted: ${(cause as Error).message}`, { cause });
+    throw new EngineError(say('engine.folder.notDeleted', { path: folder, reason: reasonOf(cause) }), { cause });
   }
 }
 

@@ -1,5 +1,7 @@
 import { existsSync, statSync } from 'node:fs';
 import { join, sep } from 'node:path';
+import { type EngineText, say } from '../../i18n/say.ts';
+import { EngineError } from '../../i18n/engine-error.ts';
 
 /** Which folder stood at each path when this process last found a workspace there. */
 const seen = new Map<string, string | undefined>();
@@ -28,11 +30,11 @@ export const forgetWorkspaceFolders = (): void => seen.clear();
 export const isWorkspaceAway = (root: string): boolean =>
   seen.has(root) && seen.get(root) !== identityOf(root) && !existsSync(join(root, 'config.json'));
 
-export const describeAway = (root: string): string => `The folder of the workspace cannot be reached: ${root}`;
+export const describeAway = (root: string): EngineText => say('engine.folder.workspaceAway', { path: root });
 
 /** Before a change: it would go into a folder that is made for it, and be gone when the real one is back. */
 export function requireWorkspacePresent(root: string): void {
-  if (isWorkspaceAway(root)) throw new Error(describeAway(root));
+  if (isWorkspaceAway(root)) throw new EngineError(describeAway(root));
 }
 
 /** The same for who knows only the path of what lies in the workspace. */

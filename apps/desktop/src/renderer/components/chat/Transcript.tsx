@@ -41,7 +41,7 @@ function Progress({ session, activeTurn }: { session: Session; activeTurn?: Turn
   const start = findTurnStart(messages);
   const todos = activeTurn?.type === 'assistant' ? activeTurn.todos : undefined;
   const doing = currentStatus
-    ? translateEngineText(currentStatus.message)
+    ? translateEngineText(currentStatus.message, currentStatus.said)
     : todos?.find(({ status }) => status === 'in_progress')?.activeForm;
   const working = isWaitingForUser ? t('chat.waitingForYou') : doing;
   return (

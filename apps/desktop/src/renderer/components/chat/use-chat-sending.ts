@@ -44,7 +44,7 @@ export function useChatSending(
   const stop = () => {
     if (!isProcessing) return;
     const start = findTurnStart(messages);
-    const words = start?.role === 'user' && !isAnswerNotice(start) && getOwnWords(start.content);
+    const words = start?.role === 'user' && !isAnswerNotice(start, messages) && getOwnWords(start.content);
     if (words) shell.giveBackInput(id, words);
     const seen = messages.findLast(({ role }) => role === 'user');
     // The agent works on, which nobody expects who has pressed Stop and left.

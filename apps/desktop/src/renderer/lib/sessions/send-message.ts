@@ -168,6 +168,7 @@ async function deliver(store: Store, message: OutgoingMessage): Promise<boolean>
     ...(message.id && { id: message.id }),
     ...(files.length > 0 && { attachments: files }),
     ...(badges.length > 0 && { badges }),
+    purpose: 'message',
     isPending: true,
     isQueued: waits(),
   };

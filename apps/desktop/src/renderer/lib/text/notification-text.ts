@@ -19,11 +19,11 @@ const MARKS: ReadonlyArray<[RegExp, string]> = [
 const tellsOfTurn = ({ role, isIntermediate, isQueued }: Message): boolean =>
   (/^(assistant|plan|error)$/.test(role) || ASKING_ROLES.has(role)) && !isIntermediate && !isQueued;
 
-function textOf({ role, content, errorTitle }: Message): string {
+function textOf({ role, content, said, errorTitle }: Message): string {
   if (role === 'user') return '';
   if (role !== 'error') return content;
   const parts = errorTitle ? [errorTitle, content.replace(`${errorTitle}: `, '')] : [content];
-  return parts.map(translateEngineText).join(': ');
+  return parts.map((part) => translateEngineText(part, said)).join(': ');
 }
 
 /**

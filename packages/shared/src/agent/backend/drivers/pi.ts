@@ -1,3 +1,4 @@
+import { tell } from '../../../i18n/tell.ts';
 import { toCustomModel } from '../../../config/llm/llm-connections.ts';
 import { parseValidationError, withoutSecret } from '../../../config/llm/error-texts.ts';
 import { getAllPiModels, getPiModelsForAuthProvider, getPiProviderBaseUrl } from '../../../config/models/models-pi.ts';
@@ -46,7 +47,7 @@ async function validateStoredConnection({ slug, connection, credentialManager }:
   const { askPiModel } = await import('../../pi/ask-model.ts');
   const question = { piAuthProvider, model, apiKey, baseUrl: baseUrl || undefined, customEndpoint };
   const { success, error = '' } = await askPiModel({ ...question, timeoutMs: VALIDATION_TIMEOUT_MS });
-  return success ? { success } : { success, error: parseValidationError(withoutSecret(error, apiKey)) };
+  return success ? { success } : tell({ success, error: parseValidationError(withoutSecret(error, apiKey)) });
 }
 
 export const piDriver: BackendDriver = {

@@ -1,3 +1,4 @@
+import type { Said } from '@velto/core/said';
 import type { LlmConnection, CustomEndpointConfig, LlmAuthType } from '../../../config/llm/llm-connections.ts';
 import type { ModelDefinition } from '../../../config/models.ts';
 import type { CredentialManager } from '../../../credentials/manager.ts';
@@ -43,6 +44,7 @@ export interface DriverBuildArgs extends HostArgs {
 export interface ConnectionCheckResult {
   success: boolean;
   error?: string;
+  said?: Said;
   shouldRefreshModels?: boolean;
   /** A credential is stored, but the provider was not asked. */
   isUntried?: boolean;

@@ -1,4 +1,6 @@
 import { existsSync } from 'node:fs';
+import { quote } from '../../../i18n/say.ts';
+import { tell } from '../../../i18n/tell.ts';
 import { describeAway } from '../../../utils/disk/workspace-presence.ts';
 import { ERROR_DEFINITIONS, parseError, type TypedError } from '../../errors.ts';
 
@@ -21,14 +23,14 @@ export function isSpawnEnoent({ code, syscall, message, stderr }: SpawnFailure):
 export function processError(failure: Error | undefined, stderr: string, cwd: string): TypedError {
   const { code, syscall } = (failure ?? {}) as NodeJS.ErrnoException;
   const message = failure?.message ?? 'Claude Code ended without an answer';
-  const details = [message, ...(stderr && !message.includes(stderr) ? [stderr] : [])];
+  const lines = [message, ...(stderr && !message.includes(stderr) ? [stderr] : [])];
+  const error = { details: lines.map((line) => quote(line)), originalError: message };
   if (isSpawnEnoent({ code, syscall, message, stderr })) {
-    const error = { details, originalError: message };
     // The same failure has two causes; only the folder can be looked at.
-    if (existsSync(cwd)) return { code: 'sdk_binary_missing', ...ERROR_DEFINITIONS.sdk_binary_missing, ...error };
+    if (existsSync(cwd)) return tell({ code: 'sdk_binary_missing', ...ERROR_DEFINITIONS.sdk_binary_missing, ...error });
     // The workspace's own folder is the last that is tried, and a branch without its source is noticed before.
-    return { code: 'sdk_cwd_missing', ...ERROR_DEFINITIONS.unknown_error, message: describeAway(cwd), ...error };
+    return tell({ code: 'sdk_cwd_missing', ...ERROR_DEFINITIONS.unknown_error, message: describeAway(cwd), ...error });
   }
   const typed = parseError(new Error([message, stderr].filter(Boolean).join('\n')), {});
-  return { ...typed, details, originalError: message };
+  return { ...typed, ...tell(error) };
 }

@@ -51,7 +51,7 @@ async function checkCall(call: PreToolUseInput, host: ToolHookHost, signal?: Abo
       return changed(result.input);
     case 'block':
       reportBlock(toolName, result.reason, host);
-      return blockWithReason(result.reason);
+      return { ...blockWithReason(result.reason), setback: result.source === 'mode' ? 'blocked' : 'refused' };
     case 'source_activation_needed':
       return block(await activateSource(result, host));
     case 'prompt':
@@ -112,6 +112,6 @@ async function askUser(
   void host.emitAutomationEvent('PermissionRequest', { tool_name: toolName, tool_input: inputOf(call) });
   const allowed = await host.permissions.ask(question, signal);
   if (allowed === undefined) return block('No permission handler available');
-  if (!allowed) return block('User denied permission');
+  if (!allowed) return { ...block('User denied permission'), setback: 'denied' };
   return modifiedInput ? changed(modifiedInput) : GO_ON;
 }

@@ -1,3 +1,5 @@
+import { type EngineText, say } from '../../../i18n/say.ts';
+import { tell } from '../../../i18n/tell.ts';
 import type { AgentEvent } from '../../backend/events.ts';
 import type { SDKMessage } from '../sdk-types.ts';
 
@@ -7,15 +9,15 @@ type ApiRetry = Extract<SDKMessage, { subtype: 'api_retry' }>;
 export const isRefusedKey = (message: SDKMessage): boolean =>
   message.type === 'system' && message.subtype === 'api_retry' && message.error_status === 401;
 
-function reasonOf({ error_status: status }: ApiRetry): string {
-  if (status === null) return 'The model cannot be reached, trying again...';
-  if (status === 429) return 'Rate limit reached, trying again...';
-  if (status === 529) return 'The model is overloaded, trying again...';
-  return "The model's server reported an error, trying again...";
+function noticeOf({ error_status: status }: ApiRetry): EngineText {
+  if (status === null) return say('engine.retry.unreachable');
+  if (status === 429) return say('engine.retry.rateLimit');
+  if (status === 529) return say('engine.retry.overloaded');
+  return say('engine.retry.serverError');
 }
 
 export const retryStatus = (retry: ApiRetry): AgentEvent => ({
   type: 'status',
-  message: reasonOf(retry),
+  ...tell({ message: noticeOf(retry) }),
   isRetry: true,
 });

@@ -1,9 +1,12 @@
+import { type EngineText, quote, say } from '../../../i18n/say.ts';
+import { tell } from '../../../i18n/tell.ts';
 import {
   ERROR_DEFINITIONS,
   getProviderMetadata,
   isUsedUp,
   RETRY_ACTION,
-  type RecoveryAction,
+  type ActionDraft,
+  type ErrorDraft,
   type TypedError,
 } from '../../errors.ts';
 import { COMPACT, CONTEXT_FULL, DECLINED } from '../../errors/refusals.ts';
@@ -26,7 +29,8 @@ export interface SdkErrorContext {
 }
 
 export type FailureKind = 'provider' | 'network' | 'unknown';
-type ErrorRecord = Omit<TypedError, 'providerInfo' | 'originalError'>;
+type ErrorRecord = Omit<ErrorDraft, 'providerInfo' | 'originalError'>;
+type Details = EngineText[];
 
 const PROVIDER_HINTS = [
   'internal server error',
@@ -68,7 +72,7 @@ const CONTEXT_OVERFLOW_HINTS = [
 const DECLINED_HINTS = ['safeguards flagged', 'legal/aup'];
 const ATTACHMENT_REJECTION_HINTS = ['image', 'attachment', 'media', 'unsupported format', 'could not process'];
 
-const SETTINGS: RecoveryAction = { key: 's', label: 'Settings', action: 'settings' };
+const SETTINGS: ActionDraft = { key: 's', label: say('engine.action.settings'), action: 'settings' };
 
 const matches = (text: string | undefined, hints: string[]) => {
   const lower = (text ?? '').toLowerCase();
@@ -78,16 +82,19 @@ const matches = (text: string | undefined, hints: string[]) => {
 const evidenceText = ({ capturedApiError, actualError }: SdkErrorContext) =>
   `${capturedApiError?.message ?? ''} ${actualError?.message ?? ''}`;
 
-export function buildApiDetails({ capturedApiError, actualError }: SdkErrorContext): string[] {
-  const details: string[] = [];
+/** For the provider's support, which needs them as they are. */
+const line = (name: string, value: string) => quote([name, value].join(': '));
+
+export function buildApiDetails({ capturedApiError, actualError }: SdkErrorContext): Details {
+  const details: Details = [];
   if (capturedApiError) {
     const { status, statusText, message } = capturedApiError;
-    details.push(`Status: ${[status, statusText].filter(Boolean).join(' ')}`);
-    if (message && message !== statusText) details.push(`API message: ${message}`);
+    details.push(line('Status', [status, statusText].filter(Boolean).join(' ')));
+    if (message && message !== statusText) details.push(line('API message', message));
   }
-  if (actualError?.message) details.push(`Error: ${actualError.message}`);
-  if (actualError?.errorType) details.push(`Type: ${actualError.errorType}`);
-  if (actualError?.requestId) details.push(`Request ID: ${actualError.requestId}`);
+  if (actualError?.message) details.push(line('Error', actualError.message));
+  if (actualError?.errorType) details.push(line('Type', actualError.errorType));
+  if (actualError?.requestId) details.push(line('Request ID', actualError.requestId));
   return details;
 }
 
@@ -110,52 +117,48 @@ export function isOneMContextError(context: SdkErrorContext): boolean {
 
 const retryable = (
   code: TypedError['code'],
-  title: string,
-  message: string,
-  details: string[],
+  title: EngineText,
+  message: EngineText,
+  details: Details,
   retryDelayMs: number,
 ): ErrorRecord => ({ code, title, message, details, actions: [RETRY_ACTION], canRetry: true, retryDelayMs });
 
-const providerRecord = (details: string[]) =>
+const providerRecord = (details: Details) =>
   retryable(
     'provider_error',
-    'AI Provider Issue',
-    'The AI provider may be experiencing temporary issues. Please retry in a moment.',
-    [...details, 'Your credentials and local setup may still be correct.'],
+    say('engine.provider.issueTitle'),
+    say('engine.provider.issue'),
+    [...details, say('engine.provider.setupFine')],
     5000,
   );
 
-const networkRecord = (details: string[], context: SdkErrorContext) =>
+const networkRecord = (details: Details, context: SdkErrorContext) =>
   retryable(
     'network_error',
-    'Connection Error',
-    describeUnreachable(evidenceText(context)) ??
-      'Unable to connect to the API server. Check your internet connection.',
-    [...details, 'Verify your network connection is active', 'Firewall or VPN may be blocking the connection'],
+    say('engine.networkError.title'),
+    describeUnreachable(evidenceText(context)) ?? say('engine.networkError.unreachable'),
+    [...details, say('engine.networkError.verifyConnection'), say('engine.networkError.firewall')],
     2000,
   );
 
-const unknownRecord = (details: string[]) =>
-  retryable(
+const unknownRecord = (details: Details) => ({
+  ...retryable(
     'unknown_error',
-    'Unknown Error',
-    'An unexpected error occurred.',
-    [...details, 'This may be a temporary issue', 'Check your network connection'],
+    say('engine.unknown.errorTitle'),
+    say('engine.unknown.unexpected'),
+    [...details, say('engine.unknown.temporary'), say('engine.unknown.checkNetwork')],
     2000,
-  );
+  ),
+  isUnexplained: true,
+});
 
-function invalidRequest(details: string[], context: SdkErrorContext): ErrorRecord {
+function invalidRequest(details: Details, context: SdkErrorContext): ErrorRecord {
   if (isOneMContextError(context)) {
     return {
       code: 'invalid_request',
-      title: '1M Context Not Available',
-      message:
-        'The request exceeded the standard 200K context window, and 1M context is not available on your API tier.',
-      details: [
-        ...details,
-        'Disable "1M context" in Settings → AI',
-        'Or start a new conversation, or run /compact to reduce context',
-      ],
+      title: say('engine.context.extendedTitle'),
+      message: say('engine.context.extended'),
+      details: [...details, say('engine.context.disableExtended'), say('engine.context.newOrCompact')],
       actions: [SETTINGS, COMPACT],
       canRetry: false,
     };
@@ -164,26 +167,21 @@ function invalidRequest(details: string[], context: SdkErrorContext): ErrorRecor
     return { ...CONTEXT_FULL, details: [...details, ...CONTEXT_FULL.details] };
   if (matches(evidenceText(context), DECLINED_HINTS)) return { ...DECLINED, details };
   const hints = invalidRequestHints(details, context);
-  return retryable(
-    'invalid_request',
-    'Invalid Request',
-    'The API rejected this request.',
-    [...details, ...hints],
-    1000,
-  );
+  const { title, message } = ERROR_DEFINITIONS.invalid_request;
+  return { ...retryable('invalid_request', title, message, [...details, ...hints], 1000), isUnexplained: true };
 }
 
-function invalidRequestHints(details: string[], context: SdkErrorContext): string[] {
+function invalidRequestHints(details: Details, context: SdkErrorContext): Details {
   const isAboutAttachments =
     context.userTurnHadAttachments === true || matches(evidenceText(context), ATTACHMENT_REJECTION_HINTS);
   const hints = isAboutAttachments
-    ? ['Try removing any attachments and resending', 'Check if images are in a supported format (PNG, JPEG, GIF, WebP)']
-    : ['If this keeps repeating, the conversation may have grown too large — try /compact or start a new session'];
-  const noInfo = "No detailed error info available — check the app's main process log for the raw response";
+    ? [say('engine.invalidRequest.removeAttachments'), say('engine.invalidRequest.imageFormats')]
+    : [say('engine.invalidRequest.tooLong')];
+  const noInfo = say('engine.invalidRequest.noDetails');
   return details.length > 0 ? hints : [...hints, noInfo];
 }
 
-type Mapping = (details: string[], context: SdkErrorContext, failure: FailureKind) => ErrorRecord;
+type Mapping = (details: Details, context: SdkErrorContext, failure: FailureKind) => ErrorRecord;
 
 const byFailure: Record<FailureKind, Mapping> = {
   provider: providerRecord,
@@ -192,17 +190,17 @@ const byFailure: Record<FailureKind, Mapping> = {
 };
 
 /** What the vendor tells people, such as when a plan's limit resets; the API's own answers are for programmers. */
-const vendorWords = ({ actualError }: SdkErrorContext): string | undefined =>
-  actualError?.message && !actualError.message.startsWith('API Error') ? actualError.message : undefined;
+const vendorWords = ({ actualError }: SdkErrorContext): EngineText | undefined =>
+  actualError?.message && !actualError.message.startsWith('API Error') ? quote(actualError.message) : undefined;
 
 const rateLimited: Mapping = (_details, context) => {
   const rejection = context.actualError?.message.split(' · ')[1];
-  const limit = vendorWords(context) ?? (rejection && isUsedUp(rejection) ? rejection : undefined);
+  const limit = vendorWords(context) ?? (rejection && isUsedUp(rejection) ? quote(rejection) : undefined);
   return retryable(
     'rate_limited',
-    'Rate Limit Exceeded',
-    limit ?? 'Too many requests. Please wait a moment before trying again.',
-    [...(limit ? [] : ['Rate limits reset after a short period']), 'Consider upgrading your plan for higher limits'],
+    say('engine.rateLimit.title'),
+    limit ?? say('engine.rateLimit.message'),
+    [...(limit ? [] : [say('engine.rateLimit.resets')]), say('engine.rateLimit.upgrade')],
     5000,
   );
 };
@@ -210,10 +208,10 @@ const rateLimited: Mapping = (_details, context) => {
 /** Only the user can settle it, with the vendor. */
 const accountRefused: Mapping = (details, context) => ({
   code: 'billing_error',
-  title: 'Authentication Failed',
+  title: say('engine.auth.title'),
   message: vendorWords(context) ?? ERROR_DEFINITIONS.billing_error.message,
   details,
-  actions: [{ key: 's', label: 'Update credentials', action: 'reauth' }],
+  actions: [{ key: 's', label: say('engine.action.updateCredentials'), action: 'reauth' }],
   canRetry: false,
 });
 
@@ -221,19 +219,19 @@ const MAPPINGS: Record<string, Mapping> = {
   authentication_failed: () => ({
     ...retryable(
       'invalid_api_key',
-      'Authentication Failed',
-      'Unable to authenticate. Your API key may be invalid or expired.',
-      ['Check your API key in settings', 'Ensure your API key has not been revoked'],
+      say('engine.auth.title'),
+      say('engine.auth.unable'),
+      [say('engine.auth.checkKey'), say('engine.auth.notRevoked')],
       1000,
     ),
-    actions: [{ key: 's', label: 'Update credentials', action: 'reauth' }, RETRY_ACTION],
+    actions: [{ key: 's', label: say('engine.action.updateCredentials'), action: 'reauth' }, RETRY_ACTION],
   }),
   billing_error: (_details, context) => ({
     code: 'billing_error',
-    title: 'Billing Error',
-    message: vendorWords(context) ?? 'Your account has a billing issue.',
-    details: ['Check your account billing status'],
-    actions: [{ key: 's', label: 'Update credentials', action: 'reauth' }],
+    title: say('engine.billing.errorTitle'),
+    message: vendorWords(context) ?? say('engine.billing.issue'),
+    details: [say('engine.billing.checkStatus')],
+    actions: [{ key: 's', label: say('engine.action.updateCredentials'), action: 'reauth' }],
     canRetry: false,
   }),
   oauth_org_not_allowed: accountRefused,
@@ -246,9 +244,9 @@ const MAPPINGS: Record<string, Mapping> = {
   max_output_tokens: () =>
     retryable(
       'invalid_request',
-      'Output Too Large',
-      'The response exceeded the maximum output token limit.',
-      ['Try breaking the task into smaller parts', 'Reduce the scope of the request'],
+      say('engine.output.title'),
+      say('engine.output.message'),
+      [say('engine.output.smallerParts'), say('engine.output.reduceScope')],
       1000,
     ),
   overloaded: providerRecord,
@@ -270,9 +268,9 @@ export function mapClaudeSdkAssistantError(sdkKind: string, context: SdkErrorCon
   const details = buildApiDetails(context);
   const mapping = Object.hasOwn(MAPPINGS, kind) ? (MAPPINGS[kind] as Mapping) : unknownRecord;
   const providerInfo = getProviderMetadata(context.providerType ?? 'anthropic', context.piAuthProvider);
-  return {
+  return tell({
     ...mapping(details, context, classifyFailure(kind, context)),
     ...(context.actualError?.message ? { originalError: context.actualError.message } : {}),
     ...(providerInfo ? { providerInfo } : {}),
-  };
+  });
 }

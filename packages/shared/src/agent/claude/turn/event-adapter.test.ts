@@ -1,13 +1,14 @@
 import { beforeEach, expect, it } from 'vitest';
+import { quote, say } from '../../../i18n/say.ts';
+import { tell } from '../../../i18n/tell.ts';
 import type { AgentEvent } from '../../backend/events.ts';
-import { REPEATED_CALL_IDS } from '../../backend/notices.ts';
 import { ClaudeEventAdapter } from './event-adapter.ts';
 import type { SDKMessage } from '../sdk-types.ts';
 
 let adapter: ClaudeEventAdapter;
 beforeEach(() => {
   adapter = new ClaudeEventAdapter({
-    mapSDKError: async (kind, text) => ({ type: 'error', message: `${kind}: ${text}` }),
+    mapSDKError: async (kind, text) => ({ type: 'error', message: quote<string>(`${kind}: ${text}`).words }),
   });
   adapter.startTurn();
 });
@@ -145,12 +146,15 @@ it.each<[string, SDKMessage, AgentEvent[]]>([
   [
     'a failed call of the model',
     assistant([text('why')], { error: 'rate_limit' }),
-    [{ type: 'error', message: 'rate_limit: why' }],
+    [{ type: 'error', message: quote<string>('rate_limit: why').words }],
   ],
   [
     'a failed turn without a reason',
     result({ subtype: 'error_during_execution' }),
-    [{ type: 'error', message: 'Query failed' }, expect.objectContaining({ type: 'complete' }) as never],
+    [
+      { type: 'error', ...tell({ message: say('engine.turn.queryFailed') }) },
+      expect.objectContaining({ type: 'complete' }) as never,
+    ],
   ],
   [
     'a sign-in that failed',
@@ -176,7 +180,7 @@ it("says once that a server repeats its calls' ids, and takes a sub-agent's for 
   const inputs = assistant([tool('a', 'Bash', { command: 'ls' })]);
   expect(await notices(begin('a'), inputs, begin('a', 'p'), begin('b'))).toEqual([]);
   adapter.startTurn();
-  expect(await notices(begin('a'), begin('b'))).toEqual([REPEATED_CALL_IDS]);
+  expect(await notices(begin('a'), begin('b'))).toEqual([say('engine.notice.repeatedCallIds').words]);
 });
 
 it('names the folder that Windows lacks', async () => {

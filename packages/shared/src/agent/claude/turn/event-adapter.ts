@@ -1,6 +1,9 @@
 import { isParentTaskTool } from '@velto/core/tool-names';
+import { quote, say } from '../../../i18n/say.ts';
+import { tell } from '../../../i18n/tell.ts';
 import { BaseEventAdapter } from '../../backend/base-event-adapter.ts';
 import type { AgentEvent, AgentEventOf } from '../../backend/events.ts';
+import { COMPACTING } from '../../backend/memory-notices.ts';
 import { extractToolResults, extractToolStarts, ToolIndex, type ToolUseBlock } from '../../backend/tool-matching.ts';
 import { writeDiagnostic } from '../../../utils/debug.ts';
 import type {
@@ -137,7 +140,7 @@ export class ClaudeEventAdapter extends BaseEventAdapter {
         return this.#adaptSystem(message);
       case 'auth_status':
         if (!message.error) return [];
-        return [{ type: 'error', message: `Auth error: ${message.error}. Try running /auth to re-authenticate.` }];
+        return [{ type: 'error', ...tell({ message: say('engine.auth.sdk', { reason: message.error }) }) }];
       default:
         this.#debug(`Unhandled SDK message type: ${message.type}`);
         return [];
@@ -268,7 +271,7 @@ export class ClaudeEventAdapter extends BaseEventAdapter {
       message.parent_tool_use_id,
       message.tool_use_result,
       { toolIndex: this.#toolIndex, ...this.#place() },
-    );
+    ).map((event) => (event.type === 'tool_result' ? this.withSetback(event) : event));
     for (const event of events) {
       if (event.type === 'tool_result' && event.toolName && isParentTaskTool(event.toolName)) {
         this.#activeParentTools.delete(event.toolUseId);
@@ -299,8 +302,9 @@ export class ClaudeEventAdapter extends BaseEventAdapter {
     this.#contextWindow = usage.contextWindow ?? this.#contextWindow;
     const complete: AgentEvent = { type: 'complete', usage };
     if (result.subtype === 'success') return [complete];
-    const text = errors?.join(', ') || 'Query failed';
-    return [buildWindowsSkillsDirError(text) ?? { type: 'error', message: text }, complete];
+    const text = errors?.join(', ');
+    const message = text ? quote(text) : say('engine.turn.queryFailed');
+    return [buildWindowsSkillsDirError(message.words) ?? { type: 'error', ...tell({ message }) }, complete];
   }
 
   #adaptSystem(message: SdkSystemMessage): AgentEvent[] {
@@ -312,7 +316,7 @@ export class ClaudeEventAdapter extends BaseEventAdapter {
         // The SDK says this again every half minute while it compacts.
         const isNews = message.status === 'compacting' && !this.#isCompacting;
         this.#isCompacting = message.status === 'compacting';
-        return isNews ? [{ type: 'status', message: 'Compacting conversation...' }] : [];
+        return isNews ? [COMPACTING] : [];
       }
       case 'api_retry':
         return [retryStatus(message)];
@@ -359,7 +363,7 @@ function informationOf({
   level,
 }: Pick<Extract<SdkSystemMessage, { subtype: 'informational' }>, 'content' | 'level'>): AgentEvent[] {
   if (level === 'info' || !content) return [];
-  return [{ type: 'info', message: content, level: level === 'warning' ? 'warning' : 'info' }];
+  return [{ type: 'info', ...tell({ message: quote(content) }), level: level === 'warning' ? 'warning' : 'info' }];
 }
 
 function kindOf(message: SDKMessage): string {

@@ -1,10 +1,10 @@
-import type { AgentEventOf } from '../../backend/events.ts';
-import { CONVERSATION_CLEARED } from '../../../sessions/command-notices.ts';
+import type { InfoEvent } from '../../backend/events.ts';
+import { compacted, MEMORY_CLEARED } from '../../backend/memory-notices.ts';
 import type { SDKMessage } from '../sdk-types.ts';
 
 /** What has become of the agent's memory. It stays so, also when the turn was stopped. */
-export function memoryNotice(message: SDKMessage): AgentEventOf<'info'> | undefined {
-  if (message.type === 'conversation_reset') return { type: 'info', message: CONVERSATION_CLEARED };
+export function memoryNotice(message: SDKMessage): InfoEvent | undefined {
+  if (message.type === 'conversation_reset') return MEMORY_CLEARED;
   const isCompacted = message.type === 'system' && message.subtype === 'compact_boundary';
-  return isCompacted ? { type: 'info', message: 'Compacted Conversation' } : undefined;
+  return isCompacted ? compacted('engine.notice.compacted') : undefined;
 }

@@ -1,3 +1,4 @@
+import { type EngineText, say } from '../../../i18n/say.ts';
 import { debug } from '../../../utils/debug.ts';
 import type { BackendConfig } from '../../backend/types.ts';
 import type { BaseAgent } from '../../base-agent.ts';
@@ -13,12 +14,10 @@ interface RecoveryHost {
 
 interface Recovery {
   /** For the user. */
-  notice: string;
+  notice: EngineText;
   /** The user's message behind what the model has forgotten. */
   retry: string;
 }
-
-const restoring = (cause: string) => `${cause}, restoring context from history...`;
 
 /** The SDK has lost the conversation, or the one that it branches from, so the model gets it told. */
 export async function prepareRecovery(host: RecoveryHost, message: string, isPreSpawn: boolean): Promise<Recovery> {
@@ -27,7 +26,7 @@ export async function prepareRecovery(host: RecoveryHost, message: string, isPre
   const withHistory = () => `${agent.buildRecoveryContext() ?? ''}${message}`;
   if (!fork) {
     agent.clearSessionForRecovery();
-    return { notice: restoring('The conversation could not be resumed'), retry: withHistory() };
+    return { notice: say('engine.notice.notResumed'), retry: withHistory() };
   }
   debug('[ClaudeAgent] Recovering from stale branch fork', { isPreSpawn, sessionId, ...fork });
   host.forget();
@@ -35,7 +34,9 @@ export async function prepareRecovery(host: RecoveryHost, message: string, isPre
   const complete = (prompt: string) => agent.runMiniCompletion(prompt);
   const summary = await generateBranchFallbackContext(config.getBranchFallbackMessages?.(), complete);
   return {
-    notice: restoring(isPreSpawn ? 'Branch source unavailable on this machine' : 'Branch fork failed'),
+    notice: say('engine.notice.restoring', {
+      reason: isPreSpawn ? say('engine.branchSourceMissing.title') : say('engine.notice.branchFailed'),
+    }),
     retry: summary ? withBranchSummary(summary, message) : withHistory(),
   };
 }

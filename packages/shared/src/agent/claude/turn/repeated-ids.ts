@@ -1,5 +1,6 @@
+import { say } from '../../../i18n/say.ts';
+import { tell } from '../../../i18n/tell.ts';
 import type { AgentEvent } from '../../backend/events.ts';
-import { REPEATED_CALL_IDS } from '../../backend/notices.ts';
 
 /**
  * Some servers count the calls of each answer anew. The agent's program runs such a call, but keeps it and its result
@@ -16,6 +17,6 @@ export class RepeatedIds {
     this.#known.add(key);
     if (!isNews) return [];
     this.#isTold = true;
-    return [{ type: 'info', message: REPEATED_CALL_IDS, level: 'warning' }];
+    return [{ type: 'info', ...tell({ message: say('engine.notice.repeatedCallIds') }), level: 'warning' }];
   }
 }

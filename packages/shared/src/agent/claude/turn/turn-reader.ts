@@ -1,3 +1,5 @@
+import { quote, say } from '../../../i18n/say.ts';
+import { tell } from '../../../i18n/tell.ts';
 import type { AgentEvent, AgentEventOf, TurnUsage } from '../../backend/events.ts';
 import type { PendingSourceActivationRestart } from '../../backend/types.ts';
 import { SourceActivationDrainController } from '../../managers/source-activation-drain.ts';
@@ -53,7 +55,7 @@ export async function* readTurn(
   let end: TurnEnd = 'cut-off';
   for await (const message of withSilences(messages)) {
     if (message === SILENCE) {
-      yield { type: 'status', message: MODEL_SILENT, isRetry: true };
+      yield MODEL_SILENT;
       continue;
     }
     if (isFailedResume(message)) return 'not-resumable';
@@ -76,7 +78,7 @@ export async function* readTurn(
       hasError ||= isError(event);
       if (!drain.observe(event, host.consumePendingRestart)) {
         if (event.type === 'tool_result' && event.isError) await host.activateSourceOf(event);
-        if (event.type === 'info' && event.message.startsWith('Compacted')) host.onForgotten();
+        if (event.type === 'info' && event.statusType === 'compaction_complete') host.onForgotten();
         // Once more, for a source that was switched on just now.
         drain.observe(event, host.consumePendingRestart);
       }
@@ -98,5 +100,6 @@ function completed(usage: TurnUsage): AgentEvent {
 /** The SDK calls a turn successful whose call of the model failed. */
 function withFailure(result: SDKResultMessage, events: AgentEvent[], hasError: boolean): AgentEvent[] {
   if (result.subtype !== 'success' || !result.is_error || hasError) return events;
-  return [{ type: 'error', message: result.result || 'The model could not be reached.' }, ...events];
+  const message = result.result ? quote(result.result) : say('engine.turn.modelUnreachable');
+  return [{ type: 'error', ...tell({ message }) }, ...events];
 }

@@ -1,3 +1,5 @@
+import { quote, say } from '../../../i18n/say.ts';
+import { tell } from '../../../i18n/tell.ts';
 import type { AgentEventOf } from '../../backend/events.ts';
 
 /** On Windows the executable needs a folder of skills that no installer makes. */
@@ -6,14 +8,17 @@ export function buildWindowsSkillsDirError(errorText: string): AgentEventOf<'typ
   const path = /scandir\s+'([^']+)'/.exec(errorText)?.[1] ?? 'C:\\ProgramData\\ClaudeCode\\.claude\\skills';
   return {
     type: 'typed_error',
-    error: {
+    error: tell({
       code: 'unknown_error',
-      title: 'Windows Setup Required',
-      message: `The SDK requires a directory that doesn't exist: ${path} — Create this folder in File Explorer, then restart the app.`,
-      details: ['PowerShell (run as Administrator):', `New-Item -ItemType Directory -Force -Path "${path}"`],
+      title: say('engine.windowsSetup.title'),
+      message: say('engine.windowsSetup.message', { path }),
+      details: [
+        say('engine.windowsSetup.powerShell'),
+        quote(['New-Item -ItemType Directory -Force -Path', `"${path}"`].join(' ')),
+      ],
       actions: [],
       canRetry: true,
       originalError: errorText,
-    },
+    }),
   };
 }

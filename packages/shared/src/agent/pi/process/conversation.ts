@@ -1,3 +1,5 @@
+import type { EngineText } from '../../../i18n/say.ts';
+import { engineError } from '../../../i18n/engine-error.ts';
 import type { ThinkingLevel } from '../../../config/models/thinking.ts';
 import { getSessionPath, getSessionPlansPath } from '../../../sessions/paths.ts';
 import { buildProgramEnv } from '../../backend/program-environment.ts';
@@ -16,7 +18,7 @@ export interface ConversationHost extends Omit<ServerListener, 'onBeat'> {
   getSettings(): { model: string; thinkingLevel: ThinkingLevel; workingDirectory: string };
   getTools(): ProxyToolDef[];
   onStart(source: 'startup' | 'resume'): void;
-  onAuthRequired(message: string): void;
+  onAuthRequired(message: EngineText): void;
 }
 
 /** The conversation of one agent, and the server that holds it at the moment, started on need. */
@@ -145,7 +147,7 @@ export class PiConversation {
   async #spawn(): Promise<ServerProcess> {
     await this.#stopping;
     const launch = await this.#launch();
-    if (this.#isClosed) throw new Error('Pi subprocess was stopped');
+    if (this.#isClosed) throw engineError('engine.helper.stopped');
     const onBeat = () => {
       if (Date.now() - this.#renewedAt > RENEWAL_MS) void this.#keepSignedIn();
     };

@@ -9,7 +9,7 @@ const tokenEndpoint = vi.fn(async () => Response.json({ access_token: 'new', exp
 const told: string[] = [];
 
 const credentialsOf = (config: Partial<BackendConfig>) =>
-  new PiCredentials({ connectionSlug: slug, ...config } as BackendConfig, (message) => told.push(message));
+  new PiCredentials({ connectionSlug: slug, ...config } as BackendConfig, ({ words }) => told.push(words));
 const signedIn = () => credentialsOf({ authType: 'oauth', runtime: { piAuthProvider: 'openai-codex' } });
 
 beforeEach(() => void vi.stubGlobal('fetch', tokenEndpoint));

@@ -1,7 +1,8 @@
+import { type EngineText, say } from '../../../i18n/say.ts';
+import { reasonOf } from '../../../i18n/engine-error.ts';
 import { refreshChatGptTokens } from '../../../auth/chatgpt-oauth.ts';
 import { getCredentialManager } from '../../../credentials/manager.ts';
 import { debug } from '../../../utils/debug.ts';
-import { messageOf } from '../../../utils/message-of.ts';
 import type { BackendConfig, PiBackendRuntime } from '../../backend/types.ts';
 import type { PiAuth } from '../protocol.ts';
 
@@ -20,9 +21,9 @@ const logged = (error: unknown) => {
 export class PiCredentials {
   readonly #config: BackendConfig;
   readonly #slug: string;
-  readonly #onAuthRequired: (message: string) => void;
+  readonly #onAuthRequired: (message: EngineText) => void;
 
-  constructor(config: BackendConfig, onAuthRequired: (message: string) => void) {
+  constructor(config: BackendConfig, onAuthRequired: (message: EngineText) => void) {
     this.#config = config;
     this.#slug = config.connectionSlug ?? 'pi';
     this.#onAuthRequired = onAuthRequired;
@@ -95,13 +96,13 @@ export class PiCredentials {
     const store = getCredentialManager();
     try {
       const old = (await store.getLlmOAuth(this.#slug))?.refreshToken;
-      if (!old) return this.#onAuthRequired('No refresh token — please sign in again');
+      if (!old) return this.#onAuthRequired(say('engine.signIn.notRenewable'));
       const tokens = await requestTokens(this.#runtime.piAuthProvider, old);
       // A sign-out or a new sign-in in the meantime stands.
       if ((await store.getLlmOAuth(this.#slug))?.refreshToken !== old) return;
       await store.renewLlmOAuth(this.#slug, { ...tokens, refreshToken: tokens.refreshToken || old });
     } catch (error) {
-      this.#onAuthRequired(`Token refresh failed: ${messageOf(error)}`);
+      this.#onAuthRequired(say('engine.signIn.notRenewedFor', { reason: reasonOf(error) }));
     }
   }
 }

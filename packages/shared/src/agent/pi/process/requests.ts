@@ -48,9 +48,9 @@ export class PendingRequests {
     this.#waiting.get(result.id)?.resolve(result);
   }
 
-  fail(message: string, { onlyOneShots = false } = {}): void {
+  fail(cause: Error, { onlyOneShots = false } = {}): void {
     for (const { kind, reject } of this.#waiting.values()) {
-      if (!onlyOneShots || kind === 'mini_completion' || kind === 'llm_query') reject(new Error(message));
+      if (!onlyOneShots || kind === 'mini_completion' || kind === 'llm_query') reject(cause);
     }
   }
 }

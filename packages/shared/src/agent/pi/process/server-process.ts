@@ -2,6 +2,7 @@ import { spawn, type ChildProcessWithoutNullStreams } from 'node:child_process';
 import { existsSync } from 'node:fs';
 import { createInterface } from 'node:readline';
 import { startAgentProcess } from '@velto/session-tools-core/runtime/agent-processes';
+import { type EngineError, engineError } from '../../../i18n/engine-error.ts';
 import {
   toLine,
   type HostMessage,
@@ -32,7 +33,7 @@ export interface ServerListener {
   /** A failure that the server lives through. */
   onError(text: string, isOneShot: boolean): void;
   /** Not called for a server that was told to stop. */
-  onExit(message: string, server: ServerProcess): void;
+  onExit(cause: EngineError, server: ServerProcess): void;
   /** Every few seconds while a prompt runs. */
   onBeat(): void;
   debug(message: string): void;
@@ -67,16 +68,16 @@ export class ServerProcess {
     const child = startAgentProcess(() => spawn(command, args, { cwd, env, windowsHide: true }));
     this.#child = child;
     child.on('error', ({ message }) =>
-      this.#lost(`Pi subprocess error: ${existsSync(cwd) ? message : describeAway(cwd)}`),
+      this.#lost(engineError('engine.helper.failed', { reason: existsSync(cwd) ? message : describeAway(cwd) })),
     );
     child.on('exit', (code, signal) =>
-      this.#lost(`Pi subprocess exited unexpectedly (${signal ? `signal ${signal}` : `code ${code}`})`),
+      this.#lost(engineError('engine.helper.ended', { cause: signal ? `signal ${signal}` : `code ${code}` })),
     );
     // A broken pipe means an exit, which is reported by itself.
     child.stdin.on('error', (error) => listener.debug(`Writing to the Pi subprocess failed: ${error.message}`));
     child.stderr.setEncoding('utf8').on('data', (chunk: string) => listener.debug(`[pi stderr] ${chunk.trim()}`));
     createInterface({ input: child.stdout, crlfDelay: Infinity }).on('line', (line) => this.#handleLine(line));
-    const giveUp = () => this.#ready.reject(new Error(`Pi subprocess did not start within ${READY_MS / 1000}s`));
+    const giveUp = () => this.#ready.reject(engineError('engine.helper.late', { seconds: READY_MS / 1000 }));
     const timer = setTimeout(giveUp, READY_MS);
     void this.ready.catch(() => this.stop()).finally(() => clearTimeout(timer));
     this.send({ type: 'init', ...init });
@@ -106,7 +107,7 @@ export class ServerProcess {
 
   request<Request extends HostRequest>(request: Request) {
     return this.requests.open<Request['type']>(request.type, (id) => {
-      if (this.isGone) throw new Error('Pi subprocess exited');
+      if (this.isGone) throw engineError('engine.helper.gone');
       this.send({ ...request, id });
     });
   }
@@ -114,7 +115,7 @@ export class ServerProcess {
   /** Resolves when the process has ended, or has not even heard SIGKILL. */
   async stop(): Promise<void> {
     this.send({ type: 'shutdown' });
-    this.#close('Pi subprocess was stopped');
+    this.#close(engineError('engine.helper.stopped'));
     this.#child.kill('SIGTERM');
     if (await resolvesWithin(STOP_MS, this.#exited.promise)) return;
     this.#listener.debug(`Pi subprocess ${this.#child.pid} did not exit after ${STOP_MS}ms; sending SIGKILL`);
@@ -124,21 +125,21 @@ export class ServerProcess {
 
   #giveUp(): void {
     this.#child.kill('SIGKILL');
-    this.#lost('Pi subprocess stopped responding');
+    this.#lost(engineError('engine.helper.silent'));
   }
 
-  #close(message: string): void {
+  #close(cause: EngineError): void {
     this.#state = 'gone';
     this.#watchdog.stop();
-    this.#ready.reject(new Error(message));
-    this.requests.fail(message);
+    this.#ready.reject(cause);
+    this.requests.fail(cause);
   }
 
-  #lost(message: string): void {
+  #lost(cause: EngineError): void {
     const wasReady = this.#state === 'ready';
     this.#exited.resolve();
-    this.#close(message);
-    if (wasReady) this.#listener.onExit(message, this);
+    this.#close(cause);
+    if (wasReady) this.#listener.onExit(cause, this);
   }
 
   #handleLine(line: string): void {
@@ -170,7 +171,7 @@ export class ServerProcess {
       return this.#ready.reject(code === 'conversation_lost' ? new ConversationLostError(text) : new Error(text));
     }
     const isOneShot = code === 'mini_completion_error' || code === 'llm_query_error';
-    this.requests.fail(text, { onlyOneShots: isOneShot });
+    this.requests.fail(new Error(text), { onlyOneShots: isOneShot });
     const count = text === this.#lastError.text ? this.#lastError.count + 1 : 1;
     this.#lastError = { text, count };
     if (count <= MAX_IDENTICAL_SUBPROCESS_ERRORS) this.#listener.onError(text, isOneShot);

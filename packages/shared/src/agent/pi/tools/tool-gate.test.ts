@@ -85,7 +85,7 @@ test.each([
   ['locked.docx', { action: 'block', reason: expect.stringContaining('No password given') }],
   ['notes.txt', { action: 'modify', input: { path: expect.stringMatching(/notes\.txt$/), offset: 9 } }],
 ])('of a document the text is read: %s', async (path, decision) => {
-  expect(await decideToolCall({ toolName: 'read', input: { path, offset: 9 } }, host)).toEqual(decision);
+  expect(await decideToolCall({ toolName: 'read', input: { path, offset: 9 } }, host)).toMatchObject(decision);
 });
 
 test.each(['safe', 'ask', 'allow-all'] as const)('file tools are decided alike in %s', async (mode) => {

@@ -1,3 +1,4 @@
+import type { Setback } from '@velto/core/refusal';
 import { sourceNeedsAuthentication } from '../../../sources/types.ts';
 import { getFileType } from '../../../utils/content/file-types.ts';
 import { stampOfFile } from '../../../utils/disk/files.ts';
@@ -24,7 +25,7 @@ type ResultOf<Type> = Extract<PreToolUseCheckResult, { type: Type }>;
 const UNREAD =
   'The file was not written: you have not read it yet, or it has changed since. Read it, then write it with what has to stay.';
 
-const block = (reason: string): ToolDecision => ({ action: 'block', reason });
+const block = (reason: string, setback: Setback = 'refused'): ToolDecision => ({ action: 'block', reason, setback });
 
 /** Decides about one call that the server reports, in the server's own words; it may wait for the user. */
 export async function decideToolCall(request: Request, host: GateHost): Promise<ToolDecision> {
@@ -87,7 +88,7 @@ async function settle(call: Request, result: PreToolUseCheckResult, host: GateHo
       return { action: 'modify', input: result.input };
     case 'block':
       reportBlock(call.toolName, result.reason, host);
-      return block(result.reason);
+      return block(result.reason, result.source === 'mode' ? 'blocked' : 'refused');
     case 'source_activation_needed':
       // The checks ended before they asked the user, so this is no permission.
       return block(inactiveSource(result));
@@ -132,7 +133,7 @@ async function askUser(call: Request, prompt: ResultOf<'prompt'>, host: GateHost
   const stamp = toolName === 'Write' && stampOfFile(prompt.command);
   const allowed = await host.permissions.ask(request, host.signal);
   if (allowed === undefined) return block('No permission handler available');
-  if (!allowed) return block('Permission denied by user.');
+  if (!allowed) return block('Permission denied by user.', 'denied');
   if (toolName === 'Write' && stampOfFile(prompt.command) !== stamp) {
     return block('The file has changed since the user was asked, so it was not written. Read it again first.');
   }

@@ -17,7 +17,7 @@ it.each([
   'No more than 128 tools, please',
 ])('says what to do about too many tools: %s', (message) => {
   const shown = { type: 'error', message: expect.stringMatching(/Switch off those that/) };
-  expect(toErrorEvent(`400: ${JSON.stringify({ message })}`)).toEqual(shown);
+  expect(toErrorEvent(`400: ${JSON.stringify({ message })}`)).toMatchObject(shown);
 });
 
 it.each([
@@ -29,7 +29,7 @@ it.each([
   [500, 'model requires more system memory (8.4 GiB) than is available (3.1 GiB)'],
 ])('leaves what a local server says as it is: %s: %s', (status, message) => {
   const shown = { type: 'error', message: `${status}: ${message}` };
-  expect(toErrorEvent(`${status}: ${JSON.stringify({ message })}`)).toEqual(shown);
+  expect(toErrorEvent(`${status}: ${JSON.stringify({ message })}`)).toMatchObject(shown);
 });
 
 const page = (title: string, text = '') => `<html><head><title>${title}</title></head><body>${text}</body></html>`;

@@ -1,10 +1,23 @@
-import { tooManyTools } from '../../backend/notices.ts';
+import { type EngineText, quote, say } from '../../../i18n/say.ts';
+import { tell } from '../../../i18n/tell.ts';
 import type { AgentEvent } from '../../backend/types.ts';
 import { describeUnreachable, messageInJson } from '../../../config/llm/error-texts.ts';
-import { extractProviderMessage, isUsedUp, parseError, RETRY_ACTION, type TypedError } from '../../errors.ts';
+import {
+  extractProviderMessage,
+  isUsedUp,
+  parseError,
+  RETRY_ACTION,
+  type ErrorDraft,
+  type TypedError,
+} from '../../errors.ts';
 import { CONTEXT_FULL, DECLINED } from '../../errors/refusals.ts';
 
-const retryable = (code: TypedError['code'], title: string, message: string, retryDelayMs: number): TypedError => ({
+const retryable = (
+  code: TypedError['code'],
+  title: EngineText,
+  message: EngineText,
+  retryDelayMs: number,
+): ErrorDraft => ({
   code,
   title,
   message,
@@ -13,16 +26,16 @@ const retryable = (code: TypedError['code'], title: string, message: string, ret
   retryDelayMs,
 });
 
-const INVALID_KEY: TypedError = {
+const INVALID_KEY: ErrorDraft = {
   code: 'invalid_api_key',
-  title: 'Invalid API Key',
-  message: 'Your API key was rejected. Check your credentials in Settings.',
-  actions: [{ key: 's', label: 'Update API key', action: 'reauth' }],
+  title: say('engine.invalidApiKey.title'),
+  message: say('engine.invalidApiKey.rejected'),
+  actions: [{ key: 's', label: say('engine.action.updateKey'), action: 'reauth' }],
   canRetry: false,
 };
 
 /** Whole words and numbers: "generate" is no rate limit, and "140100 tokens" no refused key. */
-const ROWS: [RegExp, TypedError][] = [
+const ROWS: [RegExp, ErrorDraft][] = [
   [
     /content.?filter|content management policy|usage policy|\bflagged\b(?<!\baccount[\w ]*)|prompt blocked|refused to complete|stopped with: (?:safety|sensitive|prohibited)/i,
     DECLINED,
@@ -30,7 +43,7 @@ const ROWS: [RegExp, TypedError][] = [
   [/api key|unauthorized|\b401\b|authentication|provider is not configured/i, INVALID_KEY],
   [
     /(?<![a-z])rate|\b429\b|^throttling/i,
-    retryable('rate_limited', 'Rate Limited', 'Too many requests. Please wait a moment before trying again.', 5000),
+    retryable('rate_limited', say('engine.rateLimited.title'), say('engine.rateLimit.message'), 5000),
   ],
   [
     // Not every "context": a local server that was started with too little for a first message says what to do itself.
@@ -39,16 +52,11 @@ const ROWS: [RegExp, TypedError][] = [
   ],
   [
     /^[^\d{]*5\d\d\b|\b50[023]\b|service|overloaded|^provider (?:returned|finish_reason|stopped)/i,
-    retryable('service_error', 'Service Error', 'The AI service is temporarily unavailable. Please try again.', 2000),
+    retryable('service_error', say('engine.serviceError.title'), say('engine.serviceError.tryAgain'), 2000),
   ],
   [
     /network|econnrefused|econnreset|etimedout|fetch failed|connection error|socket hang up|^terminated|^[\w ]*(?:timed out|ended (?:without|before))/i,
-    retryable(
-      'network_error',
-      'Connection Error',
-      'Could not connect to the server. Check your internet connection.',
-      1000,
-    ),
+    retryable('network_error', say('engine.networkError.title'), say('engine.networkError.noServer'), 1000),
   ],
 ];
 
@@ -62,7 +70,7 @@ export function parsePiError(text: string, authType?: string): TypedError {
   const [, row] = ROWS.find(([pattern]) => pattern.test(beforePage(text))) ?? [];
   if (!row) return parseError(new Error(text));
   const message = (row.code === 'network_error' && describeUnreachable(text)) || row.message;
-  return { ...row, message, canRetry: row.canRetry || authType === 'oauth', originalError: text };
+  return tell({ ...row, message, canRetry: row.canRetry || authType === 'oauth', originalError: text });
 }
 
 /** What the provider said, in place of the JSON that it came in. */
@@ -75,14 +83,14 @@ function inWords(text: string): string {
 const LACKS_MEMORY = /requires more system memory/i;
 const TOO_MANY_TOOLS = /'tools'\W+(?:array too long|maximum)|more than \d+ tools/i;
 
+const failed = (message: EngineText): AgentEvent => ({ type: 'error', ...tell({ message }) });
+
 export function toErrorEvent(text: string, authType?: string): AgentEvent {
-  // Our own program's end is no failure of the provider's service.
-  if (text.startsWith('Pi subprocess ')) return { type: 'error', message: text };
   const error = parsePiError(text, authType);
-  if (TOO_MANY_TOOLS.test(text)) return { type: 'error', message: tooManyTools(inWords(text)) };
-  if (error.code === 'unknown_error' || LACKS_MEMORY.test(text)) return { type: 'error', message: inWords(text) };
+  if (TOO_MANY_TOOLS.test(text)) return failed(say('engine.notice.tooManyTools', { reason: inWords(text) }));
+  if (error.code === 'unknown_error' || LACKS_MEMORY.test(text)) return failed(quote(inWords(text)));
   const limit = error.code === 'rate_limited' && isUsedUp(text) && extractProviderMessage(text);
-  return { type: 'typed_error', error: limit ? { ...error, message: limit } : error };
+  return { type: 'typed_error', error: limit ? { ...error, ...tell({ message: quote(limit) }) } : error };
 }
 
 /** A new token may help. */

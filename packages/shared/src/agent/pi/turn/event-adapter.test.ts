@@ -1,11 +1,12 @@
 import { expect, it } from 'vitest';
+import { quote } from '../../../i18n/say.ts';
 import type { PiEvent } from '../protocol.ts';
 import { PiEventAdapter } from './event-adapter.ts';
 
 function adapt(...events: PiEvent[]) {
   const adapter = new PiEventAdapter({
     getMiniModel: () => undefined,
-    toErrorEvent: (message) => ({ type: 'error', message }),
+    toErrorEvent: (message) => ({ type: 'error', message: quote(message).words }),
   });
   adapter.startTurn('turn');
   return events.flatMap((event) => [...adapter.adaptEvent(event)]);

@@ -1,7 +1,9 @@
 import { failedWith, refusedWith } from '@velto/core/refusal';
+import { type EngineText, say } from '../../../i18n/say.ts';
+import { tell } from '../../../i18n/tell.ts';
 import { toolMetadataStore } from '../../../interceptor-common.ts';
 import { BaseEventAdapter } from '../../backend/base-event-adapter.ts';
-import { CUT_OFF } from '../../backend/notices.ts';
+import { compacted, COMPACTING } from '../../backend/memory-notices.ts';
 import { MODEL_SILENT } from '../../backend/silence.ts';
 import type { AgentEvent, TurnUsage } from '../../backend/types.ts';
 import {
@@ -14,8 +16,6 @@ import {
 import { normalizeToolInput, resolveToolName, TOOL_DISPLAY_NAMES } from '../tools/tool-names.ts';
 
 type EventOf<Type> = Extract<PiEvent, { type: Type }>;
-
-export const COMPACTED = 'Compacted context to fit within limits';
 
 const textOrNothing = (value: unknown) => (typeof value === 'string' && value ? value : undefined);
 
@@ -87,22 +87,22 @@ export class PiEventAdapter extends BaseEventAdapter {
         return yield { ...this.createToolResult(toolCallId, toolName, text, isError), input };
       }
       case 'auto_retry_start':
-        return yield { type: 'status', message: retryNotice(event.errorMessage), isRetry: true };
+        return yield { type: 'status', ...tell({ message: retryNotice(event.errorMessage) }), isRetry: true };
       case 'model_silent':
-        return yield { type: 'status', message: MODEL_SILENT, isRetry: true };
+        return yield MODEL_SILENT;
       case 'compaction_start':
-        return yield { type: 'status', message: 'Compacting conversation...' };
+        return yield COMPACTING;
       case 'compaction_end':
         if (event.errorMessage) this.#heldError = event.errorMessage;
         if (event.errorMessage || event.aborted) return;
         // The size of what is left is known only with the next answer.
         if (this.#usage) this.#usage = { ...this.#usage, inputTokens: 0 };
-        return yield { type: 'info', message: COMPACTED };
+        return yield compacted('engine.notice.compactedToFit');
       case 'agent_settled':
         if (this.#begun) yield this.#begun;
         if (this.#heldError) yield this.#options.toErrorEvent(this.#heldError);
         // No mere notice: a flow would hand the half answer on as a whole one.
-        else if (this.#isCutOff) yield { type: 'error', message: CUT_OFF };
+        else if (this.#isCutOff) yield { type: 'error', ...tell({ message: say('engine.notice.cutOff') }) };
         return yield { type: 'complete', ...(this.#usage && { usage: this.#usage }) };
     }
   }
@@ -150,11 +150,10 @@ export class PiEventAdapter extends BaseEventAdapter {
   }
 }
 
-function retryNotice(error: string): string {
-  if (/\b429\b|rate.?limit/i.test(error)) return 'Rate limit reached, trying again...';
-  if (/overloaded/i.test(error)) return 'The model is overloaded, trying again...';
-  if (/\b5\d\d\b/.test(error)) return "The model's server reported an error, trying again...";
-  return 'The model cannot be reached, trying again...';
+function retryNotice(error: string): EngineText {
+  if (/\b429\b|rate.?limit/i.test(error)) return say('engine.retry.rateLimit');
+  if (/overloaded/i.test(error)) return say('engine.retry.overloaded');
+  return /\b5\d\d\b/.test(error) ? say('engine.retry.serverError') : say('engine.retry.unreachable');
 }
 
 /** The input is that of the latest call, which tells how full the context is; all calls are paid for. */

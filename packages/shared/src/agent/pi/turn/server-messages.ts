@@ -3,7 +3,7 @@ import type { ServerListener, ServerProcess } from '../process/server-process.ts
 import type { PiEvent, PreToolUseRequest, ToolExecuteRequest } from '../protocol.ts';
 import type { HostTools } from '../tools/host-tools.ts';
 import { decideToolCall, type GateHost } from '../tools/tool-gate.ts';
-import { COMPACTED, type PiEventAdapter } from './event-adapter.ts';
+import type { PiEventAdapter } from './event-adapter.ts';
 import type { Turn } from './turn.ts';
 
 export interface ServerMessagesHost {
@@ -49,7 +49,7 @@ export class ServerMessages {
     if (!turn) return;
     if (serverEvent.type === 'steering_read') return this.#host.onSteeringRead();
     for (const event of this.#host.adapter.adaptEvent(serverEvent)) {
-      if (event.type === 'info' && event.message === COMPACTED) this.#host.onCompacted();
+      if (event.type === 'info' && event.statusType === 'compaction_complete') this.#host.onCompacted();
       if (event.type === 'tool_result') {
         const path = !event.isError && /^(?:Write|Edit)$/.test(event.toolName ?? '') && event.input?.file_path;
         if (typeof path === 'string') this.#host.onFileChanged(path);
@@ -74,7 +74,10 @@ export class ServerMessages {
     const decision = turn && (await decideToolCall(request, this.#host.gateHost(turn, server)));
     const head = { type: 'pre_tool_use_response', requestId: request.requestId } as const;
     if (!decision || turn.isOver) return server.send({ ...head, action: 'block', reason: 'The turn was stopped.' });
-    if (decision.action === 'block' && toolCallId) this.#host.adapter.setBlockReason(toolCallId, decision.reason);
+    if (decision.action === 'block' && toolCallId) {
+      this.#host.adapter.setBlockReason(toolCallId, decision.reason);
+      this.#host.adapter.noteSetback(toolCallId, decision.setback ?? 'refused');
+    }
     server.send({ ...head, ...decision });
   }
 

@@ -23,8 +23,6 @@ export interface BlockTurn {
 
 type RunSpan = Pick<AirBlock, 'status' | 'startedAt' | 'ranAt'> & { ms?: number };
 
-const isAsked = (message: Message) => message.role === 'user' && !isAnswerNotice(message);
-
 /** The blocks of a chat share one session, so a block's messages are found by their time. */
 export function messagesOfRun(messages: readonly Message[], { status, startedAt, ranAt, ms }: RunSpan): Message[] {
   if (isBusy(status)) {
@@ -36,6 +34,7 @@ export function messagesOfRun(messages: readonly Message[], { status, startedAt,
   if (status === 'done' && ms !== undefined) {
     return messages.filter(({ timestamp }) => timestamp >= ranAt - ms && timestamp <= ranAt);
   }
+  const isAsked = (message: Message) => message.role === 'user' && !isAnswerNotice(message, messages);
   // The last words of a run that was stopped can come after its end.
   const first = messages.findLastIndex((message) => isAsked(message) && message.timestamp <= ranAt);
   const next = messages.findIndex((message, index) => index > first && isAsked(message));

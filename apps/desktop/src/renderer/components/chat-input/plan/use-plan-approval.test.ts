@@ -26,7 +26,7 @@ const mount = (permissionMode: 'safe' | 'ask' = 'ask', draft = '') =>
       onPermissionModeChange: (mode) => log.push(`mode ${mode}`),
       colleagues,
       onSubmit(text, _files, _skills, badges = []) {
-        const names = badges.map(({ label }) => ` for ${label}`).join('');
+        const names = badges.map(({ type, label }) => (type === 'colleague' ? ` for ${label}` : '')).join('');
         log.push(text === '/compact' ? text : `plan${text.includes('quick') ? ' with draft' : ''}${names}`);
       },
       takeDraft: () => draft,

@@ -3,8 +3,8 @@ import { useEffect } from 'react';
 import { desktopApi } from '../../../lib/desktop-api.ts';
 import { reportError } from '../../../lib/error-reporter.ts';
 import { shouldHandleScopedInputEvent } from '../../../lib/focus/focus-input.ts';
-import { buildPlanApprovalMessage } from '../../../lib/sessions/plan-approval.ts';
 import { useLatest } from '../../../lib/use-latest.ts';
+import { buildPlanApprovalMessage, readPlanApproval } from '../../../lib/sessions/plan-approval.ts';
 import { showFailure } from '../../ui/show-failure.ts';
 import type { FreeFormInputProps } from '../composer/composer-props.ts';
 import { findOwnBadges } from '../composer/mention-tokens.ts';
@@ -75,7 +75,8 @@ export function usePlanApproval(options: PlanApprovalOptions): void {
   useEffect(() => {
     const submit = (planPath: string | undefined, draftInput: string) => {
       const message = buildPlanApprovalMessage({ planPath, draftInput });
-      latest().onSubmit(message, undefined, undefined, findOwnBadges(message, latest()));
+      const badges = [...(readPlanApproval(message)?.badges ?? []), ...findOwnBadges(message, latest())];
+      latest().onSubmit(message, undefined, undefined, badges);
     };
 
     const prepare = ({ includeDraftInput }: PlanApprovalEventDetail): string => {

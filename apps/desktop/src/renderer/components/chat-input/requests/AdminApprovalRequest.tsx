@@ -3,6 +3,7 @@ import { escapeToLine, ForeignText } from '@velto/ui';
 import { Check, X } from 'lucide-react';
 import { useId, useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import type { Said } from '@velto/core/said';
 import { Button } from '../../ui/button.tsx';
 import { RequestCard } from './RequestCard.tsx';
 import type { AdminApprovalRequestData, AdminApprovalResponse } from './structured-input.ts';
@@ -14,11 +15,11 @@ interface AdminApprovalRequestProps {
   onResponse: (response: AdminApprovalResponse) => void;
 }
 
-function Detail({ label, text }: { label: string; text: string }) {
+function Detail({ label, text, said }: { label: string; text: string; said?: Said }) {
   return (
     <p className="text-muted">
       <span className="text-foreground font-medium">{label}</span>{' '}
-      <ForeignText>{translateEngineText(text)}</ForeignText>
+      <ForeignText>{translateEngineText(text, said)}</ForeignText>
     </p>
   );
 }
@@ -63,8 +64,8 @@ export function AdminApprovalRequest({ data, onResponse }: AdminApprovalRequestP
         {t('permission.adminBody', { app: escapeToLine(data.appName ?? data.command) })}
         {data.requiresSystemPrompt && ` ${t('permission.systemPrompt')}`}
       </p>
-      {data.reason && <Detail label={t('permission.why')} text={data.reason} />}
-      {data.impact && <Detail label={t('permission.impact')} text={data.impact} />}
+      {data.reason && <Detail label={t('permission.why')} text={data.reason} said={data.said} />}
+      {data.impact && <Detail label={t('permission.impact')} text={data.impact} said={data.said} />}
     </RequestCard>
   );
 }

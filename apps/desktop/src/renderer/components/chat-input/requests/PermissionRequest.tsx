@@ -18,9 +18,6 @@ interface PermissionRequestProps {
   onResponse: (response: PermissionResponse) => void;
 }
 
-const repeatsCommand = ({ command, description }: Request): boolean =>
-  Boolean(command && description?.replace(/^[\w ]+: /, '').trim() === command.trim());
-
 /** The name of the tool stands above it already. */
 const shownCommand = ({ command, toolName, payload }: Request): string =>
   [command !== toolName && command, payload].filter(Boolean).join('\n');
@@ -112,8 +109,8 @@ export function PermissionRequest({ request, changes, onResponse }: PermissionRe
     >
       <span className="text-muted">{t('permission.tool')}</span>{' '}
       <ForeignText className="font-semibold">{request.toolName}</ForeignText>
-      {!repeatsCommand(request) && request.description && (
-        <ForeignText className="text-muted block">{translateEngineText(request.description)}</ForeignText>
+      {!request.saysCommand && request.description && (
+        <ForeignText className="text-muted block">{translateEngineText(request.description, request.said)}</ForeignText>
       )}
     </RequestCard>
   );

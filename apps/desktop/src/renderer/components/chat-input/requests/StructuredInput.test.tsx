@@ -29,6 +29,17 @@ it('takes no yes to changes that are still being read or drawn, and names their 
   expect(container.querySelector('diffs-container')?.shadowRoot?.textContent).toContain('new');
 });
 
+it('shows a command once, however the question is worded, and beside a description that only names it', () => {
+  const textOf = (fields: object) => {
+    const data = { requestId: 'r', toolName: 'Bash', command: 'ls -la', description: '', ...fields };
+    const state: StructuredInputState = { type: 'permission', data, changes: [] };
+    return render(<StructuredInput state={state} takesFocus={false} onResponse={() => {}} />).container.textContent;
+  };
+  const said = textOf({ description: 'Shall this be run, please? ls -la', saysCommand: true });
+  expect(said?.split('ls -la')).toHaveLength(2);
+  expect(textOf({ description: 'Lists: ls -la' })?.split('ls -la')).toHaveLength(3);
+});
+
 it.each([
   [{ program: 'npm' }, /remembers this command.*everything that npm does/],
   [{ host: 'a.example' }, /remembers this command.*curl and wget to a\.example/],

@@ -1,5 +1,6 @@
 import type { CredentialResponse, PermissionRequest } from '@velto/shared/protocol/sessions';
 import type { FileChange } from '@velto/ui';
+import type { Said } from '@velto/core/said';
 import type { PendingCredentialRequest } from '../../../event-processor/index.ts';
 
 export interface AdminApprovalRequestData {
@@ -11,6 +12,7 @@ export interface AdminApprovalRequestData {
   requiresSystemPrompt?: boolean;
   /** Minutes offered for approving the same command again unasked; 10 when absent. */
   rememberForMinutes?: number;
+  said?: Said;
 }
 
 /** What takes the composer's place while an agent waits for an answer. */

@@ -91,10 +91,10 @@ export function ErrorMessage({ message, sessionId, onOpenUrl, onRetry }: ErrorMe
   return (
     <div role="alert" className="bg-destructive/5 ring-destructive/20 my-3 rounded-lg px-4 py-3 ring-1 ring-inset">
       <p className="text-destructive-ink font-semibold">
-        {message.errorTitle ? translateEngineText(message.errorTitle) : t('common.error')}
+        {message.errorTitle ? translateEngineText(message.errorTitle, message.said) : t('common.error')}
       </p>
       <p className="mt-0.5 text-pretty [overflow-wrap:anywhere] whitespace-break-spaces">
-        {translateEngineText(message.content.replace(`${message.errorTitle}: `, ''))}
+        {translateEngineText(message.content.replace(`${message.errorTitle}: `, ''), message.said)}
       </p>
       {isUnexplained(message) && message.errorOriginal && (
         <p className="text-muted mt-0.5 [overflow-wrap:anywhere]">
@@ -109,7 +109,7 @@ export function ErrorMessage({ message, sessionId, onOpenUrl, onRetry }: ErrorMe
             size="sm"
             onClick={() => handleErrorMessageAction(action, options)}
           >
-            {translateEngineText(action.label)}
+            {translateEngineText(action.label, message.said)}
             {action.action === 'open_url' && ' ↗'}
           </Button>
         ))}
@@ -133,7 +133,7 @@ export function ErrorMessage({ message, sessionId, onOpenUrl, onRetry }: ErrorMe
       {isOpen && (
         <ul className="text-muted mt-2 font-mono text-[11.5px] leading-4.5 [overflow-wrap:anywhere]">
           {details.map((line) => (
-            <li key={line}>{translateEngineText(line)}</li>
+            <li key={line}>{translateEngineText(line, message.said)}</li>
           ))}
         </ul>
       )}

@@ -1,4 +1,4 @@
-import type { Message } from '@velto/core/index';
+import type { ContentBadge, Message } from '@velto/core/index';
 import { translateEngineText } from '@velto/shared/i18n/engine-text';
 import { cn, Spinner, UserMessageBubble } from '@velto/ui';
 import { CircleAlert, CircleCheck, Info, TriangleAlert } from 'lucide-react';
@@ -6,7 +6,6 @@ import { memo } from 'react';
 import { useTranslation } from 'react-i18next';
 import { readPlanApproval } from '../../../lib/sessions/plan-approval.ts';
 import { ErrorMessage } from './ErrorMessage.tsx';
-import { useNoticeText } from './use-notice-text.ts';
 
 interface MessageBubbleProps {
   message: Message;
@@ -25,9 +24,8 @@ const INFO_LOOKS = {
   success: { Icon: CircleCheck, color: 'text-success-ink' },
 };
 
-function InfoLine({ message, sessionId }: { message: Message; sessionId: string }) {
+function InfoLine({ message }: { message: Message }) {
   const { t } = useTranslation();
-  const text = useNoticeText(message.content, sessionId);
   if (message.statusType === 'compaction_complete') {
     return (
       <div className="text-faint my-8 flex items-center gap-4 text-sm select-none">
@@ -41,10 +39,14 @@ function InfoLine({ message, sessionId }: { message: Message; sessionId: string 
   return (
     <p className={cn('my-2 flex items-start gap-2', color)}>
       <Icon className="mt-0.5 size-4 shrink-0" strokeWidth={1.75} />
-      {text}
+      {translateEngineText(message.content, message.said)}
     </p>
   );
 }
+
+/** Older files have none for the heading above what the user added to an accepted plan. */
+const badgesOf = ({ purpose, content, badges = [] }: Message): ContentBadge[] =>
+  purpose ? badges : [...(readPlanApproval(content)?.badges ?? []), ...badges];
 
 export const MessageBubble = memo(function MessageBubble(props: MessageBubbleProps) {
   const { message, sessionId, onOpenFile, onOpenUrl, onRetry, compactMode } = props;
@@ -55,7 +57,7 @@ export const MessageBubble = memo(function MessageBubble(props: MessageBubblePro
         <UserMessageBubble
           content={message.content}
           attachments={message.attachments}
-          badges={[...(readPlanApproval(message.content)?.badges ?? []), ...(message.badges ?? [])]}
+          badges={badgesOf(message)}
           isPending={message.isPending}
           isRevealed={props.isRevealed}
           isQueued={message.isQueued}
@@ -70,16 +72,16 @@ export const MessageBubble = memo(function MessageBubble(props: MessageBubblePro
       return (
         <p className="text-faint my-2 flex items-center gap-2">
           <Spinner />
-          {translateEngineText(message.content)}
+          {translateEngineText(message.content, message.said)}
         </p>
       );
     case 'info':
-      return <InfoLine message={message} sessionId={sessionId} />;
+      return <InfoLine message={message} />;
     case 'warning':
       return (
         <div className="bg-info/8 ring-info/25 text-info-ink my-3 rounded-lg px-4 py-3 ring-1 ring-inset">
           <p className="font-semibold">{t('common.warning')}</p>
-          <p className="[overflow-wrap:anywhere]">{translateEngineText(message.content)}</p>
+          <p className="[overflow-wrap:anywhere]">{translateEngineText(message.content, message.said)}</p>
         </div>
       );
     default:

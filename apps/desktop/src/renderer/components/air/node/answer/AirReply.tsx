@@ -69,7 +69,7 @@ function useHoldUp(sessionId: string): string | undefined {
   const status = useAtomValue(
     useMemo(() => selectAtom(sessionAtomFamily(sessionId), (session) => session?.currentStatus), [sessionId]),
   );
-  return status && translateEngineText(status.message);
+  return status && translateEngineText(status.message, status.said);
 }
 
 export interface AirReplyProps {

@@ -1,18 +1,13 @@
 import { afterEach, describe, expect, it } from 'vitest';
-import { mapClaudeSdkAssistantError } from '../agent/claude/turn/error-mapper.ts';
-import { ERROR_DEFINITIONS } from '../agent/errors/definitions.ts';
-import type { TypedError } from '../agent/errors/typed-error.ts';
-import { parsePiError } from '../agent/pi/turn/errors.ts';
 import { INTERRUPTED } from '../automations/history/open-runs.ts';
-import { parseTestConnectionError, parseValidationError } from '../config/llm/error-texts.ts';
 import { readOutputContract } from '../flows/replies.ts';
 import { validateFlowInput } from '../flows/validation.ts';
 import { resolveOutputs } from '../flows/values.ts';
 import { LOCAL_SERVERS_SWITCHED_OFF, SIGN_IN_REFUSED, SOURCE_REQUIRES_AUTHENTICATION } from '../sources/types.ts';
 import { validateTaskInput } from '../tasks/validation.ts';
-import { translateEngineText } from './engine-text.ts';
 import { i18n } from './instance.ts';
 import { setupI18n } from './setup.ts';
+import { translateStoredText } from './stored-text.ts';
 
 const tangled = (list: string) => [
   { id: 'a', prompt: `\${${list}.a.output} \${${list}.gone.output} \${params.gone}`, depends_on: ['a', 'b', 'gone'] },
@@ -28,19 +23,6 @@ const OVERLOADED_NODES = [
 afterEach(() => i18n.changeLanguage('en'));
 
 describe('what the engines say', () => {
-  const requestTexts = [400, 401, 402, 403, 404, 429, 500].map((status) => `${status} from the server`);
-  const sdkErrors = [
-    'authentication_failed',
-    'billing_error',
-    'rate_limit',
-    'invalid_request',
-    'server_error',
-    'max_output_tokens',
-    'model_not_found',
-    'unknown',
-  ].map((kind) => mapClaudeSdkAssistantError(kind, {}));
-  const piErrors = ['401', '429', '503', 'ECONNREFUSED'].map((text) => parsePiError(text));
-  const errors: Omit<TypedError, 'code'>[] = [...Object.values(ERROR_DEFINITIONS), ...sdkErrors, ...piErrors];
   const named = { id: 'tangle', title: 'Tangle' };
   const findings = [
     validateFlowInput({ ...named, description: 'Fails', steps: tangled('steps'), defaults: { permissionMode: 'ask' } }),
@@ -56,21 +38,10 @@ describe('what the engines say', () => {
   const failures = [...replies, resolveOutputs([...outputs], { params: {}, stepOutputs: {} })].map((reading) =>
     reading.ok ? '' : reading.failure,
   );
-  const texts = [
-    ...findings,
-    ...failures,
-    ...errors.flatMap(({ title, message, details = [], actions }) => [
-      title,
-      message,
-      ...details,
-      ...actions.map(({ label }) => label),
-    ]),
-    ...requestTexts.map(parseValidationError).filter((text) => !requestTexts.includes(text)),
-    ...requestTexts.map(parseTestConnectionError).filter((text) => !requestTexts.includes(text)),
-  ];
+  const texts = [...findings, ...failures];
 
   it('has translations, and stays as it is in English', async () => {
-    const changed = () => texts.filter((text) => translateEngineText(text) !== text);
+    const changed = () => texts.filter((text) => translateStoredText(text) !== text);
     await setupI18n().changeLanguage('ja');
     expect(changed()).toEqual(texts);
     await i18n.changeLanguage('en');
@@ -90,7 +61,7 @@ describe('what the engines say', () => {
     ['Slack auth.test failed: An API error occurred: invalid_auth', /^Slack refused .* \(Invalid credentials\)$/],
   ])('tells an outage in plain English, too: %s', async (text, expected) => {
     await setupI18n().changeLanguage('en');
-    expect(translateEngineText(text)).toMatch(expected);
+    expect(translateStoredText(text)).toMatch(expected);
   });
 
   it.each([
@@ -160,6 +131,6 @@ describe('what the engines say', () => {
     ['Directory not found: /tmp/$t(common.save) {{path}}', 'Ordner nicht gefunden: /tmp/$t(common.save) {{path}}'],
   ])('keeps what only it knows: %s', async (text, expected) => {
     await setupI18n().changeLanguage('de');
-    expect(translateEngineText(text)).toBe(expected);
+    expect(translateStoredText(text)).toBe(expected);
   });
 });

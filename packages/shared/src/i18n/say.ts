@@ -1,0 +1,49 @@
+import type { Said, TextValue } from '@velto/core/said';
+import { ENGLISH } from './english.ts';
+import type english from './locales/en.json';
+
+export type EngineKey = Extract<keyof typeof english, `engine.${string}`>;
+
+declare const mark: unique symbol;
+/** English that a window may translate. Only what follows makes it, so that no text is added without its key. */
+export type EngineWords = string & { readonly [mark]: true };
+
+/** What an engine has to say, before it stands in a record. */
+export class EngineText {
+  readonly words: EngineWords;
+  readonly said: Said;
+
+  constructor(words: string, said: Said = {}) {
+    this.words = words as EngineWords;
+    this.said = said;
+  }
+}
+
+type Value = string | number | EngineText | readonly EngineText[];
+
+/** Between several texts in the place of one. */
+export const SEPARATOR = '; ';
+/** What holds a whole command or answer is sent and stored once and not three times. */
+const MAX_LENGTH = 4000;
+
+const wordsOf = (value: Value): TextValue => {
+  if (typeof value === 'string' || typeof value === 'number') return value;
+  return value instanceof EngineText ? value.words : value.map(({ words }) => words);
+};
+
+const fill = (text: string, values: Record<string, TextValue>): string =>
+  text.replaceAll(/\{\{(\w+)\}\}/g, (_place, name: string) => [values[name]].flat().join(SEPARATOR));
+
+/** A text of the message tables. A value can be such a text itself, or several. */
+export function say(key: EngineKey, given: Readonly<Record<string, Value>> = {}): EngineText {
+  const values = Object.fromEntries(Object.entries(given).map(([name, value]) => [name, wordsOf(value)]));
+  const words = fill(ENGLISH[key] ?? key, values);
+  if (words.length > MAX_LENGTH) return new EngineText(words);
+  const within = Object.values(given).flatMap((value) => (typeof value === 'object' ? value : []));
+  const source = Object.keys(values).length > 0 ? { key, values } : { key };
+  return new EngineText(words, Object.assign({}, ...within.map(({ said }) => said), { [words]: source }));
+}
+
+/** What somebody else said, such as a provider or a program. It is shown as it is. */
+export const quote = <Text extends string>(text: string extends Text ? Text : never): EngineText =>
+  new EngineText(text);
