@@ -8,10 +8,9 @@ import { resolveSettingsScope, type SettingsScope } from '../../../../shared/set
 import { airOpenAtom } from '../../../atoms/air.ts';
 import { kanbanEditorTargetAtom } from '../../../atoms/board.ts';
 import { NEW_FLOW, unseenFlowRunsAtom } from '../../../atoms/entities/flows.ts';
-import { sourcesAtom } from '../../../atoms/entities/workspace-entities.ts';
 import { projectNamingAtom, scopedProjectIdAtom, settingsScopeAtom } from '../../../atoms/shell.ts';
 import { useAppShellContext } from '../../../context/AppShellContext.tsx';
-import { useNavigation, useNavigationState } from '../../../context/NavigationContext.tsx';
+import { useNavigation } from '../../../context/NavigationContext.tsx';
 import { hasCanvas } from '../../../lib/air/air-focus.ts';
 import { isBoardState } from '../../../lib/navigation/page-id.ts';
 import { sidebarAtLevel, type ExperienceLevel } from '../../../lib/sidebar/experience-levels.ts';
@@ -21,35 +20,12 @@ import {
   type SidebarItem,
   type SidebarPlace,
 } from '../../../lib/sidebar/sidebar-items.ts';
-import { getSourceFallbackIcon } from '../../entities/avatars/SourceAvatar.tsx';
 import { hasNavigator } from '../screens/navigators.tsx';
 import { hasPage } from '../screens/pages.tsx';
 import { PLACE_ICONS } from './place-icons.ts';
 import { AddItem, AllChatsMenu } from './SidebarMenu.tsx';
-import { useAutomationEntries } from './use-automation-entries.tsx';
 import { useChatEntries } from './use-chat-entries.tsx';
-
-const TYPES = ['api', 'mcp', 'local', 'browser'] as const;
-
-/** The sources by their type, below their entry, once there is more than one type to tell apart. */
-function useSourceEntries(go: (route: Route) => void): LinkItem[] {
-  const { t } = useTranslation();
-  const sources = useAtomValue(sourcesAtom);
-  const state = useNavigationState();
-  const entries = TYPES.map((type): LinkItem => {
-    const Icon = getSourceFallbackIcon(type);
-    return {
-      type: 'link',
-      id: `nav:sources:${type}`,
-      title: t(`sourcesList.type.${type}`),
-      icon: <Icon className="size-3.5" />,
-      count: sources.filter(({ config }) => config.type === type).length,
-      isActive: state.navigator === 'sources' && state.filter?.sourceType === type,
-      onClick: () => go(routes.view.sources({ type })),
-    };
-  }).filter(({ count }) => count);
-  return entries.length > 1 ? entries : [];
-}
+import { useAutomationEntries, useSourceEntries } from './use-type-entries.tsx';
 
 export const isThere = ({ needs }: SidebarPlace): boolean => (needs === 'board' ? hasPage(needs) : hasNavigator(needs));
 
