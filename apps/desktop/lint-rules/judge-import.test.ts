@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import { judgeImport } from './judge-import.ts';
 
 const shared = 'packages/shared/src';
+const engines = 'packages/server-core/src';
 const renderer = 'apps/desktop/src/renderer';
 
 test.each([
@@ -14,6 +15,9 @@ test.each([
   [`${shared}/config/settings.test.ts`, '@velto/test-kit/test-home', 'values', true],
   [`${shared}/config/settings.ts`, '@velto/test-kit/test-home', 'values', false],
   [`${shared}/sessions-old/store.ts`, '../utils/disk/files.ts', 'values', false],
+  [`${engines}/sessions/records/history.ts`, '../turns/inbox.ts', 'types', false],
+  [`${engines}/sessions/lifecycle/lifecycle.ts`, '../turns/inbox.ts', 'values', true],
+  [`${engines}/sessions/lifecycle/lifecycle.ts`, '../../tasks/task-runner.ts', 'types', false],
   [`${renderer}/pages/ChatPage.tsx`, '@velto/server-core/sessions/index', 'types', false],
   [`${renderer}/pages/ChatPage.tsx`, '../../transport/channel-map.ts', 'types', true],
   [`${renderer}/pages/ChatPage.tsx`, '../../transport/channel-map.ts', 'values', false],

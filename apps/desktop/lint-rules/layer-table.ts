@@ -20,6 +20,18 @@ const screens = Object.fromEntries(
     workspace-creation`).map((folder): [string, Layer] => [folder, { holds: [folder], standsOn: ['chat'] }]),
 );
 
+/** The session engine from below, then what it serves. Each folder stands on the one before it. */
+const ENGINES =
+  server(`sessions sessions/records sessions/background sessions/requests sessions/sources sessions/browser
+  sessions/agents sessions/turns sessions/titles sessions/branching sessions/sharing sessions/transfer
+  sessions/agent-services sessions/lifecycle sessions/automations runs tasks flows air air/runs`);
+const engines = Object.fromEntries(
+  ENGINES.map((folder, index): [string, Layer] => [
+    folder,
+    { holds: [folder], standsOn: [ENGINES[index - 1] ?? 'services'] },
+  ]),
+);
+
 /** Who may import whom, lowest first. A folder that stands nowhere here fails the check until it is given its place. */
 export const LAYERS: Record<string, Layer> = {
   core: { holds: ['packages/core'], standsOn: [] },
@@ -50,8 +62,10 @@ export const LAYERS: Record<string, Layer> = {
 
   transport: { holds: server('transport'), standsOn: ['stores'] },
   services: { holds: server('platform domain services models'), standsOn: ['agents', 'transport'] },
-  engines: { holds: server('sessions triggers runs tasks flows air'), standsOn: ['services'] },
-  handlers: { holds: server('handlers'), standsOn: ['engines'] },
+  ...engines,
+  triggers: { holds: server('triggers'), standsOn: server('sessions') },
+  'the door of the engines': { holds: server('engines'), standsOn: [...server('air/runs'), 'triggers'] },
+  handlers: { holds: server('handlers'), standsOn: ['the door of the engines'] },
   server: { holds: server('bootstrap serve main'), standsOn: ['handlers', 'messaging'] },
 
   routes: { holds: desktop('shared'), standsOn: ['rules'] },

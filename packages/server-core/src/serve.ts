@@ -13,7 +13,7 @@ import { cleanupSessionFileWatchForClient } from './handlers/sessions/file-watch
 import { initModelRefreshService } from './models/index.ts';
 import { onEndSignal } from './platform/end-signals.ts';
 import { surviveUncaughtErrors } from './platform/process-errors.ts';
-import { SessionManager } from './sessions/session-manager.ts';
+import { SessionManager } from './engines/session-manager.ts';
 import { isWindowOrigin } from './transport/window-origin.ts';
 import { createTriggerHost, isLoopbackHost } from './triggers/host.ts';
 

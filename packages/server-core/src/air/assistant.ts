@@ -3,10 +3,10 @@ import { readAssistantRecord, switchAssistantSession } from '@velto/shared/air/s
 import type { Session } from '@velto/shared/protocol/sessions';
 import { createKeyedMutex } from '@velto/shared/utils/keyed-mutex';
 import { needsBriefing } from '../sessions/records/message-records.ts';
-import type { AirEngine } from './air-engine.ts';
 import { canvasToolCallbacks } from './canvas-tools.ts';
+import type { Canvases } from './canvases.ts';
 import { ASSISTANT_MODE } from './edit-rights.ts';
-import { canvasKey, type Place } from './host.ts';
+import { type AirHost, canvasKey, type Place } from './host.ts';
 import { madeInRun, snapshotEntities, type EntitySnapshot } from './made-entities.ts';
 import { summonColleagues } from './summon.ts';
 
@@ -22,14 +22,19 @@ function turnsOf({ messages }: Session): AirAssistantTurn[] {
     .map(({ role, content }) => ({ who: role === 'user' ? 'you' : 'it', text: content }));
 }
 
+interface Air {
+  host: AirHost;
+  canvases: Canvases;
+}
+
 /** One remembered conversation for each canvas, whose agent can read and change it. */
 export class Assistant {
-  readonly #air: Pick<AirEngine, 'host' | 'canvases'>;
+  readonly #air: Air;
   /** By session, the workspace as it was at the last question. */
   readonly #before = new Map<string, { root: string; entities: EntitySnapshot }>();
   readonly #asking = createKeyedMutex();
 
-  constructor(air: Pick<AirEngine, 'host' | 'canvases'>) {
+  constructor(air: Air) {
     this.#air = air;
   }
 

@@ -14,7 +14,7 @@ import { loadAllSources } from '@velto/shared/sources/storage';
 import type { Canvases } from './canvases.ts';
 import { refuseWiderRights, requireNamedMode } from './edit-rights.ts';
 import type { Place } from './host.ts';
-import { connectionFor } from './runs/block-session.ts';
+import { connectionFor } from './block-session.ts';
 
 function readView(canvases: Canvases, place: Place): CanvasView {
   const { blocks, edges, frames = [] } = canvases.load(place);

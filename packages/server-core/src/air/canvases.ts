@@ -11,13 +11,27 @@ import {
 import { compact } from '@velto/shared/utils/compact';
 import * as storage from '@velto/shared/air/storage/index';
 import { createKeyedMutex } from '@velto/shared/utils/keyed-mutex';
+import type { SessionEvents } from '../sessions/events.ts';
 import { sessionLogger } from '../sessions/runtime-hooks.ts';
-import type { AirEngine } from './air-engine.ts';
+import type { Signals } from '../sessions/signals.ts';
+import type { ActiveNodes } from './active-nodes.ts';
 import { dropLostSchedules } from './frame-schedules.ts';
-import { canvasKey, type Place } from './host.ts';
+import { type AirHost, canvasKey, type Place, runKey } from './host.ts';
 import { withEngineFields } from './save-rules.ts';
 
-type Air = Pick<AirEngine, 'host' | 'push' | 'runs' | 'activeNodes'>;
+interface Air {
+  host: AirHost;
+  push: SessionEvents['push'];
+  activeNodes: ActiveNodes;
+  /** By `runKey`, what runs. */
+  inFlight: ReadonlyMap<string, unknown>;
+  signals: Signals<AirSignals>;
+}
+
+export interface AirSignals {
+  /** A window, or the agent of a block, made another canvas of the one before. */
+  canvasEdited: [place: Place, before: AirCanvas, after: AirCanvas, editorId?: string];
+}
 
 /** Every read and change of a canvas is one step without a pause, and nobody is told of it before it is on the disk. */
 export class Canvases {
@@ -95,9 +109,9 @@ export class Canvases {
   /** Saves what a window, or the agent of a block, made of the stored canvas. */
   accept(place: Place, stored: AirCanvas, edited: AirCanvas, editorId?: string): AirCanvas {
     const checked = storage.toCanvas(edited, place.canvasId, Date.now());
-    const merged = withEngineFields(stored, checked, (blockId) => this.#air.runs.has(place, blockId));
+    const merged = withEngineFields(stored, checked, (blockId) => this.#air.inFlight.has(runKey(place, blockId)));
     const saved = this.write(place, this.#settle(place, merged));
-    this.#air.runs.stopTakenAway(place, stored, saved, editorId);
+    this.#air.signals.raise('canvasEdited', place, stored, saved, editorId);
     return saved;
   }
 
@@ -145,7 +159,7 @@ export class Canvases {
   }
 
   #settle(place: Place, canvas: AirCanvas): AirCanvas {
-    const isStale = ({ id, status }: AirBlock) => isBusy(status) && !this.#air.runs.has(place, id);
+    const isStale = ({ id, status }: AirBlock) => isBusy(status) && !this.#air.inFlight.has(runKey(place, id));
     if (!canvas.blocks.some(isStale)) return canvas;
     return { ...canvas, blocks: canvas.blocks.map((block) => (isStale(block) ? settled(place, block) : block)) };
   }

@@ -3,11 +3,12 @@ import type { Workspace } from '@velto/shared/config/types';
 import type { Session } from '@velto/shared/protocol/sessions';
 import { ASSISTANT_SESSION_NAME } from './assistant.ts';
 import { createPauses } from '@velto/shared/utils/pauses';
+import { sessionLogger } from '../sessions/runtime-hooks.ts';
 import type { AirHost } from './host.ts';
-import { BLOCK_SESSION_PREFIX } from './runs/block-session.ts';
+import { BLOCK_SESSION_PREFIX } from './block-session.ts';
 
 /** Also how long a session must have rested: a new one is named by nothing yet. */
-export const SWEEP_INTERVAL_MS = 10 * 60_000;
+const SWEEP_INTERVAL_MS = 10 * 60_000;
 
 /** Throws for a damaged canvas, of which nobody knows what it names. */
 async function findNamedSessions(root: string): Promise<Set<string | undefined>> {
@@ -30,9 +31,24 @@ async function findNamedSessions(root: string): Promise<Set<string | undefined>>
 const isOfCanvas = ({ hidden, name = '' }: Session) =>
   hidden && (name.startsWith(BLOCK_SESSION_PREFIX) || name === ASSISTANT_SESSION_NAME);
 
-/**
- * Every run leaves a hidden session, and each makes the start slower. Those that nothing names any more are deleted.
- */
+/** Every run leaves a hidden session, and each makes the start slower. Those that nothing names any more are deleted. */
+export class SessionSweep {
+  readonly #host: AirHost;
+  readonly #sweptAt = new Map<string, number>();
+
+  constructor(host: AirHost) {
+    this.#host = host;
+  }
+
+  nowAndThen(workspace: Workspace): void {
+    if (Date.now() - (this.#sweptAt.get(workspace.id) ?? 0) < SWEEP_INTERVAL_MS) return;
+    this.#sweptAt.set(workspace.id, Date.now());
+    sweepSessions(this.#host, workspace).catch((error: unknown) =>
+      sessionLogger().warn('[Air] Old sessions were not deleted:', error),
+    );
+  }
+}
+
 export async function sweepSessions(host: AirHost, { id, rootPath }: Workspace, now = Date.now()): Promise<void> {
   const isResting = (session: Session) =>
     !session.isProcessing &&

@@ -1,4 +1,4 @@
-import type { SessionManager } from '../sessions/session-manager.ts';
+import type { SessionManager } from '../engines/session-manager.ts';
 import type { MessagingHost } from './messaging-host.ts';
 
 /** How every host ends its sessions. */

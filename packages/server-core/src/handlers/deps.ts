@@ -1,7 +1,7 @@
 import type { IMessagingGatewayRegistry } from '@velto/shared/protocol/messaging';
 import type { OAuthFlowStore } from '@velto/shared/auth/oauth-flow-store';
 import type { PlatformServices } from '../platform/types.ts';
-import type { SessionManager } from '../sessions/session-manager.ts';
+import type { SessionManager } from '../engines/session-manager.ts';
 
 /** What handlers use of the session engine; any object with these operations will do. */
 export type SessionOperations = Pick<SessionManager, keyof SessionManager>;

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { getLlmConnection } from '@velto/shared/config/llm/llm-connection-store';
 import type { Workspace } from '@velto/shared/config/types';
-import type { SessionEngine } from '../sessions/engine.ts';
+import type { AgentRuntime } from '../sessions/agents/agent-runtime.ts';
 
 const INSTRUCTION =
   'Summarise the text below for an agent that has to work with it. Keep its conclusions, names, numbers and paths. ' +
@@ -9,7 +9,7 @@ const INSTRUCTION =
 
 /** By an agent of its own, which has no tools and sets off no automation. Without an answer the text stays whole. */
 export async function summarizeInput(
-  agents: SessionEngine['agents'],
+  agents: AgentRuntime,
   workspace: Workspace,
   text: string,
   connection = '',

@@ -10,7 +10,7 @@ import type { EventSink, PushTarget } from '../transport/types.ts';
 import type { SessionAgent } from './agent.ts';
 import type { CreateAgent } from './agents/create-agent.ts';
 import { setSessionPlatform } from './runtime-hooks.ts';
-import { SessionManager } from './session-manager.ts';
+import { SessionManager } from '../engines/session-manager.ts';
 
 export interface Asked {
   message: string;

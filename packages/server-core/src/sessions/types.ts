@@ -10,9 +10,9 @@ import type {
   SessionCompleteEvent,
   SystemPromptPreset,
 } from '@velto/shared/protocol/sessions';
+import type { McpClientPool } from '@velto/shared/mcp/pool';
 import type { SessionFields } from '@velto/shared/sessions/types';
 import type { SessionAgent } from './agent.ts';
-import type { SourceLink } from './sources/source-link.ts';
 
 /** A message that waits for the running turn to end. */
 export interface QueuedSend {
@@ -22,8 +22,14 @@ export interface QueuedSend {
   attachments?: AgentAttachment[];
   storedAttachments?: StoredAttachment[];
   options?: SendMessageOptions;
+  /** Other than a message that the user wrote. */
   purpose?: MessagePurpose;
   optimisticMessageId?: string;
+}
+
+export interface SendRequest extends QueuedSend {
+  /** Called once, when the message is on disk and before the agent is built. */
+  onAck?: (messageId: string) => void;
 }
 
 /** After a source came online in mid-turn, the turn's message is sent again by itself. */
@@ -150,8 +156,8 @@ interface RuntimeFields {
   missingConnection?: string;
   /** Its working folder, from when the user was told that it has gone until it is back. */
   missingFolder?: string;
-  /** Lives as long as the agent. */
-  sourceLink?: SourceLink;
+  /** The servers of its sources; lives as long as the agent. */
+  sourcePool?: McpClientPool;
   /** The sources whose tools the running turn began with. */
   sourcesOfTurn?: string[];
   pendingQuestionRequest?: QuestionRequest;

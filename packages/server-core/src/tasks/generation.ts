@@ -7,7 +7,7 @@ import { messageOf } from '@velto/shared/utils/message-of';
 import { askSession } from '../runs/ask-session.ts';
 import { inBackground } from '../runs/run-deps.ts';
 import { sessionLogger } from '../sessions/runtime-hooks.ts';
-import { toTaskValidationDto } from './editing.ts';
+import { toTaskValidationDto } from '../runs/validation-dto.ts';
 
 const GENERATE_TIMEOUT = { ms: 180_000, message: 'Task generation timed out' };
 const MAX_GENERATE_ATTEMPTS = 3;

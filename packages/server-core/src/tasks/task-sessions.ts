@@ -3,11 +3,10 @@ import { listLabels } from '@velto/shared/labels/operations';
 import { ensureTaskItemLabel } from '@velto/shared/labels/task-labels';
 import { getLlmConnection } from '@velto/shared/config/llm/llm-connection-store';
 import type { CreateSessionOptions } from '@velto/shared/protocol/sessions';
-import type { SessionEngine } from '../sessions/engine.ts';
+import type { SessionParts } from '../sessions/agents/session-parts.ts';
+import { supportsBranching } from '../sessions/records/backend-context.ts';
 import { sessionLogger } from '../sessions/runtime-hooks.ts';
 import type { ManagedSession } from '../sessions/types.ts';
-
-type Engine = Pick<SessionEngine, 'sessions' | 'events' | 'history' | 'agents' | 'properties' | 'modes' | 'watch'>;
 
 /** What a task's spec says about its orchestrator. */
 export type TaskSettings = Pick<
@@ -17,9 +16,9 @@ export type TaskSettings = Pick<
 
 /** Ties sessions to tasks. */
 export class TaskSessions {
-  readonly #engine: Engine;
+  readonly #engine: SessionParts;
 
-  constructor(engine: Engine) {
+  constructor(engine: SessionParts) {
     this.#engine = engine;
   }
 
@@ -61,7 +60,7 @@ export class TaskSessions {
   }
 
   async #reconcile(session: ManagedSession, taskSlug: string, settings: TaskSettings): Promise<void> {
-    const { events, history, agents, properties, modes, watch } = this.#engine;
+    const { events, history, properties, modes, signals } = this.#engine;
     const changed = <Key extends keyof TaskSettings>(key: Key) =>
       settings[key] === session[key] ? undefined : settings[key];
     const [name, directory, mode] = [changed('name'), changed('workingDirectory'), changed('permissionMode')];
@@ -87,9 +86,9 @@ export class TaskSessions {
     if (llmConnection) {
       events.emit(session, 'connection_changed', {
         connectionSlug: llmConnection,
-        supportsBranching: agents.supportsBranching(session),
+        supportsBranching: supportsBranching(session),
       });
     }
-    watch.sessionFileChanged(session);
+    signals.raise('sessionChanged', session);
   }
 }

@@ -2,7 +2,7 @@ import type { Message } from '@velto/core/index';
 import { asksTheUser } from '@velto/core/message-rules';
 import type { SessionHost } from '@velto/shared/protocol/sessions';
 import { quoteAnswer } from '../runs/prompt-parts.ts';
-import { PLAN_APPROVAL_MESSAGE } from '../sessions/requests/user-requests.ts';
+import { PLAN_APPROVAL_MESSAGE } from '../sessions/agent-services/hand-offs.ts';
 import { isCommand, textWithFiles } from '../sessions/records/message-records.ts';
 
 /** With the question or plan that a message answers: "Yes" alone says nothing, or something else. */

@@ -1,12 +1,15 @@
 import type { RequestListener } from 'node:http';
-import type { SessionManager } from '../sessions/session-manager.ts';
-import { createTriggerHttpHandler } from './http-route.ts';
+import { createTriggerHttpHandler, type TriggerHttpHandlerOptions } from './http-route.ts';
 import { ExternalSubscriptionManager } from './subscription-manager.ts';
+
+type Engine = NonNullable<ReturnType<TriggerHttpHandlerOptions['getSessionManager']>> & {
+  setExternalSubscriptions(subscriptions: ExternalSubscriptionManager): void;
+};
 
 export interface TriggerHost {
   httpHandler: RequestListener;
   /** Lets deliveries and subscriptions reach the engine, and answers it. */
-  connect(manager: SessionManager): SessionManager;
+  connect<Manager extends Engine>(manager: Manager): Manager;
 }
 
 /** Whether only programs of this machine reach a server that listens on `host`. */
@@ -14,7 +17,7 @@ export const isLoopbackHost = (host: string): boolean => /^(?:127\.[\d.]+|localh
 
 /** What a server that listens on `host` needs for triggers. It is made before the session engine is. */
 export function createTriggerHost(host: string): TriggerHost {
-  let sessionManager: SessionManager | undefined;
+  let sessionManager: Engine | undefined;
   const getSessionManager = () => sessionManager;
   return {
     httpHandler: createTriggerHttpHandler({ getSessionManager, requireSignature: isLoopbackHost(host) }),

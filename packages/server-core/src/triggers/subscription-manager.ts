@@ -2,14 +2,9 @@ import { isDeepStrictEqual } from 'node:util';
 import { getWorkspaceByNameOrId } from '@velto/shared/config/workspaces';
 import type { TriggerConfig } from '@velto/shared/protocol/automations';
 import { createKeyedMutex } from '@velto/shared/utils/keyed-mutex';
-import type { ExternalEventSink } from './delivery.ts';
+import type { ExternalSubscriptionManagerOptions } from './subscribers/create.ts';
 import type { Subscriber, SubscriptionStatus } from './subscribers/subscriber.ts';
 import { readTriggers } from './triggers-file.ts';
-
-export interface ExternalSubscriptionManagerOptions {
-  getSessionManager: () => ExternalEventSink | undefined;
-  onStatus?: (workspaceId: string, status: SubscriptionStatus) => void;
-}
 
 /** Keeps a connection for each trigger that reaches outwards: polls, event streams and sockets. */
 export class ExternalSubscriptionManager {

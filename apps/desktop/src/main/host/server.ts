@@ -11,7 +11,7 @@ import { cleanupSessionFileWatchForClient } from '@velto/server-core/handlers/se
 import { initModelRefreshService } from '@velto/server-core/models/index';
 import { createDesktopPlatform, type PlatformServices } from '@velto/server-core/platform/index';
 import { setSessionRuntimeHooks } from '@velto/server-core/sessions/runtime-hooks';
-import { SessionManager } from '@velto/server-core/sessions/session-manager';
+import { SessionManager } from '@velto/server-core/engines/session-manager';
 import { isWindowOrigin } from '@velto/server-core/transport/window-origin';
 import { createTriggerHost } from '@velto/server-core/triggers/host';
 import { messageOf } from '@velto/shared/utils/message-of';

@@ -1,4 +1,4 @@
-import type { SessionManager } from '@velto/server-core/sessions/session-manager';
+import type { SessionManager } from '@velto/server-core/engines/session-manager';
 import type { WsRpcClient } from '@velto/server-core/transport/ws-rpc-client';
 import type { Workspace } from '@velto/shared/config/types';
 import { RPC_CHANNELS } from '@velto/shared/protocol/channels';

@@ -1,4 +1,5 @@
 import { blockTitle, findBlock, keepHeight, readAnswer } from '@velto/shared/air/spec';
+import type { PriceList } from '@velto/shared/air/pricing/index';
 import { compact } from '@velto/shared/utils/compact';
 import type { AirBlock, AirRunRecord, AirWaitStatus } from '@velto/shared/air/spec';
 import { appendRun, keepAnswerAsVersion, writeBlockOutput } from '@velto/shared/air/storage/index';
@@ -9,17 +10,25 @@ import { monotonic } from '../../sessions/clock.ts';
 import { sessionLogger } from '../../sessions/runtime-hooks.ts';
 import { isCommand, needsBriefing } from '../../sessions/records/message-records.ts';
 import { noteOnUnseen } from '../../sessions/turns/written-earlier.ts';
-import type { AirEngine } from '../air-engine.ts';
+import type { ActiveNodes } from '../active-nodes.ts';
 import { canvasToolCallbacks } from '../canvas-tools.ts';
-import { runKey, type Place } from '../host.ts';
+import type { Canvases } from '../canvases.ts';
+import { type AirHost, runKey, type Place } from '../host.ts';
 import { snapshotEntities } from '../made-entities.ts';
 import { summonColleagues } from '../summon.ts';
 import { AnswerWait, type Answer } from './answer-wait.ts';
-import { createBlockSession } from './block-session.ts';
+import type { ChatSessions } from './chat-sessions.ts';
+import { createBlockSession } from '../block-session.ts';
 import { buildNextMessage, buildPrompt } from './prompt.ts';
 import { receiptsOf, type Receipts } from './receipts.ts';
 
-export type RunAir = Pick<AirEngine, 'host' | 'canvases' | 'chats' | 'activeNodes' | 'prices'>;
+export interface RunAir {
+  host: AirHost;
+  canvases: Canvases;
+  chats: ChatSessions;
+  activeNodes: ActiveNodes;
+  prices: PriceList;
+}
 
 /** The job that a block runs in. Such a block always gets a session of its own. */
 export interface RunBatch extends Pick<CreateSessionOptions, 'triggeredBy'> {

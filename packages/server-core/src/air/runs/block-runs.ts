@@ -1,11 +1,19 @@
 import { setImmediate as nextTick } from 'node:timers/promises';
 import { chatNodeOf, contextFor, isBusy, isLive, type AirBlock, type AirCanvas } from '@velto/shared/air/spec';
 import { sessionLogger } from '../../sessions/runtime-hooks.ts';
-import type { AirEngine } from '../air-engine.ts';
+import type { Signals } from '../../sessions/signals.ts';
+import type { AirSignals } from '../canvases.ts';
 import { canvasKey, runKey, type Place } from '../host.ts';
+import type { SessionSweep } from '../session-sweep.ts';
 import { BlockRun, type RunAir, type RunBatch } from './block-run.ts';
 
-interface Flight {
+interface Air extends RunAir {
+  inFlight: Map<string, Flight>;
+  signals: Signals<AirSignals>;
+  sweep: SessionSweep;
+}
+
+export interface Flight {
   run: BlockRun;
   /** The block as its run ended. */
   ended: Promise<AirBlock>;
@@ -22,11 +30,13 @@ async function allEnded(flights: Flight[], findMessages: () => Flight[]): Promis
 
 /** Knows what runs: a block once at a time, after those that feed it, and the messages of a chat node in turn. */
 export class BlockRuns {
-  readonly #air: RunAir & Pick<AirEngine, 'sweepNowAndThen'>;
-  readonly #inFlight = new Map<string, Flight>();
+  readonly #air: Air;
+  readonly #inFlight: Map<string, Flight>;
 
-  constructor(air: RunAir & Pick<AirEngine, 'sweepNowAndThen'>) {
+  constructor(air: Air) {
     this.#air = air;
+    this.#inFlight = air.inFlight;
+    air.signals.on('canvasEdited', (...edit) => this.#stopTakenAway(...edit));
   }
 
   has = (place: Place, blockId: string): boolean => this.#inFlight.has(runKey(place, blockId));
@@ -76,12 +86,12 @@ export class BlockRuns {
   }
 
   #end(place: Place, { block, sessionId }: BlockRun, { isChat, isBatch }: { isChat: boolean; isBatch: boolean }): void {
-    const { host, activeNodes } = this.#air;
+    const { host, activeNodes, sweep } = this.#air;
     const key = runKey(place, block.id);
     this.#inFlight.delete(key);
     const leave = () => activeNodes.remove((other) => other === key && !this.#inFlight.has(key));
     if (sessionId && !isChat) host.restSession(sessionId);
-    this.#air.sweepNowAndThen(place.workspace);
+    sweep.nowAndThen(place.workspace);
     if (isBatch || !sessionId || !host.sessionHasLiveBackgroundTasks(sessionId)) return leave();
     activeNodes.setStatus(key, 'running');
     const unsubscribe = host.onBackgroundTasksDrained((drainedId) => {
@@ -115,7 +125,7 @@ export class BlockRuns {
   }
 
   /** A run whose block was binned or undone would go on where nobody can stop it. An agent may bin its own block. */
-  stopTakenAway(place: Place, before: AirCanvas, after: AirCanvas, editorId?: string): void {
+  #stopTakenAway(place: Place, before: AirCanvas, after: AirCanvas, editorId?: string): void {
     const isShown = (canvas: AirCanvas, id: string) => canvas.blocks.some((block) => block.id === id && isLive(block));
     for (const flight of this.#flightsUnder(canvasKey(place))) {
       const { id } = flight.run.block;

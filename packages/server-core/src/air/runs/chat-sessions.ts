@@ -4,11 +4,15 @@ import type { AirBlock, AirCanvas, AirGroup } from '@velto/shared/air/spec';
 import { readBlockOutput } from '@velto/shared/air/storage/index';
 import type { Session } from '@velto/shared/protocol/sessions';
 import { sessionLogger } from '../../sessions/runtime-hooks.ts';
-import type { AirEngine } from '../air-engine.ts';
-import { canvasKey, type Place } from '../host.ts';
-import { connectionFor, createBlockSession } from './block-session.ts';
+import type { Canvases } from '../canvases.ts';
+import { type AirHost, canvasKey, type Place, runKey } from '../host.ts';
+import { connectionFor, createBlockSession } from '../block-session.ts';
 
-type Air = Pick<AirEngine, 'host' | 'canvases' | 'runs'>;
+interface Air {
+  host: AirHost;
+  canvases: Canvases;
+  inFlight: ReadonlyMap<string, unknown>;
+}
 
 /** Whether the block is the chat's next message: never answered, and no agent has heard of one behind it. */
 function isNextMessage({ workspace, canvasId }: Place, canvas: AirCanvas, group: AirGroup, block: AirBlock): boolean {
@@ -124,11 +128,11 @@ export class ChatSessions {
 
   /** Never fails for the session: the first message then starts its agent as usual. */
   async warm(place: Place, blockId: string): Promise<void> {
-    const { host, canvases, runs } = this.#air;
+    const { host, canvases, inFlight } = this.#air;
     const canvas = canvases.load(place);
     const block = findBlock(canvas, blockId);
     const group = chatNodeOf(canvas, blockId);
-    if (!block || !group || runs.has(place, blockId) || !isNextMessage(place, canvas, group, block)) return;
+    if (!block || !group || inFlight.has(runKey(place, blockId)) || !isNextMessage(place, canvas, group, block)) return;
     // A chat whose first message failed has a conversation to go on with.
     if (block.sessionId || contextFor(blockId, canvas).length > 0) return;
     const previous = this.#warmUp;

@@ -1,10 +1,14 @@
 import { cacheCohorts, findBlock, groupRunLayers, isLive, newBlockId } from '@velto/shared/air/spec';
 import type { AirGroupRunResult } from '@velto/shared/air/spec';
-import type { AirEngine } from '../air-engine.ts';
+import type { Canvases } from '../canvases.ts';
 import type { Place } from '../host.ts';
 import type { RunBatch } from './block-run.ts';
+import type { BlockRuns } from './block-runs.ts';
 
-type Air = Pick<AirEngine, 'canvases' | 'runs'>;
+interface Air {
+  canvases: Canvases;
+  runs: BlockRuns;
+}
 
 /**
  * Runs the blocks in the order of their connections, as many at once as can be. What is done is left out, unless all

@@ -12,7 +12,7 @@ import { loadWorkspaceConfig, saveWorkspaceConfig } from '@velto/shared/workspac
 import { freshConfigFolder } from '@velto/test-kit/config-folder';
 import { expect, it, onTestFinished, vi } from 'vitest';
 import { quote } from '@velto/shared/i18n/say';
-import { runAirGroups } from '../../sessions/automations/pending-actions.ts';
+import { runAirGroups } from '../../engines/automation-runs.ts';
 import { startEngine, type Script } from '../../sessions/engine-fixture.ts';
 import { canvasToolCallbacks } from '../canvas-tools.ts';
 import { sweepSessions } from '../session-sweep.ts';
@@ -395,8 +395,8 @@ it('runs a frame on its schedule though another one waits for its user, but not 
   );
   const allowed = Promise.withResolvers<void>();
   const due = frames.map(({ id }) => ({ matcherId: id, automationName: id, canvas: place.canvasId, group: id }));
-  const actionPlace = { engine: engine.manager['engine'], workspaceId: place.workspace.id, workspaceRootPath: root };
-  const ended = runAirGroups(actionPlace, due as never, 3);
+  const actionPlace = { workspaceId: place.workspace.id, workspaceRootPath: root, maxDepth: 3 };
+  const ended = runAirGroups(engine.manager['engine'], actionPlace, due as never);
   await until('asks', 'awaiting-answer');
   await until('free', 'done');
   expect(block('fed').status).toBe('idle');

@@ -21,7 +21,7 @@ export const HANDLED_CHANNELS = [
   C.APPROVE,
 ] as const;
 
-const editing = () => import('../../tasks/editing.ts');
+const editing = () => import('../../engines/task-editing.ts');
 
 export function registerTasksHandlers(server: RpcServer, { sessionManager }: HandlerDeps): void {
   const runner = (workspaceId: string) => sessionManager.taskRunnerForWorkspace(workspaceId);

@@ -1,46 +1,36 @@
 import type { BackgroundEvent } from '@velto/shared/agent/backend/types';
 import { tell } from '@velto/shared/i18n/tell';
 import type { SessionAgent } from '../agent.ts';
-import { applyAgentEvent } from '../turns/agent-events.ts';
-import type { SessionEngine } from '../engine.ts';
 import { agentLogger, sessionLogger } from '../runtime-hooks.ts';
-import { registerSessionTools } from './session-tools.ts';
+import { applyAgentEvent } from '../turns/agent-events.ts';
+import type { SessionTurns } from '../turns/session-turns.ts';
 import { createAgentEventHost } from '../turns/turn-host.ts';
 import type { ManagedSession } from '../types.ts';
+import { AuthRequests } from './auth-requests.ts';
+import { HandOffs } from './hand-offs.ts';
+import { registerSessionTools } from './session-tools.ts';
 
-type Engine = Pick<
-  SessionEngine,
-  | 'sessions'
-  | 'events'
-  | 'agents'
-  | 'history'
-  | 'inbox'
-  | 'retries'
-  | 'background'
-  | 'permissions'
-  | 'modes'
-  | 'requests'
-  | 'sources'
-  | 'browser'
-  | 'auth'
-  | 'properties'
-  | 'runs'
-  | 'lifecycle'
->;
+type Engine = SessionTurns & { auth: AuthRequests; handOffs: HandOffs };
+
+/** What agents may ask of the engine, and how their users answer. */
+export function createAgentServices(turns: SessionTurns): Engine {
+  const engine = { ...turns, auth: new AuthRequests(turns), handOffs: new HandOffs(turns) };
+  turns.signals.on('agentBuilt', (session, agent) => connectAgent(engine, session, agent));
+  return engine;
+}
 
 const BLOCK_MARKER = '__PERMISSION_BLOCK__';
 
 /** Gives an agent its ways back into the engine. */
-export function connectAgent(engine: Engine, session: ManagedSession, agent: SessionAgent): void {
-  const { permissions, modes, requests, lifecycle } = engine;
+function connectAgent(engine: Engine, session: ManagedSession, agent: SessionAgent): void {
+  const { permissions, modes, handOffs } = engine;
   agent.onDebug = logAgentLine;
   agent.onPermissionRequest = (request) => permissions.request(session, request);
   agent.onPermissionModeChange = (mode) => modes.changedByAgent(session, mode);
-  agent.onPlanSubmitted = (path) => requests.planSubmitted(session, path);
-  agent.onQuestionAsked = (request) => requests.questionAsked(session, request);
+  agent.onPlanSubmitted = (path) => handOffs.planSubmitted(session, path);
+  agent.onQuestionAsked = (request) => handOffs.questionAsked(session, request);
   agent.onAuthRequest = (request) => engine.auth.requested(session, request);
   agent.onSourceActivationRequest = (slug) => engine.sources.activate(session, slug);
-  agent.onSpawnSession = (request) => lifecycle.spawn(session, request);
   agent.onBackgroundEvent = (event) => backgroundEvent(engine, session, event);
   // An error would end the turn in the windows, while the agent may work on with what it has.
   agent.onBackendAuthRequired = (message) =>
@@ -72,7 +62,7 @@ function backgroundEvent(engine: Engine, session: ManagedSession, event: Backgro
     case 'unprompted_turn':
       return void engine.inbox.followAgent(session);
     case 'steering_taken':
-      return engine.inbox.markSteeringTaken(session);
+      return engine.waiting.markSteeringTaken(session);
     case 'model_changed':
       return void engine.properties
         .setModel(session, event.model)

@@ -1,7 +1,6 @@
 import { registerSessionScopedToolCallbacks } from '@velto/shared/agent/session-callback-registry';
 import { loadLabelConfig } from '@velto/shared/labels/config';
 import { resolveSessionLabels } from '@velto/shared/labels/resolve';
-import { isKnownPlatform } from '@velto/shared/protocol/messaging';
 import { loadStatusConfig } from '@velto/shared/statuses/store';
 import type {
   AgentMessageDelivery,
@@ -16,13 +15,8 @@ import type {
   StatusResolution,
 } from '@velto/session-tools-core/engine-services';
 import { readAgentAttachments } from '../agents/agent-attachments.ts';
-import type { SessionEngine } from '../engine.ts';
+import type { SessionTurns } from '../turns/session-turns.ts';
 import type { ManagedSession } from '../types.ts';
-
-type Engine = Pick<
-  SessionEngine,
-  'sessions' | 'requests' | 'sources' | 'properties' | 'runs' | 'browser' | 'messaging'
->;
 
 const DEFAULT_PAGE = 20;
 const MAX_PAGE = 100;
@@ -88,7 +82,7 @@ export function resolveStatus(rootPath: string, text: string): StatusResolution 
 
 /** Settles as soon as the message is stored: its turn may take hours, and the sender is promised not to wait. */
 async function sendToSession(
-  engine: Engine,
+  engine: SessionTurns,
   sender: ManagedSession,
   sessionId: string,
   message: string,
@@ -98,41 +92,18 @@ async function sendToSession(
   if (!target) throw new Error(`Session ${sessionId} not found`);
   const attachments = await readAgentAttachments(sender, requested, 'send_agent_message');
   const targetBusy = target.isProcessing;
-  await engine.requests.report(target, message, attachments);
+  await engine.inbox.report(target, message, attachments);
   return { delivery: targetBusy ? 'queued' : 'delivered', targetBusy };
 }
 
-function flowFunctions({ runs }: Engine, own: ManagedSession): Required<FlowServices> {
-  const views = async () => (await runs.flowRunner(own.workspace.id)).views;
-  return {
-    listFlows: async (search) => (await views()).listFlowSummaries(search),
-    getFlowRun: async (slug, runId) => (await views()).runSummary(slug, runId),
-    runFlow: (request) =>
-      runs.invokeFlow(own.workspace.id, {
-        ...request,
-        invokedBy: { kind: 'session', id: own.id },
-        callerSessionId: own.id,
-        notifySessionId: own.id,
-        callerCwd: own.workingDirectory,
-      }),
-  };
-}
-
-function messagingFunctions({ messaging }: Engine, own: ManagedSession): Required<MessagingServices> | undefined {
-  if (!messaging) return undefined;
-  return {
-    getMessagingBindings: (sessionId) =>
-      messaging.getBindings(own.workspace.id).filter((binding) => binding.sessionId === sessionId),
-    unbindMessagingChannel(_sessionId, given) {
-      const platform = given?.toLowerCase() || undefined;
-      if (platform !== undefined && !isKnownPlatform(platform)) throw new Error(`Unknown messaging platform: ${given}`);
-      return messaging.unbindSession(own.workspace.id, own.id, platform);
-    },
-  };
+/** The tools look up each function under its name with "Fn". */
+export function offerToTools(sessionId: string, functions: SelfManagement | FlowServices | MessagingServices): void {
+  const named = Object.entries(functions).map(([name, use]) => [`${name}Fn`, use]);
+  registerSessionScopedToolCallbacks(sessionId, Object.fromEntries(named));
 }
 
 /** Gives the tools of a session's agent their ways into the engine. */
-export function registerSessionTools(engine: Engine, own: ManagedSession): void {
+export function registerSessionTools(engine: SessionTurns, own: ManagedSession): void {
   const { rootPath, id: workspaceId } = own.workspace;
   const find = (sessionId?: string | null) => engine.sessions.get(sessionId ?? own.id);
   /** An agent must not believe that it changed a session that does not exist. */
@@ -164,10 +135,8 @@ export function registerSessionTools(engine: Engine, own: ManagedSession): void 
       engine.properties.set(findOrThrow(sessionId), 'sessionStatus', status),
     sendAgentMessage: (sessionId, message, attachments) => sendToSession(engine, own, sessionId, message, attachments),
   };
-  const services = { ...flowFunctions(engine, own), ...messagingFunctions(engine, own) };
-  const named = Object.entries({ ...functions, ...services }).map(([name, use]) => [`${name}Fn`, use]);
+  offerToTools(own.id, functions);
   registerSessionScopedToolCallbacks(own.id, {
-    ...Object.fromEntries(named),
     ...engine.browser.toolCallbacks(own),
     activateSourceInSessionFn: (slug: string) => engine.sources.activateTested(own, slug),
   });

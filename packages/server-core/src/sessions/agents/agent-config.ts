@@ -8,7 +8,7 @@ import {
 } from '@velto/shared/config/llm/llm-connections';
 import { backendHooks } from './agent-hooks.ts';
 import { shellJobEnvironment } from '../background/shell-jobs.ts';
-import type { SessionEngine } from '../engine.ts';
+import type { SessionRecords } from '../records/records.ts';
 import { sessionPlatform } from '../runtime-hooks.ts';
 import type { ManagedSession } from '../types.ts';
 
@@ -18,7 +18,7 @@ export const miniModelOf = (connection: LlmConnection | null): string | undefine
 
 /** What an agent is built with, whatever its backend. */
 export function coreConfigOf(
-  engine: Pick<SessionEngine, 'history' | 'automations' | 'completion'>,
+  engine: SessionRecords,
   session: ManagedSession,
   { connection, resolvedModel }: BackendContext,
 ): CoreBackendConfig {
@@ -39,7 +39,7 @@ export function coreConfigOf(
     skipConfigWatcher: true,
     debugMode: { enabled: platform?.isDebugMode ?? false, logFilePath: platform?.getLogFilePath?.() },
     automationSystem: engine.automations.systemOf(session),
-    mcpPool: session.sourceLink?.pool,
+    mcpPool: session.sourcePool,
     ...backendHooks(engine, session),
   };
 }

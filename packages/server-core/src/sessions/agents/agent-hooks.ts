@@ -2,7 +2,7 @@ import type { RecoveryMessage } from '@velto/shared/agent/backend/types';
 import type { CoreBackendConfig } from '@velto/shared/agent/backend/factory';
 import { dropStaleAnchors } from '../records/anchors.ts';
 import { isCommand, sinceCleared, spokenMessages, textWithFiles } from '../records/message-records.ts';
-import type { SessionEngine } from '../engine.ts';
+import type { SessionRecords } from '../records/records.ts';
 import { writeTextForAgent } from './document-text.ts';
 import { resizeImageForAgent } from './resize-image.ts';
 import { sessionLogger } from '../runtime-hooks.ts';
@@ -39,7 +39,7 @@ function forgetFork(session: ManagedSession): void {
 }
 
 /** What a backend asks and reports while it opens or resumes its own conversation. */
-export function backendHooks({ history }: Pick<SessionEngine, 'history'>, session: ManagedSession): Hooks {
+export function backendHooks({ history }: SessionRecords, session: ManagedSession): Hooks {
   const { id } = session;
   const needsSeed = () =>
     session.branchSeedFromMessageId !== undefined ||

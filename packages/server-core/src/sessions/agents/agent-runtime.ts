@@ -1,37 +1,38 @@
 import { setTimeout as wait } from 'node:timers/promises';
 import type { AgentAttachment } from '@velto/shared/agent/backend/types';
-import { resolveBackendContext, type BackendContext } from '@velto/shared/agent/backend/factory';
+import type { BackendContext } from '@velto/shared/agent/backend/factory';
 import { unregisterSessionScopedToolCallbacks } from '@velto/shared/agent/session-callback-registry';
 import { isConnectionAuthenticated } from '@velto/shared/auth/state';
 import { resetManagedAnthropicAuthEnvVars } from '@velto/shared/config/llm/auth-env';
 import { toCustomModel } from '@velto/shared/config/llm/llm-connections';
 import { getCredentialManager } from '@velto/shared/credentials/manager';
-import { loadWorkspaceConfig } from '@velto/shared/workspaces/config';
 import { resetSummarizationClient } from '@velto/shared/utils/summarize';
 import { say } from '@velto/shared/i18n/say';
 import { tell } from '@velto/shared/i18n/tell';
 import type { SessionAgent } from '../agent.ts';
-import { connectAgent } from '../agent-services/agent-callbacks.ts';
-import { ConnectionError } from './connection-error.ts';
+import { hasLiveBackgroundTasks, type BackgroundTasks } from '../background/background-tasks.ts';
+import { resolveContext } from '../records/backend-context.ts';
+import type { SessionRecords } from '../records/records.ts';
+import { sessionLogger } from '../runtime-hooks.ts';
+import type { SessionSources } from '../sources/session-sources.ts';
+import type { ManagedSession, Turn } from '../types.ts';
 import { coreConfigOf, filterAttachmentsForModelInput, miniModelOf } from './agent-config.ts';
+import { AgentStarts } from './agent-starts.ts';
+import { ConnectionError } from './connection-error.ts';
 import { createRealAgent, createTemporaryAgent, hostRuntime, loadBackends, type CreateAgent } from './create-agent.ts';
-import { hasLiveBackgroundTasks } from '../background/background-tasks.ts';
-import type { SessionEngine } from '../engine.ts';
 import { IdleAgents } from './idle-agents.ts';
 import { ConnectionRemovedError, hasRemovedConnection } from './removed-connection.ts';
-import { sessionLogger } from '../runtime-hooks.ts';
 import { buildBackendRuntimeSignature, buildRestartRequiredSignature } from './runtime-signature.ts';
 import { prepareToolIcons } from './tool-display.ts';
-import { SourceLink } from '../sources/source-link.ts';
-import type { ManagedSession, Turn } from '../types.ts';
 
-/** What its agents reach, and what it needs itself. */
-type Engine = Parameters<typeof connectAgent>[0] & Pick<SessionEngine, 'automations' | 'completion' | 'turns'>;
+type Engine = SessionRecords & { background: BackgroundTasks; sources: SessionSources };
+
+/** Work in the background may die without a word, and resting agents have to let their processes go. */
+const WATCH_MS = 60_000;
 
 /** A script makes its next chat sooner than this; a program started for each of hundreds would hold everybody up. */
 const HASTE_MS = 200;
 
-/** What decides who answers in a session. */
 type AgentPlace = Pick<ManagedSession, 'id' | 'workspace' | 'llmConnection' | 'model'>;
 
 interface Signatures {
@@ -59,6 +60,8 @@ export class AgentRuntime {
   /** How often each connection was set up anew. No record shows a new key, and a running agent holds the old one. */
   readonly #setups = new Map<string | undefined, number>();
   readonly #idle: IdleAgents;
+  readonly starts = new AgentStarts();
+  #watch: NodeJS.Timeout | undefined;
   /** The one that somebody last began to write to. */
   #expected?: ManagedSession;
 
@@ -68,18 +71,9 @@ export class AgentRuntime {
     this.#idle = new IdleAgents(engine.sessions);
   }
 
-  /** The connection, backend and model that the session would run on now. */
-  resolveContext(session: AgentPlace): BackendContext {
-    return resolveBackendContext({
-      sessionConnectionSlug: session.llmConnection,
-      workspaceDefaultConnectionSlug: loadWorkspaceConfig(session.workspace.rootPath)?.defaults?.defaultLlmConnection,
-      managedModel: session.model,
-    });
-  }
-
   /** What an agent may be built with. */
   #contextForAgent(session: AgentPlace): BackendContext {
-    const context = this.resolveContext(session);
+    const context = resolveContext(session);
     if (context.connection && hasRemovedConnection(session)) throw new ConnectionRemovedError(context.connection.name);
     return context;
   }
@@ -89,7 +83,7 @@ export class AgentRuntime {
    * written before.
    */
   replaceRemovedConnection(session: ManagedSession, { isReplay }: Pick<Turn, 'isReplay'>): void {
-    const { connection } = this.resolveContext(session);
+    const { connection } = resolveContext(session);
     if (!connection || !hasRemovedConnection(session)) return;
     if (session.offeredConnection === connection.slug && !isReplay) {
       return this.#engine.properties.keepConnection(session, connection.slug);
@@ -122,10 +116,10 @@ export class AgentRuntime {
   async #build(session: ManagedSession): Promise<void> {
     const context = this.#contextForAgent(session);
     const signatures = this.#signaturesOf(session, context);
-    session.sourceLink = new SourceLink(session);
+    this.#engine.sources.connect(session);
     const agent = await this.#createAgent(context, coreConfigOf(this.#engine, session, context), hostRuntime());
     try {
-      connectAgent(this.#engine, session, agent);
+      this.#engine.signals.raise('agentBuilt', session, agent);
       const init = await agent.postInit?.();
       if (init?.authInjected === false) {
         const { connection } = context;
@@ -176,7 +170,7 @@ export class AgentRuntime {
     await this.#refreshing.get(session.id);
     const { agent } = session;
     if (!agent) return;
-    const context = this.resolveContext(session);
+    const context = resolveContext(session);
     const next = this.#signaturesOf(session, context);
     const current = this.#signatures.get(agent);
     if (!current) return void this.#signatures.set(agent, next);
@@ -235,13 +229,12 @@ export class AgentRuntime {
 
   /** Never fails: a step that does is logged and the next one still runs. */
   async dispose(session: ManagedSession, reason: string): Promise<void> {
-    const { agent, sourceLink } = session;
+    const { agent } = session;
     session.agent = null;
     if (!agent) return;
-    session.sourceLink = undefined;
     // Before any wait: the next agent registers its own under the same id.
     unregisterSessionScopedToolCallbacks(session.id);
-    const disconnected = sourceLink?.pool.disconnectAll();
+    const disconnected = this.#engine.sources.disconnect(session);
     try {
       if (agent.disposeForRestart) await agent.disposeForRestart();
       else agent.dispose();
@@ -251,9 +244,17 @@ export class AgentRuntime {
     await disconnected;
   }
 
-  /** The processes of all sessions that were used in a day would fill the memory. */
-  releaseIdle(): void {
-    this.#idle.release();
+  startWatch(): void {
+    const look = () => {
+      this.#engine.background.reconcileSilent();
+      this.#idle.release();
+    };
+    this.#watch ??= setInterval(look, WATCH_MS).unref();
+  }
+
+  stopWatch(): void {
+    clearInterval(this.#watch);
+    this.#watch = undefined;
   }
 
   rest(session: ManagedSession): void {
@@ -299,7 +300,7 @@ export class AgentRuntime {
     try {
       await wait(HASTE_MS);
       if (this.#expected !== session || session.isProcessing || session.isDeleted) return;
-      await this.#engine.turns.starts.next();
+      await this.starts.next();
       const agent = await this.getOrCreate(session);
       await this.#engine.sources.prepareTurn(session);
       if (session.agent === agent) await agent.startProcess?.();
@@ -318,14 +319,10 @@ export class AgentRuntime {
     resetSummarizationClient();
   }
 
-  supportsBranching(session: ManagedSession): boolean {
-    return this.resolveContext(session).provider !== 'cursor';
-  }
-
   /** Leaves out pictures that the model cannot see; its server would refuse the whole message. */
   usableAttachments(session: ManagedSession, attachments?: AgentAttachment[]): AgentAttachment[] | undefined {
     if (!attachments?.length) return undefined;
-    const { connection, resolvedModel } = this.resolveContext(session);
+    const { connection, resolvedModel } = resolveContext(session);
     const { attachments: usable, omittedImages } = filterAttachmentsForModelInput(
       attachments,
       connection,

@@ -8,9 +8,9 @@ const MAX_IDLE_AGENTS = 3;
 const isBusy = (session: ManagedSession) =>
   session.isProcessing || session.messageQueue.length > 0 || hasLiveBackgroundTasks(session);
 
-function releaseProcesses({ agent, sourceLink }: ManagedSession): void {
+function releaseProcesses({ agent, sourcePool }: ManagedSession): void {
   agent?.releaseIdleProcess?.();
-  void sourceLink?.pool.rest();
+  void sourcePool?.rest();
 }
 
 /** Decides which resting agents keep their process: the few that were used last, for a while. */

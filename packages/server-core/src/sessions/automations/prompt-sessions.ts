@@ -6,10 +6,11 @@ import { ensureLabelsExist } from '@velto/shared/labels/unknown-labels';
 import { extractLabelId } from '@velto/shared/labels/values';
 import { loadAllSkills } from '@velto/shared/skills/storage';
 import { loadWorkspaceSources } from '@velto/shared/sources/storage';
-import type { SessionEngine } from '../engine.ts';
+import type { SessionLifecycle } from '../lifecycle/lifecycle.ts';
 import { sessionLogger } from '../runtime-hooks.ts';
+import type { SessionTurns } from '../turns/session-turns.ts';
 
-type Engine = Pick<SessionEngine, 'sessions' | 'lifecycle' | 'inbox'>;
+type Engine = SessionTurns & { lifecycle: SessionLifecycle };
 
 const NAME_PROMPT_LENGTH = 50;
 

@@ -4,13 +4,11 @@ import type { SessionEvent, SuccessResult } from '@velto/shared/protocol/session
 import { messageOf } from '@velto/shared/utils/message-of';
 import { say } from '@velto/shared/i18n/say';
 import { tell } from '@velto/shared/i18n/tell';
-import type { SessionEngine } from '../engine.ts';
-import { killDescendantsRunning } from './kill-shell.ts';
-import { sessionLogger } from '../runtime-hooks.ts';
 import { backgroundWorkLost, completeTask, endsWithAnswer } from '../records/message-records.ts';
+import type { SessionRecords } from '../records/records.ts';
+import { sessionLogger } from '../runtime-hooks.ts';
 import type { ManagedSession } from '../types.ts';
-
-type Engine = Pick<SessionEngine, 'sessions' | 'events' | 'history' | 'agents'>;
+import { killDescendantsRunning } from './kill-shell.ts';
 
 const HOUR_MS = 3_600_000;
 const MINUTE_MS = 60_000;
@@ -46,32 +44,12 @@ export function evictStaleBackgroundTasks({ background }: ManagedSession, now = 
 
 /** Work that outlives its tool call: sub-agents, workflows and shells. */
 export class BackgroundTasks {
-  readonly #engine: Engine;
-  readonly #drainListeners = new Set<(sessionId: string) => void>();
+  readonly #engine: SessionRecords;
   /** Task id to session id, so that output can be fetched by the task alone. */
   readonly #outputIndex = new Map<string, string>();
-  #watchdog: NodeJS.Timeout | undefined;
 
-  constructor(engine: Engine) {
+  constructor(engine: SessionRecords) {
     this.#engine = engine;
-  }
-
-  startWatchdog(): void {
-    const look = () => {
-      this.reconcileSilent();
-      this.#engine.agents.releaseIdle();
-    };
-    this.#watchdog ??= setInterval(look, MINUTE_MS).unref();
-  }
-
-  dispose(): void {
-    clearInterval(this.#watchdog);
-    this.#watchdog = undefined;
-  }
-
-  onDrained(listener: (sessionId: string) => void): () => void {
-    this.#drainListeners.add(listener);
-    return () => void this.#drainListeners.delete(listener);
   }
 
   started(session: ManagedSession, { taskId, toolUseId, intent }: AgentEventOf<'task_backgrounded'>): void {
@@ -153,14 +131,7 @@ export class BackgroundTasks {
   }
 
   notifyDrainedIfIdle(session: ManagedSession): void {
-    if (hasLiveBackgroundTasks(session)) return;
-    for (const listener of this.#drainListeners) {
-      try {
-        listener(session.id);
-      } catch (error) {
-        sessionLogger().error('[bg-drain] listener error', error);
-      }
-    }
+    if (!hasLiveBackgroundTasks(session)) this.#engine.signals.raise('backgroundDrained', session.id);
   }
 
   /** A backend that died without a word leaves its tasks "running"; one that never reported progress proves nothing. */

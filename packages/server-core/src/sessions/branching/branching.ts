@@ -1,21 +1,18 @@
 import { isPathSegment } from '@velto/core/path-segment';
-import { resolveBackendContext, type BackendContext } from '@velto/shared/agent/backend/factory';
+import type { BackendContext } from '@velto/shared/agent/backend/factory';
 import type { Workspace } from '@velto/shared/config/types';
 import type { CreateSessionOptions } from '@velto/shared/protocol/sessions';
 import { getSessionPath } from '@velto/shared/sessions/paths';
 import { loadSessionInSlices } from '@velto/shared/sessions/storage';
 import type { StoredMessage } from '@velto/shared/sessions/types';
-import { messageOf } from '@velto/shared/utils/message-of';
-import { loadWorkspaceConfig } from '@velto/shared/workspaces/config';
 import { hasRemovedConnection } from '../agents/removed-connection.ts';
-import type { SessionEngine } from '../engine.ts';
+import type { SessionParts } from '../agents/session-parts.ts';
 import { copiedMessages } from '../records/message-records.ts';
 import type { ManagedSession } from '../types.ts';
 import { copyAnchors, folderOf, loadAnchors } from '../records/anchors.ts';
+import { resolveContext } from '../records/backend-context.ts';
 import { takeFilesAlong } from './branch-files.ts';
 import { planFork, type ForkFields } from './plan-fork.ts';
-
-type Engine = Pick<SessionEngine, 'sessions' | 'history' | 'agents' | 'lifecycle'>;
 
 export interface ValidatedBranch {
   sourceMessageId: string;
@@ -31,9 +28,9 @@ export interface ValidatedBranch {
 
 /** New sessions that go on from a message of another. The parent is only read. */
 export class SessionBranching {
-  readonly #engine: Engine;
+  readonly #engine: SessionParts;
 
-  constructor(engine: Engine) {
+  constructor(engine: SessionParts) {
     this.#engine = engine;
   }
 
@@ -80,16 +77,10 @@ export class SessionBranching {
     return { sourceMessageId: messageId, parentFolder, messages, backend, fork, llmConnection, projectId };
   }
 
-  /** Makes a session that was just created the branch. When that fails, nothing of the session stays. */
+  /** Makes a session that was just created the branch. */
   async establish(session: ManagedSession, branch: ValidatedBranch): Promise<void> {
-    try {
-      await this.#fill(session, branch);
-      await this.#preflight(session, branch.backend);
-    } catch (error) {
-      await this.#engine.lifecycle.discard(session);
-      const reason = messageOf(error);
-      throw new Error(`Could not create branch: ${reason}`, { cause: error });
-    }
+    await this.#fill(session, branch);
+    await this.#preflight(session, branch.backend);
   }
 
   async #fill(session: ManagedSession, branch: ValidatedBranch): Promise<void> {
@@ -126,11 +117,8 @@ export class SessionBranching {
 
 const invalid = (reason: string) => new Error(`Invalid branch request: ${reason}`);
 
-const backendOf = (rootPath: string, connectionSlug: string | undefined): BackendContext =>
-  resolveBackendContext({
-    sessionConnectionSlug: connectionSlug,
-    workspaceDefaultConnectionSlug: loadWorkspaceConfig(rootPath)?.defaults?.defaultLlmConnection,
-  });
+const backendOf = (rootPath: string, llmConnection: string | undefined): BackendContext =>
+  resolveContext({ workspace: { rootPath }, llmConnection });
 
 /** The same for backends that can continue one another's conversations. */
 function backendKey({ provider, connection }: BackendContext): string {

@@ -5,14 +5,12 @@ import type { SessionScopedToolCallbacks } from '@velto/shared/agent/session-cal
 import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
 import { saveSessionScreenshot } from '@velto/shared/sessions/screenshots';
 import { loadSourceConfig } from '@velto/shared/sources/storage';
-import type { SessionEngine } from '../engine.ts';
+import type { Ground } from '../ground.ts';
 import { sessionLogger } from '../runtime-hooks.ts';
 import type { ManagedSession } from '../types.ts';
 import { createBrowserPaneFns } from './pane-fns.ts';
 import { createRemotePanes, type PaneServer } from './remote-panes.ts';
 import type { BrowserPaneHost, BrowserPanes } from './types.ts';
-
-type Engine = Pick<SessionEngine, 'events'>;
 
 const VERBS_WITHOUT_OVERLAY = ['', 'help', '--help', '-h', 'open', 'release', 'close', 'hide', 'windows'];
 
@@ -26,14 +24,14 @@ const logFailure = (error: unknown) => sessionLogger().warn('A browser window co
 
 /** Connects sessions with browser windows: this host's own, or those of a client. */
 export class SessionBrowser {
-  readonly #engine: Engine;
+  readonly #engine: Ground;
   readonly #pinnedClients = new Map<string, string>();
   /** Sessions that have called the tool; the others have nothing to give back, and no client need hear of them. */
   readonly #users = new Set<string>();
   host: BrowserPaneHost | undefined;
   server: PaneServer | undefined;
 
-  constructor(engine: Engine) {
+  constructor(engine: Ground) {
     this.#engine = engine;
   }
 

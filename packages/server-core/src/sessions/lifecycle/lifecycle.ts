@@ -2,15 +2,10 @@ import { basename } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { settleKilledScript } from '@velto/session-tools-core/runtime/session-guard';
 import { cleanupModeState } from '@velto/shared/permissions/mode-manager';
-import type { PermissionMode } from '@velto/shared/permissions/mode-types';
 import { unregisterSessionScopedToolCallbacks } from '@velto/shared/agent/session-callback-registry';
-import type { SpawnSessionRequest, SpawnSessionResult } from '@velto/shared/agent/backend/types';
 import type { Workspace } from '@velto/shared/config/types';
-import { closeSessionDraft, openSessionDraft } from '@velto/shared/config/drafts';
+import { closeSessionDraft } from '@velto/shared/config/drafts';
 import { getWorkspaces } from '@velto/shared/config/workspaces';
-import { loadLabelConfig } from '@velto/shared/labels/config';
-import { resolveSessionLabels } from '@velto/shared/labels/resolve';
-import { pickFirstSessions } from '@velto/shared/protocol/first-sessions';
 import type { CreateSessionOptions, Session } from '@velto/shared/protocol/sessions';
 import { getSessionPath } from '@velto/shared/sessions/paths';
 import { sessionPersistenceQueue } from '@velto/shared/sessions/persistence-queue';
@@ -26,48 +21,24 @@ import {
 import type { SessionMetadata } from '@velto/shared/sessions/types';
 import { forgetSessionDeletion } from '@velto/shared/sessions/writing/deleted-sessions';
 import { requireWorkspacePresent } from '@velto/shared/utils/disk/workspace-presence';
+import { messageOf } from '@velto/shared/utils/message-of';
 import { loadWorkspaceConfig } from '@velto/shared/workspaces/config';
 import { isValidWorkingDirectory } from '../../domain/path-validation.ts';
-import { readAgentAttachments } from '../agents/agent-attachments.ts';
 import { hangUpShellJobs } from '../background/shell-jobs.ts';
-import type { SessionEngine } from '../engine.ts';
-import { sessionLogger } from '../runtime-hooks.ts';
-import { withStreamingReply } from '../records/history.ts';
-import { managedToSession } from '../records/session-record.ts';
-import type { ManagedSession, QueuedSend } from '../types.ts';
+import type { SessionBranching, ValidatedBranch } from '../branching/branching.ts';
+import { resolveContext } from '../records/backend-context.ts';
 import { createManagedSession } from '../records/managed-session.ts';
 import { newSessionFields } from '../records/new-session-fields.ts';
+import { registerSession } from '../records/register-session.ts';
+import { toSession } from '../records/session-views.ts';
+import { sessionLogger } from '../runtime-hooks.ts';
+import type { SessionSharing } from '../sharing/sharing.ts';
+import type { SessionTurns } from '../turns/session-turns.ts';
+import type { ManagedSession, QueuedSend } from '../types.ts';
 
-type Engine = Pick<
-  SessionEngine,
-  | 'sessions'
-  | 'events'
-  | 'history'
-  | 'agents'
-  | 'inbox'
-  | 'turns'
-  | 'interruptions'
-  | 'permissions'
-  | 'requests'
-  | 'modes'
-  | 'browser'
-  | 'readState'
-  | 'completion'
-  | 'runs'
-  | 'air'
-  | 'taskSessions'
-  | 'automations'
-  | 'branching'
-  | 'sharing'
->;
+type Engine = SessionTurns & { branching: SessionBranching; sharing: SessionSharing };
 
 const ABORT_GRACE_MS = 100;
-
-/** From the least to the most that an agent may do unasked. */
-const MODE_RANK: readonly PermissionMode[] = ['safe', 'ask', 'allow-all'];
-
-const atMost = (mode: PermissionMode, limit: PermissionMode): PermissionMode =>
-  MODE_RANK.indexOf(mode) > MODE_RANK.indexOf(limit) ? limit : mode;
 
 /** How sessions come and go. */
 export class SessionLifecycle {
@@ -128,7 +99,7 @@ export class SessionLifecycle {
       const session = createManagedSession(header, workspace, { workingDirectory });
       // Somebody may have put a deleted folder back, and no change to it would be saved.
       forgetSessionDeletion(getSessionPath(workspace.rootPath, header.id));
-      this.register(session);
+      registerSession(this.#engine, session);
       if (header.isTurnRunning) void clearUpKilledScript(session);
     }
     return headers.length;
@@ -137,13 +108,6 @@ export class SessionLifecycle {
   #isTakenElsewhere({ rootPath }: Workspace, id: string): boolean {
     const known = this.#engine.sessions.get(id);
     return known !== undefined && isCopiedSession(rootPath, known.workspace.rootPath, id);
-  }
-
-  register(session: ManagedSession): void {
-    this.#engine.sessions.set(session.id, session);
-    openSessionDraft(session.id);
-    this.#engine.modes.restore(session);
-    this.#engine.automations.noteSession(session);
   }
 
   /** Sessions of a workspace that was added after the start. */
@@ -175,103 +139,24 @@ export class SessionLifecycle {
       systemPromptPreset,
       missingConnection: fields.llmConnection ? undefined : options.llmConnection,
     });
-    session.usualConnection = this.#engine.agents.resolveContext(session).connection?.slug;
-    this.register(session);
+    session.usualConnection = resolveContext(session).connection?.slug;
+    registerSession(this.#engine, session);
     // What a new chat starts with counts as a change; the hidden steps of a flow must set nothing off.
     if (!session.hidden) this.#engine.automations.forgetSession(session);
-    if (branch) await this.#engine.branching.establish(session, branch);
+    if (branch) await this.#establish(session, branch);
     else this.#engine.history.persist(session);
     if (emitCreatedEvent) this.#engine.events.emit(session, 'session_created', {});
-    if (options.applyTaskLabel) {
-      await this.#engine.taskSessions
-        .applyLabel(session.id, options.parentSessionId)
-        .catch((error: unknown) => sessionLogger().warn(`Session ${session.id} got no task label:`, error));
+    return toSession(session);
+  }
+
+  /** When that fails, nothing of the session stays. */
+  async #establish(session: ManagedSession, branch: ValidatedBranch): Promise<void> {
+    try {
+      await this.#engine.branching.establish(session, branch);
+    } catch (error) {
+      await this.discard(session);
+      throw new Error(`Could not create branch: ${messageOf(error)}`, { cause: error });
     }
-    return this.toSession(session);
-  }
-
-  toSession(session: ManagedSession, overrides?: Partial<Session>): Session {
-    return managedToSession(session, this.#engine.agents.supportsBranching(session), overrides);
-  }
-
-  async getWithMessages(sessionId: string): Promise<Session | null> {
-    const { sessions, history, events } = this.#engine;
-    const managed = sessions.get(sessionId);
-    if (managed) await history.readAhead(managed);
-    // What still waits to be pushed would come once more after an answer that holds it.
-    await events.allTold(sessionId);
-    const session = sessions.get(sessionId);
-    if (!session) return null;
-    history.ensureLoaded(session);
-    events.flushDelta(sessionId, session.workspace.id);
-    return this.toSession(session, { messages: withStreamingReply(session) });
-  }
-
-  /** With about the last `count` messages. A turn that is cut in two would be drawn as another one. */
-  async getWithEnd(sessionId: string, count: number): Promise<Session | null> {
-    const managed = this.#engine.sessions.get(sessionId);
-    const end = managed && (await this.#engine.history.peekAtEnd(managed));
-    const session = end ? this.toSession(managed, { messages: end }) : await this.getWithMessages(sessionId);
-    if (!session) return null;
-    const { messages } = session;
-    const start = messages.findLastIndex(({ role }, index) => role === 'user' && index <= messages.length - count);
-    return { ...session, messages: messages.slice(Math.max(start, 0)) };
-  }
-
-  /** With `openIds`, only what a starting window needs first. */
-  list(workspaceId?: string, openIds?: readonly string[]): Session[] {
-    // The backend hangs on the settings files; reading them for each of thousands of sessions takes seconds.
-    const branching = new Map<string, boolean>();
-    const supportsBranching = (session: ManagedSession) => {
-      const key = `${session.workspace.id} ${session.llmConnection ?? ''}`;
-      const known = branching.get(key) ?? this.#engine.agents.supportsBranching(session);
-      branching.set(key, known);
-      return known;
-    };
-    const all = [...this.#engine.sessions.values()].filter(
-      ({ workspace }) => workspaceId === undefined || workspace.id === workspaceId,
-    );
-    return (openIds ? pickFirstSessions(all, openIds) : all).map((session) =>
-      managedToSession(session, supportsBranching(session)),
-    );
-  }
-
-  /** A task that an agent hands to a session of its own, which works on by itself. */
-  async spawn(parent: ManagedSession, request: SpawnSessionRequest): Promise<SpawnSessionResult> {
-    const { prompt, name, workingDirectory, attachments } = request;
-    sessionLogger().info(`Session ${parent.id} spawns a session: ${name ?? '(unnamed)'}`);
-    const limit = parent.permissionMode ?? 'ask';
-    // Agents write names, and a label is shown only by its id.
-    const labels = resolveSessionLabels(request.labels ?? [], loadLabelConfig(parent.workspace.rootPath).labels);
-    const session = await this.create(parent.workspace.id, {
-      name,
-      workingDirectory,
-      llmConnection: request.llmConnection ?? parent.llmConnection,
-      model: request.model ?? parent.model,
-      enabledSourceSlugs: request.enabledSourceSlugs ?? parent.enabledSourceSlugs,
-      // An agent that has to ask must not get round it by way of a child that needs not.
-      permissionMode: atMost(request.permissionMode ?? limit, limit),
-      thinkingLevel: request.thinkingLevel ?? parent.thinkingLevel,
-      labels: request.labels ? [...labels.resolved, ...labels.unknown] : parent.labels,
-      projectId: request.projectId ?? parent.projectId,
-      parentSessionId: parent.id,
-      // Without its depth, an automation's session could start automations through its children without end.
-      triggeredBy: parent.triggeredBy,
-    });
-    const folders = workingDirectory ? [workingDirectory] : [];
-    const files = await readAgentAttachments(parent, attachments, 'Spawn session', folders);
-    this.#engine.inbox
-      .send(session.id, { message: prompt, attachments: files })
-      .catch((error: unknown) =>
-        sessionLogger().error(`Failed to send message to spawned session ${session.id}:`, error),
-      );
-    return {
-      sessionId: session.id,
-      name: session.name ?? name ?? session.id,
-      status: 'started',
-      connection: session.llmConnection,
-      model: session.model,
-    };
   }
 
   /** Rejects when its folder stays; so does the session then. */
@@ -284,10 +169,10 @@ export class SessionLifecycle {
 
   async #delete(session: ManagedSession): Promise<void> {
     const sessionId = session.id;
-    const { events, readState } = this.#engine;
+    const { events, readState, signals } = this.#engine;
     // From here on nothing is taken, written or started for it.
     session.isDeleted = true;
-    this.#engine.runs.stopTaskOf(session.workspace.id, sessionId);
+    signals.raise('sessionDeleting', session);
     const waiting = await this.#stop(session);
     await this.#engine.sharing.release(session);
     await this.#forget(session, 'session deleted');
@@ -313,7 +198,7 @@ export class SessionLifecycle {
 
   async #takeBack(session: ManagedSession, waiting: QueuedSend[]): Promise<void> {
     session.isDeleted = false;
-    this.register(session);
+    registerSession(this.#engine, session);
     if (!session.messagesLoaded) return;
     session.messageQueue = waiting;
     // This writes the session, too: what waited to be written was dropped.
@@ -326,8 +211,7 @@ export class SessionLifecycle {
   async closeWorkspace(workspaceId: string): Promise<void> {
     const { sessions, turns, history, readState } = this.#engine;
     this.#engine.automations.close(workspaceId);
-    this.#engine.runs.detach(workspaceId);
-    this.#engine.air.close(workspaceId);
+    this.#engine.signals.raise('workspaceClosing', workspaceId);
     const close = async (session: ManagedSession) => {
       await this.#stop(session);
       if (session.turn && !session.turn.ended) turns.onProcessingStopped(session.id, 'interrupted');
@@ -341,7 +225,7 @@ export class SessionLifecycle {
 
   /** Messages that wait stay stored as waiting; gives them back. */
   async #stop(session: ManagedSession): Promise<QueuedSend[]> {
-    this.#engine.inbox.settleSteering(session);
+    this.#engine.waiting.settleSteering(session);
     const waiting = session.messageQueue.splice(0);
     if (!session.isProcessing || !session.agent) return waiting;
     session.stopRequested = true;

@@ -17,11 +17,9 @@ import { loadAllSkills } from '@velto/shared/skills/storage';
 import { sourcesForWindows } from '@velto/shared/sources/inline-secrets';
 import { loadWorkspaceSources } from '@velto/shared/sources/storage';
 import { listStatuses, STATUS_CONFIG_FILE, validateSessionStatus } from '@velto/shared/statuses/store';
-import type { SessionEngine } from '../engine.ts';
+import type { SessionParts } from '../agents/session-parts.ts';
 import { sessionLogger } from '../runtime-hooks.ts';
 import type { ManagedSession } from '../types.ts';
-
-type Engine = Pick<SessionEngine, 'sessions' | 'events' | 'sources' | 'readState' | 'automations' | 'properties'>;
 
 type Changes = Partial<SessionFields>;
 
@@ -53,7 +51,7 @@ function asOne(tell: () => void): () => void {
 
 /** Follows what other windows, programs and the user change in the files of the workspaces. */
 export class WorkspaceWatch {
-  readonly #engine: Engine;
+  readonly #engine: SessionParts;
   readonly #watchers = new Map<string, ConfigWatcher>();
   /** By folder; one that was taken off the list and added again has a new id. */
   readonly #workspaceIds = new Map<string, string>();
@@ -61,8 +59,9 @@ export class WorkspaceWatch {
   readonly #stopFollowingHistory = onHistoryAppended((root) => this.#historyGrew(root));
   readonly #historyPushes = new Map<string, NodeJS.Timeout>();
 
-  constructor(engine: Engine) {
+  constructor(engine: SessionParts) {
     this.#engine = engine;
+    engine.signals.on('sessionChanged', (session) => this.#sessionFileChanged(session));
     this.#stopListening = onSessionMetadataSaved((root, sessionId, changes) => {
       const session = engine.sessions.get(sessionId);
       if (session?.workspace.rootPath === root) this.#applyOutsideChanges(session, changes);
@@ -97,7 +96,7 @@ export class WorkspaceWatch {
   }
 
   /** Tells the workspace's watcher of our own change, which file systems may report late or not at all. */
-  sessionFileChanged(session: ManagedSession): void {
+  #sessionFileChanged(session: ManagedSession): void {
     // Not left to the watcher: while it waits for quiet, the change can be undone or taken for the session's start.
     this.#engine.automations.sessionChanged(session);
     this.notifyFileChange(session.workspace.rootPath, `sessions/${session.id}/session.jsonl`);

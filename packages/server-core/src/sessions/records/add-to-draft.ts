@@ -1,10 +1,10 @@
 import type { StoredAttachment } from '@velto/core/index';
 import { getNamedDraft, setSessionDraft } from '@velto/shared/config/drafts';
-import type { SessionEngine } from '../engine.ts';
+import type { Ground } from '../ground.ts';
 
 /** Gives back what the user wrote and no agent took, whether or not a window is there. Settles when it is on disk. */
 export function addToDraft(
-  { events }: Pick<SessionEngine, 'events'>,
+  { events }: Pick<Ground, 'events'>,
   sessionId: string,
   texts: string[],
   files: StoredAttachment[] = [],

@@ -1,9 +1,7 @@
 import { isAnnotation, type AnnotationV1, type Message } from '@velto/core/index';
-import type { SessionEngine } from '../engine.ts';
 import { sessionLogger } from '../runtime-hooks.ts';
 import type { ManagedSession } from '../types.ts';
-
-type Engine = Pick<SessionEngine, 'sessions' | 'events' | 'history'>;
+import type { SessionRecords } from './records.ts';
 
 const MAX_ANNOTATIONS_PER_MESSAGE = 200;
 const MAX_ANNOTATION_JSON_BYTES = 32 * 1024;
@@ -73,7 +71,7 @@ export function removeAnnotation(message: Message, annotationId: string): Outcom
 }
 
 export async function updateMessageContent(
-  engine: Engine,
+  engine: SessionRecords,
   sessionId: string,
   messageId: string,
   content: string,
@@ -90,7 +88,7 @@ export async function updateMessageContent(
 
 /** Changes the notes on one message; a refusal is thrown, so that the writer keeps the note. */
 export async function changeAnnotations(
-  engine: Engine,
+  engine: SessionRecords,
   sessionId: string,
   messageId: string,
   verb: 'add' | 'update' | 'remove',

@@ -12,7 +12,7 @@ import { freshConfigFolder } from '@velto/test-kit/config-folder';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { startEngine, type TestEngine } from '../engine-fixture.ts';
-import type { SessionManager } from '../session-manager.ts';
+import type { SessionManager } from '../../engines/session-manager.ts';
 
 let engine: TestEngine;
 let root: string;

@@ -13,13 +13,13 @@ import { getPassedOverFiles } from '@velto/shared/utils/disk/passed-over-files';
 import { messageOf } from '@velto/shared/utils/message-of';
 import { say } from '@velto/shared/i18n/say';
 import { tell } from '@velto/shared/i18n/tell';
-import type { SessionEngine } from '../engine.ts';
+import type { Ground } from '../ground.ts';
 import { sessionLogger } from '../runtime-hooks.ts';
 import { createMessage, settleAfterRestart, withReply } from './message-records.ts';
 import type { ManagedSession } from '../types.ts';
 import { noticeOfCutOff, planAfterRestart, runsElsewhere } from './cut-off.ts';
-
-type Engine = Pick<SessionEngine, 'sessions' | 'events' | 'inbox' | 'lifecycle' | 'modes'>;
+import { reconcileMode } from './permission-mode.ts';
+import { registerSession } from './register-session.ts';
 
 /** The queue writes after a pause; a busy turn makes none, and a crash would cost all of it. */
 const MAX_UNSAVED_MS = 700;
@@ -38,7 +38,7 @@ const READ_AHEAD_FROM_BYTES = 2 ** 20;
 
 /** The way of a session's messages from its file into memory and back. */
 export class SessionHistory {
-  readonly #engine: Engine;
+  readonly #engine: Ground;
   readonly #unsaved = new Map<string, NodeJS.Timeout>();
   /** Sessions whose latest state exists in memory only. */
   readonly #unwritable = new Set<string>();
@@ -52,7 +52,7 @@ export class SessionHistory {
   readonly #storedEnds = new WeakMap<ManagedSession, { count: number; lastId?: string }>();
   readonly #readings = new Map<ManagedSession, Promise<void>>();
 
-  constructor(engine: Engine) {
+  constructor(engine: Ground) {
     this.#engine = engine;
   }
 
@@ -147,7 +147,7 @@ export class SessionHistory {
     for (const { content, id, attachments, queuedWith: options } of waiting) {
       session.messageQueue.push({ message: content, messageId: id, storedAttachments: attachments, options });
     }
-    this.#engine.inbox.scheduleNext(session);
+    this.#engine.signals.raise('messagesWait', session);
   }
 
   /**
@@ -170,14 +170,14 @@ export class SessionHistory {
    * The file is back that a listing could not read: the next save would put that listing's empty fields over its own.
    */
   #takeFields(session: ManagedSession, stored: StoredSession): void {
-    const { events, lifecycle, modes } = this.#engine;
+    const { events } = this.#engine;
     const { workspaceRootPath: _root, ...fields } = pickSessionFields(stored);
     const changes = { ...fields, preview: previewOf(stored.messages.find(({ type }) => type === 'user')?.content) };
     Object.assign(session, changes, { isUnreadable: undefined });
-    lifecycle.register(session);
+    registerSession(this.#engine, session);
     events.emit(session, 'session_metadata_changed', { changes });
     // A window that shows the chat has asked already, and would show "Ask" for one that need not ask.
-    events.emit(session, 'permission_mode_changed', modes.getState(session));
+    events.emit(session, 'permission_mode_changed', reconcileMode(session));
   }
 
   /** With `changes`, only those are written while nobody has opened the session: its messages stay unread on disk. */

@@ -7,14 +7,17 @@ import type { SessionFields } from '@velto/shared/sessions/types';
 import { invalidateSkillsCache } from '@velto/shared/skills/storage';
 import { loadWorkspaceConfig } from '@velto/shared/workspaces/config';
 import { isValidWorkingDirectory, withHome } from '../../domain/path-validation.ts';
-import type { SessionEngine } from '../engine.ts';
+import type { Ground } from '../ground.ts';
 import { sessionLogger } from '../runtime-hooks.ts';
 import type { ManagedSession } from '../types.ts';
+import { resolveContext, supportsBranching } from './backend-context.ts';
 import { eventsOf } from './field-events.ts';
+import type { SessionHistory } from './history.ts';
 import { findOwnModel, workspaceModel } from './new-session-fields.ts';
+import type { ReadState } from './read-state.ts';
 import { findRuleLabels } from './rule-labels.ts';
 
-type Engine = Pick<SessionEngine, 'events' | 'history' | 'agents' | 'readState' | 'watch'>;
+type Engine = Ground & { history: SessionHistory; readState: ReadState };
 
 type Setter<Field extends keyof SessionFields> = (
   value: SessionFields[Field] | undefined,
@@ -40,7 +43,7 @@ export class SessionProperties {
     Object.assign(session, changes);
     this.tell(session, Object.keys(changes) as (keyof SessionFields)[]);
     await this.#engine.history.save(session, changes);
-    this.#engine.watch.sessionFileChanged(session);
+    this.#engine.signals.raise('sessionChanged', session);
   }
 
   tell(session: ManagedSession, changed: readonly (keyof SessionFields)[]): void {
@@ -88,7 +91,7 @@ export class SessionProperties {
 
   /** Until it was answered, a chat goes along with a new default connection, which may not serve its model. */
   followDefault(session: ManagedSession): void {
-    const { connection } = this.#engine.agents.resolveContext(session);
+    const { connection } = resolveContext(session);
     if (session.llmConnection || !connection || session.usualConnection === connection.slug) return;
     session.usualConnection = connection.slug;
     this.#fitModel(session, connection);
@@ -103,8 +106,8 @@ export class SessionProperties {
   }
 
   tellConnection(session: ManagedSession, connectionSlug: string): void {
-    const supportsBranching = this.#engine.agents.supportsBranching(session);
-    this.#engine.events.emit(session, 'connection_changed', { connectionSlug, supportsBranching });
+    const fields = { connectionSlug, supportsBranching: supportsBranching(session) };
+    this.#engine.events.emit(session, 'connection_changed', fields);
   }
 
   /** Without a model of its own a chat gets what a new one would: the workspace's, else its connection's. */
@@ -117,7 +120,7 @@ export class SessionProperties {
     const model = chosen ?? workspaceModel(defaults, llmConnection);
     const isMoved = llmConnection !== session.llmConnection;
     const saved = this.#change(session, { model, ...(isMoved && { llmConnection }) });
-    session.agent?.setModel(this.#engine.agents.resolveContext(session).resolvedModel);
+    session.agent?.setModel(resolveContext(session).resolvedModel);
     await saved;
   }
 

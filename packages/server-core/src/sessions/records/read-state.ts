@@ -1,12 +1,13 @@
 import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
 import type { UnreadSession, UnreadSummary } from '@velto/shared/protocol/sessions';
 import { getWorkspaces } from '@velto/shared/config/workspaces';
-import type { SessionEngine } from '../engine.ts';
-import { lastFinalReply } from './message-records.ts';
+import type { Ground } from '../ground.ts';
 import { sessionLogger, sessionRuntimeHooks } from '../runtime-hooks.ts';
 import type { ManagedSession } from '../types.ts';
+import type { SessionHistory } from './history.ts';
+import { lastFinalReply } from './message-records.ts';
 
-type Engine = Pick<SessionEngine, 'sessions' | 'events' | 'history'>;
+type Engine = Ground & { history: SessionHistory };
 
 const countsAsUnread = ({ hasUnread, hidden, isArchived }: ManagedSession) => hasUnread && !hidden && !isArchived;
 

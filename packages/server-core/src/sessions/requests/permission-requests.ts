@@ -1,12 +1,13 @@
 import type { PermissionRequest } from '@velto/shared/agent/backend/types';
 import type { PermissionResponseOptions, SessionEventFields } from '@velto/shared/protocol/sessions';
 import { PrivilegedExecutionBroker, type PrivilegedRequest } from '../../services/privileged-execution-broker.ts';
-import type { SessionEngine } from '../engine.ts';
 import { sessionLogger } from '../runtime-hooks.ts';
 import { findTool } from '../records/message-records.ts';
+import type { SessionRecords } from '../records/records.ts';
 import type { ManagedSession } from '../types.ts';
+import type { UserRequests } from './user-requests.ts';
 
-type Engine = Pick<SessionEngine, 'sessions' | 'events' | 'requests'>;
+type Engine = SessionRecords & { requests: UserRequests };
 
 const MAX_ADMIN_REMEMBER_MINUTES = 60;
 
@@ -64,7 +65,7 @@ export class PermissionRequests {
     const shown = { ...request, ...ttl, sessionId: session.id };
     this.#pending.set(pendingKey(session.id, requestId), { shown, generation: session.processingGeneration });
     this.#engine.events.emit(session, 'permission_request', { request: shown });
-    this.#engine.requests.notifyNeedsUser(session, 'awaiting-answer');
+    this.#engine.signals.raise('needsUser', session, 'awaiting-answer');
   }
 
   /** What a running turn or a sub-agent still waits for: a window that opens meanwhile has not heard of it. */

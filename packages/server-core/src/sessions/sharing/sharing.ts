@@ -5,13 +5,11 @@ import type { StoredSession } from '@velto/shared/sessions/types';
 import { say } from '@velto/shared/i18n/say';
 import { tell } from '@velto/shared/i18n/tell';
 import { getWorkspaceAllowedDirs } from '../../domain/workspaces.ts';
-import type { SessionEngine } from '../engine.ts';
+import type { SessionRecords } from '../records/records.ts';
 import { sessionLogger } from '../runtime-hooks.ts';
 import type { ManagedSession } from '../types.ts';
 import { buildShareBody, type ShareBody } from './share-body.ts';
 import { ShareViewer, type Share } from './viewer.ts';
-
-type Engine = Pick<SessionEngine, 'sessions' | 'events' | 'history' | 'properties'>;
 
 const REVOKE_ON_DELETION_MS = 5000;
 const UNSHARED = { sharedUrl: undefined, sharedId: undefined, shareMode: undefined, sharedMessageIds: undefined };
@@ -26,10 +24,10 @@ const recordedScopeOf = ({ shareMode, sharedMessageIds }: ManagedSession): Share
 
 /** Public links to sessions. All sessions of a chain hold the same share. Failures are answers, never thrown. */
 export class SessionSharing {
-  readonly #engine: Engine;
+  readonly #engine: SessionRecords;
   readonly #viewer: ShareViewer;
 
-  constructor(engine: Engine, viewerUrl?: string) {
+  constructor(engine: SessionRecords, viewerUrl?: string) {
     this.#engine = engine;
     this.#viewer = new ShareViewer(viewerUrl);
   }

@@ -5,11 +5,10 @@ import { getSourcesBySlugs, loadSource } from '@velto/shared/sources/storage';
 import { isSourceUsable, type LoadedSource } from '@velto/shared/sources/types';
 import { UNSPACED } from '@velto/shared/utils/unspaced';
 import { type EngineText, say } from '@velto/shared/i18n/say';
-import type { SessionEngine } from '../engine.ts';
+import type { SessionRecords } from '../records/records.ts';
 import { sessionLogger } from '../runtime-hooks.ts';
 import type { ManagedSession } from '../types.ts';
-
-type Engine = Pick<SessionEngine, 'sessions' | 'properties'>;
+import { SourceLink } from './source-link.ts';
 
 /** How long a turn waits for a source to connect, and for one that its message names. */
 export const SOURCE_PATIENCE_MS = 500;
@@ -44,15 +43,41 @@ async function waitAtMost(milliseconds: number, work: Promise<void>): Promise<vo
 
 /** Which sources each session uses, and when its agent learns of a change. */
 export class SessionSources {
-  readonly #engine: Engine;
+  readonly #engine: SessionRecords;
+  readonly #links = new WeakMap<ManagedSession, SourceLink>();
 
-  constructor(engine: Engine) {
+  constructor(engine: SessionRecords) {
     this.#engine = engine;
+  }
+
+  /** For an agent that is about to be built. */
+  connect(session: ManagedSession): SourceLink {
+    const link = new SourceLink(session);
+    this.#links.set(session, link);
+    session.sourcePool = link.pool;
+    return link;
+  }
+
+  /** Its agent ends. */
+  async disconnect(session: ManagedSession): Promise<void> {
+    const { sourcePool } = session;
+    session.sourcePool = undefined;
+    this.#links.delete(session);
+    await sourcePool?.disconnectAll();
+  }
+
+  signedIn(session: ManagedSession, slug: string): void {
+    this.#links.get(session)?.signedIn(slug);
+  }
+
+  /** The names of the session's sources that could not be connected, each once until it is. */
+  takeFailed(session: ManagedSession): string[] {
+    return this.#links.get(session)?.takeFailed() ?? [];
   }
 
   /** Never fails: a chat goes on without its sources. */
   async reload(session: ManagedSession): Promise<LoadedSource[]> {
-    return (await session.sourceLink?.apply().catch(logFailure)) ?? [];
+    return (await this.#links.get(session)?.apply().catch(logFailure)) ?? [];
   }
 
   /** A running turn keeps what it has; its next one begins with `prepareTurn`. */
@@ -64,7 +89,7 @@ export class SessionSources {
 
   /** The tools of a source that is late join at the next turn. */
   async prepareTurn(session: ManagedSession, message = ''): Promise<void> {
-    const link = session.sourceLink;
+    const link = this.#links.get(session);
     if (!link) return;
     const sources = [...(await this.reload(session)), ...link.getLapsed()];
     const waits = sources.map((source) => {
@@ -107,7 +132,7 @@ export class SessionSources {
   /** The agent wants the tools of a source. True when they are there; else the session stays as it was. */
   async activate(session: ManagedSession, slug: string): Promise<boolean> {
     const source = loadSource(session.workspace.rootPath, slug);
-    const link = session.sourceLink;
+    const link = this.#links.get(session);
     const wasEnabled = session.enabledSourceSlugs?.includes(slug);
     // The running turn began with it, so the user has switched it off since, perhaps because of what the agent does.
     const isWithdrawn = !wasEnabled && session.sourcesOfTurn?.includes(slug);

@@ -43,8 +43,8 @@ it.each([
   const source = addSource(rootPath, { isAuthenticated: true, api });
   await getSourceCredentialManager().save(source, { value: 'old', refreshToken: 'still good', expiresAt: 1 });
   const session = { id: 'chat', workspace: { rootPath }, enabledSourceSlugs: ['tracker'] } as ManagedSession;
-  const link = new SourceLink(session);
-  session.sourceLink = link;
+  const sources = new SessionSources({} as never);
+  const link = sources.connect(session);
 
   onTestFinished(() => void vi.unstubAllGlobals());
   const provider = vi.fn().mockImplementationOnce(fail);
@@ -52,7 +52,7 @@ it.each([
   await link.tokens.ensureFreshToken(source);
   expect(loadSourceConfig(rootPath, 'tracker')?.isAuthenticated).toBe(isStillSignedIn);
   if (!isStillSignedIn) link.tokens.clearCooldown('tracker');
-  await new SessionSources({} as never).prepareTurn(session, 'ask the tracker');
+  await sources.prepareTurn(session, 'ask the tracker');
   expect(await link.tokens.ensureFreshToken(source)).toEqual({ success: true, token: 'new' });
   expect(loadSourceConfig(rootPath, 'tracker')).toMatchObject({ isAuthenticated: true, connectionStatus: 'connected' });
 });
@@ -64,9 +64,10 @@ it.each([
   const rootPath = freshWorkspace();
   addSource(rootPath, { type: 'mcp', mcp: { url: 'https://a.test/mcp', authType: 'none' } });
   const session = { id: 'chat', workspace: { rootPath }, sourcesOfTurn } as unknown as ManagedSession;
-  session.sourceLink = new SourceLink(session);
   const set = vi.fn();
-  await new SessionSources({ properties: { set } } as never).activate(session, 'tracker');
+  const sources = new SessionSources({ properties: { set } } as never);
+  sources.connect(session);
+  await sources.activate(session, 'tracker');
   expect(set.mock.calls.filter(([, , slugs]) => slugs.includes('tracker'))).toHaveLength(activations);
 });
 

@@ -82,7 +82,7 @@ export class SourceLink {
       for (const { config } of enabled) this.tokens.clearCooldown(config.slug);
       const servers = enabled.length > 0 ? await this.#build(enabled) : { mcpServers: {}, apiServers: {} };
       // Servers that were started for an agent that has gone would never be ended.
-      if (!agent || this.#session.agent !== agent || this.#session.sourceLink !== this) return [];
+      if (!agent || this.#session.agent !== agent || this.#session.sourcePool !== this.pool) return [];
       agent.setAllSources(all);
       const slugs = enabled.map(({ config }) => config.slug);
       void agent.setSourceServers(servers.mcpServers, servers.apiServers, slugs);
@@ -104,7 +104,6 @@ export class SourceLink {
     return getSourcesBySlugs(workspace.rootPath, enabledSourceSlugs).filter(isLapsed);
   }
 
-  /** The names of the session's sources that could not be connected, each once until it is. */
   takeFailed(): string[] {
     const { workspace, enabledSourceSlugs = [] } = this.#session;
     const failed = enabledSourceSlugs.filter(this.pool.hasFailed);

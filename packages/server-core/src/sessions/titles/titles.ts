@@ -9,11 +9,10 @@ import { messageOf } from '@velto/shared/utils/message-of';
 import { say } from '@velto/shared/i18n/say';
 import { tell } from '@velto/shared/i18n/tell';
 import type { SessionAgent } from '../agent.ts';
-import type { SessionEngine } from '../engine.ts';
+import type { SessionParts } from '../agents/session-parts.ts';
+import { resolveContext } from '../records/backend-context.ts';
 import { sessionLogger } from '../runtime-hooks.ts';
 import type { ManagedSession, QueuedSend } from '../types.ts';
-
-type Engine = Pick<SessionEngine, 'sessions' | 'events' | 'history' | 'agents' | 'properties' | 'watch'>;
 
 const AGENT_POLL_MS = 100;
 const AGENT_POLLS = 10;
@@ -36,10 +35,10 @@ const isQuestion = ({ role, content }: Message): boolean => role === 'user' && !
 
 /** Names sessions after what is said in them. */
 export class SessionTitles {
-  readonly #engine: Engine;
+  readonly #engine: SessionParts;
   #next = Promise.resolve();
 
-  constructor(engine: Engine) {
+  constructor(engine: SessionParts) {
     this.#engine = engine;
   }
 
@@ -108,7 +107,7 @@ export class SessionTitles {
     session.name = name;
     this.#engine.events.emit(session, 'title_generated', { title: name });
     await this.#engine.history.save(session, { name });
-    this.#engine.watch.sessionFileChanged(session);
+    this.#engine.signals.raise('sessionChanged', session);
   }
 
   /** Names the session anew, after how the conversation went on. */
@@ -120,7 +119,7 @@ export class SessionTitles {
     const messages = selectSpreadMessages(asked);
     if (!messages.length) return { success: false, error: 'No user messages to generate title from' };
     const reply = session.messages.findLast(({ role, isIntermediate }) => role === 'assistant' && !isIntermediate);
-    if (!session.agent && !this.#engine.agents.resolveContext(session).connection) {
+    if (!session.agent && !resolveContext(session).connection) {
       return { success: false, error: 'No agent available' };
     }
     return this.#engine.properties.duringOperation(session, () => this.#regenerate(session, messages, reply?.content));

@@ -4,21 +4,20 @@ import { serializeSession, type SessionBundle } from '@velto/shared/sessions/bun
 import { turnAnchorsSettled } from '@velto/shared/sessions/turn-anchors';
 import { withinLimit } from '@velto/shared/utils/within-limit';
 import { folderOf } from '../records/anchors.ts';
-import type { SessionEngine } from '../engine.ts';
+import type { SessionParts } from '../agents/session-parts.ts';
+import { resolveContext } from '../records/backend-context.ts';
 import { sessionLogger } from '../runtime-hooks.ts';
 import { spokenMessages } from '../records/message-records.ts';
 import type { ManagedSession } from '../types.ts';
-
-type Engine = Pick<SessionEngine, 'sessions' | 'history' | 'agents'>;
 
 /** A copy does without its summary, and whoever sends it waits in front of a dialog that stays until then. */
 const SUMMARY_LIMIT_MS = 20_000;
 
 /** What leaves a workspace of a session; null for one that is unknown, belongs elsewhere or still works. */
 export class SessionExports {
-  readonly #engine: Engine;
+  readonly #engine: SessionParts;
 
-  constructor(engine: Engine) {
+  constructor(engine: SessionParts) {
     this.#engine = engine;
   }
 
@@ -34,7 +33,7 @@ export class SessionExports {
     }
     // A chat on the default connection names none, and the importer could not tell which backend holds it.
     if (session.sdkSessionId) {
-      bundle.session.header.llmConnection ??= this.#engine.agents.resolveContext(session).connection?.slug;
+      bundle.session.header.llmConnection ??= resolveContext(session).connection?.slug;
     }
     return bundle;
   }

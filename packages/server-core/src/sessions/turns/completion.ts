@@ -1,8 +1,7 @@
 import type { Message, TokenUsage } from '@velto/core/index';
 import { isWordlessCommand } from '@velto/core/wordless-command';
 import type { TurnUsage } from '@velto/shared/agent/backend/types';
-import type { CompletionTokenUsage, SessionCompleteEvent, SessionStopReason } from '@velto/shared/protocol/sessions';
-import { sessionLogger } from '../runtime-hooks.ts';
+import type { CompletionTokenUsage, SessionStopReason } from '@velto/shared/protocol/sessions';
 import type { ManagedSession, RunUsage, TurnEnd } from '../types.ts';
 import { lastFailure } from '../records/message-records.ts';
 
@@ -75,34 +74,4 @@ export function endOfTurns(
   if (!earlier) return end;
   const saysNothing = isWordlessCommand(turn?.send.message ?? '') || (reason === 'complete' && !isNewReply);
   return { ...(saysNothing ? earlier : end), run: addRuns(earlier.run, end.run) };
-}
-
-type Listener = (event: SessionCompleteEvent) => void;
-
-export class CompletionListeners {
-  /** With the session that each has asked something, where there is just one. */
-  readonly #listeners = new Map<Listener, string | undefined>();
-
-  add(listener: Listener, askedSessionId?: string): () => void {
-    this.#listeners.set(listener, askedSessionId);
-    return () => void this.#listeners.delete(listener);
-  }
-
-  /**
-   * By a run or to a canvas, and nobody hears what the agent says afterwards. The chat of a whole task is its user's
-   * own, but also the one that its run asks for a verdict.
-   */
-  isAnswerHandedOn({ id, hidden, taskNodeId }: ManagedSession): boolean {
-    return Boolean(hidden || taskNodeId) || [...this.#listeners.values()].includes(id);
-  }
-
-  emit(event: SessionCompleteEvent): void {
-    for (const listener of this.#listeners.keys()) {
-      try {
-        listener(event);
-      } catch (error) {
-        sessionLogger().error(`onSessionComplete listener threw for session ${event.sessionId}:`, error);
-      }
-    }
-  }
 }

@@ -1,35 +1,22 @@
-import { toKeptAttachment, type Message, type MessagePurpose, type StoredAttachment } from '@velto/core/index';
+import { toKeptAttachment, type Message } from '@velto/core/index';
 import { asksTheUser } from '@velto/core/message-rules';
 import { isWordlessCommand } from '@velto/core/wordless-command';
 import type { AgentAttachment } from '@velto/shared/agent/backend/types';
 import { resolveMidStreamBehavior } from '@velto/shared/config/llm/llm-connections';
-import type { SendMessageOptions } from '@velto/shared/protocol/sessions';
 import { say } from '@velto/shared/i18n/say';
 import { isToldToEnd } from '../../platform/end-signals.ts';
-import { monotonic } from '../clock.ts';
-import type { SessionEngine } from '../engine.ts';
-import { createMessage, createNotice, endWaiting, isCommand } from '../records/message-records.ts';
+import type { SessionParts } from '../agents/session-parts.ts';
+import { resolveContext } from '../records/backend-context.ts';
+import { besidesCommands, createMessage, createNotice, isCommand } from '../records/message-records.ts';
 import { sessionLogger, sessionRuntimeHooks } from '../runtime-hooks.ts';
 import { partClearing } from './part-clearing.ts';
-import { claimAutoRetryPending } from './turn-retries.ts';
-import type { ManagedSession, QueuedSend, Turn } from '../types.ts';
-import { BEFORE_REQUEST, noteOnUnseen } from './written-earlier.ts';
+import type { ManagedSession, QueuedSend, SendRequest, Turn } from '../types.ts';
+import { claimAutoRetryPending, toGoOn } from './turn-retries.ts';
+import type { Turns } from './turns.ts';
+import type { WaitingMessages } from './waiting-messages.ts';
+import { BEFORE_REQUEST, noteOnUnseen, STILL_UNANSWERED } from './written-earlier.ts';
 
-type Engine = Pick<
-  SessionEngine,
-  'sessions' | 'events' | 'history' | 'agents' | 'turns' | 'completion' | 'requests' | 'auth' | 'sources'
->;
-
-export interface SendRequest {
-  message: string;
-  attachments?: AgentAttachment[];
-  storedAttachments?: StoredAttachment[];
-  options?: SendMessageOptions;
-  /** Other than a message that the user wrote. */
-  purpose?: MessagePurpose;
-  /** Called once, when the message is on disk and before the agent is built. */
-  onAck?: (messageId: string) => void;
-}
+type Engine = SessionParts & { waiting: WaitingMessages; turns: Turns };
 
 function withNote(send: QueuedSend, note: string | undefined): QueuedSend {
   if (!note || isCommand(send.message)) return send;
@@ -62,6 +49,11 @@ export class Inbox {
 
   constructor(engine: Engine) {
     this.#engine = engine;
+    const { signals } = engine;
+    signals.on('messagesWait', (session) => this.scheduleNext(session));
+    signals.on('turnOver', (session) => this.processNextQueuedMessage(session.id));
+    signals.on('agentFree', (session) => void this.followAgent(session));
+    signals.on('signInRefused', (session, turn, errorCode) => void this.#retryAuth(session, turn, errorCode));
   }
 
   /** Settles when the message waits in the queue, or when its turn has ended. */
@@ -75,7 +67,7 @@ export class Inbox {
     const repeated = given.options?.messageId;
     if (repeated && session.messages.some(({ id }) => id === repeated)) return onAck?.(repeated);
     const parts = partClearing(request);
-    if (parts && this.#engine.agents.resolveContext(session).provider === 'anthropic') {
+    if (parts && resolveContext(session).provider === 'anthropic') {
       const [clearing, question] = parts;
       const isNew = session.messages.length === 0;
       if (isNew) return this.send(sessionId, { ...question, options: { ...question.options, ...clearing.options } });
@@ -89,10 +81,7 @@ export class Inbox {
       if (running) onAck?.(running);
       return;
     }
-    if (passesOverRequests(send)) {
-      this.#engine.requests.cancelOpenQuestions(session);
-      this.#engine.auth.cancelOpen(session);
-    }
+    if (passesOverRequests(send)) this.#engine.requests.cancelAll(session);
     if (session.isProcessing || session.messageQueue.length > 0) return this.#addToTurnOrQueue(session, send, onAck);
 
     // Stored together with the message, so that no crash can come between the two.
@@ -101,6 +90,26 @@ export class Inbox {
     const turn = this.#engine.turns.start(session, { ...send, messageId });
     await this.#acknowledge(session, messageId, onAck);
     await this.#engine.turns.run(session, turn);
+  }
+
+  /** Sends a message on the user's behalf and settles once it is stored. */
+  resume(session: ManagedSession, request: Omit<SendRequest, 'onAck'>): Promise<void> {
+    return new Promise((resolve, reject) => {
+      this.send(session.id, { ...request, onAck: () => resolve() }).then(resolve, reject);
+    });
+  }
+
+  /**
+   * A message of another agent, or the end of a flow. The agent would else take it for the user's yes to its plan, or
+   * for their answer.
+   */
+  async report(session: ManagedSession, message: string, attachments?: AgentAttachment[]): Promise<void> {
+    const { history } = this.#engine;
+    await history.readAhead(session);
+    history.ensureLoaded(session);
+    const last = besidesCommands(session.messages).findLast((other) => other.role === 'user' || asksTheUser(other));
+    const options = last && asksTheUser(last) ? { context: STILL_UNANSWERED } : undefined;
+    return this.resume(session, { message, attachments, options });
   }
 
   async #addToTurnOrQueue(session: ManagedSession, send: QueuedSend, onAck: SendRequest['onAck']): Promise<void> {
@@ -125,7 +134,7 @@ export class Inbox {
     if (isCommand(message)) return false;
     // One that is about to run again, with fresh credentials, has ended.
     if (!turn?.hasOutput || turn.ended || turn.steered || session.stopRequested) return false;
-    const connection = this.#engine.agents.resolveContext(session).connection;
+    const connection = resolveContext(session).connection;
     if (!connection || resolveMidStreamBehavior(connection) !== 'steer') return false;
     return agent?.redirect?.(message) ?? false;
   }
@@ -154,7 +163,7 @@ export class Inbox {
 
   /** What the user is told has been accepted must survive a crash in the next moment. */
   async #acknowledge(session: ManagedSession, messageId: string, onAck: SendRequest['onAck']): Promise<void> {
-    await this.#engine.turns.starts.letPass(this.#engine.history.secure(session, messageId));
+    await this.#engine.agents.starts.letPass(this.#engine.history.secure(session, messageId));
     onAck?.(messageId);
   }
 
@@ -205,25 +214,8 @@ export class Inbox {
     // The agent goes on with it all the same.
     if (passesOverRequests(send)) this.#engine.requests.cancelOpenQuestions(session);
     // Before the agent has it: stored as waiting, it would be carried out once more after a crash.
-    await this.#endWaiting(session, send, 'processing');
+    await this.#engine.waiting.end(session, send, 'processing');
     await this.#runUnattended(session, turn);
-  }
-
-  async #endWaiting(session: ManagedSession, send: QueuedSend, status: 'accepted' | 'processing'): Promise<void> {
-    const message = session.messages.find(({ id }) => id === send.messageId);
-    if (!message) return;
-    await this.#engine.history.tellWhenSaved(session, () => {
-      // One that runs again stays ahead of what was done for it, and of what the user has written since.
-      if (message.isQueued) {
-        // It waited among the records of what ran before; its own answer has to follow it.
-        session.messages = [...session.messages.filter((one) => one !== message), message];
-        endWaiting(message);
-        message.timestamp = monotonic();
-      }
-      // The window that sent it knows it by its own id only, and would otherwise show it twice.
-      const { optimisticMessageId } = send.options ?? {};
-      this.#engine.events.emit(session, 'user_message', { message, status, optimisticMessageId });
-    });
   }
 
   /** No caller waits for it who could be told of a failure. */
@@ -237,50 +229,23 @@ export class Inbox {
     }
   }
 
-  /** A message that was to be steered into a turn, but found no opening, gets a turn of its own. */
-  queueUndelivered(session: ManagedSession, text: string): void {
-    session.messageQueue.unshift({ ...takeSteered(session), message: text });
+  async #retryAuth(session: ManagedSession, failed: Turn, errorCode: string): Promise<void> {
+    const { turns, agents, events } = this.#engine;
+    try {
+      await agents.dispose(session, 'auth retry');
+      if (session.isDeleted) return;
+      if (session.stopRequested) return turns.onProcessingStopped(session.id, 'interrupted');
+      turns.setProcessing(session, false);
+      await turns.run(session, turns.start(session, toGoOn(session, failed)));
+    } catch (error) {
+      sessionRuntimeHooks().captureException(error, { errorSource: 'auth-retry', sessionId: session.id });
+      const { words: text, said } = say('engine.auth.checkCredentials');
+      const record = createMessage('error', text, { said, errorCode });
+      session.messages.push(record);
+      events.emit(session, 'error', { error: text, said, timestamp: record.timestamp });
+      turns.onProcessingStopped(session.id, 'error');
+    } finally {
+      failed.over.resolve();
+    }
   }
-
-  /** The model has read the message that was steered into its turn; until now it was stored as waiting. */
-  markSteeringTaken(session: ManagedSession): void {
-    const send = takeSteered(session);
-    if (!send) return;
-    // The answer before it may have looked like the turn's end.
-    session.isTurnRunning = session.isProcessing || undefined;
-    void this.#endWaiting(session, send, 'accepted');
-  }
-
-  /** Before a turn or its agent ends: a steered message was either read, or goes back into the queue. */
-  settleSteering(session: ManagedSession): void {
-    const steered = session.turn?.steered;
-    if (!steered) return;
-    const unread = session.agent ? session.agent.takeSteering?.() : steered.message;
-    if (unread) this.queueUndelivered(session, unread);
-    else this.markSteeringTaken(session);
-  }
-
-  /** The messages stay in the chat as if they had been read. */
-  passOnWaiting(session: ManagedSession): void {
-    this.#engine.history.ensureLoaded(session);
-    this.settleSteering(session);
-    for (const send of session.messageQueue.splice(0)) void this.#endWaiting(session, send, 'accepted');
-  }
-
-  dropQueue(session: ManagedSession): string[] {
-    const queued = session.messageQueue.splice(0);
-    const ids = new Set(queued.map(({ messageId }) => messageId));
-    if (queued.length) session.messages = session.messages.filter(({ id }) => !ids.has(id));
-    const texts = queued.filter(({ options }) => !options?.hidden).map(({ message }) => message);
-    if (!session.pendingPlanExecution?.awaitingCompaction || !texts.includes('/compact')) return texts;
-    // Any later compaction would set the plan off. The user pressed its button, and never typed the command.
-    this.#engine.requests.dropUncompactedPlan(session);
-    return texts.filter((text) => text !== '/compact');
-  }
-}
-
-function takeSteered({ turn }: ManagedSession): QueuedSend | undefined {
-  const steered = turn?.steered;
-  if (turn) turn.steered = undefined;
-  return steered;
 }

@@ -3,27 +3,16 @@ import { afterTurnEnd } from '@velto/core/message-rules';
 import type { AbortReason } from '@velto/shared/agent/backend/types';
 import type { SessionStopReason } from '@velto/shared/protocol/sessions';
 import { isHandoffTool } from '@velto/shared/sessions/handoff-tools';
+import type { SessionParts } from '../agents/session-parts.ts';
 import { hangUpShellJobs } from '../background/shell-jobs.ts';
-import type { SessionEngine } from '../engine.ts';
 import { addToDraft } from '../records/add-to-draft.ts';
 import { interruptedNotice } from '../records/message-records.ts';
 import { sessionLogger } from '../runtime-hooks.ts';
-import { STOP_PATIENCE_MS } from './turns.ts';
 import type { ManagedSession, Turn } from '../types.ts';
+import { STOP_PATIENCE_MS, type Turns } from './turns.ts';
+import type { WaitingMessages } from './waiting-messages.ts';
 
-type Engine = Pick<
-  SessionEngine,
-  | 'sessions'
-  | 'events'
-  | 'history'
-  | 'agents'
-  | 'inbox'
-  | 'turns'
-  | 'background'
-  | 'browser'
-  | 'requests'
-  | 'completion'
->;
+type Engine = SessionParts & { waiting: WaitingMessages; turns: Turns };
 
 export interface StopOptions {
   userStop?: boolean;
@@ -77,7 +66,7 @@ export class Interruptions {
     }
     sessionLogger().info('Cancelling processing for session:', sessionId);
     // What the agent has not read yet goes back to the user with the messages that wait.
-    this.#engine.inbox.settleSteering(session);
+    this.#engine.waiting.settleSteering(session);
     // Before that: the reply that is arriving may have its place after a message that waits.
     this.#engine.turns.closeRecords(session, 'interrupted');
     const waiting = this.#takeWaiting(session);
@@ -90,7 +79,7 @@ export class Interruptions {
       if (userStop) void hangUpShellJobs(sessionId, session.turn?.startedAt);
       if (session.turn) this.#forceEnd(session, session.turn, 'timeout');
     }
-    session.sourceLink?.pool.cancelCalls();
+    session.sourcePool?.cancelCalls();
     const message = silent || !isFirstStop ? undefined : interruptedNotice();
     if (message) session.messages.push(message);
     if (waiting) return this.#giveBack(session, waiting, message, isFromChat);
@@ -112,7 +101,7 @@ export class Interruptions {
   #takeWaiting(session: ManagedSession): TakenBack | undefined {
     if (!session.messageQueue.length) return undefined;
     const files = session.messages.flatMap(({ isQueued, attachments }) => (isQueued && attachments) || []);
-    return { texts: this.#engine.inbox.dropQueue(session), files };
+    return { texts: this.#engine.waiting.dropQueue(session), files };
   }
 
   async #giveBack(
@@ -158,7 +147,7 @@ export class Interruptions {
   handOff(session: ManagedSession, reason: AbortReason): void {
     const { turn, agent } = session;
     if (!session.isProcessing || !turn || !agent) return;
-    this.#engine.inbox.settleSteering(session);
+    this.#engine.waiting.settleSteering(session);
     turn.handedOff = true;
     agent.interruptForHandoff?.(reason);
     this.#engine.browser.release(session);

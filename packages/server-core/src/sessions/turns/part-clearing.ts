@@ -1,5 +1,5 @@
 import { readClearing } from '@velto/core/wordless-command';
-import type { SendRequest } from './inbox.ts';
+import type { SendRequest } from '../types.ts';
 
 /**
  * Takes "/clear What now?" for the two messages that it is: Claude's program drops what follows the command. Nothing

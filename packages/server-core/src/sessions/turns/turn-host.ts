@@ -1,23 +1,25 @@
 import { DEFAULT_TOKEN_USAGE } from '@velto/core/index';
+import type { SessionParts } from '../agents/session-parts.ts';
+import { resolveToolDisplayMeta } from '../agents/tool-display.ts';
+import { recordAnchor } from '../records/anchors.ts';
+import { resolveContext } from '../records/backend-context.ts';
+import { sessionLogger } from '../runtime-hooks.ts';
+import type { ManagedSession } from '../types.ts';
 import type { AgentEventHost } from './agent-events.ts';
 import { addTurnUsage } from './completion.ts';
-import { recordAnchor } from '../records/anchors.ts';
-import type { SessionEngine } from '../engine.ts';
-import { sessionLogger } from '../runtime-hooks.ts';
-import { resolveToolDisplayMeta } from '../agents/tool-display.ts';
-import type { ManagedSession } from '../types.ts';
+import { armAutoRetry, attemptAuthRetry } from './turn-retries.ts';
+import type { WaitingMessages } from './waiting-messages.ts';
 
-type Engine = Pick<SessionEngine, 'events' | 'agents' | 'inbox' | 'retries' | 'background' | 'requests' | 'auth'>;
+type Engine = SessionParts & { waiting: WaitingMessages };
 
 /** Connects the stream of a session's agent to the rest of the engine. */
 export function createAgentEventHost(engine: Engine, session: ManagedSession): AgentEventHost {
-  const { events, background, inbox, retries, requests } = engine;
+  const { events, background, waiting, requests } = engine;
   return {
     emit: (type, fields) => events.emit(session, type, fields),
     queueDelta: (text, turnId) => events.queueDelta(session.id, session.workspace.id, text, turnId),
     displayMeta: (toolName, input) => resolveToolDisplayMeta(toolName, input, session.workspace.rootPath),
-    anchorReply: (messageId, turnId) =>
-      recordAnchor(session, engine.agents.resolveContext(session).provider, messageId, turnId),
+    anchorReply: (messageId, turnId) => recordAnchor(session, resolveContext(session).provider, messageId, turnId),
     taskBackgrounded: (event) => background.started(session, event),
     shellBackgrounded({ shellId, command }) {
       if (command) session.background.shellCommands.set(shellId, command);
@@ -29,13 +31,10 @@ export function createAgentEventHost(engine: Engine, session: ManagedSession): A
         .markCompactionComplete(session)
         .catch((error: unknown) => sessionLogger().error('The end of a compaction was not saved:', error));
     },
-    memoryCleared() {
-      requests.cancelOpenQuestions(session);
-      engine.auth.cancelOpen(session);
-    },
-    retryAfterAuthFailure: (code) => retries.attemptAuthRetry(session, code),
-    sourceActivated: () => retries.armAutoRetry(session),
-    steerUndelivered: (message) => inbox.queueUndelivered(session, message),
+    memoryCleared: () => requests.cancelAll(session),
+    retryAfterAuthFailure: (code) => attemptAuthRetry(engine, session, code),
+    sourceActivated: () => armAutoRetry(session),
+    steerUndelivered: (message) => waiting.queueUndelivered(session, message),
     addUsage(turnUsage) {
       const { usage, run } = addTurnUsage(session.tokenUsage ?? DEFAULT_TOKEN_USAGE, turnUsage);
       session.tokenUsage = usage;

@@ -1,12 +1,11 @@
 import type { SessionStopReason } from '@velto/shared/protocol/sessions';
 import { say } from '@velto/shared/i18n/say';
 import { tell } from '@velto/shared/i18n/tell';
-import type { SessionEngine } from '../engine.ts';
-import { createMessage, isCommand } from '../records/message-records.ts';
-import { sessionRuntimeHooks } from '../runtime-hooks.ts';
+import type { SessionParts } from '../agents/session-parts.ts';
+import { resolveContext } from '../records/backend-context.ts';
+import { isCommand } from '../records/message-records.ts';
 import type { ManagedSession, QueuedSend, Turn } from '../types.ts';
-
-type Engine = Pick<SessionEngine, 'events' | 'agents' | 'inbox' | 'turns'>;
+import type { WaitingMessages } from './waiting-messages.ts';
 
 /** How long after the end of its turn a message is still recognised as the one that is sent again by itself. */
 const AUTO_RETRY_WINDOW_MS = 30_000;
@@ -34,76 +33,54 @@ const GO_ON =
   'You have already worked on this message, and were interrupted by us and not by the user. What succeeded above is done: go on from there, and do not do it again. Where they have written something else since, that holds.';
 
 /** The agent remembers what it has done, and would take the same words for a second request. */
-function toGoOn({ messages }: ManagedSession, { send, startedAt }: Turn): QueuedSend {
+export function toGoOn({ messages }: ManagedSession, { send, startedAt }: Turn): QueuedSend {
   const hasActed = messages.some(({ role, timestamp }) => role === 'tool' && timestamp >= startedAt);
   if (!hasActed || isCommand(send.message)) return send;
   const context = [send.options?.context, GO_ON].filter(Boolean).join('\n\n');
   return { ...send, options: { ...send.options, context } };
 }
 
-/** Turns that run again by themselves: with fresh credentials, or with a source that came online. */
-export class TurnRetries {
-  readonly #engine: Engine;
+/**
+ * A long turn outlives several sign-ins. True when it is about to run once more, with a new agent that reads fresh
+ * credentials.
+ */
+export function attemptAuthRetry(
+  { events, signals, waiting }: SessionParts & { waiting: WaitingMessages },
+  session: ManagedSession,
+  errorCode: string,
+): boolean {
+  const { turn, authRetriedAt = 0 } = session;
+  if (Date.now() - authRetriedAt < SHORTEST_SIGN_IN_MS || !turn || turn.ended || turn.isUnprompted) return false;
+  waiting.settleSteering(session);
+  session.authRetriedAt = Date.now();
+  turn.ended = true;
+  // Only a sign-in expires; a key was simply refused.
+  const isSignIn = resolveContext(session).connection?.authType === 'oauth';
+  const message = isSignIn ? say('engine.notice.tokenExpired') : say('engine.notice.credentialsRefused');
+  events.emit(session, 'info', { ...tell({ message }), timestamp: Date.now() });
+  setImmediate(() => signals.raise('signInRefused', session, turn, errorCode));
+  return true;
+}
 
-  constructor(engine: Engine) {
-    this.#engine = engine;
+/** The turn ends early because a source came online; its message has to run again with it. */
+export function armAutoRetry(session: ManagedSession): void {
+  if (!session.turn || session.turn.isUnprompted) return;
+  session.autoRetryPending = {
+    content: session.turn.send.message,
+    deadlineMs: Number.POSITIVE_INFINITY,
+    committed: false,
+  };
+}
+
+export function queueAutoRetry(session: ManagedSession, reason: SessionStopReason): void {
+  const { autoRetryPending: pending, turn } = session;
+  // The second turn has run as well: the same words are a new message from now on.
+  if (!pending || pending.committed || reason !== 'complete') {
+    session.autoRetryPending = undefined;
+    return;
   }
-
-  /** Runs the turn once more with a new agent, which reads fresh credentials: a long turn outlives several of them. */
-  attemptAuthRetry(session: ManagedSession, errorCode: string): boolean {
-    const { turn, authRetriedAt = 0 } = session;
-    if (Date.now() - authRetriedAt < SHORTEST_SIGN_IN_MS || !turn || turn.ended || turn.isUnprompted) return false;
-    this.#engine.inbox.settleSteering(session);
-    session.authRetriedAt = Date.now();
-    turn.ended = true;
-    // Only a sign-in expires; a key was simply refused.
-    const isSignIn = this.#engine.agents.resolveContext(session).connection?.authType === 'oauth';
-    const message = isSignIn ? say('engine.notice.tokenExpired') : say('engine.notice.credentialsRefused');
-    this.#engine.events.emit(session, 'info', { ...tell({ message }), timestamp: Date.now() });
-    setImmediate(() => void this.#retryAuth(session, turn, errorCode));
-    return true;
-  }
-
-  async #retryAuth(session: ManagedSession, failed: Turn, errorCode: string): Promise<void> {
-    const { turns } = this.#engine;
-    try {
-      await this.#engine.agents.dispose(session, 'auth retry');
-      if (session.isDeleted) return;
-      if (session.stopRequested) return turns.onProcessingStopped(session.id, 'interrupted');
-      turns.setProcessing(session, false);
-      await turns.run(session, turns.start(session, toGoOn(session, failed)));
-    } catch (error) {
-      sessionRuntimeHooks().captureException(error, { errorSource: 'auth-retry', sessionId: session.id });
-      const { words: text, said } = say('engine.auth.checkCredentials');
-      const record = createMessage('error', text, { said, errorCode });
-      session.messages.push(record);
-      this.#engine.events.emit(session, 'error', { error: text, said, timestamp: record.timestamp });
-      turns.onProcessingStopped(session.id, 'error');
-    } finally {
-      failed.over.resolve();
-    }
-  }
-
-  /** The turn ends early because a source came online; its message has to run again with it. */
-  armAutoRetry(session: ManagedSession): void {
-    if (!session.turn || session.turn.isUnprompted) return;
-    session.autoRetryPending = {
-      content: session.turn.send.message,
-      deadlineMs: Number.POSITIVE_INFINITY,
-      committed: false,
-    };
-  }
-
-  queueAutoRetry(session: ManagedSession, reason: SessionStopReason): void {
-    const { autoRetryPending: pending, turn } = session;
-    // The second turn has run as well: the same words are a new message from now on.
-    if (!pending || pending.committed || reason !== 'complete') {
-      session.autoRetryPending = undefined;
-      return;
-    }
-    pending.deadlineMs = Date.now() + AUTO_RETRY_WINDOW_MS;
-    if (turn && claimAutoRetryPending(session, pending.content) === 'send') {
-      session.messageQueue.unshift(toGoOn(session, turn));
-    }
+  pending.deadlineMs = Date.now() + AUTO_RETRY_WINDOW_MS;
+  if (turn && claimAutoRetryPending(session, pending.content) === 'send') {
+    session.messageQueue.unshift(toGoOn(session, turn));
   }
 }

@@ -10,38 +10,22 @@ import { reasonOf } from '@velto/shared/i18n/engine-error';
 import { isToldToEnd } from '../../platform/end-signals.ts';
 import { readStoredAttachments } from '../agents/agent-attachments.ts';
 import { ConnectionError } from '../agents/connection-error.ts';
-import { AgentStarts } from '../agents/agent-starts.ts';
-import { applyAgentEvent, changesHistory, completeStreaming, endsTurn } from './agent-events.ts';
-import { completionUsage, endOfTurns } from './completion.ts';
-import type { SessionEngine } from '../engine.ts';
+import type { SessionParts } from '../agents/session-parts.ts';
+import { resolveContext } from '../records/backend-context.ts';
 import { isCommand, lastFinalReply, settleOpenTools } from '../records/message-records.ts';
 import { sessionLogger, sessionRuntimeHooks } from '../runtime-hooks.ts';
 import { answeredWithout } from '../sources/session-sources.ts';
+import type { ManagedSession, QueuedSend, Turn, TurnEnd } from '../types.ts';
+import { applyAgentEvent, changesHistory, completeStreaming, endsTurn } from './agent-events.ts';
+import { briefedAnew } from './briefed-anew.ts';
+import { completionUsage, endOfTurns } from './completion.ts';
 import { noteMissingFolder } from './missing-folder.ts';
 import { createAgentEventHost } from './turn-host.ts';
-import type { ManagedSession, QueuedSend, Turn, TurnEnd } from '../types.ts';
-import { briefedAnew } from './briefed-anew.ts';
+import { queueAutoRetry } from './turn-retries.ts';
 import { unansweredBefore } from './unanswered.ts';
+import type { WaitingMessages } from './waiting-messages.ts';
 
-type Engine = Pick<
-  SessionEngine,
-  | 'sessions'
-  | 'events'
-  | 'history'
-  | 'agents'
-  | 'inbox'
-  | 'retries'
-  | 'completion'
-  | 'background'
-  | 'requests'
-  | 'auth'
-  | 'sources'
-  | 'browser'
-  | 'permissions'
-  | 'titles'
-  | 'readState'
-  | 'properties'
->;
+type Engine = SessionParts & { waiting: WaitingMessages };
 
 /** How long an agent may take to stop before the engine goes on without it. */
 export const STOP_PATIENCE_MS = 5_000;
@@ -84,7 +68,6 @@ function failureEvent(failure: unknown, { isReplay }: Turn): AgentEvent {
 /** Runs the agents: one turn at a time for each session, from a user message to the agent's complete answer. */
 export class Turns {
   readonly #engine: Engine;
-  readonly starts = new AgentStarts();
   /** Whether background work outlives the turn that started it. */
   readonly keepBackgroundTasksAlive = resolveKeepBackgroundTasksAlive();
 
@@ -114,7 +97,7 @@ export class Turns {
       session.connectionLocked = true;
       this.#engine.history.persist(session);
     }
-    this.#engine.titles.startForFirstMessage(session, send);
+    this.#engine.signals.raise('turnStarted', session, send);
     return turn;
   }
 
@@ -157,7 +140,7 @@ export class Turns {
   /** Nothing when the turn was stopped before its agent was ready. */
   async #ask(session: ManagedSession, turn: Turn): Promise<AsyncIterable<AgentEvent> | undefined> {
     const isStopped = () => turn.ended || session.stopRequested;
-    if (!session.agent) await this.starts.next();
+    if (!session.agent) await this.#engine.agents.starts.next();
     if (isStopped()) return undefined;
     if (!turn.send.options?.hidden) this.#engine.agents.replaceRemovedConnection(session, turn);
     this.#engine.properties.followDefault(session);
@@ -165,7 +148,7 @@ export class Turns {
     if (!session.llmConnection) this.#useDefaultConnection(session, turn);
     const { message, attachments, storedAttachments, options } = turn.send;
     await this.#engine.sources.prepareTurn(session, message);
-    for (const name of session.sourceLink?.takeFailed() ?? []) {
+    for (const name of this.#engine.sources.takeFailed(session)) {
       this.#warn(session, answeredWithout(name));
     }
     const files = attachments ?? (await readStoredAttachments(session, storedAttachments));
@@ -188,7 +171,7 @@ export class Turns {
   }
 
   #useDefaultConnection(session: ManagedSession, turn: Turn): void {
-    const { connection } = this.#engine.agents.resolveContext(session);
+    const { connection } = resolveContext(session);
     if (!connection) return;
     turn.defaultConnection = connection.slug;
     const { missingConnection } = session;
@@ -241,10 +224,10 @@ export class Turns {
   onProcessingStopped(sessionId: string, reason: SessionStopReason): void {
     const session = this.#engine.sessions.get(sessionId);
     if (!session) return;
-    const { history, background, requests, readState } = this.#engine;
+    const { history, background, requests, readState, signals } = this.#engine;
     sessionLogger().info(`Processing stopped for session ${sessionId}: ${reason}`);
     const { turn } = session;
-    this.#engine.inbox.settleSteering(session);
+    this.#engine.waiting.settleSteering(session);
     if (turn) turn.ended = true;
     requests.settleNeedsUser(session);
     this.closeRecords(session, reason);
@@ -266,18 +249,18 @@ export class Turns {
         .set(session, 'sessionStatus', 'done')
         .catch((error: unknown) => sessionLogger().error('Auto-completion was not saved:', error));
     }
-    this.#engine.retries.queueAutoRetry(session, reason);
+    queueAutoRetry(session, reason);
     this.#engine.browser.release(session, { keepLock: session.messageQueue.length > 0 });
 
     const end = endOfTurns(session, reason, final, isNewReply);
     session.endSoFar = end;
-    if (session.messageQueue.length > 0) this.#engine.inbox.processNextQueuedMessage(sessionId);
+    if (session.messageQueue.length > 0) signals.raise('turnOver', session);
     else this.#announceEnd(session, reason, end);
     history.persistAtOnce(session);
     if (session.agent) this.#engine.agents.noteUse(session);
     if (!turn) return;
     turn.over.resolve();
-    setImmediate(() => void this.#engine.inbox.followAgent(session));
+    setImmediate(() => signals.raise('agentFree', session));
     // Its files may be large, and the session may rest for days.
     turn.send = { message: turn.send.message, messageId: turn.send.messageId };
   }

@@ -1,12 +1,16 @@
 import type { TriggerConfig } from '@velto/shared/protocol/automations';
 import { sessionLogger } from '../../sessions/runtime-hooks.ts';
-import { deliverExternalEvent } from '../delivery.ts';
+import { deliverExternalEvent, type ExternalEventSink } from '../delivery.ts';
 import { readSecretToSend } from '../secrets.ts';
-import type { ExternalSubscriptionManagerOptions } from '../subscription-manager.ts';
 import { PollSubscriber } from './poll-subscriber.ts';
 import { SseSubscriber } from './sse-subscriber.ts';
-import type { Subscriber, SubscriberDeps } from './subscriber.ts';
+import type { Subscriber, SubscriberDeps, SubscriptionStatus } from './subscriber.ts';
 import { WsSubscriber } from './ws-subscriber.ts';
+
+export interface ExternalSubscriptionManagerOptions {
+  getSessionManager: () => ExternalEventSink | undefined;
+  onStatus?: (workspaceId: string, status: SubscriptionStatus) => void;
+}
 
 export function createSubscriber(
   workspaceId: string,

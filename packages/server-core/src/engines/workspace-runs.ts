@@ -2,14 +2,15 @@ import type { Workspace } from '@velto/shared/config/types';
 import type { FlowRunSnapshotDto } from '@velto/shared/protocol/flows';
 import type { SessionHost } from '@velto/shared/protocol/sessions';
 import { getWorkspaceOrThrow } from '../domain/workspaces.ts';
-import type { FlowCallRequest, FlowCallResult } from '../flows/invoke-flow.ts';
 import type { FlowRunner } from '../flows/flow-runner.ts';
-import type { SessionEngine } from '../sessions/engine.ts';
+import type { FlowCallRequest, FlowCallResult } from '../flows/invoke-flow.ts';
+import type { RunDeps } from '../runs/run-deps.ts';
+import { summarizeInput } from '../runs/summarize-input.ts';
+import type { WorkspaceWatch } from '../sessions/lifecycle/workspace-watch.ts';
+import type { SessionTurns } from '../sessions/turns/session-turns.ts';
 import type { TaskRunner } from '../tasks/task-runner.ts';
-import type { RunDeps } from './run-deps.ts';
-import { summarizeInput } from './summarize-input.ts';
 
-type Engine = Pick<SessionEngine, 'sessions' | 'agents' | 'events' | 'requests' | 'watch'>;
+type Engine = SessionTurns & { watch: WorkspaceWatch };
 
 /** The one runner of flows and the one of tasks that each workspace has. Their code is loaded at the first use. */
 export class WorkspaceRuns {
@@ -22,6 +23,10 @@ export class WorkspaceRuns {
   constructor(engine: Engine, host: SessionHost) {
     this.#engine = engine;
     this.#host = host;
+    const { signals } = engine;
+    // With its chat a task loses its tile, and nobody could stop its run any more.
+    signals.on('sessionDeleting', ({ id, workspace }) => this.#tasks.get(workspace.id)?.stopRunOf(id));
+    signals.on('workspaceClosing', (workspaceId) => this.#detach(workspaceId));
   }
 
   async flowRunner(idOrName: string): Promise<FlowRunner> {
@@ -53,22 +58,17 @@ export class WorkspaceRuns {
   async invokeFlow(workspaceId: string, request: FlowCallRequest): Promise<FlowCallResult> {
     const { invokeFlow } = await import('../flows/invoke-flow.ts');
     const runner = await this.flowRunner(workspaceId);
-    const { sessions, requests } = this.#engine;
+    const { sessions, inbox } = this.#engine;
     const notify = async (sessionId: string, text: string) => {
       const session = sessions.get(sessionId);
-      if (session) await requests.report(session, text);
+      if (session) await inbox.report(session, text);
     };
     const triggeredBy = sessions.get(request.callerSessionId ?? '')?.triggeredBy;
     return invokeFlow({ runner, notify }, { ...request, triggeredBy });
   }
 
-  /** With its chat a task loses its tile, and nobody could stop its run any more. */
-  stopTaskOf(workspaceId: string, orchestratorSessionId: string): void {
-    this.#tasks.get(workspaceId)?.stopRunOf(orchestratorSessionId);
-  }
-
   /** Before their agents end, which runs would log as failures: they stay interrupted, and can be resumed. */
-  detach(workspaceId: string): void {
+  #detach(workspaceId: string): void {
     for (const runners of [this.#flows, this.#tasks]) {
       runners.get(workspaceId)?.detach();
       runners.delete(workspaceId);
@@ -77,7 +77,7 @@ export class WorkspaceRuns {
 
   dispose(): void {
     this.#isClosed = true;
-    for (const id of [...this.#flows.keys(), ...this.#tasks.keys()]) this.detach(id);
+    for (const id of [...this.#flows.keys(), ...this.#tasks.keys()]) this.#detach(id);
   }
 
   #depsOf(workspace: Workspace): RunDeps {

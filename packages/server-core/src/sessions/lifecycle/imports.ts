@@ -9,16 +9,18 @@ import type { StoredSession } from '@velto/shared/sessions/types';
 import { loadWorkspaceSources } from '@velto/shared/sources/storage';
 import { validateSessionStatus } from '@velto/shared/statuses/store';
 import { loadWorkspaceConfig } from '@velto/shared/workspaces/config';
-import type { SessionEngine } from '../engine.ts';
 import { createManagedSession } from '../records/managed-session.ts';
-import { workspaceModel } from '../records/new-session-fields.ts';
-import { sessionLogger } from '../runtime-hooks.ts';
 import { copiedMessages } from '../records/message-records.ts';
+import { workspaceModel } from '../records/new-session-fields.ts';
+import type { SessionRecords } from '../records/records.ts';
+import { registerSession } from '../records/register-session.ts';
+import { sessionLogger } from '../runtime-hooks.ts';
+import { continueAsFork } from '../transfer/continue-as-fork.ts';
+import { readBundle, readTransferPayload, type CarriedHeader } from '../transfer/incoming.ts';
 import type { ManagedSession } from '../types.ts';
-import { continueAsFork } from './continue-as-fork.ts';
-import { readBundle, readTransferPayload, type CarriedHeader } from './incoming.ts';
+import type { SessionLifecycle } from './lifecycle.ts';
 
-type Engine = Pick<SessionEngine, 'sessions' | 'events' | 'history' | 'lifecycle'>;
+type Engine = SessionRecords & { lifecycle: SessionLifecycle };
 
 /** "move" keeps the session's id; "fork" makes a copy beside which the original may go on. */
 export type ImportMode = 'move' | 'fork';
@@ -95,7 +97,7 @@ export class SessionImports {
       messages: copiedMessages(messages),
       messagesLoaded: true,
     });
-    this.#engine.lifecycle.register(session);
+    registerSession(this.#engine, session);
     return session;
   }
 

@@ -2,12 +2,16 @@ import { type ExternalEventInput, externalEventSubject } from '@velto/shared/aut
 import { AutomationSystem } from '@velto/shared/automations/system/automation-system';
 import type { SessionMetadataSnapshot } from '@velto/shared/automations/system/session-changes';
 import { getWorkspaceByNameOrId } from '@velto/shared/config/workspaces';
-import type { ExternalSubscriptionManager } from '../../triggers/subscription-manager.ts';
-import type { SessionEngine } from '../engine.ts';
-import { sessionLogger } from '../runtime-hooks.ts';
-import type { ManagedSession } from '../types.ts';
-import { runAirGroups, runFlow, runPrompt } from './pending-actions.ts';
-import { PromptSessions } from './prompt-sessions.ts';
+import { sessionLogger } from './runtime-hooks.ts';
+import type { SessionSignals, Signals } from './signals.ts';
+import type { ManagedSession } from './types.ts';
+
+/** The connections of triggers that reach outwards. */
+interface Subscriptions {
+  start(workspaceId: string): Promise<void>;
+  stop(workspaceId: string): void;
+  disposeAll(): void;
+}
 
 /** Of the live session and not of its file, which lags behind and can name a mode that was never in force. */
 function snapshotOf(session: ManagedSession): SessionMetadataSnapshot {
@@ -17,17 +21,15 @@ function snapshotOf(session: ManagedSession): SessionMetadataSnapshot {
 
 /** Keeps the automations of every open workspace running, and tells them what happens to its sessions. */
 export class WorkspaceAutomations {
-  readonly prompts: PromptSessions;
   /** Given by the host. */
-  subscriptions?: ExternalSubscriptionManager;
-  readonly #engine: SessionEngine;
+  subscriptions?: Subscriptions;
+  readonly #signals: Signals<SessionSignals>;
   /** By folder. */
   readonly #systems = new Map<string, AutomationSystem>();
   #isDisposed = false;
 
-  constructor(engine: SessionEngine) {
-    this.#engine = engine;
-    this.prompts = new PromptSessions(engine);
+  constructor(signals: Signals<SessionSignals>) {
+    this.#signals = signals;
   }
 
   /** Does nothing where they run already. */
@@ -36,18 +38,14 @@ export class WorkspaceAutomations {
     if (this.#isDisposed || running?.workspaceId === workspaceId) return;
     // A folder that was taken off the list and added again has a new id.
     if (running) this.close(running.workspaceId);
-    const place = { engine: this.#engine, workspaceId, workspaceRootPath };
+    const place = () => ({ workspaceId, workspaceRootPath, maxDepth: system.getMaxAutomationDepth() });
     const system: AutomationSystem = new AutomationSystem({
       workspaceId,
       workspaceRootPath,
       enableScheduler: true,
-      onPromptsReady(prompts) {
-        for (const prompt of prompts) void runPrompt(place, prompt, system.getMaxAutomationDepth());
-      },
-      onFlowsReady(flows) {
-        for (const flow of flows) void runFlow(place, flow);
-      },
-      onAirGroupsReady: (groups): void => void runAirGroups(place, groups, system.getMaxAutomationDepth()),
+      onPromptsReady: (prompts) => this.#signals.raise('promptsReady', place(), prompts),
+      onFlowsReady: (flows) => this.#signals.raise('flowsReady', place(), flows),
+      onAirGroupsReady: (groups) => this.#signals.raise('airGroupsReady', place(), groups),
     });
     this.#systems.set(workspaceRootPath, system);
     this.subscriptions

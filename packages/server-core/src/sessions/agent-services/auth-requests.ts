@@ -6,12 +6,10 @@ import { maskedWord } from '@velto/shared/sources/inline-secrets';
 import { loadSourceOrThrow } from '@velto/shared/sources/storage';
 import type { LoadedSource } from '@velto/shared/sources/types';
 import { mayReceive } from '@velto/shared/utils/network/server-of';
-import type { SessionEngine } from '../engine.ts';
 import { sessionLogger } from '../runtime-hooks.ts';
 import { createMessage } from '../records/message-records.ts';
+import type { SessionTurns } from '../turns/session-turns.ts';
 import type { ManagedSession } from '../types.ts';
-
-type Engine = Pick<SessionEngine, 'sessions' | 'events' | 'history' | 'interruptions' | 'requests' | 'sources'>;
 
 const ADDRESS_CHANGED = 'The address has changed since you were asked, so the credentials were not saved.';
 
@@ -72,41 +70,24 @@ function typedValue({ authCredentialMode: mode }: Message, response: CredentialR
 
 /** An agent asks for a sign-in: its turn ends with a card, and the outcome starts the next one. */
 export class AuthRequests {
-  readonly #engine: Engine;
+  readonly #engine: SessionTurns;
 
-  constructor(engine: Engine) {
+  constructor(engine: SessionTurns) {
     this.#engine = engine;
   }
 
   requested(session: ManagedSession, given: AuthRequest): void {
     const request = withoutKeys(given);
     sessionLogger().info(`Auth request in session ${session.id}: ${request.type} for ${request.sourceSlug}`);
-    this.cancelOpen(session);
+    this.#engine.requests.cancelOpenSignIns(session);
     const message = toCard(request);
     void this.#engine.history.tellWhenSaved(session, () => {
       session.messages.push(message);
       session.pendingAuthRequest = request;
       this.#engine.interruptions.handOff(session, 'auth_request');
-      this.#engine.requests.notifyNeedsUser(session, 'awaiting-auth');
+      this.#engine.signals.raise('needsUser', session, 'awaiting-auth');
       this.#engine.events.emit(session, 'auth_request', { message, request });
     });
-  }
-
-  /** The user has gone on to something else, or the agent asks anew; a run would wait for the old card for ever. */
-  cancelOpen(session: ManagedSession): void {
-    for (const card of session.messages.filter(({ authStatus }) => authStatus === 'pending')) {
-      this.#closeCard(session, card, { requestId: card.authRequestId ?? '', success: false, cancelled: true });
-    }
-  }
-
-  #closeCard(session: ManagedSession, card: Message, result: Omit<SourceAuthResult, 'sourceSlug'>): void {
-    const { requestId, success, cancelled, error, email, workspace } = result;
-    card.authStatus = success ? 'completed' : cancelled ? 'cancelled' : 'failed';
-    Object.assign(card, { authError: error, authEmail: email, authWorkspace: workspace });
-    this.#engine.events.emit(session, 'auth_completed', { requestId, success, cancelled, error, email, workspace });
-    session.pendingAuthRequest = undefined;
-    this.#engine.requests.settleNeedsUser(session);
-    this.#engine.history.persist(session);
   }
 
   /** The card counts, not the memory: it can be answered after a restart, and only once. */
@@ -141,14 +122,14 @@ export class AuthRequests {
     const { requestId, sourceSlug, success } = result;
     const { session, card } = this.#openCard(sessionId, requestId) ?? {};
     if (!session || !card) return;
-    const { requests, sources } = this.#engine;
-    this.#closeCard(session, card, result);
+    const { requests, sources, inbox } = this.#engine;
+    requests.closeSignIn(session, card, result);
     if (success) {
-      session.sourceLink?.signedIn(sourceSlug);
+      sources.signedIn(session, sourceSlug);
       session.agent?.markSourceUnseen?.(sourceSlug);
       await sources.enable(session, sourceSlug);
     }
-    await requests.resume(session, { message: formatAuthResultMessage(result) });
+    await inbox.resume(session, { message: formatAuthResultMessage(result) });
   }
 }
 

@@ -3,7 +3,7 @@ import type { AirBlock } from '@velto/shared/air/spec';
 import type { LlmConnection } from '@velto/shared/config/llm/llm-connections';
 import type { CreateSessionOptions, Session } from '@velto/shared/protocol/sessions';
 import { loadWorkspaceConfig } from '@velto/shared/workspaces/config';
-import type { AirHost, Place } from '../host.ts';
+import type { AirHost, Place } from './host.ts';
 
 export const BLOCK_SESSION_PREFIX = 'Air · ';
 

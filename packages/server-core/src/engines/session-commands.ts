@@ -8,17 +8,17 @@ import {
   removeAnnotation,
   updateAnnotation,
   updateMessageContent,
-} from './records/annotations.ts';
-import { type ImportMode } from './transfer/imports.ts';
-import type { SessionEngine } from './engine.ts';
-import type { ManagedSession } from './types.ts';
+} from '../sessions/records/annotations.ts';
+import { type ImportMode } from '../sessions/lifecycle/imports.ts';
+import type { Engines } from './create-engines.ts';
+import type { ManagedSession } from '../sessions/types.ts';
 
 /**
  * The half of the `SessionManager` that is about a session as a record: its properties, marks, shares and whether it
  * was read.
  */
 export abstract class SessionCommands {
-  protected abstract readonly engine: SessionEngine;
+  protected abstract readonly engine: Engines;
 
   /** Runs the change for a known session; answers nothing for any other. */
   protected withSession<T>(sessionId: string, use: (session: ManagedSession) => T): T | undefined {

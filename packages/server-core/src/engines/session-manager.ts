@@ -22,41 +22,45 @@ import type {
 } from '@velto/shared/protocol/sessions';
 import { getSessionPath } from '@velto/shared/sessions/paths';
 import { isWorkspaceAway } from '@velto/shared/utils/disk/workspace-presence';
-import type { ExternalSubscriptionManager } from '../triggers/subscription-manager.ts';
-import { AirEngine } from '../air/air-engine.ts';
 import type { LoadedSource } from '@velto/shared/sources/types';
+import type { AirEngine } from './air-engine.ts';
 import type { FlowCallRequest } from '../flows/invoke-flow.ts';
-import { type TaskSettings } from '../tasks/task-sessions.ts';
+import { offerToTools } from '../sessions/agent-services/session-tools.ts';
+import { startPrompt } from '../sessions/automations/prompt-runs.ts';
+import type { AutomationBinder, PromptAutomationInput } from '../sessions/automations/prompt-sessions.ts';
+import { hasLiveBackgroundTasks } from '../sessions/background/background-tasks.ts';
+import type { PaneServer } from '../sessions/browser/remote-panes.ts';
+import type { BrowserPaneHost } from '../sessions/browser/types.ts';
+import { lastFailure, lastFinalReply } from '../sessions/records/message-records.ts';
+import { reconcileMode } from '../sessions/records/permission-mode.ts';
+import { activeSessionsInfo, workingFoldersOf } from '../sessions/records/session-queries.ts';
+import { getWithEnd, getWithMessages, listSessions, toSession } from '../sessions/records/session-views.ts';
+import { discoverDiskSlashCommands, slashCommandsOf } from '../sessions/records/slash-commands.ts';
+import { sessionLogger } from '../sessions/runtime-hooks.ts';
+import type { StopOptions } from '../sessions/turns/interruptions.ts';
+import type { ManagedSession } from '../sessions/types.ts';
+import type { TaskSettings } from '../tasks/task-sessions.ts';
 import type { EventSink } from '../transport/types.ts';
-import { createEngine, type SessionManagerOptions } from './create-engine.ts';
-import { startPrompt } from './automations/pending-actions.ts';
-import type { AutomationBinder, PromptAutomationInput } from './automations/prompt-sessions.ts';
-import { type AutomationFlowCall, invokeAutomationFlow } from './automations/runners.ts';
-import { hasLiveBackgroundTasks } from './background/background-tasks.ts';
-import type { PaneServer } from './browser/remote-panes.ts';
-import type { BrowserPaneHost } from './browser/types.ts';
-import type { SessionEngine } from './engine.ts';
+import type { ExternalSubscriptionManager } from '../triggers/subscription-manager.ts';
+import { type AutomationFlowCall, invokeAutomationFlow } from './automation-runs.ts';
+import { createEngines, type Engines, type SessionManagerOptions } from './create-engines.ts';
 import { InitGate } from './init-gate.ts';
-import type { StopOptions } from './turns/interruptions.ts';
-import { lastFailure, lastFinalReply } from './records/message-records.ts';
-import { activeSessionsInfo, workingFoldersOf } from './records/session-queries.ts';
-import { discoverDiskSlashCommands, slashCommandsOf } from './records/slash-commands.ts';
-import type { ManagedSession } from './types.ts';
-import { sessionLogger } from './runtime-hooks.ts';
 import { SessionCommands } from './session-commands.ts';
+import { type Messaging, messagingServices } from './tool-services.ts';
 
 /**
  * Owns every session of every workspace. Each concern has a module of its own; this class is the door to them,
  * and where an id that a client sent becomes a session. An unknown id changes nothing.
  */
 export class SessionManager extends SessionCommands implements SessionHost {
-  protected readonly engine: SessionEngine;
+  protected readonly engine: Engines;
   #isReadingSessions = false;
   readonly #initGate = new InitGate();
+  #subscriptions?: ExternalSubscriptionManager;
 
   constructor(options: SessionManagerOptions = {}) {
     super();
-    this.engine = createEngine(options, this);
+    this.engine = createEngines(options, this);
   }
 
   // Start and end.
@@ -106,7 +110,7 @@ export class SessionManager extends SessionCommands implements SessionHost {
     const listings = await this.engine.lifecycle.readFromDisk().finally(() => (this.#isReadingSessions = false));
     for (const { rootPath, id } of getWorkspaces()) this.setupConfigWatcher(rootPath, id);
     this.engine.lifecycle.load(listings);
-    this.engine.background.startWatchdog();
+    this.engine.agents.startWatch();
     this.#initGate.markReady();
   }
 
@@ -133,18 +137,19 @@ export class SessionManager extends SessionCommands implements SessionHost {
   cleanup(): void {
     this.engine.runs.dispose();
     this.engine.automations.dispose();
-    const { watch, background, events, permissions, history } = this.engine;
-    for (const concern of [watch, background, events, permissions, history]) concern.dispose();
+    const { watch, agents, events, permissions, history } = this.engine;
+    agents.stopWatch();
+    for (const concern of [watch, events, permissions, history]) concern.dispose();
   }
 
   async stopAgents(): Promise<void> {
     this.engine.runs.dispose();
     // Agents that end raise events, which must start no new sessions now.
     this.engine.automations.dispose();
-    const { sessions, agents, inbox } = this.engine;
+    const { sessions, agents, inbox, waiting } = this.engine;
     this.engine.air.close();
     inbox.close();
-    for (const session of sessions.values()) inbox.settleSteering(session);
+    for (const session of sessions.values()) waiting.settleSteering(session);
     // That their agents end now is no failure to be told of.
     for (const session of sessions.values()) session.stopRequested ||= session.isProcessing;
     await Promise.all([...sessions.values()].map((session) => agents.dispose(session, 'shutdown')));
@@ -184,34 +189,42 @@ export class SessionManager extends SessionCommands implements SessionHost {
 
   getWorkspaceAutomationSummary = (workspaceId: string) => this.engine.automations.getSummary(workspaceId);
   executePromptAutomation = (input: PromptAutomationInput) =>
-    input.waitForCompletion === false
-      ? startPrompt(this.engine, input)
-      : this.engine.automations.prompts.execute(input);
+    input.waitForCompletion === false ? startPrompt(this.engine, input) : this.engine.prompts.execute(input);
   invokeAutomationFlow = (workspaceId: string, call: AutomationFlowCall) =>
     invokeAutomationFlow(this.engine, workspaceId, call);
   emitExternalEvent = (workspaceId: string, input: ExternalEventInput) =>
     this.engine.automations.emitExternalEvent(workspaceId, input);
   reloadExternalSubscriptions = (workspaceId: string) => this.engine.automations.reloadSubscriptions(workspaceId);
-  getExternalSubscriptionStatuses = (workspaceId: string) =>
-    this.engine.automations.subscriptions?.getStatuses(workspaceId) ?? [];
+  getExternalSubscriptionStatuses = (workspaceId: string) => this.#subscriptions?.getStatuses(workspaceId) ?? [];
 
   /** Before `initialize`. */
   setExternalSubscriptions(subscriptions: ExternalSubscriptionManager): void {
+    this.#subscriptions = subscriptions;
     this.engine.automations.subscriptions = subscriptions;
   }
 
   setAutomationBinder(binder: AutomationBinder): void {
-    this.engine.automations.prompts.binder = binder;
+    this.engine.prompts.binder = binder;
   }
 
-  setMessagingRegistry(registry: SessionEngine['messaging']): void {
-    this.engine.messaging = registry;
+  setMessagingRegistry(registry: Messaging): void {
+    this.engine.signals.on('agentBuilt', (session) => offerToTools(session.id, messagingServices(registry, session)));
   }
 
   // Sessions.
 
-  createSession = (workspaceId: string, options?: CreateSessionOptions, behaviour?: { emitCreatedEvent?: boolean }) =>
-    this.engine.lifecycle.create(workspaceId, options, behaviour);
+  async createSession(
+    workspaceId: string,
+    options?: CreateSessionOptions,
+    behaviour?: { emitCreatedEvent?: boolean },
+  ): Promise<Session> {
+    const session = await this.engine.lifecycle.create(workspaceId, options, behaviour);
+    if (!options?.applyTaskLabel) return session;
+    await this.applyTaskLabel(session.id, options).catch((error: unknown) =>
+      sessionLogger().warn(`Session ${session.id} got no task label:`, error),
+    );
+    return this.withSession(session.id, (managed) => toSession(managed)) ?? session;
+  }
   deleteSession = (sessionId: string) => this.engine.lifecycle.delete(sessionId);
   warmSession = (sessionId: string) => this.engine.agents.warm(sessionId);
   preloadAgents = () => this.engine.agents.preload();
@@ -224,15 +237,15 @@ export class SessionManager extends SessionCommands implements SessionHost {
 
   /** Without messages; hidden and archived sessions are among them. */
   getSessions(workspaceId?: string, openIds?: readonly string[]): Session[] {
-    return this.engine.lifecycle.list(workspaceId, openIds);
+    return listSessions(this.engine, workspaceId, openIds);
   }
 
   /** With the messages of a running turn as far as they exist. */
   async getSession(sessionId: string): Promise<Session | null> {
-    return this.engine.lifecycle.getWithMessages(sessionId);
+    return getWithMessages(this.engine, sessionId);
   }
 
-  getSessionEnd = (sessionId: string, count: number) => this.engine.lifecycle.getWithEnd(sessionId, count);
+  getSessionEnd = (sessionId: string, count: number) => getWithEnd(this.engine, sessionId, count);
   getSessionPath = (sessionId: string): string | null =>
     this.withSession(sessionId, ({ workspace, id }) => getSessionPath(workspace.rootPath, id)) ?? null;
   getSessionWorkspace = (sessionId: string) => this.withSession(sessionId, ({ workspace }) => workspace);
@@ -288,12 +301,11 @@ export class SessionManager extends SessionCommands implements SessionHost {
   getWorkAfterPause = (sessionId: string) =>
     this.withSession(sessionId, (session) => this.engine.requests.getWorkAfterPause(session));
   passOnWaiting = (sessionId: string): void =>
-    this.withSession(sessionId, (session) => this.engine.inbox.passOnWaiting(session));
+    this.withSession(sessionId, (session) => this.engine.waiting.passOnWaiting(session));
   cancelOpenRequests = async (sessionId: string): Promise<void> =>
     this.withSession(sessionId, (session) => {
       this.engine.history.ensureLoaded(session);
-      this.engine.requests.cancelOpenQuestions(session);
-      this.engine.auth.cancelOpen(session);
+      this.engine.requests.cancelAll(session);
     });
 
   // The canvas.
@@ -334,7 +346,8 @@ export class SessionManager extends SessionCommands implements SessionHost {
   getLiveBackgroundWork = (sessionId: string) =>
     this.withSession(sessionId, (session) => this.engine.background.getLive(session)) ?? [];
   getTaskOutput = (taskId: string) => this.engine.background.getOutput(taskId);
-  onBackgroundTasksDrained = (listener: (sessionId: string) => void) => this.engine.background.onDrained(listener);
+  onBackgroundTasksDrained = (listener: (sessionId: string) => void) =>
+    this.engine.signals.on('backgroundDrained', listener);
 
   // What agents ask of the user.
 
@@ -350,10 +363,10 @@ export class SessionManager extends SessionCommands implements SessionHost {
   getOpenQuestion = (sessionId: string) =>
     this.withSession(sessionId, (session) => this.engine.requests.getOpenQuestion(session));
   answerQuestion = (sessionId: string, answer: string, cancelled?: boolean | null, requestId?: string | null) =>
-    this.engine.requests.answerQuestion(sessionId, answer, cancelled ?? false, requestId ?? undefined);
-  acceptPlan = (sessionId: string, _planPath?: string) => this.engine.requests.acceptPlan(sessionId);
+    this.engine.handOffs.answerQuestion(sessionId, answer, cancelled ?? false, requestId ?? undefined);
+  acceptPlan = (sessionId: string, _planPath?: string) => this.engine.handOffs.acceptPlan(sessionId);
   onSessionNeedsUser = (listener: (session: { id: string; workspace: Workspace }, status: NeedsUser) => void) =>
-    this.engine.requests.onNeedsUser(listener);
+    this.engine.signals.on('needsUser', listener);
 
   respondToCredential = (sessionId: string, requestId: string, response: CredentialResponse) =>
     this.engine.auth.respond(sessionId, requestId, response);
@@ -361,8 +374,7 @@ export class SessionManager extends SessionCommands implements SessionHost {
     this.engine.auth.requireUnchanged(sessionId, requestId, source);
   completeAuthRequest = (sessionId: string, result: SourceAuthResult) => this.engine.auth.complete(sessionId, result);
 
-  getSessionPermissionModeState = (sessionId: string) =>
-    this.withSession(sessionId, (session) => this.engine.modes.getState(session)) ?? null;
+  getSessionPermissionModeState = (sessionId: string) => this.withSession(sessionId, reconcileMode) ?? null;
   async setSessionPermissionMode(sessionId: string, mode: PermissionMode): Promise<void> {
     await this.withSession(sessionId, (session) => {
       this.engine.modes.set(session, mode);

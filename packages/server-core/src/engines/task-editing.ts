@@ -1,22 +1,16 @@
 import type { Workspace } from '@velto/shared/config/types';
 import type { Session } from '@velto/shared/protocol/sessions';
-import type {
-  TaskCreateRequest,
-  TaskCreateResult,
-  TaskGetResult,
-  TaskValidationResultDto,
-} from '@velto/shared/protocol/tasks';
+import type { TaskCreateRequest, TaskCreateResult, TaskGetResult } from '@velto/shared/protocol/tasks';
 import type { TaskSpec } from '@velto/shared/tasks/spec';
 import { parseTaskYaml, saveTaskSpec, taskFolders } from '@velto/shared/tasks/storage';
-import type { TaskValidation } from '@velto/shared/tasks/validation';
 import { isValidWorkingDirectory, withHome } from '../domain/path-validation.ts';
-import { notFound, toValidationDto } from '../runs/validation-dto.ts';
+import { notFound, toTaskValidationDto } from '../runs/validation-dto.ts';
 import { sessionLogger } from '../sessions/runtime-hooks.ts';
-import type { SessionManager } from '../sessions/session-manager.ts';
-import type { TaskRunner } from './task-runner.ts';
+import type { SessionManager } from './session-manager.ts';
+import type { TaskRunner } from '../tasks/task-runner.ts';
 
 export { listTaskSlugs } from '@velto/shared/tasks/storage';
-export { readTaskResults } from './results.ts';
+export { readTaskResults } from '../tasks/results.ts';
 
 type Sessions = Pick<
   SessionManager,
@@ -32,15 +26,6 @@ type Sessions = Pick<
   | 'updateSessionModel'
   | 'updateWorkingDirectory'
 >;
-
-export function toTaskValidationDto(result: TaskValidation): TaskValidationResultDto {
-  const nodes = result.spec?.nodes;
-  const estimate = nodes && {
-    nodeCount: nodes.length,
-    sessionNodeCount: nodes.filter(({ kind }) => kind === 'session').length,
-  };
-  return { ...toValidationDto(result), estimate };
-}
 
 export const validateTask = (yaml: string) => toTaskValidationDto(parseTaskYaml(yaml));
 

@@ -1,0 +1,140 @@
+import { feedsFrame, type AirGroupRunResult } from '@velto/shared/air/spec';
+import type { PendingAirGroupRun, PendingFlowInvocation } from '@velto/shared/automations/events';
+import { createFlowHistoryEntry, createPromptHistoryEntry } from '@velto/shared/automations/history/entries';
+import { INTERRUPTED, openRun } from '@velto/shared/automations/history/open-runs';
+import { recordHistory } from '@velto/shared/automations/history/store';
+import { messageOf } from '@velto/shared/utils/message-of';
+import type { AirEngine } from './air-engine.ts';
+import { runAirGroupById } from '../air/runs/group-runs.ts';
+import { getWorkspaceOrThrow } from '../domain/workspaces.ts';
+import { AutomationDepthError, type PromptSessions } from '../sessions/automations/prompt-sessions.ts';
+import { sessionLogger } from '../sessions/runtime-hooks.ts';
+import type { AutomationPlace } from '../sessions/signals.ts';
+import type { WorkspaceRuns } from './workspace-runs.ts';
+
+/** The flows and the frames of a canvas that automations start, and what the history says of them. */
+
+interface Engine {
+  prompts: PromptSessions;
+  runs: WorkspaceRuns;
+  air: AirEngine;
+}
+
+export interface AutomationFlowCall {
+  slug: string;
+  params?: Record<string, string | number | boolean>;
+  wait: boolean;
+  timeoutSeconds?: number;
+  invokedBy: { kind: 'automation' | 'ui'; id?: string; name?: string };
+  /** The session whose event set it off; flows that start flows are counted through it. */
+  callerSessionId?: string;
+}
+
+interface AutomationFlowOutcome {
+  ok: boolean;
+  runId?: string;
+  status?: string;
+  error?: string;
+  isNested?: true;
+}
+
+export function invokeAutomationFlow(
+  { runs }: Engine,
+  workspaceId: string,
+  call: AutomationFlowCall,
+): Promise<AutomationFlowOutcome> {
+  return runs.invokeFlow(workspaceId, { ...call, timeoutSeconds: call.timeoutSeconds || undefined });
+}
+
+async function runAutomationAirGroup(
+  { prompts, air }: Engine,
+  { workspaceId, maxDepth }: AutomationPlace,
+  { canvas, group, automationName, event, sourceSessionId }: PendingAirGroupRun,
+): Promise<AirGroupRunResult> {
+  const depth = prompts.requireDepth({ sourceSessionId, maxDepth });
+  const place = { workspace: getWorkspaceOrThrow(workspaceId), canvasId: canvas };
+  const triggeredBy = { automationName, timestamp: Date.now(), event, depth, sourceSessionId };
+  return runAirGroupById(air, place, group, triggeredBy);
+}
+
+/** The groups of one automation stand in the order that its author wants. */
+function mustFollow(
+  { air }: Engine,
+  { workspaceId }: AutomationPlace,
+  earlier: PendingAirGroupRun,
+  { canvas: canvasId, group, matcherId }: PendingAirGroupRun,
+): boolean {
+  if (earlier.matcherId === matcherId) return true;
+  if (earlier.canvas !== canvasId) return false;
+  try {
+    const canvas = air.canvases.load({ workspace: getWorkspaceOrThrow(workspaceId), canvasId });
+    return feedsFrame(canvas, earlier.group, group);
+  } catch {
+    // It can't be read, which each of them is going to say.
+    return true;
+  }
+}
+
+export async function runFlow(
+  engine: Engine,
+  { workspaceId, workspaceRootPath: root }: AutomationPlace,
+  pending: PendingFlowInvocation,
+): Promise<void> {
+  const { matcherId, automationName, flow, params, wait = false, timeoutSeconds, sourceSessionId } = pending;
+  const cutOff = { ok: false, flow, status: 'interrupted' };
+  const close = matcherId && wait ? openRun(root, createFlowHistoryEntry({ ...cutOff, matcherId })) : undefined;
+  const outcome = await invokeAutomationFlow(engine, workspaceId, {
+    slug: flow,
+    params,
+    wait,
+    timeoutSeconds,
+    invokedBy: { kind: 'automation', id: matcherId, name: automationName },
+    callerSessionId: sourceSessionId,
+  }).catch((error: unknown): AutomationFlowOutcome => ({ ok: false, error: messageOf(error) }));
+  await close?.();
+  // An automation on "Stop" hears the steps of its own flow stop, too.
+  if (outcome.isNested) return sessionLogger().info(`[Automations] ${outcome.error}`);
+  if (outcome.ok) sessionLogger().info(`[Automations] Started flow ${flow}: run ${outcome.runId}`);
+  else sessionLogger().error(`[Automations] Flow ${flow} failed:`, outcome.error);
+  if (matcherId) await recordHistory(root, createFlowHistoryEntry({ ...outcome, matcherId, flow }));
+}
+
+/**
+ * One that an earlier one feeds waits for it. The others don't: it may ask its user something, who is away for days.
+ */
+export async function runAirGroups(engine: Engine, place: AutomationPlace, runs: PendingAirGroupRun[]): Promise<void> {
+  const started: { run: PendingAirGroupRun; ended: Promise<void> }[] = [];
+  for (const run of runs) {
+    const ahead = started.filter((earlier) => mustFollow(engine, place, earlier.run, run)).map(({ ended }) => ended);
+    started.push({ run, ended: runAirGroup(engine, place, run, ahead) });
+  }
+  await Promise.all(started.map(({ ended }) => ended));
+}
+
+async function runAirGroup(
+  engine: Engine,
+  place: AutomationPlace,
+  run: PendingAirGroupRun,
+  ahead: Promise<void>[],
+): Promise<void> {
+  const { workspaceRootPath: root } = place;
+  const { matcherId, group } = run;
+  let error: string | undefined;
+  const cutOff = { ok: false, error: INTERRUPTED };
+  const close = matcherId ? openRun(root, createPromptHistoryEntry({ ...cutOff, matcherId })) : undefined;
+  try {
+    await Promise.all(ahead);
+    const { ran, failed, isStopped } = await runAutomationAirGroup(engine, place, run);
+    sessionLogger().info(`[Automations] Air group ${group} ran ${ran} blocks, and failed at ${failed.length}:`, failed);
+    // Nobody knows a frame or a block by its id.
+    if (failed.length > 0) error = 'Blocks of the frame failed. The canvas shows which.';
+    else if (isStopped) error = INTERRUPTED;
+  } catch (failure) {
+    if (failure instanceof AutomationDepthError) return sessionLogger().info(`[Automations] ${failure.message}`);
+    error = `The frame could not run: ${messageOf(failure)}`;
+  } finally {
+    await close?.();
+  }
+  if (error) sessionLogger().error(`[Automations] ${error}`);
+  if (matcherId) await recordHistory(root, createPromptHistoryEntry({ matcherId, ok: !error, error }));
+}

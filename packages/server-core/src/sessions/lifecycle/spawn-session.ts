@@ -1,0 +1,57 @@
+import type { SpawnSessionRequest, SpawnSessionResult } from '@velto/shared/agent/backend/types';
+import { loadLabelConfig } from '@velto/shared/labels/config';
+import { resolveSessionLabels } from '@velto/shared/labels/resolve';
+import type { PermissionMode } from '@velto/shared/permissions/mode-types';
+import { readAgentAttachments } from '../agents/agent-attachments.ts';
+import { sessionLogger } from '../runtime-hooks.ts';
+import type { SessionTurns } from '../turns/session-turns.ts';
+import type { ManagedSession } from '../types.ts';
+import type { SessionLifecycle } from './lifecycle.ts';
+
+/** From the least to the most that an agent may do unasked. */
+const MODE_RANK: readonly PermissionMode[] = ['safe', 'ask', 'allow-all'];
+
+const atMost = (mode: PermissionMode, limit: PermissionMode): PermissionMode =>
+  MODE_RANK.indexOf(mode) > MODE_RANK.indexOf(limit) ? limit : mode;
+
+/** A task that an agent hands to a session of its own, which works on by itself. */
+export async function spawnSession(
+  { lifecycle, inbox }: SessionTurns & { lifecycle: SessionLifecycle },
+  parent: ManagedSession,
+  request: SpawnSessionRequest,
+): Promise<SpawnSessionResult> {
+  const { prompt, name, workingDirectory, attachments } = request;
+  sessionLogger().info(`Session ${parent.id} spawns a session: ${name ?? '(unnamed)'}`);
+  const limit = parent.permissionMode ?? 'ask';
+  // Agents write names, and a label is shown only by its id.
+  const labels = resolveSessionLabels(request.labels ?? [], loadLabelConfig(parent.workspace.rootPath).labels);
+  const session = await lifecycle.create(parent.workspace.id, {
+    name,
+    workingDirectory,
+    llmConnection: request.llmConnection ?? parent.llmConnection,
+    model: request.model ?? parent.model,
+    enabledSourceSlugs: request.enabledSourceSlugs ?? parent.enabledSourceSlugs,
+    // An agent that has to ask must not get round it by way of a child that needs not.
+    permissionMode: atMost(request.permissionMode ?? limit, limit),
+    thinkingLevel: request.thinkingLevel ?? parent.thinkingLevel,
+    labels: request.labels ? [...labels.resolved, ...labels.unknown] : parent.labels,
+    projectId: request.projectId ?? parent.projectId,
+    parentSessionId: parent.id,
+    // Without its depth, an automation's session could start automations through its children without end.
+    triggeredBy: parent.triggeredBy,
+  });
+  const folders = workingDirectory ? [workingDirectory] : [];
+  const files = await readAgentAttachments(parent, attachments, 'Spawn session', folders);
+  inbox
+    .send(session.id, { message: prompt, attachments: files })
+    .catch((error: unknown) =>
+      sessionLogger().error(`Failed to send message to spawned session ${session.id}:`, error),
+    );
+  return {
+    sessionId: session.id,
+    name: session.name ?? name ?? session.id,
+    status: 'started',
+    connection: session.llmConnection,
+    model: session.model,
+  };
+}
