@@ -1,4 +1,4 @@
-// Types, lint, format and translations, side by side; only what fails is printed.
+// Types, lint, format, handlers and translations, side by side; only what fails is printed.
 import { spawn } from 'node:child_process';
 import { ensurePackages, projectEnv, root } from './lib/packages.mjs';
 
@@ -11,6 +11,7 @@ const checks = {
   'types of the tools': 'tsc -p tsconfig.tools.json',
   lint: 'oxlint --quiet',
   'format (npm run format mends it)': 'oxfmt --check .',
+  'handlers of the channels': 'node apps/desktop/scripts/check-channels.ts',
   translations: 'node apps/desktop/scripts/check-translations.ts',
   'what a start loads': 'node apps/desktop/scripts/check-start.ts',
 };

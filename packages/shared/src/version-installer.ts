@@ -3,7 +3,7 @@ import { createHash } from 'node:crypto';
 import { createWriteStream, existsSync } from 'node:fs';
 import { mkdir, mkdtemp, rename, rm } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
-import { Readable, Transform } from 'node:stream';
+import { Transform } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import { promisify } from 'node:util';
 import { assertSafeDownloadUrl, type ReleaseFile } from './version-manifest.ts';
@@ -50,6 +50,6 @@ async function download({ url, size, sha256 }: ReleaseFile, path: string, option
       done(received > size ? new Error('The download is larger than announced') : null, chunk);
     },
   });
-  await pipeline(Readable.fromWeb(response.body), check, createWriteStream(path), { signal });
+  await pipeline(response.body, check, createWriteStream(path), { signal });
   if (hash.digest('hex') !== sha256) throw new Error('The download is not the file that was announced');
 }

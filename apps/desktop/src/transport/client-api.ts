@@ -1,14 +1,17 @@
+import type { BroadcastChannel, BroadcastEventMap } from '@velto/shared/protocol/broadcast';
 import type { TransportConnectionState } from '@velto/shared/protocol/connection';
+import type { RequestArgs, RequestResult } from '@velto/shared/protocol/contract/index';
 import type { CHANNEL_MAP } from './channel-map/index.ts';
-import type { InvokeEntry, ListenerEntry } from './channel-map/entry.ts';
+import type { HeardChannel, InvokeEntry, ListenerEntry } from './channel-map/entry.ts';
 
 type Unsubscribe = () => void;
+type Heard<K extends HeardChannel> = K extends BroadcastChannel ? BroadcastEventMap[K] : [isStale: boolean];
 
 type Method<E> =
-  E extends InvokeEntry<infer F>
-    ? (...args: Parameters<F>) => Promise<Awaited<ReturnType<F>>>
-    : E extends ListenerEntry<infer A>
-      ? (callback: (...args: A) => void) => Unsubscribe
+  E extends InvokeEntry<infer K>
+    ? (...args: RequestArgs<K>) => Promise<Awaited<RequestResult<K>>>
+    : E extends ListenerEntry<infer K>
+      ? (callback: (...args: Heard<K>) => void) => Unsubscribe
       : never;
 
 type Namespaces<M> = keyof M extends infer K ? (K extends `${infer N}.${string}` ? N : never) : never;

@@ -4,7 +4,7 @@ import { mkdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
-import type { TransferRequest } from '@velto/shared/protocol/contract/transfer';
+import type { TransferRequest } from '@velto/shared/protocol/contract/not-by-pages';
 import { createLogger } from '@velto/shared/utils/debug';
 import { base64ToBytes } from './base64.ts';
 import { parseJsonAside } from './parse-aside.ts';

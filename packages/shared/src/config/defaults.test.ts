@@ -22,9 +22,11 @@ beforeEach(() => {
 
 it('installs the shipped defaults over an edited copy', async () => {
   writeFileSync(file, '{"edited": true}');
-  const { ensureConfigDir, loadConfigDefaults } = await load(join(import.meta.dirname, '../../../../apps/desktop'));
+  const application = join(import.meta.dirname, '../../../../apps/desktop');
+  const { ensureConfigDir, loadConfigDefaults, SHIPPED_CONFIG_DEFAULTS } = await load(application);
   ensureConfigDir();
-  expect(loadConfigDefaults()).toMatchObject({
+  expect(loadConfigDefaults()).toEqual(SHIPPED_CONFIG_DEFAULTS);
+  expect(SHIPPED_CONFIG_DEFAULTS).toMatchObject({
     defaults: { extendedPromptCache: false },
     workspaceDefaults: { permissionMode: 'safe', cyclablePermissionModes: ['safe', 'allow-all'] },
   });

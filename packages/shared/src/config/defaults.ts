@@ -1,6 +1,7 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { PERMISSION_MODE_ORDER, parsePermissionMode, type PermissionMode } from '../permissions/mode-types.ts';
+import { SWITCHES } from '../protocol/switches.ts';
 import { debug } from '../utils/debug.ts';
 import { atomicWriteFileSync, readJsonFileSync, TEMPORARY_FILE_PATTERN } from '../utils/disk/files.ts';
 import { isRecord } from '../utils/is-record.ts';
@@ -8,29 +9,33 @@ import { CONFIG_DIR, getBundledAssetsDir } from '../utils/paths.ts';
 import { CONFIG_DEFAULTS_FILE } from './paths.ts';
 import type { ConfigDefaults } from './types.ts';
 
-/** Stands in where the application's resource files can't be found. */
-export const FALLBACK_CONFIG_DEFAULTS: ConfigDefaults = {
-  version: '1.0',
-  description: 'Default configuration values for Velto',
-  defaults: {
-    notificationsEnabled: true,
-    colorTheme: 'default',
-    autoCapitalisation: true,
-    sendMessageKey: 'enter',
-    spellCheck: false,
-    keepAwakeWhileRunning: false,
-    richToolDescriptions: true,
-    extendedPromptCache: true,
-    browserToolEnabled: true,
-    allowRemoteEvaluate: true,
-  },
-  workspaceDefaults: {
-    thinkingLevel: 'medium',
-    permissionMode: 'ask',
-    cyclablePermissionModes: [...PERMISSION_MODE_ORDER],
-    localMcpServers: { enabled: true },
-  },
-};
+type Column = 'shipped' | 'fallback';
+
+/** What a new workspace starts with. */
+const WORKSPACE_DEFAULTS = {
+  // Of the older scale.
+  thinkingLevel: { shipped: 'think', fallback: 'medium' },
+  permissionMode: { shipped: 'safe', fallback: 'ask' },
+  cyclablePermissionModes: { shipped: ['safe', 'allow-all'], fallback: PERMISSION_MODE_ORDER },
+  localMcpServers: { shipped: { enabled: true }, fallback: { enabled: true } },
+} satisfies Record<keyof ConfigDefaults['workspaceDefaults'], Record<Column, unknown>>;
+
+const columnOf = (rows: Record<string, Partial<Record<Column, unknown>>>, column: Column) =>
+  Object.fromEntries(Object.entries(rows).flatMap(([key, row]) => ('shipped' in row ? [[key, row[column]]] : [])));
+
+const configDefaults = (column: Column) =>
+  ({
+    version: '1.0',
+    description: 'Default configuration values for Velto',
+    defaults: columnOf(SWITCHES, column),
+    workspaceDefaults: columnOf(WORKSPACE_DEFAULTS, column),
+  }) as ConfigDefaults;
+
+/** The `config-defaults.json` of the application's resource files. */
+export const SHIPPED_CONFIG_DEFAULTS = configDefaults('shipped');
+
+/** Stands in where those files can't be found. */
+export const FALLBACK_CONFIG_DEFAULTS = configDefaults('fallback');
 
 let directoryReady = false;
 let defaultsSynced = false;

@@ -1,36 +1,27 @@
-import { loadConfigDefaults, FALLBACK_CONFIG_DEFAULTS } from './defaults.ts';
+import {
+  defaultOf,
+  isSwitchValue,
+  type SwitchKey,
+  type SwitchRow,
+  SWITCHES,
+  type Switches,
+} from '../protocol/switches.ts';
+import { loadConfigDefaults } from './defaults.ts';
 import { readStoredConfig, updateStoredConfig } from './storage.ts';
 import { DEFAULT_THINKING_LEVEL, normalizeThinkingLevel, type ThinkingLevel } from './models/thinking.ts';
-import type { AppSwitches } from './types.ts';
 
-interface Switches extends AppSwitches {
-  enable1MContext: boolean;
-  rtkEnabled: boolean;
-}
-
-/**
- * Agent subprocesses read these keys from `config.json` themselves and know no defaults file, so an absent key must
- * mean the same here.
- */
-const FIXED_DEFAULTS: Partial<Switches> = {
-  richToolDescriptions: true,
-  extendedPromptCache: false,
-  enable1MContext: true,
-  rtkEnabled: false,
-};
-
-export const [getNotificationsEnabled, setNotificationsEnabled] = settingOf('notificationsEnabled');
-export const [getColorTheme, setColorTheme] = settingOf('colorTheme');
-export const [getAutoCapitalisation, setAutoCapitalisation] = settingOf('autoCapitalisation');
-export const [getSendMessageKey, setSendMessageKey] = settingOf('sendMessageKey');
-export const [getSpellCheck, setSpellCheck] = settingOf('spellCheck');
-export const [getKeepAwakeWhileRunning, setKeepAwakeWhileRunning] = settingOf('keepAwakeWhileRunning');
-export const [getRichToolDescriptions, setRichToolDescriptions] = settingOf('richToolDescriptions');
-export const [getExtendedPromptCache, setExtendedPromptCache] = settingOf('extendedPromptCache');
-export const [getAllowRemoteEvaluate, setAllowRemoteEvaluate] = settingOf('allowRemoteEvaluate');
-export const [getEnable1MContext, setEnable1MContext] = settingOf('enable1MContext');
-export const [getRtkEnabled, setRtkEnabled] = settingOf('rtkEnabled');
-export const [getBrowserToolEnabled, setBrowserToolEnabled] = settingOf('browserToolEnabled');
+export const [getNotificationsEnabled, setNotificationsEnabled] = accessorsOf('notificationsEnabled');
+export const [getColorTheme, setColorTheme] = accessorsOf('colorTheme');
+export const [getAutoCapitalisation, setAutoCapitalisation] = accessorsOf('autoCapitalisation');
+export const [getSendMessageKey, setSendMessageKey] = accessorsOf('sendMessageKey');
+export const [getSpellCheck, setSpellCheck] = accessorsOf('spellCheck');
+export const [getKeepAwakeWhileRunning, setKeepAwakeWhileRunning] = accessorsOf('keepAwakeWhileRunning');
+export const [getRichToolDescriptions, setRichToolDescriptions] = accessorsOf('richToolDescriptions');
+export const [getExtendedPromptCache, setExtendedPromptCache] = accessorsOf('extendedPromptCache');
+export const [getAllowRemoteEvaluate, setAllowRemoteEvaluate] = accessorsOf('allowRemoteEvaluate');
+export const [getEnable1MContext, setEnable1MContext] = accessorsOf('enable1MContext');
+export const [getRtkEnabled, setRtkEnabled] = accessorsOf('rtkEnabled');
+export const [getBrowserToolEnabled, setBrowserToolEnabled] = accessorsOf('browserToolEnabled');
 
 export function getDefaultThinkingLevel(): ThinkingLevel {
   return (
@@ -57,14 +48,17 @@ export const [getGitBashPath, setGitBashPath, clearGitBashPath] = rememberedText
 export const [getDismissedUpdateVersion, setDismissedUpdateVersion, clearDismissedUpdateVersion] =
   rememberedText('dismissedUpdateVersion');
 
-function settingOf<K extends keyof Switches>(key: K): [get: () => Switches[K], set: (value: Switches[K]) => void] {
-  const get = () => {
-    const fallback = FIXED_DEFAULTS[key] ?? readSwitchDefault(key as K & keyof AppSwitches);
-    const stored = readStoredConfig()?.[key];
-    return isUsable(key, stored, fallback) ? (stored as Switches[K]) : (fallback as Switches[K]);
-  };
-  const set = (value: Switches[K]) => void updateStoredConfig((config) => Object.assign(config, { [key]: value }));
-  return [get, set];
+export function readSwitch<Key extends SwitchKey>(key: Key): Switches[Key] {
+  const stored = readStoredConfig()?.[key];
+  return isSwitchValue(key, stored) ? stored : readSwitchDefault(key);
+}
+
+export function writeSwitch<Key extends SwitchKey>(key: Key, value: Switches[Key]): void {
+  updateStoredConfig((config) => Object.assign(config, { [key]: value }));
+}
+
+function accessorsOf<Key extends SwitchKey>(key: Key) {
+  return [() => readSwitch(key), (value: Switches[Key]) => writeSwitch(key, value)] as const;
 }
 
 function rememberedText(
@@ -77,16 +71,11 @@ function rememberedText(
   ];
 }
 
-/** A hand-edited file may hold a value of another kind. */
-function isUsable(key: keyof Switches, stored: unknown, fallback: unknown): boolean {
-  if (key === 'sendMessageKey') return stored === 'enter' || stored === 'cmd-enter';
-  return typeof stored === typeof fallback;
-}
-
-function readSwitchDefault<K extends keyof AppSwitches>(key: K): AppSwitches[K] {
-  const fallback = FALLBACK_CONFIG_DEFAULTS.defaults[key];
-  const shipped = readDefaults()?.defaults?.[key];
-  return isUsable(key, shipped, fallback) ? shipped! : fallback;
+function readSwitchDefault<Key extends SwitchKey>(key: Key): Switches[Key] {
+  const { isReadByAgents, fallback }: SwitchRow = SWITCHES[key];
+  if (isReadByAgents) return defaultOf(key);
+  const installed = readDefaults()?.defaults?.[key];
+  return isSwitchValue(key, installed) ? installed : (fallback as Switches[Key]);
 }
 
 function readDefaults() {

@@ -1,4 +1,5 @@
 import type { PermissionMode } from '../permissions/mode-types.ts';
+import type { Switches } from '../protocol/switches.ts';
 import type { AttachmentType, FileAttachment } from '../utils/content/file-types.ts';
 import type { LlmConnection } from './llm/llm-connections.ts';
 import type { ThinkingLevel } from './models/thinking.ts';
@@ -46,24 +47,10 @@ export interface ServerConfig {
   token?: string;
 }
 
-export type SendMessageKey = 'enter' | 'cmd-enter';
-
-/** The switches that have a value in `config-defaults.json`. */
-export interface AppSwitches {
-  notificationsEnabled: boolean;
-  colorTheme: string;
-  autoCapitalisation: boolean;
-  sendMessageKey: SendMessageKey;
-  spellCheck: boolean;
-  keepAwakeWhileRunning: boolean;
-  richToolDescriptions: boolean;
-  extendedPromptCache: boolean;
-  browserToolEnabled: boolean;
-  allowRemoteEvaluate: boolean;
-}
+export type SendMessageKey = Switches['sendMessageKey'];
 
 /** The application's `config.json`. Keys that are not named here are kept as they are. */
-export interface StoredConfig extends Partial<AppSwitches> {
+export interface StoredConfig extends Partial<Switches> {
   workspaces: Workspace[];
   activeWorkspaceId: string | null;
   activeSessionId?: string | null;
@@ -79,8 +66,6 @@ export interface StoredConfig extends Partial<AppSwitches> {
   olderModelsMoved?: boolean;
   gitBashPath?: string;
   dismissedUpdateVersion?: string;
-  enable1MContext?: boolean;
-  rtkEnabled?: boolean;
 }
 
 /** Session defaults of a workspace. Settings handlers store null for "none", so readers test with `== null`. */
@@ -110,7 +95,7 @@ export interface WorkspaceConfig {
 export interface ConfigDefaults {
   version: string;
   description: string;
-  defaults: AppSwitches;
+  defaults: Partial<Switches>;
   workspaceDefaults: {
     /** As stored; may be a level of the older scale. */
     thinkingLevel: string;

@@ -1,15 +1,14 @@
 import { readFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
+import { defaultOf, isSwitchValue, type Switches } from '../protocol/switches.ts';
 import { isRecord } from '../utils/is-record.ts';
 
 const CONFIG_CACHE_TTL_MS = 100;
 
-export interface InterceptorConfig {
-  richToolDescriptions?: boolean;
-  extendedPromptCache?: boolean;
-  enable1MContext?: boolean;
-}
+export type InterceptorConfig = Partial<
+  Pick<Switches, 'richToolDescriptions' | 'extendedPromptCache' | 'enable1MContext'>
+>;
 
 let cached: { path: string; value: InterceptorConfig; readAt: number } | undefined;
 
@@ -27,6 +26,11 @@ export function getInterceptorConfig(): InterceptorConfig | undefined {
   }
 }
 
-export const isRichToolDescriptionsEnabled = (): boolean => getInterceptorConfig()?.richToolDescriptions !== false;
-export const isExtendedPromptCacheEnabled = (): boolean => getInterceptorConfig()?.extendedPromptCache === true;
-export const is1MContextEnabled = (): boolean => getInterceptorConfig()?.enable1MContext !== false;
+function isOn(key: keyof InterceptorConfig): boolean {
+  const stored = getInterceptorConfig()?.[key];
+  return isSwitchValue(key, stored) ? stored : defaultOf(key);
+}
+
+export const isRichToolDescriptionsEnabled = (): boolean => isOn('richToolDescriptions');
+export const isExtendedPromptCacheEnabled = (): boolean => isOn('extendedPromptCache');
+export const is1MContextEnabled = (): boolean => isOn('enable1MContext');

@@ -1,59 +1,92 @@
-import { RPC_CHANNELS as C, type RpcChannel } from './channels.ts';
+import { RPC_CHANNELS } from './channels.ts';
+
+type Groups = typeof RPC_CHANNELS;
 
 /**
- * What concerns this machine, its windows and its application-wide settings: a window sends these to its own host,
- * whichever server its workspace lives on. Everything else follows the workspace.
+ * Where a window sends each group of channels: to its own host ('here') what concerns this machine, its windows and its
+ * application-wide settings, and to the server that its workspace lives on all else. Of a group that has both, the list
+ * names what stays here.
  */
-export const LOCAL_ONLY_CHANNELS: ReadonlySet<string> = new Set<RpcChannel>([
-  ...Object.values(C.remote),
-  ...Object.values(C.workspaces),
-  ...Object.values(C.window),
-  ...Object.values(C.dialog),
-  ...Object.values(C.auth),
-  ...Object.values(C.shell),
-  ...Object.values(C.terminal),
-  ...Object.values(C.voice),
-  ...Object.values(C.catalog),
-  ...Object.values(C.system),
-  ...Object.values(C.theme),
-  ...Object.values(C.update),
-  ...Object.values(C.releaseNotes),
-  ...Object.values(C.badge),
-  ...Object.values(C.menu),
-  ...Object.values(C.deeplink),
-  ...Object.values(C.notification),
-  ...Object.values(C.input),
-  ...Object.values(C.power),
-  ...Object.values(C.appearance),
-  ...Object.values(C.caching),
-  ...Object.values(C.rtk),
-  ...Object.values(C.tools),
-  ...Object.values(C.browserPane),
-  ...Object.values(C.gitbash),
-  ...Object.values(C.debug),
-  C.air.GET_ACTIVE_NODES,
-  C.air.ACTIVE_NODES_CHANGED,
-  C.file.OPEN_DIALOG,
+const ROUTES: { [Group in keyof Groups]: 'here' | 'workspace' | readonly (keyof Groups[Group])[] } = {
+  // A window lists its host's workspaces, under ids that another server doesn't know, and that server outlives it.
+  sessions: ['GET_UNREAD_SUMMARY', 'UNREAD_SUMMARY_CHANGED', 'SAVE_ALL'],
+  drafts: 'workspace',
+  transfer: 'workspace',
   // Drafts hold paths of this machine, also in a window on a remote workspace.
-  C.file.READ_USER_ATTACHMENT,
-  // Another machine's server outlives this window.
-  C.sessions.SAVE_ALL,
-  // A window lists its host's workspaces, under ids that another server doesn't know.
-  C.sessions.GET_UNREAD_SUMMARY,
-  C.sessions.UNREAD_SUMMARY_CHANGED,
-  C.skills.OPEN_EDITOR,
-  C.skills.OPEN_FINDER,
-  C.sources.BROWSER_SIGN_IN,
-  C.onboarding.GET_AUTH_STATE,
-  C.onboarding.VALIDATE_MCP,
-  C.onboarding.START_MCP_OAUTH,
-  C.onboarding.DEFER_SETUP,
-  C.settings.GET_NETWORK_PROXY,
-  C.settings.SET_NETWORK_PROXY,
-  C.settings.GET_SERVER_CONFIG,
-  C.settings.SET_SERVER_CONFIG,
-  C.settings.GET_SERVER_STATUS,
-]);
+  file: ['OPEN_DIALOG', 'READ_USER_ATTACHMENT'],
+  fs: 'workspace',
+  dialog: 'here',
+  git: 'workspace',
+
+  workspace: 'workspace',
+  workspaces: 'here',
+  server: 'workspace',
+  remote: 'here',
+  resources: 'workspace',
+
+  settings: ['GET_NETWORK_PROXY', 'SET_NETWORK_PROXY', 'GET_SERVER_CONFIG', 'SET_SERVER_CONFIG', 'GET_SERVER_STATUS'],
+  preferences: 'workspace',
+  input: 'here',
+  appearance: 'here',
+  caching: 'here',
+  tools: 'here',
+  power: 'here',
+  rtk: 'here',
+  theme: 'here',
+
+  credentials: 'workspace',
+  auth: 'here',
+  onboarding: ['GET_AUTH_STATE', 'VALIDATE_MCP', 'START_MCP_OAUTH', 'DEFER_SETUP'],
+  chatgpt: 'workspace',
+  llmConnections: 'workspace',
+
+  sources: ['BROWSER_SIGN_IN'],
+  permissions: 'workspace',
+  oauth: 'workspace',
+  skills: ['OPEN_EDITOR', 'OPEN_FINDER'],
+  colleagues: 'workspace',
+  catalog: 'here',
+  logo: 'workspace',
+  toolIcons: 'workspace',
+  browserPane: 'here',
+  terminal: 'here',
+  voice: 'here',
+
+  labels: 'workspace',
+  statuses: 'workspace',
+  views: 'workspace',
+  projects: 'workspace',
+  folders: 'workspace',
+  projectFolders: 'workspace',
+  entityFolders: 'workspace',
+
+  automations: 'workspace',
+  triggers: 'workspace',
+  tasks: 'workspace',
+  flows: 'workspace',
+  air: ['GET_ACTIVE_NODES', 'ACTIVE_NODES_CHANGED'],
+  messaging: 'workspace',
+
+  window: 'here',
+  system: 'here',
+  shell: 'here',
+  gitbash: 'here',
+  debug: 'here',
+  releaseNotes: 'here',
+  deeplink: 'here',
+  update: 'here',
+  badge: 'here',
+  notification: 'here',
+  menu: 'here',
+};
+
+export const LOCAL_ONLY_CHANNELS: ReadonlySet<string> = new Set(
+  Object.entries<'here' | 'workspace' | readonly string[]>(ROUTES).flatMap(([group, route]) => {
+    const channels: Record<string, string> = RPC_CHANNELS[group as keyof Groups];
+    if (route === 'workspace') return [];
+    return route === 'here' ? Object.values(channels) : route.map((name) => channels[name]!);
+  }),
+);
 
 export function isLocalOnly(channel: string): boolean {
   return LOCAL_ONLY_CHANNELS.has(channel);

@@ -15,8 +15,6 @@ export const application = {
   onBadgeDraw: listener(C.badge.DRAW),
   onBadgeDrawWindows: listener(C.badge.DRAW_WINDOWS),
   showNotification: invoke(C.notification.SHOW),
-  getNotificationsEnabled: invoke(C.notification.GET_ENABLED),
-  setNotificationsEnabled: invoke(C.notification.SET_ENABLED),
   onNotificationNavigate: listener(C.notification.NAVIGATE),
 
   menuUndo: invoke(C.menu.UNDO),

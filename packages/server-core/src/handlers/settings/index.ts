@@ -1,41 +1,16 @@
 import { getRtkGain, getRtkStatus } from '@velto/shared/agent/pre-tool-use/rtk';
-import { invalidateAllSessionToolsCaches } from '@velto/shared/agent/session-callback-registry';
 import { getNetworkProxySettings } from '@velto/shared/config/proxy';
 import * as settings from '@velto/shared/config/settings';
 import { isValidThinkingLevel, THINKING_LEVEL_IDS } from '@velto/shared/config/models/thinking';
 import { i18n } from '@velto/shared/i18n/instance';
 import { RPC_CHANNELS as C } from '@velto/shared/protocol/channels';
-import type { RequestChannel } from '@velto/shared/protocol/contract/index';
 import { requestClientOpenFileDialog } from '../../transport/capabilities.ts';
-import type { HandlerArgs, HandlerResult, RpcServer } from '../../transport/types.ts';
+import type { RpcServer } from '../../transport/types.ts';
 import type { HandlerDeps } from '../deps.ts';
 import { registerDraftHandlers } from './drafts.ts';
 import { readPreferencesFile, writePreferencesFile } from './preferences-file.ts';
+import { registerSwitchHandlers, SWITCH_CHANNELS } from './switches.ts';
 import { readWorkspaceSettings, updateWorkspaceSetting } from './workspace-settings.ts';
-
-type Switch = { [K in RequestChannel]: readonly [K, (...args: HandlerArgs<K>) => HandlerResult<K>] }[RequestChannel];
-
-/** Switches of the whole application: the channel that reads one and the channel that changes it. */
-const SWITCHES = [
-  [C.input.GET_AUTO_CAPITALISATION, settings.getAutoCapitalisation],
-  [C.input.SET_AUTO_CAPITALISATION, settings.setAutoCapitalisation],
-  [C.input.GET_SEND_MESSAGE_KEY, settings.getSendMessageKey],
-  [C.input.SET_SEND_MESSAGE_KEY, settings.setSendMessageKey],
-  [C.input.GET_SPELL_CHECK, settings.getSpellCheck],
-  [C.input.SET_SPELL_CHECK, settings.setSpellCheck],
-  [C.power.GET_KEEP_AWAKE, settings.getKeepAwakeWhileRunning],
-  [C.appearance.GET_RICH_TOOL_DESCRIPTIONS, settings.getRichToolDescriptions],
-  [C.appearance.SET_RICH_TOOL_DESCRIPTIONS, settings.setRichToolDescriptions],
-  [C.caching.GET_EXTENDED_PROMPT_CACHE, settings.getExtendedPromptCache],
-  [C.caching.SET_EXTENDED_PROMPT_CACHE, settings.setExtendedPromptCache],
-  [C.caching.GET_ENABLE_1M_CONTEXT, settings.getEnable1MContext],
-  [C.caching.SET_ENABLE_1M_CONTEXT, settings.setEnable1MContext],
-  [C.rtk.GET_ENABLED, settings.getRtkEnabled],
-  [C.rtk.SET_ENABLED, settings.setRtkEnabled],
-  [C.tools.GET_BROWSER_TOOL_ENABLED, settings.getBrowserToolEnabled],
-  [C.tools.SET_BROWSER_TOOL_ENABLED, setBrowserToolEnabled],
-  [C.settings.GET_NETWORK_PROXY, getNetworkProxySettings],
-] as const satisfies readonly Switch[];
 
 export const HANDLED_CHANNELS = [
   C.settings.GET_DEFAULT_THINKING_LEVEL,
@@ -54,14 +29,9 @@ export const HANDLED_CHANNELS = [
   C.drafts.SET_FILES,
   C.drafts.DELETE,
   C.drafts.GET_ALL,
-  ...SWITCHES.map(([channel]) => channel),
+  C.settings.GET_NETWORK_PROXY,
+  ...SWITCH_CHANNELS,
 ] as const;
-
-function setBrowserToolEnabled(enabled: boolean): void {
-  settings.setBrowserToolEnabled(enabled);
-  // The sessions' tools were built with or without the browser.
-  invalidateAllSessionToolsCaches();
-}
 
 function setDefaultThinkingLevel(level: unknown): { success: true } {
   if (!isValidThinkingLevel(level)) {
@@ -105,9 +75,6 @@ export function registerSettingsHandlers(server: RpcServer, deps: HandlerDeps): 
 
   registerDraftHandlers(server, sessionManager);
 
-  for (const [channel, access] of SWITCHES) {
-    server.handle(channel, (_context, value?: unknown) =>
-      (access as (value: unknown) => HandlerResult<typeof channel>)(value),
-    );
-  }
+  server.handle(C.settings.GET_NETWORK_PROXY, () => getNetworkProxySettings());
+  registerSwitchHandlers(server);
 }

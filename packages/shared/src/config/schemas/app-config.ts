@@ -1,4 +1,5 @@
 import { z } from 'zod';
+import { type SwitchKey, type SwitchRow, SWITCHES } from '../../protocol/switches.ts';
 import { THINKING_LEVEL_IDS } from '../models/thinking.ts';
 
 /** Keys that a schema doesn't name are the user's own or a newer version's, and are never reported. */
@@ -41,29 +42,23 @@ export const WorkspaceSchema = z.object({
   remoteServer: z.object({ url: z.string().min(1), remoteWorkspaceId: z.string() }).nullish(),
 });
 
-const flag = z.boolean().optional();
+const schemaOf = ({ fallback, values }: SwitchRow) => {
+  if (values) return z.enum(values);
+  return typeof fallback === 'boolean' ? z.boolean() : z.string();
+};
+
+const switches = Object.entries<SwitchRow>(SWITCHES).map(([key, row]) => [key, schemaOf(row).optional()]);
 
 export const StoredConfigSchema = z.object({
+  ...(Object.fromEntries(switches) as Record<SwitchKey, z.ZodType>),
   workspaces: z.array(WorkspaceSchema),
   activeWorkspaceId: z.string().nullish(),
   activeSessionId: z.string().nullish(),
   llmConnections: z.array(LlmConnectionSchema).optional(),
   defaultLlmConnection: z.string().nullish(),
   defaultThinkingLevel: z.enum([...THINKING_LEVEL_IDS, 'think']).optional(),
-  colorTheme: z.string().optional(),
-  sendMessageKey: z.enum(['enter', 'cmd-enter']).optional(),
-  notificationsEnabled: flag,
-  autoCapitalisation: flag,
-  spellCheck: flag,
-  keepAwakeWhileRunning: flag,
-  richToolDescriptions: flag,
-  extendedPromptCache: flag,
-  browserToolEnabled: flag,
-  allowRemoteEvaluate: flag,
-  enable1MContext: flag,
-  rtkEnabled: flag,
-  setupDeferred: flag,
-  olderModelsMoved: flag,
+  setupDeferred: z.boolean().optional(),
+  olderModelsMoved: z.boolean().optional(),
   networkProxy: z
     .object({
       enabled: z.boolean(),

@@ -1,3 +1,5 @@
+import { channelsOfSwitches } from './of-switches.ts';
+
 export const APPLICATION_CHANNELS = {
   window: {
     GET_WORKSPACE: 'window:getWorkspace',
@@ -61,9 +63,8 @@ export const APPLICATION_CHANNELS = {
     DRAW_WINDOWS: 'badge:drawWindows',
   },
   notification: {
+    ...channelsOfSwitches('notification'),
     SHOW: 'notification:show',
-    GET_ENABLED: 'notification:getEnabled',
-    SET_ENABLED: 'notification:setEnabled',
     // pushed
     NAVIGATE: 'notification:navigate',
   },

@@ -1,3 +1,5 @@
+import { channelsOfSwitches } from './of-switches.ts';
+
 export const SETTINGS_CHANNELS = {
   settings: {
     GET_DEFAULT_THINKING_LEVEL: 'settings:getDefaultThinkingLevel',
@@ -13,45 +15,22 @@ export const SETTINGS_CHANNELS = {
     WRITE: 'preferences:write',
     CHANGED: 'preferences:changed',
   },
-  input: {
-    GET_AUTO_CAPITALISATION: 'input:getAutoCapitalisation',
-    SET_AUTO_CAPITALISATION: 'input:setAutoCapitalisation',
-    GET_SEND_MESSAGE_KEY: 'input:getSendMessageKey',
-    SET_SEND_MESSAGE_KEY: 'input:setSendMessageKey',
-    GET_SPELL_CHECK: 'input:getSpellCheck',
-    SET_SPELL_CHECK: 'input:setSpellCheck',
-  },
-  appearance: {
-    GET_RICH_TOOL_DESCRIPTIONS: 'appearance:getRichToolDescriptions',
-    SET_RICH_TOOL_DESCRIPTIONS: 'appearance:setRichToolDescriptions',
-  },
-  caching: {
-    GET_EXTENDED_PROMPT_CACHE: 'caching:getExtendedPromptCache',
-    SET_EXTENDED_PROMPT_CACHE: 'caching:setExtendedPromptCache',
-    GET_ENABLE_1M_CONTEXT: 'caching:getEnable1mContext',
-    SET_ENABLE_1M_CONTEXT: 'caching:setEnable1mContext',
-  },
+  input: channelsOfSwitches('input'),
+  appearance: channelsOfSwitches('appearance'),
+  caching: channelsOfSwitches('caching'),
+  tools: channelsOfSwitches('tools'),
+  power: channelsOfSwitches('power'),
   rtk: {
-    GET_ENABLED: 'rtk:getEnabled',
-    SET_ENABLED: 'rtk:setEnabled',
+    ...channelsOfSwitches('rtk'),
     GET_STATUS: 'rtk:getStatus',
     GET_GAIN: 'rtk:getGain',
   },
-  tools: {
-    GET_BROWSER_TOOL_ENABLED: 'tools:getBrowserToolEnabled',
-    SET_BROWSER_TOOL_ENABLED: 'tools:setBrowserToolEnabled',
-  },
-  power: {
-    GET_KEEP_AWAKE: 'power:getKeepAwake',
-    SET_KEEP_AWAKE: 'power:setKeepAwake',
-  },
   theme: {
+    ...channelsOfSwitches('theme'),
     GET_SYSTEM_PREFERENCE: 'theme:getSystemPreference',
     GET_APP: 'theme:getApp',
     GET_PRESETS: 'theme:getPresets',
     LOAD_PRESET: 'theme:loadPreset',
-    GET_COLOR_THEME: 'theme:getColorTheme',
-    SET_COLOR_THEME: 'theme:setColorTheme',
     BROADCAST_PREFERENCES: 'theme:broadcastPreferences',
     GET_WORKSPACE_COLOR_THEME: 'theme:getWorkspaceColorTheme',
     SET_WORKSPACE_COLOR_THEME: 'theme:setWorkspaceColorTheme',

@@ -1,11 +1,4 @@
 import type {
-  BrowserPage,
-  BrowserScreenshot,
-  BrowserSnapshot,
-  ScreenshotOptions,
-  ScrollDirection,
-} from '@velto/session-tools-core/browser-pane-fns';
-import type {
   BrowserInstanceInfo,
   BrowserLaunchRequest,
   BrowserLaunchResult,
@@ -28,8 +21,6 @@ export interface ApplicationContract {
   'badge:refresh': Act;
   'badge:setIcon': (iconDataUrl: string) => void;
   'notification:show': (title: string, body: string, workspaceId: string, sessionId: string, route?: string) => void;
-  'notification:getEnabled': () => boolean;
-  'notification:setEnabled': (enabled: boolean) => void;
 
   'menu:undo': Act;
   'menu:redo': Act;
@@ -57,20 +48,5 @@ export interface ApplicationContract {
   'browser-pane:list': () => BrowserInstanceInfo[];
   'browser-pane:focus': (id: string) => void;
   'browser-pane:destroy': (id: string) => void;
-  'browser-pane:navigate': (id: string, url: string) => BrowserPage;
-  'browser-pane:goBack': (id: string) => void;
-  'browser-pane:goForward': (id: string) => void;
-  'browser-pane:reload': (id: string) => void;
-  'browser-pane:stop': (id: string) => void;
-  'browser-pane:snapshot': (id: string) => BrowserSnapshot;
-  'browser-pane:click': (id: string, ref: string) => void;
-  'browser-pane:fill': (id: string, ref: string, value: string) => void;
-  'browser-pane:select': (id: string, ref: string, value: string) => void;
-  'browser-pane:screenshot': (
-    id: string,
-    options?: ScreenshotOptions,
-  ) => Omit<BrowserScreenshot, 'imageBuffer'> & { base64: string };
-  'browser-pane:evaluate': (id: string, expression: string) => unknown;
-  'browser-pane:scroll': (id: string, direction: ScrollDirection, amount?: number) => void;
   'browser-pane:launch': (request: BrowserLaunchRequest) => BrowserLaunchResult;
 }

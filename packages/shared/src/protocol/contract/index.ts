@@ -3,13 +3,13 @@ import type { AutomationContract } from './automation.ts';
 import type { CanvasContract } from './canvas.ts';
 import type { FilesContract } from './files.ts';
 import type { MessagingContract } from './messaging.ts';
+import type { NotByPagesContract } from './not-by-pages.ts';
 import type { OnboardingContract } from './onboarding.ts';
 import type { OrganisingContract } from './organising.ts';
 import type { SessionsContract } from './sessions.ts';
 import type { SettingsContract } from './settings.ts';
 import type { ToolsContract } from './tools.ts';
 import type { WorkspacesContract } from './workspaces.ts';
-import type { TransferContract } from './transfer.ts';
 
 /**
  * What each request takes and answers. The windows' `CHANNEL_MAP` and the server's `handle` both read this table,
@@ -22,13 +22,13 @@ export interface RpcContract
     CanvasContract,
     FilesContract,
     MessagingContract,
+    NotByPagesContract,
     OnboardingContract,
     OrganisingContract,
     SessionsContract,
     SettingsContract,
     ToolsContract,
-    WorkspacesContract,
-    TransferContract {}
+    WorkspacesContract {}
 
 export type RequestChannel = keyof RpcContract;
 export type RequestArgs<K extends RequestChannel> = Parameters<RpcContract[K]>;

@@ -1,15 +1,11 @@
 import type { StoredAttachment } from '@velto/core/index';
 import type { DraftAttachmentRef, DraftOrigin, FileAttachment, SessionDraft } from '../../config/types.ts';
-import type { SessionBundle } from '../../sessions/bundles/bundle-types.ts';
 import type {
   CreateSessionOptions,
   CredentialResponse,
-  ImportRemoteSessionTransferResult,
-  ImportSessionResult,
   PendingPlanExecution,
   PermissionModeState,
   PermissionResponseOptions,
-  RemoteSessionTransferPayload,
   SendMessageOptions,
   SendMessageResult,
   Session,
@@ -67,14 +63,6 @@ export interface SessionsContract {
   'sessions:markAllRead': (workspaceId: string) => void;
   'sessions:searchContent': (workspaceId: string, query: string, searchId?: string) => SessionSearchResult[];
 
-  'sessions:export': (sessionId: string) => SessionBundle;
-  'sessions:import': (targetWorkspaceId: string, bundle: SessionBundle, mode: 'move' | 'fork') => ImportSessionResult;
-  'sessions:exportRemoteTransfer': (sessionId: string) => RemoteSessionTransferPayload;
-  'sessions:importRemoteTransfer': (
-    targetWorkspaceId: string,
-    payload: RemoteSessionTransferPayload,
-  ) => ImportRemoteSessionTransferResult;
-
   'sessions:getFiles': (sessionId: string) => SessionFile[];
   'sessions:watchFiles': (sessionId: string) => void;
   'sessions:unwatchFiles': () => void;
@@ -97,5 +85,4 @@ export interface SessionsContract {
   ) => string | null;
   /** Pasted files that the draft names already: no text waits for them. */
   'drafts:setFiles': (sessionId: string, files: DraftAttachmentRef[]) => void;
-  'drafts:delete': (sessionId: string) => void;
 }

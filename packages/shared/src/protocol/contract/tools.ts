@@ -24,21 +24,11 @@ export interface DeniedToggle {
   applyToAll?: boolean;
 }
 
-export interface OAuthStartRequest {
-  sourceSlug: string;
-  callbackPort?: number;
-  callbackUrl?: string;
-  /** With `authRequestId`, when a chat asked for the sign-in. */
-  sessionId?: string;
-  authRequestId?: string;
-}
-
 export interface ToolsContract {
   'sources:get': (workspaceId: string) => LoadedSource[];
   /** What is wrong with the sources' files; one that can't be read is missing from the list. */
   'sources:getProblems': (workspaceId: string) => { file: string; path: string; message: string }[];
   'sources:create': (workspaceId: string, config: Partial<CreateSourceInput>) => FolderSourceConfig;
-  'sources:startOAuth': () => SuccessResult;
   'sources:delete': ActOnSource;
   'sources:rename': (workspaceId: string, sourceSlug: string, name: string) => void;
   'sources:saveCredentials': (workspaceId: string, sourceSlug: string, credential: string) => void;
@@ -52,9 +42,6 @@ export interface ToolsContract {
     options?: { paneId?: string; checkOnly?: boolean },
   ) => { signedIn: boolean; paneId?: string; marker?: string; error?: string };
 
-  'oauth:start': (request: OAuthStartRequest) => { authUrl: string; state: string; flowId: string };
-  'oauth:complete': (request: { flowId: string; code: string; state: string }) => SuccessResult & { email?: string };
-  'oauth:cancel': (request: { flowId: string; state: string }) => void;
   'oauth:revoke': (request: { sourceSlug: string }) => SuccessResult;
 
   'workspace:getPermissions': (workspaceId: string) => PermissionsConfigFile | null;

@@ -8,17 +8,6 @@ import type {
 } from '../../resources/types.ts';
 import type { WorkspaceSwitchResult } from '../connection.ts';
 import type { RemoteConnectionTestResult, RemoteWorkspaceSummary, WorkspaceSettings } from '../host.ts';
-import type { ActiveSessionInfo } from '../sessions.ts';
-
-interface ServerReport {
-  serverId: string;
-  version: string;
-  /** In seconds. */
-  uptime: number;
-  connectedClients: number;
-  workspaces: (RemoteWorkspaceSummary & { activeSessions: number })[];
-  memory: { heapUsed: number; heapTotal: number; rss: number };
-}
 
 type SettingsUpdate = <K extends keyof WorkspaceSettings>(
   workspaceId: string,
@@ -45,9 +34,6 @@ export interface WorkspacesContract {
   'server:getWorkspaces': () => RemoteWorkspaceSummary[];
   'server:createWorkspace': (name: string) => RemoteWorkspaceSummary;
   'server:homeDir': () => string;
-  'server:getStatus': () => ServerReport;
-  'server:getHealth': () => { status: string; checks: { name: string; status: string; message: string }[] };
-  'server:getActiveSessions': () => ActiveSessionInfo[];
   'remote:testConnection': (url: string, token: string, acceptedFingerprint?: string) => RemoteConnectionTestResult;
 
   'window:getWorkspace': () => string | null | undefined;

@@ -1,12 +1,11 @@
 import type { LlmConnectionWithStatus } from '@velto/shared/config/llm/llm-connections';
-import type { SendMessageKey } from '@velto/shared/config/types';
 import type { PermissionMode } from '@velto/shared/permissions/mode-types';
 import { useAtomValue, useSetAtom } from 'jotai';
 import { useCallback, useEffect, useMemo, useState } from 'react';
 import { isSameJson } from '@velto/shared/utils/same';
 import { localMcpEnabledAtom } from '../../atoms/entities/source-connections.ts';
 import { labelsAtom, skillsAtom, sourcesAtom, statusesAtom } from '../../atoms/entities/workspace-entities.ts';
-import { useSetting } from '../../hooks/use-setting.ts';
+import { useSwitch } from '../../hooks/use-switch.ts';
 import { desktopApi } from '../../lib/desktop-api.ts';
 import { onSettingsChange } from '../../lib/settings-changes.ts';
 
@@ -71,10 +70,7 @@ export function useWorkspaceData(workspaceId: string, connections: LlmConnection
   const settings = useChatSettings(workspaceId, connections);
   const { servedRootPath, enabledModes, localMcpEnabled, defaultLlmConnection, workspaceDefaultModel } = settings;
   // This machine's, and not to wait for a workspace's server: Enter would send what was to go on.
-  const { value: sendMessageKey } = useSetting<SendMessageKey>({
-    initial: 'enter',
-    read: desktopApi().getSendMessageKey,
-  });
+  const { value: sendMessageKey } = useSwitch('sendMessageKey');
   const setLocalMcpEnabled = useSetAtom(localMcpEnabledAtom);
   useEffect(() => setLocalMcpEnabled(localMcpEnabled), [localMcpEnabled, setLocalMcpEnabled]);
   const sessionStatuses = useAtomValue(statusesAtom);

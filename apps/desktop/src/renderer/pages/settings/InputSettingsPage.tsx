@@ -1,21 +1,15 @@
 import type { SendMessageKey } from '@velto/shared/config/types';
 import { useTranslation } from 'react-i18next';
 import { SettingsCard, SettingsMenuSelectRow, SettingsPage, SettingsSection } from '../../components/settings/index.ts';
-import { useSetting } from '../../hooks/use-setting.ts';
-import { desktopApi } from '../../lib/desktop-api.ts';
+import { useSwitch } from '../../hooks/use-switch.ts';
 import { isMac } from '../../lib/platform.ts';
 import { StoredToggle } from './StoredToggle.tsx';
 
 export function InputSettingsPage() {
   const { t } = useTranslation();
-  const api = desktopApi();
-  const capitals = useSetting({ initial: true, read: api.getAutoCapitalisation, write: api.setAutoCapitalisation });
-  const spelling = useSetting({ initial: false, read: api.getSpellCheck, write: api.setSpellCheck });
-  const sendKey = useSetting<SendMessageKey>({
-    initial: 'enter',
-    read: api.getSendMessageKey,
-    write: api.setSendMessageKey,
-  });
+  const capitals = useSwitch('autoCapitalisation');
+  const spelling = useSwitch('spellCheck');
+  const sendKey = useSwitch('sendMessageKey');
   return (
     <SettingsPage id="input" needs={[capitals, spelling, sendKey]}>
       <SettingsSection title={t('settings.input.typing')} description={t('settings.input.typingDesc')}>

@@ -1,7 +1,8 @@
 import { useTranslation } from 'react-i18next';
 import { SettingsCard, SettingsRow, SettingsSection, SettingsToggle } from '../../../components/settings/index.ts';
 import { useActiveWorkspace } from '../../../context/AppShellContext.tsx';
-import { useSetting, type SettingSource } from '../../../hooks/use-setting.ts';
+import { useSetting } from '../../../hooks/use-setting.ts';
+import { useSwitch } from '../../../hooks/use-switch.ts';
 import { desktopApi } from '../../../lib/desktop-api.ts';
 import { formatDecimal } from '../../../lib/figures.ts';
 
@@ -10,15 +11,16 @@ function formatTokenCount(count: number): string {
   return count < 1_000_000 ? `${formatDecimal(count / 1000, 1)}K` : `${formatDecimal(count / 1_000_000, 1)}M`;
 }
 
-interface SelfLoadingToggleProps extends Omit<SettingSource<boolean>, 'initial'> {
+interface SelfLoadingToggleProps {
+  name: 'extendedPromptCache' | 'enable1MContext' | 'rtkEnabled';
   label: string;
   description: string;
   /** Such a setting can still be switched off. */
   isUnavailable?: boolean;
 }
 
-function SelfLoadingToggle({ label, description, isUnavailable, ...source }: SelfLoadingToggleProps) {
-  const { value, set, isLoading, error } = useSetting({ initial: false, ...source });
+function SelfLoadingToggle({ name, label, description, isUnavailable }: SelfLoadingToggleProps) {
+  const { value, set, isLoading, error } = useSwitch(name);
   return (
     <SettingsToggle
       label={label}
@@ -44,23 +46,20 @@ export function PerformanceSection() {
     >
       <SettingsCard>
         <SelfLoadingToggle
+          name="extendedPromptCache"
           label={t('settings.ai.extendedPromptCache')}
           description={t('settings.ai.extendedPromptCacheDesc')}
-          read={() => api.getExtendedPromptCache()}
-          write={(isOn) => api.setExtendedPromptCache(isOn)}
         />
         <SelfLoadingToggle
+          name="enable1MContext"
           label={t('settings.ai.longContext')}
           description={t('settings.ai.longContextDesc')}
-          read={() => api.getEnable1MContext()}
-          write={(isOn) => api.setEnable1MContext(isOn)}
         />
         <SelfLoadingToggle
+          name="rtkEnabled"
           label={t('settings.ai.rtk')}
           description={t(isMissing ? 'settings.ai.rtkMissing' : 'settings.ai.rtkDesc')}
           isUnavailable={isMissing}
-          read={() => api.getRtkEnabled()}
-          write={(isOn) => api.setRtkEnabled(isOn)}
         />
         {gain && gain.totalCommands > 0 && (
           <SettingsRow label={t('settings.ai.rtkSaved', { tokens: formatTokenCount(gain.totalSaved) })}>

@@ -10,6 +10,7 @@ import {
 import { Button } from '../../../components/ui/button.tsx';
 import { useUpdateChecker } from '../../../hooks/desktop/use-update-checker.ts';
 import { useSetting } from '../../../hooks/use-setting.ts';
+import { useSwitch } from '../../../hooks/use-switch.ts';
 import { setClassicModeEnabled, useClassicMode } from '../../../lib/air/classic-mode.ts';
 import { desktopApi } from '../../../lib/desktop-api.ts';
 import { StoredToggle } from '../StoredToggle.tsx';
@@ -56,12 +57,8 @@ export function AppSettingsPage() {
   const isClassic = useClassicMode();
   // A thin client's server may run without windows, and can change none of these.
   const isDesktop = api.isChannelAvailable(RPC_CHANNELS.notification.SET_ENABLED);
-  const notifications = useSetting({
-    initial: true,
-    read: api.getNotificationsEnabled,
-    write: api.setNotificationsEnabled,
-  });
-  const keepAwake = useSetting({ initial: false, read: api.getKeepAwake, write: api.setKeepAwake });
+  const notifications = useSwitch('notificationsEnabled');
+  const keepAwake = useSwitch('keepAwakeWhileRunning');
   const proxy = useSetting({
     initial: toProxyForm(),
     read: () => api.getNetworkProxy().then(toProxyForm),

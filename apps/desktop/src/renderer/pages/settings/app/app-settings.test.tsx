@@ -10,7 +10,11 @@ afterEach(cleanup);
 
 function open(answers: Answers) {
   vi.stubGlobal('desktopAPI', undefined);
-  installMockClient().answer({ getKeepAwake: async () => false, getNetworkProxy: async () => undefined, ...answers });
+  installMockClient().answer({
+    getKeepAwakeWhileRunning: async () => false,
+    getNetworkProxy: async () => undefined,
+    ...answers,
+  });
   render(<AppSettingsPage />);
 }
 

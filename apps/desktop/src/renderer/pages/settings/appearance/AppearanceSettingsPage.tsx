@@ -20,6 +20,7 @@ import {
 } from '../../../components/settings/index.ts';
 import { useTheme } from '../../../context/ThemeContext.tsx';
 import { useSetting, type Setting } from '../../../hooks/use-setting.ts';
+import { useSwitch } from '../../../hooks/use-switch.ts';
 import { desktopApi } from '../../../lib/desktop-api.ts';
 import { StoredToggle } from '../StoredToggle.tsx';
 import { chooseLanguage } from './choose-language.ts';
@@ -128,11 +129,7 @@ export function AppearanceSettingsPage() {
   const api = desktopApi();
   const { resolvedMode } = useTheme();
   const presets = useSetting<PresetTheme[]>({ initial: [], read: api.loadPresetThemes });
-  const richTools = useSetting({
-    initial: true,
-    read: api.getRichToolDescriptions,
-    write: api.setRichToolDescriptions,
-  });
+  const richTools = useSwitch('richToolDescriptions');
   const themes = presets.value.map(({ id, theme }) => ({
     value: id,
     label: id === 'default' ? t('common.default') : theme.name || id,
