@@ -26,12 +26,7 @@ export const SWITCHES = {
     shipped: true,
     fallback: true,
   },
-  colorTheme: {
-    get: 'theme:getColorTheme',
-    set: 'theme:setColorTheme',
-    shipped: 'default',
-    fallback: 'default',
-  },
+  colorTheme: { get: 'theme:getColorTheme', set: 'theme:setColorTheme', shipped: 'default', fallback: 'default' },
   autoCapitalisation: {
     get: 'input:getAutoCapitalisation',
     set: 'input:setAutoCapitalisation',
@@ -45,18 +40,8 @@ export const SWITCHES = {
     shipped: 'enter',
     fallback: 'enter',
   },
-  spellCheck: {
-    get: 'input:getSpellCheck',
-    set: 'input:setSpellCheck',
-    shipped: false,
-    fallback: false,
-  },
-  keepAwakeWhileRunning: {
-    get: 'power:getKeepAwake',
-    set: 'power:setKeepAwake',
-    shipped: false,
-    fallback: false,
-  },
+  spellCheck: { get: 'input:getSpellCheck', set: 'input:setSpellCheck', shipped: false, fallback: false },
+  keepAwakeWhileRunning: { get: 'power:getKeepAwake', set: 'power:setKeepAwake', shipped: false, fallback: false },
   richToolDescriptions: {
     get: 'appearance:getRichToolDescriptions',
     set: 'appearance:setRichToolDescriptions',
@@ -77,21 +62,14 @@ export const SWITCHES = {
     shipped: true,
     fallback: true,
   },
-  allowRemoteEvaluate: {
-    shipped: true,
-    fallback: true,
-  },
+  allowRemoteEvaluate: { shipped: true, fallback: true },
   enable1MContext: {
     get: 'caching:getEnable1mContext',
     set: 'caching:setEnable1mContext',
     fallback: true,
     isReadByAgents: true,
   },
-  rtkEnabled: {
-    get: 'rtk:getEnabled',
-    set: 'rtk:setEnabled',
-    fallback: false,
-  },
+  rtkEnabled: { get: 'rtk:getEnabled', set: 'rtk:setEnabled', fallback: false },
 } as const satisfies Record<string, SwitchRow>;
 
 type Rows = typeof SWITCHES;
