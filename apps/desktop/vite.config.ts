@@ -10,7 +10,7 @@ import { buildBridge } from './scripts/build-bridge.ts';
 const root = resolve(import.meta.dirname, 'src/renderer');
 const sharedConfig = resolve(import.meta.dirname, '../../packages/shared/src/config');
 
-export const DEV_SERVER_PORT = 5173;
+const DEV_SERVER_PORT = 5173;
 
 /** Loaded apart from the main page, and still what most windows show first. */
 const CANVAS_MODULE = '/AirSurface.tsx';

@@ -123,7 +123,7 @@ async function compare(window: Page, { x, y }: { x: number; y: number }, blocks:
 }
 
 /** Throws if an edit or an answer is lost among two windows and the assistant, or an undo takes back too much. */
-export async function cutCanvas(rounds: number): Promise<{ blocks: number; undone: number }> {
+async function cutCanvas(rounds: number): Promise<{ blocks: number; undone: number }> {
   await using owned = new AsyncDisposableStack();
   const model = owned.adopt(await startFakeAnthropic(respond), (started) => started.close());
   const makeHome = () => owned.adopt(makeTestHome(), (home) => home.dispose());

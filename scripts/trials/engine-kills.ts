@@ -9,7 +9,7 @@ import { makeTestHome } from '@velto/test-kit/test-home';
 
 const IDLE_LIMIT_MS = 120_000;
 
-export interface KillResult {
+interface KillResult {
   accepted: number;
   /** Messages that waited for their turn when the server died. */
   waiting: number;

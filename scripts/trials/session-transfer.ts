@@ -13,7 +13,7 @@ import { assertSameConversation } from '../lib/watching-window.ts';
 
 const FILE = 'attachments/report.pdf';
 
-export interface TransferTrial {
+interface TransferTrial {
   messages: number;
   fileBytes: number;
   bytesPerSecond: number;

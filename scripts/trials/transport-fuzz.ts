@@ -7,7 +7,7 @@ const TOKEN = 'right';
 const MESSAGES_PER_CONNECTION = 12;
 const LANES = 16;
 
-export interface FuzzResult {
+interface FuzzResult {
   connections: number;
   /** The longest that a well-behaved client waited for an answer meanwhile. */
   slowestAnswerMs: number;

@@ -9,7 +9,7 @@ const CUT_EVERY_MS = 60;
 /** More than the server keeps for an absent client, at the rate above. */
 const LONG_ABSENCE_MS = 3_500;
 
-export interface ReplayResult {
+interface ReplayResult {
   events: number;
   cuts: number;
   /** How often a client was told that events may be lost. */

@@ -3,7 +3,7 @@ export interface SyntaxNode {
   type: string;
 }
 
-export interface RuleContext {
+interface RuleContext {
   filename: string;
   report(finding: { node: SyntaxNode; message: string }): void;
 }

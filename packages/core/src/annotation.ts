@@ -1,4 +1,4 @@
-export interface TextPositionSelector {
+interface TextPositionSelector {
   type: 'text-position';
   start: number;
   end: number;
@@ -11,14 +11,14 @@ export interface TextQuoteSelector {
   suffix?: string;
 }
 
-export type AnnotationSelector = TextPositionSelector | TextQuoteSelector;
+type AnnotationSelector = TextPositionSelector | TextQuoteSelector;
 
-export interface AnnotationTarget {
+interface AnnotationTarget {
   source: { sessionId: string; messageId: string };
   selectors: AnnotationSelector[];
 }
 
-export interface AnnotationBody {
+interface AnnotationBody {
   type: string;
   [key: string]: unknown;
 }

@@ -1,4 +1,4 @@
-export type AttachmentType = 'image' | 'text' | 'pdf' | 'office' | 'audio';
+type AttachmentType = 'image' | 'text' | 'pdf' | 'office' | 'audio';
 
 /** A file that was saved in a session's attachments folder before its message was sent. */
 export interface StoredAttachment {

@@ -3,7 +3,7 @@ import { isAttachment, type StoredAttachment } from './attachment.ts';
 import type { Setback } from './refusal.ts';
 import type { Said } from './said.ts';
 
-export const MESSAGE_ROLES = [
+const MESSAGE_ROLES = [
   'user',
   'assistant',
   'tool',
@@ -18,13 +18,13 @@ export const MESSAGE_ROLES = [
 
 export type MessageRole = (typeof MESSAGE_ROLES)[number];
 
-export type ToolStatus = 'executing' | 'backgrounded' | 'completed' | 'error';
+type ToolStatus = 'executing' | 'backgrounded' | 'completed' | 'error';
 export type InfoLevel = 'info' | 'warning' | 'error' | 'success';
 export type AuthRequestType = 'credential' | 'oauth' | 'oauth-google' | 'oauth-slack' | 'oauth-microsoft';
-export type AuthStatus = 'pending' | 'completed' | 'cancelled' | 'failed';
+type AuthStatus = 'pending' | 'completed' | 'cancelled' | 'failed';
 /** What a user message is for. The engine writes an answer or an approval itself where the user only pressed a button. */
 export type MessagePurpose = 'message' | 'answer' | 'plan_approval';
-export type QuestionStatus = 'pending' | 'answered' | 'cancelled';
+type QuestionStatus = 'pending' | 'answered' | 'cancelled';
 
 /** How the chat names and draws a tool call. */
 export interface ToolDisplayMeta {

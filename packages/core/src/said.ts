@@ -1,7 +1,7 @@
 export type TextValue = string | number | readonly string[];
 
 /** What a text of an engine was made from: its key in the message tables, and the values in it. */
-export interface TextSource {
+interface TextSource {
   key: string;
   values?: Readonly<Record<string, TextValue>>;
 }

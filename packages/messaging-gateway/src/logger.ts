@@ -1,4 +1,4 @@
-export type LogFields = Record<string, unknown>;
+type LogFields = Record<string, unknown>;
 
 /** Never hand it a token, a pairing code or an address that contains one. */
 export interface MessagingLogger {

@@ -18,7 +18,7 @@ export interface BrowserLifecycleResult {
   reason?: string;
 }
 
-export type ImageFormat = 'png' | 'jpeg';
+type ImageFormat = 'png' | 'jpeg';
 export type BrowserPage = { url: string; title: string };
 
 export interface SnapshotNode {

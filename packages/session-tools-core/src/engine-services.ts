@@ -23,10 +23,7 @@ export interface SessionFilter {
   offset?: number;
 }
 
-export type ListedSession = Pick<
-  SessionInfo,
-  'id' | 'name' | 'labels' | 'status' | 'createdAt' | 'projectId' | 'folderId'
->;
+type ListedSession = Pick<SessionInfo, 'id' | 'name' | 'labels' | 'status' | 'createdAt' | 'projectId' | 'folderId'>;
 
 export interface SessionPage {
   total: number;

@@ -18,7 +18,7 @@ export interface ToolApiConfig {
   microsoftService?: string;
 }
 
-export interface ToolMcpConfig {
+interface ToolMcpConfig {
   transport?: 'http' | 'sse' | 'stdio';
   url?: string;
   authType?: 'oauth' | 'bearer' | 'none';

@@ -19,7 +19,7 @@ export const TOOL_DESCRIPTIONS = Object.fromEntries(
   SESSION_TOOL_DEFS.map(({ name, description }) => [name, description]),
 ) as Record<SessionToolName, string>;
 
-export interface ToolSelection {
+interface ToolSelection {
   includeDeveloperFeedback?: boolean;
   /** "air-block" keeps only the tools of a canvas block. */
   profile?: string;
@@ -35,7 +35,7 @@ export const getSessionToolDefs = ({
       (profile !== 'air-block' || AIR_BLOCK_TOOLS.has(name)),
   );
 
-export interface JsonToolDef {
+interface JsonToolDef {
   name: string;
   description: string;
   inputSchema: Record<string, unknown>;

@@ -79,7 +79,7 @@ export interface PreferencesUpdate {
   includeCoAuthoredBy?: boolean;
 }
 
-export interface DeveloperFeedback {
+interface DeveloperFeedback {
   id: string;
   timestamp: string;
   sessionId: string;

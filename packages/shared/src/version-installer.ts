@@ -8,7 +8,7 @@ import { pipeline } from 'node:stream/promises';
 import { promisify } from 'node:util';
 import { assertSafeDownloadUrl, type ReleaseFile } from './version-manifest.ts';
 
-export interface InstallOptions {
+interface InstallOptions {
   signal?: AbortSignal;
   /** Gets the share that has arrived, from 0 to 1. */
   onProgress?: (share: number) => void;

@@ -6,7 +6,7 @@ import type { TestHome } from './test-home.ts';
 const HOUR_MS = 3_600_000;
 const STATUSES = ['todo', 'done', 'done', 'needs-review', 'backlog'];
 
-export interface UsedHomeOptions {
+interface UsedHomeOptions {
   /** Short chats, one for every hour of the past. */
   chats?: number;
   /** One further chat for each of these numbers of messages. They are older than the rest, so no start opens them. */

@@ -19,7 +19,7 @@ const SCREENSHOTS = join(import.meta.dirname, '../../../../.cache/e2e');
 /** A function gets the conversation so far, as JSON. */
 type Answer = ScriptedTurn | ((conversation: string) => ScriptedTurn);
 
-export interface DesktopOptions {
+interface DesktopOptions {
   /** Without a connection the application begins as at its very first start. */
   connected?: boolean;
   /** What the fake model speaks, and so which backend answers. */

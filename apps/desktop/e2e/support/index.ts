@@ -1,4 +1,4 @@
-export { type Desktop, type DesktopOptions, setUpDesktop } from './desktop.ts';
+export { type Desktop, setUpDesktop } from './desktop.ts';
 export {
   answerPermission,
   button,

@@ -37,7 +37,7 @@ export interface BridgeBoot extends Pick<SystemWarnings, 'sharingProblem'> {
 }
 
 /** The main process's environment variables of these names, as far as they are set. */
-export interface BridgeEnvironment {
+interface BridgeEnvironment {
   VELTO_SERVER_URL?: string;
   VELTO_SERVER_TOKEN?: string;
   VELTO_WORKSPACE_ID?: string;
@@ -108,7 +108,7 @@ export interface BridgeRequests {
 }
 
 /** Main process to page. */
-export interface MainMessages {
+interface MainMessages {
   'transfer:progress': [progress: TransferProgress];
   /** The window's title; pinned, so that no page code changes it. */
   '__window:title': [title: string];

@@ -10,7 +10,7 @@ export function reportStatus(state: TransportConnectionState, native: Pick<Bridg
 }
 
 /** Nothing for a local connection, or for a state that does not last. */
-export function statusReport(state: TransportConnectionState): TransportStatusReport | undefined {
+function statusReport(state: TransportConnectionState): TransportStatusReport | undefined {
   if (state.mode !== 'remote') return undefined;
   const { status, attempt, nextRetryInMs, lastError, lastClose, url } = state;
   const details = { status, attempt, nextRetryInMs, error: lastError, close: lastClose, url };

@@ -15,7 +15,7 @@ import { Emitter } from './shell/emitter.ts';
 import type { Page, Shell } from './shell/types.ts';
 import { writingPause } from './windows/writing-pause.ts';
 
-export interface BrowserPaneManagerOptions {
+interface BrowserPaneManagerOptions {
   shell: Pick<Shell, 'open' | 'on' | 'hasDisplay' | 'focused'>;
   pageOrigin: string;
   /** Leads a window of the application to a route. */

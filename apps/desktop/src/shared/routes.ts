@@ -9,7 +9,7 @@ export type ViewRoute = string;
 /** Names something to do or something to show; deep links carry the same strings. */
 export type Route = ActionRoute | ViewRoute;
 
-export interface NewSessionParams {
+interface NewSessionParams {
   input?: string;
   name?: string;
   /** Sends `input` at once. */

@@ -19,7 +19,7 @@ export interface TransportClient extends RpcClient {
 }
 
 /** What the router uses of each connection. */
-export type RoutableClient = TransportClient & Pick<WsRpcClient, 'connect' | 'destroy' | 'emitReconnected'>;
+type RoutableClient = TransportClient & Pick<WsRpcClient, 'connect' | 'destroy' | 'emitReconnected'>;
 
 /** Their first argument names a workspace, which need not be the window's own; this host knows them all. */
 const ANY_WORKSPACE_CHANNELS: ReadonlySet<string> = new Set([

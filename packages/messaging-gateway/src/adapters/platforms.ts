@@ -1,7 +1,7 @@
 import type { LarkCredentials, PlatformId, SlackCredentials } from '@velto/shared/protocol/messaging';
 import type { BotModule, ForumAdapter, LinkedDeviceAdapter } from './contract.ts';
 
-export interface PlatformModules {
+interface PlatformModules {
   telegram: BotModule<string, ForumAdapter>;
   whatsapp: { createAdapter(): LinkedDeviceAdapter };
   lark: BotModule<LarkCredentials>;

@@ -10,7 +10,7 @@ import { deliver } from '../sessions.ts';
 import { inFullView } from './full-view.ts';
 import { isJustShown, JUST_SHOWN, type Shown } from './just-shown.ts';
 
-export const PLAN_TTL_MS = 24 * 60 * 60_000;
+const PLAN_TTL_MS = 24 * 60 * 60_000;
 export const COMPACT_ACCEPT_TTL_MS = 15 * 60_000;
 export const PLAN_INLINE_LIMIT = 1800;
 const PREVIEW_LINES = 15;

@@ -6,7 +6,7 @@ import type { MessagingEndpoints } from '../endpoints.ts';
 import type { MessagingLogger } from '../logger.ts';
 import type { MessagingSessions, StoreAttachment } from '../sessions.ts';
 
-export interface WorkspaceTarget {
+interface WorkspaceTarget {
   to: 'workspace';
   workspaceId: string;
 }

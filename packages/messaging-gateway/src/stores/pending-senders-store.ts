@@ -7,7 +7,7 @@ import {
 import { z } from 'zod';
 import { JsonFile, validEntries, type StoreOptions } from './json-file.ts';
 
-export const PENDING_LIFETIME_MS = 7 * 24 * 60 * 60_000;
+const PENDING_LIFETIME_MS = 7 * 24 * 60 * 60_000;
 export const MAX_ENTRIES = 50;
 
 const PendingSenderSchema = z.object({

@@ -86,7 +86,7 @@ function resolveToken(given: string | undefined): { token: string; warning?: str
   return { token, warning };
 }
 
-export function resolvePort(given: number | undefined): number {
+function resolvePort(given: number | undefined): number {
   const port = Math.trunc(given ?? Number.parseInt(process.env.VELTO_RPC_PORT ?? DEFAULT_PORT, 10));
   if (!Number.isFinite(port) || port < 0 || port > 65_535) throw new Error(`Invalid RPC port: ${port}`);
   return port;

@@ -2,7 +2,7 @@ import { statSync } from 'node:fs';
 import { posix, win32 } from 'node:path';
 import { expandPath } from '@velto/shared/utils/paths';
 
-export type PathCheck = { valid: true } | { valid: false; reason: string };
+type PathCheck = { valid: true } | { valid: false; reason: string };
 
 const valid: PathCheck = { valid: true };
 const refuse = (reason: string): PathCheck => ({ valid: false, reason });

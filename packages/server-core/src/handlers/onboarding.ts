@@ -19,7 +19,7 @@ import { messageOf } from '@velto/shared/utils/message-of';
 import type { Logger, PlatformServices } from '../platform/types.ts';
 import type { RpcServer } from '../transport/types.ts';
 
-export interface OnboardingDeps {
+interface OnboardingDeps {
   platform: PlatformServices;
 }
 

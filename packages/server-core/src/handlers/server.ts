@@ -20,7 +20,7 @@ export const HANDLED_CHANNELS = [
   C.HOME_DIR,
 ] as const;
 
-export const toWorkspaceSlug = (name: string): string =>
+const toWorkspaceSlug = (name: string): string =>
   name
     .trim()
     .toLowerCase()

@@ -18,7 +18,7 @@ export function isPause(host: SessionHost, sessionId: string, isAttended: boolea
 export const needsPlanApproval = (host: SessionHost, sessionId: string, mode: PermissionMode): boolean =>
   mode !== 'safe' && host.isAwaitingPlan(sessionId);
 
-export interface AskOptions {
+interface AskOptions {
   isAttended: boolean;
   timeout?: { ms: number; message: string };
   /** Ends the wait with no answer; the session is left alone. */

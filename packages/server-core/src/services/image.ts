@@ -45,7 +45,7 @@ export async function inspectImageBuffer(buffer: Uint8Array, processor: ImagePro
 }
 
 /** Both edges scaled alike, so that the longer one is at most what the model makes use of. */
-export function fitForModel({ width, height }: ImageSize): ImageSize {
+function fitForModel({ width, height }: ImageSize): ImageSize {
   const longest = Math.max(width, height);
   if (longest <= IMAGE_LIMITS.OPTIMAL_EDGE) return { width, height };
   const scale = IMAGE_LIMITS.OPTIMAL_EDGE / longest;

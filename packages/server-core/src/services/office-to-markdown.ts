@@ -58,7 +58,7 @@ const decodeXml = (text: string) =>
 const XML_ENTITIES: Readonly<Record<string, string>> = { amp: '&', lt: '<', gt: '>', quot: '"', apos: "'" };
 
 /** One line for each paragraph of a slide. */
-export function slideText(xml: string): string {
+function slideText(xml: string): string {
   const lines = xml
     .split('</a:p>')
     .map((paragraph) =>

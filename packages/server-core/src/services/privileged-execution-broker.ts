@@ -8,7 +8,7 @@ import type { Logger } from '../platform/types.ts';
 export const DEFAULT_APPROVAL_TTL_SECONDS = 120;
 export const AUDIT_LOG_PATH = join(homedir(), '.velto', 'logs', 'privileged-actions.jsonl');
 
-export interface PrivilegedRequestInput {
+interface PrivilegedRequestInput {
   requestId: string;
   sessionId: string;
   command: string;
@@ -24,8 +24,8 @@ export interface PrivilegedRequest extends PrivilegedRequestInput {
   expiresAt: number;
 }
 
-export type PolicyResult = { allowed: true } | { allowed: false; reason: string };
-export type ApprovalResult = { ok: true; request: PrivilegedRequest } | { ok: false; reason: string };
+type PolicyResult = { allowed: true } | { allowed: false; reason: string };
+type ApprovalResult = { ok: true; request: PrivilegedRequest } | { ok: false; reason: string };
 
 interface PendingRequest {
   request: PrivilegedRequest;

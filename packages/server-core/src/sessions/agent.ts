@@ -12,13 +12,13 @@ import type {
   PostInitResult,
 } from '@velto/shared/agent/backend/types';
 
-export interface TitleOptions {
+interface TitleOptions {
   /** Name of the language to answer in; without one the language of the messages counts. */
   language?: string;
 }
 
 /** A type, not an interface: backends take it as a plain record. */
-export type RuntimeConfigUpdate = {
+type RuntimeConfigUpdate = {
   model: string;
   miniModel?: string;
   providerType?: string;

@@ -1,14 +1,14 @@
 import { createConsoleLogger } from '../platform/console-logger.ts';
 import type { Logger, LogScope, PlatformServices } from '../platform/types.ts';
 
-export interface ErrorContext {
+interface ErrorContext {
   /** As in "auth-retry" or "chat-queue". */
   errorSource: string;
   sessionId?: string;
 }
 
 /** What the hosting process does when sessions start, stop or fail. */
-export interface SessionRuntimeHooks {
+interface SessionRuntimeHooks {
   updateBadgeCount(unreadSessions: number): void;
   /** Every start is matched by exactly one stop, so the host may count them. */
   onSessionStarted(): void;

@@ -33,7 +33,7 @@ export interface SendRequest extends QueuedSend {
 }
 
 /** After a source came online in mid-turn, the turn's message is sent again by itself. */
-export interface AutoRetry {
+interface AutoRetry {
   content: string;
   deadlineMs: number;
   committed: boolean;
@@ -100,7 +100,7 @@ interface TaskOutput {
 }
 
 /** The background work of one session; it lives in memory only. */
-export interface BackgroundWork {
+interface BackgroundWork {
   tasks: Map<string, BackgroundTask>;
   outputs: Map<string, TaskOutput>;
   /** Shell id to the command that runs in it. */

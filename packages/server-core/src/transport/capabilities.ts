@@ -52,7 +52,7 @@ export interface BrowserCapabilityRequest {
 
 type Caller = Pick<RpcServer, 'invokeClient'>;
 
-export type OpenExternalResult = { opened: true } | { opened: false; error: string; authUrl: string };
+type OpenExternalResult = { opened: true } | { opened: false; error: string; authUrl: string };
 
 /** Never fails: a caller that cannot open the link shows `authUrl` to the user instead. */
 export async function requestClientOpenExternal(

@@ -5,7 +5,7 @@ import { MAX_MESSAGE_BYTES } from '@velto/shared/protocol/limits';
 import { WebSocket } from 'ws';
 import { WsRpcClient, type WsRpcClientOptions } from './ws-rpc-client.ts';
 
-export interface NodeClientOptions extends Omit<WsRpcClientOptions, 'openSocket'> {
+interface NodeClientOptions extends Omit<WsRpcClientOptions, 'openSocket'> {
   /** False accepts any certificate: only for a server whose user turned the check off. */
   tlsRejectUnauthorized?: boolean;
   /** Gives each attempt a connection that the caller has checked. */

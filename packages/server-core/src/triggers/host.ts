@@ -6,7 +6,7 @@ type Engine = NonNullable<ReturnType<TriggerHttpHandlerOptions['getSessionManage
   setExternalSubscriptions(subscriptions: ExternalSubscriptionManager): void;
 };
 
-export interface TriggerHost {
+interface TriggerHost {
   httpHandler: RequestListener;
   /** Lets deliveries and subscriptions reach the engine, and answers it. */
   connect<Manager extends Engine>(manager: Manager): Manager;

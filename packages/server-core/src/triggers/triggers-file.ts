@@ -14,7 +14,7 @@ import { notePassedOverFile } from '@velto/shared/utils/disk/passed-over-files';
 import { readForChange } from '@velto/shared/utils/disk/read-for-change';
 import { sessionLogger } from '../sessions/runtime-hooks.ts';
 
-export type TriggerWorkspace = Pick<Workspace, 'id' | 'rootPath'>;
+type TriggerWorkspace = Pick<Workspace, 'id' | 'rootPath'>;
 
 interface TriggersFile {
   triggers: unknown[];

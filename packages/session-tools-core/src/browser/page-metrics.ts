@@ -21,7 +21,7 @@ const PageMetricsSchema = z.object({
   activeElementName: text,
 });
 
-export type PageMetrics = z.infer<typeof PageMetricsSchema>;
+type PageMetrics = z.infer<typeof PageMetricsSchema>;
 
 const READ_METRICS = `(() => {
   const { documentElement: root, body, activeElement: active } = document;

@@ -16,7 +16,7 @@ const DEFAULT_TIMEOUT_MS = 5000;
 const MAX_TIMEOUT_MS = 15_000;
 const MAX_OUTPUT_CHARS = 20_000;
 
-export type SandboxContext = Pick<SessionToolContext, 'sessionId' | 'sessionPath' | 'dataPath'>;
+type SandboxContext = Pick<SessionToolContext, 'sessionId' | 'sessionPath' | 'dataPath'>;
 
 export const ScriptSandboxSchema = z.object({
   language: scriptLanguage,

@@ -24,7 +24,7 @@ const TRANSFORM_DATA_TIMEOUT_MS = 30_000;
 const MAX_FAILURE_CHARS = 2000;
 const MAX_STDOUT_CHARS = 500;
 
-export type TransformContext = Pick<SessionToolContext, 'sessionId' | 'sessionPath' | 'dataPath' | 'getSessionInfo'> & {
+type TransformContext = Pick<SessionToolContext, 'sessionId' | 'sessionPath' | 'dataPath' | 'getSessionInfo'> & {
   skillsPath?: string;
 };
 
@@ -35,7 +35,7 @@ export const TransformDataSchema = z.object({
   outputFile: z.string().describe("File name in the session's data folder"),
 });
 
-export type TransformArguments = z.output<typeof TransformDataSchema>;
+type TransformArguments = z.output<typeof TransformDataSchema>;
 
 type Limits = Pick<ScriptRun, 'language' | 'dataPath' | 'timeoutMs' | 'maxOutputChars'>;
 

@@ -5,7 +5,7 @@ import { canRun, notIsolated, type IsolationResult } from './isolation.ts';
 import { realpathIfExists } from './path-security.ts';
 import { buildCallFilter } from './call-filter.ts';
 
-export interface FilesystemIsolationOptions {
+interface FilesystemIsolationOptions {
   includeNetworkDeny?: boolean;
   /** The only folders that take writes; the whole session folder when left out. */
   writable?: string[];

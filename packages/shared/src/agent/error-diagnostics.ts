@@ -8,7 +8,7 @@ import { getCredentialManager } from '../credentials/manager.ts';
 import { getLastApiError } from '../interceptor-common.ts';
 import type { ErrorCode } from './errors.ts';
 
-export interface DiagnosticsRequest {
+interface DiagnosticsRequest {
   /** "api_key" or "oauth_token" say which credential is looked at. */
   authType: string;
   rawError: string;
@@ -18,7 +18,7 @@ export interface DiagnosticsRequest {
   sessionDir?: string;
 }
 
-export interface CheckResult {
+interface CheckResult {
   ok: boolean;
   detail: string;
   failCode?: ErrorCode;
@@ -26,7 +26,7 @@ export interface CheckResult {
   failMessage?: string;
 }
 
-export interface DiagnosticsVerdict {
+interface DiagnosticsVerdict {
   code: ErrorCode;
   title: string;
   message: string;

@@ -66,7 +66,7 @@ export const getSessionPlansDir = (workspacePath: string, sessionId: string) =>
 export const isPathInPlansDir = (path: string, workspacePath: string, sessionId: string) =>
   path.startsWith(getSessionPlansDir(workspacePath, sessionId));
 
-export interface SessionToolResult {
+interface SessionToolResult {
   content: { text: string }[];
   isError?: boolean;
 }

@@ -1,7 +1,7 @@
 import { compact } from '../utils/compact.ts';
 import type { AirBlock, AirBlockStatus, AirCanvas, AirGroup, AirWaitStatus } from './types.ts';
 
-export const CANVAS_VERSION = 1;
+const CANVAS_VERSION = 1;
 export const BLOCK_WIDTH = 420;
 
 export const RUN_FIELDS = [

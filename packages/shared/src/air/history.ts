@@ -4,7 +4,7 @@ import { CLEARANCE_X, rightEdge } from './layout.ts';
 import type { AirCanvas } from './types.ts';
 
 /** The canvas right before and right after one edit. Only what differs between the two is ever taken back. */
-export interface HistoryStep {
+interface HistoryStep {
   before: AirCanvas;
   after: AirCanvas;
   /** Edits of one gesture that follow each other are one step. */

@@ -5,7 +5,7 @@ interface Identified {
   id: string;
 }
 
-export interface ListChanges {
+interface ListChanges {
   added: string[];
   removed: string[];
   /** The whole list as its editor left it; it only says where things go. */
@@ -13,7 +13,7 @@ export interface ListChanges {
   isReordered: boolean;
 }
 
-export interface FieldChanges {
+interface FieldChanges {
   id: string;
   set: Record<string, unknown>;
   unset: string[];

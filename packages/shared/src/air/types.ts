@@ -45,7 +45,7 @@ export interface AirBlockUsage {
 }
 
 /** What only the engine writes. */
-export interface AirRunFields {
+interface AirRunFields {
   status: AirBlockStatus;
   sessionId?: string;
   startedAt?: number;
@@ -81,7 +81,7 @@ export interface AirEdge {
 }
 
 /** The session that a chat node's next message continues, and what it was opened with. Only the engine writes these. */
-export interface AirGroupSession {
+interface AirGroupSession {
   sessionId?: string;
   sessionModel?: string;
   sessionPermissionMode?: string;

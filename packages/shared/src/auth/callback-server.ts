@@ -8,7 +8,7 @@ const MAX_PORT_ATTEMPTS = 100;
 const DEFAULT_PATHS = ['/callback', '/oauth/callback'];
 const EARLIER_PAGE = 'This page belongs to an earlier attempt. Use the page that was opened last.';
 
-export interface CallbackServerOptions {
+interface CallbackServerOptions {
   /** Exactly this port; without it the first free one of a fixed range. */
   port?: number;
   callbackPaths?: readonly string[];

@@ -12,7 +12,7 @@ export interface ChatGptTokens {
   expiresAt?: number;
 }
 
-export interface ChatGptAuthorization {
+interface ChatGptAuthorization {
   authUrl: string;
   state: string;
   codeVerifier: string;

@@ -13,7 +13,7 @@ export async function startClaudeOAuth(onStatus?: StatusListener, openUrl = open
   return authUrl;
 }
 
-export interface AuthenticateOptions {
+interface AuthenticateOptions {
   onStatus?: StatusListener;
   getAuthorizationCode?: () => Promise<string>;
   openUrl?: (url: string) => Promise<void>;

@@ -31,7 +31,7 @@ export interface OAuthTokens {
   expiresAt?: number;
 }
 
-export interface OAuthGrant extends OAuthTokens {
+interface OAuthGrant extends OAuthTokens {
   /** The account as shown to the user; for Slack the team's name. */
   email?: string;
   /** Stored with the token, since a refresh must come from the same client. */

@@ -3,7 +3,7 @@ import { providerLibrary } from '../config/models/provider-library.ts';
 import { lazyModule } from '../utils/lazy-module.ts';
 
 type Provider = ReturnType<ReturnType<typeof providerLibrary>['builtinProviders']>[number];
-export type PiOAuth = NonNullable<Provider['auth']['oauth']>;
+type PiOAuth = NonNullable<Provider['auth']['oauth']>;
 
 const oauthFlows = lazyModule<typeof import('@earendil-works/pi-ai/lazy-oauth')>('@earendil-works/pi-ai/lazy-oauth');
 let registered = false;
@@ -23,7 +23,7 @@ export function findPiOAuth(providerId: string): PiOAuth | undefined {
     .find((provider) => provider.id === providerId)?.auth.oauth;
 }
 
-export interface PiOAuthTokens {
+interface PiOAuthTokens {
   access: string;
   refresh: string;
   /** Milliseconds since the epoch. */

@@ -5,7 +5,7 @@ import { withConfigMutex } from './locks.ts';
 import { generateShortId, resolveAutomationsConfigPath } from './paths.ts';
 
 /** `automations.json` as its author wrote it. Parsing it would drop whatever the schema does not know. */
-export type RawAutomationsFile = Record<string, unknown>;
+type RawAutomationsFile = Record<string, unknown>;
 
 export const readAutomationsFile = (root: string): RawAutomationsFile | undefined =>
   readForChange(resolveAutomationsConfigPath(root), isRecord);

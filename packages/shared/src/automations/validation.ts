@@ -9,7 +9,7 @@ import { type AutomationsConfig, AutomationsConfigSchema } from './schema.ts';
 import { checkAgainstWorkspace, type RawMatcher } from './workspace-checks.ts';
 import { messageOf } from '../utils/message-of.ts';
 
-export interface AutomationsCheck {
+interface AutomationsCheck {
   valid: boolean;
   errors: string[];
   config?: AutomationsConfig;

@@ -14,9 +14,9 @@ export { validateCatalog } from './validation.ts';
 
 export const CATALOG_CACHE_FILENAME = 'catalog.json';
 
-export type CatalogSource = 'default' | 'cache' | 'remote';
+type CatalogSource = 'default' | 'cache' | 'remote';
 
-export interface CatalogServiceOptions {
+interface CatalogServiceOptions {
   cacheFile: string;
   getRemoteUrl: () => string | undefined;
 }

@@ -23,7 +23,7 @@ export interface SkillCatalogEntry extends CatalogEntry {
   content: string;
 }
 
-export interface RemoteMcpConnection {
+interface RemoteMcpConnection {
   transport: 'http' | 'sse';
   url: string;
   authType: McpAuthType;
@@ -65,7 +65,7 @@ export type ToolCatalogEntry =
   | (ToolEntryFields & { mcp: CatalogMcpConnection; oauthScopes?: string[]; browser?: undefined })
   | (ToolEntryFields & { browser: BrowserConnection; oauthScopes?: undefined; mcp?: undefined });
 
-export interface CatalogPromptAction {
+interface CatalogPromptAction {
   type: 'prompt';
   prompt: string;
   llmConnection?: string;
@@ -73,13 +73,13 @@ export interface CatalogPromptAction {
   thinkingLevel?: unknown;
 }
 
-export interface CatalogWebhookAction {
+interface CatalogWebhookAction {
   type: 'webhook';
   url: string;
   [field: string]: unknown;
 }
 
-export interface CatalogDenyAction {
+interface CatalogDenyAction {
   type: 'deny';
   reason?: string;
 }

@@ -2,7 +2,7 @@ export const SYSTEM_COLOR_NAMES = ['accent', 'info', 'success', 'destructive', '
 
 export type SystemColorName = (typeof SYSTEM_COLOR_NAMES)[number];
 
-export interface CustomColor {
+interface CustomColor {
   light: string;
   dark?: string;
 }

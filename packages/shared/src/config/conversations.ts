@@ -8,13 +8,13 @@ import { ensureWorkspaceDir, getWorkspaceDataPath } from './paths.ts';
 const CONVERSATION_FILE = 'conversation.json';
 const PLAN_FILE = 'plan.json';
 
-export interface ConversationMessage {
+interface ConversationMessage {
   type: string;
   toolName?: string;
   toolInput?: unknown;
 }
 
-export interface SavedConversation {
+interface SavedConversation {
   messages: ConversationMessage[];
   tokenUsage: unknown;
   savedAt: number;

@@ -13,7 +13,7 @@ import { deleteRemoteToken, withRemoteToken } from './secrets/tokens.ts';
 import { loadStoredConfig, openWorkspaceEntry, readStoredConfig, saveConfig, updateStoredConfig } from './storage.ts';
 import type { RemoteServerConfig, StoredConfig, Workspace } from './types.ts';
 
-export interface NewWorkspace {
+interface NewWorkspace {
   name: string;
   rootPath: string;
   remoteServer?: RemoteServerConfig;

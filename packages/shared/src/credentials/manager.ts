@@ -18,27 +18,27 @@ export interface ClaudeOAuthCredentials {
   connectionSlug?: string;
 }
 
-export interface LlmOAuthCredentials {
+interface LlmOAuthCredentials {
   accessToken: string;
   refreshToken?: string;
   expiresAt?: number;
   idToken?: string;
 }
 
-export interface WorkspaceOAuthCredentials {
+interface WorkspaceOAuthCredentials {
   accessToken: string;
   tokenType?: string;
   clientId?: string;
 }
 
-export interface LlmIamCredentials {
+interface LlmIamCredentials {
   accessKeyId: string;
   secretAccessKey: string;
   region?: string;
   sessionToken?: string;
 }
 
-export interface LlmServiceAccount {
+interface LlmServiceAccount {
   serviceAccountJson: string;
   projectId?: string;
   region?: string;

@@ -7,7 +7,7 @@ import { typeValues } from './values.ts';
 import { messageOf } from '../utils/message-of.ts';
 
 /** The failure is read by the agent at its next attempt. */
-export type ContractReading = { ok: true; params: Values } | { ok: false; failure: string };
+type ContractReading = { ok: true; params: Values } | { ok: false; failure: string };
 
 function fieldLine({ name, type, enum: choices = [], description }: StepOutput): string {
   const shape = type === 'enum' ? `one of ${JSON.stringify(choices)}` : `<${type}>`;

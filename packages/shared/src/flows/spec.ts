@@ -42,7 +42,7 @@ const StepOutputSchema = z.object({
 
 const FlowOutputSchema = z.object({ name: text.min(1), ...typed, from: text });
 
-export const FlowStepSchema = z.object({
+const FlowStepSchema = z.object({
   id: slugSchema('step id'),
   title: text.overwrite(cutName).optional(),
   prompt: text.regex(/\S/, 'A step needs a prompt'),

@@ -19,7 +19,7 @@ export interface LoadedEntityFolder extends FolderRecord {
   memberIds: string[];
 }
 
-export const ENTITY_FOLDER_KINDS = ['source', 'skill', 'automation', 'flow'] as const;
+const ENTITY_FOLDER_KINDS = ['source', 'skill', 'automation', 'flow'] as const;
 export type EntityFolderKind = (typeof ENTITY_FOLDER_KINDS)[number];
 
 export function isEntityFolderKind(value: unknown): value is EntityFolderKind {

@@ -8,7 +8,7 @@ import pl from './locales/pl.json' with { type: 'json' };
 import uk from './locales/uk.json' with { type: 'json' };
 import zhHans from './locales/zh-Hans.json' with { type: 'json' };
 
-export interface LocaleEntry extends Language {
+interface LocaleEntry extends Language {
   messages: Readonly<Record<string, string>>;
 }
 

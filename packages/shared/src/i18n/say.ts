@@ -2,7 +2,7 @@ import type { Said, TextValue } from '@velto/core/said';
 import { ENGLISH } from './english.ts';
 import type english from './locales/en.json';
 
-export type EngineKey = Extract<keyof typeof english, `engine.${string}`>;
+type EngineKey = Extract<keyof typeof english, `engine.${string}`>;
 
 declare const mark: unique symbol;
 /** English that a window may translate. Only what follows makes it, so that no text is added without its key. */

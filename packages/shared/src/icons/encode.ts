@@ -13,12 +13,12 @@ const EXT_TO_MIME = imageTypesOf(ICON_EXTENSIONS);
 type Bytes = Uint8Array;
 type Resized = Bytes | null | undefined;
 
-export interface EncodeOptions {
+interface EncodeOptions {
   /** Makes a PNG that fits the given edge; nothing when it can't. */
   resize?: (image: Buffer, edge: number) => Resized;
 }
 
-export interface EncodeAsyncOptions {
+interface EncodeAsyncOptions {
   resize?: (image: Buffer, edge: number) => Resized | Promise<Resized>;
 }
 

@@ -18,11 +18,11 @@ export interface ToolIconEntry {
   commands: string[];
 }
 
-export interface ToolIconConfig {
+interface ToolIconConfig {
   tools: ToolIconEntry[];
 }
 
-export interface ToolIconMatch {
+interface ToolIconMatch {
   id: string;
   displayName: string;
   iconDataUrl: string;

@@ -1,7 +1,7 @@
 import { debug } from '../utils/debug.ts';
 import { isEmoji, isIconUrl } from './constants.ts';
 
-export type ResolvedIcon = { type: 'emoji' | 'url' | 'file'; value: string } | { type: 'none'; value?: undefined };
+type ResolvedIcon = { type: 'emoji' | 'url' | 'file'; value: string } | { type: 'none'; value?: undefined };
 
 /** The icon of a source, skill or status as written in its file: an emoji or a web address, else nothing. */
 export function validateIconValue(icon: unknown, context = 'Icon'): string | undefined {

@@ -24,7 +24,7 @@ export function injectMetadataIntoToolSchema(schema: JsonObject): { properties: 
   };
 }
 
-export function withoutMetadata(input: JsonObject): JsonObject {
+function withoutMetadata(input: JsonObject): JsonObject {
   const { _intent, _displayName, ...rest } = input;
   return rest;
 }

@@ -6,9 +6,7 @@ import { isRecord } from '../utils/is-record.ts';
 
 const CONFIG_CACHE_TTL_MS = 100;
 
-export type InterceptorConfig = Partial<
-  Pick<Switches, 'richToolDescriptions' | 'extendedPromptCache' | 'enable1MContext'>
->;
+type InterceptorConfig = Partial<Pick<Switches, 'richToolDescriptions' | 'extendedPromptCache' | 'enable1MContext'>>;
 
 let cached: { path: string; value: InterceptorConfig; readAt: number } | undefined;
 

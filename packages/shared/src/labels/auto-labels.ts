@@ -9,7 +9,7 @@ export interface AutoLabelMatch {
   matchedText: string;
 }
 
-export interface LabelWithRule {
+interface LabelWithRule {
   label: LabelConfig;
   rule: AutoLabelRule;
 }

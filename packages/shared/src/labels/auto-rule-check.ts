@@ -1,4 +1,4 @@
-export interface AutoLabelRuleCheck {
+interface AutoLabelRuleCheck {
   valid: boolean;
   errors: string[];
   warnings: string[];

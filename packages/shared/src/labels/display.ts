@@ -3,7 +3,7 @@ import type { LabelConfig } from './types.ts';
 
 type Tree = readonly LabelConfig[];
 
-export interface LabelWithParentPath {
+interface LabelWithParentPath {
   label: LabelConfig;
   /** The names above the label, each followed by " / "; absent at the top level. */
   parentPath?: string;

@@ -9,14 +9,14 @@ import { collectAllIds, findLabelById, flattenLabels, getDescendantIds, removeNo
 import type { LabelConfig, LabelValueType } from './types.ts';
 import { extractLabelId } from './values.ts';
 
-export interface CreateLabelInput {
+interface CreateLabelInput {
   name: string;
   color?: EntityColor;
   valueType?: LabelValueType;
   parentId?: string;
 }
 
-export interface LabelUpdates {
+interface LabelUpdates {
   name?: string;
   color?: EntityColor;
   /** An empty one makes the label take no value. */

@@ -2,7 +2,7 @@ import { flattenLabels } from './tree.ts';
 import type { LabelConfig } from './types.ts';
 import { parseLabelEntry, validateLabelValue, VALUE_SEPARATOR } from './values.ts';
 
-export interface LabelResolution {
+interface LabelResolution {
   /** Accepted entries, each with the label's id in place of its name. */
   resolved: string[];
   unknown: string[];

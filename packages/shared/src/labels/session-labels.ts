@@ -2,7 +2,7 @@ import { ALL_LABELS_ID, getDescendantIds } from './nodes.ts';
 import type { LabelConfig } from './types.ts';
 import { extractLabelId } from './values.ts';
 
-export interface LabelFilter {
+interface LabelFilter {
   /** A label id, or "__all__" for any label. */
   labelId: string;
   projectId?: string;

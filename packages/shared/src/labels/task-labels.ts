@@ -4,7 +4,7 @@ import { findTaskLabel } from './tree.ts';
 
 const MAX_TITLE_WORDS = 4;
 
-export interface TaskItemLabel {
+interface TaskItemLabel {
   rootId: string;
   itemId: string;
   name: string;

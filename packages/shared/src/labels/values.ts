@@ -5,7 +5,7 @@ export const VALUE_SEPARATOR = '::';
 
 export type LabelValue = string | number | Date;
 
-export interface ParsedLabelEntry {
+interface ParsedLabelEntry {
   id: string;
   rawValue?: string;
   value?: LabelValue;

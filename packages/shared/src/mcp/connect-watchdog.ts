@@ -1,6 +1,6 @@
-export type WatchdogOutcome = 'idle' | 'ceiling';
+type WatchdogOutcome = 'idle' | 'ceiling';
 
-export interface ConnectWatchdog {
+interface ConnectWatchdog {
   /** Can only reject. */
   promise: Promise<never>;
   kick(): void;

@@ -13,7 +13,7 @@ import { firstLineOf } from './stdio-failure.ts';
 import { splitProxyToolName, type McpServerConfig, type PoolToolResult, type ProxyToolDef } from './types.ts';
 import { messageOf } from '../utils/message-of.ts';
 
-export interface McpClientPoolOptions {
+interface McpClientPoolOptions {
   debug?: (line: string) => void;
   /** With it the workspace's switch for local servers counts. */
   workspaceRootPath?: string;

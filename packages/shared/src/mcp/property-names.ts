@@ -3,7 +3,7 @@ import { isRecord } from '../utils/is-record.ts';
 /** What model providers accept as the name of a tool's argument. */
 export const ANTHROPIC_PROPERTY_NAME_PATTERN = /^[a-zA-Z0-9_.-]{1,64}$/;
 
-export interface InvalidProperty {
+interface InvalidProperty {
   path: string;
   key: string;
 }

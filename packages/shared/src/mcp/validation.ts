@@ -14,7 +14,7 @@ import { messageOf } from '../utils/message-of.ts';
 
 export type { McpValidationResult };
 
-export interface McpValidationInput {
+interface McpValidationInput {
   mcpUrl: string;
   mcpHeaders?: Record<string, string>;
   mcpAccessToken?: string;

@@ -18,16 +18,16 @@ export interface ModeState {
   readonly lastUserSignalConsumedModeVersion?: number;
 }
 
-export interface ModeChangeMetadata {
+interface ModeChangeMetadata {
   changedBy?: string;
   changedAt?: string;
 }
 
-export interface ModeCallbacks {
+interface ModeCallbacks {
   onStateChange?: (state: ModeState) => void;
 }
 
-export interface PermissionModeDiagnostics {
+interface PermissionModeDiagnostics {
   permissionMode: PermissionMode;
   previousPermissionMode?: PermissionMode;
   transitionDisplay?: string;
@@ -173,7 +173,7 @@ export function getPermissionModeDiagnostics(sessionId: string): PermissionModeD
   };
 }
 
-export interface SessionStateOptions {
+interface SessionStateOptions {
   plansFolderPath?: string;
   dataFolderPath?: string;
   consumeModeChangeUserSignal?: boolean;

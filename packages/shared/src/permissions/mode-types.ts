@@ -1,6 +1,6 @@
 /** How an agent's tool calls are treated; windows import this file too. */
 export type PermissionMode = 'safe' | 'ask' | 'allow-all';
-export type CanonicalPermissionMode = 'explore' | 'ask' | 'execute';
+type CanonicalPermissionMode = 'explore' | 'ask' | 'execute';
 
 /** The order in menus, and the cycle where a workspace enables fewer than two modes. */
 export const PERMISSION_MODE_ORDER: readonly PermissionMode[] = ['safe', 'ask', 'allow-all'];
@@ -11,7 +11,7 @@ export const PERMISSION_MODE_TO_CANONICAL: Readonly<Record<PermissionMode, Canon
   'allow-all': 'execute',
 };
 
-export interface PermissionModeDisplay {
+interface PermissionModeDisplay {
   displayName: string;
   shortName: string;
   description: string;

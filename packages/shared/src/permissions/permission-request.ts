@@ -1,7 +1,7 @@
 import type { EngineWords } from '../i18n/say.ts';
 import type { Said } from '@velto/core/said';
 
-export type PermissionRequestType = 'bash' | 'file_write' | 'mcp_mutation' | 'api_mutation' | 'admin_approval';
+type PermissionRequestType = 'bash' | 'file_write' | 'mcp_mutation' | 'api_mutation' | 'admin_approval';
 
 /** One text in the place of another. Without `original` it replaces the whole file. */
 export interface RequestedChange {

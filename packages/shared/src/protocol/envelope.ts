@@ -41,7 +41,7 @@ export const MESSAGE_TYPES = [
   'error',
   'sequence_ack',
 ] as const;
-export type MessageType = (typeof MESSAGE_TYPES)[number];
+type MessageType = (typeof MESSAGE_TYPES)[number];
 
 export interface WireError {
   code: string | number;

@@ -114,7 +114,7 @@ export interface FlowRunSummary extends FlowRunListItemDto {
   steps: Pick<FlowStepSnapshotDto, 'id' | 'state' | 'attempt' | 'failure'>[];
 }
 
-export interface FlowStepResultDto extends Pick<
+interface FlowStepResultDto extends Pick<
   FlowStepSnapshotDto,
   'id' | 'title' | 'state' | 'attempt' | 'sessionId' | 'failure'
 > {

@@ -45,7 +45,7 @@ export interface MessagingConfig {
   platforms: Partial<Record<PlatformId, MessagingPlatformConfig>>;
 }
 
-export type MessagingPlatformState = 'disconnected' | 'connecting' | 'connected' | 'reconnect_required' | 'error';
+type MessagingPlatformState = 'disconnected' | 'connecting' | 'connected' | 'reconnect_required' | 'error';
 
 export interface MessagingPlatformRuntimeInfo {
   platform: PlatformId;

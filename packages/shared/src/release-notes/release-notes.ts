@@ -11,7 +11,7 @@ export const MAX_DISPLAY_NOTES = 10;
 
 const NOTE_NAME = /^(\d+)\.(\d+)\.(\d+)\.md$/;
 
-export interface ReleaseNotesFolders {
+interface ReleaseNotesFolders {
   /** The notes that ship with the application; undefined when they can't be found. */
   findBundled: () => string | undefined;
   user: string;

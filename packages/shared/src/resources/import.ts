@@ -20,7 +20,7 @@ import type {
 } from './types.ts';
 import { validateResourceBundle } from './validation.ts';
 
-export interface ImportResourcesDeps {
+interface ImportResourcesDeps {
   /** Deletes every stored credential of a source; the workspace is given by the name under which it keeps them. */
   clearSourceCredentials(workspaceId: string, sourceSlug: string): Promise<void>;
 }

@@ -7,7 +7,7 @@ import { isRecord } from '../utils/is-record.ts';
 import { measureBundle } from './measure-bundle.ts';
 import type { ResourceBundle } from './types.ts';
 
-export interface BundleCheck {
+interface BundleCheck {
   valid: boolean;
   errors: string[];
 }

@@ -6,7 +6,7 @@ export { ADJECTIVES, NOUNS } from './id-words.ts';
 const MAX_DRAWS = 100;
 const MAX_SUFFIX = 99;
 
-export interface ParsedSessionId {
+interface ParsedSessionId {
   /** Six digits: year, month and day of the creation. */
   datePrefix: string;
   /** Local midnight of that day. */

@@ -19,11 +19,9 @@ export * from './operations/metadata-update.ts';
 export * from './operations/plan-execution.ts';
 export { onSessionMetadataSaved } from './operations/metadata-events.ts';
 
-export type CreateStoredSessionOptions = Partial<
-  Pick<SessionFields, FieldWith<'given'> | 'colleagueId' | 'triggeredBy'>
->;
+type CreateStoredSessionOptions = Partial<Pick<SessionFields, FieldWith<'given'> | 'colleagueId' | 'triggeredBy'>>;
 
-export type SessionIdentity = Pick<SessionFields, 'id' | 'sdkSessionId' | 'workspaceRootPath' | 'name'> &
+type SessionIdentity = Pick<SessionFields, 'id' | 'sdkSessionId' | 'workspaceRootPath' | 'name'> &
   Pick<SessionFields, 'createdAt' | 'lastUsedAt' | 'sdkCwd' | 'workingDirectory'>;
 
 export async function createSession(root: string, options: CreateStoredSessionOptions = {}): Promise<SessionFields> {

@@ -5,12 +5,12 @@ import { isRecord } from '../utils/is-record.ts';
 const VERSION = 1;
 
 /** By the id of a stored message: where its backend can fork the conversation. */
-export interface TurnAnchorIndex<Anchor> {
+interface TurnAnchorIndex<Anchor> {
   version: number;
   anchors: Record<string, Anchor>;
 }
 
-export interface ClaudeTurnAnchor {
+interface ClaudeTurnAnchor {
   sdkSessionId: string;
   sdkMessageUuid: string;
 }
@@ -33,7 +33,7 @@ export async function turnAnchorsSettled(folder?: string): Promise<void> {
 }
 
 /** The anchors of one backend, as a file in each session's folder. */
-export class TurnAnchorStore<Anchor> {
+class TurnAnchorStore<Anchor> {
   readonly #fileName: string;
   readonly #parse: (value: unknown) => Anchor | undefined;
 

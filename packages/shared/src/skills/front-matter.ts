@@ -3,7 +3,7 @@ import { isRecord } from '../utils/is-record.ts';
 
 export { splitFrontMatter };
 
-export interface FrontMatter {
+interface FrontMatter {
   data: Record<string, unknown>;
   body: string;
 }

@@ -3,7 +3,7 @@ import { readName } from '../utils/read-name.ts';
 import { parseFrontMatter } from './front-matter.ts';
 import type { SkillMetadata } from './types.ts';
 
-export interface SkillFile {
+interface SkillFile {
   metadata: SkillMetadata;
   body: string;
 }

@@ -40,7 +40,7 @@ const REFRESH_MARGIN_MS = 5 * 60_000;
 const SIGNED_OUT_MEANWHILE = 'You signed out before the sign-in was saved.';
 const LOG_ONLY: OAuthCallbacks = { onStatus: debug, onError: debug };
 
-export type SourceSignInResult = OAuthResult<{ email?: string }>;
+type SourceSignInResult = OAuthResult<{ email?: string }>;
 
 type Expiring = Pick<StoredCredential, 'expiresAt'>;
 

@@ -15,7 +15,7 @@ const SEARCH_LIMIT_MS = 8000;
 const MAX_PAGE_LENGTH = 256 * 1024;
 const LARGE_ICON = 128;
 
-export interface FaviconCandidate {
+interface FaviconCandidate {
   href: string;
   sizes?: string;
 }

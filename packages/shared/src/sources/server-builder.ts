@@ -13,15 +13,15 @@ export const SERVER_BUILD_ERRORS = {
   CREDENTIALS_NEEDED: 'Credentials needed',
 } as const;
 
-export type TokenGetter = (refused?: unknown) => Promise<string>;
+type TokenGetter = (refused?: unknown) => Promise<string>;
 
-export interface SourceWithCredential {
+interface SourceWithCredential {
   source: LoadedSource;
   token?: string | null;
   credential?: ApiCredential | null;
 }
 
-export interface BuiltServers {
+interface BuiltServers {
   mcpServers: Record<string, McpServerConfig>;
   apiServers: Record<string, ApiServer>;
   errors: { sourceSlug: string; error: string }[];

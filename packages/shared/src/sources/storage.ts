@@ -186,7 +186,7 @@ function dropCredential(root: string, config: FolderSourceConfig): void {
   }
 }
 
-export type SourceAuthMark = Pick<FolderSourceConfig, 'isAuthenticated' | 'connectionStatus' | 'connectionError'>;
+type SourceAuthMark = Pick<FolderSourceConfig, 'isAuthenticated' | 'connectionStatus' | 'connectionError'>;
 
 export const SIGNED_IN: SourceAuthMark = {
   isAuthenticated: true,

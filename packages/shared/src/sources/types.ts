@@ -58,7 +58,7 @@ export interface McpToolWithPermission {
 
 /** The providers whose API sources have a sign-in built in. */
 export const API_OAUTH_PROVIDERS = ['google', 'microsoft', 'slack'] as const;
-export type ApiOAuthProvider = (typeof API_OAUTH_PROVIDERS)[number];
+type ApiOAuthProvider = (typeof API_OAUTH_PROVIDERS)[number];
 
 /** The variables of a local server whose values are kept in the credential store. */
 export const SECRET_ENV_NAME = /TOKEN|KEY|SECRET|PASSWORD|PASSWD|CREDENTIAL|CONNECTION_STRING|DSN|AUTH/i;

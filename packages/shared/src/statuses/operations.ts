@@ -11,14 +11,14 @@ import type { StatusCategory, StatusConfig, WorkspaceStatusConfig } from './type
 /** Where sessions go when their status goes away. */
 const FALLBACK_STATUS_ID = 'todo';
 
-export interface CreateStatusInput {
+interface CreateStatusInput {
   label: string;
   color?: EntityColor;
   icon?: string;
   category: StatusCategory;
 }
 
-export type StatusUpdates = Partial<CreateStatusInput>;
+type StatusUpdates = Partial<CreateStatusInput>;
 
 export function createStatus(root: string, input: CreateStatusInput): StatusConfig {
   return changeStatuses(root, ({ statuses }) => {

@@ -1,6 +1,6 @@
 export const TRIGGER_RULES = ['all_success', 'none_failed_min_one_success', 'one_success', 'all_done'] as const;
 
-export type TriggerRule = (typeof TRIGGER_RULES)[number];
+type TriggerRule = (typeof TRIGGER_RULES)[number];
 export type TriggerOutcome = 'run' | 'wait' | 'skip';
 export type NodeRunState = 'pending' | 'running' | 'done' | 'failed' | 'cancelled' | 'skipped';
 

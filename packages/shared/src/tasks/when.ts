@@ -1,6 +1,6 @@
 import type { Findings } from '../config/checks/findings.ts';
 
-export type WhenOperator = '==' | '!=' | 'contains';
+type WhenOperator = '==' | '!=' | 'contains';
 
 /** The operands are as written, with their quotes. */
 export interface WhenComparison {

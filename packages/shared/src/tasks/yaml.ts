@@ -1,7 +1,7 @@
 import { parse, stringify, YAMLParseError } from 'yaml';
 import { messageOf } from '../utils/message-of.ts';
 
-export type YamlReading = { ok: true; value: unknown } | { ok: false; error: string; line?: number };
+type YamlReading = { ok: true; value: unknown } | { ok: false; error: string; line?: number };
 
 export function readYaml(text: string): YamlReading {
   try {

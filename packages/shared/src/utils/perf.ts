@@ -6,7 +6,7 @@ export interface PerfMark {
   elapsed: number;
 }
 
-export type PerfMetadata = Record<string, unknown>;
+type PerfMetadata = Record<string, unknown>;
 
 export interface PerfMetric {
   name: string;
@@ -27,7 +27,7 @@ export interface PerfStats {
   p95Ms: number;
 }
 
-export interface PerfSettings {
+interface PerfSettings {
   enabled: boolean;
   minDurationMs: number;
   onMetric?: (metric: PerfMetric) => void;

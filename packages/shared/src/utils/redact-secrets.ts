@@ -24,7 +24,7 @@ export function headerPairs(headers: unknown): [string, string][] {
   return isList ? [...(headers as Iterable<[string, string]>)] : Object.entries(headers as Record<string, string>);
 }
 
-export const isSecretHeader = (name: string): boolean => SECRET_HEADER.test(name);
+const isSecretHeader = (name: string): boolean => SECRET_HEADER.test(name);
 
 export const redactHeader = ([name, value]: [string, string]): [string, string] => [
   name,

@@ -7,7 +7,7 @@ import type { ViewConfig } from './types.ts';
 export type ViewEvaluationContext = ExpressionContext;
 
 /** The fields of a listed session that view expressions can name. */
-export interface ViewSessionFields {
+interface ViewSessionFields {
   name?: string;
   preview?: string;
   sessionStatus?: string;

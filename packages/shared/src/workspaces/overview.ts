@@ -6,13 +6,13 @@ import { getWorkspaceSessionsPath, getWorkspaceSkillsPath, getWorkspaceSourcesPa
 import { ensurePluginManifest } from './plugin-manifest.ts';
 import { extractWorkspaceSlugFromPath } from './slug.ts';
 
-export interface LoadedWorkspace {
+interface LoadedWorkspace {
   config: WorkspaceConfig;
   sourceSlugs: string[];
   sessionCount: number;
 }
 
-export interface WorkspaceSummary {
+interface WorkspaceSummary {
   slug: string;
   name: string;
   sourceCount: number;

@@ -14,7 +14,7 @@ import type { PlatformLoaders } from '@velto/messaging-gateway/adapters/platform
 import { PLATFORM_IDS, type PlatformId, type WhatsAppUiEvent } from '@velto/shared/protocol/messaging';
 
 /** A message of the bot as the chat shows it now. */
-export interface ShownMessage {
+interface ShownMessage {
   messageId: string;
   channelId: string;
   threadId?: number;

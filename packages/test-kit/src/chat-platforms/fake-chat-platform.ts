@@ -1,4 +1,4 @@
-export interface FakeButton {
+interface FakeButton {
   id: string;
   label: string;
 }

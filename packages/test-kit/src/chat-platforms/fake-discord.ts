@@ -26,7 +26,7 @@ const refusal = (status: number, message: string) => Response.json({ code: 0, me
 export const startFakeDiscord = (): Promise<FakeDiscord> => new FakeDiscord().listen();
 
 /** The REST API and the gateway on loopback, for the one bot of `FAKE_DISCORD_TOKEN`. */
-export class FakeDiscord extends FakeSocketPlatform implements FakeChatPlatform {
+class FakeDiscord extends FakeSocketPlatform implements FakeChatPlatform {
   hasContentIntent = true;
   /** For messages that are over an hour old. */
   refusesEdits = false;

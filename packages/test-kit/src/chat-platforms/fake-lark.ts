@@ -30,7 +30,7 @@ const refusal = (code: number, msg: string, status = 200) => Response.json({ cod
 export const startFakeLark = (): Promise<FakeLark> => new FakeLark().listen();
 
 /** The open platform and its event channel on loopback, for the one app of `FAKE_LARK_CREDENTIALS`. */
-export class FakeLark extends FakeSocketPlatform implements FakeChatPlatform {
+class FakeLark extends FakeSocketPlatform implements FakeChatPlatform {
   refusesCards = false;
 
   chatOf = (person: number) => `oc_${person}`;

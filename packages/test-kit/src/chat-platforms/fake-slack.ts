@@ -25,7 +25,7 @@ const success = (fields: object = {}) => Response.json({ ok: true, ...fields });
 export const startFakeSlack = (): Promise<FakeSlack> => new FakeSlack().listen();
 
 /** The Web API and Socket Mode on loopback, for the one app of `FAKE_SLACK_CREDENTIALS`. */
-export class FakeSlack extends FakeSocketPlatform implements FakeChatPlatform {
+class FakeSlack extends FakeSocketPlatform implements FakeChatPlatform {
   readonly #history: Message[] = [];
 
   chatOf = (person: number) => `D${person}`;

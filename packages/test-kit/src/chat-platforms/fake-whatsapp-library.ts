@@ -7,7 +7,7 @@ import { join } from 'node:path';
 import { readFrames } from '@velto/messaging-gateway/adapters/whatsapp/protocol';
 import type { LibrarySocket, WhatsAppLibrary } from '@velto/messaging-whatsapp-worker/library';
 
-export const FAKE_ACCOUNT = { id: '1:7@s.whatsapp.net', name: 'Person 1' };
+const FAKE_ACCOUNT = { id: '1:7@s.whatsapp.net', name: 'Person 1' };
 
 export function createLibrary(port: number): WhatsAppLibrary {
   return {

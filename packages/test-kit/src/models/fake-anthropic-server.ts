@@ -1,7 +1,7 @@
 import { startFakeModelServer, type FakeModelServer, type ModelProtocol } from './fake-model-server.ts';
 import { pieces, type RecordedRequest, type Responder, type ScriptedTurn } from './scripted-turn.ts';
 
-export const FAKE_ANTHROPIC_MODELS = ['claude-opus-4-8', 'claude-sonnet-4-6', 'claude-haiku-4-5'];
+const FAKE_ANTHROPIC_MODELS = ['claude-opus-4-8', 'claude-sonnet-4-6', 'claude-haiku-4-5'];
 
 let counter = 0;
 const nextId = (prefix: string) => `${prefix}_fake${(++counter).toString(36).padStart(6, '0')}`;

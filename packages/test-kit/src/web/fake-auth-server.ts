@@ -10,7 +10,7 @@ export interface AuthRequest {
 }
 
 /** Replaces the answer to the next request for tokens. */
-export interface ScriptedAnswer {
+interface ScriptedAnswer {
   status?: number;
   /** Text is sent as it stands. */
   body?: unknown;

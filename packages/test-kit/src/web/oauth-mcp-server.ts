@@ -9,7 +9,7 @@ import { z } from 'zod';
 type Fields = Record<string, string>;
 type Reply = [status: number, body: unknown, headers?: Fields];
 
-export interface OAuthMcpServerOptions {
+interface OAuthMcpServerOptions {
   /** Further tools, beside `list_issues` and `create_issue`. */
   addTools?(server: McpServer): void;
   /** It gives each client a secret, and accepts it in this way only. */

@@ -1,7 +1,7 @@
 import { memo } from 'react';
 import { Markdown, type MarkdownProps } from '../markdown/Markdown.tsx';
 
-export interface AirAnswerProps extends Pick<MarkdownProps, 'isStreaming' | 'onUrlClick' | 'onFileClick'> {
+interface AirAnswerProps extends Pick<MarkdownProps, 'isStreaming' | 'onUrlClick' | 'onFileClick'> {
   text: string;
   draggableImages?: boolean;
 }

@@ -4,7 +4,7 @@ import { cn } from '../cn.ts';
 import { escapeToLine } from '../foreign/hidden-text.ts';
 import { screenSize } from './screen-size.ts';
 
-export interface AirNodeCardProps {
+interface AirNodeCardProps {
   title: string;
   width: number;
   height: number;

@@ -1,10 +1,10 @@
-export interface RoutePoint {
+interface RoutePoint {
   x: number;
   y: number;
 }
 
 /** How far a card reaches up and down. */
-export interface RouteBox {
+interface RouteBox {
   top: number;
   bottom: number;
 }

@@ -1,7 +1,7 @@
 import { setbackOf } from './call-outcome.ts';
 import type { ActivityItem } from './turns.ts';
 
-export type TurnBlock =
+type TurnBlock =
   | { type: 'text'; key: string; activity: ActivityItem }
   | { type: 'steps'; key: string; activities: ActivityItem[] };
 

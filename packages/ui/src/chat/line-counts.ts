@@ -1,6 +1,6 @@
 import type { FileChange } from './file-change.ts';
 
-export interface LineCounts {
+interface LineCounts {
   added: number;
   removed: number;
 }

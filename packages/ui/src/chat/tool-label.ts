@@ -4,7 +4,7 @@ import type { ActivityItem } from './turns.ts';
 
 export type ToolKind = 'read' | 'edit' | 'write' | 'run' | 'search' | 'web' | 'agent' | 'steps' | 'source' | 'other';
 
-export interface ToolLabel {
+interface ToolLabel {
   kind: ToolKind;
   /** A translation key, or none when `name` says it. */
   labelKey?: string;
@@ -29,7 +29,7 @@ const text = (input: Input, ...names: string[]): string | undefined => {
 };
 
 /** The last two parts tell files apart; the whole path stands in the tooltip. */
-export function shortenPath(path: string): string {
+function shortenPath(path: string): string {
   const parts = path.split(/[\\/]/).filter(Boolean);
   return parts.length > 2 ? parts.slice(-2).join('/') : path;
 }

@@ -57,7 +57,7 @@ export interface AssistantTurn {
   durationMs?: number;
 }
 
-export interface MessageTurn {
+interface MessageTurn {
   type: 'user' | 'system' | 'auth-request' | 'question-request';
   message: Message;
 }

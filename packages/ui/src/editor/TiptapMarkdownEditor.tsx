@@ -5,7 +5,7 @@ import { EXTENSIONS, MarkdownDocument } from './markdown-document.ts';
 import { PASTED_MARKUP } from './pasted-markup.ts';
 import { RichToolbar } from './RichToolbar.tsx';
 
-export interface TiptapMarkdownEditorProps {
+interface TiptapMarkdownEditorProps {
   /** Read once; a new `key` begins with another text. */
   initialMarkdown: string;
   onChange: (markdown: string) => void;

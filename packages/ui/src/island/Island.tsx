@@ -32,7 +32,7 @@ export interface IslandSourceOffset {
   startScale: number;
 }
 
-export interface IslandProps {
+interface IslandProps {
   label: string;
   activeViewId: string;
   sourceOffset?: IslandSourceOffset;

@@ -11,7 +11,7 @@ const MOST_CELLS = 10_000;
 const TABLE_HEAD = /^[^\n`~|]*\|[^\n]*\n(?=[^\n]*\|)[ |:]*-[ |:-]*\n/;
 
 /** A long table as several short ones, each under the same head. Nothing for any other block. */
-export function splitTable(block: string): string[] | undefined {
+function splitTable(block: string): string[] | undefined {
   const head = TABLE_HEAD.exec(block)?.[0];
   const rows = head ? block.slice(head.length).trimEnd().split('\n') : [];
   if (rows.length * (head?.split('|').length ?? 0) > 2 * MOST_CELLS) return undefined;

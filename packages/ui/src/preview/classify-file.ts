@@ -2,7 +2,7 @@ import { LANGUAGE_MAP } from '../language.ts';
 
 export type FilePreviewType = 'image' | 'pdf' | 'spreadsheet' | 'document' | 'code' | 'markdown' | 'json' | 'text';
 
-export type FileClassification = { canPreview: true; type: FilePreviewType } | { canPreview: false; type: null };
+type FileClassification = { canPreview: true; type: FilePreviewType } | { canPreview: false; type: null };
 
 /** A remote workspace has no other program that could open them. */
 const OTHER_SOURCES =

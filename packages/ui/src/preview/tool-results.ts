@@ -11,7 +11,7 @@ export interface ReadResult {
 }
 
 /** How the output of a call is best shown. */
-export type OverlayData =
+type OverlayData =
   | ({ type: 'code'; filePath: string } & ReadResult)
   | { type: 'terminal'; output: string; exitCode?: number }
   | { type: 'json'; data: object }
@@ -50,7 +50,7 @@ export function parseBashResult(result: string): { output: string; exitCode?: nu
 }
 
 /** Of a search in files or for files. */
-export function parseSearchResult(result: string): { output: string } {
+function parseSearchResult(result: string): { output: string } {
   const { content, filenames } = recordIn(result);
   if (typeof content === 'string') return { output: content };
   return { output: Array.isArray(filenames) ? filenames.join('\n') : result };
@@ -73,7 +73,7 @@ export function extractOverlayData({ toolName = '', toolInput, content = '' }: A
   return isProse ? { type: 'markdown', content } : { type: 'terminal', output: content };
 }
 
-export interface OverlayCard {
+interface OverlayCard {
   kind: 'input' | 'output';
   titleKey: 'activity.input' | 'activity.output' | 'activity.whyBlocked' | 'common.error';
   textToCopy?: string;

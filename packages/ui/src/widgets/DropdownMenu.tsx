@@ -54,7 +54,7 @@ export function StyledDropdownMenuContent({
 }
 
 /** `onSelect` would compile and never fire: it is the page's event for selected text. */
-export interface MenuItemProps extends Omit<PartProps<typeof Menu.Item>, 'onSelect'> {
+interface MenuItemProps extends Omit<PartProps<typeof Menu.Item>, 'onSelect'> {
   variant?: 'default' | 'destructive';
   /** Lines the text up with items that have an icon. */
   inset?: boolean;

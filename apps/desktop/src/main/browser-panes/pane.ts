@@ -14,7 +14,7 @@ import { PaneLogs } from './pane-logs.ts';
 import type { InputType, PageLook } from './pane-world.ts';
 import { NAVIGATION_LIMIT_MS, waitLimit } from './time-limit.ts';
 
-export interface PaneSetting {
+interface PaneSetting {
   /** The address of the remote server that the window is for. */
   server?: string;
   hasDisplay: boolean;

@@ -3,7 +3,7 @@ import { delimiter, isAbsolute, join } from 'node:path';
 import { getAppVersion } from '@velto/shared/version';
 import { mainLog } from '../logger/index.ts';
 
-export interface ToolPlaces {
+interface ToolPlaces {
   /** Holds `resources`. */
   base: string;
   /** Holds `packages`. */

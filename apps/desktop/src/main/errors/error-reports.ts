@@ -23,7 +23,7 @@ export interface ErrorTags {
 }
 
 /** Type and frames only: a message can hold prompts, paths and keys, also in lines that look like frames. */
-export function outlineOf({ name, message, stack = '' }: Failure, home: string): { type: string; frames: string } {
+function outlineOf({ name, message, stack = '' }: Failure, home: string): { type: string; frames: string } {
   const type = name ?? stack.split(':', 1)[0]!;
   const told = new Set(message.split('\n'));
   const frames = stack.split('\n').filter((line) => FRAME.test(line) && !told.has(line));

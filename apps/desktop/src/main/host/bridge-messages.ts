@@ -18,7 +18,7 @@ type Answers = {
 };
 type Notices = { [K in keyof BridgeMessages]: (...args: BridgeMessages[K]) => void };
 
-export interface BridgeServices {
+interface BridgeServices {
   shell: Shell;
   /** Unless the user would rather keep what some window has not saved. */
   relaunch(): Promise<void>;

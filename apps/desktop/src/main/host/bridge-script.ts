@@ -4,10 +4,10 @@ import { i18n } from '@velto/shared/i18n/instance';
 import { BRIDGE_ENVIRONMENT, type BridgeBoot } from '../../bridge/contract.ts';
 import { BRIDGE_FILE } from './paths.ts';
 
-export type BridgeServer = Pick<BridgeBoot, 'port' | 'token' | 'sharingProblem' | 'relayUrl'>;
+type BridgeServer = Pick<BridgeBoot, 'port' | 'token' | 'sharingProblem' | 'relayUrl'>;
 
 /** The window of a page: its workspace, and the address that it loads. */
-export interface BridgedWindow {
+interface BridgedWindow {
   workspaceId: string | null;
   url: string;
 }

@@ -26,7 +26,7 @@ import { APP_FOLDER, isPackaged, PROJECT_ROOT } from './paths.ts';
 import { decideServerSettings, ownServerSettings, type RunningServer, type ServerSettings } from './server-settings.ts';
 import type { WindowClients } from './window-clients.ts';
 
-export interface HostServerParts {
+interface HostServerParts {
   shell: Shell;
   services: DesktopServices;
   clients: WindowClients;

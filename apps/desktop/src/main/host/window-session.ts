@@ -7,7 +7,7 @@ import { loadWindowState, saveWindowState } from '../windows/window-state.ts';
 
 const SAVE_DELAY_MS = 800;
 
-export type SaveReason = 'before-quit' | 'navigate';
+type SaveReason = 'before-quit' | 'navigate';
 
 /** Keeps the windows of the application over its runs. */
 export class WindowSession {

@@ -7,7 +7,7 @@ import type { ClientResolver, WindowManager } from '../windows/window-manager.ts
 /** Within this time, every window of a workspace has told of an event. */
 const SAME_EVENT_MS = 2000;
 
-export interface NotificationTarget {
+interface NotificationTarget {
   workspaceId: string;
   sessionId: string;
   /** Where a click lands when that is no session, as for the run of a flow. */

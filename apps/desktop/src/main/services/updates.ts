@@ -8,7 +8,7 @@ import type { ReleaseRecord } from '../release/release-record.ts';
 
 export const PERIODIC_UPDATE_CHECK_MS = 2 * 60 * 60 * 1000;
 
-export interface UpdateHost {
+interface UpdateHost {
   currentVersion: string;
   /** A run from the sources has none. */
   feed: ReleaseRecord['feed'];
@@ -19,7 +19,7 @@ export interface UpdateHost {
   restart(): Promise<void>;
 }
 
-export type LaunchCheckResult =
+type LaunchCheckResult =
   | { action: 'none' }
   | { action: 'skipped'; reason: 'dismissed'; version: string }
   | { action: 'ready' | 'downloading'; version: string };

@@ -16,7 +16,7 @@ export interface BrowserSettings {
   proxy?: ProxyRules | null;
 }
 
-export interface ClaimOptions {
+interface ClaimOptions {
   /** The application's own folder; one instance runs for each. */
   configDir: string;
   /** The built pages. */

@@ -41,7 +41,7 @@ export interface PageServer {
 /** Where a new build puts the pages before it, for an application that still runs. */
 export const earlierPagesOf = (folder: string): string => `${folder}-before`;
 
-export interface PageServerOptions {
+interface PageServerOptions {
   /** The built pages; nothing else is ever served, since every program on the machine can ask here. */
   folder: string;
   /** Keeps the port: what pages store in the browser hangs on their address. */

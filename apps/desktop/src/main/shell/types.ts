@@ -180,7 +180,7 @@ export interface ProxyRules {
   noProxy?: string[];
 }
 
-export interface ServedImage {
+interface ServedImage {
   type: string;
   data: Uint8Array;
   /** How long a page may show it again without asking. */

@@ -1,4 +1,4 @@
-export interface FreshPage {
+interface FreshPage {
   workspaceId: string;
   focused?: boolean;
   /** What the window shows first. */

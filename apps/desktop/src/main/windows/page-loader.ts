@@ -5,7 +5,7 @@ const DEV_RETRIES = 5;
 const RETRIES = 8;
 const RETRY_DELAY_MS = 1000;
 
-export interface PageSources {
+interface PageSources {
   /** The address of the built page. */
   page(): string;
   devPage?: string;

@@ -38,7 +38,7 @@ export interface CreateWindowOptions {
   zoom?: number;
 }
 
-export interface WindowManagerOptions {
+interface WindowManagerOptions {
   shell: Shell;
   appName: string;
   /** The built main page. */

@@ -57,7 +57,7 @@ export const airCrystallisingAtom = atom<string | null>(null);
 /** The frame whose schedule is being set. */
 export const airSchedulingAtom = atom<{ id: string; name?: string } | null>(null);
 
-export interface AirSchedules {
+interface AirSchedules {
   /** By frame id. */
   crons: Readonly<Record<string, string>>;
 }

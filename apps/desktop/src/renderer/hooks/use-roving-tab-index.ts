@@ -24,7 +24,7 @@ interface ItemHandlers {
   onFocus: () => void;
 }
 
-export interface RovingItemProps extends ItemHandlers {
+interface RovingItemProps extends ItemHandlers {
   id: string;
   role: 'option';
   tabIndex: number;
@@ -188,7 +188,7 @@ class RovingList<Item> {
   }
 }
 
-export type RovingTabIndex<Item> = Pick<
+type RovingTabIndex<Item> = Pick<
   RovingList<Item>,
   'activeIndex' | 'setActiveIndex' | 'focusActiveItem' | 'getItemProps' | 'getContainerProps'
 >;

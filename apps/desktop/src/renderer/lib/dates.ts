@@ -40,7 +40,7 @@ const UNITS: readonly [key: string, seconds: number][] = [
 ];
 
 /** The translation key and the count of a short age such as "7m". */
-export function shortAge(time: number, now = Date.now()): { key: string; count: number } {
+function shortAge(time: number, now = Date.now()): { key: string; count: number } {
   const seconds = Math.max(0, Math.floor((now - time) / 1000));
   const unit = UNITS.find(([, size]) => seconds >= size);
   return unit

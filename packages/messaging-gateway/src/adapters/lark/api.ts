@@ -22,7 +22,7 @@ export interface LarkApp {
   domain: string;
 }
 
-export class LarkError extends Error {
+class LarkError extends Error {
   readonly larkCode: number;
 
   constructor(larkCode: number, reason: unknown) {

@@ -10,7 +10,7 @@ const CODE_BLOCK = /^ *(`{3,})([^`\n]*)\n([^]*?)(?:\n *)?\1`* *$/gm;
 
 type PostElement = InlineElement | { tag: 'code_block'; language?: string; text: string };
 
-export interface LarkPost {
+interface LarkPost {
   en_us: { content: PostElement[][] };
 }
 

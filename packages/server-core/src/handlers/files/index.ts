@@ -73,7 +73,7 @@ async function statFile(path: unknown, allowedDirs: readonly string[]): Promise<
 }
 
 /** Between 16 and 4096 pixels; 64 for anything that is no number. */
-export const previewEdge = (maxSize: unknown): number =>
+const previewEdge = (maxSize: unknown): number =>
   typeof maxSize === 'number' && Number.isFinite(maxSize) ? Math.min(Math.max(Math.floor(maxSize), 16), 4096) : 64;
 
 /** Files of the machine that the server runs on. */

@@ -7,7 +7,7 @@ import type { Logger } from '../../platform/types.ts';
 import { requestClientOpenExternal } from '../../transport/capabilities.ts';
 import type { RpcServer } from '../../transport/types.ts';
 
-export interface DeviceCodeSignIn {
+interface DeviceCodeSignIn {
   providerId: string;
   connectionSlug: string;
   /** Who asked: the code is shown there and nowhere else. */

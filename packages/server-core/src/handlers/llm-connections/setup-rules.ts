@@ -9,14 +9,14 @@ import type { TestLlmConnectionParams } from '@velto/shared/protocol/llm-connect
 
 export { isLoopbackBaseUrl };
 
-export interface CustomEndpointSetup {
+interface CustomEndpointSetup {
   authType: LlmAuthType;
   name?: string;
   piAuthProvider?: string;
 }
 
 /** The coding agent speaks an endpoint's protocol as the library provider that has the same one. */
-export const endpointPiAuthProvider = (api: CustomEndpointApi): string =>
+const endpointPiAuthProvider = (api: CustomEndpointApi): string =>
   api === 'anthropic-messages' ? 'anthropic' : 'openai';
 
 export function resolveCustomEndpointSetup(endpoint: {
@@ -29,7 +29,7 @@ export function resolveCustomEndpointSetup(endpoint: {
   return { authType: 'api_key_with_endpoint', piAuthProvider: endpointPiAuthProvider(customEndpointApi) };
 }
 
-export interface ModelListCheck {
+interface ModelListCheck {
   valid: boolean;
   error?: string;
   /** Set when the list chose the default. */

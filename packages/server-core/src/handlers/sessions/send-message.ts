@@ -8,7 +8,7 @@ import { summonColleagues } from '../../air/summon.ts';
 import type { RequestContext, RpcServer } from '../../transport/types.ts';
 import type { HandlerDeps } from '../deps.ts';
 
-export interface SendArguments {
+interface SendArguments {
   sessionId: string;
   message: string;
   attachments?: AgentAttachment[] | null;

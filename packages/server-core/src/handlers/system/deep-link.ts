@@ -1,7 +1,7 @@
 import type { DeepLinkNavigation } from '@velto/shared/protocol/host';
 import { COMPOUND_ROUTE_PREFIXES } from '@velto/shared/protocol/view-routes';
 
-export type InternalDeepLink =
+type InternalDeepLink =
   /** The link asks for a window of its own, which only the desktop can open. */
   { requiresExternalOpen: true } | { handledNoop: true } | { workspaceId?: string; navigation: DeepLinkNavigation };
 

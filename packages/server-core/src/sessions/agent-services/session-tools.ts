@@ -48,7 +48,7 @@ const SORT: Readonly<Record<string, (a: Listed, b: Listed) => number>> = {
 };
 
 /** One page of the sessions that pass the filter. */
-export function pageOfSessions(sessions: Listed[], filter: SessionFilter): SessionPage {
+function pageOfSessions(sessions: Listed[], filter: SessionFilter): SessionPage {
   const { status, label, search, sortBy = 'recent' } = filter;
   const found = sessions.filter(
     (session) =>

@@ -3,7 +3,7 @@ import { promisify } from 'node:util';
 
 const run = promisify(execFile);
 
-export interface ProcessEntry {
+interface ProcessEntry {
   pid: number;
   parentPid: number;
   command: string;

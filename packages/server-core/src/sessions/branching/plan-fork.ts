@@ -2,7 +2,7 @@ import { tellsOfClearing } from '@velto/shared/sessions/command-notices';
 import type { SessionFields, StoredMessage } from '@velto/shared/sessions/types';
 import type { Anchor } from '../records/anchors.ts';
 
-export interface ForkSource {
+interface ForkSource {
   /** What the new session shows. */
   messages: readonly StoredMessage[];
   anchors: ReadonlyMap<string, Anchor>;

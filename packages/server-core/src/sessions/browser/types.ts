@@ -31,7 +31,7 @@ export interface BrowserPaneHost {
   panesOf(owner: PaneOwner): BrowserPanes;
 }
 
-export type WindowOperation = Exclude<keyof BrowserPanes, 'page'>;
+type WindowOperation = Exclude<keyof BrowserPanes, 'page'>;
 
 export const WINDOW_OPERATIONS = [
   'hasDisplay',

@@ -27,7 +27,7 @@ export interface SharedFile {
   data: string;
 }
 
-export interface SharedFiles {
+interface SharedFiles {
   /** By the path as the messages name it. */
   files: Record<string, SharedFile>;
   omitted: string[];

@@ -11,8 +11,8 @@ import type { ManagedSession } from '../types.ts';
 import { SourceLink } from './source-link.ts';
 
 /** How long a turn waits for a source to connect, and for one that its message names. */
-export const SOURCE_PATIENCE_MS = 500;
-export const NAMED_SOURCE_PATIENCE_MS = 15_000;
+const SOURCE_PATIENCE_MS = 500;
+const NAMED_SOURCE_PATIENCE_MS = 15_000;
 
 /** Each counts as a word, also beside a name in Latin letters. */
 const UNSPACED_LETTER = new RegExp(`[${UNSPACED}]`, 'gu');

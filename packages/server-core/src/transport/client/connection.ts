@@ -29,7 +29,7 @@ export interface ConnectionOptions {
   openSocket?: (url: string) => ClientSocket;
 }
 
-export interface ConnectionOwner {
+interface ConnectionOwner {
   /** The server accepted the handshake; told before the state says "connected". */
   accepted(acknowledgement: MessageEnvelope): void;
   /**

@@ -12,7 +12,7 @@ const HANDSHAKE_MAX_BYTES = 8 * 1024;
 /** A longer message is decoded step by step, and other clients are served in between. */
 const LONG_BYTES = 2 ** 20;
 
-export interface GateHooks {
+interface GateHooks {
   /** The handshake passed every check. */
   join(ws: WebSocket, handshake: MessageEnvelope): void;
   /** A message of a connection that joined. */

@@ -12,7 +12,7 @@ export interface TlsOptions {
   passphrase?: string;
 }
 
-export interface ListenOptions {
+interface ListenOptions {
   host: string;
   port: number;
   tls?: TlsOptions;

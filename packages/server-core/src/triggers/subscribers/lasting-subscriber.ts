@@ -5,7 +5,7 @@ const MAX_DELAY_MS = 300_000;
 const STABLE_AFTER_MS = 60_000;
 
 /** Doubles with each failure, and is spread so that many subscribers don't come back in step. */
-export function backoffDelay(failures: number, random = Math.random()): number {
+function backoffDelay(failures: number, random = Math.random()): number {
   const delay = Math.min(BASE_DELAY_MS * 2 ** failures, MAX_DELAY_MS);
   return Math.max(BASE_DELAY_MS, Math.round(delay + delay * 0.2 * (2 * random - 1)));
 }

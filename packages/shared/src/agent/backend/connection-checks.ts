@@ -62,7 +62,7 @@ export async function validateStoredBackendConnection(request: {
 }
 
 /** What a connection under test is, as far as its provider needs to know. */
-export type ConnectionHint = Pick<LlmConnection, 'providerType' | 'piAuthProvider' | 'customEndpoint'>;
+type ConnectionHint = Pick<LlmConnection, 'providerType' | 'piAuthProvider' | 'customEndpoint'>;
 
 export function resolveSetupTestConnectionHint(setup: {
   provider: AgentProvider;
@@ -77,7 +77,7 @@ export function resolveSetupTestConnectionHint(setup: {
   return { providerType: 'pi_compat', piAuthProvider: protocolProvider, customEndpoint };
 }
 
-export interface BackendTestRequest {
+interface BackendTestRequest {
   provider: AgentProvider;
   apiKey: string;
   allowEmptyApiKey?: boolean;

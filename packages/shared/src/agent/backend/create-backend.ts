@@ -27,7 +27,7 @@ export function createBackend(config: BackendConfig): BaseAgent {
 
 export const createAgent = createBackend;
 
-export interface BuildRequest {
+interface BuildRequest {
   context: BackendContext;
   coreConfig: CoreBackendConfig;
   hostRuntime: BackendHostRuntimeContext;

@@ -89,7 +89,7 @@ export interface ShellKilledEvent {
   turnId?: string;
 }
 
-export type BackgroundTaskOutcome = 'completed' | 'failed' | 'stopped';
+type BackgroundTaskOutcome = 'completed' | 'failed' | 'stopped';
 
 export interface TaskCompletedEvent {
   type: 'task_completed';

@@ -73,7 +73,7 @@ export function contextOf(connection: LlmConnection | null, managedModel?: strin
   };
 }
 
-export interface SessionBackendSettings {
+interface SessionBackendSettings {
   sessionConnectionSlug?: string | null;
   workspaceDefaultConnectionSlug?: string | null;
   managedModel?: string | null;

@@ -6,7 +6,7 @@ const BEGINNINGS = {
   'image/webp': 'UklGR',
 } as const;
 
-export type PictureKind = keyof typeof BEGINNINGS;
+type PictureKind = keyof typeof BEGINNINGS;
 
 const KINDS = Object.keys(BEGINNINGS) as PictureKind[];
 

@@ -15,14 +15,14 @@ export interface ToolUseBlock {
   input: Record<string, unknown>;
 }
 
-export interface ToolResultBlock {
+interface ToolResultBlock {
   type: 'tool_result';
   tool_use_id: string;
   content?: unknown;
   is_error?: boolean;
 }
 
-export interface ToolEntry {
+interface ToolEntry {
   name: string;
   input: Record<string, unknown>;
 }
@@ -93,7 +93,7 @@ export function extractToolMetadata(block: ToolUseBlock, sessionDir?: string): T
 }
 
 /** What the blocks of one model message are matched against. */
-export interface ToolStartContext {
+interface ToolStartContext {
   toolIndex: ToolIndex;
   /** Calls that already have their "tool_start" in this turn. */
   emittedToolStartIds: Set<string>;
@@ -134,7 +134,7 @@ function onlyOther(activeParentTools: ReadonlySet<string>, id: string): string |
   return activeParentTools.size === 1 && only !== id ? only : undefined;
 }
 
-export interface ToolResultContext {
+interface ToolResultContext {
   toolIndex: ToolIndex;
   turnId?: string;
 }

@@ -98,7 +98,7 @@ export interface SourcePool {
   callTool(proxyName: string, args: Record<string, unknown>): Promise<{ content: string; isError: boolean }>;
 }
 
-export interface AutomationDenial {
+interface AutomationDenial {
   reason: string;
   matcherId?: string;
   automationName?: string;

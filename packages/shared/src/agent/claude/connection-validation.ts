@@ -8,7 +8,7 @@ import { parseValidationError } from '../../config/llm/error-texts.ts';
 import { getDefaultSummarizationModel } from '../../config/models.ts';
 import type { ConnectionCheckResult } from '../backend/drivers/types.ts';
 
-export interface AnthropicCheck {
+interface AnthropicCheck {
   model?: string;
   apiKey?: string;
   oauthToken?: string;

@@ -6,7 +6,7 @@ import { isExtendedPromptCacheEnabled } from '../../interceptor-common.ts';
 import { getShellSafetyEnv } from '../../permissions/gate/mode-shell-environment.ts';
 import { ensureClaudeConfig } from './user-config.ts';
 
-export interface ClaudeDefaultOptions {
+interface ClaudeDefaultOptions {
   env: Record<string, string>;
   pathToClaudeCodeExecutable?: string;
 }

@@ -3,7 +3,7 @@ import type { RecoveryMessage } from '../backend/types.ts';
 const MAX_MESSAGE_CHARS = 500;
 const MAX_TRANSCRIPT_CHARS = 12_000;
 
-export interface TranscriptLimits {
+interface TranscriptLimits {
   maxMessageChars?: number;
   maxTranscriptChars?: number;
 }

@@ -23,7 +23,7 @@ const CONFIG_FILE_PATTERNS: readonly RegExp[] = [
   /\.env(?:\..+)?$/,
 ];
 
-export type ConfigFileFormat = 'json' | 'toml' | 'yaml' | 'env' | 'md';
+type ConfigFileFormat = 'json' | 'toml' | 'yaml' | 'env' | 'md';
 
 const FORMATS: readonly [RegExp, ConfigFileFormat][] = [
   [/\.json$/, 'json'],

@@ -7,7 +7,7 @@ import type { AgentSession, RecoveryMessage } from '../backend/types.ts';
 import { formatRecoveryContext } from './conversation-context.ts';
 import { formatSessionState } from '../../permissions/mode-manager.ts';
 
-export interface PromptBuilderConfig {
+interface PromptBuilderConfig {
   workspace?: Pick<Workspace, 'rootPath'>;
   session?: Pick<AgentSession, 'id' | 'workingDirectory' | 'sdkCwd'>;
   debugMode?: { enabled: boolean; logFilePath?: string };
@@ -15,7 +15,7 @@ export interface PromptBuilderConfig {
   isHeadless?: boolean;
 }
 
-export interface ContextOptions {
+interface ContextOptions {
   plansFolderPath?: string;
   dataFolderPath?: string;
 }

@@ -16,7 +16,7 @@ export interface SkillMentionResolution {
   cleanMessage: string;
 }
 
-export interface MentionContext {
+interface MentionContext {
   workspaceRoot: string;
   projectRoot?: string;
   workingDirectory: string;

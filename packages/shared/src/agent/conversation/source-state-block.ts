@@ -5,7 +5,7 @@ import { getAuthToolName } from '../managers/source-auth.ts';
 import type { AgentSource } from '../managers/source-record.ts';
 import { isSessionToolOffered } from '../session-tools/offered.ts';
 
-export interface SourceView {
+interface SourceView {
   /** Their servers run. */
   active: ReadonlySet<string>;
   connecting?: ReadonlySet<string>;

@@ -1,6 +1,6 @@
 import type { UsageUpdate } from '../backend/types.ts';
 
-export interface MessageUsageInput {
+interface MessageUsageInput {
   /** The fresh input only; cache reads and writes come on top. */
   inputTokens: number;
   outputTokens?: number;
@@ -8,11 +8,11 @@ export interface MessageUsageInput {
   cacheCreationTokens?: number;
 }
 
-export interface MessageUsage extends Required<MessageUsageInput> {
+interface MessageUsage extends Required<MessageUsageInput> {
   timestamp: number;
 }
 
-export interface SessionUsage {
+interface SessionUsage {
   totalInputTokens: number;
   totalOutputTokens: number;
   totalCacheReadTokens: number;
@@ -21,7 +21,7 @@ export interface SessionUsage {
   startedAt: number;
 }
 
-export interface UsageTrackerConfig {
+interface UsageTrackerConfig {
   contextWindow?: number;
   onUsageUpdate?: (update: UsageUpdate) => void;
   onDebug?: (message: string) => void;

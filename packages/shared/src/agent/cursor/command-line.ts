@@ -11,7 +11,7 @@ const promptArgs = (prompt: string) => ['-p', prompt.startsWith('-') ? ` ${promp
 
 const modelArgs = (model: string | undefined) => (model && model !== 'auto' ? ['--model', model] : []);
 
-export interface ChatCommand {
+interface ChatCommand {
   prompt: string;
   mode: PermissionMode;
   model?: string;

@@ -10,7 +10,7 @@ const KILL_AFTER_MS = 2000;
 /** A message that waits for the turn's end gives up after five seconds, and with it the program's conversation. */
 const LEAVE_AFTER_MS = 3000;
 
-export interface RunOptions {
+interface RunOptions {
   cwd: string;
   env: NodeJS.ProcessEnv;
   /** A program that prints no line for this long counts as frozen. */

@@ -7,7 +7,7 @@ import { getProviderMetadata } from './provider-metadata.ts';
 import { buildProxyErrorMessage, containsAny, isLikelyProxyInterception } from './proxy-page.ts';
 import type { ErrorCode, TypedError } from './typed-error.ts';
 
-export interface ProviderContext {
+interface ProviderContext {
   providerType?: string;
   piAuthProvider?: string;
 }

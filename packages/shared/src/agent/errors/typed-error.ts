@@ -30,7 +30,7 @@ export type ErrorCode =
   | 'unknown_error';
 
 /** A button offered with an error. */
-export interface RecoveryAction {
+interface RecoveryAction {
   key: string;
   label: EngineWords;
   /** The slash command that does the same. */

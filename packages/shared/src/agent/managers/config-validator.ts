@@ -1,12 +1,12 @@
 import { normalizePath } from '../../utils/paths.ts';
 
-export interface ConfigTextResult {
+interface ConfigTextResult {
   valid: boolean;
   errors?: string[];
   warnings?: string[];
 }
 
-export type ConfigTextFormat = 'json' | 'toml' | 'yaml';
+type ConfigTextFormat = 'json' | 'toml' | 'yaml';
 
 const FORMATS: readonly [RegExp, ConfigTextFormat][] = [
   [/\.jsonc?$/i, 'json'],

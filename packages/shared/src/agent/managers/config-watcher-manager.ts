@@ -14,12 +14,12 @@ type Forwarded = Pick<
   | 'onError'
 >;
 
-export interface AgentConfigCallbacks extends Forwarded {
+interface AgentConfigCallbacks extends Forwarded {
   /** Only the messages of the result. */
   onValidationError?: (file: string, errors: string[]) => void;
 }
 
-export interface ConfigWatcherManagerConfig {
+interface ConfigWatcherManagerConfig {
   workspaceRootPath: string;
   isHeadless?: boolean;
   onDebug?: (message: string) => void;

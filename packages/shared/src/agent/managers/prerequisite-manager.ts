@@ -6,7 +6,7 @@ import { expandPath } from '../../utils/paths.ts';
 import { BUILT_IN_MCP_SERVERS } from '../../sources/built-in-servers.ts';
 import { parseReadCommand } from '../backend/read-command.ts';
 
-export interface PrerequisiteVerdict {
+interface PrerequisiteVerdict {
   allowed: boolean;
   blockReason?: string;
 }

@@ -1,7 +1,7 @@
 import type { AbortReason } from '../backend/abort-reason.ts';
 import { PERMISSION_MODE_CONFIG, type PermissionMode } from '../../permissions/mode-types.ts';
 
-export interface SessionLifecycleState {
+interface SessionLifecycleState {
   sessionId: string;
   isActive: boolean;
   /** Completed turns. */
@@ -11,7 +11,7 @@ export interface SessionLifecycleState {
   hasReceivedContent: boolean;
 }
 
-export interface SessionLifecycleConfig {
+interface SessionLifecycleConfig {
   sessionId: string;
   onStateChange?: (state: SessionLifecycleState) => void;
   onDebug?: (message: string) => void;

@@ -1,6 +1,6 @@
 import type { AgentEvent, AgentEventOf, PendingSourceActivationRestart } from '../backend/types.ts';
 
-export type DrainPolicy = 'fire-on-non-tool-result' | 'batch-boundary';
+type DrainPolicy = 'fire-on-non-tool-result' | 'batch-boundary';
 
 /**
  * Decides when a turn that activated a source stops: after all results of the model's parallel calls are told, and

@@ -1,7 +1,7 @@
 import { formatSourceState } from '../conversation/source-state-block.ts';
 import type { AgentSource } from './source-record.ts';
 
-export interface SourceManagerConfig {
+interface SourceManagerConfig {
   onDebug?: (message: string) => void;
   /** Knows which of the active sources have answered. */
   pool?: { getConnectedSlugs(): string[]; getConnectingSlugs?(): string[] };

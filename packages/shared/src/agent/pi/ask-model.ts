@@ -11,7 +11,7 @@ import { keepSecrets } from '../../utils/network/secret-fetch.ts';
 import type { ConnectionCheckResult } from '../backend/drivers/types.ts';
 import { undoShellHeaders } from './shell-headers.ts';
 
-export interface ModelQuestion {
+interface ModelQuestion {
   piAuthProvider: string;
   /** With or without the prefix "pi/". */
   model: string;

@@ -25,7 +25,7 @@ const text = (value: unknown) => (typeof value === 'string' ? value : undefined)
 const detect = (path: string, root: string): ConfigFileDetection | null =>
   detectConfigFileType(path, root) ?? detectAppConfigFileType(path);
 
-export type ConfigWriteResult = { valid: true } | { valid: false; error: string };
+type ConfigWriteResult = { valid: true } | { valid: false; error: string };
 
 /** Keeps an agent from leaving a configuration file that nothing can read. */
 export function validateConfigWrite(

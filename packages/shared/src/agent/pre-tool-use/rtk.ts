@@ -12,7 +12,7 @@ const REWRITE_EXIT_OK = 0;
 const REWRITE_EXIT_ASK = 3;
 const REQUIRED_MIN_VERSION = { major: 0, minor: 23, patch: 0 };
 
-export interface RtkStatus {
+interface RtkStatus {
   /** Null when there is no rtk, or one that is too old. */
   path: string | null;
   version: string | null;
@@ -59,7 +59,7 @@ export function meetsMinVersion(versionText: string): boolean {
   return minor === required.minor ? patch >= required.patch : minor > required.minor;
 }
 
-export interface RewriteResult {
+interface RewriteResult {
   modified: boolean;
   input: Record<string, unknown>;
 }

@@ -2,14 +2,14 @@ import type { PermissionMode } from '../../permissions/mode-types.ts';
 import type { PermissionManager } from '../../permissions/permission-manager.ts';
 import type { AskModePrompt } from '../../permissions/permission-request.ts';
 
-export interface AutomationDenialResult {
+interface AutomationDenialResult {
   reason: string;
   matcherId?: string;
   automationName?: string;
 }
 
 /** What the pipeline asks of the agent's record of skills and guides that must be read first. */
-export interface PrerequisiteChecks {
+interface PrerequisiteChecks {
   trackBashSkillRead(input: Record<string, unknown>): boolean;
   checkPrerequisites(toolName: string): { allowed: boolean; blockReason?: string };
 }

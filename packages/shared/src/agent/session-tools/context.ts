@@ -35,7 +35,7 @@ const validators: ConfigValidators = {
   validateSkill,
 };
 
-export interface SessionToolContextOptions extends SessionToolCallbacks {
+interface SessionToolContextOptions extends SessionToolCallbacks {
   sessionId: string;
   workspacePath: string;
 }

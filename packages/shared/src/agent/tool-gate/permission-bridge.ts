@@ -10,7 +10,7 @@ export interface PendingPermission {
   request: PermissionRequest;
 }
 
-export interface PermissionBridgeHost {
+interface PermissionBridgeHost {
   permissionManager: PermissionManager;
   /** Undefined where nobody can answer. */
   getHandler(): ((request: PermissionRequest) => void) | undefined;

@@ -53,7 +53,7 @@ const Group = z.looseObject({
 const Frame = z.looseObject({ ...holder, tone: text, instructions: text });
 const Folder = z.looseObject({ ...holder, ...place, name: z.string().overwrite(cutName).catch('') });
 
-export type StoredCanvas = Record<string, unknown> & { blocks: unknown[]; edges: unknown[] };
+type StoredCanvas = Record<string, unknown> & { blocks: unknown[]; edges: unknown[] };
 
 export const isStoredCanvas = (stored: unknown): stored is StoredCanvas =>
   isRecord(stored) && Array.isArray(stored.blocks) && Array.isArray(stored.edges);

@@ -34,7 +34,7 @@ To fix this, add your own Google OAuth credentials to the source config:
 
 See: https://console.cloud.google.com/apis/credentials`;
 
-export interface GoogleOAuthOptions extends ScopeChoice {
+interface GoogleOAuthOptions extends ScopeChoice {
   clientId?: string;
   clientSecret?: string;
 }

@@ -13,7 +13,7 @@ const MAX_FILE_BYTES = 10 * 1024 * 1024;
 /** Entries hold whole tool results; a folder that stays unwritable must not fill the memory with them. */
 const MAX_REQUEUED_LINES = 200;
 
-export interface EventLogRecord {
+interface EventLogRecord {
   type: string;
   sessionId?: string;
   workspaceId: string;

@@ -105,7 +105,7 @@ export function matchBusEvent(matchers: Matchers, event: string, payload: Automa
   });
 }
 
-export interface DueAction<Type extends KnownAction['type']> {
+interface DueAction<Type extends KnownAction['type']> {
   matcher: AutomationMatcher;
   action: Extract<KnownAction, { type: Type }>;
 }

@@ -10,7 +10,7 @@ const SCHEDULER_RATE_LIMIT = 60;
 const AGENT_RATE_LIMIT = 600;
 const APP_RATE_LIMIT = 10;
 
-export type EventHandler = (payload: AutomationEventPayload) => void | Promise<void>;
+type EventHandler = (payload: AutomationEventPayload) => void | Promise<void>;
 export type AnyEventHandler = (event: AutomationEvent, payload: AutomationEventPayload) => void | Promise<void>;
 
 export function getRateLimit(event: string): number {

@@ -6,7 +6,7 @@ interface Window {
   refused: number;
 }
 
-export type BudgetAnswer = 'granted' | 'first-refusal' | 'refused';
+type BudgetAnswer = 'granted' | 'first-refusal' | 'refused';
 
 /** Lets so many through for each key in a minute, counted from the first of them. */
 export class MinuteBudget {

@@ -8,7 +8,7 @@ export interface SessionMetadataSnapshot {
   sessionName?: string;
 }
 
-export interface SessionChange {
+interface SessionChange {
   event: AppEvent;
   fields: Record<string, unknown>;
 }

@@ -87,7 +87,7 @@ export function withCredentials(env: Record<string, string>, own: Record<string,
   return { ...cleared, ...HOST_MANAGED, ...own };
 }
 
-export interface ResolvedAuthEnv {
+interface ResolvedAuthEnv {
   envVars: Record<string, string>;
   success: boolean;
   warning?: string;

@@ -83,7 +83,7 @@ export function isValidProviderAuthCombination(providerType: string, authType: s
   return VALID_AUTH_TYPES[providerType as LlmProviderType].includes(authType as LlmAuthType);
 }
 
-export type CredentialStorageType = 'api_key' | 'oauth_token' | 'iam_credentials' | 'service_account';
+type CredentialStorageType = 'api_key' | 'oauth_token' | 'iam_credentials' | 'service_account';
 
 const STORAGE_TYPES: Readonly<Record<LlmAuthType, CredentialStorageType | null>> = {
   api_key: 'api_key',
@@ -102,7 +102,7 @@ export const authTypeToCredentialStorageType = (authType: LlmAuthType): Credenti
 /** The provider type that stands for a backend when no connection names one. */
 export const getDefaultProviderType = (provider: 'anthropic' | 'pi' | 'cursor'): LlmProviderType => provider;
 
-export type PastedCredentialKind = 'oauth_bearer' | 'api_key' | 'oauth_code';
+type PastedCredentialKind = 'oauth_bearer' | 'api_key' | 'oauth_code';
 
 /** What a user pasted. An access token starts like an API key, so it is tested first. */
 export function classifyAnthropicCredential(text: string): PastedCredentialKind {
@@ -130,7 +130,7 @@ export const piAuthProviderDisplayName = (piAuthProvider?: string): string | und
   getPiProviderLabel(piAuthProvider);
 
 /** Lists the models of one provider of the coding agent's library, or of all of them. */
-export type PiModelResolver = (piAuthProvider?: string) => ModelDefinition[];
+type PiModelResolver = (piAuthProvider?: string) => ModelDefinition[];
 
 let resolvePiModels: PiModelResolver = () => [];
 

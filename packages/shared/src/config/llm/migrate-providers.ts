@@ -166,7 +166,7 @@ function migrateAuthType(authType: string, hasCustomEndpoint: boolean): LlmAuthT
 }
 
 /** A connection of the oldest shape, which knew a `type` and no provider type. */
-export interface OldestConnection {
+interface OldestConnection {
   slug: string;
   name: string;
   type: string;

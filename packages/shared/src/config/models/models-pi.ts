@@ -9,7 +9,7 @@ import { DEFAULT_KEY_PLACEHOLDER, formatProviderName, PI_PROVIDER_DISPLAY } from
 import { providerLibrary } from './provider-library.ts';
 
 /** What we read of the library's models. */
-export interface PiLibraryModel {
+interface PiLibraryModel {
   id: string;
   name: string;
   contextWindow: number;

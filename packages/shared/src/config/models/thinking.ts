@@ -4,7 +4,7 @@ export type ThinkingLevel = (typeof THINKING_LEVEL_IDS)[number];
 
 export const DEFAULT_THINKING_LEVEL: ThinkingLevel = 'medium';
 
-export interface ThinkingLevelEntry {
+interface ThinkingLevelEntry {
   id: ThinkingLevel;
   nameKey: string;
   descriptionKey: string;

@@ -20,7 +20,7 @@ export interface SessionApprovals {
   isDomainWhitelisted(domain: string): boolean;
 }
 
-export interface FileRules extends Folders {
+interface FileRules extends Folders {
   /** Whether no program, however often it was allowed, may be told of the file without a question. */
   grantsRights(filePath: string): boolean;
 }

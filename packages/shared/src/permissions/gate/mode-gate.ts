@@ -21,7 +21,7 @@ export { FILE_WRITE_TOOLS } from './tool-kinds.ts';
 
 export type GateResult = { allowed: true } | { allowed: false; reason: string };
 
-export interface GateOptions extends SessionFolders, Partial<Folders> {
+interface GateOptions extends SessionFolders, Partial<Folders> {
   /** Without it only the built-in rules count. */
   permissionsContext?: PermissionsContext;
 }

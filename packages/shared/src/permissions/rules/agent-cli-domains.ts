@@ -14,7 +14,7 @@ export interface CliDomainPolicy {
   bashGuardPaths?: readonly string[];
 }
 
-export interface CliScopeEntry {
+interface CliScopeEntry {
   namespace: CliNamespace;
   scope: string;
 }

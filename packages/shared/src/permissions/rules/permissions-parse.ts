@@ -8,7 +8,7 @@ import {
   PermissionsConfigSchema,
 } from './permissions-schema.ts';
 
-export interface BashPattern {
+interface BashPattern {
   pattern: string;
   comment?: string;
 }

@@ -27,7 +27,7 @@ export interface SessionScreenshot {
   takenAt: number;
 }
 
-export interface SessionSearchMatch {
+interface SessionSearchMatch {
   sessionId: string;
   /** Counted from 1 in the session file. */
   lineNumber: number;

@@ -10,7 +10,7 @@ export const MAX_BUNDLE_SIZE_BYTES: number = 100 * 1024 * 1024;
 /** The way through the thread pool takes longer than reading or writing less. */
 const LARGE_BYTES = 2 ** 20;
 
-export interface CollectOptions {
+interface CollectOptions {
   skipFiles?: ReadonlySet<string>;
   skipDirs?: ReadonlySet<string>;
 }

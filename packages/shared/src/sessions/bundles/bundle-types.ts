@@ -9,7 +9,7 @@ export interface BundleFile {
 }
 
 /** Where an import that continues the exported conversation forks it. */
-export interface BundleBranchInfo {
+interface BundleBranchInfo {
   sdkSessionId: string;
   sdkTurnId?: string;
   sdkCwd?: string;

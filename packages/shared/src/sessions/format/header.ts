@@ -6,7 +6,7 @@ import { pickSessionFields, SESSION_FIELDS, SESSION_PERSISTENT_FIELDS, type Fiel
 import type { ComputedHeaderFields, SessionHeader, StoredSession } from '../types.ts';
 
 /** What people and other programs change in a session file from outside the session engine. */
-export const METADATA_FIELDS = [
+const METADATA_FIELDS = [
   'name',
   'labels',
   'isFlagged',

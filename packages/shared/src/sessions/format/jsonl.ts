@@ -29,7 +29,7 @@ export function readSessionHeader(sessionFile: string): SessionHeader | undefine
   }
 }
 
-export interface HeaderLine {
+interface HeaderLine {
   header: SessionHeader;
   /** Bytes up to the first message. */
   length: number;

@@ -3,7 +3,7 @@ import type { SessionFields } from '../types.ts';
 /** Changed header fields with their new values; a key without a value says that the field was removed. */
 export type SessionMetadataChanges = Partial<SessionFields>;
 
-export type SessionMetadataListener = (root: string, sessionId: string, changes: SessionMetadataChanges) => void;
+type SessionMetadataListener = (root: string, sessionId: string, changes: SessionMetadataChanges) => void;
 
 const listeners = new Set<SessionMetadataListener>();
 

@@ -1,5 +1,5 @@
-export const PLAN_STATES = ['creating', 'refining', 'ready', 'executing', 'completed', 'cancelled'] as const;
-export type PlanState = (typeof PLAN_STATES)[number];
+const PLAN_STATES = ['creating', 'refining', 'ready', 'executing', 'completed', 'cancelled'] as const;
+type PlanState = (typeof PLAN_STATES)[number];
 
 export interface PlanStep {
   id: string;
@@ -9,7 +9,7 @@ export interface PlanStep {
   details?: string;
 }
 
-export interface PlanRefinement {
+interface PlanRefinement {
   round: number;
   feedback: string;
   questions?: string[];

@@ -1,13 +1,13 @@
 import { isRecord } from '../../utils/is-record.ts';
 import type { FolderSourceConfig } from '../types.ts';
 
-export interface BasicAuthCredential {
+interface BasicAuthCredential {
   username: string;
   password: string;
 }
 
 /** Header names with their values. */
-export type MultiHeaderCredential = Record<string, string>;
+type MultiHeaderCredential = Record<string, string>;
 
 /** A plain text is a key or a token. */
 export type ApiCredential = string | BasicAuthCredential | MultiHeaderCredential;

@@ -31,7 +31,7 @@ const IMAGE_TYPES = {
   '.avif': 'image/avif',
 };
 
-export type ImageExtension = keyof typeof IMAGE_TYPES;
+type ImageExtension = keyof typeof IMAGE_TYPES;
 
 /** The media types of the endings that one place accepts, in the order given. */
 export function imageTypesOf(extensions: readonly ImageExtension[]): TypeTable {

@@ -12,7 +12,7 @@ export const IMAGE_LIMITS = {
   JPEG_QUALITY_FALLBACK: 75,
 } as const;
 
-export interface ImageCheck {
+interface ImageCheck {
   valid: boolean;
   errorCode?: 'size_exceeded' | 'dimension_exceeded';
   error?: string;

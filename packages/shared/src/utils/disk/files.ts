@@ -54,7 +54,7 @@ export function tryReadJsonFileSync(path: string): unknown {
 /** Names that `atomicWriteFileSync` gives to a file until it is complete. */
 export const TEMPORARY_FILE_PATTERN = /^\..+\.\d+-[0-9a-f]{12}\.tmp$/;
 
-export interface AtomicWriteOptions {
+interface AtomicWriteOptions {
   /** Permissions of a file that doesn't exist yet; an existing one keeps its own. */
   mode?: number;
 }

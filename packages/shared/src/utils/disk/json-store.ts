@@ -6,7 +6,7 @@ import { saveTextFile } from './file-queue.ts';
 import { readTextFile, safeJsonParse } from './files.ts';
 
 /** A user's file that could not be used and had to be replaced. */
-export interface SetAsideFile {
+interface SetAsideFile {
   path: string;
   /** Holds its old content. */
   copy: string;

@@ -8,7 +8,7 @@ import { isProcessAlive } from '../process-alive.ts';
  * Keeps work on a file apart between processes that share it. A lock is a file with its holder's
  * process id; one whose holder died, or that is older than its work can last, is abandoned and taken over.
  */
-export interface ProcessLockOptions {
+interface ProcessLockOptions {
   /** Longer than the work can take. */
   abandonedAfterMs: number;
   /** How long to wait for another holder before giving up. */

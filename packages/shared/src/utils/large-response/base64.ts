@@ -6,7 +6,7 @@ export const DATA_URL_RE = /^data:([^;,]+);base64,(.+)$/s;
 
 const NOT_BASE64 = /[^A-Za-z0-9+/=_\r\n-]/;
 
-export interface Base64Payload {
+interface Base64Payload {
   buffer: Buffer;
   /** With its dot; empty when unknown. */
   ext: string;

@@ -10,7 +10,7 @@ export const LONG_RESPONSES_DIR = 'long_responses';
 const MAX_ATTEMPTS = 100;
 const log = createLogger('large-response');
 
-export type DownloadResult =
+type DownloadResult =
   | { type: 'file_download'; path: string; filename: string; mimeType: string | null; size: number; sizeHuman: string }
   | { type: 'file_download_error'; error: string };
 

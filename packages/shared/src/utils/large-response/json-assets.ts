@@ -8,7 +8,7 @@ const MIME_KEYS = ['mimeType', 'media_type', 'mime', 'contentType', 'content_typ
 /** The message stands in for a result that was too large; the linked file names them all. */
 const MAX_LISTED_ASSETS = 100;
 
-export interface MediaExtraction {
+interface MediaExtraction {
   originalJsonPath: string;
   linkedJsonPath: string;
   assets: SavedAsset[];

@@ -11,7 +11,7 @@ const log = createLogger('large-response');
 
 export type Summarize = (prompt: string) => Promise<string | null>;
 
-export interface LargeResponseContext {
+interface LargeResponseContext {
   toolName: string;
   path?: string;
   input?: unknown;
@@ -19,7 +19,7 @@ export interface LargeResponseContext {
   userRequest?: string;
 }
 
-export interface LargeResponse {
+interface LargeResponse {
   text: string;
   sessionPath: string;
   context: LargeResponseContext;
@@ -27,7 +27,7 @@ export interface LargeResponse {
   contextWindow?: number;
 }
 
-export interface LargeResponseOutcome {
+interface LargeResponseOutcome {
   message: string;
   /** Empty when the text could not be saved. */
   filePath: string;

@@ -6,7 +6,7 @@ const REDIRECTS = new Set([301, 302, 303, 307, 308]);
 /** Headers that only say who asks in what form, and from where on. */
 const PUBLIC_HEADERS = ['accept', 'content-encoding', 'content-type', 'last-event-id', 'user-agent'];
 
-export interface SecretRequest extends Omit<RequestInit, 'redirect'> {
+interface SecretRequest extends Omit<RequestInit, 'redirect'> {
   /** Else the body is data, which follows a redirect wherever it leads. */
   isBodySecret?: boolean;
 }

@@ -1,4 +1,4 @@
-export type UrlClassification =
+type UrlClassification =
   | { kind: 'dangerous'; scheme?: string; reason: string }
   | { kind: 'internal-deeplink' }
   | { kind: 'safe-external' };

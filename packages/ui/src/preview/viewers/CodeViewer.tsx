@@ -11,7 +11,7 @@ import { HighlightThemeContext } from '../../markdown/MarkdownContext.tsx';
 import { usePlatform } from '../../platform/PlatformContext.tsx';
 import { extensionOf } from '../classify-file.ts';
 
-export interface CodeViewerProps {
+interface CodeViewerProps {
   code: string;
   filePath?: string;
   language?: string;

@@ -1,7 +1,7 @@
 import type { PageProfile, ProxyRules } from '../types.ts';
 import { withoutLogin } from './proxy-login.ts';
 
-export interface BrowserFlagOptions {
+interface BrowserFlagOptions {
   profile: PageProfile;
   profileDir: string;
   /** Shown by the first window until its page loads. Panes keep the browser's own address bar. */

@@ -7,9 +7,9 @@ import type { EarlyBrowser } from './browser-process.ts';
 import type { ChromiumPage } from './chromium-page.ts';
 import { Downloads } from './downloads.ts';
 
-export type WindowPlace = OpenPageOptions['bounds'];
+type WindowPlace = OpenPageOptions['bounds'];
 
-export interface BrowserHostOptions {
+interface BrowserHostOptions {
   executable: string;
   flags: (firstWindow: WindowPlace | undefined, withoutWindow: boolean) => string[];
   /** Runs before each start, while no browser uses the profile. */
@@ -195,7 +195,7 @@ function unseenWindow(place: WindowPlace | undefined) {
   return { newWindow: true, background: true, windowState: 'minimized', width: place?.width, height: place?.height };
 }
 
-export function windowFeatures({ x, y, width, height }: WindowPlace): string {
+function windowFeatures({ x, y, width, height }: WindowPlace): string {
   const place = { width, height, left: x, top: y };
   const given = Object.entries(place).filter(([, value]) => value !== undefined);
   return ['popup', 'noopener', ...given.map(([name, value]) => `${name}=${Math.round(value!)}`)].join(',');

@@ -21,7 +21,7 @@ export interface TargetListener {
   detached(): void;
 }
 
-export interface BrowserOptions {
+interface BrowserOptions {
   executable: string;
   flags: string[];
   /** Started with these flags already; it is the first attempt. */

@@ -89,7 +89,7 @@ export class CdpConnection {
   }
 }
 
-export class BrowserGoneError extends Error {
+class BrowserGoneError extends Error {
   constructor(method: string) {
     super(`${method}: the browser has ended`);
   }

@@ -1,6 +1,6 @@
 import type { DriverLine } from '../types.ts';
 
-export interface CdpMessage {
+interface CdpMessage {
   id?: number;
   sessionId?: string;
   method?: string;

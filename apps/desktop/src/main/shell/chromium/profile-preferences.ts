@@ -24,7 +24,7 @@ type Json = Record<string, unknown>;
 const isObject = (value: unknown): value is Json =>
   typeof value === 'object' && value !== null && !Array.isArray(value);
 
-export function mergePreferences(stored: Json, ours: Json): Json {
+function mergePreferences(stored: Json, ours: Json): Json {
   const merged = { ...stored };
   for (const [key, value] of Object.entries(ours)) {
     merged[key] = isObject(value) ? mergePreferences(isObject(stored[key]) ? stored[key] : {}, value) : value;

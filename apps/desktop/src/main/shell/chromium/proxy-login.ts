@@ -4,7 +4,7 @@ import type { Target } from './browser.ts';
 import type { CdpEvent } from './cdp-connection.ts';
 import type { PausedRequest } from './request-guard.ts';
 
-export interface AuthChallenge {
+interface AuthChallenge {
   source?: string;
   origin: string;
 }

@@ -10,7 +10,7 @@ export interface PausedRequest {
   request: { url: string };
 }
 
-export type GuardDecision = 'continue' | 'refuse' | 'serve';
+type GuardDecision = 'continue' | 'refuse' | 'serve';
 
 /** Only the top document is kept on its origin; what frames inside it show is the page's own business. */
 export function decideRequest(

@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process';
 
-export interface ProgramResult {
+interface ProgramResult {
   /** Null when the program could not be started or was ended by a signal. */
   code: number | null;
   stdout: string;

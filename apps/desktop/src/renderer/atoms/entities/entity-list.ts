@@ -12,7 +12,7 @@ export interface EntityList<Entity> {
   error?: string;
 }
 
-export interface EntitySource<Entity> {
+interface EntitySource<Entity> {
   /** As it stands in "Failed to load …". */
   name: string;
   load: (workspaceId: string) => Promise<Entity[]>;

@@ -8,7 +8,7 @@ export const localMcpEnabledAtom = atom(true);
 /**
  * What came of connecting to a source. An outage passes, so only this window knows of it, and only while it is open.
  */
-export interface ConnectionAttempt {
+interface ConnectionAttempt {
   refusal?: string;
   /** Absent where it was refused untried. */
   at?: number;

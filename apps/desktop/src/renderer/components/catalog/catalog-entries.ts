@@ -11,7 +11,7 @@ import { SECRET_ENV_NAME } from '@velto/shared/sources/types';
 import { isRecord } from '@velto/shared/utils/is-record';
 
 export type AnyCatalogEntry = SkillCatalogEntry | ToolCatalogEntry | AutomationCatalogEntry | FlowCatalogEntry;
-export type TriggerKind = 'scheduled' | 'event';
+type TriggerKind = 'scheduled' | 'event';
 
 /** A value that the user has to type before a connector works. */
 export interface SecretField {

@@ -26,7 +26,7 @@ export type CredentialFormSpec = Pick<
   'requestId' | 'mode' | 'labels' | 'headerName' | 'headerNames' | 'sourceUrl' | 'otherReceivers' | 'passwordRequired'
 >;
 
-export interface CredentialField {
+interface CredentialField {
   name: string;
   label: string;
   placeholder: string;

@@ -18,7 +18,7 @@ import { useEditSession } from './use-edit-session.ts';
 
 export { getEditConfig, type EditContext, type EditKind } from './edit-config.ts';
 
-export interface EditPopoverProps extends Pick<
+interface EditPopoverProps extends Pick<
   CreateSessionOptions,
   'model' | 'systemPromptPreset' | 'permissionMode' | 'workingDirectory'
 > {

@@ -27,14 +27,14 @@ import { PlaceItems, Submenu } from './menu-parts.tsx';
 import { useEntityFolderGroups, type FolderStore } from './use-entity-folder-groups.tsx';
 import { useSelectionKeys } from './use-selection-keys.ts';
 
-export interface EntityPanelItem extends Pick<
+interface EntityPanelItem extends Pick<
   EntityRowProps,
   'icon' | 'title' | 'subtitle' | 'badges' | 'trailing' | 'dataAttributes'
 > {
   menu?: ReactNode;
 }
 
-export interface EntityPanelProps<Item> extends Pick<
+interface EntityPanelProps<Item> extends Pick<
   EntityListProps<Item>,
   'emptyState' | 'footer' | 'containerProps' | 'className' | 'placeId'
 > {

@@ -7,7 +7,7 @@ interface BlockProps {
   className?: string;
 }
 
-export interface SettingsCardProps extends BlockProps {
+interface SettingsCardProps extends BlockProps {
   divided?: boolean;
 }
 

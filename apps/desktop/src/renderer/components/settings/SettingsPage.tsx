@@ -16,7 +16,7 @@ interface Load {
   reload: () => unknown;
 }
 
-export interface SettingsPageProps {
+interface SettingsPageProps {
   id: SettingsSubpage;
   /** What must be read before the page shows: a default in its place could be saved over what is stored. */
   needs?: readonly Load[];

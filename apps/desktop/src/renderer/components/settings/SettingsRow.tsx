@@ -2,7 +2,7 @@ import { cn } from '@velto/ui';
 import type { ReactNode } from 'react';
 import { CARD_INSETS, settingsUI } from './settings-ui.ts';
 
-export interface SettingsRowLabelProps {
+interface SettingsRowLabelProps {
   label: ReactNode;
   description?: string;
   error?: string;
@@ -29,7 +29,7 @@ export function SettingsRowLabel({ label, description, error, htmlFor, className
   );
 }
 
-export interface SettingsRowProps extends SettingsRowLabelProps {
+interface SettingsRowProps extends SettingsRowLabelProps {
   children?: ReactNode;
   /** Makes the whole row a button. */
   onClick?: () => void;

@@ -2,7 +2,7 @@ import { cn } from '@velto/ui';
 import { useId, type ReactNode } from 'react';
 import { settingsUI } from './settings-ui.ts';
 
-export interface SettingsSectionProps {
+interface SettingsSectionProps {
   title: string;
   description?: ReactNode;
   children: ReactNode;
@@ -32,7 +32,7 @@ export function SettingsSection({ title, description, children, className, varia
   );
 }
 
-export interface SettingsGroupProps {
+interface SettingsGroupProps {
   title: string;
   children: ReactNode;
   className?: string;

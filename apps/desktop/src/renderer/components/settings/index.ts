@@ -1,4 +1,4 @@
-export { SettingsCard, SettingsCardContent, SettingsCardFooter, type SettingsCardProps } from './SettingsCard.tsx';
+export { SettingsCard, SettingsCardContent, SettingsCardFooter } from './SettingsCard.tsx';
 export * from './SettingsInput.tsx';
 export * from './SettingsMenuSelect.tsx';
 export * from './SettingsPage.tsx';

@@ -16,7 +16,7 @@ export interface SelectOption<Value extends string = string> {
 
 type TriggerProps = Omit<PartProps<typeof Base.Trigger>, 'value' | 'children' | 'onChange'>;
 
-export interface SelectProps<Value extends string> extends TriggerProps {
+interface SelectProps<Value extends string> extends TriggerProps {
   items: readonly SelectOption<Value>[];
   value: Value | null | undefined;
   onValueChange: (value: Value) => void;

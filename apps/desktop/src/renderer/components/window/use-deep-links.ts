@@ -11,7 +11,7 @@ export interface DeepLinkNavigation {
 }
 
 /** A link of the outside world as the route it stands for. */
-export function toRoute({ view, action, actionParams = {} }: DeepLinkNavigation): Route | undefined {
+function toRoute({ view, action, actionParams = {} }: DeepLinkNavigation): Route | undefined {
   if (view) return view;
   if (!action) return undefined;
   const { id, ...params } = actionParams;

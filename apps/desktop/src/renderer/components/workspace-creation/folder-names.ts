@@ -1,7 +1,7 @@
 import { generateSlug } from '@velto/shared/workspaces/slug';
 import { desktopApi } from '../../lib/desktop-api.ts';
 
-export interface WorkspaceFolder {
+interface WorkspaceFolder {
   slug: string;
   /** In the default folder of workspaces. */
   path: string;

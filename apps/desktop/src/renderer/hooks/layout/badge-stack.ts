@@ -1,6 +1,6 @@
 import { useCallback, type RefCallback } from 'react';
 
-export interface StackOptions {
+interface StackOptions {
   gap?: number;
   /** The narrowest strip of a covered badge that stays in view. */
   minVisible?: number;
@@ -8,7 +8,7 @@ export interface StackOptions {
   reservedStart?: number;
 }
 
-export interface StackedBadge {
+interface StackedBadge {
   marginLeft: number;
   /** Distances are from the badge's right edge. */
   fade?: { alpha: number; start: number; end: number };

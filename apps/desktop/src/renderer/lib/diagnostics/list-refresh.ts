@@ -1,6 +1,6 @@
 const MAX_IDS = 25;
 
-export interface ListedSession {
+interface ListedSession {
   id: string;
   workspaceId?: string;
 }

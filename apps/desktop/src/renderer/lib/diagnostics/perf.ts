@@ -2,7 +2,7 @@ import { scopedLogger } from './logger.ts';
 
 const MAX_RECENT_METRICS = 50;
 
-export interface SessionSwitchMetric {
+interface SessionSwitchMetric {
   sessionId: string;
   startTime: number;
   marks: { name: string; elapsed: number }[];

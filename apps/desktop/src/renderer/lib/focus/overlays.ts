@@ -22,7 +22,7 @@ const MODAL =
 const OPEN_ISLAND = '[data-ca-island-dialog="true"][data-state="open"]';
 
 /** Whether a dialog, menu or list of the kit is open, which Escape closes. */
-export const hasOpenPopup = (): boolean =>
+const hasOpenPopup = (): boolean =>
   [...document.querySelectorAll(POPUPS.join(','))].some((element) => !element.matches(NO_POPUP));
 
 /** The dialog or menu on top, if any. Nothing but what it holds is in the user's reach. */

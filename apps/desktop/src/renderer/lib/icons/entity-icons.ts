@@ -17,7 +17,7 @@ export interface EntityIconRequest {
 }
 
 /** An SVG is kept plain and coloured when it is drawn, so that it follows the theme. */
-export interface IconFile {
+interface IconFile {
   /** Or its web address. */
   path: string;
   /** The text of an SVG, else a data URL. */
@@ -123,7 +123,7 @@ function forget(prefix: string): void {
 }
 
 export const clearSkillIconCaches = (): void => forget('skill:');
-export const clearStatusIconCaches = (): void => forget('status:');
+const clearStatusIconCaches = (): void => forget('status:');
 
 export function clearSourceIconCaches(): void {
   logoUrlCache.clear();

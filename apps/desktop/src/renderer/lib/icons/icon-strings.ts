@@ -15,18 +15,18 @@ interface SourceWithIcon {
   workspaceId: string;
 }
 
-export function sourceIconRequest({ config: { slug, icon }, workspaceId }: SourceWithIcon): EntityIconRequest {
+function sourceIconRequest({ config: { slug, icon }, workspaceId }: SourceWithIcon): EntityIconRequest {
   const iconDir = `sources/${slug}`;
   const iconPath = icon?.startsWith('./') ? `${iconDir}/${icon.slice(2)}` : undefined;
   return { workspaceId, entityType: 'source', identifier: slug, iconValue: icon, iconDir, iconPath };
 }
 
-export function skillIconRequest({ slug, iconPath, metadata }: SkillWithIcon, workspaceId: string): EntityIconRequest {
+function skillIconRequest({ slug, iconPath, metadata }: SkillWithIcon, workspaceId: string): EntityIconRequest {
   const iconDir = `skills/${slug}`;
   return { workspaceId, entityType: 'skill', identifier: slug, iconValue: metadata.icon, iconDir, iconPath };
 }
 
-export function getSourceLogoUrl({ type, mcp, api, slug, provider }: SourceConfig): string | null {
+function getSourceLogoUrl({ type, mcp, api, slug, provider }: SourceConfig): string | null {
   const serviceUrl = (type === 'mcp' && mcp?.url) || (type === 'api' && api?.baseUrl);
   return serviceUrl ? getLogoUrl(serviceUrl, slug || provider) : null;
 }

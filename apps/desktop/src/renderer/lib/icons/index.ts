@@ -2,7 +2,6 @@ export {
   clearIconCaches,
   clearSkillIconCaches,
   clearSourceIconCaches,
-  clearStatusIconCaches,
   followIconChanges,
   logoUrlCache,
   type EntityIconRequest,

@@ -40,7 +40,7 @@ export const NavigationRegistry = {
   },
 } as const satisfies Record<string, NavigatorConfig>;
 
-export type RegisteredNavigator = keyof typeof NavigationRegistry;
+type RegisteredNavigator = keyof typeof NavigationRegistry;
 export type DetailsType<Navigator extends RegisteredNavigator> =
   (typeof NavigationRegistry)[Navigator]['detailsPages'][number];
 export type AnyDetailsType = DetailsType<RegisteredNavigator>;

@@ -2,7 +2,7 @@ import { buildRightSidebarParam, parseRightSidebarParam } from '../../../shared/
 import type { SettingsScope } from '../../../shared/settings-pages.ts';
 import type { PanelTarget } from '../../atoms/panel-stack.ts';
 
-export interface WindowAddress {
+interface WindowAddress {
   workspaceId?: string;
   workspaceSlug?: string;
   panels: readonly PanelTarget[];

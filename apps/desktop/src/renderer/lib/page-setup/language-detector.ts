@@ -1,6 +1,6 @@
 import type { i18n as I18n, LanguageDetectorModule } from 'i18next';
 
-export const LANGUAGE_KEY = 'velto-language';
+const LANGUAGE_KEY = 'velto-language';
 
 /** Chosen in another window. Written back, one could replace a newer choice made there. */
 const followed = new Set<string>();

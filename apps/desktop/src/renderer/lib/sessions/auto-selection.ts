@@ -6,7 +6,7 @@ type Sessions = ReadonlyMap<string, SessionMeta>;
 /** Gives the test of which chats the list shows in a view. */
 export type ListedIn = (filter: SessionFilter) => (session: SessionMeta) => boolean;
 
-export interface AutoSelectionInput {
+interface AutoSelectionInput {
   sessions: Sessions;
   listedIn: ListedIn;
   lastSelectedSessionId: string | null;

@@ -35,7 +35,7 @@ function takeResult(tasks: Tasks, toolUseId: string, result: unknown): Tasks {
   return BACKGROUNDING_ANSWER.test(typeof result === 'string' ? result : JSON.stringify(result)) ? tasks : rest;
 }
 
-export function reduceBackgroundTasks(tasks: Tasks, event: SessionEvent, now: number): Tasks {
+function reduceBackgroundTasks(tasks: Tasks, event: SessionEvent, now: number): Tasks {
   const started = { startTime: now, status: 'running' } as const;
   const where = <Field extends keyof BackgroundTask>(field: Field, value: BackgroundTask[Field]) => ({
     change: (change: (task: BackgroundTask) => Partial<BackgroundTask>) =>

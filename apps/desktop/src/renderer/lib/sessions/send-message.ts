@@ -25,7 +25,7 @@ import { noteUsedChat } from './unused-chats.ts';
 
 type Store = ReturnType<typeof createStore>;
 
-export interface OutgoingMessage {
+interface OutgoingMessage {
   /** Of one that is sent again since it seems not to have arrived: the server takes it only once. */
   id?: string;
   sessionId: string;

@@ -42,7 +42,7 @@ import { noteRequest } from './unread-request.ts';
 
 type Store = ReturnType<typeof createStore>;
 
-export interface SessionEventIntakeOptions {
+interface SessionEventIntakeOptions {
   store: Store;
   processor: UseEventProcessorResult;
   /** Every event shows that its session is alive. */

@@ -48,7 +48,7 @@ function dropOldRequests(store: Store): void {
  * Events were lost: loads the list again, the chats on screen and those at work. Any other chat forgets its messages
  * and reads them when it is opened. Answers whether all of it came through.
  */
-export async function recoverAfterStaleReconnect(store: Store): Promise<boolean> {
+async function recoverAfterStaleReconnect(store: Store): Promise<boolean> {
   const sessions = await fetchSessionList(store, STALE_REFRESH).catch(() => undefined);
   if (!sessions) return false;
   const loaded = [...store.get(loadedSessionsAtom)];

@@ -11,7 +11,7 @@ export {
   stripAllMentions,
 } from '@velto/shared/mentions/index';
 
-export type MentionType = keyof typeof MENTION_PATTERNS;
+type MentionType = keyof typeof MENTION_PATTERNS;
 
 export interface MentionMatch {
   type: MentionType;

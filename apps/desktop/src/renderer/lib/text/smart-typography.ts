@@ -10,7 +10,7 @@ const REPLACEMENTS: ReadonlyArray<[sequence: string, symbol: string]> = [
   ['!=', '≠'],
 ];
 
-export interface TypographyResult {
+interface TypographyResult {
   text: string;
   cursor: number;
   replaced: boolean;

@@ -21,7 +21,7 @@ process.on('SIGTERM', async () => {
 
 You can try it with \`npm run trial -- shutdown\`.`;
 
-export interface MockTurn {
+interface MockTurn {
   sessionId: string;
   emit: Emit;
   /** Settles with the user's answer to the permission question. */

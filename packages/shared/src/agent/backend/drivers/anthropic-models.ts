@@ -26,7 +26,7 @@ interface ModelPage {
 }
 
 /** "claude-3-5-sonnet-20241022" is shown as "Sonnet". */
-export function deriveShortName(id: string): string {
+function deriveShortName(id: string): string {
   const stripped = id
     .replace('claude-', '')
     .replace(/-\d{8}$/, '')
@@ -53,7 +53,7 @@ function toModelDefinition({ id, display_name, max_input_tokens }: ModelEntry): 
   };
 }
 
-export function selectAnthropicModels(entries: ModelEntry[]): ModelDefinition[] {
+function selectAnthropicModels(entries: ModelEntry[]): ModelDefinition[] {
   const current = entries.filter(
     ({ id }) =>
       id.startsWith('claude-') &&

@@ -21,7 +21,7 @@ const COPILOT_HEADERS = {
 
 const log = createLogger('copilot-models');
 
-export interface CopilotModel {
+interface CopilotModel {
   id: string;
   name: string;
   supportedReasoningEfforts?: string[];

@@ -19,7 +19,7 @@ import { setAsideWithGap } from './stored-conversation.ts';
 import { resolveClaudeThinkingOptions } from './thinking.ts';
 import { daysToKeepConversations } from '../user-config.ts';
 
-export interface ConversationHost {
+interface ConversationHost {
   config: BackendConfig;
   auth: ClaudeAuth;
   /** As they are for the next turn. */

@@ -12,7 +12,7 @@ import type {
   SlashCommand,
 } from '../sdk-types.ts';
 
-export interface PersistentQueryHost {
+interface PersistentQueryHost {
   /** The id by which the conversation can be resumed. */
   onSessionId(id: string): void;
   onBetweenTurns(message: SDKMessage): void;

@@ -4,7 +4,7 @@ import { tell } from '../../../i18n/tell.ts';
 import { describeAway } from '../../../utils/disk/workspace-presence.ts';
 import { ERROR_DEFINITIONS, parseError, type TypedError } from '../../errors.ts';
 
-export interface SpawnFailure {
+interface SpawnFailure {
   code?: string;
   syscall?: string;
   message: string;

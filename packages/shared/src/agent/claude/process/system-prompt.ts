@@ -14,7 +14,7 @@ interface Pinned {
   project: ProjectPromptContext | null;
 }
 
-export interface PromptInputs {
+interface PromptInputs {
   workspaceRootPath: string;
   workingDirectory: string;
   preset: string | undefined;

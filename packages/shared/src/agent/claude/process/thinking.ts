@@ -11,7 +11,7 @@ export type ClaudeThinkingOptions =
   | { thinking: { type: 'disabled' } }
   | { maxThinkingTokens: number };
 
-export interface ThinkingRequest {
+interface ThinkingRequest {
   thinkingLevel: ThinkingLevel;
   model: string;
   minimizeThinking?: boolean;

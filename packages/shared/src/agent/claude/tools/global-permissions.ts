@@ -1,4 +1,4 @@
-export interface GlobalPermissionRequest {
+interface GlobalPermissionRequest {
   requestId: string;
   toolName: string;
   command: string;

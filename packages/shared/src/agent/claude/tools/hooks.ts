@@ -16,9 +16,9 @@ import {
 } from '../sdk-types.ts';
 
 /** A day. The SDK's own limit of ten minutes would refuse a call that the user answers after lunch. */
-export const PERMISSION_TIMEOUT_SECONDS = 86_400;
+const PERMISSION_TIMEOUT_SECONDS = 86_400;
 
-export interface HookHost {
+interface HookHost {
   decide(call: PreToolUseInput, signal: AbortSignal): Promise<ToolHookResult>;
   /** For a call that no hook has seen. */
   checkToolPermission(toolName: string, input: Record<string, unknown>, toolUseId: string): Promise<ToolPermission>;

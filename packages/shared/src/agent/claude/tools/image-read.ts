@@ -14,9 +14,9 @@ export const IMAGE_READ_EXTENSIONS: ReadonlySet<string> = new Set([
   'tif',
 ]);
 
-export type ImageReadVerdict = { redirectTo: string } | { refuse: string };
+type ImageReadVerdict = { redirectTo: string } | { refuse: string };
 
-export interface ImageReadHost {
+interface ImageReadHost {
   onImageResize?: (filePath: string, maxSizeBytes: number) => Promise<string | null>;
   debug(message: string): void;
 }

@@ -1,7 +1,7 @@
 import { z, type ZodType } from 'zod';
 import { isRecord } from '../../../utils/is-record.ts';
 
-export interface JsonSchema {
+interface JsonSchema {
   type?: unknown;
   description?: string;
   enum?: unknown;

@@ -28,7 +28,7 @@ export interface SdkErrorContext {
   piAuthProvider?: string;
 }
 
-export type FailureKind = 'provider' | 'network' | 'unknown';
+type FailureKind = 'provider' | 'network' | 'unknown';
 type ErrorRecord = Omit<ErrorDraft, 'providerInfo' | 'originalError'>;
 type Details = EngineText[];
 

@@ -21,7 +21,7 @@ import { RepeatedIds } from './repeated-ids.ts';
 import { messageTokens, usageOfResult, wholeInput, type MessageTokens } from './turn-usage.ts';
 import { buildWindowsSkillsDirError } from './windows-setup-error.ts';
 
-export interface ClaudeAdapterCallbacks {
+interface ClaudeAdapterCallbacks {
   onDebug?: (message: string) => void;
   /** The message's own text comes along, since the API's answer is often known from nowhere else. */
   mapSDKError: (kind: SDKAssistantMessageError, text: string) => Promise<AgentEvent>;
@@ -57,7 +57,7 @@ export const taskCompletion = (notification: TaskNotification): AgentEventOf<'ta
 const texts = (list: unknown): string[] | undefined =>
   Array.isArray(list) ? list.filter((item) => typeof item === 'string') : undefined;
 
-export const textOfBlocks = (content: unknown): string =>
+const textOfBlocks = (content: unknown): string =>
   blocksOf(content)
     .filter((block) => block.type === 'text' && block.text)
     .map((block) => block.text)

@@ -10,7 +10,7 @@ import type { SDKMessage, SDKResultMessage } from '../sdk-types.ts';
 import { SILENCE, withSilences } from './silence.ts';
 import { messageTokens, wholeInput } from './turn-usage.ts';
 
-export interface TurnReaderHost {
+interface TurnReaderHost {
   adapter: ClaudeEventAdapter;
   /** The turn was stopped because control passes to the user, so its end is no failure. */
   isHandoff(): boolean;

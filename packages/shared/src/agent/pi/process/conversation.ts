@@ -12,7 +12,7 @@ import { ServerProcess, type Launch, type ServerListener } from './server-proces
 /** Rarely enough that one lost connection is told once, often enough that no token runs out in between. */
 const RENEWAL_MS = 0.8 * REFRESH_AHEAD_MS;
 
-export interface ConversationHost extends Omit<ServerListener, 'onBeat'> {
+interface ConversationHost extends Omit<ServerListener, 'onBeat'> {
   config: BackendConfig;
   sessionId: string;
   getSettings(): { model: string; thinkingLevel: ThinkingLevel; workingDirectory: string };

@@ -12,9 +12,9 @@ import { getOfferedSessionTools } from '../../session-tools/offered.ts';
 import { SESSION_TOOL_PREFIX, type ProxyToolDef, type ProxyToolResult, type ToolInput } from '../protocol.ts';
 
 /** A session tool without a handler in the registry, which each backend runs itself. */
-export type BackendTool = (args: ToolInput) => Promise<string | ProxyToolResult>;
+type BackendTool = (args: ToolInput) => Promise<string | ProxyToolResult>;
 
-export interface HostToolsOptions {
+interface HostToolsOptions {
   config: BackendConfig;
   sessionId: string;
   prerequisites: PrerequisiteManager;

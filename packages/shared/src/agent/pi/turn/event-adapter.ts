@@ -33,7 +33,7 @@ export function extractToolResult(result: unknown, isError: boolean): string {
   return Array.isArray(content) ? textsOf(content).join('\n') || nothing : JSON.stringify(result);
 }
 
-export interface AdapterOptions {
+interface AdapterOptions {
   getMiniModel(): string | undefined;
   toErrorEvent(text: string): AgentEvent;
 }

@@ -6,7 +6,7 @@ import { decideToolCall, type GateHost } from '../tools/tool-gate.ts';
 import type { PiEventAdapter } from './event-adapter.ts';
 import type { Turn } from './turn.ts';
 
-export interface ServerMessagesHost {
+interface ServerMessagesHost {
   adapter: PiEventAdapter;
   tools: HostTools;
   /** Nothing once that turn is over: what the server still says of it is dropped. */

@@ -17,7 +17,7 @@ interface LineRange {
   endLine?: number;
 }
 
-export type AttachmentEntry = string | (LineRange & { path: string });
+type AttachmentEntry = string | (LineRange & { path: string });
 
 export type AttachmentResult =
   | { type: 'error'; message: string }

@@ -66,7 +66,7 @@ const demandJson = (schema: object) =>
     'Respond with ONLY the JSON object, no other text or markdown formatting.',
   ].join('\n');
 
-export interface CallLlmOptions {
+interface CallLlmOptions {
   backendName: string;
   sessionPath?: string;
   /** The id to use instead; nothing leaves the choice to the backend. */

@@ -17,7 +17,7 @@ const BOTH_SCHEMAS = [
 ].join('\n');
 const NO_QUERY = 'No authentication configured for call_llm.\n\nSign in with your AI provider to use this tool.';
 
-export interface LLMToolOptions {
+interface LLMToolOptions {
   sessionPath: string;
   /** Asked at every call, since the agent behind a session changes. */
   getQueryFn: () => ((request: LLMQueryRequest) => Promise<LLMQueryResult>) | undefined;

@@ -15,7 +15,7 @@ import { checkRedirect } from './redirects.ts';
 import { toCommand, type CommandJudge } from './simple-command.ts';
 import { checkPatterns, checkProgramName, checkWordForExpansions, readWord, type ShellWord } from './words.ts';
 
-export interface LineRules {
+interface LineRules {
   judge: CommandJudge;
   mayWriteTo?: WriteExemption | undefined;
 }

@@ -8,7 +8,7 @@ import { text } from 'node:stream/consumers';
 import { rgPath } from '@vscode/ripgrep';
 import { getShellSafetyEnv } from '../../gate/mode-shell-environment.ts';
 
-export interface ScratchFolder {
+interface ScratchFolder {
   env: Record<string, string>;
   /** Runs a line in a real bash. Its output comes sorted, since some programs search with several hands. */
   run(line: string): Promise<{ status: number | null; output: string[]; errors: string }>;

@@ -15,7 +15,7 @@ export { AirPromptText as PromptSlot } from './answer/AirPromptText.tsx';
 export { AirReply as ReplySlot } from './answer/AirReply.tsx';
 
 /** What a chat node or a block card is filled with. Each gets only its node's own records, which stay the same. */
-export interface NodeSlotProps {
+interface NodeSlotProps {
   /** Absent on a block card. */
   group?: AirGroup;
   /** The live ones, in the order of the conversation. */
@@ -23,7 +23,7 @@ export interface NodeSlotProps {
   outputs: AirOutputs;
 }
 
-export interface HeaderSlotProps extends NodeSlotProps {
+interface HeaderSlotProps extends NodeSlotProps {
   group: AirGroup;
   /** The name, or what stands for it. */
   title: string;

@@ -25,7 +25,7 @@ export interface Point {
 }
 
 /** What makes a record a new one. */
-export interface Birth {
+interface Birth {
   id: string;
   createdAt: number;
 }
@@ -115,7 +115,7 @@ export function groupBlocks(canvas: AirCanvas, ids: readonly string[], init: Bir
   return { ...canvas, groups: [...losing(canvas.groups, blockIds).filter(holdsBlocks), group] };
 }
 
-export interface NextMessage {
+interface NextMessage {
   prompt: string;
   settings?: AirBlockSettings;
   files?: readonly string[];

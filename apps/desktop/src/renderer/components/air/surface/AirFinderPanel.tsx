@@ -42,7 +42,7 @@ function placeInsideWindow({ x, y, w, h }: FinderGeometry, fit?: boolean) {
   };
 }
 
-export interface AirFinderPanelProps {
+interface AirFinderPanelProps {
   title: string;
   /** Of the rows that the caller draws. */
   count?: number;

@@ -10,7 +10,7 @@ import { NavigatorPanel, Panel } from '../../panel/Panel.tsx';
 import { SessionsNavigator } from '../../session-list/SessionsNavigator.tsx';
 import { ScreenBoundary } from './ScreenBoundary.tsx';
 
-export interface NavigatorRow<Type extends NavigatorType> {
+interface NavigatorRow<Type extends NavigatorType> {
   List: ComponentType<NavigatorProps<Type>>;
   /** The frame draws a header with this title. Without one the list brings its own `NavigatorPanel`. */
   titleKey?: string;
@@ -69,7 +69,7 @@ const NAVIGATORS: { [Type in NavigatorType]: NavigatorRow<Type> } = {
   },
 };
 
-export function findNavigator(type: NavigatorType): NavigatorRow<NavigatorType> | undefined {
+function findNavigator(type: NavigatorType): NavigatorRow<NavigatorType> | undefined {
   const row = NAVIGATORS[type] as NavigatorRow<NavigatorType>;
   return row.channel && !desktopApi().isChannelAvailable(row.channel) ? undefined : row;
 }

@@ -3,7 +3,7 @@ import { useEffect, useState } from 'react';
 import { desktopApi } from '../../../lib/desktop-api.ts';
 import { useLatest } from '../../../lib/use-latest.ts';
 
-export type RemoteHealth = 'checking' | 'ok' | 'error';
+type RemoteHealth = 'checking' | 'ok' | 'error';
 
 /** Tries the servers of the remote ones, all at once, when a list of them opens. Local ones have no health. */
 export function useRemoteHealth(workspaces: readonly Workspace[]): (workspace: Workspace) => RemoteHealth | undefined {

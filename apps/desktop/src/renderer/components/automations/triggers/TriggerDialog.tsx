@@ -59,7 +59,7 @@ function findProblems({ id, transport, url = '', intervalSeconds }: TriggerInput
   return problems;
 }
 
-export interface TriggerDialogProps {
+interface TriggerDialogProps {
   isRemote: boolean;
   editing?: TriggerInput;
   takenIds: readonly string[];

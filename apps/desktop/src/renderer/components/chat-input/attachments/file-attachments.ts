@@ -10,7 +10,7 @@ const OFFICE = /\.(docx?|xlsx?|pptx?|odt|ods|odp)$/i;
 const TEXT =
   /\.(txt|md|csv|tsv|json|ya?ml|toml|xml|html?|css|[cm]?[jt]sx?|py|rb|go|rs|java|c|h|cpp|sh|sql|log|ini|conf)$/i;
 
-export function getAttachmentType({ name, type }: Pick<File, 'name' | 'type'>): AttachmentType {
+function getAttachmentType({ name, type }: Pick<File, 'name' | 'type'>): AttachmentType {
   if (type.startsWith('image/')) return 'image';
   if (type.startsWith('audio/')) return 'audio';
   if (type === 'application/pdf') return 'pdf';

@@ -1,7 +1,7 @@
 import type { Editor } from './create-editor.ts';
 import type { TextFieldListeners } from './text-field.ts';
 
-export interface StandIn extends Editor {
+interface StandIn extends Editor {
   /** Calls back once no input method composes, since exchanging the field would break the word off. */
   whenIdle: (callback: () => void) => void;
   element: HTMLTextAreaElement;

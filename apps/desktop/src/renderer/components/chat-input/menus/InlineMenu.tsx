@@ -17,7 +17,7 @@ export interface InlineMenuRow {
   run?: () => void;
 }
 
-export interface InlineMenuSection {
+interface InlineMenuSection {
   id: string;
   label?: string;
   rows: InlineMenuRow[];

@@ -1,7 +1,7 @@
 /** Later ones lie on top. */
 const NAMES = ['annotation', 'annotation-note', 'search-passive', 'search-active'] as const;
 
-export type Marks = Partial<Record<(typeof NAMES)[number], Range[]>>;
+type Marks = Partial<Record<(typeof NAMES)[number], Range[]>>;
 
 /** The window has one highlight for each name, so a chat adds and takes away only ranges of its own. */
 function paint(marks: Marks): () => void {

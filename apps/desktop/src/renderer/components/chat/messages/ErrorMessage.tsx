@@ -56,7 +56,7 @@ const RAW_LENGTH = 200;
 const shorten = (raw: string) => raw.slice(0, RAW_LENGTH) + (raw.length > RAW_LENGTH ? '...' : '');
 
 /** Detail lines, and the raw error unless one of them holds it already. */
-export function getTechnicalDetails({ errorDetails = [], errorOriginal }: Message): string[] {
+function getTechnicalDetails({ errorDetails = [], errorOriginal }: Message): string[] {
   if (!errorOriginal || errorDetails.some((line) => line.includes('Raw error:'))) return errorDetails;
   return [...errorDetails, `Raw: ${shorten(errorOriginal)}`];
 }

@@ -137,7 +137,7 @@ const STACKED_WHEN_NARROW = cn(
   '@max-md/panel:[&_td]:whitespace-normal! @max-md/panel:[&_th:not(:first-child)]:hidden',
 );
 
-export interface PermissionsDataTableProps extends Rules, TableOptions {
+interface PermissionsDataTableProps extends Rules, TableOptions {
   hideTypeColumn?: boolean;
 }
 

@@ -16,7 +16,7 @@ import { ColumnHeader } from './ColumnHeader.tsx';
 import { NewTaskComposer, type ModelChoices } from './composers.tsx';
 import { TaskTile, type TaskTileProps } from './TaskTile.tsx';
 
-export interface KanbanBoardProps {
+interface KanbanBoardProps {
   columns: readonly KanbanColumnMeta[];
   tasks: readonly KanbanTask[];
   lookups: TaskLookups;

@@ -8,7 +8,7 @@ import { mergeSubtaskRows, type SpecNodeSummary } from './subtask-rows.ts';
 
 type Statuses = readonly { id: string; category: string }[];
 
-export interface BoardSources {
+interface BoardSources {
   statuses: Statuses;
   specNodesBySlug: ReadonlyMap<string, SpecNodeSummary[]>;
   /** The sessions that wait for a permission, or an approval. */

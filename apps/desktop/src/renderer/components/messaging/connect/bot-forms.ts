@@ -5,7 +5,7 @@ import { desktopApi } from '../../../lib/desktop-api.ts';
 export type BotPlatform = Exclude<PlatformId, 'whatsapp'>;
 
 export const EMPTY_FORM = { botToken: '', appToken: '', appId: '', appSecret: '', domain: 'lark' as LarkDomain };
-export type FormValues = typeof EMPTY_FORM;
+type FormValues = typeof EMPTY_FORM;
 
 interface BotForm {
   fields: { name: Exclude<keyof FormValues, 'domain'>; labelKey: string; placeholder: string }[];

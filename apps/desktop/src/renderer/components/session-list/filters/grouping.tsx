@@ -5,7 +5,7 @@ import { useTranslation } from 'react-i18next';
 import type { SessionFilter } from '../../../../shared/navigation-state.ts';
 import { chatGroupingModeAtom, type ChatGroupingMode } from '../../../atoms/sessions/session-list.ts';
 
-export const GROUPINGS = [
+const GROUPINGS = [
   { mode: 'folder', icon: Folder, label: 'sidebar.groupByFolder' },
   { mode: 'date', icon: Calendar, label: 'sidebar.groupByDate' },
   { mode: 'status', icon: Inbox, label: 'sidebar.groupByStatus' },

@@ -11,7 +11,7 @@ import { useEditedFile } from './use-edited-file.ts';
 
 const RichEditor = lazy(async () => ({ default: (await import('@velto/ui/editor')).TiptapMarkdownEditor }));
 
-export interface MarkdownFileEditorDialogProps {
+interface MarkdownFileEditorDialogProps {
   open: boolean;
   filePath: string;
   title: string;

@@ -11,7 +11,7 @@ import { desktopApi } from '../../../lib/desktop-api.ts';
 import { reportError } from '../../../lib/error-reporter.ts';
 import { MoreMenuTrigger } from '../lists/more-menu-trigger.tsx';
 
-export interface HeaderMenuProps {
+interface HeaderMenuProps {
   /** The page's own route, for opening it in a window of its own. */
   route: string;
   children?: ReactNode;

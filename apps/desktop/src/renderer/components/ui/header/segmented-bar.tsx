@@ -24,7 +24,7 @@ function BarShell({ dark, className, children }: { dark?: boolean; className?: s
 /** A row of equal segments at the head of a list. */
 export const SegmentedBar = (props: { children: ReactNode; className?: string }) => <BarShell {...props} />;
 
-export interface PanelActionBarProps {
+interface PanelActionBarProps {
   primary: ReactNode;
   secondary?: ReactNode;
   onNewFolder?: () => void;

@@ -18,7 +18,7 @@ export interface CommandGroup {
   items: readonly CommandItem[];
 }
 
-export interface CommandProps {
+interface CommandProps {
   groups: readonly CommandGroup[];
   onChoose: (id: string) => void;
   placeholder: string;
@@ -90,7 +90,7 @@ export function Command({ groups, onChoose, placeholder, emptyText, onQueryChang
   );
 }
 
-export interface CommandDialogProps extends CommandProps {
+interface CommandDialogProps extends CommandProps {
   open: boolean;
   onOpenChange: (open: boolean) => void;
 }

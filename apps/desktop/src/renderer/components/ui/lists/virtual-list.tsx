@@ -3,7 +3,7 @@ import { cn } from '@velto/ui';
 import { useCallback, useMemo, useRef, type ReactNode } from 'react';
 import { useScrollPlace } from '../../../lib/navigation/use-scroll-place.ts';
 
-export interface VirtualListProps<Item> {
+interface VirtualListProps<Item> {
   items: readonly Item[];
   /** Never the index: measured heights stay with their key when the list is reordered. */
   getKey: (item: Item, index: number) => string;

@@ -13,7 +13,7 @@ import { useTranslation } from 'react-i18next';
 import type { SelectOption } from '../select.tsx';
 import { ComboboxSearch } from './combobox-search.tsx';
 
-export interface FilterableSelectPopoverProps {
+interface FilterableSelectPopoverProps {
   /** The trigger. */
   children: TriggerElement;
   items: readonly Omit<SelectOption, 'group' | 'description'>[];

@@ -13,7 +13,7 @@ import { getProviderIcon } from '../../../lib/providers/provider-icons.ts';
 import { ProviderIcon } from '../display/provider-icon.tsx';
 import { SelectButton } from './select-button.tsx';
 
-export interface ModelSelectProps {
+interface ModelSelectProps {
   value: string;
   /** With it, the model is marked under this connection only. */
   connectionSlug?: string;

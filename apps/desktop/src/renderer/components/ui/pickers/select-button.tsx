@@ -2,7 +2,7 @@ import { cn } from '@velto/ui';
 import { ChevronDown } from 'lucide-react';
 import type { ComponentProps } from 'react';
 
-export interface SelectButtonProps extends ComponentProps<'button'> {
+interface SelectButtonProps extends ComponentProps<'button'> {
   size?: 'md' | 'sm';
 }
 

@@ -2,7 +2,7 @@ import { cn } from '@velto/ui';
 import { Children, Fragment, useRef, type ReactNode } from 'react';
 import { ResizeLine } from './resize-line.tsx';
 
-export interface ResizablePanelGroupProps {
+interface ResizablePanelGroupProps {
   /** Each child is a panel. */
   children: ReactNode;
   direction?: 'horizontal' | 'vertical';

@@ -5,7 +5,7 @@ import { useLatest } from '../../../lib/use-latest.ts';
 import { followDrag } from './follow-drag.ts';
 import { HorizontalResizeGlow, ResizeGlow } from './resize-glow.tsx';
 
-export interface ResizeLineProps {
+interface ResizeLineProps {
   /** How the line lies: a horizontal one is dragged up and down. */
   orientation: 'horizontal' | 'vertical';
   label: string;

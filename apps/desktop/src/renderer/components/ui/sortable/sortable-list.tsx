@@ -17,7 +17,7 @@ interface SortableListProps<Item extends SortableItemData> {
   className?: string;
 }
 
-export const arrayMove = <Item,>(items: readonly Item[], from: number, to: number): Item[] =>
+const arrayMove = <Item,>(items: readonly Item[], from: number, to: number): Item[] =>
   items.toSpliced(from, 1).toSpliced(to, 0, ...items.slice(from, from + 1));
 
 interface SortableItemProps {

@@ -15,7 +15,7 @@ interface StaleSessionRecoveryOptions {
 }
 
 /** Finds sessions that seem to work although nothing has been heard of them for long: their last event was lost. */
-export function createStaleSessionWatch({ store, refreshSessionFromServer }: StaleSessionRecoveryOptions) {
+function createStaleSessionWatch({ store, refreshSessionFromServer }: StaleSessionRecoveryOptions) {
   const lastActivity = new Map<string, number>();
   const refreshing = new Set<string>();
 

@@ -10,7 +10,7 @@ type Connection = LlmConnectionWithStatus;
 
 export const joinParts = (parts: (string | false | null | undefined)[]): string => parts.filter(Boolean).join(' · ');
 
-export function describeProvider(connection: Connection): string {
+function describeProvider(connection: Connection): string {
   const { providerType, authType, piAuthProvider, baseUrl, customEndpoint } = connection;
   if (providerType === 'cursor') return i18n.t('settings.ai.cursorAgent');
   if (providerType === 'pi_compat') {

@@ -6,7 +6,7 @@ import { useAir } from '../../air-context.ts';
 
 export const MAX_TITLE_ATTEMPTS = 3;
 
-export interface TitleHost {
+interface TitleHost {
   getState: () => { canvas: AirCanvas; outputs: Readonly<Record<string, unknown>> };
   patchGroupHeader: (groupId: string, patch: { name: string; nameAuto: string }) => void;
 }

@@ -18,7 +18,7 @@ interface Matcher {
   actions?: { type?: string; canvas?: string; group?: string }[];
 }
 
-export interface CanvasPlace {
+interface CanvasPlace {
   workspaceId: string;
   canvasId: string;
 }
@@ -34,7 +34,7 @@ async function readSchedules({ workspaceId, canvasId }: CanvasPlace) {
   });
 }
 
-export async function readCrons(place: CanvasPlace): Promise<Record<string, string>> {
+async function readCrons(place: CanvasPlace): Promise<Record<string, string>> {
   const running = (await readSchedules(place)).filter(({ matcher }) => matcher.enabled !== false);
   return Object.fromEntries(
     running.flatMap(({ frameIds, matcher: { cron = '' } }) => frameIds.map((id) => [id, cron])),
@@ -63,7 +63,7 @@ export async function replaceSchedule(
 const frameIdsOf = ({ frames = [] }: AirCanvas) => new Set(frames.map(({ id }) => id));
 
 /** A schedule goes with its frame, since it would fail unseen at every tick, and comes back when that is undone. */
-export function followFrames(place: CanvasPlace, onFailure: (failure: unknown) => void) {
+function followFrames(place: CanvasPlace, onFailure: (failure: unknown) => void) {
   const removed = new Map<string, Matcher[]>();
   const remove = async (frameId: string) => void removed.set(frameId, await replaceSchedule(place, frameId));
   const restore = async (frameId: string) => {

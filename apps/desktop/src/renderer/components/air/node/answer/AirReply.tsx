@@ -72,7 +72,7 @@ function useHoldUp(sessionId: string): string | undefined {
   return status && translateEngineText(status.message, status.said);
 }
 
-export interface AirReplyProps {
+interface AirReplyProps {
   block: AirBlock;
   /** The stored answer. */
   output: string | undefined;

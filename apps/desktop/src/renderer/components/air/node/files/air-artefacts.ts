@@ -51,7 +51,7 @@ export const producedFiles = (markdown: string): string[] => [
   ...new Set(ownPaths(markdown).filter((path) => FILE_EXT.test(path))),
 ];
 
-export interface NodeMedia {
+interface NodeMedia {
   /** Paths and addresses. */
   images: string[];
   files: string[];

@@ -6,7 +6,7 @@ export interface ViewedPicture {
   takenAt?: number;
 }
 
-export type NodeViewer =
+type NodeViewer =
   | { kind: 'answers'; blockIds: readonly string[] }
   | { kind: 'artefact'; blockId: string }
   | { kind: 'page'; path: string }
