@@ -57,7 +57,7 @@ const server = await bootstrapServer({
     return { ...parts, messagingRegistry: messaging.registry };
   },
   registerAllRpcHandlers(rpc, deps, context) {
-    deps.sessionManager.setRpcServer(rpc);
+    deps.sessionManager.engine.browser.server = rpc;
     registerCoreRpcHandlers(rpc, deps, context);
   },
   cleanupClientResources: cleanupSessionFileWatchForClient,
@@ -85,8 +85,8 @@ onEndSignal(shutDown);
 
 // Loading the agents' code takes half a second, in which nobody is served. With the first message it would come amid
 // the work of others.
-server.sessionManager
-  .preloadAgents()
+server.sessionManager.engine.agents
+  .preload()
   .catch((error: unknown) => logger.warn('What agents need could not be loaded ahead:', error));
 
 function shutDown(): void {

@@ -132,7 +132,10 @@ export class Application {
     this.#server.messaging.start();
     if (link) this.#openLink(link);
     this.#updates.start();
-    setTimeout(() => void this.#server?.sessionManager.preloadAgents().catch(mainLog.error), PRELOAD_DELAY_MS).unref();
+    setTimeout(
+      () => void this.#server?.sessionManager.engine.agents.preload().catch(mainLog.error),
+      PRELOAD_DELAY_MS,
+    ).unref();
   }
 
   readonly #push = (...args: Parameters<HostServer['wsServer']['push']>): void => this.#server?.wsServer.push(...args);
@@ -143,7 +146,8 @@ export class Application {
 
   async #closeWorkspace(workspaceId: string): Promise<void> {
     const { messaging, sessionManager } = this.#server!;
-    await Promise.all([messaging.registry.removeWorkspace(workspaceId), sessionManager.closeWorkspace(workspaceId)]);
+    const { lifecycle } = sessionManager.engine;
+    await Promise.all([messaging.registry.removeWorkspace(workspaceId), lifecycle.closeWorkspace(workspaceId)]);
   }
 
   #createPanes(): BrowserPaneManager {

@@ -4,9 +4,9 @@ import type { Session } from '@velto/shared/protocol/sessions';
 import { createKeyedMutex } from '@velto/shared/utils/keyed-mutex';
 import { needsBriefing } from '../sessions/records/message-records.ts';
 import { canvasToolCallbacks } from './canvas-tools.ts';
-import type { Canvases } from './canvases.ts';
+import type { AirGround, Canvases } from './canvases.ts';
 import { ASSISTANT_MODE } from './edit-rights.ts';
-import { type AirHost, canvasKey, type Place } from './host.ts';
+import { canvasKey, type Place } from './host.ts';
 import { madeInRun, snapshotEntities, type EntitySnapshot } from './made-entities.ts';
 import { summonColleagues } from './summon.ts';
 
@@ -22,10 +22,7 @@ function turnsOf({ messages }: Session): AirAssistantTurn[] {
     .map(({ role, content }) => ({ who: role === 'user' ? 'you' : 'it', text: content }));
 }
 
-interface Air {
-  host: AirHost;
-  canvases: Canvases;
-}
+type Air = AirGround & { canvases: Canvases };
 
 /** One remembered conversation for each canvas, whose agent can read and change it. */
 export class Assistant {

@@ -19,7 +19,8 @@ import { dropLostSchedules } from './frame-schedules.ts';
 import { type AirHost, canvasKey, type Place, runKey } from './host.ts';
 import { withEngineFields } from './save-rules.ts';
 
-interface Air {
+/** What every part of the canvas stands on. */
+export interface AirGround {
   host: AirHost;
   push: SessionEvents['push'];
   activeNodes: ActiveNodes;
@@ -35,11 +36,11 @@ export interface AirSignals {
 
 /** Every read and change of a canvas is one step without a pause, and nobody is told of it before it is on the disk. */
 export class Canvases {
-  readonly #air: Air;
+  readonly #air: AirGround;
   readonly #telling = createKeyedMutex();
   readonly #pruned = new Set<string>();
 
-  constructor(air: Air) {
+  constructor(air: AirGround) {
     this.#air = air;
   }
 

@@ -7,7 +7,6 @@ import { BlockRuns, type Flight } from '../air/runs/block-runs.ts';
 import { ChatSessions } from '../air/runs/chat-sessions.ts';
 import { SessionSweep } from '../air/session-sweep.ts';
 import type { SessionEvents } from '../sessions/events.ts';
-import type { Ground } from '../sessions/ground.ts';
 import { Signals } from '../sessions/signals.ts';
 
 /** The canvases of all workspaces, and what runs on them. It reads nothing and starts nothing until it is asked. */
@@ -24,12 +23,11 @@ export class AirEngine {
   readonly sweep: SessionSweep;
   readonly runs: BlockRuns;
 
-  constructor(host: AirHost, { events, signals }: Ground) {
+  constructor(host: AirHost, events: SessionEvents) {
     this.host = host;
     this.push = events.push.bind(events);
     this.sweep = new SessionSweep(host);
     this.runs = new BlockRuns(this);
-    signals.on('workspaceClosing', (workspaceId) => this.close(workspaceId));
   }
 
   /** For a workspace that is removed; without one, for all. Their sessions are stopped by their own engine. */

@@ -1,15 +1,15 @@
-import { feedsFrame, type AirGroupRunResult } from '@velto/shared/air/spec';
+import { feedsFrame } from '@velto/shared/air/spec';
 import type { PendingAirGroupRun, PendingFlowInvocation } from '@velto/shared/automations/events';
 import { createFlowHistoryEntry, createPromptHistoryEntry } from '@velto/shared/automations/history/entries';
 import { INTERRUPTED, openRun } from '@velto/shared/automations/history/open-runs';
 import { recordHistory } from '@velto/shared/automations/history/store';
 import { messageOf } from '@velto/shared/utils/message-of';
-import type { AirEngine } from './air-engine.ts';
 import { runAirGroupById } from '../air/runs/group-runs.ts';
 import { getWorkspaceOrThrow } from '../domain/workspaces.ts';
 import { AutomationDepthError, type PromptSessions } from '../sessions/automations/prompt-sessions.ts';
 import { sessionLogger } from '../sessions/runtime-hooks.ts';
 import type { AutomationPlace } from '../sessions/signals.ts';
+import type { AirEngine } from './air-engine.ts';
 import type { WorkspaceRuns } from './workspace-runs.ts';
 
 /** The flows and the frames of a canvas that automations start, and what the history says of them. */
@@ -44,17 +44,6 @@ export function invokeAutomationFlow(
   call: AutomationFlowCall,
 ): Promise<AutomationFlowOutcome> {
   return runs.invokeFlow(workspaceId, { ...call, timeoutSeconds: call.timeoutSeconds || undefined });
-}
-
-async function runAutomationAirGroup(
-  { prompts, air }: Engine,
-  { workspaceId, maxDepth }: AutomationPlace,
-  { canvas, group, automationName, event, sourceSessionId }: PendingAirGroupRun,
-): Promise<AirGroupRunResult> {
-  const depth = prompts.requireDepth({ sourceSessionId, maxDepth });
-  const place = { workspace: getWorkspaceOrThrow(workspaceId), canvasId: canvas };
-  const triggeredBy = { automationName, timestamp: Date.now(), event, depth, sourceSessionId };
-  return runAirGroupById(air, place, group, triggeredBy);
 }
 
 /** The groups of one automation stand in the order that its author wants. */
@@ -112,19 +101,20 @@ export async function runAirGroups(engine: Engine, place: AutomationPlace, runs:
 }
 
 async function runAirGroup(
-  engine: Engine,
-  place: AutomationPlace,
-  run: PendingAirGroupRun,
+  { prompts, air }: Engine,
+  { workspaceId, workspaceRootPath: root, maxDepth }: AutomationPlace,
+  { canvas: canvasId, group, matcherId, automationName, event, sourceSessionId }: PendingAirGroupRun,
   ahead: Promise<void>[],
 ): Promise<void> {
-  const { workspaceRootPath: root } = place;
-  const { matcherId, group } = run;
   let error: string | undefined;
   const cutOff = { ok: false, error: INTERRUPTED };
   const close = matcherId ? openRun(root, createPromptHistoryEntry({ ...cutOff, matcherId })) : undefined;
   try {
     await Promise.all(ahead);
-    const { ran, failed, isStopped } = await runAutomationAirGroup(engine, place, run);
+    const depth = prompts.requireDepth({ sourceSessionId, maxDepth });
+    const triggeredBy = { automationName, timestamp: Date.now(), event, depth, sourceSessionId };
+    const place = { workspace: getWorkspaceOrThrow(workspaceId), canvasId };
+    const { ran, failed, isStopped } = await runAirGroupById(air, place, group, triggeredBy);
     sessionLogger().info(`[Automations] Air group ${group} ran ${ran} blocks, and failed at ${failed.length}:`, failed);
     // Nobody knows a frame or a block by its id.
     if (failed.length > 0) error = 'Blocks of the frame failed. The canvas shows which.';

@@ -9,7 +9,8 @@ import {
   updateAnnotation,
   updateMessageContent,
 } from '../sessions/records/annotations.ts';
-import { type ImportMode } from '../sessions/lifecycle/imports.ts';
+import { type ImportMode, importSession, importSummary } from '../sessions/lifecycle/imports.ts';
+import { exportSession, exportSummary } from '../sessions/transfer/exports.ts';
 import type { Engines } from './create-engines.ts';
 import type { ManagedSession } from '../sessions/types.ts';
 
@@ -18,126 +19,95 @@ import type { ManagedSession } from '../sessions/types.ts';
  * was read.
  */
 export abstract class SessionCommands {
-  protected abstract readonly engine: Engines;
+  /** For what is done here, in this process, and has no name of its own among these operations. */
+  abstract readonly engine: Engines;
 
-  /** Runs the change for a known session; answers nothing for any other. */
-  protected withSession<T>(sessionId: string, use: (session: ManagedSession) => T): T | undefined {
-    const session = this.engine.sessions.get(sessionId);
+  /** Answers nothing for a session that is not known. */
+  protected withSession<T>(id: string, use: (session: ManagedSession) => T): T | undefined {
+    const session = this.engine.sessions.get(id);
     return session && use(session);
+  }
+
+  protected async change(id: string, use: (session: ManagedSession) => unknown): Promise<void> {
+    await this.withSession(id, use);
   }
 
   // What sessions are.
 
-  async setSessionField<Field extends keyof SessionFields>(
-    sessionId: string,
-    field: Field,
-    value: SessionFields[Field] | undefined,
-  ): Promise<void> {
-    await this.withSession(sessionId, (session) => this.engine.properties.set(session, field, value));
-  }
-  flagSession = (sessionId: string) => this.setSessionField(sessionId, 'isFlagged', true);
-  unflagSession = (sessionId: string) => this.setSessionField(sessionId, 'isFlagged', false);
-  archiveSession = (sessionId: string) => this.setSessionField(sessionId, 'isArchived', true);
-  unarchiveSession = (sessionId: string) => this.setSessionField(sessionId, 'isArchived', false);
-  setSessionStatus = (sessionId: string, status: string) => this.setSessionField(sessionId, 'sessionStatus', status);
-  setSessionLabels = (sessionId: string, labels: string[]) => this.setSessionField(sessionId, 'labels', labels);
-  setSessionProjectId = (sessionId: string, projectId: string | null) =>
-    this.setSessionField(sessionId, 'projectId', projectId ?? undefined);
-  setSessionFolderId = (sessionId: string, folderId: string | null) =>
-    this.setSessionField(sessionId, 'folderId', folderId ?? undefined);
-  setKanbanColumn = (sessionId: string, column: KanbanColumn | null) =>
-    this.setSessionField(sessionId, 'kanbanColumn', column ?? undefined);
-  setTaskNodeCount = (sessionId: string, count: number) => this.setSessionField(sessionId, 'taskNodeCount', count);
-  async renameSession(sessionId: string, name: string): Promise<void> {
-    await this.withSession(sessionId, (session) => this.engine.titles.rename(session, name));
-  }
-  refreshTitle = (sessionId: string) => this.engine.titles.refresh(sessionId);
-  async labelSessionByRules(sessionId: string, message: string): Promise<void> {
-    await this.withSession(sessionId, (session) => this.engine.properties.labelByRules(session, message));
-  }
-
+  setSessionField = <Field extends keyof SessionFields>(id: string, field: Field, value?: SessionFields[Field]) =>
+    this.change(id, (session) => this.engine.properties.set(session, field, value));
+  flagSession = (id: string) => this.setSessionField(id, 'isFlagged', true);
+  unflagSession = (id: string) => this.setSessionField(id, 'isFlagged', false);
+  archiveSession = (id: string) => this.setSessionField(id, 'isArchived', true);
+  unarchiveSession = (id: string) => this.setSessionField(id, 'isArchived', false);
+  setSessionStatus = (id: string, status: string) => this.setSessionField(id, 'sessionStatus', status);
+  setSessionLabels = (id: string, labels: string[]) => this.setSessionField(id, 'labels', labels);
+  setSessionProjectId = (id: string, projectId: string | null) =>
+    this.setSessionField(id, 'projectId', projectId ?? undefined);
+  setSessionFolderId = (id: string, folderId: string | null) =>
+    this.setSessionField(id, 'folderId', folderId ?? undefined);
+  setKanbanColumn = (id: string, column: KanbanColumn | null) =>
+    this.setSessionField(id, 'kanbanColumn', column ?? undefined);
+  setTaskNodeCount = (id: string, count: number) => this.setSessionField(id, 'taskNodeCount', count);
+  renameSession = (id: string, name: string) => this.change(id, (session) => this.engine.titles.rename(session, name));
+  refreshTitle = (id: string) => this.engine.titles.refresh(id);
+  labelSessionByRules = (id: string, message: string) =>
+    this.change(id, (session) => this.engine.properties.labelByRules(session, message));
   /** A preset isn't stored, so whoever goes on with a session after a restart names it again. */
-  setSessionPromptPreset(sessionId: string, preset: SystemPromptPreset): void {
-    this.withSession(sessionId, (session) => (session.systemPromptPreset = preset));
-  }
+  setSessionPromptPreset = (id: string, preset: SystemPromptPreset): void =>
+    void this.withSession(id, (session) => (session.systemPromptPreset = preset));
 
-  async setSessionSources(sessionId: string, slugs: string[]): Promise<void> {
-    const change = this.withSession(sessionId, (session) => this.engine.sources.set(session, slugs));
-    if (!change) throw new Error(`Session not found: ${sessionId}`);
+  async setSessionSources(id: string, slugs: string[]): Promise<void> {
+    const change = this.withSession(id, (session) => this.engine.sources.set(session, slugs));
+    if (!change) throw new Error(`Session not found: ${id}`);
     await change;
   }
-  async setSessionConnection(sessionId: string, slug: string): Promise<void> {
-    const change = this.withSession(sessionId, (session) => this.engine.properties.setConnection(session, slug));
-    if (!change) throw new Error(`Session ${sessionId} not found`);
+  async setSessionConnection(id: string, slug: string): Promise<void> {
+    const change = this.withSession(id, (session) => this.engine.properties.setConnection(session, slug));
+    if (!change) throw new Error(`Session ${id} not found`);
     await change;
   }
-  async updateSessionModel(
-    sessionId: string,
-    _workspaceId: string,
-    model: string | null,
-    connection?: string | null,
-  ): Promise<void> {
-    await this.withSession(sessionId, (session) => this.engine.properties.setModel(session, model, connection));
-  }
-  async setSessionThinkingLevel(sessionId: string, level: ThinkingLevel): Promise<void> {
-    await this.withSession(sessionId, (session) => this.engine.properties.setThinkingLevel(session, level));
-  }
-  async updateWorkingDirectory(sessionId: string, path: string): Promise<void> {
-    await this.withSession(sessionId, (session) => this.engine.properties.updateWorkingDirectory(session, path));
-  }
+  updateSessionModel = (id: string, _workspaceId: string, model: string | null, connection?: string | null) =>
+    this.change(id, (session) => this.engine.properties.setModel(session, model, connection));
+  setSessionThinkingLevel = (id: string, level: ThinkingLevel) =>
+    this.change(id, (session) => this.engine.properties.setThinkingLevel(session, level));
+  updateWorkingDirectory = (id: string, path: string) =>
+    this.change(id, (session) => this.engine.properties.updateWorkingDirectory(session, path));
 
   /** The preview window saves an edited message. */
-  updateMessageContent = (sessionId: string, messageId: string, content: string): Promise<void> =>
-    updateMessageContent(this.engine, sessionId, messageId, content);
-  addMessageAnnotation(sessionId: string, messageId: string, annotation: AnnotationV1): Promise<void> {
-    return changeAnnotations(this.engine, sessionId, messageId, 'add', (message) =>
-      addAnnotation(message, sessionId, annotation),
+  updateMessageContent = (id: string, messageId: string, content: string) =>
+    updateMessageContent(this.engine, id, messageId, content);
+  addMessageAnnotation = (id: string, messageId: string, annotation: AnnotationV1) =>
+    changeAnnotations(this.engine, id, messageId, 'add', (message) => addAnnotation(message, id, annotation));
+  updateMessageAnnotation = (id: string, messageId: string, annotationId: string, patch: Partial<AnnotationV1>) =>
+    changeAnnotations(this.engine, id, messageId, 'update', (message) =>
+      updateAnnotation(message, id, annotationId, patch),
     );
-  }
-  updateMessageAnnotation(
-    sessionId: string,
-    messageId: string,
-    annotationId: string,
-    patch: Partial<AnnotationV1>,
-  ): Promise<void> {
-    return changeAnnotations(this.engine, sessionId, messageId, 'update', (message) =>
-      updateAnnotation(message, sessionId, annotationId, patch),
-    );
-  }
-  removeMessageAnnotation(sessionId: string, messageId: string, annotationId: string): Promise<void> {
-    return changeAnnotations(this.engine, sessionId, messageId, 'remove', (message) =>
-      removeAnnotation(message, annotationId),
-    );
-  }
+  removeMessageAnnotation = (id: string, messageId: string, annotationId: string) =>
+    changeAnnotations(this.engine, id, messageId, 'remove', (message) => removeAnnotation(message, annotationId));
 
   // Sessions that leave and arrive.
 
-  shareToViewer = (sessionId: string, options?: ShareOptions) => this.engine.sharing.share(sessionId, options);
-  shareChainToViewer = (sessionIds: string[], options?: ShareOptions) =>
-    this.engine.sharing.shareChain(sessionIds, options);
-  updateShare = (sessionId: string, options?: ShareOptions) => this.engine.sharing.update(sessionId, options);
-  revokeShare = (sessionId: string) => this.engine.sharing.revoke(sessionId);
+  shareToViewer = (id: string, options?: ShareOptions) => this.engine.sharing.share(id, options);
+  shareChainToViewer = (ids: string[], options?: ShareOptions) => this.engine.sharing.shareChain(ids, options);
+  updateShare = (id: string, options?: ShareOptions) => this.engine.sharing.update(id, options);
+  revokeShare = (id: string) => this.engine.sharing.revoke(id);
 
-  exportSession = (sessionId: string, workspaceId: string) => this.engine.exports.bundle(sessionId, workspaceId);
-  exportRemoteSessionTransfer = (sessionId: string, workspaceId: string) =>
-    this.engine.exports.summary(sessionId, workspaceId);
+  exportSession = (id: string, workspaceId: string) => exportSession(this.engine, id, workspaceId);
+  exportRemoteSessionTransfer = (id: string, workspaceId: string) => exportSummary(this.engine, id, workspaceId);
   importSession = (workspaceId: string, bundle: unknown, mode: ImportMode) =>
-    this.engine.imports.bundle(workspaceId, bundle, mode);
+    importSession(this.engine, workspaceId, bundle, mode);
   importRemoteSessionTransfer = (workspaceId: string, payload: unknown) =>
-    this.engine.imports.summary(workspaceId, payload);
+    importSummary(this.engine, workspaceId, payload);
 
   // What the user has seen.
 
-  setActiveViewingSession = (sessionId: string | undefined, workspaceId: string, clientId: string) =>
-    this.engine.readState.setActiveViewing(sessionId, workspaceId, clientId);
+  setActiveViewingSession = (id: string | undefined, workspaceId: string, clientId: string) =>
+    this.engine.readState.setActiveViewing(id, workspaceId, clientId);
   clearActiveViewingSession = (clientId: string) => this.engine.readState.forgetClient(clientId);
   onClientDisconnected = (clientId: string) => this.clearActiveViewingSession(clientId);
-  async markSessionRead(sessionId: string): Promise<void> {
-    await this.withSession(sessionId, (session) => this.engine.readState.markRead(session));
-  }
-  async markSessionUnread(sessionId: string): Promise<void> {
-    await this.withSession(sessionId, (session) => this.engine.readState.markUnread(session));
-  }
+  markSessionRead = (id: string) => this.change(id, (session) => this.engine.readState.markRead(session));
+  markSessionUnread = (id: string) => this.change(id, (session) => this.engine.readState.markUnread(session));
   markAllSessionsRead = (workspaceId: string) => this.engine.readState.markAllRead(workspaceId);
   getUnreadSummary = () => this.engine.readState.getSummary();
   listUnreadSessions = () => this.engine.readState.list();

@@ -22,27 +22,34 @@ import type {
 } from '@velto/shared/protocol/sessions';
 import { getSessionPath } from '@velto/shared/sessions/paths';
 import { isWorkspaceAway } from '@velto/shared/utils/disk/workspace-presence';
-import type { LoadedSource } from '@velto/shared/sources/types';
 import type { AirEngine } from './air-engine.ts';
 import type { FlowCallRequest } from '../flows/invoke-flow.ts';
+import { completeAuthRequest, respondToCredential } from '../sessions/agent-services/auth-requests.ts';
+import { acceptPlan, answerQuestion } from '../sessions/agent-services/hand-offs.ts';
 import { offerToTools } from '../sessions/agent-services/session-tools.ts';
 import { startPrompt } from '../sessions/automations/prompt-runs.ts';
 import type { AutomationBinder, PromptAutomationInput } from '../sessions/automations/prompt-sessions.ts';
 import { hasLiveBackgroundTasks } from '../sessions/background/background-tasks.ts';
-import type { PaneServer } from '../sessions/browser/remote-panes.ts';
 import type { BrowserPaneHost } from '../sessions/browser/types.ts';
 import { lastFailure, lastFinalReply } from '../sessions/records/message-records.ts';
 import { reconcileMode } from '../sessions/records/permission-mode.ts';
-import { activeSessionsInfo, workingFoldersOf } from '../sessions/records/session-queries.ts';
-import { getWithEnd, getWithMessages, listSessions, toSession } from '../sessions/records/session-views.ts';
+import {
+  activeSessionsInfo,
+  workingFoldersOf,
+  getWithEnd,
+  getWithMessages,
+  listSessions,
+  toSession,
+} from '../sessions/records/session-views.ts';
 import { discoverDiskSlashCommands, slashCommandsOf } from '../sessions/records/slash-commands.ts';
+import { setMode } from '../sessions/requests/permission-modes.ts';
 import { sessionLogger } from '../sessions/runtime-hooks.ts';
-import type { StopOptions } from '../sessions/turns/interruptions.ts';
+import { cancelProcessing, type StopOptions } from '../sessions/turns/interruptions.ts';
+import { passOnWaiting, settleSteering } from '../sessions/turns/waiting-messages.ts';
 import type { ManagedSession } from '../sessions/types.ts';
-import type { TaskSettings } from '../tasks/task-sessions.ts';
+import { applyTaskLabel, bindToTask, type TaskSettings } from '../tasks/task-sessions.ts';
 import type { EventSink } from '../transport/types.ts';
 import type { ExternalSubscriptionManager } from '../triggers/subscription-manager.ts';
-import { type AutomationFlowCall, invokeAutomationFlow } from './automation-runs.ts';
 import { createEngines, type Engines, type SessionManagerOptions } from './create-engines.ts';
 import { InitGate } from './init-gate.ts';
 import { SessionCommands } from './session-commands.ts';
@@ -53,7 +60,7 @@ import { type Messaging, messagingServices } from './tool-services.ts';
  * and where an id that a client sent becomes a session. An unknown id changes nothing.
  */
 export class SessionManager extends SessionCommands implements SessionHost {
-  protected readonly engine: Engines;
+  readonly engine: Engines;
   #isReadingSessions = false;
   readonly #initGate = new InitGate();
   #subscriptions?: ExternalSubscriptionManager;
@@ -65,22 +72,10 @@ export class SessionManager extends SessionCommands implements SessionHost {
 
   // Start and end.
 
-  setEventSink(sink: EventSink): void {
-    this.engine.events.setSink(sink);
-  }
-
-  setBrowserPaneManager(host: BrowserPaneHost): void {
-    this.engine.browser.host = host;
-  }
-
-  /** Without browser windows of its own the engine asks this server's clients for theirs. */
-  setRpcServer(server: PaneServer): void {
-    this.engine.browser.server = server;
-  }
-
-  pinBrowserHostClient(sessionId: string, clientId: string): void {
-    this.withSession(sessionId, () => this.engine.browser.pinClient(sessionId, clientId));
-  }
+  setEventSink = (sink: EventSink): void => this.engine.events.setSink(sink);
+  setBrowserPaneManager = (host: BrowserPaneHost): void => void (this.engine.browser.host = host);
+  pinBrowserHostClient = (id: string, clientId: string): void =>
+    this.withSession(id, () => this.engine.browser.pinClient(id, clientId));
 
   async initialize(): Promise<void> {
     await this.beginInitializing();
@@ -114,9 +109,7 @@ export class SessionManager extends SessionCommands implements SessionHost {
     this.#initGate.markReady();
   }
 
-  waitForInit(): Promise<void> {
-    return this.#initGate.wait();
-  }
+  waitForInit = (): Promise<void> => this.#initGate.wait();
 
   setupConfigWatcher(rootPath: string, workspaceId: string): void {
     // No automation runs before its sessions are known; all workspaces are set up when they are.
@@ -125,12 +118,9 @@ export class SessionManager extends SessionCommands implements SessionHost {
     this.engine.automations.open(rootPath, workspaceId);
   }
 
-  notifyConfigFileChange(rootPath: string, relativePath: string): void {
+  notifyConfigFileChange = (rootPath: string, relativePath: string): void =>
     this.engine.watch.notifyFileChange(rootPath, relativePath);
-  }
-
   flushSession = (sessionId: string): Promise<void> => this.engine.history.flush(sessionId);
-  saveAllSessions = (): Promise<boolean> => this.engine.history.saveAll();
   flushAllSessions = (): Promise<void> => this.engine.history.flushAll();
 
   /** After the last flush. Agents end with the process, or by `stopAgents` where it lives on. */
@@ -146,10 +136,10 @@ export class SessionManager extends SessionCommands implements SessionHost {
     this.engine.runs.dispose();
     // Agents that end raise events, which must start no new sessions now.
     this.engine.automations.dispose();
-    const { sessions, agents, inbox, waiting } = this.engine;
+    const { sessions, agents, inbox } = this.engine;
     this.engine.air.close();
     inbox.close();
-    for (const session of sessions.values()) waiting.settleSteering(session);
+    for (const session of sessions.values()) settleSteering(this.engine, session);
     // That their agents end now is no failure to be told of.
     for (const session of sessions.values()) session.stopRequested ||= session.isProcessing;
     await Promise.all([...sessions.values()].map((session) => agents.dispose(session, 'shutdown')));
@@ -183,15 +173,11 @@ export class SessionManager extends SessionCommands implements SessionHost {
     if (workspace && !isWorkspaceAway(workspace.rootPath)) this.openWorkspace(workspace);
   }
 
-  closeWorkspace = (workspaceId: string) => this.engine.lifecycle.closeWorkspace(workspaceId);
-
   // Automations.
 
   getWorkspaceAutomationSummary = (workspaceId: string) => this.engine.automations.getSummary(workspaceId);
   executePromptAutomation = (input: PromptAutomationInput) =>
     input.waitForCompletion === false ? startPrompt(this.engine, input) : this.engine.prompts.execute(input);
-  invokeAutomationFlow = (workspaceId: string, call: AutomationFlowCall) =>
-    invokeAutomationFlow(this.engine, workspaceId, call);
   emitExternalEvent = (workspaceId: string, input: ExternalEventInput) =>
     this.engine.automations.emitExternalEvent(workspaceId, input);
   reloadExternalSubscriptions = (workspaceId: string) => this.engine.automations.reloadSubscriptions(workspaceId);
@@ -203,13 +189,9 @@ export class SessionManager extends SessionCommands implements SessionHost {
     this.engine.automations.subscriptions = subscriptions;
   }
 
-  setAutomationBinder(binder: AutomationBinder): void {
-    this.engine.prompts.binder = binder;
-  }
-
-  setMessagingRegistry(registry: Messaging): void {
+  setAutomationBinder = (binder: AutomationBinder): void => void (this.engine.prompts.binder = binder);
+  setMessagingRegistry = (registry: Messaging) =>
     this.engine.signals.on('agentBuilt', (session) => offerToTools(session.id, messagingServices(registry, session)));
-  }
 
   // Sessions.
 
@@ -225,42 +207,30 @@ export class SessionManager extends SessionCommands implements SessionHost {
     );
     return this.withSession(session.id, (managed) => toSession(managed)) ?? session;
   }
-  deleteSession = (sessionId: string) => this.engine.lifecycle.delete(sessionId);
-  warmSession = (sessionId: string) => this.engine.agents.warm(sessionId);
-  preloadAgents = () => this.engine.agents.preload();
+  deleteSession = (id: string) => this.engine.lifecycle.delete(id);
+  warmSession = (id: string) => this.engine.agents.warm(id);
   /** What waited over a restart goes on once a window opens the chat; for one that none may ever open. */
-  async goOnUnseen(sessionId: string): Promise<void> {
-    if (this.engine.sessions.get(sessionId)?.isTurnRunning) await this.getSession(sessionId);
+  async goOnUnseen(id: string): Promise<void> {
+    if (this.engine.sessions.get(id)?.isTurnRunning) await this.getSession(id);
   }
-
-  expectMessage = (sessionId: string) => this.engine.agents.expectMessage(sessionId);
 
   /** Without messages; hidden and archived sessions are among them. */
-  getSessions(workspaceId?: string, openIds?: readonly string[]): Session[] {
-    return listSessions(this.engine, workspaceId, openIds);
-  }
-
+  getSessions = (workspaceId?: string, openIds?: readonly string[]) => listSessions(this.engine, workspaceId, openIds);
   /** With the messages of a running turn as far as they exist. */
-  async getSession(sessionId: string): Promise<Session | null> {
-    return getWithMessages(this.engine, sessionId);
-  }
-
-  getSessionEnd = (sessionId: string, count: number) => getWithEnd(this.engine, sessionId, count);
-  getSessionPath = (sessionId: string): string | null =>
-    this.withSession(sessionId, ({ workspace, id }) => getSessionPath(workspace.rootPath, id)) ?? null;
-  getSessionWorkspace = (sessionId: string) => this.withSession(sessionId, ({ workspace }) => workspace);
-  getSessionWorkingDirectory = (sessionId: string) =>
-    this.withSession(sessionId, (session) => session.workingDirectory);
-  getSessionProjectId = (sessionId: string) => this.withSession(sessionId, ({ projectId }) => projectId);
+  getSession = (id: string) => getWithMessages(this.engine, id);
+  getSessionEnd = (id: string, count: number) => getWithEnd(this.engine, id, count);
+  getSessionPath = (id: string): string | null =>
+    this.withSession(id, ({ workspace, id }) => getSessionPath(workspace.rootPath, id)) ?? null;
+  getSessionWorkspace = (id: string) => this.withSession(id, ({ workspace }) => workspace);
+  getSessionWorkingDirectory = (id: string) => this.withSession(id, (session) => session.workingDirectory);
+  getSessionProjectId = (id: string) => this.withSession(id, ({ projectId }) => projectId);
   getWorkingFolders = (workspaceId: string) => workingFoldersOf(this.engine.sessions.values(), workspaceId);
-  isSessionHidden = (sessionId: string) => this.withSession(sessionId, ({ hidden }) => hidden) ?? false;
-  getSessionModel = (sessionId: string) => this.withSession(sessionId, ({ model }) => model);
-  getSessionFinalText = (sessionId: string) =>
-    this.withSession(sessionId, ({ messages }) => lastFinalReply(messages)?.content);
+  getSessionModel = (id: string) => this.withSession(id, ({ model }) => model);
+  getSessionFinalText = (id: string) => this.withSession(id, ({ messages }) => lastFinalReply(messages)?.content);
 
-  getSessionLastError = (sessionId: string) => this.withSession(sessionId, ({ messages }) => lastFailure(messages));
+  getSessionLastError = (id: string) => this.withSession(id, ({ messages }) => lastFailure(messages));
 
-  getSessionSlashCommands = (sessionId: string) => slashCommandsOf(this.engine.sessions.get(sessionId));
+  getSessionSlashCommands = (id: string) => slashCommandsOf(this.engine.sessions.get(id));
   getWorkspaceSlashCommands = () => discoverDiskSlashCommands();
 
   // Turns.
@@ -270,14 +240,14 @@ export class SessionManager extends SessionCommands implements SessionHost {
    * message, before the agent starts.
    */
   sendMessage(
-    sessionId: string,
+    id: string,
     message: string,
     attachments?: AgentAttachment[] | null,
     storedAttachments?: StoredAttachment[] | null,
     options?: SendMessageOptions | null,
     onAck?: (messageId: string) => void,
   ): Promise<void> {
-    return this.engine.inbox.send(sessionId, {
+    return this.engine.inbox.send(id, {
       message,
       attachments: attachments?.length ? attachments : undefined,
       storedAttachments: storedAttachments?.length ? storedAttachments : undefined,
@@ -286,24 +256,21 @@ export class SessionManager extends SessionCommands implements SessionHost {
     });
   }
 
-  cancelProcessing = (sessionId: string, silent = false, options?: StopOptions) =>
-    this.engine.interruptions.cancelProcessing(sessionId, silent, options);
+  cancelProcessing = (id: string, silent = false, options?: StopOptions) =>
+    cancelProcessing(this.engine, id, silent, options);
   onSessionComplete = (listener: (event: SessionCompleteEvent) => void, askedSessionId?: string) =>
     this.engine.completion.add(listener, askedSessionId);
-  isAwaitingAuth = (sessionId: string) => this.engine.sessions.get(sessionId)?.pendingAuthRequest !== undefined;
-  isAwaitingAnswer = (sessionId: string) => this.getOpenQuestion(sessionId) !== undefined;
-  isAwaitingSourceActivation = (sessionId: string) =>
-    this.engine.sessions.get(sessionId)?.autoRetryPending?.committed === false;
-  isAwaitingPlan = (sessionId: string) =>
-    this.withSession(sessionId, (session) => this.engine.requests.isAwaitingPlan(session)) ?? false;
-  getLastPlan = (sessionId: string) =>
-    this.withSession(sessionId, (session) => this.engine.requests.getLastPlan(session));
-  getWorkAfterPause = (sessionId: string) =>
-    this.withSession(sessionId, (session) => this.engine.requests.getWorkAfterPause(session));
-  passOnWaiting = (sessionId: string): void =>
-    this.withSession(sessionId, (session) => this.engine.waiting.passOnWaiting(session));
-  cancelOpenRequests = async (sessionId: string): Promise<void> =>
-    this.withSession(sessionId, (session) => {
+  isAwaitingAuth = (id: string) => this.engine.sessions.get(id)?.pendingAuthRequest !== undefined;
+  isAwaitingAnswer = (id: string) => this.getOpenQuestion(id) !== undefined;
+  isAwaitingSourceActivation = (id: string) => this.engine.sessions.get(id)?.autoRetryPending?.committed === false;
+  isAwaitingPlan = (id: string) =>
+    this.withSession(id, (session) => this.engine.requests.isAwaitingPlan(session)) ?? false;
+  getLastPlan = (id: string) => this.withSession(id, (session) => this.engine.requests.getLastPlan(session));
+  getWorkAfterPause = (id: string) =>
+    this.withSession(id, (session) => this.engine.requests.getWorkAfterPause(session));
+  passOnWaiting = (id: string): void => this.withSession(id, (session) => passOnWaiting(this.engine, session));
+  cancelOpenRequests = (id: string) =>
+    this.change(id, (session) => {
       this.engine.history.ensureLoaded(session);
       this.engine.requests.cancelAll(session);
     });
@@ -314,9 +281,8 @@ export class SessionManager extends SessionCommands implements SessionHost {
     return this.engine.air;
   }
 
-  setSessionToolCallbacks(sessionId: string, callbacks: ManagedSession['toolCallbacks']): void {
-    this.withSession(sessionId, (session) => (session.toolCallbacks = callbacks));
-  }
+  setSessionToolCallbacks = (id: string, callbacks: ManagedSession['toolCallbacks']): void =>
+    void this.withSession(id, (session) => (session.toolCallbacks = callbacks));
 
   // Flows and tasks.
 
@@ -324,27 +290,26 @@ export class SessionManager extends SessionCommands implements SessionHost {
     await this.waitForInit();
     return this.engine.runs.flowRunner(workspaceId);
   }
-  getActiveFlowRuns = (workspaceId: string) => this.engine.runs.getActiveFlowRuns(workspaceId);
   async taskRunnerForWorkspace(workspaceId: string) {
     await this.waitForInit();
     return this.engine.runs.taskRunner(workspaceId);
   }
   invokeFlow = (workspaceId: string, request: FlowCallRequest) => this.engine.runs.invokeFlow(workspaceId, request);
-  restSession = (sessionId: string): void => this.withSession(sessionId, (session) => this.engine.agents.rest(session));
-  applyTaskLabel = (sessionId: string, options?: { parentSessionId?: string }) =>
-    this.engine.taskSessions.applyLabel(sessionId, options?.parentSessionId);
-  adoptGeneratedTaskOrchestrator = (sessionId: string, taskSlug: string, settings?: TaskSettings) =>
-    this.engine.taskSessions.bind(sessionId, taskSlug, settings, { onlyDraft: true });
-  bindExistingSessionToTask = (sessionId: string, taskSlug: string, settings?: TaskSettings) =>
-    this.engine.taskSessions.bind(sessionId, taskSlug, settings);
+  restSession = (id: string): void => this.withSession(id, (session) => this.engine.agents.rest(session));
+  applyTaskLabel = (id: string, options?: { parentSessionId?: string }) =>
+    applyTaskLabel(this.engine, id, options?.parentSessionId);
+  adoptGeneratedTaskOrchestrator = (id: string, taskSlug: string, settings?: TaskSettings) =>
+    bindToTask(this.engine, id, taskSlug, settings, { onlyDraft: true });
+  bindExistingSessionToTask = (id: string, taskSlug: string, settings?: TaskSettings) =>
+    bindToTask(this.engine, id, taskSlug, settings);
 
   // Background work.
 
-  killShell = (sessionId: string, shellId: string) => this.engine.background.killShell(sessionId, shellId);
-  stopBackgroundTask = (sessionId: string, taskId: string) => this.engine.background.stop(sessionId, taskId);
-  sessionHasLiveBackgroundTasks = (sessionId: string) => this.withSession(sessionId, hasLiveBackgroundTasks) ?? false;
-  getLiveBackgroundWork = (sessionId: string) =>
-    this.withSession(sessionId, (session) => this.engine.background.getLive(session)) ?? [];
+  killShell = (id: string, shellId: string) => this.engine.background.killShell(id, shellId);
+  stopBackgroundTask = (id: string, taskId: string) => this.engine.background.stop(id, taskId);
+  sessionHasLiveBackgroundTasks = (id: string) => this.withSession(id, hasLiveBackgroundTasks) ?? false;
+  getLiveBackgroundWork = (id: string) =>
+    this.withSession(id, (session) => this.engine.background.getLive(session)) ?? [];
   getTaskOutput = (taskId: string) => this.engine.background.getOutput(taskId);
   onBackgroundTasksDrained = (listener: (sessionId: string) => void) =>
     this.engine.signals.on('backgroundDrained', listener);
@@ -352,50 +317,42 @@ export class SessionManager extends SessionCommands implements SessionHost {
   // What agents ask of the user.
 
   respondToPermission = (
-    sessionId: string,
+    id: string,
     requestId: string,
     allowed: boolean,
     alwaysAllow: boolean,
     options?: PermissionResponseOptions | null,
-  ) => this.engine.permissions.respond(sessionId, requestId, allowed, alwaysAllow, options);
-  getOpenPermissionRequests = (sessionId: string) =>
-    this.withSession(sessionId, (session) => this.engine.permissions.getOpen(session)) ?? [];
-  getOpenQuestion = (sessionId: string) =>
-    this.withSession(sessionId, (session) => this.engine.requests.getOpenQuestion(session));
-  answerQuestion = (sessionId: string, answer: string, cancelled?: boolean | null, requestId?: string | null) =>
-    this.engine.handOffs.answerQuestion(sessionId, answer, cancelled ?? false, requestId ?? undefined);
-  acceptPlan = (sessionId: string, _planPath?: string) => this.engine.handOffs.acceptPlan(sessionId);
+  ) => this.engine.permissions.respond(id, requestId, allowed, alwaysAllow, options);
+  getOpenPermissionRequests = (id: string) =>
+    this.withSession(id, (session) => this.engine.permissions.getOpen(session)) ?? [];
+  getOpenQuestion = (id: string) => this.withSession(id, (session) => this.engine.requests.getOpenQuestion(session));
+  answerQuestion = (id: string, answer: string, cancelled?: boolean | null, requestId?: string | null) =>
+    answerQuestion(this.engine, id, answer, cancelled ?? false, requestId ?? undefined);
+  acceptPlan = (id: string, _planPath?: string) => acceptPlan(this.engine, id);
   onSessionNeedsUser = (listener: (session: { id: string; workspace: Workspace }, status: NeedsUser) => void) =>
     this.engine.signals.on('needsUser', listener);
 
-  respondToCredential = (sessionId: string, requestId: string, response: CredentialResponse) =>
-    this.engine.auth.respond(sessionId, requestId, response);
-  requireUnchangedSource = (sessionId: string, requestId: string, source: LoadedSource) =>
-    this.engine.auth.requireUnchanged(sessionId, requestId, source);
-  completeAuthRequest = (sessionId: string, result: SourceAuthResult) => this.engine.auth.complete(sessionId, result);
+  respondToCredential = (id: string, requestId: string, response: CredentialResponse) =>
+    respondToCredential(this.engine, id, requestId, response);
+  completeAuthRequest = (id: string, result: SourceAuthResult) => completeAuthRequest(this.engine, id, result);
 
-  getSessionPermissionModeState = (sessionId: string) => this.withSession(sessionId, reconcileMode) ?? null;
-  async setSessionPermissionMode(sessionId: string, mode: PermissionMode): Promise<void> {
-    await this.withSession(sessionId, (session) => {
-      this.engine.modes.set(session, mode);
+  getSessionPermissionModeState = (id: string) => this.withSession(id, reconcileMode) ?? null;
+  setSessionPermissionMode = (id: string, mode: PermissionMode) =>
+    this.change(id, (session) => {
+      setMode(this.engine, session, mode);
       return this.engine.history.save(session);
     });
-  }
 
-  async setPendingPlanExecution(sessionId: string, planPath: string, draft: string): Promise<void> {
-    await this.withSession(sessionId, (session) => this.engine.requests.setPendingPlan(session, planPath, draft));
-  }
-  async markCompactionComplete(sessionId: string): Promise<void> {
-    await this.withSession(sessionId, (session) => this.engine.requests.markCompactionComplete(session));
-  }
-  async markPendingPlanExecutionDispatched(sessionId: string): Promise<boolean> {
-    return (await this.withSession(sessionId, (session) => this.engine.requests.markPlanDispatched(session))) ?? false;
-  }
-  async clearPendingPlanExecution(sessionId: string): Promise<void> {
-    await this.withSession(sessionId, (session) => this.engine.requests.clearPendingPlan(session));
-  }
-  getPendingPlanExecution = (sessionId: string) =>
-    this.withSession(sessionId, (session) => this.engine.requests.getPendingPlan(session)) ?? null;
+  setPendingPlanExecution = (id: string, planPath: string, draft: string) =>
+    this.change(id, (session) => this.engine.requests.setPendingPlan(session, planPath, draft));
+  markCompactionComplete = (id: string) =>
+    this.change(id, (session) => this.engine.requests.markCompactionComplete(session));
+  markPendingPlanExecutionDispatched = async (id: string): Promise<boolean> =>
+    (await this.withSession(id, (session) => this.engine.requests.markPlanDispatched(session))) ?? false;
+  clearPendingPlanExecution = (id: string) =>
+    this.change(id, (session) => this.engine.requests.clearPendingPlan(session));
+  getPendingPlanExecution = (id: string) =>
+    this.withSession(id, (session) => this.engine.requests.getPendingPlan(session)) ?? null;
 
   // Connections.
 

@@ -8,6 +8,7 @@ import type { RunDeps } from '../runs/run-deps.ts';
 import { summarizeInput } from '../runs/summarize-input.ts';
 import type { WorkspaceWatch } from '../sessions/lifecycle/workspace-watch.ts';
 import type { SessionTurns } from '../sessions/turns/session-turns.ts';
+import type { ManagedSession } from '../sessions/types.ts';
 import type { TaskRunner } from '../tasks/task-runner.ts';
 
 type Engine = SessionTurns & { watch: WorkspaceWatch };
@@ -23,10 +24,6 @@ export class WorkspaceRuns {
   constructor(engine: Engine, host: SessionHost) {
     this.#engine = engine;
     this.#host = host;
-    const { signals } = engine;
-    // With its chat a task loses its tile, and nobody could stop its run any more.
-    signals.on('sessionDeleting', ({ id, workspace }) => this.#tasks.get(workspace.id)?.stopRunOf(id));
-    signals.on('workspaceClosing', (workspaceId) => this.#detach(workspaceId));
   }
 
   async flowRunner(idOrName: string): Promise<FlowRunner> {
@@ -67,8 +64,13 @@ export class WorkspaceRuns {
     return invokeFlow({ runner, notify }, { ...request, triggeredBy });
   }
 
+  /** With its chat a task loses its tile, and nobody could stop its run any more. */
+  stopTaskOf({ id, workspace }: ManagedSession): void {
+    this.#tasks.get(workspace.id)?.stopRunOf(id);
+  }
+
   /** Before their agents end, which runs would log as failures: they stay interrupted, and can be resumed. */
-  #detach(workspaceId: string): void {
+  detach(workspaceId: string): void {
     for (const runners of [this.#flows, this.#tasks]) {
       runners.get(workspaceId)?.detach();
       runners.delete(workspaceId);
@@ -77,7 +79,7 @@ export class WorkspaceRuns {
 
   dispose(): void {
     this.#isClosed = true;
-    for (const id of [...this.#flows.keys(), ...this.#tasks.keys()]) this.#detach(id);
+    for (const id of [...this.#flows.keys(), ...this.#tasks.keys()]) this.detach(id);
   }
 
   #depsOf(workspace: Workspace): RunDeps {

@@ -1,7 +1,14 @@
-import { blockTitle, findBlock, keepHeight, readAnswer } from '@velto/shared/air/spec';
+import {
+  blockTitle,
+  findBlock,
+  keepHeight,
+  readAnswer,
+  type AirBlock,
+  type AirRunRecord,
+  type AirWaitStatus,
+} from '@velto/shared/air/spec';
 import type { PriceList } from '@velto/shared/air/pricing/index';
 import { compact } from '@velto/shared/utils/compact';
-import type { AirBlock, AirRunRecord, AirWaitStatus } from '@velto/shared/air/spec';
 import { appendRun, keepAnswerAsVersion, writeBlockOutput } from '@velto/shared/air/storage/index';
 import type { CreateSessionOptions } from '@velto/shared/protocol/sessions';
 import { tellsOfClearing } from '@velto/shared/sessions/command-notices';
@@ -9,11 +16,10 @@ import { messageOf } from '@velto/shared/utils/message-of';
 import { monotonic } from '../../sessions/clock.ts';
 import { sessionLogger } from '../../sessions/runtime-hooks.ts';
 import { isCommand, needsBriefing } from '../../sessions/records/message-records.ts';
-import { noteOnUnseen } from '../../sessions/turns/written-earlier.ts';
-import type { ActiveNodes } from '../active-nodes.ts';
+import { noteOnUnseen } from '../../sessions/turns/notes-for-agents.ts';
 import { canvasToolCallbacks } from '../canvas-tools.ts';
-import type { Canvases } from '../canvases.ts';
-import { type AirHost, runKey, type Place } from '../host.ts';
+import type { AirGround, Canvases } from '../canvases.ts';
+import { runKey, type Place } from '../host.ts';
 import { snapshotEntities } from '../made-entities.ts';
 import { summonColleagues } from '../summon.ts';
 import { AnswerWait, type Answer } from './answer-wait.ts';
@@ -22,13 +28,7 @@ import { createBlockSession } from '../block-session.ts';
 import { buildNextMessage, buildPrompt } from './prompt.ts';
 import { receiptsOf, type Receipts } from './receipts.ts';
 
-export interface RunAir {
-  host: AirHost;
-  canvases: Canvases;
-  chats: ChatSessions;
-  activeNodes: ActiveNodes;
-  prices: PriceList;
-}
+export type RunAir = AirGround & { canvases: Canvases; chats: ChatSessions; prices: PriceList };
 
 /** The job that a block runs in. Such a block always gets a session of its own. */
 export interface RunBatch extends Pick<CreateSessionOptions, 'triggeredBy'> {

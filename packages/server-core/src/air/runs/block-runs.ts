@@ -1,17 +1,11 @@
 import { setImmediate as nextTick } from 'node:timers/promises';
 import { chatNodeOf, contextFor, isBusy, isLive, type AirBlock, type AirCanvas } from '@velto/shared/air/spec';
 import { sessionLogger } from '../../sessions/runtime-hooks.ts';
-import type { Signals } from '../../sessions/signals.ts';
-import type { AirSignals } from '../canvases.ts';
 import { canvasKey, runKey, type Place } from '../host.ts';
 import type { SessionSweep } from '../session-sweep.ts';
 import { BlockRun, type RunAir, type RunBatch } from './block-run.ts';
 
-interface Air extends RunAir {
-  inFlight: Map<string, Flight>;
-  signals: Signals<AirSignals>;
-  sweep: SessionSweep;
-}
+type Air = RunAir & { inFlight: Map<string, Flight>; sweep: SessionSweep };
 
 export interface Flight {
   run: BlockRun;

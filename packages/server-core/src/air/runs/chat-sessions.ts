@@ -4,15 +4,11 @@ import type { AirBlock, AirCanvas, AirGroup } from '@velto/shared/air/spec';
 import { readBlockOutput } from '@velto/shared/air/storage/index';
 import type { Session } from '@velto/shared/protocol/sessions';
 import { sessionLogger } from '../../sessions/runtime-hooks.ts';
-import type { Canvases } from '../canvases.ts';
-import { type AirHost, canvasKey, type Place, runKey } from '../host.ts';
+import type { AirGround, Canvases } from '../canvases.ts';
+import { canvasKey, type Place, runKey } from '../host.ts';
 import { connectionFor, createBlockSession } from '../block-session.ts';
 
-interface Air {
-  host: AirHost;
-  canvases: Canvases;
-  inFlight: ReadonlyMap<string, unknown>;
-}
+type Air = AirGround & { canvases: Canvases };
 
 /** Whether the block is the chat's next message: never answered, and no agent has heard of one behind it. */
 function isNextMessage({ workspace, canvasId }: Place, canvas: AirCanvas, group: AirGroup, block: AirBlock): boolean {

@@ -4,17 +4,13 @@ import { getSummarizationModel } from '@velto/shared/config/llm/llm-connections'
 import { askSession } from '../../runs/ask-session.ts';
 import { sessionLogger } from '../../sessions/runtime-hooks.ts';
 import { buildProcessOnCanvas } from '../canvas-tools.ts';
-import type { Canvases } from '../canvases.ts';
-import type { AirHost, Place } from '../host.ts';
+import type { AirGround, Canvases } from '../canvases.ts';
+import type { Place } from '../host.ts';
 import { connectionFor, createBlockSession } from '../block-session.ts';
 import type { BlockRuns } from './block-runs.ts';
 import { runGroup } from './group-runs.ts';
 
-interface Air {
-  host: AirHost;
-  canvases: Canvases;
-  runs: BlockRuns;
-}
+type Air = AirGround & { canvases: Canvases; runs: BlockRuns };
 
 const NOT_SPLIT = 'Air: could not split this into parallel sub-tasks.';
 /** The window gives up after two minutes, and no blocks may appear after it has reported a failure. */

@@ -1,14 +1,11 @@
 import { cacheCohorts, findBlock, groupRunLayers, isLive, newBlockId } from '@velto/shared/air/spec';
 import type { AirGroupRunResult } from '@velto/shared/air/spec';
-import type { Canvases } from '../canvases.ts';
+import type { AirGround, Canvases } from '../canvases.ts';
 import type { Place } from '../host.ts';
 import type { RunBatch } from './block-run.ts';
 import type { BlockRuns } from './block-runs.ts';
 
-interface Air {
-  canvases: Canvases;
-  runs: BlockRuns;
-}
+type Air = AirGround & { canvases: Canvases; runs: BlockRuns };
 
 /**
  * Runs the blocks in the order of their connections, as many at once as can be. What is done is left out, unless all

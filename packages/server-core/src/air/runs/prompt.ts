@@ -4,7 +4,7 @@ import { listCanvasAssets, readBlockOutput } from '@velto/shared/air/storage/ind
 import { tellsOfClearing } from '@velto/shared/sessions/command-notices';
 import { quoteAnswer } from '../../runs/prompt-parts.ts';
 import { isCommand } from '../../sessions/records/message-records.ts';
-import { tellUnanswered } from '../../sessions/turns/unanswered.ts';
+import { tellUnanswered } from '../../sessions/turns/notes-for-agents.ts';
 
 const paragraph = (heading: string, lines: string[]) => (lines.length > 0 ? `${heading}\n${lines.join('\n')}\n\n` : '');
 

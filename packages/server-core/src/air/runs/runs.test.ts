@@ -396,7 +396,7 @@ it('runs a frame on its schedule though another one waits for its user, but not 
   const allowed = Promise.withResolvers<void>();
   const due = frames.map(({ id }) => ({ matcherId: id, automationName: id, canvas: place.canvasId, group: id }));
   const actionPlace = { workspaceId: place.workspace.id, workspaceRootPath: root, maxDepth: 3 };
-  const ended = runAirGroups(engine.manager['engine'], actionPlace, due as never);
+  const ended = runAirGroups(engine.manager.engine, actionPlace, due as never);
   await until('asks', 'awaiting-answer');
   await until('free', 'done');
   expect(block('fed').status).toBe('idle');

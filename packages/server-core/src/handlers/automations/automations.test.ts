@@ -321,7 +321,7 @@ it('follows a stream, a socket and a poll, takes up edits, and lets go with the 
     ).toEqual(['new', 'old', 'socket', 'stream']);
   });
   expect(readFileSync(join(root(), 'triggers.json'), 'utf8')).not.toMatch(/hasSecret|state/);
-  await manager().closeWorkspace(handlers.engine.workspaceId);
+  await manager().engine.lifecycle.closeWorkspace(handlers.engine.workspaceId);
   await until(() => expect(sockets.clients.size).toBe(0));
   expect(manager().getWorkspaceAutomationSummary(handlers.engine.workspaceId).schedulerRunning).toBe(false);
 });

@@ -26,6 +26,7 @@ import type {
 import { isRecord } from '@velto/shared/utils/is-record';
 import { messageOf } from '@velto/shared/utils/message-of';
 import { runAirGroupById } from '../../air/runs/group-runs.ts';
+import { invokeAutomationFlow } from '../../engines/automation-runs.ts';
 import type { SessionOperations } from '../deps.ts';
 
 /** The window gives up on the whole call after 30 seconds. */
@@ -108,9 +109,9 @@ async function testFlow(test: Test, { flow, params }: FlowAction): Promise<TestA
     wait: false,
     invokedBy: { kind: 'ui', name: test.payload.automationName },
   } as const;
-  const { ok, runId, error } = await test.sessionManager
-    .invokeAutomationFlow(test.workspace.id, call)
-    .catch((failure: unknown) => ({ ok: false, runId: undefined, error: messageOf(failure) }));
+  const { ok, runId, error } = await invokeAutomationFlow(test.sessionManager.engine, test.workspace.id, call).catch(
+    (failure: unknown) => ({ ok: false, runId: undefined, error: messageOf(failure) }),
+  );
   const { automationId: matcherId } = test.payload;
   if (matcherId) {
     await recordHistory(test.workspace.rootPath, createFlowHistoryEntry({ matcherId, ok, flow, runId, error }));

@@ -53,7 +53,9 @@ export function registerFlowsHandlers(server: RpcServer, { sessionManager }: Han
   server.handle(C.RERUN, async (_context, id, slug, runId) => (await runner(id)).rerun(slug, runId));
 
   server.handle(C.LIST_RUNS, async (_context, id, slug) => (await views(id)).listRuns(slug));
-  server.handle(C.GET_ACTIVE_RUNS, (_context, id) => sessionManager.getActiveFlowRuns(getWorkspaceOrThrow(id).id));
+  server.handle(C.GET_ACTIVE_RUNS, (_context, id) =>
+    sessionManager.engine.runs.getActiveFlowRuns(getWorkspaceOrThrow(id).id),
+  );
   server.handle(C.GET_RUN, async (_context, id, slug, runId) => (await views(id)).snapshot(slug, runId));
   server.handle(C.GET_RUN_RESULTS, async (_context, id, slug, runId) => (await views(id)).results(slug, runId));
   server.handle(C.GET_STEP_TRANSCRIPT, async (_context, id, slug, runId, stepId) =>

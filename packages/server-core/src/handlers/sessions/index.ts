@@ -134,7 +134,7 @@ export function registerSessionsHandlers(rpc: RpcServer, deps: HandlerDeps): voi
   server.handle(C.COMMAND, (context, sessionId, command) =>
     runSessionCommand(deps, sessionId, command, context.clientId),
   );
-  server.handle(C.SAVE_ALL, () => sessions.saveAllSessions());
+  server.handle(C.SAVE_ALL, () => sessions.engine.history.saveAll());
   server.handle(C.GET_PENDING_PLAN_EXECUTION, (_context, sessionId) => sessions.getPendingPlanExecution(sessionId));
   server.handle(C.GET_PERMISSION_MODE_STATE, (_context, sessionId) =>
     sessions.getSessionPermissionModeState(sessionId),

@@ -19,5 +19,5 @@ export async function findInSessions(
     return [];
   }
   const results = await searchSessions(query, getWorkspaceSessionsPath(workspace.rootPath), { ...LIMITS, ...asker });
-  return results.filter(({ sessionId }) => !sessionManager.isSessionHidden(sessionId));
+  return results.filter(({ sessionId }) => !sessionManager.engine.sessions.get(sessionId)?.hidden);
 }

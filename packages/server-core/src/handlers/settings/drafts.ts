@@ -58,7 +58,7 @@ export function registerDraftHandlers(server: RpcServer, sessionManager: Handler
     const withoutAwaited = (paths: string[]) => paths.filter((path) => !awaited.includes(path));
     const isMissed = !isSameList(withoutAwaited(pathsOf(attachments)), withoutAwaited(files));
     if (isMissed) server.push(C.drafts.CHANGED, { to: 'client', clientId }, sessionId);
-    if (text) void sessionManager.expectMessage(sessionId);
+    if (text) void sessionManager.engine.agents.expectMessage(sessionId);
     await written;
     // With what came during the write, of which the window takes no notice while it waits.
     const now = getSessionDraft(sessionId)?.text ?? '';

@@ -6,6 +6,7 @@ import { getSourceCredentialManager } from '@velto/shared/sources/credential-man
 import { sourcesForWindows } from '@velto/shared/sources/inline-secrets';
 import { loadSourceOrThrow, loadWorkspaceSources } from '@velto/shared/sources/storage';
 import { getWorkspaceOrThrow } from '../../domain/index.ts';
+import { requireUnchangedSource } from '../../sessions/agent-services/auth-requests.ts';
 import { pushTyped } from '../../transport/push-typed.ts';
 import type { RequestContext, RpcServer } from '../../transport/types.ts';
 import type { HandlerDeps } from '../deps.ts';
@@ -22,7 +23,7 @@ export function registerOAuthHandlers(server: RpcServer, deps: Deps): void {
   server.handle(C.oauth.START, async (context, { sourceSlug, callbackPort, callbackUrl, sessionId, authRequestId }) => {
     const { workspaceId, source } = findSource(context, sourceSlug);
     if (sessionId && authRequestId) {
-      await deps.sessionManager.requireUnchangedSource(sessionId, authRequestId, source);
+      await requireUnchangedSource(deps.sessionManager.engine, sessionId, authRequestId, source);
     }
     const { authUrl, ...flow } = await getSourceCredentialManager().prepareOAuth(source, { callbackPort, callbackUrl });
     const flowId = randomUUID();

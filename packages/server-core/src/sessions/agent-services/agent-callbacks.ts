@@ -1,35 +1,27 @@
 import type { BackgroundEvent } from '@velto/shared/agent/backend/types';
 import { tell } from '@velto/shared/i18n/tell';
 import type { SessionAgent } from '../agent.ts';
+import { modeChangedByAgent } from '../requests/permission-modes.ts';
 import { agentLogger, sessionLogger } from '../runtime-hooks.ts';
 import { applyAgentEvent } from '../turns/agent-events.ts';
 import type { SessionTurns } from '../turns/session-turns.ts';
 import { createAgentEventHost } from '../turns/turn-host.ts';
+import { markSteeringTaken } from '../turns/waiting-messages.ts';
 import type { ManagedSession } from '../types.ts';
-import { AuthRequests } from './auth-requests.ts';
-import { HandOffs } from './hand-offs.ts';
+import { authRequested } from './auth-requests.ts';
+import { planSubmitted, questionAsked } from './hand-offs.ts';
 import { registerSessionTools } from './session-tools.ts';
-
-type Engine = SessionTurns & { auth: AuthRequests; handOffs: HandOffs };
-
-/** What agents may ask of the engine, and how their users answer. */
-export function createAgentServices(turns: SessionTurns): Engine {
-  const engine = { ...turns, auth: new AuthRequests(turns), handOffs: new HandOffs(turns) };
-  turns.signals.on('agentBuilt', (session, agent) => connectAgent(engine, session, agent));
-  return engine;
-}
 
 const BLOCK_MARKER = '__PERMISSION_BLOCK__';
 
 /** Gives an agent its ways back into the engine. */
-function connectAgent(engine: Engine, session: ManagedSession, agent: SessionAgent): void {
-  const { permissions, modes, handOffs } = engine;
+export function connectAgent(engine: SessionTurns, session: ManagedSession, agent: SessionAgent): void {
   agent.onDebug = logAgentLine;
-  agent.onPermissionRequest = (request) => permissions.request(session, request);
-  agent.onPermissionModeChange = (mode) => modes.changedByAgent(session, mode);
-  agent.onPlanSubmitted = (path) => handOffs.planSubmitted(session, path);
-  agent.onQuestionAsked = (request) => handOffs.questionAsked(session, request);
-  agent.onAuthRequest = (request) => engine.auth.requested(session, request);
+  agent.onPermissionRequest = (request) => engine.permissions.request(session, request);
+  agent.onPermissionModeChange = (mode) => modeChangedByAgent(engine, session, mode);
+  agent.onPlanSubmitted = (path) => planSubmitted(engine, session, path);
+  agent.onQuestionAsked = (request) => questionAsked(engine, session, request);
+  agent.onAuthRequest = (request) => authRequested(engine, session, request);
   agent.onSourceActivationRequest = (slug) => engine.sources.activate(session, slug);
   agent.onBackgroundEvent = (event) => backgroundEvent(engine, session, event);
   // An error would end the turn in the windows, while the agent may work on with what it has.
@@ -52,7 +44,7 @@ function logAgentLine(line: string): void {
 }
 
 /** What an agent reports beside the stream of a turn. */
-function backgroundEvent(engine: Engine, session: ManagedSession, event: BackgroundEvent): void {
+function backgroundEvent(engine: SessionTurns, session: ManagedSession, event: BackgroundEvent): void {
   switch (event.type) {
     case 'info':
     case 'task_completed':
@@ -62,7 +54,7 @@ function backgroundEvent(engine: Engine, session: ManagedSession, event: Backgro
     case 'unprompted_turn':
       return void engine.inbox.followAgent(session);
     case 'steering_taken':
-      return engine.waiting.markSteeringTaken(session);
+      return markSteeringTaken(engine, session);
     case 'model_changed':
       return void engine.properties
         .setModel(session, event.model)

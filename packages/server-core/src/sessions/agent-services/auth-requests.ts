@@ -8,6 +8,7 @@ import type { LoadedSource } from '@velto/shared/sources/types';
 import { mayReceive } from '@velto/shared/utils/network/server-of';
 import { sessionLogger } from '../runtime-hooks.ts';
 import { createMessage } from '../records/message-records.ts';
+import { handOff } from '../turns/interruptions.ts';
 import type { SessionTurns } from '../turns/session-turns.ts';
 import type { ManagedSession } from '../types.ts';
 
@@ -69,68 +70,71 @@ function typedValue({ authCredentialMode: mode }: Message, response: CredentialR
 }
 
 /** An agent asks for a sign-in: its turn ends with a card, and the outcome starts the next one. */
-export class AuthRequests {
-  readonly #engine: SessionTurns;
 
-  constructor(engine: SessionTurns) {
-    this.#engine = engine;
-  }
+export function authRequested(engine: SessionTurns, session: ManagedSession, given: AuthRequest): void {
+  const request = withoutKeys(given);
+  sessionLogger().info(`Auth request in session ${session.id}: ${request.type} for ${request.sourceSlug}`);
+  engine.requests.cancelOpenSignIns(session);
+  const message = toCard(request);
+  void engine.history.tellWhenSaved(session, () => {
+    session.messages.push(message);
+    session.pendingAuthRequest = request;
+    handOff(engine, session, 'auth_request');
+    engine.signals.raise('needsUser', session, 'awaiting-auth');
+    engine.events.emit(session, 'auth_request', { message, request });
+  });
+}
 
-  requested(session: ManagedSession, given: AuthRequest): void {
-    const request = withoutKeys(given);
-    sessionLogger().info(`Auth request in session ${session.id}: ${request.type} for ${request.sourceSlug}`);
-    this.#engine.requests.cancelOpenSignIns(session);
-    const message = toCard(request);
-    void this.#engine.history.tellWhenSaved(session, () => {
-      session.messages.push(message);
-      session.pendingAuthRequest = request;
-      this.#engine.interruptions.handOff(session, 'auth_request');
-      this.#engine.signals.raise('needsUser', session, 'awaiting-auth');
-      this.#engine.events.emit(session, 'auth_request', { message, request });
-    });
-  }
+/** The card counts, not the memory: it can be answered after a restart, and only once. */
+function openCard(engine: SessionTurns, id: string, requestId: string) {
+  const session = engine.sessions.get(id);
+  if (session) engine.history.ensureLoaded(session);
+  const card = session?.messages.find((one) => one.authRequestId === requestId && one.authStatus === 'pending');
+  if (!card) sessionLogger().warn(`No pending auth request ${requestId} in session ${id}`);
+  return session && card && { session, card };
+}
 
-  /** The card counts, not the memory: it can be answered after a restart, and only once. */
-  #openCard(sessionId: string, requestId: string) {
-    const session = this.#engine.sessions.get(sessionId);
-    if (session) this.#engine.history.ensureLoaded(session);
-    const card = session?.messages.find((one) => one.authRequestId === requestId && one.authStatus === 'pending');
-    if (!card) sessionLogger().warn(`No pending auth request ${requestId} in session ${sessionId}`);
-    return session && card && { session, card };
-  }
+/** False when the card waits for no such answer. */
+export async function respondToCredential(
+  engine: SessionTurns,
+  id: string,
+  requestId: string,
+  response: CredentialResponse,
+): Promise<boolean> {
+  const { session, card } = openCard(engine, id, requestId) ?? {};
+  if (!session || !card || (!response.cancelled && card.authRequestType !== 'credential')) return false;
+  const outcome = response.cancelled ? { success: false, cancelled: true } : await store(session, card, response);
+  await completeAuthRequest(engine, id, { requestId, sourceSlug: card.authSourceSlug ?? '', ...outcome });
+  return true;
+}
 
-  /** False when the card waits for no such answer. */
-  async respond(sessionId: string, requestId: string, response: CredentialResponse): Promise<boolean> {
-    const { session, card } = this.#openCard(sessionId, requestId) ?? {};
-    if (!session || !card || (!response.cancelled && card.authRequestType !== 'credential')) return false;
-    const outcome = response.cancelled ? { success: false, cancelled: true } : await store(session, card, response);
-    await this.complete(sessionId, { requestId, sourceSlug: card.authSourceSlug ?? '', ...outcome });
-    return true;
-  }
+/** Before the browser opens for a card. Its refusal closes the card, so that the agent can ask anew. */
+export async function requireUnchangedSource(
+  engine: SessionTurns,
+  id: string,
+  requestId: string,
+  source: LoadedSource,
+): Promise<void> {
+  const { card } = openCard(engine, id, requestId) ?? {};
+  if (!card || isNamedOn(card, source)) return;
+  const { slug: sourceSlug } = source.config;
+  await completeAuthRequest(engine, id, { requestId, sourceSlug, success: false, error: ADDRESS_CHANGED });
+  throw new Error(ADDRESS_CHANGED);
+}
 
-  /** Before the browser opens for a card. Its refusal closes the card, so that the agent can ask anew. */
-  async requireUnchanged(sessionId: string, requestId: string, source: LoadedSource): Promise<void> {
-    const { card } = this.#openCard(sessionId, requestId) ?? {};
-    if (!card || isNamedOn(card, source)) return;
-    const { slug: sourceSlug } = source.config;
-    await this.complete(sessionId, { requestId, sourceSlug, success: false, error: ADDRESS_CHANGED });
-    throw new Error(ADDRESS_CHANGED);
+/** Settles when the outcome is stored; the turn that it starts reports by events. */
+export async function completeAuthRequest(engine: SessionTurns, id: string, result: SourceAuthResult): Promise<void> {
+  const { requestId, sourceSlug, success } = result;
+  const { session, card } = openCard(engine, id, requestId) ?? {};
+  if (!session || !card) return;
+  const { requests, sources, inbox } = engine;
+  requests.closeSignIn(session, card, result);
+  if (success) {
+    sources.signedIn(session, sourceSlug);
+    session.agent?.markSourceUnseen?.(sourceSlug);
+    await sources.enable(session, sourceSlug);
   }
-
-  /** Settles when the outcome is stored; the turn that it starts reports by events. */
-  async complete(sessionId: string, result: SourceAuthResult): Promise<void> {
-    const { requestId, sourceSlug, success } = result;
-    const { session, card } = this.#openCard(sessionId, requestId) ?? {};
-    if (!session || !card) return;
-    const { requests, sources, inbox } = this.#engine;
-    requests.closeSignIn(session, card, result);
-    if (success) {
-      sources.signedIn(session, sourceSlug);
-      session.agent?.markSourceUnseen?.(sourceSlug);
-      await sources.enable(session, sourceSlug);
-    }
-    await inbox.resume(session, { message: formatAuthResultMessage(result) });
-  }
+  await inbox.resume(session, { message: formatAuthResultMessage(result) });
 }
 
 /** The user gives the secret to the servers that the card names. */

@@ -3,8 +3,7 @@ import type { CoreBackendConfig } from '@velto/shared/agent/backend/factory';
 import { dropStaleAnchors } from '../records/anchors.ts';
 import { isCommand, sinceCleared, spokenMessages, textWithFiles } from '../records/message-records.ts';
 import type { SessionRecords } from '../records/records.ts';
-import { writeTextForAgent } from './document-text.ts';
-import { resizeImageForAgent } from './resize-image.ts';
+import { writeTextForAgent, resizeImageForAgent } from './readable-copies.ts';
 import { sessionLogger } from '../runtime-hooks.ts';
 import type { ManagedSession } from '../types.ts';
 

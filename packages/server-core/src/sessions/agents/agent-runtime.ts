@@ -18,10 +18,9 @@ import type { SessionSources } from '../sources/session-sources.ts';
 import type { ManagedSession, Turn } from '../types.ts';
 import { coreConfigOf, filterAttachmentsForModelInput, miniModelOf } from './agent-config.ts';
 import { AgentStarts } from './agent-starts.ts';
-import { ConnectionError } from './connection-error.ts';
+import { ConnectionError, ConnectionRemovedError, hasRemovedConnection } from './connection-error.ts';
 import { createRealAgent, createTemporaryAgent, hostRuntime, loadBackends, type CreateAgent } from './create-agent.ts';
 import { IdleAgents } from './idle-agents.ts';
-import { ConnectionRemovedError, hasRemovedConnection } from './removed-connection.ts';
 import { buildBackendRuntimeSignature, buildRestartRequiredSignature } from './runtime-signature.ts';
 import { prepareToolIcons } from './tool-display.ts';
 

@@ -2,6 +2,9 @@ import type { AgentEvent } from '@velto/shared/agent/backend/types';
 import type { ErrorDraft } from '@velto/shared/agent/errors';
 import { ERROR_DEFINITIONS } from '@velto/shared/agent/errors/definitions';
 import { tell } from '@velto/shared/i18n/tell';
+import { getLlmConnection } from '@velto/shared/config/llm/llm-connection-store';
+import { say } from '@velto/shared/i18n/say';
+import type { ManagedSession } from '../types.ts';
 
 /** Nothing was sent, and the chat offers what the user can do about it. */
 export class ConnectionError extends Error {
@@ -13,3 +16,13 @@ export class ConnectionError extends Error {
     this.event = { type: 'typed_error', error };
   }
 }
+
+/** A conversation must not go to another account before its user knows. */
+export class ConnectionRemovedError extends ConnectionError {
+  constructor(replacementName: string) {
+    super('connection_removed', { message: say('engine.connectionRemoved.message', { name: replacementName }) });
+  }
+}
+
+export const hasRemovedConnection = ({ llmConnection }: Pick<ManagedSession, 'llmConnection'>): boolean =>
+  llmConnection !== undefined && !getLlmConnection(llmConnection);

@@ -1,7 +1,6 @@
 import { BackgroundTasks } from '../background/background-tasks.ts';
 import { SessionBrowser } from '../browser/session-browser.ts';
 import type { SessionRecords } from '../records/records.ts';
-import { PermissionModes } from '../requests/permission-modes.ts';
 import { PermissionRequests } from '../requests/permission-requests.ts';
 import { UserRequests } from '../requests/user-requests.ts';
 import { SessionSources } from '../sources/session-sources.ts';
@@ -15,7 +14,6 @@ export function createSessionParts(records: SessionRecords, createAgent?: Create
   const sources = new SessionSources(records);
   return {
     ...records,
-    modes: new PermissionModes(records),
     requests,
     permissions: new PermissionRequests({ ...records, requests }),
     sources,

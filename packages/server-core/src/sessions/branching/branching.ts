@@ -5,7 +5,7 @@ import type { CreateSessionOptions } from '@velto/shared/protocol/sessions';
 import { getSessionPath } from '@velto/shared/sessions/paths';
 import { loadSessionInSlices } from '@velto/shared/sessions/storage';
 import type { StoredMessage } from '@velto/shared/sessions/types';
-import { hasRemovedConnection } from '../agents/removed-connection.ts';
+import { hasRemovedConnection } from '../agents/connection-error.ts';
 import type { SessionParts } from '../agents/session-parts.ts';
 import { copiedMessages } from '../records/message-records.ts';
 import type { ManagedSession } from '../types.ts';
@@ -27,92 +27,89 @@ export interface ValidatedBranch {
 }
 
 /** New sessions that go on from a message of another. The parent is only read. */
-export class SessionBranching {
-  readonly #engine: SessionParts;
 
-  constructor(engine: SessionParts) {
-    this.#engine = engine;
+/** Before anything is created; nothing when the options ask for no branch. */
+export async function validateBranch(
+  engine: SessionParts,
+  workspace: Workspace,
+  options: CreateSessionOptions,
+): Promise<ValidatedBranch | undefined> {
+  const { branchFromSessionId: parentId, branchFromMessageId: messageId } = options;
+  if (!parentId && !messageId) return undefined;
+  if (!parentId || !messageId) throw invalid('both branchFromSessionId and branchFromMessageId are required');
+  const { rootPath } = workspace;
+  const live = engine.sessions.get(parentId);
+  if (live && live.workspace.rootPath !== rootPath) throw invalid('source session belongs to a different workspace');
+
+  await engine.history.flush(parentId);
+  const stored = isPathSegment(parentId) ? await loadSessionInSlices(rootPath, parentId) : undefined;
+  if (!stored) throw invalid(`source session ${parentId} not found`);
+  const parent = live ?? stored;
+  const backend = backendOf(rootPath, options.llmConnection);
+  if (backendKey(backend) !== backendKey(backendOf(rootPath, parent.llmConnection))) {
+    throw new Error(
+      'Branching is only supported within the same provider/backend. Switch this panel connection and try again.',
+    );
+  }
+  const end = stored.messages.findIndex(({ id }) => id === messageId) + 1;
+  if (!end) throw invalid(`message ${messageId} not found in source session`);
+  const sdkSessionId = parent.sdkSessionId ?? stored.sdkSessionId;
+  if (!sdkSessionId) {
+    throw new Error(
+      'Cannot create branch yet: parent session SDK context is not initialized. Send one message in the parent session and try again.',
+    );
   }
 
-  /** Before anything is created; nothing when the options ask for no branch. */
-  async validate(workspace: Workspace, options: CreateSessionOptions): Promise<ValidatedBranch | undefined> {
-    const { branchFromSessionId: parentId, branchFromMessageId: messageId } = options;
-    if (!parentId && !messageId) return undefined;
-    if (!parentId || !messageId) throw invalid('both branchFromSessionId and branchFromMessageId are required');
-    const { rootPath } = workspace;
-    const live = this.#engine.sessions.get(parentId);
-    if (live && live.workspace.rootPath !== rootPath) throw invalid('source session belongs to a different workspace');
+  const parentFolder = getSessionPath(rootPath, parentId);
+  const messages = stored.messages.slice(0, end);
+  const canFork = backend.provider !== 'cursor';
+  const isAtEnd = end === stored.messages.length && !live?.isProcessing;
+  const fork = planFork({
+    messages,
+    anchors: canFork ? await loadAnchors(backend.provider, parentFolder, sdkSessionId) : new Map(),
+    wholeConversationId: canFork && isAtEnd ? sdkSessionId : undefined,
+    sdkCwd: parent.sdkCwd,
+  });
+  const llmConnection = parent.llmConnection ?? backend.connection?.slug;
+  const { projectId } = parent;
+  return { sourceMessageId: messageId, parentFolder, messages, backend, fork, llmConnection, projectId };
+}
 
-    await this.#engine.history.flush(parentId);
-    const stored = isPathSegment(parentId) ? await loadSessionInSlices(rootPath, parentId) : undefined;
-    if (!stored) throw invalid(`source session ${parentId} not found`);
-    const parent = live ?? stored;
-    const backend = backendOf(rootPath, options.llmConnection);
-    if (backendKey(backend) !== backendKey(backendOf(rootPath, parent.llmConnection))) {
-      throw new Error(
-        'Branching is only supported within the same provider/backend. Switch this panel connection and try again.',
-      );
-    }
-    const end = stored.messages.findIndex(({ id }) => id === messageId) + 1;
-    if (!end) throw invalid(`message ${messageId} not found in source session`);
-    const sdkSessionId = parent.sdkSessionId ?? stored.sdkSessionId;
-    if (!sdkSessionId) {
-      throw new Error(
-        'Cannot create branch yet: parent session SDK context is not initialized. Send one message in the parent session and try again.',
-      );
-    }
+/** Makes a session that was just created the branch. */
+export async function establishBranch(
+  engine: SessionParts,
+  session: ManagedSession,
+  branch: ValidatedBranch,
+): Promise<void> {
+  const { sourceMessageId, parentFolder, messages, backend, fork, llmConnection, projectId } = branch;
+  const isFork = fork.branchFromSdkSessionId !== undefined;
+  const folder = folderOf(session);
+  const ownMessages = await takeFilesAlong(messages, parentFolder, folder);
+  Object.assign(session, {
+    ...fork,
+    // The parent was reset to its own folder, which goes when it is deleted.
+    ...(session.workingDirectory === parentFolder && { workingDirectory: folder, sdkCwd: folder }),
+    messages: copiedMessages(ownMessages),
+    branchFromMessageId: sourceMessageId,
+    branchFromSessionPath: parentFolder,
+    branchContextStrategy: isFork ? 'sdk-fork' : 'seeded-fresh-session',
+    // A later change of the default must not hand the fork to a backend that cannot read it.
+    llmConnection,
+    projectId: session.projectId ?? projectId,
+    connectionLocked: Boolean(backend.connection),
+  } satisfies Partial<ManagedSession>);
+  const messageIds = messages.map(({ id }) => id);
+  if (isFork) await copyAnchors(backend.provider, parentFolder, folder, messageIds);
+  await engine.history.save(session);
+  await preflight(engine, session, backend);
+}
 
-    const parentFolder = getSessionPath(rootPath, parentId);
-    const messages = stored.messages.slice(0, end);
-    const canFork = backend.provider !== 'cursor';
-    const isAtEnd = end === stored.messages.length && !live?.isProcessing;
-    const fork = planFork({
-      messages,
-      anchors: canFork ? await loadAnchors(backend.provider, parentFolder, sdkSessionId) : new Map(),
-      wholeConversationId: canFork && isAtEnd ? sdkSessionId : undefined,
-      sdkCwd: parent.sdkCwd,
-    });
-    const llmConnection = parent.llmConnection ?? backend.connection?.slug;
-    const { projectId } = parent;
-    return { sourceMessageId: messageId, parentFolder, messages, backend, fork, llmConnection, projectId };
-  }
-
-  /** Makes a session that was just created the branch. */
-  async establish(session: ManagedSession, branch: ValidatedBranch): Promise<void> {
-    await this.#fill(session, branch);
-    await this.#preflight(session, branch.backend);
-  }
-
-  async #fill(session: ManagedSession, branch: ValidatedBranch): Promise<void> {
-    const { sourceMessageId, parentFolder, messages, backend, fork, llmConnection, projectId } = branch;
-    const isFork = fork.branchFromSdkSessionId !== undefined;
-    const folder = folderOf(session);
-    const ownMessages = await takeFilesAlong(messages, parentFolder, folder);
-    Object.assign(session, {
-      ...fork,
-      // The parent was reset to its own folder, which goes when it is deleted.
-      ...(session.workingDirectory === parentFolder && { workingDirectory: folder, sdkCwd: folder }),
-      messages: copiedMessages(ownMessages),
-      branchFromMessageId: sourceMessageId,
-      branchFromSessionPath: parentFolder,
-      branchContextStrategy: isFork ? 'sdk-fork' : 'seeded-fresh-session',
-      // A later change of the default must not hand the fork to a backend that cannot read it.
-      llmConnection,
-      projectId: session.projectId ?? projectId,
-      connectionLocked: Boolean(backend.connection),
-    } satisfies Partial<ManagedSession>);
-    const messageIds = messages.map(({ id }) => id);
-    if (isFork) await copyAnchors(backend.provider, parentFolder, folder, messageIds);
-    await this.#engine.history.save(session);
-  }
-
-  /** Only the coding agent can fork ahead of a turn; for the others, waiting for an agent would prove nothing. */
-  async #preflight(session: ManagedSession, { provider }: BackendContext): Promise<void> {
-    const { agents } = this.#engine;
-    if (provider !== 'pi' || hasRemovedConnection(session)) return void agents.warm(session.id);
-    const agent = await agents.getOrCreate(session);
-    await agent.ensureBranchReady?.();
-  }
+/** Only the coding agent can fork ahead of a turn; for the others, waiting for an agent would prove nothing. */
+async function preflight(engine: SessionParts, session: ManagedSession, { provider }: BackendContext): Promise<void> {
+  const { agents } = engine;
+  if (provider !== 'pi' || hasRemovedConnection(session)) return void agents.warm(session.id);
+  const agent = await agents.getOrCreate(session);
+  await agent.ensureBranchReady?.();
 }
 
 const invalid = (reason: string) => new Error(`Invalid branch request: ${reason}`);

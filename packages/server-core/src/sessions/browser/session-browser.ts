@@ -29,6 +29,7 @@ export class SessionBrowser {
   /** Sessions that have called the tool; the others have nothing to give back, and no client need hear of them. */
   readonly #users = new Set<string>();
   host: BrowserPaneHost | undefined;
+  /** Without a host of its own the engine asks this server's clients for their windows. */
   server: PaneServer | undefined;
 
   constructor(engine: Ground) {

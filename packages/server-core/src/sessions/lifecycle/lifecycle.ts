@@ -25,18 +25,19 @@ import { messageOf } from '@velto/shared/utils/message-of';
 import { loadWorkspaceConfig } from '@velto/shared/workspaces/config';
 import { isValidWorkingDirectory } from '../../domain/path-validation.ts';
 import { hangUpShellJobs } from '../background/shell-jobs.ts';
-import type { SessionBranching, ValidatedBranch } from '../branching/branching.ts';
+import { establishBranch, validateBranch, type ValidatedBranch } from '../branching/branching.ts';
 import { resolveContext } from '../records/backend-context.ts';
-import { createManagedSession } from '../records/managed-session.ts';
+import { createManagedSession, registerSession } from '../records/managed-session.ts';
 import { newSessionFields } from '../records/new-session-fields.ts';
-import { registerSession } from '../records/register-session.ts';
 import { toSession } from '../records/session-views.ts';
 import { sessionLogger } from '../runtime-hooks.ts';
 import type { SessionSharing } from '../sharing/sharing.ts';
+import { settleCutOff } from '../turns/interruptions.ts';
 import type { SessionTurns } from '../turns/session-turns.ts';
+import { settleSteering } from '../turns/waiting-messages.ts';
 import type { ManagedSession, QueuedSend } from '../types.ts';
 
-type Engine = SessionTurns & { branching: SessionBranching; sharing: SessionSharing };
+type Engine = SessionTurns & { sharing: SessionSharing };
 
 const ABORT_GRACE_MS = 100;
 
@@ -123,7 +124,7 @@ export class SessionLifecycle {
   ): Promise<Session> {
     const workspace = getWorkspaces().find(({ id }) => id === workspaceId);
     if (!workspace) throw new Error(`Workspace ${workspaceId} not found`);
-    const branch = await this.#engine.branching.validate(workspace, options);
+    const branch = await validateBranch(this.#engine, workspace, options);
     const { rootPath } = workspace;
     const fields = newSessionFields(rootPath, options);
     const stored = await createSession(rootPath, fields);
@@ -152,7 +153,7 @@ export class SessionLifecycle {
   /** When that fails, nothing of the session stays. */
   async #establish(session: ManagedSession, branch: ValidatedBranch): Promise<void> {
     try {
-      await this.#engine.branching.establish(session, branch);
+      await establishBranch(this.#engine, session, branch);
     } catch (error) {
       await this.discard(session);
       throw new Error(`Could not create branch: ${messageOf(error)}`, { cause: error });
@@ -202,7 +203,7 @@ export class SessionLifecycle {
     if (!session.messagesLoaded) return;
     session.messageQueue = waiting;
     // This writes the session, too: what waited to be written was dropped.
-    await this.#engine.interruptions.settleCutOff(session);
+    await settleCutOff(this.#engine, session);
   }
 
   /**
@@ -225,7 +226,7 @@ export class SessionLifecycle {
 
   /** Messages that wait stay stored as waiting; gives them back. */
   async #stop(session: ManagedSession): Promise<QueuedSend[]> {
-    this.#engine.waiting.settleSteering(session);
+    settleSteering(this.#engine, session);
     const waiting = session.messageQueue.splice(0);
     if (!session.isProcessing || !session.agent) return waiting;
     session.stopRequested = true;

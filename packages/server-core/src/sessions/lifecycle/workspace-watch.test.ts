@@ -180,7 +180,7 @@ it('counts nothing of a workspace that was taken off the list, and keeps what wa
   await engine.ask(id, 'Hello');
   expect(manager.getUnreadSummary().totalUnreadSessions).toBe(1);
   await removeWorkspace(workspaceId);
-  await manager.closeWorkspace(workspaceId);
+  await manager.engine.lifecycle.closeWorkspace(workspaceId);
   expect(manager.getUnreadSummary()).toEqual({ totalUnreadSessions: 0, byWorkspace: {}, hasUnreadByWorkspace: {} });
   const told = engine.pushes.findLast(({ channel }) => channel === RPC_CHANNELS.sessions.UNREAD_SUMMARY_CHANGED);
   expect(told?.args).toMatchObject([{ totalUnreadSessions: 0 }]);
@@ -203,7 +203,7 @@ it('ends what an agent does in a workspace that is taken off the list; what wait
   const first = engine.ask(id, 'First');
   await engine.heard('text_complete', id);
   await engine.ask(id, 'Second');
-  await manager.closeWorkspace(workspaceId);
+  await manager.engine.lifecycle.closeWorkspace(workspaceId);
   await first;
   expect(manager.getActiveSessionsInfo()).toEqual([]);
   await removeWorkspace(workspaceId);

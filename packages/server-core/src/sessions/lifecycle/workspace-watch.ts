@@ -61,7 +61,6 @@ export class WorkspaceWatch {
 
   constructor(engine: SessionParts) {
     this.#engine = engine;
-    engine.signals.on('sessionChanged', (session) => this.#sessionFileChanged(session));
     this.#stopListening = onSessionMetadataSaved((root, sessionId, changes) => {
       const session = engine.sessions.get(sessionId);
       if (session?.workspace.rootPath === root) this.#applyOutsideChanges(session, changes);
@@ -96,7 +95,7 @@ export class WorkspaceWatch {
   }
 
   /** Tells the workspace's watcher of our own change, which file systems may report late or not at all. */
-  #sessionFileChanged(session: ManagedSession): void {
+  sessionFileChanged(session: ManagedSession): void {
     // Not left to the watcher: while it waits for quiet, the change can be undone or taken for the session's start.
     this.#engine.automations.sessionChanged(session);
     this.notifyFileChange(session.workspace.rootPath, `sessions/${session.id}/session.jsonl`);

@@ -284,9 +284,9 @@ it('leaves the other sessions working when a folder cannot be written, and saves
   expect(existsSync(join(getSessionPath(root(), fine!.id), 'session.jsonl'))).toBe(true);
   expect((await engine.heard('info', broken!.id)).message).toContain('could not be saved');
   await expect(engine.manager.flagSession(broken!.id)).rejects.toThrow('could not be saved');
-  expect(await engine.manager.saveAllSessions()).toBe(false);
+  expect(await engine.manager.engine.history.saveAll()).toBe(false);
   rmSync(folder);
-  expect(await engine.manager.saveAllSessions()).toBe(true);
+  expect(await engine.manager.engine.history.saveAll()).toBe(true);
   await engine.heard('saved_again', broken!.id);
   await restart();
   expect(await conversation(broken!.id)).toHaveLength(2);

@@ -19,7 +19,7 @@ import { createMessage, settleAfterRestart, withReply } from './message-records.
 import type { ManagedSession } from '../types.ts';
 import { noticeOfCutOff, planAfterRestart, runsElsewhere } from './cut-off.ts';
 import { reconcileMode } from './permission-mode.ts';
-import { registerSession } from './register-session.ts';
+import { registerSession } from './managed-session.ts';
 
 /** The queue writes after a pause; a busy turn makes none, and a crash would cost all of it. */
 const MAX_UNSAVED_MS = 700;

@@ -2,7 +2,10 @@ import { compact } from '@velto/shared/utils/compact';
 import { normalizeThinkingLevel } from '@velto/shared/config/models/thinking';
 import type { Workspace } from '@velto/shared/config/types';
 import type { SessionFields } from '@velto/shared/sessions/types';
+import { openSessionDraft } from '@velto/shared/config/drafts';
 import type { ManagedSession, SummaryFields } from '../types.ts';
+import type { Ground } from '../ground.ts';
+import { restoreMode } from './permission-mode.ts';
 
 /** Any stored form of a session: a header, an entry of a listing or a whole session. */
 type Source = { id: string } & Partial<Omit<SessionFields, 'id'>> & SummaryFields;
@@ -40,4 +43,12 @@ export function createManagedSession(
     session.branchSeedApplied ??= Boolean(session.sdkSessionId);
   }
   return session;
+}
+
+/** From here on the session is known to everybody. */
+export function registerSession({ sessions, automations }: Ground, session: ManagedSession): void {
+  sessions.set(session.id, session);
+  openSessionDraft(session.id);
+  restoreMode(session);
+  automations.noteSession(session);
 }

@@ -1,10 +1,59 @@
+import { isOpenRequest, settlesRequest, STANDING_ROLES } from '@velto/core/message-rules';
+import { previewOf } from '@velto/shared/sessions/format/preview';
+import { getSessionPath } from '@velto/shared/sessions/paths';
+import { pickSessionFields } from '@velto/shared/sessions/types';
+import type { Session, ActiveSessionInfo } from '@velto/shared/protocol/sessions';
 import { pickFirstSessions } from '@velto/shared/protocol/first-sessions';
-import type { Session } from '@velto/shared/protocol/sessions';
 import type { ManagedSession } from '../types.ts';
 import { supportsBranching } from './backend-context.ts';
 import { withStreamingReply } from './history.ts';
 import type { SessionRecords } from './records.ts';
-import { managedToSession } from './session-record.ts';
+
+/** The session as clients get it; lists carry no messages. */
+export function managedToSession(
+  session: ManagedSession,
+  supportsBranching: boolean,
+  overrides: Partial<Session> = {},
+): Session {
+  const { id, workspace, isProcessing, lastMessageAt, preview, tokenUsage, planCount } = session;
+  // Spreading records of so many shapes takes several times as long, and a list has thousands.
+  return Object.assign(
+    pickSessionFields(session),
+    summaryOf(session),
+    {
+      id,
+      preview: preview ?? previewOf(session.messages.find(({ role }) => role === 'user')?.content),
+      tokenUsage,
+      planCount,
+      lastMessageAt,
+      workspaceId: workspace.id,
+      workspaceName: workspace.name,
+      messages: [],
+      isProcessing,
+      currentStatus: session.currentStatus,
+      isAsyncOperationOngoing: session.isAsyncOperationOngoing || undefined,
+      sessionFolderPath: getSessionPath(workspace.rootPath, id),
+      supportsBranching,
+    },
+    overrides,
+  );
+}
+
+/** The figures of the file's header, or those of the messages once they are in memory. */
+function summaryOf(
+  session: ManagedSession,
+): Pick<Session, 'messageCount' | 'lastMessageRole' | 'lastFinalMessageId' | 'awaitsUser'> {
+  const { messages, messagesLoaded, messageCount, lastMessageRole, lastFinalMessageId, awaitsUser } = session;
+  if (!messagesLoaded) return { messageCount, lastMessageRole, lastFinalMessageId, awaitsUser };
+  const final = messages.findLast(({ role, isIntermediate }) => role === 'assistant' && !isIntermediate);
+  const asked = messages.findLast(({ role, content }) => settlesRequest(role, content));
+  return {
+    messageCount: messages.length,
+    lastMessageRole: messages.findLast(({ role }) => STANDING_ROLES.has(role))?.role,
+    lastFinalMessageId: final?.id,
+    awaitsUser: isOpenRequest(asked) || undefined,
+  };
+}
 
 /** Sessions as clients get them. */
 
@@ -57,4 +106,32 @@ export function listSessions(
   return (openIds ? pickFirstSessions(all, openIds) : all).map((session) =>
     managedToSession(session, canBranch(session)),
   );
+}
+
+/** The sessions that work right now. */
+export function activeSessionsInfo(sessions: Iterable<ManagedSession>): ActiveSessionInfo[] {
+  return [...sessions]
+    .filter(({ isProcessing }) => isProcessing)
+    .map(({ id, workspace, name, stopRequested, triggeredBy, lastMessageAt }) => ({
+      sessionId: id,
+      workspaceId: workspace.id,
+      workspaceName: workspace.name,
+      title: name || undefined,
+      status: stopRequested ? 'idle' : 'processing',
+      triggeredBy: triggeredBy && {
+        automationName: triggeredBy.automationName || 'Unknown',
+        timestamp: triggeredBy.timestamp ?? 0,
+        ...(triggeredBy.depth === undefined ? {} : { depth: triggeredBy.depth }),
+      },
+      createdAt: lastMessageAt,
+    }));
+}
+
+/** Where the chats of a workspace work: any folder that their users have chosen. */
+export function workingFoldersOf(sessions: Iterable<ManagedSession>, workspaceId: string): string[] {
+  const folders = new Set<string>();
+  for (const { workspace, workingDirectory } of sessions) {
+    if (workingDirectory && workspace.id === workspaceId) folders.add(workingDirectory);
+  }
+  return [...folders];
 }

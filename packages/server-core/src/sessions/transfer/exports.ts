@@ -14,67 +14,68 @@ import type { ManagedSession } from '../types.ts';
 const SUMMARY_LIMIT_MS = 20_000;
 
 /** What leaves a workspace of a session; null for one that is unknown, belongs elsewhere or still works. */
-export class SessionExports {
-  readonly #engine: SessionParts;
 
-  constructor(engine: SessionParts) {
-    this.#engine = engine;
+export async function exportSession(
+  engine: SessionParts,
+  id: string,
+  workspaceId: string,
+): Promise<SessionBundle | null> {
+  const session = await atRest(engine, id, workspaceId);
+  if (!session) return null;
+  await turnAnchorsSettled(folderOf(session));
+  const bundle = await serializeSession(session.workspace.rootPath, id);
+  // Deleted meanwhile, it would lack the files that were gone already.
+  if (!bundle || session.isDeleted) {
+    sessionLogger().error(`Failed to serialize session ${id}`);
+    return null;
   }
-
-  async bundle(sessionId: string, workspaceId: string): Promise<SessionBundle | null> {
-    const session = await this.#atRest(sessionId, workspaceId);
-    if (!session) return null;
-    await turnAnchorsSettled(folderOf(session));
-    const bundle = await serializeSession(session.workspace.rootPath, sessionId);
-    // Deleted meanwhile, it would lack the files that were gone already.
-    if (!bundle || session.isDeleted) {
-      sessionLogger().error(`Failed to serialize session ${sessionId}`);
-      return null;
-    }
-    // A chat on the default connection names none, and the importer could not tell which backend holds it.
-    if (session.sdkSessionId) {
-      bundle.session.header.llmConnection ??= resolveContext(session).connection?.slug;
-    }
-    return bundle;
+  // A chat on the default connection names none, and the importer could not tell which backend holds it.
+  if (session.sdkSessionId) {
+    bundle.session.header.llmConnection ??= resolveContext(session).connection?.slug;
   }
+  return bundle;
+}
 
-  /** For a server whose backends cannot continue the conversation itself. */
-  async summary(sessionId: string, workspaceId: string): Promise<RemoteSessionTransferPayload | null> {
-    const session = await this.#atRest(sessionId, workspaceId);
-    if (!session) return null;
-    const summary = await this.#summarise(session);
-    if (!summary?.trim()) {
-      sessionLogger().warn(`Failed to generate remote transfer summary for ${sessionId}`);
-      return null;
-    }
-    const { name, sessionStatus, labels, permissionMode } = session;
-    return { sourceSessionId: sessionId, name, sessionStatus, labels, permissionMode, summary };
+/** For a server whose backends cannot continue the conversation itself. */
+export async function exportSummary(
+  engine: SessionParts,
+  id: string,
+  workspaceId: string,
+): Promise<RemoteSessionTransferPayload | null> {
+  const session = await atRest(engine, id, workspaceId);
+  if (!session) return null;
+  const summary = await summarise(engine, session);
+  if (!summary?.trim()) {
+    sessionLogger().warn(`Failed to generate remote transfer summary for ${id}`);
+    return null;
   }
+  const { name, sessionStatus, labels, permissionMode } = session;
+  return { sourceSessionId: id, name, sessionStatus, labels, permissionMode, summary };
+}
 
-  /** The session, once its files are current. */
-  async #atRest(sessionId: string, workspaceId: string): Promise<ManagedSession | undefined> {
-    const { sessions, history } = this.#engine;
-    const session = sessions.get(sessionId);
-    const refuse = (reason: string) => void sessionLogger().warn(`Cannot export session ${sessionId}: ${reason}`);
-    if (!session) return refuse('not found');
-    if (session.workspace.id !== workspaceId) return refuse('it belongs to another workspace');
-    if (session.isProcessing) return refuse('it is still processing');
-    await (session.messagesLoaded ? history.save(session) : history.flush(sessionId));
-    return session;
-  }
+/** The session, once its files are current. */
+async function atRest(engine: SessionParts, id: string, workspaceId: string): Promise<ManagedSession | undefined> {
+  const { sessions, history } = engine;
+  const session = sessions.get(id);
+  const refuse = (reason: string) => void sessionLogger().warn(`Cannot export session ${id}: ${reason}`);
+  if (!session) return refuse('not found');
+  if (session.workspace.id !== workspaceId) return refuse('it belongs to another workspace');
+  if (session.isProcessing) return refuse('it is still processing');
+  await (session.messagesLoaded ? history.save(session) : history.flush(id));
+  return session;
+}
 
-  async #summarise(session: ManagedSession): Promise<string | null> {
-    await this.#engine.history.readAhead(session);
-    this.#engine.history.ensureLoaded(session);
-    const messages = spokenMessages(session.messages);
-    if (!messages.length) return null;
-    const agent = await this.#engine.agents.createTemporary(session, 'remote-transfer-summary');
-    try {
-      return await generateConversationSummary(messages, (prompt) =>
-        withinLimit(SUMMARY_LIMIT_MS, 'The model gave no summary in time', agent.runMiniCompletion(prompt)),
-      );
-    } finally {
-      agent.dispose();
-    }
+async function summarise(engine: SessionParts, session: ManagedSession): Promise<string | null> {
+  await engine.history.readAhead(session);
+  engine.history.ensureLoaded(session);
+  const messages = spokenMessages(session.messages);
+  if (!messages.length) return null;
+  const agent = await engine.agents.createTemporary(session, 'remote-transfer-summary');
+  try {
+    return await generateConversationSummary(messages, (prompt) =>
+      withinLimit(SUMMARY_LIMIT_MS, 'The model gave no summary in time', agent.runMiniCompletion(prompt)),
+    );
+  } finally {
+    agent.dispose();
   }
 }

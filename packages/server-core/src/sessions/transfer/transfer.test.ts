@@ -7,7 +7,7 @@ import { loadSession } from '@velto/shared/sessions/storage';
 import { freshConfigFolder } from '@velto/test-kit/config-folder';
 import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { startEngine, type TestEngine } from '../engine-fixture.ts';
-import { SessionExports } from './exports.ts';
+import { exportSummary } from './exports.ts';
 
 let engine: TestEngine;
 beforeEach(async () => {
@@ -111,12 +111,12 @@ it('waits for no summary of a model that is silent', async () => {
   onTestFinished(() => void vi.useRealTimers());
   const session = { workspace: { id: 'w' }, messages: [{ role: 'user', content: 'Hello' }], messagesLoaded: true };
   const agent = { runMiniCompletion: () => new Promise(() => {}), dispose: vi.fn() };
-  const exports = new SessionExports({
+  const parts = {
     sessions: new Map([['s', session]]),
     history: { save() {}, readAhead() {}, ensureLoaded() {} },
     agents: { createTemporary: () => agent },
-  } as never);
-  const refused = expect(exports.summary('s', 'w')).rejects.toThrow('no summary in time');
+  };
+  const refused = expect(exportSummary(parts as never, 's', 'w')).rejects.toThrow('no summary in time');
   await vi.runAllTimersAsync();
   await refused;
   expect(agent.dispose).toHaveBeenCalled();

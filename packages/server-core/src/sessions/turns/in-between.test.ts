@@ -83,7 +83,7 @@ async function beginSteered(): Promise<string> {
 
 it.each(['quit', 'closed workspace'])('tells of a cut answer and answers an unread message after a %s', async (end) => {
   const id = await beginSteered();
-  if (end !== 'quit') await engine.manager.closeWorkspace(engine.workspaceId);
+  if (end !== 'quit') await engine.manager.engine.lifecycle.closeWorkspace(engine.workspaceId);
   await restart();
   const whole = ['one', 'Half', 'Response interrupted', 'two', 'Re: two'];
   await messages(id);

@@ -13,10 +13,10 @@ import { partClearing } from './part-clearing.ts';
 import type { ManagedSession, QueuedSend, SendRequest, Turn } from '../types.ts';
 import { claimAutoRetryPending, toGoOn } from './turn-retries.ts';
 import type { Turns } from './turns.ts';
-import type { WaitingMessages } from './waiting-messages.ts';
-import { BEFORE_REQUEST, noteOnUnseen, STILL_UNANSWERED } from './written-earlier.ts';
+import { endWait } from './waiting-messages.ts';
+import { BEFORE_REQUEST, noteOnUnseen, STILL_UNANSWERED } from './notes-for-agents.ts';
 
-type Engine = SessionParts & { waiting: WaitingMessages; turns: Turns };
+type Engine = SessionParts & { turns: Turns };
 
 function withNote(send: QueuedSend, note: string | undefined): QueuedSend {
   if (!note || isCommand(send.message)) return send;
@@ -214,7 +214,7 @@ export class Inbox {
     // The agent goes on with it all the same.
     if (passesOverRequests(send)) this.#engine.requests.cancelOpenQuestions(session);
     // Before the agent has it: stored as waiting, it would be carried out once more after a crash.
-    await this.#engine.waiting.end(session, send, 'processing');
+    await endWait(this.#engine, session, send, 'processing');
     await this.#runUnattended(session, turn);
   }
 

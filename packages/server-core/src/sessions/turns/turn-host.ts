@@ -8,13 +8,11 @@ import type { ManagedSession } from '../types.ts';
 import type { AgentEventHost } from './agent-events.ts';
 import { addTurnUsage } from './completion.ts';
 import { armAutoRetry, attemptAuthRetry } from './turn-retries.ts';
-import type { WaitingMessages } from './waiting-messages.ts';
-
-type Engine = SessionParts & { waiting: WaitingMessages };
+import { queueUndelivered } from './waiting-messages.ts';
 
 /** Connects the stream of a session's agent to the rest of the engine. */
-export function createAgentEventHost(engine: Engine, session: ManagedSession): AgentEventHost {
-  const { events, background, waiting, requests } = engine;
+export function createAgentEventHost(engine: SessionParts, session: ManagedSession): AgentEventHost {
+  const { events, background, requests } = engine;
   return {
     emit: (type, fields) => events.emit(session, type, fields),
     queueDelta: (text, turnId) => events.queueDelta(session.id, session.workspace.id, text, turnId),
@@ -34,7 +32,7 @@ export function createAgentEventHost(engine: Engine, session: ManagedSession): A
     memoryCleared: () => requests.cancelAll(session),
     retryAfterAuthFailure: (code) => attemptAuthRetry(engine, session, code),
     sourceActivated: () => armAutoRetry(session),
-    steerUndelivered: (message) => waiting.queueUndelivered(session, message),
+    steerUndelivered: (message) => queueUndelivered(session, message),
     addUsage(turnUsage) {
       const { usage, run } = addTurnUsage(session.tokenUsage ?? DEFAULT_TOKEN_USAGE, turnUsage);
       session.tokenUsage = usage;

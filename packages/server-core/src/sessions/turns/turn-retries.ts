@@ -5,7 +5,7 @@ import type { SessionParts } from '../agents/session-parts.ts';
 import { resolveContext } from '../records/backend-context.ts';
 import { isCommand } from '../records/message-records.ts';
 import type { ManagedSession, QueuedSend, Turn } from '../types.ts';
-import type { WaitingMessages } from './waiting-messages.ts';
+import { settleSteering } from './waiting-messages.ts';
 
 /** How long after the end of its turn a message is still recognised as the one that is sent again by itself. */
 const AUTO_RETRY_WINDOW_MS = 30_000;
@@ -44,21 +44,17 @@ export function toGoOn({ messages }: ManagedSession, { send, startedAt }: Turn):
  * A long turn outlives several sign-ins. True when it is about to run once more, with a new agent that reads fresh
  * credentials.
  */
-export function attemptAuthRetry(
-  { events, signals, waiting }: SessionParts & { waiting: WaitingMessages },
-  session: ManagedSession,
-  errorCode: string,
-): boolean {
+export function attemptAuthRetry(engine: SessionParts, session: ManagedSession, errorCode: string): boolean {
   const { turn, authRetriedAt = 0 } = session;
   if (Date.now() - authRetriedAt < SHORTEST_SIGN_IN_MS || !turn || turn.ended || turn.isUnprompted) return false;
-  waiting.settleSteering(session);
+  settleSteering(engine, session);
   session.authRetriedAt = Date.now();
   turn.ended = true;
   // Only a sign-in expires; a key was simply refused.
   const isSignIn = resolveContext(session).connection?.authType === 'oauth';
   const message = isSignIn ? say('engine.notice.tokenExpired') : say('engine.notice.credentialsRefused');
-  events.emit(session, 'info', { ...tell({ message }), timestamp: Date.now() });
-  setImmediate(() => signals.raise('signInRefused', session, turn, errorCode));
+  engine.events.emit(session, 'info', { ...tell({ message }), timestamp: Date.now() });
+  setImmediate(() => engine.signals.raise('signInRefused', session, turn, errorCode));
   return true;
 }
 

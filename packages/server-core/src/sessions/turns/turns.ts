@@ -17,15 +17,11 @@ import { sessionLogger, sessionRuntimeHooks } from '../runtime-hooks.ts';
 import { answeredWithout } from '../sources/session-sources.ts';
 import type { ManagedSession, QueuedSend, Turn, TurnEnd } from '../types.ts';
 import { applyAgentEvent, changesHistory, completeStreaming, endsTurn } from './agent-events.ts';
-import { briefedAnew } from './briefed-anew.ts';
+import { briefedAnew, noteMissingFolder, unansweredBefore } from './notes-for-agents.ts';
 import { completionUsage, endOfTurns } from './completion.ts';
-import { noteMissingFolder } from './missing-folder.ts';
 import { createAgentEventHost } from './turn-host.ts';
 import { queueAutoRetry } from './turn-retries.ts';
-import { unansweredBefore } from './unanswered.ts';
-import type { WaitingMessages } from './waiting-messages.ts';
-
-type Engine = SessionParts & { waiting: WaitingMessages };
+import { settleSteering } from './waiting-messages.ts';
 
 /** How long an agent may take to stop before the engine goes on without it. */
 export const STOP_PATIENCE_MS = 5_000;
@@ -67,11 +63,11 @@ function failureEvent(failure: unknown, { isReplay }: Turn): AgentEvent {
 
 /** Runs the agents: one turn at a time for each session, from a user message to the agent's complete answer. */
 export class Turns {
-  readonly #engine: Engine;
+  readonly #engine: SessionParts;
   /** Whether background work outlives the turn that started it. */
   readonly keepBackgroundTasksAlive = resolveKeepBackgroundTasksAlive();
 
-  constructor(engine: Engine) {
+  constructor(engine: SessionParts) {
     this.#engine = engine;
   }
 
@@ -227,7 +223,7 @@ export class Turns {
     const { history, background, requests, readState, signals } = this.#engine;
     sessionLogger().info(`Processing stopped for session ${sessionId}: ${reason}`);
     const { turn } = session;
-    this.#engine.waiting.settleSteering(session);
+    settleSteering(this.#engine, session);
     if (turn) turn.ended = true;
     requests.settleNeedsUser(session);
     this.closeRecords(session, reason);

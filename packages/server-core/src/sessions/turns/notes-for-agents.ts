@@ -1,0 +1,83 @@
+import type { Message } from '@velto/core/index';
+import { asksTheUser } from '@velto/core/message-rules';
+import { briefing } from '@velto/shared/colleagues/briefings';
+import { readColleague } from '@velto/shared/colleagues/storage';
+import { existsSync } from 'node:fs';
+import { type EngineText, say } from '@velto/shared/i18n/say';
+import {
+  lastFinalReply,
+  sinceCleared,
+  isCommand,
+  isCutOffRecord,
+  textWithFiles,
+  isBriefed,
+} from '../records/message-records.ts';
+import type { ManagedSession, QueuedSend } from '../types.ts';
+
+export const BEFORE_REQUEST =
+  'The user wrote this before they could see your latest plan or question. It neither approves the plan nor answers the question.';
+
+export const STILL_UNANSWERED =
+  'This is not from the user. They have neither approved your latest plan nor answered your latest question; ask again where you need that.';
+
+/** They may have read its beginning, and answer that. */
+const BEFORE_ANSWER =
+  'The user wrote this before your latest answer was complete. A mere "yes" or "go on" is no answer to what you ask there.';
+
+/**
+ * What an agent must know of a message that waited while it said this. A "yes" would otherwise be taken for one to what
+ * it has come up with meanwhile, and most questions stand at the end of an answer.
+ */
+export function noteOnUnseen(said: readonly Message[]): string | undefined {
+  const known = sinceCleared([...said]);
+  if (known.some(asksTheUser)) return BEFORE_REQUEST;
+  return /[?？]/.test(lastFinalReply(known)?.content ?? '') ? BEFORE_ANSWER : undefined;
+}
+
+export const tellUnanswered = (texts: string[]): string =>
+  `The user wrote this before, and was cut off before you could answer; it may not have reached you. Where their message below says something else, that one holds:\n\n<earlier_message>\n${texts.join('\n\n')}\n</earlier_message>`;
+
+/** An agent that waits for a permission takes the end of the application for a no. */
+const NOT_REFUSED =
+  'Your last turn was cut off by the end of the application, and not by the user. Where a call there reads as if they had refused it, they had not answered.';
+
+/**
+ * What the user wrote right before a message, and was cut off before any answer. The agent may never have heard of it,
+ * and would not know what to go on with.
+ */
+export function unansweredBefore(session: ManagedSession, send: QueuedSend): string | undefined {
+  const { messages, branchFromMessageId } = session;
+  const index = messages.findIndex(({ id }) => id === send.messageId);
+  if (index < 0) return undefined;
+  const earlier = messages.slice(0, index).filter(({ isQueued }) => !isQueued);
+  const answered = earlier.findLastIndex(({ role, content }) =>
+    role === 'user' ? isCommand(content) : role !== 'info' && role !== 'error' && role !== 'status',
+  );
+  const unanswered = earlier.slice(answered + 1).filter(({ role }) => role === 'user');
+  // A branch can end with a question, and its agent is given the history.
+  const last = earlier.at(-1);
+  if (!last || last.id === branchFromMessageId) return undefined;
+  if (unanswered.length > 0) return tellUnanswered(unanswered.map(textWithFiles));
+  const turn = earlier.slice(earlier.findLastIndex(({ role }) => role === 'user'));
+  return isCutOffRecord(last) && turn.some(({ role }) => role === 'tool') ? NOT_REFUSED : undefined;
+}
+
+/** "/clear" also takes what a colleague was told ahead of the chat, which goes on under the colleague's name. */
+export function briefedAnew({ colleagueId, messages, workspace }: ManagedSession): string | undefined {
+  const isCleared = sinceCleared(messages).length < messages.length;
+  if (!colleagueId || !isCleared || isBriefed(messages, isCommand)) return undefined;
+  const colleague = readColleague(workspace.rootPath, colleagueId);
+  return colleague ? briefing(colleague) : undefined;
+}
+
+/**
+ * The session's folder was moved or deleted, or its drive is away. Its agent would write elsewhere as if nothing were
+ * wrong, or into a new folder that hides the real one. Gives what the agent is told; the user hears of it once.
+ */
+export function noteMissingFolder(session: ManagedSession, warn: (message: EngineText) => void): string | undefined {
+  const { workingDirectory: folder, missingFolder: toldOf } = session;
+  session.missingFolder = folder && !existsSync(folder) ? folder : undefined;
+  if (!session.missingFolder) return undefined;
+  if (toldOf !== folder) warn(say('engine.folder.notFound', { path: session.missingFolder }));
+  return `The working directory ${folder} cannot be found at the moment. Don't make it anew, and ask the user where it is before you write its files anywhere else.`;
+}
