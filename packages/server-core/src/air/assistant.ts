@@ -7,6 +7,7 @@ import { canvasToolCallbacks } from './canvas-tools.ts';
 import type { AirGround, Canvases } from './canvases.ts';
 import { ASSISTANT_MODE } from './edit-rights.ts';
 import { canvasKey, type Place } from './host.ts';
+import { isOwnChat } from './own-chats.ts';
 import { madeInRun, snapshotEntities, type EntitySnapshot } from './made-entities.ts';
 import { summonColleagues } from './summon.ts';
 
@@ -54,9 +55,10 @@ export class Assistant {
     });
   }
 
-  async #find({ workspace, canvasId }: Place): Promise<Session | null> {
-    const { sessionId } = readAssistantRecord(workspace.rootPath, canvasId);
-    return sessionId ? this.#air.host.getSession(sessionId) : null;
+  async #find(place: Place): Promise<Session | null> {
+    const { host } = this.#air;
+    const { sessionId } = readAssistantRecord(place.workspace.rootPath, place.canvasId);
+    return sessionId && isOwnChat(host, place, sessionId) ? host.getSession(sessionId) : null;
   }
 
   async #create({ workspace, canvasId }: Place): Promise<Session> {

@@ -17,6 +17,7 @@ import type { Signals } from '../sessions/signals.ts';
 import type { ActiveNodes } from './active-nodes.ts';
 import { dropLostSchedules } from './frame-schedules.ts';
 import { type AirHost, canvasKey, type Place, runKey } from './host.ts';
+import { isOwnChat, leftBehind, withOwnChats } from './own-chats.ts';
 import { withEngineFields } from './save-rules.ts';
 
 /** What every part of the canvas stands on. */
@@ -44,7 +45,10 @@ export class Canvases {
     this.#air = air;
   }
 
-  load = ({ workspace, canvasId }: Place): AirCanvas => storage.loadCanvas(workspace.rootPath, canvasId);
+  load = (place: Place): AirCanvas =>
+    withOwnChats(storage.loadCanvas(place.workspace.rootPath, place.canvasId), (sessionId) =>
+      isOwnChat(this.#air.host, place, sessionId),
+    );
 
   require(place: Place): AirCanvas {
     const { workspace, canvasId } = place;
@@ -85,7 +89,7 @@ export class Canvases {
   /** The canvas as a window gets it: only what really runs is shown as running. */
   open(place: Place): AirCanvas {
     const stored = this.load(place);
-    const settled = this.#settle(place, stored);
+    const settled = this.#settle(place, withOwnAnswers(place, stored));
     // Once only: later on, a block that is gone can still be brought back by some window's redo.
     if (!this.#pruned.has(canvasKey(place)) && storage.canvasExists(place.workspace.rootPath, place.canvasId)) {
       this.#prune(place, stored);
@@ -164,6 +168,14 @@ export class Canvases {
     if (!canvas.blocks.some(isStale)) return canvas;
     return { ...canvas, blocks: canvas.blocks.map((block) => (isStale(block) ? settled(place, block) : block)) };
   }
+}
+
+/** Git leaves them out, and a canvas can be in it all the same. */
+function withOwnAnswers({ workspace, canvasId }: Place, canvas: AirCanvas): AirCanvas {
+  const answered = new Set(storage.listAnsweredBlockIds(workspace.rootPath, canvasId));
+  const isMissing = ({ id, status, sessionId }: AirBlock) => status === 'done' && sessionId && !answered.has(id);
+  if (!canvas.blocks.some(isMissing)) return canvas;
+  return { ...canvas, blocks: canvas.blocks.map((block) => (isMissing(block) ? leftBehind(block) : block)) };
 }
 
 /** The block's run may have stored an answer just before the process ended, or while the block was off the canvas. */

@@ -4,6 +4,7 @@ import type { SessionHost } from '@velto/shared/protocol/sessions';
 import { getWorkspaceOrThrow } from '../domain/workspaces.ts';
 import type { FlowRunner } from '../flows/flow-runner.ts';
 import type { FlowCallRequest, FlowCallResult } from '../flows/invoke-flow.ts';
+import { hostWithin } from '../runs/own-sessions.ts';
 import type { RunDeps } from '../runs/run-deps.ts';
 import { summarizeInput } from '../runs/summarize-input.ts';
 import type { WorkspaceWatch } from '../sessions/lifecycle/workspace-watch.ts';
@@ -84,7 +85,7 @@ export class WorkspaceRuns {
 
   #depsOf(workspace: Workspace): RunDeps {
     return {
-      host: this.#host,
+      host: hostWithin(this.#host, workspace.id),
       workspaceId: workspace.id,
       workspaceRoot: workspace.rootPath,
       summarize: (text, connection) => summarizeInput(this.#engine.agents, workspace, text, connection),

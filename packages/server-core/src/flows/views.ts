@@ -22,6 +22,7 @@ import { nodeTitle } from '@velto/shared/tasks/spec';
 import { stampOfFile } from '@velto/shared/utils/disk/files';
 import { messageOf } from '@velto/shared/utils/message-of';
 import { cutName } from '@velto/shared/utils/read-name';
+import { knownSession } from '../runs/own-sessions.ts';
 import type { RunDeps } from '../runs/run-deps.ts';
 import type { ActiveFlowRun } from './flow-run.ts';
 
@@ -171,6 +172,7 @@ export class FlowViews {
   #read(slug: string, runId: string): StoredFlowRun | undefined {
     const run = readFlowRun(flowFolders.run(this.#root, slug, runId));
     if (!run) return undefined;
+    for (const step of run.steps.values()) step.sessionId = knownSession(this.#deps.host, step.sessionId);
     if (!this.#findRun(slug, runId)) {
       // Of a run that was paused when the server ended, the log still says that its steps are at work.
       for (const step of run.steps.values()) if (step.state === 'running') step.state = 'pending';

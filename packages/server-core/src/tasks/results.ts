@@ -5,6 +5,7 @@ import type { Verdict } from '@velto/shared/tasks/replies';
 import { hasEnded, loggedRunStatus } from '@velto/shared/tasks/run-log';
 import { maxRepairsOf, nodeTitle, type TaskSpec } from '@velto/shared/tasks/spec';
 import { readNodeOutput, readRunSpecSnapshot, taskFolders } from '@velto/shared/tasks/storage';
+import { knownSession } from '../runs/own-sessions.ts';
 import { MAX_REPLICAS } from './node-driver.ts';
 import { hasOpenPlan } from './plans.ts';
 import { buildCore } from './prompts.ts';
@@ -105,6 +106,10 @@ export async function readTaskResults(
     runStatus,
     acceptanceCriteria: spec?.acceptance_criteria,
     pendingApprovals: approvals.length > 0 ? approvals : undefined,
-    nodes: [...nodes.values()].map((node) => ({ ...node, output: nodeOutputs[node.id]?.text || undefined })),
+    nodes: [...nodes.values()].map((node) => ({
+      ...node,
+      sessionId: knownSession(host, node.sessionId),
+      output: nodeOutputs[node.id]?.text || undefined,
+    })),
   };
 }

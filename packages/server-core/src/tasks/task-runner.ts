@@ -4,6 +4,7 @@ import type { Values } from '@velto/shared/tasks/refs';
 import { hasEnded, loggedRunStatus, type ApprovalAnswer } from '@velto/shared/tasks/run-log';
 import type { TaskSpec } from '@velto/shared/tasks/spec';
 import { loadTaskSpec, readRunSpecSnapshot, taskFolders } from '@velto/shared/tasks/storage';
+import { knownSession } from '../runs/own-sessions.ts';
 import { inBackground, type RunDeps } from '../runs/run-deps.ts';
 import { ActiveRun } from './task-run.ts';
 
@@ -127,8 +128,9 @@ export class TaskRunner {
     if (!spec) throw new Error(`Cannot resume "${slug}:${runId}": task.yaml is missing or invalid`);
     const log = taskFolders.run(this.root, slug, runId).readLog();
     if (log.length === 0) throw new Error(`Cannot resume "${slug}:${runId}": no run-log found`);
-    const { orchestratorSessionId, params = paramsOrThrow(spec) } =
-      log.find((entry) => entry.kind === 'run-started') ?? {};
+    const started = log.find((entry) => entry.kind === 'run-started');
+    const params = started?.params ?? paramsOrThrow(spec);
+    const orchestratorSessionId = knownSession(this.#deps.host, started?.orchestratorSessionId);
     this.#assertFree(slug, orchestratorSessionId);
     const run = new ActiveRun(spec, slug, runId, { orchestratorSessionId, params }, this.#deps);
     run.continueFrom(log);

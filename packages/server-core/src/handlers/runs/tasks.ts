@@ -1,6 +1,7 @@
 import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
 import { getWorkspaceOrThrow } from '../../domain/index.ts';
 import { rootOf } from '../../domain/workspaces.ts';
+import { hostWithin } from '../../runs/own-sessions.ts';
 import { pushTyped } from '../../transport/push-typed.ts';
 import type { RpcServer } from '../../transport/types.ts';
 import type { HandlerDeps } from '../deps.ts';
@@ -24,6 +25,7 @@ export const HANDLED_CHANNELS = [
 const editing = () => import('../../engines/task-editing.ts');
 
 export function registerTasksHandlers(server: RpcServer, { sessionManager }: HandlerDeps): void {
+  const within = (nameOrId: string) => hostWithin(sessionManager, getWorkspaceOrThrow(nameOrId).id);
   const runner = (workspaceId: string) => sessionManager.taskRunnerForWorkspace(workspaceId);
 
   server.handle(C.VALIDATE, async (_context, _workspaceId, yaml) => (await editing()).validateTask(yaml));
@@ -43,7 +45,7 @@ export function registerTasksHandlers(server: RpcServer, { sessionManager }: Han
   );
   server.handle(C.LIST, async (_context, id) => (await editing()).listTaskSlugs(rootOf(id)));
   server.handle(C.GET_RESULTS, async (_context, id, slug, runId) =>
-    (await editing()).readTaskResults(sessionManager, rootOf(id), slug, runId),
+    (await editing()).readTaskResults(within(id), rootOf(id), slug, runId),
   );
 
   server.handle(C.RUN, async (_context, id, request) => (await runner(id)).run(request).snapshot());

@@ -65,6 +65,7 @@ export interface SessionHost {
   getOpenPermissionRequests(sessionId: string): { requestId: string }[];
   respondToPermission(sessionId: string, requestId: string, allowed: boolean, alwaysAllow: boolean): boolean;
   getSession(sessionId: string): Promise<Session | null>;
+  getSessionWorkspace(sessionId: string): { id: string } | undefined;
   getSessionFinalText(sessionId: string): string | undefined;
   getSessionLastError(sessionId: string): string | undefined;
   getSessionWorkingDirectory(sessionId: string): string | undefined;

@@ -3,6 +3,7 @@ import { basename } from 'node:path';
 import { drawSessionId, getSessionPath } from '../paths.ts';
 import { sessionPersistenceQueue } from '../persistence-queue.ts';
 import type { SessionFields, SessionMetadata } from '../types.ts';
+import { followNewIds } from './follow-ids.ts';
 import { listSessions } from './listing.ts';
 
 /** Resumed by both, the backend's conversation would get the turns of both; and the copy must not end a public link. */
@@ -25,7 +26,7 @@ export function isCopiedSession(root: string, originalRoot: string, id: string):
 
 /** Gives sessions that came with a copied workspace ids of their own. Returns the workspace's list as it is then. */
 export function renameCopiedSessions(root: string, ids: readonly string[]): SessionMetadata[] {
-  const newIds = new Map<string | undefined, string>();
+  const newIds = new Map<string, string>();
   for (const id of ids) {
     const newId = drawSessionId();
     try {
@@ -35,17 +36,18 @@ export function renameCopiedSessions(root: string, ids: readonly string[]): Sess
       console.error(`[sessions] The copied session ${id} in ${root} could not get an id of its own:`, error);
     }
   }
+  followNewIds(root, newIds);
   const renamed = new Set(newIds.values());
   return listSessions(root).map((session) => {
     if (!renamed.has(session.id)) return session;
     // In the original's folder its agent would write among the original's files.
     const moved = (path?: string) =>
-      newIds.get(path && basename(path)) === session.id ? getSessionPath(root, session.id) : path;
+      newIds.get(basename(path ?? '')) === session.id ? getSessionPath(root, session.id) : path;
     const changes = {
       ...LEFT_TO_ORIGINAL,
       sdkCwd: moved(session.sdkCwd),
       workingDirectory: moved(session.workingDirectory),
-      parentSessionId: newIds.get(session.parentSessionId) ?? session.parentSessionId,
+      parentSessionId: newIds.get(session.parentSessionId ?? '') ?? session.parentSessionId,
       branchSeedFromMessageId: session.sdkSessionId && '',
     };
     sessionPersistenceQueue.enqueueChanges(root, session.id, changes);
