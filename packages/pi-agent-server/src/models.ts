@@ -1,6 +1,7 @@
 import type { Api, Credential, CredentialStore, Model } from '@earendil-works/pi-ai';
 import { ModelRuntime } from '@earendil-works/pi-coding-agent';
-import type { PiAuth, PiEndpoint, PiInit, PiRuntimeConfig } from '@velto/shared/agent/pi/protocol';
+import type { PiEndpoint } from '@velto/shared/agent/backend/types';
+import type { PiAuth, PiInit, PiRuntimeConfig } from '@velto/shared/agent/pi/protocol';
 
 /** A provider of its own, so that no vendor's key from the environment goes to the user's endpoint. */
 const OWN_ENDPOINT = 'custom-endpoint';

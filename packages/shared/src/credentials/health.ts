@@ -1,7 +1,12 @@
 import { debug } from '../utils/debug.ts';
 import { messageOf } from '../utils/message-of.ts';
-import type { CredentialManager } from './manager.ts';
 import type { CredentialHealthIssue, CredentialHealthStatus, LlmAuthType } from './types.ts';
+
+interface Store {
+  initialize(): Promise<void>;
+  list(filter: object): Promise<unknown>;
+  hasLlmCredentials(slug: string, authType: LlmAuthType, providerType: string): Promise<boolean>;
+}
 
 /** Handed in, since the configuration that knows the connections keeps its own tokens in the credential store. */
 export type ReadDefaultConnection = () => {
@@ -29,7 +34,7 @@ function describeReadError(error: unknown): CredentialHealthIssue {
 }
 
 async function findMissingDefault(
-  manager: CredentialManager,
+  manager: Store,
   readDefault: ReadDefaultConnection,
 ): Promise<CredentialHealthIssue | undefined> {
   const connection = readDefault();
@@ -43,7 +48,7 @@ async function findMissingDefault(
 
 /** Whether the secrets can be read, and whether the default connection has its own. */
 export async function checkCredentialHealth(
-  manager: CredentialManager,
+  manager: Store,
   readDefault: ReadDefaultConnection,
 ): Promise<CredentialHealthStatus> {
   try {

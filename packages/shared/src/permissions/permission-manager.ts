@@ -1,6 +1,7 @@
 import { createLogger } from '../utils/debug.ts';
 import { formatBashRejectionMessage, getBashRejectionReason } from './commands/index.ts';
-import { isApiEndpointAllowed, shouldAllowToolInMode, type GateResult } from './gate/mode-gate.ts';
+import type { GateResult } from './gate/mode-gate-bash.ts';
+import { isApiEndpointAllowed, shouldAllowToolInMode } from './gate/mode-gate.ts';
 import { cyclePermissionMode, getPermissionMode, setPermissionMode } from './mode-manager.ts';
 import type { PermissionMode } from './mode-types.ts';
 import {

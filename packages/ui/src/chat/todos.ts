@@ -1,5 +1,3 @@
-import type { ActivityItem } from './turns.ts';
-
 export interface TodoItem {
   content: string;
   status: 'pending' | 'in_progress' | 'completed';
@@ -30,7 +28,9 @@ export function summarizeTodos(todos: TodoItem[]): string | undefined {
 }
 
 /** The agent's own list of steps, as its last call stated it. */
-export function collectTodos(activities: ActivityItem[]): TodoItem[] | undefined {
+export function collectTodos(
+  activities: { toolName?: string; toolInput?: Record<string, unknown> }[],
+): TodoItem[] | undefined {
   const call = activities.findLast(({ toolName, toolInput }) => toolName === 'TodoWrite' && toolInput?.todos);
   const todos = readTodos(call?.toolInput);
   return todos.length > 0 ? todos : undefined;

@@ -8,7 +8,7 @@ import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { mainLog } from '../logger/index.ts';
 import { type FakePage, FakeShell } from '../shell/fake/fake-shell.ts';
 import { WindowManager } from '../windows/window-manager.ts';
-import type { SavedWindow } from '../windows/window-state.ts';
+import type { SavedWindow } from '../windows/window-state-file.ts';
 import { WindowSession } from './window-session.ts';
 
 const PAGE = 'http://velto.localhost:2000/index.html';

@@ -1,7 +1,6 @@
 import { isDebugMode } from '../logger/debug-mode.ts';
 import { windowLog } from '../logger/index.ts';
 import type { Page, Shortcut } from '../shell/types.ts';
-import type { WindowManager } from './window-manager.ts';
 
 const ZOOM_STEP = 0.1;
 const SMALLEST_ZOOM = 0.5;
@@ -11,7 +10,9 @@ export const zoomIn = (page: Page): number => page.zoom(Math.min(page.zoom() + Z
 export const zoomOut = (page: Page): number => page.zoom(Math.max(page.zoom() - ZOOM_STEP, SMALLEST_ZOOM));
 export const resetZoom = (page: Page): number => page.zoom(1);
 
-type Windows = Pick<WindowManager, 'reload'>;
+interface Windows {
+  reload(page: Page, options: { ignoreCache: boolean }): Promise<void>;
+}
 
 function reload(page: Page, windows: Windows, ignoreCache: boolean): void {
   if (isDebugMode) windows.reload(page, { ignoreCache }).catch((error) => windowLog.warn('Failed to reload:', error));

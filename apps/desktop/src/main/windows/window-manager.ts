@@ -12,7 +12,7 @@ import { CloseNegotiation } from './close-negotiation.ts';
 import { PageLoader } from './page-loader.ts';
 import { freshPageAddress, isSameOrigin, restoredPageAddress } from './page-address.ts';
 import { SHORTCUTS } from './shortcuts.ts';
-import type { SavedWindow, WindowBounds } from './window-state.ts';
+import type { SavedWindow, WindowBounds } from './window-state-file.ts';
 
 /** Gives the RPC client of a window's page, once the page has connected. */
 export type ClientResolver = (pageId: number) => string | undefined;

@@ -2,7 +2,21 @@ import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { tryReadJsonFileSync } from '@velto/shared/utils/disk/files';
 import { isRecord } from '@velto/shared/utils/is-record';
-import type { SavedWindow, WindowBounds } from './window-state.ts';
+import type { Bounds } from '../shell/types.ts';
+
+export type WindowBounds = Bounds;
+
+export interface SavedWindow {
+  type: 'main';
+  /** Empty for an onboarding window. */
+  workspaceId: string;
+  bounds: WindowBounds;
+  maximised?: true;
+  zoom?: number;
+  focused?: true;
+  /** Only its query is used again. */
+  url?: string;
+}
 
 /** Always below the home folder: `VELTO_CONFIG_DIR` does not move this file. */
 export const windowStateFile = (): string => join(homedir(), '.velto', 'window-state.json');

@@ -2,22 +2,7 @@ import { fileExists, filesIn } from '@velto/shared/utils/disk/file-queue';
 import { readJsonFileSync } from '@velto/shared/utils/disk/files';
 import { isRecord } from '@velto/shared/utils/is-record';
 import { mainLog } from '../logger/index.ts';
-import type { Bounds } from '../shell/types.ts';
-import { isSavedWindow, windowStateFile } from './window-state-file.ts';
-
-export type WindowBounds = Bounds;
-
-export interface SavedWindow {
-  type: 'main';
-  /** Empty for an onboarding window. */
-  workspaceId: string;
-  bounds: WindowBounds;
-  maximised?: true;
-  zoom?: number;
-  focused?: true;
-  /** Only its query is used again. */
-  url?: string;
-}
+import { isSavedWindow, type SavedWindow, windowStateFile } from './window-state-file.ts';
 
 export interface WindowState {
   windows: SavedWindow[];

@@ -5,9 +5,9 @@ import type { ThinkingLevel } from '../../config/models/thinking.ts';
 import type { PermissionMode } from '../../permissions/mode-types.ts';
 import type { PermissionRequest } from '../../permissions/permission-request.ts';
 import type { AuthRequest, QuestionRequest } from '../user-requests.ts';
+import type { CustomEndpointConfig } from '../../config/llm/llm-connections.ts';
 import type { ProxyToolDef } from '../../mcp/types.ts';
 import type { AgentSource } from '../managers/source-record.ts';
-import type { PiEndpoint } from '../pi/protocol.ts';
 import type { BackgroundEvent } from './events.ts';
 
 export type * from './events.ts';
@@ -75,6 +75,12 @@ export interface AgentSession {
 export interface BackendRuntime {
   paths?: Record<string, string | undefined>;
   [field: string]: unknown;
+}
+
+export interface PiEndpoint {
+  baseUrl?: string;
+  customEndpoint?: CustomEndpointConfig;
+  customModels?: (string | { id: string; contextWindow?: number; supportsImages?: boolean })[];
 }
 
 export interface PiBackendRuntime extends BackendRuntime, PiEndpoint {

@@ -1,8 +1,7 @@
 /** What a `PiAgent` and its coding-agent server tell each other, one JSON object a line. */
 import type { Setback } from '@velto/core/refusal';
-import type { CustomEndpointConfig } from '../../config/llm/llm-connections.ts';
 import type { ThinkingLevel } from '../../config/models/thinking.ts';
-import type { LLMQueryRequest, LLMQueryResult } from '../backend/types.ts';
+import type { LLMQueryRequest, LLMQueryResult, PiEndpoint } from '../backend/types.ts';
 
 export type ToolInput = Record<string, unknown>;
 
@@ -14,12 +13,6 @@ export interface PiAuth {
     | { type: 'oauth'; access: string; refresh: string; expires: number }
     | { type: 'iam'; accessKeyId: string; secretAccessKey: string; region?: string; sessionToken?: string }
     | { type: 'api_key'; key: string };
-}
-
-export interface PiEndpoint {
-  baseUrl?: string;
-  customEndpoint?: CustomEndpointConfig;
-  customModels?: (string | { id: string; contextWindow?: number; supportsImages?: boolean })[];
 }
 
 export interface PiRuntimeConfig extends PiEndpoint {

@@ -1,6 +1,5 @@
 import type { ApprovalCoverage, PermissionRequest } from '../permission-request.ts';
 import { commandBaseName } from '../commands/index.ts';
-import type { PermissionManager } from '../permission-manager.ts';
 import {
   canBeRemembered,
   extractDomainFromNetworkCommand,
@@ -49,8 +48,13 @@ function commandCoverage(command: string): ApprovalCoverage | null {
   return host ? { host } : null;
 }
 
+interface Allowed {
+  whitelistDomain(domain: string): void;
+  whitelistCommand(command: string): void;
+}
+
 /** Says it for the log. */
-export function rememberApproval(manager: PermissionManager, question: Question): string | undefined {
+export function rememberApproval(manager: Allowed, question: Question): string | undefined {
   const coverage = coverageOf(question);
   if (!coverage) return undefined;
   if ('host' in coverage) manager.whitelistDomain(coverage.host);

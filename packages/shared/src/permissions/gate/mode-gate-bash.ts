@@ -10,9 +10,10 @@ import {
   type BashRejectionReason,
   withinTime,
 } from '../commands/index.ts';
-import type { GateResult } from './mode-gate.ts';
 import { expandHome, isGitPath, isPathWithinDirectory, workTreeAround } from './mode-paths.ts';
 import type { MergedPermissionsConfig } from '../rules/permissions-config.ts';
+
+export type GateResult = { allowed: true } | { allowed: false; reason: string };
 
 export interface SessionFolders {
   plansFolderPath?: string | undefined;

@@ -2,7 +2,14 @@ import { homedir } from 'node:os';
 import { getSessionSafeAllowedToolNames } from '@velto/session-tools-core/tool-defs';
 import { FEATURE_FLAGS } from '../../feature-flags.ts';
 import { debug } from '../../utils/debug.ts';
-import { folderMessage, gateBash, refuseGitWrite, refuseInWorkTree, type SessionFolders } from './mode-gate-bash.ts';
+import {
+  folderMessage,
+  gateBash,
+  type GateResult,
+  refuseGitWrite,
+  refuseInWorkTree,
+  type SessionFolders,
+} from './mode-gate-bash.ts';
 import { apiCallOf, isApiCallAllowedWithConfig, isApiTool, isReadOnlyMcpToolWithConfig } from './mode-gate-sources.ts';
 import { isGitPath, isPathWithinDirectory, matchesAllowedWritePath } from './mode-paths.ts';
 import { namesSecrets, SECRETS_REFUSAL } from './secret-places.ts';
@@ -18,8 +25,6 @@ import {
 import { SAFE_MODE_CONFIG } from '../rules/permissions-merge.ts';
 
 export { FILE_WRITE_TOOLS } from './tool-kinds.ts';
-
-export type GateResult = { allowed: true } | { allowed: false; reason: string };
 
 interface GateOptions extends SessionFolders, Partial<Folders> {
   /** Without it only the built-in rules count. */

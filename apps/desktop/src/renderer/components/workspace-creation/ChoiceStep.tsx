@@ -1,3 +1,4 @@
+import type { RemoteServerConfig } from '@velto/shared/config/types';
 import { Cloud, FolderOpen, FolderPlus } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
@@ -5,6 +6,13 @@ import { ChoiceCard } from '../ui/step-form.tsx';
 import { AddWorkspaceContainer } from './primitives.tsx';
 
 export type CreationStep = 'choice' | 'create' | 'open' | 'remote';
+
+/** Of the steps that make a workspace. */
+export interface StepProps {
+  isCreating: boolean;
+  onBack: () => void;
+  onCreate: (folderPath: string, name: string, remoteServer?: RemoteServerConfig) => Promise<void>;
+}
 
 const CARDS = [
   { step: 'create', Icon: FolderPlus, title: 'workspace.createNew', text: 'workspace.createNewDesc' },

@@ -10,7 +10,7 @@ import {
   RadioOption,
 } from './primitives.tsx';
 import { useFolderPicker } from './use-folder-picker.tsx';
-import type { StepProps } from './WorkspaceCreationScreen.tsx';
+import type { StepProps } from './ChoiceStep.tsx';
 
 const CHECK_DELAY_MS = 300;
 

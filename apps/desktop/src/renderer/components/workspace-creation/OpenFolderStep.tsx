@@ -2,7 +2,7 @@ import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { AddWorkspaceContainer, AddWorkspacePrimaryButton, BrowseButton, NameField } from './primitives.tsx';
 import { useFolderPicker } from './use-folder-picker.tsx';
-import type { StepProps } from './WorkspaceCreationScreen.tsx';
+import type { StepProps } from './ChoiceStep.tsx';
 
 export function OpenFolderStep({ isCreating, onBack, onCreate }: StepProps) {
   const { t } = useTranslation();

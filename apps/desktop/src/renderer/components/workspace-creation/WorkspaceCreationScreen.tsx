@@ -8,7 +8,7 @@ import { desktopApi } from '../../lib/desktop-api.ts';
 import { confirm } from '../ui/confirm.ts';
 import { Dialog, DialogContent } from '../ui/dialog.tsx';
 import { failWith } from '../ui/show-failure.ts';
-import { ChoiceStep, type CreationStep } from './ChoiceStep.tsx';
+import { ChoiceStep, type CreationStep, type StepProps } from './ChoiceStep.tsx';
 import { ConnectRemoteStep } from './ConnectRemoteStep.tsx';
 import { CreateNewStep } from './CreateNewStep.tsx';
 import { OpenFolderStep } from './OpenFolderStep.tsx';
@@ -28,12 +28,6 @@ async function confirmTrust(folderPath: string): Promise<boolean> {
     ),
     confirmLabel: i18n.t('common.open'),
   });
-}
-
-export interface StepProps {
-  isCreating: boolean;
-  onBack: () => void;
-  onCreate: (folderPath: string, name: string, remoteServer?: RemoteServerConfig) => Promise<void>;
 }
 
 interface WorkspaceCreationScreenProps {

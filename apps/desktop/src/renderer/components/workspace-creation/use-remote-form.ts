@@ -6,7 +6,7 @@ import type { RemoteWorkspaceSummary, UntrustedCertificate } from '@velto/shared
 import { useState } from 'react';
 import { desktopApi } from '../../lib/desktop-api.ts';
 import { findFolderForRemote } from './folder-names.ts';
-import type { StepProps } from './WorkspaceCreationScreen.tsx';
+import type { StepProps } from './ChoiceStep.tsx';
 
 export const CREATE_NEW_VALUE = '__create_new__';
 

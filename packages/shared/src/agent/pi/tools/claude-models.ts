@@ -1,4 +1,4 @@
-import type { PiEndpoint } from '../protocol.ts';
+import type { PiEndpoint } from '../../backend/types.ts';
 
 /** Such as "eu.anthropic." and "claude-haiku-4-5" of "pi/eu.anthropic.claude-haiku-4-5-20251001-v1:0". */
 function partsOf(id: string): [place: string, name: string] | undefined {
