@@ -17,8 +17,6 @@ import {
 import { setupConnection } from './llm-connections/setup-connection.ts';
 import { testConnectionSetup, testStoredConnection } from './llm-connections/test-connection.ts';
 
-export type { LlmConnectionsDeps };
-
 const { llmConnections: CONNECTIONS, chatgpt: CHATGPT } = RPC_CHANNELS;
 
 export const HANDLED_CHANNELS = [

@@ -1,6 +1,6 @@
 export type { AuthRequest, QuestionRequest } from '../agent/user-requests.ts';
 export type { PermissionRequest } from '../permissions/permission-request.ts';
-export type { PendingPlanExecution, SessionTrigger, ShareMode } from '../sessions/types.ts';
+export type { PendingPlanExecution, SessionTrigger } from '../sessions/types.ts';
 export type * from './sessions/commands.ts';
 export type * from './sessions/events.ts';
 export type * from './sessions/files.ts';

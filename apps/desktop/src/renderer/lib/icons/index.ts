@@ -4,7 +4,6 @@ export {
   clearSourceIconCaches,
   followIconChanges,
   logoUrlCache,
-  type EntityIconRequest,
 } from './entity-icons.ts';
 export * from './icon-strings.ts';
 export { getForegroundColor, svgToThemedDataUrl, themeSvgContent } from './svg.ts';

@@ -9,7 +9,7 @@ import { followDrag } from '../resize/follow-drag.ts';
 import { TABLE_FEATURES, type Column, type ColumnDef, type Row, type RowData, type TableModel } from './table-model.ts';
 import { Table, TableBody, TableCell, TableHead, TableHeader, TableRow } from './table.tsx';
 
-export type { Column, ColumnDef, Row, TableModel } from './table-model.ts';
+export type { Column, ColumnDef, Row } from './table-model.ts';
 
 export interface DataTableProps<Data extends RowData> {
   /** Like `data`, the same list from one drawing to the next: a new one sorts and filters everything again. */
