@@ -1,5 +1,6 @@
 import { closeSync, existsSync, openSync, readSync } from 'node:fs';
 import { join } from 'node:path';
+import { pathStartsWith } from '@velto/core/paths';
 import type { ToolApiConfig } from './source-config.ts';
 import type { CredentialInputMode, ToolSourceConfig } from './types.ts';
 
@@ -32,10 +33,12 @@ export function resolveSessionWorkingDirectory(
   expandPath: (portablePath: string) => string,
 ): string | undefined {
   try {
-    const { workingDirectory } = JSON.parse(
-      readHeaderLine(join(workspacePath, 'sessions', sessionId, 'session.jsonl')),
-    );
-    return workingDirectory ? expandPath(workingDirectory) : undefined;
+    const header = JSON.parse(readHeaderLine(join(workspacePath, 'sessions', sessionId, 'session.jsonl')));
+    const [folder, root] = [header.workingDirectory, header.workspaceRootPath].map((path) => path && expandPath(path));
+    // The workspace may have been moved since, or copied.
+    return folder && root && !pathStartsWith(folder, workspacePath) && pathStartsWith(`${folder}/`, root)
+      ? workspacePath + folder.slice(root.length)
+      : folder;
   } catch {
     return undefined;
   }

@@ -3,6 +3,7 @@ import type { Session } from '@velto/shared/protocol/sessions';
 import type { TaskCreateRequest, TaskCreateResult, TaskGetResult } from '@velto/shared/protocol/tasks';
 import type { TaskSpec } from '@velto/shared/tasks/spec';
 import { parseTaskYaml, saveTaskSpec, taskFolders } from '@velto/shared/tasks/storage';
+import { openPath } from '@velto/shared/workspaces/inside';
 import { isValidWorkingDirectory, withHome } from '../domain/path-validation.ts';
 import { notFound, toTaskValidationDto } from '../runs/validation-dto.ts';
 import { sessionLogger } from '../sessions/runtime-hooks.ts';
@@ -72,7 +73,7 @@ export async function createTask(
   saveTaskSpec(workspace.rootPath, spec);
   const yaml = taskFolders.readSpec(workspace.rootPath, spec.id);
 
-  const sessionId = await findOrchestrator(sessions, workspace.id, spec, attachTo, given?.id);
+  const sessionId = await findOrchestrator(sessions, workspace, spec, attachTo, given?.id);
   // A task's nodes run in the folder of its chat.
   if (newFolder) await sessions.updateWorkingDirectory(sessionId, newFolder);
   if (given && before) await updateOrchestrator(sessions, given, before, spec);
@@ -105,12 +106,13 @@ async function updateOrchestrator(
 
 async function findOrchestrator(
   sessions: Sessions,
-  workspaceId: string,
+  { id: workspaceId, rootPath }: Workspace,
   spec: TaskSpec,
   attachTo?: string,
   draft?: string,
 ): Promise<string> {
-  const settings = { name: spec.title, projectId: spec.project, workingDirectory: spec.cwd, ...spec.defaults };
+  const workingDirectory = spec.cwd && openPath(rootPath, spec.cwd);
+  const settings = { name: spec.title, projectId: spec.project, workingDirectory, ...spec.defaults };
   if (attachTo) {
     if (await sessions.bindExistingSessionToTask(attachTo, spec.id, settings)) return attachTo;
     throw cannotAttach(spec.id, attachTo);

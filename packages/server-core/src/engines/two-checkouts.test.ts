@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { cpSync, mkdtempSync, readdirSync, readFileSync, realpathSync, rmSync } from 'node:fs';
+import { cpSync, mkdtempSync, readdirSync, readFileSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { AirCanvas, AirCanvasSummary } from '@velto/shared/air/spec';
@@ -83,6 +83,12 @@ it.each(['worktree', 'copy'])('works in a %s of a project on nothing of the orig
   const [first, second] = [join(base, 'shop'), join(base, 'second')];
   const original = await open(first);
   await app.call('workspace:settingsUpdate', original.id, 'workingDirectory', first);
+  if (kind === 'worktree') {
+    // As earlier versions have stored it.
+    const config = JSON.parse(readFileSync(join(first, 'config.json'), 'utf8'));
+    config.defaults.workingDirectory = first;
+    writeFileSync(join(first, 'config.json'), JSON.stringify(config));
+  }
   await work(original.id);
   if (kind === 'copy') cpSync(first, second, { recursive: true });
   else {
@@ -96,6 +102,7 @@ it.each(['worktree', 'copy'])('works in a %s of a project on nothing of the orig
   const chatsBefore = chats();
 
   const copy = await open(second);
+  workedIn = [];
   const { sessionId: firstChat } = await blockOf(copy.id, 'one');
   expect(chatsBefore).not.toContain(firstChat);
   expect(await blockOf(copy.id, 'one')).toMatchObject(
@@ -112,6 +119,7 @@ it.each(['worktree', 'copy'])('works in a %s of a project on nothing of the orig
   await app.call('tasks:resume', copy.id, 't', runId);
   await (await app.engine.manager.taskRunnerForWorkspace(copy.id)).get('t', runId!)!.waitUntilSettled();
   await app.engine.manager.flushAllSessions();
+  expect(new Set(workedIn)).toEqual(new Set([second]));
   expect(chats()).toEqual(chatsBefore);
   expect(filesIn(first)).toEqual(before);
 });

@@ -15,6 +15,7 @@ import type { FlowRunSnapshotDto, FlowRunStatus } from '@velto/shared/protocol/f
 import type { CreateSessionOptions } from '@velto/shared/protocol/sessions';
 import { hasEnded } from '@velto/shared/tasks/run-log';
 import { messageOf } from '@velto/shared/utils/message-of';
+import { openPath } from '@velto/shared/workspaces/inside';
 import { askSession } from '../runs/ask-session.ts';
 import { DEFAULT_MAX_PARALLEL, inBackground, now, type RunDeps } from '../runs/run-deps.ts';
 import { sessionLogger } from '../sessions/runtime-hooks.ts';
@@ -61,7 +62,8 @@ export class ActiveFlowRun implements StepOwner {
   constructor(spec: FlowSpec, slug: string, runId: string, options: FlowRunOptions, deps: FlowRunDeps) {
     this.slug = slug;
     this.runId = runId;
-    this.state = new FlowRunState(spec, options);
+    const cwd = spec.cwd && openPath(deps.workspaceRoot, spec.cwd);
+    this.state = new FlowRunState({ ...spec, cwd }, options);
     this.folder = flowFolders.run(deps.workspaceRoot, slug, runId);
     this.#options = options;
     this.#deps = deps;

@@ -7,6 +7,7 @@ import { writeNodeOutput, type TaskRunFolder } from '@velto/shared/tasks/storage
 import { isTerminalDepState, type NodeRunState } from '@velto/shared/tasks/triggers';
 import { evaluateWhen, parseWhen } from '@velto/shared/tasks/when';
 import { messageOf } from '@velto/shared/utils/message-of';
+import { openPath } from '@velto/shared/workspaces/inside';
 import { answerOf, failureOf } from '../runs/ask-session.ts';
 import { aggregatePreamble, behaviourFor } from '../runs/behaviour.ts';
 import { failureNotice, fillTemplate } from '../runs/prompt-parts.ts';
@@ -245,6 +246,7 @@ export class NodeDriver {
   #sessionOptions({ rid, spec, replica }: RuntimeNode): CreateSessionOptions {
     const { slug, runId, orchestratorSessionId: parentSessionId, board } = this.#run;
     const { defaults, sources, project, cwd } = this.#graph.spec;
+    const { workspaceRoot } = this.#deps;
     return {
       parentSessionId,
       taskSlug: slug,
@@ -259,7 +261,9 @@ export class NodeDriver {
       enabledSourceSlugs: sources?.length ? sources : undefined,
       // The task may have been moved since, or its project deleted.
       projectId: parentSessionId ? this.#deps.host.getSessionProjectId(parentSessionId) : project,
-      workingDirectory: (parentSessionId && this.#deps.host.getSessionWorkingDirectory(parentSessionId)) || cwd,
+      workingDirectory:
+        (parentSessionId && this.#deps.host.getSessionWorkingDirectory(parentSessionId)) ||
+        (cwd && openPath(workspaceRoot, cwd)),
       sessionStatus: board.known(RUNNING_STATUS),
     };
   }

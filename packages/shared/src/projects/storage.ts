@@ -7,12 +7,12 @@ import { makeFolder } from '../utils/disk/make-folder.ts';
 import { saveTextFile } from '../utils/disk/file-queue.ts';
 import { readJsonFileSync } from '../utils/disk/files.ts';
 import { isRecord } from '../utils/is-record.ts';
-import { expandPath, toPortablePath } from '../utils/paths.ts';
 import { readName } from '../utils/read-name.ts';
 import { isFreeFolder } from '../utils/disk/names-in.ts';
 import { notePassedOverFile } from '../utils/disk/passed-over-files.ts';
 import { removeWorkspaceFolder } from '../utils/disk/remove-folder.ts';
 import { isWorkspaceAway } from '../utils/disk/workspace-presence.ts';
+import { openPath, storePath } from '../workspaces/inside.ts';
 import {
   ensureProjectAssetsDir,
   ensureProjectsDir,
@@ -63,7 +63,7 @@ export function loadProjectConfig(root: string, slug: string): ProjectConfig | n
       name: readName(config.name, slug),
       description: readText(config.description),
       details: readText(config.details),
-      workingDirectory: typeof workingDirectory === 'string' ? expandPath(workingDirectory) : undefined,
+      workingDirectory: typeof workingDirectory === 'string' ? openPath(root, workingDirectory) : undefined,
       kanbanColumns: Array.isArray(kanbanColumns) ? kanbanColumns.map(readColumn) : undefined,
       // Somebody renamed or copied the folder: a change would miss it, or land in the original.
       slug,
@@ -81,7 +81,7 @@ export function saveProjectConfig(root: string, config: ProjectConfig): ProjectC
   const saved = { ...config, updatedAt: Date.now() };
   const stored = {
     ...saved,
-    ...(workingDirectory && { workingDirectory: toPortablePath(workingDirectory) }),
+    ...(workingDirectory && { workingDirectory: storePath(root, workingDirectory) }),
   };
   makeFolder(getProjectPath(root, config.slug));
   saveTextFile(getProjectConfigPath(root, config.slug), JSON.stringify(stored, null, 2));

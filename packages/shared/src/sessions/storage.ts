@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs';
 import { stampOfFile } from '../utils/disk/files.ts';
 import { perf } from '../utils/perf.ts';
 import { readSessionFile, readSessionFileInSlices, type SessionFileContent } from './format/jsonl.ts';
+import { followWorkspace } from './format/portable-path.ts';
 import { listActiveSessions } from './operations/listing.ts';
 import { ensureSessionDir, ensureSessionsDir, generateSessionId, getSessionFilePath, getSessionPath } from './paths.ts';
 import { sessionPersistenceQueue } from './persistence-queue.ts';
@@ -109,6 +110,7 @@ function takeContent(root: string, sessionId: string, content: SessionFileConten
   }
   sessionPersistenceQueue.noteLoaded(root, sessionId, content.header);
   // The file may have come from another workspace or session, and a save goes where the record says.
+  followWorkspace(content.session, root);
   return { ...content.session, id: sessionId, workspaceRootPath: root };
 }
 

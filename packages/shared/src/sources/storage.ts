@@ -15,9 +15,9 @@ import { listEntityFolders } from '../utils/disk/entity-folders.ts';
 import { saveTextFile } from '../utils/disk/file-queue.ts';
 import { readJsonFileSync, readTextFile } from '../utils/disk/files.ts';
 import { isRecord } from '../utils/is-record.ts';
-import { expandPath, toPortablePath } from '../utils/paths.ts';
 import { readName } from '../utils/read-name.ts';
 import { removeWorkspaceFolder } from '../utils/disk/remove-folder.ts';
+import { openPath, storePath } from '../workspaces/inside.ts';
 import { getWorkspaceSourcesPath } from '../workspaces/paths.ts';
 import { isWorkspaceAway } from '../utils/disk/workspace-presence.ts';
 import { plainClientSecret, storeClientSecret, withoutClientSecret } from './credentials/client-secret.ts';
@@ -75,7 +75,7 @@ export function loadSourceConfig(root: string, slug: string): FolderSourceConfig
     const { local } = config;
     const isLocal = isRecord(local) && typeof local.path === 'string';
     return (
-      isLocal ? { ...config, local: { ...local, path: expandPath(local.path as string) } } : config
+      isLocal ? { ...config, local: { ...local, path: openPath(root, local.path as string) } } : config
     ) as FolderSourceConfig;
   } catch (error) {
     debug('[loadSourceConfig] Failed to read source config:', slug, error);
@@ -161,7 +161,7 @@ export function saveSourceConfig(root: string, config: FolderSourceConfig): void
   }
   const stored = { ...withoutClientSecret(config), updatedAt: Date.now() };
   if (config.type === 'local' && config.local) {
-    stored.local = { ...config.local, path: toPortablePath(config.local.path) };
+    stored.local = { ...config.local, path: storePath(root, config.local.path) };
   }
   writeSourceFile(root, config.slug, 'config.json', JSON.stringify(stored, null, 2));
   if (config.type === 'api' && config.api?.authType === 'none') dropCredential(root, config);

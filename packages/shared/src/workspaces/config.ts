@@ -7,8 +7,8 @@ import type { WorkspaceConfig, WorkspaceDefaults } from '../config/types.ts';
 import { readJsonFileSync } from '../utils/disk/files.ts';
 import { isRecord } from '../utils/is-record.ts';
 import { writeJsonFile } from '../utils/disk/json-store.ts';
-import { expandPath, toPortablePath } from '../utils/paths.ts';
 import { readName } from '../utils/read-name.ts';
+import { openPath, storePath } from './inside.ts';
 import { extractWorkspaceSlugFromPath } from './slug.ts';
 
 const configPath = (rootPath: string) => join(rootPath, 'config.json');
@@ -24,7 +24,7 @@ export function loadWorkspaceConfig(rootPath: string): WorkspaceConfig | null {
     if (!isRecord(config)) return null;
     const { defaults, ...stored } = config as unknown as WorkspaceConfig;
     const rest = { ...stored, name: readName(stored.name, extractWorkspaceSlugFromPath(rootPath, '')) };
-    return isRecord(defaults) ? { ...rest, defaults: normalizeDefaults(defaults) } : rest;
+    return isRecord(defaults) ? { ...rest, defaults: normalizeDefaults(rootPath, defaults) } : rest;
   } catch {
     return null;
   }
@@ -33,7 +33,8 @@ export function loadWorkspaceConfig(rootPath: string): WorkspaceConfig | null {
 export function saveWorkspaceConfig(rootPath: string, config: WorkspaceConfig): void {
   const record = { ...config, updatedAt: Date.now() };
   const workingDirectory = config.defaults?.workingDirectory;
-  if (workingDirectory) record.defaults = { ...config.defaults, workingDirectory: toPortablePath(workingDirectory) };
+  if (workingDirectory)
+    record.defaults = { ...config.defaults, workingDirectory: storePath(rootPath, workingDirectory) };
   writeJsonFile(configPath(rootPath), record, isRecord);
 }
 
@@ -43,11 +44,11 @@ const TEXT_FIELDS = ['model', 'workingDirectory', 'colorTheme', 'defaultLlmConne
  * Settings handlers store null for "none", which stays as it is. People and agents edit the file too, and every new
  * chat begins with these: one source as a text in place of a list would keep all of them from opening.
  */
-function normalizeDefaults(stored: WorkspaceDefaults): WorkspaceDefaults {
+function normalizeDefaults(rootPath: string, stored: WorkspaceDefaults): WorkspaceDefaults {
   const defaults = { ...stored };
   for (const field of TEXT_FIELDS) if (stored[field] && typeof stored[field] !== 'string') delete defaults[field];
   const { permissionMode, cyclablePermissionModes, thinkingLevel, enabledSourceSlugs } = stored;
-  if (defaults.workingDirectory) defaults.workingDirectory = expandPath(defaults.workingDirectory);
+  if (defaults.workingDirectory) defaults.workingDirectory = openPath(rootPath, defaults.workingDirectory);
   if (enabledSourceSlugs)
     defaults.enabledSourceSlugs = [enabledSourceSlugs].flat().filter((slug) => typeof slug === 'string');
   if (permissionMode) defaults.permissionMode = parsePermissionMode(String(permissionMode)) ?? undefined;

@@ -7,6 +7,7 @@ import { fileExists } from '../../utils/disk/file-queue.ts';
 import { namesIn } from '../../utils/disk/names-in.ts';
 import { readForChange } from '../../utils/disk/read-for-change.ts';
 import { removeLargeWorkspaceFolder } from '../../utils/disk/remove-folder.ts';
+import { openPath } from '../../workspaces/inside.ts';
 import { abstractName, countCanvasNodes, emptyCanvas, newBlockId } from '../canvas.ts';
 import { compact } from '../../utils/compact.ts';
 import type { AirCanvas, AirCanvasSummary } from '../types.ts';
@@ -59,7 +60,10 @@ export async function listCanvases(root: string, { binned = false } = {}): Promi
 /** A missing canvas is an empty one. A damaged one throws, so that nothing is ever saved over it. */
 export function loadCanvas(root: string, canvasId: string, now = Date.now()): AirCanvas {
   const stored = readForChange(fileOf(root, canvasId), isStoredCanvas);
-  return stored ? toCanvas(stored, canvasId, now) : { ...emptyCanvas(now), id: canvasId };
+  if (!stored) return { ...emptyCanvas(now), id: canvasId };
+  const canvas = toCanvas(stored, canvasId, now);
+  for (const block of canvas.blocks) if (block.files) block.files = block.files.map((path) => openPath(root, path));
+  return canvas;
 }
 
 export function saveCanvas(root: string, canvasId: string, canvas: AirCanvas): AirCanvas {

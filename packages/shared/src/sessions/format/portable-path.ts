@@ -1,4 +1,6 @@
-import { normalizePath } from '@velto/core/paths';
+import { normalizePath, pathStartsWith } from '@velto/core/paths';
+import { expandPath } from '../../utils/paths.ts';
+import type { SessionFields } from '../types.ts';
 
 /** Stands in a session file for the session's own folder, so that the folder can be moved or copied as a whole. */
 export const SESSION_PATH_TOKEN = '{{SESSION_PATH}}';
@@ -19,4 +21,22 @@ export function expandSessionPath(line: string, sessionDir: string): string {
 /** The path as JSON writes it inside a text; a quote or backslash in a folder's name would break the line otherwise. */
 function insideJson(path: string): string {
   return JSON.stringify(path).slice(1, -1);
+}
+
+const FOLDERS = ['workingDirectory', 'sdkCwd', 'branchFromSdkCwd', 'branchFromSessionPath'] as const;
+
+type Folders = Partial<Pick<SessionFields, 'workspaceRootPath' | (typeof FOLDERS)[number]>>;
+
+/**
+ * A session names folders as they were called when it was saved. What lay in its workspace then lies in it now, also
+ * in a copy, whose agents would otherwise work on the files of the original. Changes the given fields.
+ */
+export function followWorkspace(fields: Folders, root: string): void {
+  const before = fields.workspaceRootPath && expandPath(fields.workspaceRootPath);
+  if (!before || before === root) return;
+  for (const name of FOLDERS) {
+    const path = fields[name] && expandPath(fields[name]);
+    if (!path || path === root || pathStartsWith(path, root)) continue;
+    if (path === before || pathStartsWith(path, before)) fields[name] = root + path.slice(before.length);
+  }
 }

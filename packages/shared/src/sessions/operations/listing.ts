@@ -10,6 +10,7 @@ import { getWorkspaceSessionsPath } from '../../workspaces/paths.ts';
 import { getStoredStatus } from '../format/header.ts';
 import { sanitizeSessionId } from '../ids.ts';
 import { readHeaderLine } from '../format/jsonl.ts';
+import { followWorkspace } from '../format/portable-path.ts';
 import { getSessionPath, listSessionFolders } from '../paths.ts';
 import { countPlanFiles } from '../plans/plans.ts';
 import type { SessionHeader, SessionMetadata } from '../types.ts';
@@ -156,6 +157,7 @@ function toMetadata(
   try {
     const metadata = header as unknown as SessionMetadata & Pick<SessionHeader, 'pendingPlanExecution'>;
     metadata.sessionStatus = checkStatus(getStoredStatus(header));
+    followWorkspace(metadata, root);
     metadata.workspaceRootPath = root;
     if (metadata.pendingPlanExecution) delete metadata.pendingPlanExecution;
     if (metadata.workingDirectory) metadata.workingDirectory = expandPath(metadata.workingDirectory);
