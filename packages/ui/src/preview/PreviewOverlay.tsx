@@ -1,6 +1,7 @@
 import { Dialog } from '@base-ui/react/dialog';
 import type { ReactNode } from 'react';
 import { cn } from '../cn.ts';
+import { giveBackFocus } from '../focus.ts';
 import { FLOATING_SURFACE, POPUP_LAYER } from '../widgets/surface.ts';
 import { PreviewHeader } from './PreviewHeader.tsx';
 import { ViewerBoundary } from './viewers/Loaded.tsx';
@@ -45,6 +46,7 @@ export function PreviewOverlay(props: PreviewOverlayProps) {
         />
         <Dialog.Popup
           data-slot="dialog-content"
+          finalFocus={giveBackFocus}
           className={cn(
             FLOATING_SURFACE,
             POPUP_LAYER,

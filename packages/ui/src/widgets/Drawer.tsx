@@ -1,6 +1,7 @@
 import { Dialog } from '@base-ui/react/dialog';
 import { createContext, useContext, type ComponentProps, type ReactElement, type ReactNode } from 'react';
 import { cn } from '../cn.ts';
+import { giveBackFocus } from '../focus.ts';
 
 type Direction = 'top' | 'bottom' | 'left' | 'right';
 const DirectionContext = createContext<Direction>('bottom');
@@ -44,6 +45,7 @@ export function DrawerContent({ className, children }: { className?: string; chi
       />
       <Dialog.Popup
         data-slot="drawer-content"
+        finalFocus={giveBackFocus}
         className={cn(
           'bg-popover ring-line-strong fixed z-[400] flex flex-col overflow-y-auto shadow-lg ring-1 transition-transform duration-250 ease-out outline-none',
           EDGES[direction],

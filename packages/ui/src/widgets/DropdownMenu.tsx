@@ -2,6 +2,7 @@ import { Menu } from '@base-ui/react/menu';
 import { Check, ChevronRight } from 'lucide-react';
 import type { ComponentProps, ReactNode } from 'react';
 import { cn } from '../cn.ts';
+import { giveBackFocus } from '../focus.ts';
 import { pressItemShortcut } from './menu-shortcuts.ts';
 import { menuItemClass, MENU_LABEL, MENU_SEPARATOR, MENU_SURFACE } from './menu-style.ts';
 import type { Align, PartProps, Side, TriggerElement } from './part-props.ts';
@@ -43,6 +44,7 @@ export function StyledDropdownMenuContent({
         <Menu.Popup
           data-slot="dropdown-menu-content"
           className={cn(MENU_SURFACE, minWidth, className)}
+          finalFocus={giveBackFocus}
           onKeyDownCapture={pressItemShortcut}
           {...props}
         >

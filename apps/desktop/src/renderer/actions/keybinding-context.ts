@@ -4,6 +4,8 @@ export type FocusZoneId = 'sidebar' | 'navigator' | 'chat';
 
 export interface KeybindingContext {
   inputFocus: boolean;
+  /** In the text of a message, and not at one of its composer's buttons. */
+  messageFocus: boolean;
   hasSelection: boolean;
   chatFocus: boolean;
   navigatorFocus: boolean;
@@ -51,6 +53,7 @@ export function getKeybindingContext({ target }: KeyboardEvent): KeybindingConte
   const inputFocus = isTextField(target);
   return {
     inputFocus,
+    messageFocus: inputFocus && target.closest('[data-editor]') !== null,
     hasSelection: inputFocus && hasSelectedText(target),
     chatFocus: currentZone === 'chat',
     navigatorFocus: currentZone === 'navigator',

@@ -54,8 +54,7 @@ export function createActionRegistry(): Registry {
       const context = getKeybindingContext(event);
       // Ctrl+B, Escape and Shift+Tab mean something to the programs in a terminal.
       if (context.terminalFocus && !event.metaKey && !(event.ctrlKey && event.shiftKey)) return;
-      for (const { id, when, onCanvas, leavesView } of actionList) {
-        if (context.airOpen && !onCanvas) continue;
+      for (const { id, when, leavesView } of actionList) {
         const hotkey = getHotkey(id);
         if (!hotkey || !matchesHotkey(event, hotkey) || !evaluateWhen(when, context)) continue;
         const found = findEnabled(id);

@@ -1,12 +1,10 @@
 import type { ContentBadge } from '@velto/core/index';
 import type { FileAttachment } from '@velto/shared/config/types';
 import { CHAT_LAYOUT, cn, VeltoMark } from '@velto/ui';
-import { useSetAtom, useStore } from 'jotai';
+import { useSetAtom } from 'jotai';
 import { useRef } from 'react';
 import { useTranslation } from 'react-i18next';
 import { routes } from '../../shared/routes.ts';
-import { useAction } from '../actions/registry.tsx';
-import { airOpenAtom } from '../atoms/air.ts';
 import { newLabelAtom } from '../atoms/shell.ts';
 import { holdKeys, InputContainer, useWorkspaceComposer } from '../components/chat-input/index.ts';
 import { EmptyStateHint } from '../components/chat/messages/EmptyStateHint.tsx';
@@ -14,10 +12,8 @@ import { LabelBadgeRow } from '../components/entities/labels/LabelBadges.tsx';
 import { PanelHeader } from '../components/panel/PanelHeader.tsx';
 import { useAppShellContext } from '../context/AppShellContext.tsx';
 import { useNavigation } from '../context/NavigationContext.tsx';
-import { usePanel } from '../context/PanelContext.tsx';
 import { useNewChatOptions } from '../hooks/use-new-chat-options.ts';
 import { startDraftOf } from '../lib/drafts/drafts.ts';
-import { getNextPermissionMode } from '../lib/sessions/permission-modes.ts';
 import { defaultSessionOptions } from '../lib/sessions/session-options.ts';
 
 /** What a chat without a folder of the user's is asked for with. */
@@ -27,11 +23,9 @@ const NO_FOLDER = 'none';
 export function StartPage() {
   const { t } = useTranslation();
   const shell = useAppShellContext();
-  const { activeWorkspaceId, onCreateSession, onSendMessage, enabledModes } = shell;
+  const { activeWorkspaceId, onCreateSession, onSendMessage } = shell;
   const draftId = startDraftOf(activeWorkspaceId);
   const { navigate } = useNavigation();
-  const { isFocusedPanel } = usePanel();
-  const store = useStore();
   const page = useRef<HTMLDivElement>(null);
   const { shown: options, requested, choose, reset } = useNewChatOptions(activeWorkspaceId);
   const { permissionMode = defaultSessionOptions.permissionMode, thinkingLevel = defaultSessionOptions.thinkingLevel } =
@@ -41,11 +35,6 @@ export function StartPage() {
   const askForLabel = useSetAtom(newLabelAtom);
   const folder = options.workingDirectory === NO_FOLDER ? undefined : options.workingDirectory;
   const composer = useWorkspaceComposer(draftId, folder);
-  useAction(
-    'chat.cyclePermissionMode',
-    () => choose({ permissionMode: getNextPermissionMode(permissionMode, enabledModes) }),
-    { enabled: () => isFocusedPanel && !store.get(airOpenAtom) },
-  );
   const createChat = async (isLeft: boolean): Promise<string> => {
     const making = onCreateSession(activeWorkspaceId, requested());
     // The composer has yet to empty itself and to take the focus.

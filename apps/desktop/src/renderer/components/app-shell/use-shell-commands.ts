@@ -3,39 +3,19 @@ import { useEffect } from 'react';
 import { routes } from '../../../shared/routes.ts';
 import { useAction, useActionRegistry } from '../../actions/registry.tsx';
 import { airOpenAtom, airSettingsAtom } from '../../atoms/air.ts';
-import { focusedSessionIdAtom, focusNextPanelAtom, focusPrevPanelAtom } from '../../atoms/panel-stack.ts';
-import { sessionOptionsAtom } from '../../atoms/sessions/session-requests.ts';
+import { focusNextPanelAtom, focusPrevPanelAtom } from '../../atoms/panel-stack.ts';
 import { scopedProjectIdAtom, shortcutsDialogOpenAtom } from '../../atoms/shell.ts';
-import { useAppShellContext } from '../../context/AppShellContext.tsx';
 import { useNavigation } from '../../context/NavigationContext.tsx';
 import { useTheme } from '../../context/ThemeContext.tsx';
 import { desktopApi } from '../../lib/desktop-api.ts';
 import { reportError } from '../../lib/error-reporter.ts';
-
 import { focusNavigator, focusNextZone, focusSidebar, focusZone, hasNextZone } from '../../lib/focus/focus-zones.ts';
 import { hasOpenOverlay } from '../../lib/focus/overlays.ts';
-import { getNextPermissionMode } from '../../lib/sessions/permission-modes.ts';
 
 /** From anywhere else Tab keeps its usual meaning, or most buttons could not be reached. */
 function mayTabToNextZone(): boolean {
   const isOnPageOrRow = document.activeElement?.matches('body, [data-focus-zone="navigator"] [role="option"]') ?? false;
   return isOnPageOrRow && hasNextZone() && !hasOpenOverlay();
-}
-
-function useModeCycling() {
-  const store = useStore();
-  const { enabledModes, onSessionOptionsChange } = useAppShellContext();
-  useAction(
-    'chat.cyclePermissionMode',
-    () => {
-      const sessionId = store.get(focusedSessionIdAtom);
-      if (!sessionId) return;
-      const current = store.get(sessionOptionsAtom).get(sessionId)?.permissionMode ?? 'ask';
-      onSessionOptionsChange(sessionId, { permissionMode: getNextPermissionMode(current, enabledModes) });
-    },
-    // Before the first message the composer itself holds the mode.
-    { enabled: () => store.get(focusedSessionIdAtom) !== null && !store.get(airOpenAtom) },
-  );
 }
 
 /** While the list shows one project, a chat outside it would be out of sight from its first word. */
@@ -95,7 +75,6 @@ export function useShellCommands(toggleSidebar: () => void, toggleFocusMode: () 
   const { navigate } = useNavigation();
   useShellActions(toggleSidebar, toggleFocusMode);
   useMenuCommands();
-  useModeCycling();
   useAction('app.keyboardShortcuts', () => store.set(shortcutsDialogOpenAtom, (isOpen) => !isOpen));
   useAction('app.settings', () =>
     store.get(airOpenAtom) ? store.set(airSettingsAtom, 'app') : navigate(routes.view.settings()),

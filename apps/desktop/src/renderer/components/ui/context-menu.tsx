@@ -1,5 +1,6 @@
 import { ContextMenu as Base } from '@base-ui/react/context-menu';
 import { cn, MENU_SURFACE, POPUP_LAYER, pressItemShortcut, type TriggerElement } from '@velto/ui';
+import { giveBackFocus } from '@velto/ui/focus';
 import { useRef, type ReactNode, type TouchEvent } from 'react';
 
 interface ContextMenuProps {
@@ -29,6 +30,7 @@ export function ContextMenu({ children, menu, onOpenChange }: ContextMenuProps) 
         <Base.Positioner className={POPUP_LAYER} collisionPadding={8}>
           <Base.Popup
             data-slot="context-menu-content"
+            finalFocus={giveBackFocus}
             className={cn(MENU_SURFACE, 'min-w-40')}
             onKeyDownCapture={pressItemShortcut}
           >

@@ -1,12 +1,12 @@
 import { Dialog as Base } from '@base-ui/react/dialog';
 import { cn, FLOATING_SURFACE, IconButton, POPUP_LAYER, type PartProps, type TriggerElement } from '@velto/ui';
+import { giveBackFocus } from '@velto/ui/focus';
 import { X } from 'lucide-react';
 import {
   createContext,
   useContext,
   useEffect,
   useRef,
-  useState,
   type ComponentProps,
   type ReactNode,
   type RefObject,
@@ -54,17 +54,9 @@ export function Dialog({ open, onOpenChange, keepsInput, children }: DialogProps
 export const DialogTrigger = ({ children }: { children: TriggerElement }) => <Base.Trigger render={children} />;
 export const DialogClose = ({ children }: { children: TriggerElement }) => <Base.Close render={children} />;
 
-/** Gives the focus back to where it was. An `autoFocus` inside has taken it before the popup itself can look. */
 function Popup(props: ComponentProps<typeof Base.Popup>) {
-  const [opener] = useState(() => document.activeElement);
   const popup = useContext(PopupContext);
-  const findFinalFocus = () => {
-    const now = document.activeElement;
-    // What was done in the dialog may have led on to another place.
-    if (now && now !== document.body && !now.closest('[data-slot=dialog-content]')) return false;
-    return opener instanceof HTMLElement && opener !== document.body && opener.isConnected ? opener : true;
-  };
-  return <Base.Popup ref={popup} finalFocus={findFinalFocus} onInput={popup ? noteTyping : undefined} {...props} />;
+  return <Base.Popup ref={popup} finalFocus={giveBackFocus} onInput={popup ? noteTyping : undefined} {...props} />;
 }
 
 interface DialogContentProps extends PartProps<typeof Base.Popup> {

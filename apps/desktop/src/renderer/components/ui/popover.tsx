@@ -1,5 +1,6 @@
 import { Popover as Base } from '@base-ui/react/popover';
 import { cn, FLOATING_SURFACE, POPUP_LAYER, type PartProps, type TriggerElement } from '@velto/ui';
+import { giveBackFocus } from '@velto/ui/focus';
 
 export const Popover = Base.Root;
 
@@ -21,6 +22,7 @@ export function PopoverContent(props: PartProps<typeof Base.Popup> & Placement) 
       <Base.Positioner {...placement} className={POPUP_LAYER}>
         <Base.Popup
           data-slot="popover-content"
+          finalFocus={giveBackFocus}
           className={cn(
             FLOATING_SURFACE,
             'max-h-(--available-height) w-[270px] max-w-(--available-width) overflow-y-auto p-3',

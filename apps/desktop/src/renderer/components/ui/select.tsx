@@ -1,5 +1,6 @@
 import { Select as Base } from '@base-ui/react/select';
 import { cn, MENU_LABEL, MENU_SEPARATOR, MENU_SURFACE, menuItemClass, POPUP_LAYER, type PartProps } from '@velto/ui';
+import { giveBackFocus } from '@velto/ui/focus';
 import { Check, ChevronDown } from 'lucide-react';
 import { Fragment, type ReactNode } from 'react';
 import { FIELD } from './field-style.ts';
@@ -54,6 +55,7 @@ function SelectContent({ items }: { items: readonly SelectOption[] }) {
       >
         <Base.Popup
           data-slot="select-content"
+          finalFocus={giveBackFocus}
           className={cn(
             MENU_SURFACE,
             'max-h-[min(360px,var(--available-height))] min-w-[max(120px,var(--anchor-width))]',

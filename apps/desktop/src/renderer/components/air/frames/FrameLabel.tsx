@@ -152,7 +152,7 @@ export const FrameLabel = memo(function FrameLabel({ frame, members }: FrameLabe
         {t(busy.length > 0 ? 'chat.stop' : 'air.node.run')}
       </Button>
       <FrameInstructions frame={frame} />
-      <FrameMenu frame={frame} onRename={() => requestAnimationFrame(() => setRenaming(true))} />
+      <FrameMenu frame={frame} onRename={() => setRenaming(true)} />
     </div>
   );
 });

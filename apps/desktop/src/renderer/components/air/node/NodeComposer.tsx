@@ -3,11 +3,9 @@ import type { FileAttachment } from '@velto/shared/config/types';
 import { useStore } from 'jotai';
 import { memo, useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import { useAction } from '../../../actions/registry.tsx';
 import { useAppShellContext } from '../../../context/AppShellContext.tsx';
 import { showDraft } from '../../../lib/drafts/show-draft.ts';
 import { queueDeparture } from '../../../lib/sessions/departures.ts';
-import { getNextPermissionMode } from '../../../lib/sessions/permission-modes.ts';
 import { useLastSave } from '../../../lib/use-last-save.ts';
 import {
   InputContainer,
@@ -33,16 +31,10 @@ function useNodeComposer(
   change: (settings: AirBlockSettings) => void,
   ownText?: string,
 ) {
-  const { workspaceDefaultLlmConnection, enabledModes } = useAppShellContext();
+  const { workspaceDefaultLlmConnection } = useAppShellContext();
   const { permissionMode = 'safe' } = settings;
-  const draftId = draftIdOf(cardId);
-  useAction(
-    'chat.cyclePermissionMode',
-    () => change({ permissionMode: getNextPermissionMode(permissionMode, enabledModes) }),
-    { enabled: () => document.activeElement?.closest<HTMLElement>('[data-composer]')?.dataset['composer'] === draftId },
-  );
   return {
-    ...useWorkspaceComposer(draftId, undefined, ownText),
+    ...useWorkspaceComposer(draftIdOf(cardId), undefined, ownText),
     isFocusedPanel: false,
     labels: undefined,
     sessionStatuses: undefined,

@@ -37,8 +37,6 @@ import { toast } from '../../ui/toaster.tsx';
 import { useAirActions } from '../air-context.ts';
 import { blockIdsOf, isStarred, NEW_CHAT_SIZE, type Card } from '../plane/cards.ts';
 import { usePlaneCommands } from '../plane/plane-commands.ts';
-import { usePlaneState } from '../plane/plane-state.ts';
-import { planeElement } from '../plane/plane-view.ts';
 import { CONTROL_MARKS } from './control-marks.ts';
 
 /** Publishes a node as chats are published: a chat's sessions end to end, with its look. */
@@ -165,9 +163,6 @@ export function NodeMenuItems({ card }: { card: Card }) {
 export function NodeControls({ card }: { card: Card }) {
   const { t } = useTranslation();
   const plane = usePlaneCommands();
-  const { store, selectedCards } = usePlaneState();
-  // The keys mean what is selected, such as the copy that was just made, and not the card whose menu made it.
-  const findFinalFocus = () => store.get(selectedCards).length === 0 || planeElement();
   const needsUser = card.blocks.some(({ status }) => isWaiting(status));
   return (
     <div className="flex shrink-0 items-center gap-0.5">
@@ -180,7 +175,7 @@ export function NodeControls({ card }: { card: Card }) {
       {isStarred(card.blocks) && <Star className="text-info mx-1 size-3.5 fill-current" />}
       <DropdownMenu>
         <MoreMenuTrigger {...CONTROL_MARKS} tooltip={false} />
-        <StyledDropdownMenuContent align="end" finalFocus={findFinalFocus}>
+        <StyledDropdownMenuContent align="end">
           <NodeMenuItems card={card} />
         </StyledDropdownMenuContent>
       </DropdownMenu>

@@ -9,8 +9,6 @@ import { CompactModelSelector } from '../models/CompactModelSelector.tsx';
 import { ConnectModelButton } from '../models/ConnectModelButton.tsx';
 import { useOptionalAppShellContext } from '../../../context/AppShellContext.tsx';
 import { ModelMenu } from '../models/ModelMenu.tsx';
-import { CompactPermissionModeSelector } from '../pickers/CompactPermissionModeSelector.tsx';
-import { PermissionModeDropdown } from '../pickers/PermissionModeDropdown.tsx';
 import { SourcesBadge } from '../selectors/SourcesBadge.tsx';
 import {
   CompactWorkingDirectorySelector,
@@ -18,19 +16,21 @@ import {
 } from '../working-directory/WorkingDirectorySelector.tsx';
 import { AttachControl } from './AttachControl.tsx';
 import { ContextUsageBadge } from './ContextUsageBadge.tsx';
+import { ModeControl } from './ModeControl.tsx';
 import { ToolbarStatusSlot } from './ToolbarStatusSlot.tsx';
 
 type ToolbarProps = FreeFormInputProps & { composer: Composer };
 
-function ContextControls({ composer: { files, sources: selection, takeFocusBack }, ...props }: ToolbarProps) {
+function ContextControls({ composer: { root, files, sources: selection, takeFocusBack }, ...props }: ToolbarProps) {
   const { t } = useTranslation();
   const { compactMode, permissionMode = 'ask', onPermissionModeChange, onWorkingDirectoryChange, sources = [] } = props;
-  const ModeSelector = compactMode ? CompactPermissionModeSelector : PermissionModeDropdown;
   const FolderSelector = compactMode ? CompactWorkingDirectorySelector : WorkingDirectorySelector;
   return (
     <>
       {onPermissionModeChange && (
-        <ModeSelector
+        <ModeControl
+          composer={root.ref}
+          isCompact={compactMode}
           modes={props.permissionModes}
           permissionMode={permissionMode}
           onPermissionModeChange={onPermissionModeChange}
