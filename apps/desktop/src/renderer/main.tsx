@@ -10,7 +10,7 @@ import { keepEarlyLinks } from './components/window/use-deep-links.ts';
 import { ThemeProvider } from './context/ThemeContext.tsx';
 import { desktopApi } from './lib/desktop-api.ts';
 import { passErrorsToHost } from './lib/error-reporter.ts';
-import { ignoreHastyKeys } from './lib/page-setup/hasty-keys.ts';
+import { ignoreHastyPresses } from './lib/page-setup/hasty-presses.ts';
 import { followOtherWindows } from './lib/page-setup/language-detector.ts';
 import { keepOutUnseenWords } from './lib/page-setup/pasted-text.ts';
 import { restCaret } from './lib/page-setup/resting-caret.ts';
@@ -50,7 +50,7 @@ if (language)
 
 restCaret();
 keepOutUnseenWords();
-ignoreHastyKeys();
+ignoreHastyPresses();
 keepUndoInItsField();
 keepTypingTogether();
 const root = document.getElementById('root');

@@ -137,7 +137,7 @@ function TurnFooter(props: TurnCardProps) {
       >
         {answer && <CopyButton text={answer.text} />}
         {answer && onBranch && (
-          <IconButton label={t('turn.branch')} onClick={branch}>
+          <IconButton data-once label={t('turn.branch')} onClick={branch}>
             <GitBranch />
           </IconButton>
         )}
