@@ -15,7 +15,7 @@ import { startFakeOpenAi } from '@velto/test-kit/models/fake-openai-server';
 import { storedTexts } from '@velto/test-kit/stored-texts';
 import { afterAll, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest';
 import { getModelRefreshService, initModelRefreshService, setFetcherPlatform } from '../models/index.ts';
-import { createHeadlessPlatform } from '../platform/index.ts';
+import { createHeadlessPlatform } from '../platform/headless.ts';
 import { WsRpcClient } from '../transport/ws-rpc-client.ts';
 import { WsRpcServer } from '../transport/ws-rpc-server.ts';
 import { registerLlmConnectionsHandlers } from './llm-connections.ts';

@@ -13,9 +13,8 @@ import {
   withoutHeader,
   type FetchInput,
 } from './request-context.ts';
-import { toCurl } from './request-dump.ts';
 import { rememberLastOutgoingRequest } from './request-summary.ts';
-import { logResponse } from './response-log.ts';
+import { logResponse, toCurl } from './traffic-log.ts';
 import { redactKnownSecrets, rememberSecrets } from '../utils/redact-secrets.ts';
 import { setStoredError } from './stored-error.ts';
 import { keepSecrets } from '../utils/network/secret-fetch.ts';

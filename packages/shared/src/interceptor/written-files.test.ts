@@ -5,7 +5,7 @@ import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { openAiAdapter } from './adapters/openai-chat.ts';
 import { captureApiError } from './api-error.ts';
 import { getProxyForUrl, redactProxyUrl } from './proxy.ts';
-import { toCurl } from './request-dump.ts';
+import { toCurl } from './traffic-log.ts';
 import { rememberLastOutgoingRequest } from './request-summary.ts';
 import { redactSecrets } from '../utils/redact-secrets.ts';
 import { getLastApiError, setStoredError } from './stored-error.ts';

@@ -1,9 +1,9 @@
-import { renameSync, statSync } from 'node:fs';
-import { basename } from 'node:path';
+import { globSync, renameSync, statSync } from 'node:fs';
+import { basename, join } from 'node:path';
+import { atomicWriteFileSync, readTextFile } from '../../utils/disk/files.ts';
 import { drawSessionId, getSessionPath } from '../paths.ts';
 import { sessionPersistenceQueue } from '../persistence-queue.ts';
 import type { SessionFields, SessionMetadata } from '../types.ts';
-import { followNewIds } from './follow-ids.ts';
 import { listSessions } from './listing.ts';
 
 /** Resumed by both, the backend's conversation would get the turns of both; and the copy must not end a public link. */
@@ -14,6 +14,14 @@ const LEFT_TO_ORIGINAL = {
   shareMode: undefined,
   sharedMessageIds: undefined,
 } satisfies Partial<SessionFields>;
+
+/** What canvases, flows, tasks and automations keep of their runs. All else in these folders is the user's. */
+const RECORDS = [
+  'canvases/*/*.{json,jsonl}',
+  'canvases/*/blocks/*.json',
+  '{flows,tasks}/*/runs/*/*.{json,jsonl}',
+  'automations-history.jsonl',
+];
 
 /** Whether two workspaces hold an id each for itself; one folder can be reached by two paths. */
 export function isCopiedSession(root: string, originalRoot: string, id: string): boolean {
@@ -53,4 +61,22 @@ export function renameCopiedSessions(root: string, ids: readonly string[]): Sess
     sessionPersistenceQueue.enqueueChanges(root, session.id, changes);
     return { ...session, ...changes };
   });
+}
+
+/** Whatever names one of these sessions in the workspace names it by its new id. */
+function followNewIds(root: string, newIds: ReadonlyMap<string, string>): void {
+  if (newIds.size === 0) return;
+  for (const name of globSync(RECORDS, { cwd: root })) {
+    const path = join(root, name);
+    try {
+      const text = readTextFile(path) ?? '';
+      const followed = text.replaceAll(/"([\w-]+)"/g, (quoted, id: string) =>
+        newIds.has(id) ? `"${newIds.get(id)}"` : quoted,
+      );
+      if (followed !== text) atomicWriteFileSync(path, followed);
+    } catch (error) {
+      // Its sessions count as left behind with the original.
+      console.error(`[sessions] ${path} still names copied sessions by their old ids:`, error);
+    }
+  }
 }

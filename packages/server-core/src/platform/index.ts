@@ -1,4 +1,0 @@
-export type * from './types.ts';
-export { createConsoleLogger } from './console-logger.ts';
-export { createDesktopPlatform, type DesktopPlatformOptions } from './desktop.ts';
-export { createHeadlessPlatform } from './headless.ts';
