@@ -1,5 +1,49 @@
-import { runThread } from '@velto/session-tools-core/runtime/run-thread';
+import { fork } from 'node:child_process';
+import { getCompileCacheDir } from 'node:module';
+import { fileURLToPath } from 'node:url';
+import { engineError } from '@velto/shared/i18n/engine-error';
 
-/** In a thread of its own: a large sheet takes many seconds, in which no chat would go on. */
-export const readOfficeFile = (path: string, signal?: AbortSignal): Promise<string> =>
-  runThread(new URL('./office-worker.ts', import.meta.url), path, signal);
+const PROGRAM = fileURLToPath(new URL('./office-process.ts', import.meta.url));
+const LIMITS = { seconds: 60, megabytes: 1500 };
+/** Whoever sends many at once can't take the whole machine. */
+const MOST_AT_ONCE = 2;
+const waiting: (() => void)[] = [];
+let running = 0;
+
+export type Conversion = { text: string } | { refusal: string };
+
+/**
+ * A document's text, or a failure that tells its user why there is none. It is read in a process of its own: a large
+ * sheet takes many seconds, and a thread that uses up its memory takes the whole server with it.
+ */
+export async function readOfficeFile(path: string, limits = LIMITS): Promise<string> {
+  if (running === MOST_AT_ONCE) await new Promise<void>((resolve) => waiting.push(resolve));
+  else running++;
+  try {
+    const answer = await convert(path, limits);
+    if ('text' in answer) return answer.text;
+    throw new Error(answer.refusal);
+  } finally {
+    const next = waiting.shift();
+    if (next) next();
+    else running--;
+  }
+}
+
+function convert(path: string, { seconds, megabytes }: typeof LIMITS): Promise<Conversion> {
+  return new Promise((resolve, reject) => {
+    const startedAt = performance.now();
+    const child = fork(PROGRAM, [path, String(seconds)], {
+      execArgv: [`--max-old-space-size=${megabytes}`],
+      // It reads what strangers have sent, and needs no keys for that.
+      env: { NODE_COMPILE_CACHE: getCompileCacheDir(), SystemRoot: process.env.SystemRoot },
+      stdio: ['ignore', 'ignore', 'ignore', 'ipc'],
+    });
+    child.on('message', (answer) => resolve(answer as Conversion));
+    child.on('error', reject);
+    child.on('exit', () => {
+      const isSlow = performance.now() - startedAt > seconds * 1000;
+      reject(isSlow ? engineError('engine.document.slow', { seconds }) : engineError('engine.document.memory'));
+    });
+  });
+}

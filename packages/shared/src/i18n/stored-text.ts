@@ -84,7 +84,11 @@ function translateProblems(problems: string): string {
   return problems;
 }
 
-const LISTS: Record<string, (text: string) => string> = { steps: translateStepFailures, problems: translateProblems };
+const LISTS: Record<string, (text: string) => string> = {
+  steps: translateStepFailures,
+  problems: translateProblems,
+  names: translateProblems,
+};
 
 const translateValue = ([name, value]: [string, string]): [string, string] => [
   name,

@@ -8,7 +8,7 @@ import { getSessionAttachmentsPath } from '@velto/shared/sessions/paths';
 import { freshConfigFolder } from '@velto/test-kit/config-folder';
 import sharp from 'sharp';
 import { afterAll, beforeAll, expect, it, onTestFinished, vi } from 'vitest';
-import { toMarkdownTable } from '../../services/office-to-markdown.ts';
+import { toMarkdownTable } from '../../services/documents/blocks.ts';
 import { startHandlers, type TestHandlers } from '../handlers-fixture.ts';
 
 const C = RPC_CHANNELS.file;

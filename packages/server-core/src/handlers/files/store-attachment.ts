@@ -5,6 +5,7 @@ import type { StoredAttachment } from '@velto/core/index';
 import type { FileAttachment } from '@velto/shared/config/types';
 import { getWorkspaceByNameOrId } from '@velto/shared/config/workspaces';
 import { ensureAttachmentsDir, validateSessionId } from '@velto/shared/sessions/paths';
+import { engineError } from '@velto/shared/i18n/engine-error';
 import { messageOf } from '@velto/shared/utils/message-of';
 import type { PlatformServices } from '../../platform/types.ts';
 import { readOfficeFile } from '../../services/read-office-file.ts';
@@ -116,7 +117,7 @@ async function writeMarkdown(
 ): Promise<string> {
   try {
     const text = await readOfficeFile(storedPath);
-    if (!text) throw new Error('Conversion returned empty result');
+    if (!text) throw engineError('engine.document.empty');
     const path = await write(`${storedPath}.md`, text);
     logger.info(`Converted Office file to markdown: ${path}`);
     return path;

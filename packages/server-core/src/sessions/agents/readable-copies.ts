@@ -35,8 +35,6 @@ export async function resizeImageForAgent(
   }
 }
 
-/** A damaged or hostile file may never come to its end. */
-const PATIENCE_MS = 5 * 60_000;
 const NO_TEXT = 'This document holds no text. Its pages may be pictures.';
 
 /** The path of a document's text, kept because agents read a long one in pieces. */
@@ -49,7 +47,7 @@ export async function writeTextForAgent({ id, workspace }: ManagedSession, fileP
   // Hidden in the list of the chat's files, which has the document itself.
   const path = join(folder, `.text-${version}.md`);
   if (existsSync(path)) return path;
-  const text = await readOfficeFile(filePath, AbortSignal.timeout(PATIENCE_MS));
+  const text = await readOfficeFile(filePath);
   await mkdir(folder, { recursive: true });
   await atomicWriteFile(path, text || NO_TEXT);
   return path;

@@ -116,7 +116,7 @@ describe('sending a message', () => {
     );
     await sendSessionMessage(store, { sessionId: 's', text: 'look', attachments });
     expect(read().messages.map(({ role }) => role)).toEqual(['warning', 'user']);
-    expect(read().messages[0]!.content).toContain('lost.txt');
+    expect(read().messages[0]!.content).toMatch(/: lost.txt, because disk full$/);
     expect(sendMessage.mock.calls[0]![2]).toEqual([
       expect.objectContaining({ name: 'kept.png', base64: 'small', storedPath: '/stored/kept.png' }),
     ]);

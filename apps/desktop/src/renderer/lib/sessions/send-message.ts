@@ -9,6 +9,7 @@ import { asksTheUser } from '@velto/core/message-rules';
 import type { FileAttachment } from '@velto/shared/config/types';
 import { PIECE_CHANNEL } from '@velto/shared/protocol/envelope';
 import type { createStore } from 'jotai';
+import { SEPARATOR, say } from '@velto/shared/i18n/say';
 import { messageOf } from '@velto/shared/utils/message-of';
 import type { Session } from '../../../shared/types.ts';
 import { loadedSessionsAtom, sessionAtomFamily, updateSessionAtom } from '../../atoms/sessions/sessions.ts';
@@ -84,22 +85,30 @@ async function storeAttachments(sessionId: string, attachments: FileAttachment[]
   const failure = results.find((result) => result.status === 'rejected');
   if (failure && (await isLineDown())) throw failure.reason;
   const pairs: StoredPair[] = [];
-  const failedNames: string[] = [];
+  const lost: string[] = [];
   for (const [index, attachment] of attachments.entries()) {
     const result = results[index];
     if (result?.status === 'fulfilled') pairs.push({ attachment, stored: result.value });
     else {
-      failedNames.push(attachment.name);
+      lost.push(whyLost(attachment.name, result?.reason));
       console.error('Failed to store attachment:', attachment.name, result?.reason);
     }
   }
-  return { pairs, failedNames };
+  return { pairs, lost };
 }
 
-function warnOfLost(names: string[]): Message[] {
-  if (names.length === 0) return [];
-  const text = `⚠️ ${names.length} attachment(s) could not be stored and will not be sent: ${names.join(', ')}`;
-  return [newMessage('warning', text)];
+/** What the server puts around its reason, which its log needs more than the user. */
+const AROUND_REASON = /^Failed to store attachment: (?:Failed to convert "[^]*?" to readable format: )?/;
+
+function whyLost(name: string, failure: unknown): string {
+  const reason = messageOf(failure).replace(AROUND_REASON, '');
+  return say('engine.notice.attachmentNotStored', { name, reason }).words;
+}
+
+function warnOfLost(lost: string[]): Message[] {
+  if (lost.length === 0) return [];
+  const values = { number: lost.length, names: lost.join(SEPARATOR) };
+  return [newMessage('warning', say('engine.notice.attachmentsNotStored', values).words)];
 }
 
 /**
@@ -181,14 +190,14 @@ async function deliver(store: Store, message: OutgoingMessage): Promise<boolean>
     change((session) => ({ ...session, messages: [...session.messages, optimistic] }));
   }
   try {
-    const { pairs, failedNames } = await storeAttachments(sessionId, attachments);
+    const { pairs, lost } = await storeAttachments(sessionId, attachments);
     unsentFiles.delete(optimistic.id);
     await earlier;
     wasBusy = isBusy();
     const stored = [...storedAttachments, ...pairs.map((pair) => toKeptAttachment(pair.stored))];
-    const hasContent = text.trim() !== '' || pairs.length > 0 || failedNames.length === 0;
+    const hasContent = text.trim() !== '' || pairs.length > 0 || lost.length === 0;
     const leaving = { ...optimistic, ...(files.length > 0 && { attachments: stored }), isQueued: waits() };
-    const settled = [...warnOfLost(failedNames), ...(hasContent ? [leaving] : [])];
+    const settled = [...warnOfLost(lost), ...(hasContent ? [leaving] : [])];
     change((session) => ({
       ...session,
       messages: replaceMessage(session.messages, optimistic.id, settled),

@@ -1,0 +1,67 @@
+import type { Archive } from './archive.ts';
+import { find, textsOf, toAside, toCell, toParagraph, toRow, toTable, toText } from './blocks.ts';
+import { drop } from './drawing.ts';
+import { attributeOf, foldXml, type XmlElement, type XmlRule, type XmlRules } from './xml.ts';
+
+const TEXT_IN: ReadonlySet<string> = new Set(['p', 'h', 'span', 'a', 'creator', 'desc', 'page-number', 'date', 'time']);
+/** A sheet may fill up its last row with one empty cell that stands for thousands. */
+const MOST_REPEATED = 50;
+
+const countOf = (element: XmlElement, name: string) => Math.min(Number(attributeOf(element, name)) || 1, MOST_REPEATED);
+
+const titled =
+  (title: string): XmlRule =>
+  ({ children }) => {
+    const text = toText(children).trim();
+    return text && `\n${title}: ${text}\n`;
+  };
+
+/** Text documents and presentations of LibreOffice and others. */
+export function readOpenDocument(archive: Archive): string {
+  const notes: string[] = [];
+  const toNote = (text: string) => {
+    notes.push(`[^${notes.length + 1}]: ${text.trim()}`);
+    return `[^${notes.length}]`;
+  };
+  let slides = 0;
+  const rules: XmlRules = {
+    'tracked-changes': drop,
+    'note-citation': drop,
+    forms: drop,
+    tab: () => '\t',
+    'line-break': () => '\n',
+    s: (element) => ' '.repeat(countOf(element, 'c')),
+    a: (element) => {
+      const [text, target] = [textsOf(element), attributeOf(element, 'href') ?? ''];
+      return text && !target.startsWith('#') && target !== text ? `[${text}](${target})` : element.children;
+    },
+    p: (element) => toParagraph(element),
+    h: (element) => toParagraph(element, `\n${'#'.repeat(Math.min(countOf(element, 'outline-level'), 6))} `),
+    'list-item': ({ children }) => `- ${toText(children).trim().replace(/\n+/g, '\n  ')}\n`,
+    list: ({ children }) => `\n${toText(children)}`,
+    'text-box': ({ children }) => toAside(children),
+    desc: (element) => textsOf(element) && `[Picture: ${textsOf(element)}]`,
+    note: ({ children }) => toNote(toText(children)),
+    creator: (element) => element,
+    annotation: (element) => {
+      const creator = find(element, 'creator');
+      // Beside its paragraphs stands its date.
+      const text = element.children.filter((node) => typeof node !== 'string' || node.startsWith('\n'));
+      return toNote(`Comment${creator ? ` by ${textsOf(creator)}` : ''}: ${toText(text).trim()}`);
+    },
+    'table-cell': (element) => toCell(element),
+    'covered-table-cell': (element) =>
+      toCell({ ...element, children: [] }, countOf(element, 'number-columns-repeated')),
+    'table-row': (element) => toRow(element),
+    table: toTable,
+    notes: titled('Notes'),
+    page: ({ children }) => `\n## Slide ${++slides}\n${toText(children)}`,
+    header: titled('Header'),
+    footer: titled('Footer'),
+  };
+  const read = (part: string) => toText(foldXml(archive.read(part), rules, TEXT_IN)).trim();
+  const text = read('content.xml');
+  // A presentation has there what its pages only stand for.
+  const frame = slides > 0 ? '' : read('styles.xml');
+  return [frame, text, notes.join('\n\n')].filter(Boolean).join('\n\n');
+}

@@ -1,0 +1,23 @@
+import { Worker } from 'node:worker_threads';
+import { EngineError, engineError } from '@velto/shared/i18n/engine-error';
+import { messageOf } from '@velto/shared/utils/message-of';
+import type { Conversion } from './read-office-file.ts';
+
+const [path = '', seconds] = process.argv.slice(2);
+
+// A document can keep this thread busy for ever, also when the server has gone.
+const guard = `setTimeout(() => process.kill(process.pid, 'SIGKILL'), ${Number(seconds) * 1000})`;
+new Worker(guard, { eval: true, execArgv: [] }).unref();
+
+async function convert(): Promise<Conversion> {
+  try {
+    const { convertOfficeToMarkdown } = await import('./office-to-markdown.ts');
+    return { text: await convertOfficeToMarkdown(path) };
+  } catch (error) {
+    const isTold = error instanceof EngineError;
+    const failure = isTold ? error : engineError('engine.document.unreadable', { reason: messageOf(error) });
+    return { refusal: failure.message };
+  }
+}
+
+process.send!(await convert(), () => process.exit());

@@ -1,0 +1,84 @@
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { deflateRawSync } from 'node:zlib';
+import { DOCUMENTS, missingFrom, pathOfDocument } from '@velto/test-kit/documents/words';
+import { messageOf } from '@velto/shared/utils/message-of';
+import { afterAll, expect, it, test } from 'vitest';
+import { Archive } from './documents/archive.ts';
+import { convertOfficeToMarkdown } from './office-to-markdown.ts';
+import { readOfficeFile } from './read-office-file.ts';
+
+const folder = mkdtempSync(join(tmpdir(), 'velto-documents-'));
+afterAll(() => rmSync(folder, { recursive: true }));
+
+it.each(DOCUMENTS)('gives every word and number of %s', async (name) => {
+  const text = await convertOfficeToMarkdown(pathOfDocument(name));
+  expect(missingFrom(name, text)).toEqual([]);
+});
+
+test('a merged cell shifts none after it, and no deleted word is told', async () => {
+  const minutes = await convertOfficeToMarkdown(pathOfDocument('minutes.docx'));
+  expect(minutes).toContain('| Sum |  |  | 1500 |');
+  const lease = await convertOfficeToMarkdown(pathOfDocument('lease.docx'));
+  expect(lease).not.toContain('1111');
+  expect(lease.split('Deposit')).toHaveLength(2);
+});
+
+/** A ZIP archive without checksums, which nobody reads here. */
+function pack(parts: Record<string, string | Buffer>): Buffer {
+  const files: Buffer[] = [];
+  const directory: Buffer[] = [];
+  let start = 0;
+  for (const [name, content] of Object.entries(parts)) {
+    const packed = deflateRawSync(content);
+    const file = Buffer.alloc(30);
+    file.writeUInt32LE(0x04034b50);
+    file.writeUInt16LE(8, 8);
+    file.writeUInt32LE(packed.length, 18);
+    file.writeUInt16LE(name.length, 26);
+    const entry = Buffer.alloc(46);
+    entry.writeUInt32LE(0x02014b50);
+    entry.writeUInt16LE(8, 10);
+    entry.writeUInt32LE(packed.length, 20);
+    entry.writeUInt16LE(name.length, 28);
+    entry.writeUInt32LE(start, 42);
+    files.push(file, Buffer.from(name), packed);
+    directory.push(entry, Buffer.from(name));
+    start += file.length + name.length + packed.length;
+  }
+  const end = Buffer.alloc(22);
+  end.writeUInt32LE(0x06054b50);
+  end.writeUInt16LE(Object.keys(parts).length, 10);
+  end.writeUInt32LE(start, 16);
+  return Buffer.concat([...files, ...directory, end]);
+}
+
+const word = (body: string | Buffer) => pack({ 'word/document.xml': body });
+
+it.each([
+  ['is nested without end', 'a.docx', word('<w:tbl><w:tr><w:tc>'.repeat(10_000)), 'nested too deeply'],
+  ['defines entities', 'a.docx', word('<!DOCTYPE a [<!ENTITY b "&c;&c;">]><a>&b;</a>'), 'entities of its own'],
+  ['is cut off', 'a.pptx', word('<w:p/>').subarray(0, 40), 'damaged'],
+  ['has a password', 'a.docx', Buffer.from('d0cf11e0a1b11ae1', 'hex'), 'password'],
+])('refuses a document that %s', async (_, name, bytes, reason) => {
+  const path = join(folder, name);
+  writeFileSync(path, bytes);
+  await expect(convertOfficeToMarkdown(path)).rejects.toThrow(reason);
+});
+
+test('refuses an archive that unpacks to much more than it has', () => {
+  const archive = new Archive(pack({ first: Buffer.alloc(600), second: Buffer.alloc(600) }), 1000);
+  expect(archive.read('first')).toHaveLength(600);
+  expect(() => archive.read('second')).toThrow('unpacks to more');
+});
+
+it.each([
+  ['much memory', { seconds: 60, megabytes: 40 }, 'more memory'],
+  ['long', { seconds: 0.05, megabytes: 1500 }, 'longer than 0.05 s'],
+])('gives up on a document that takes %s', async (_, limits, reason) => {
+  const path = join(folder, 'large.docx');
+  writeFileSync(path, word(`<w:p><w:t>${'a'.repeat(60_000_000)}</w:t></w:p>`));
+  const answer = await readOfficeFile(path, limits).then(({ length }) => length, messageOf);
+  expect(answer).toContain(reason);
+});

@@ -1,0 +1,59 @@
+import { join } from 'node:path';
+
+const LETTER = `Heron Society, file 7731 / Survey of the marsh / Every spring we count the nests / Counted by boat, never on foot.
+  Ida Brandt / Ask Mr Okafor for the map. / the old survey / https://example.org/herons / Tabs / stay / and so do lines.
+  Count / North bank / South bank / Report / Nests by bank / Bank / Nests / Remark / North / 100 / 200 / 310 / reeds cut / fence / broken
+  42 / 43 / quiet / Boat hire: 64.50 a day / stands a box / A heron on one leg / عدد الأعشاش ٣١٠ في الضفة الشمالية / שלום, 310 קנים
+  Zoë & Søren / Written at dawn. / Confidential until 2031`;
+const BUDGET = `Boats / Code / Bought / Leaves / Price / Tax / Total / 4006381333931 / 2024-05-01 / 14:30 / 12500.50 / 19.5% / 14938.1
+  9783161484100 / 2023-12-31 / 07:05 / 800 / 7.0% / 856 / Sum of / all boats / Without the kayak / 13300.5 / #DIV/0!
+  Crew / Zoë / TRUE / Søren / 0.3`;
+const TALK = `Herons / return / 310 nests in 2024 / It’s a record / Pause here for 5 seconds. / Thank Mr Okafor. / Money / Boats and fuel / 12500
+  Paint / red / white / 800 / Grouped 77 / Grouped 78 / Check the price of paint`;
+
+/**
+ * What a reader of each file sees, in pieces that stand whole in its text. Word processors, spreadsheets and slides come
+ * from LibreOffice (letter, budget, talk), from Python's libraries (minutes, stock, sales), and from hand, as Microsoft's
+ * programs write them (lease, pitch, corners).
+ */
+const PIECES = {
+  'letter.docx': LETTER,
+  'letter.odt': LETTER,
+  'minutes.docx': `Minutes 2024-17 / Board meeting / Present / Ada Lovelace / Grace Hopper / 48 / The budget of 48,750 was approved. / Line one / line two
+    Item / Who / Due / Cost / Roof / Ada / 12.05.2024 / 1200 / Grace / 13.05.2024 / 100 / 200 / Sum / 1500 / Nested / in / ner 5
+    Signed at 14:30 / Next meeting: 3 June`,
+  'lease.docx': `Copy no. 3 / Lease § 4 / The rent rises to 1250 on 1 July 2024. / Tenant / Noor-Lee / Ida Brandt / Check passport 5512
+    signs first / Within 14 days. / Third floor / Pets allowed / Deposit: 900 / Paid in advance. / Keys / front door / Meter / A=12x/7
+    Heating / Winter / 80 / Summer / 15 / paid / monthly / العقد ساري لمدة ٢٤ شهرا`,
+  'budget.xlsx': BUDGET,
+  'budget.ods': BUDGET,
+  'budget.xls': BUDGET,
+  'stock.xlsx': `Stock / Barcode / Postcode / Received / At / Weight / Share / Value / Stay / 4006381333931 / 01067 / 2024-05-01 / 14:30
+    12.345678 / kg / 15.5% / =E2*10 / 26:15 / 123456789012345 / 80331 / 2024-12-31 / 23:59:30 / 00:05 / 1234567.891 / 100% / =SUM(G2:G2)
+    1:30 / Shelf 9 / lower half / left / Moved by Grace / Notes & more / 00123 / TRUE / far away`,
+  'sales.xlsx': `Sales / Day / Region / Turnover / 2024-01-05 / North / 1234.5 / 2024-05-01 / South / 987654.321 / 1999-12-31 / West / 0
+    Total of all / 986419.821 / Estimated by phone / Source: till 4 / Old figures / https://example.org/sales / Turnover chart`,
+  'corners.xlsx': 'first / last',
+  'talk.pptx': TALK,
+  'talk.odp': TALK,
+  'pitch.pptx': `Our / plan / We’re ready — 95 % / 01/05/2024 / Growth / Seed / Harvest / Members / People / 2023 / 2024 / 512 / 768
+    Both years / 100 / 200 / 300 / Mention the grant of 40 000 / Is 768 final?`,
+} as const;
+
+export type DocumentName = keyof typeof PIECES;
+export const DOCUMENTS = Object.keys(PIECES) as DocumentName[];
+
+export const pathOfDocument = (name: DocumentName): string => join(import.meta.dirname, name);
+
+/** "100" does not stand in "100200". */
+function stands(piece: string, text: string): boolean {
+  const words = piece.replace(/[$()*+.?[\\\]^{|}]/g, String.raw`\$&`).replace(/\s+/g, String.raw`\s+`);
+  return new RegExp(String.raw`(?<![\p{L}\p{N}])${words}(?![\p{L}\p{N}])`, 'u').test(text);
+}
+
+/** What a reader of the document sees and a reader of this text doesn't. */
+export const missingFrom = (name: DocumentName, text: string): string[] =>
+  PIECES[name]
+    .split(/ \/ |\n/)
+    .map((piece) => piece.trim())
+    .filter((piece) => piece && !stands(piece, text));
