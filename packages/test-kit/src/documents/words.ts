@@ -40,7 +40,7 @@ const PIECES = {
     Both years / 100 / 200 / 300 / Mention the grant of 40 000 / Is 768 final?`,
 } as const;
 
-export type DocumentName = keyof typeof PIECES;
+type DocumentName = keyof typeof PIECES;
 export const DOCUMENTS = Object.keys(PIECES) as DocumentName[];
 
 export const pathOfDocument = (name: DocumentName): string => join(import.meta.dirname, name);

@@ -35,7 +35,7 @@ function listEntries(zip: Buffer): Map<string, Entry> {
 }
 
 /** Where a part points to: by id, the other part's path or an address. */
-export type Relations = ReadonlyMap<string, { type: string; target: string }>;
+type Relations = ReadonlyMap<string, { type: string; target: string }>;
 
 /** An office document: a ZIP archive whose parts name each other. */
 export class Archive {

@@ -19,7 +19,7 @@ const chooseAlternative: XmlRule = ({ children }) => {
 };
 
 /** Words and slides share most of their elements, down to their names. */
-export const OFFICE_RULES: XmlRules = {
+const OFFICE_RULES: XmlRules = {
   rPr: drop,
   tabs: drop,
   tabLst: drop,

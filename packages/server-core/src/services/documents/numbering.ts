@@ -91,7 +91,7 @@ export class Numbering {
   }
 }
 
-export interface ParagraphStyle {
+interface ParagraphStyle {
   /** Of a heading, from 1. */
   heading?: number;
   listId?: string;
