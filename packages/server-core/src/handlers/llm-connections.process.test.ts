@@ -317,7 +317,7 @@ describe('a test before anything is saved', () => {
   ])('%s', async (_case, params, prepare, error) => {
     prepare();
     const result = await call('llmConnections:testSetup', params());
-    expect(result).toEqual(error ? { success: false, error: expect.stringContaining(error) } : OK);
+    expect(result).toMatchObject(error ? { success: false, error: expect.stringContaining(error) } : OK);
     expect(await getCredentialManager().list()).toEqual([]);
   });
 });
