@@ -7,7 +7,7 @@ import {
   migrateLegacyLlmConnectionsConfig,
   migrateOrphanedDefaultConnections,
 } from '@velto/shared/config/llm/migrations';
-import { getWorkspaces, separateSecrets } from '@velto/shared/config/workspaces';
+import { getWorkspaces, noteFolders, separateSecrets } from '@velto/shared/config/workspaces';
 import type { Workspace } from '@velto/shared/config/types';
 import type {
   CreateSessionOptions,
@@ -90,6 +90,7 @@ export class SessionManager extends SessionCommands implements SessionHost {
       await migrateLegacyCredentials();
       // They can be used as they are, and the next start tries again.
       await separateSecrets().catch((error: unknown) => sessionLogger().error('Secrets stay shared:', error));
+      noteFolders();
     } catch (error) {
       this.#initGate.markFailed(error);
       throw error;
@@ -164,6 +165,12 @@ export class SessionManager extends SessionCommands implements SessionHost {
   openWorkspace(workspace: Workspace): void {
     this.setupConfigWatcher(workspace.rootPath, workspace.id);
     this.engine.lifecycle.loadNewWorkspace(workspace);
+  }
+
+  /** Before a workspace is opened where its folder was moved to. */
+  leavePlace(workspace: Workspace, rootPath: string): Promise<void> {
+    this.engine.watch.stop(workspace.rootPath);
+    return this.engine.lifecycle.leavePlace(workspace, rootPath);
   }
 
   /** Reads the sessions that could not be read at the start. Throws while they still can't be. */

@@ -13,6 +13,7 @@ import { expandPath, toPortablePath } from '../utils/paths.ts';
 import { isWorkspaceAway, noteWorkspaceAway, noteWorkspaceFolder } from '../utils/disk/workspace-presence.ts';
 import { isValidWorkspace } from '../workspaces/config.ts';
 import { createWorkspaceAtPath } from '../workspaces/create.ts';
+import { noteEarlierPlaces } from '../workspaces/inside.ts';
 import { getDefaultWorkspacesDir } from '../workspaces/paths.ts';
 import { backupConfigFile, removeTokensFromSetAsideConfigs } from './backup.ts';
 import { CONFIG_FILE, WORKSPACES_DIR } from './paths.ts';
@@ -51,6 +52,7 @@ export function readStoredConfig(): StoredConfig | null {
 
 export function openWorkspaceEntry(entry: Workspace): Workspace {
   const rootPath = expandPath(entry.rootPath);
+  noteEarlierPlaces(rootPath, entry.earlierPaths);
   if (isElsewhere(rootPath) && !existsSync(rootPath)) noteWorkspaceAway(rootPath);
   // An empty stand-in would pass for the workspace, and be in the way when that comes back.
   if (isWorkspaceAway(rootPath)) return { ...entry, rootPath };

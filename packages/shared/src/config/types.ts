@@ -13,6 +13,16 @@ export interface RemoteServerConfig {
   remoteWorkspaceId: string;
 }
 
+/** By which a workspace's folder is known again where it was moved to. The list has ids of its own. */
+export interface FolderNote {
+  /** In the folder's own settings, and so in every copy and clone. */
+  id: string;
+  /** The folder as its drive knows it. */
+  identity: string;
+  /** Where that drive hangs. */
+  drive: string;
+}
+
 /** One entry of the application's workspace list. */
 export interface Workspace {
   id: string;
@@ -23,6 +33,9 @@ export interface Workspace {
   /** Under which the secrets of its sources are kept, where another workspace already uses the slug for that. */
   secretsName?: string;
   rootPath: string;
+  folder?: FolderNote;
+  /** Where it lay before it was moved, the last first. */
+  earlierPaths?: string[];
   createdAt: number;
   lastAccessedAt?: number;
   iconUrl?: string;

@@ -6,8 +6,10 @@ import { getCredentialManager } from '../credentials/manager.ts';
 import { expandPath, normalizePath, normalizePathForComparison } from '../utils/paths.ts';
 import { isValidWorkspace, loadWorkspaceConfig } from '../workspaces/config.ts';
 import { createWorkspaceAtPath, discoverWorkspacesInDefaultLocation } from '../workspaces/create.ts';
+import { noteEarlierPlaces } from '../workspaces/inside.ts';
 import { findWorkspaceIcon } from '../workspaces/overview.ts';
 import { extractWorkspaceSlugFromPath } from '../workspaces/slug.ts';
+import { findMoved, noteFolder } from './moved-workspaces.ts';
 import { getWorkspaceDataPath } from './paths.ts';
 import { deleteRemoteToken, withRemoteToken } from './secrets/tokens.ts';
 import { loadStoredConfig, openWorkspaceEntry, readStoredConfig, saveConfig, updateStoredConfig } from './storage.ts';
@@ -40,23 +42,36 @@ export function setActiveWorkspace(workspaceId: string): void {
   updateStoredConfig((config) => (config.activeWorkspaceId = workspaceId));
 }
 
-/** Adds the workspace, or renames the entry that already has this folder. */
+/** The listed workspace whose folder the user has moved here. Opened here, it goes on with all that hangs on it. */
+export function findMovedWorkspace(rootPath: string): Workspace | undefined {
+  const workspaces = loadStoredConfig()?.workspaces ?? [];
+  return findListed(workspaces, rootPath) ? undefined : findMoved(workspaces, resolve(expandPath(rootPath)));
+}
+
+const findListed = (workspaces: readonly Workspace[], rootPath: string) =>
+  workspaces.find((entry) => identifyFolder(entry.rootPath) === identifyFolder(rootPath));
+
+/** Adds the workspace, or renames the entry that already has this folder, here or where it was moved from. */
 export function addWorkspace({ name, rootPath, remoteServer }: NewWorkspace): Workspace {
   const config = loadStoredConfig();
   if (!config) throw new Error('No config found');
-  const known = config.workspaces.find((entry) => identifyFolder(entry.rootPath) === identifyFolder(rootPath));
+  const place = resolve(expandPath(rootPath));
+  const listed = findListed(config.workspaces, rootPath);
+  const moved = listed || remoteServer ? undefined : findMoved(config.workspaces, place);
+  const known = listed ?? (moved && movedTo(place, moved));
   const given = { name, slug: extractWorkspaceSlugFromPath(rootPath, ''), ...(remoteServer && { remoteServer }) };
   const entry: Workspace = known
     ? { ...known, ...given }
     : withSecretsName(
-        { id: generateWorkspaceId(), ...given, rootPath: resolve(expandPath(rootPath)), createdAt: Date.now() },
+        { id: generateWorkspaceId(), ...given, rootPath: place, createdAt: Date.now() },
         config.workspaces,
       );
   // A listed one may have been deleted, and is made or cloned anew; the place of a drive that is away stays free.
   const hasPlace = !known || existsSync(dirname(entry.rootPath));
   if (hasPlace && !isValidWorkspace(entry.rootPath)) createWorkspaceAtPath(entry.rootPath, name);
+  entry.folder ??= noteFolder(entry.rootPath);
   if (known) {
-    config.workspaces[config.workspaces.indexOf(known)] = entry;
+    config.workspaces[config.workspaces.indexOf(moved ?? known)] = entry;
   } else {
     config.workspaces.push(entry);
     if (config.workspaces.length === 1) config.activeWorkspaceId = entry.id;
@@ -122,6 +137,26 @@ export function updateWorkspaceRemoteServer(workspaceId: string, remoteServer?: 
 
 export function generateWorkspaceId(): string {
   return `ws_${randomUUID().replaceAll('-', '').slice(0, 12)}`;
+}
+
+/** Its sources' secrets stay under the name that its folder had. */
+function movedTo(rootPath: string, entry: Workspace): Workspace {
+  const earlierPaths = [entry.rootPath, ...(entry.earlierPaths ?? [])].filter((path) => path !== rootPath);
+  noteEarlierPlaces(rootPath, earlierPaths);
+  return { ...entry, rootPath, earlierPaths, folder: noteFolder(rootPath), secretsName: nameOfSecrets(entry) };
+}
+
+/** Lists of earlier versions lack them. A folder that is away is noted once it is back. */
+export function noteFolders(): void {
+  const notes = new Map(
+    (readStoredConfig()?.workspaces ?? [])
+      .filter(({ folder, remoteServer }) => !folder && !remoteServer)
+      .map(({ id, rootPath }) => [id, noteFolder(expandPath(rootPath))]),
+  );
+  if (![...notes.values()].some(Boolean)) return;
+  updateStoredConfig(({ workspaces }) => {
+    for (const entry of workspaces) entry.folder ??= notes.get(entry.id);
+  });
 }
 
 /** The same text for every way to write a folder's path, links included. */

@@ -110,8 +110,9 @@ function takeContent(root: string, sessionId: string, content: SessionFileConten
   }
   sessionPersistenceQueue.noteLoaded(root, sessionId, content.header);
   // The file may have come from another workspace or session, and a save goes where the record says.
-  followWorkspace(content.session, root);
-  return { ...content.session, id: sessionId, workspaceRootPath: root };
+  const { session } = content;
+  const folders = followWorkspace(session, session.workspaceRootPath, root);
+  return { ...session, ...folders, id: sessionId, workspaceRootPath: root };
 }
 
 /** The next save writes only what was read, so the file as it was is kept beside it. */

@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import type { RemoteServerConfig, Workspace } from '@velto/shared/config/types';
 import {
   addWorkspace,
+  findMovedWorkspace,
   getWorkspaceByNameOrId,
   setActiveWorkspace,
   updateWorkspaceRemoteServer,
@@ -87,15 +88,17 @@ export function registerWorkspaceCoreHandlers(server: RpcServer, deps: HandlerDe
   );
 }
 
-function createWorkspace(
+async function createWorkspace(
   { sessionManager, platform }: HandlerDeps,
   folderPath: string,
   name: string,
   remoteServer?: RemoteServerConfig,
-): Workspace {
+): Promise<Workspace> {
   const rootPath = folderPath.trim();
   const check = isValidWorkspaceRootPath(rootPath);
   if (!check.valid) throw new Error(check.reason);
+  const moved = remoteServer ? undefined : findMovedWorkspace(rootPath);
+  if (moved) await sessionManager.leavePlace(moved, rootPath);
   const workspace = addWorkspace({ name, rootPath, ...(remoteServer ? { remoteServer } : {}) });
   setActiveWorkspace(workspace.id);
   // The folder may hold the sessions of an earlier time.

@@ -7,6 +7,7 @@ import type { Workspace } from '@velto/shared/config/types';
 import { closeSessionDraft } from '@velto/shared/config/drafts';
 import { getWorkspaces } from '@velto/shared/config/workspaces';
 import type { CreateSessionOptions, Session } from '@velto/shared/protocol/sessions';
+import { followWorkspace } from '@velto/shared/sessions/format/portable-path';
 import { getSessionPath } from '@velto/shared/sessions/paths';
 import { sessionPersistenceQueue } from '@velto/shared/sessions/persistence-queue';
 import {
@@ -80,8 +81,8 @@ export class SessionLifecycle {
     sessionLogger().info(`Loaded ${count} sessions from disk (metadata only)`);
   }
 
-  #loadWorkspace(workspace: Workspace, listed: SessionMetadata[]): number {
-    const copied = listed.map(({ id }) => id).filter((id) => this.#isTakenElsewhere(workspace, id));
+  #loadWorkspace(workspace: Workspace, listed: SessionMetadata[], isCopy = false): number {
+    const copied = listed.map(({ id }) => id).filter((id) => isCopy || this.#isTakenElsewhere(workspace, id));
     const headers = copied.length ? renameCopiedSessions(workspace.rootPath, copied) : listed;
     const usual = loadWorkspaceConfig(workspace.rootPath)?.defaults?.workingDirectory;
     // Agents refuse commands for a folder that has gone, and these sessions never chose it.
@@ -113,8 +114,15 @@ export class SessionLifecycle {
 
   /** Sessions of a workspace that was added after the start. */
   loadNewWorkspace(workspace: Workspace): void {
-    this.#loadWorkspace(workspace, listSessions(workspace.rootPath));
+    const isNew = !this.unread.has(workspace.id);
+    this.#loadWorkspace(workspace, listSessions(workspace.rootPath), isNew && this.#hasUnreadOriginal(workspace));
     this.unread.delete(workspace.id);
+  }
+
+  /** Its drive is away. Once that is back, the ids must be its own. */
+  #hasUnreadOriginal({ id, folder }: Workspace): boolean {
+    const originals = getWorkspaces().filter((other) => other.id !== id && other.folder?.id === folder?.id);
+    return folder !== undefined && originals.some((other) => this.unread.has(other.id));
   }
 
   async create(
@@ -222,6 +230,22 @@ export class SessionLifecycle {
     await Promise.all([...sessions.values()].filter(({ workspace }) => workspace.id === workspaceId).map(close));
     readState.forgetWorkspace(workspaceId);
     readState.announce();
+  }
+
+  /**
+   * Lets go of a workspace whose folder was moved, until it is opened at its new place. What could not be written since
+   * goes along; agents that are at work would go on at the old place.
+   */
+  async leavePlace({ id, rootPath: before }: Workspace, rootPath: string): Promise<void> {
+    for (const session of this.#engine.sessions.values()) {
+      if (session.workspace.id !== id) continue;
+      const isUnsaved = sessionPersistenceQueue.getUnsaved(before, session.id).length > 0;
+      sessionPersistenceQueue.cancel(session.id, before);
+      Object.assign(session, followWorkspace(session, before, rootPath));
+      session.workspace = { ...session.workspace, rootPath };
+      if (isUnsaved) this.#engine.history.persist(session);
+    }
+    await this.closeWorkspace(id);
   }
 
   /** Messages that wait stay stored as waiting; gives them back. */

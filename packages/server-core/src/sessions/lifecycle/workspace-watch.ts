@@ -53,6 +53,8 @@ function asOne(tell: () => void): () => void {
 export class WorkspaceWatch {
   readonly #engine: SessionParts;
   readonly #watchers = new Map<string, ConfigWatcher>();
+  /** Whose watcher tells of the application's files. */
+  #firstRoot = '';
   /** By folder; one that was taken off the list and added again has a new id. */
   readonly #workspaceIds = new Map<string, string>();
   readonly #stopListening: () => void;
@@ -71,19 +73,26 @@ export class WorkspaceWatch {
   setup(rootPath: string, workspaceId: string): void {
     this.#workspaceIds.set(rootPath, workspaceId);
     if (this.#watchers.has(rootPath)) return;
+    // Every watcher follows the files of the application; the windows need to hear of a change once.
+    const isFirst = !this.#watchers.has(this.#firstRoot);
     const watcher = new ConfigWatcher(rootPath, {
       ...this.#workspaceCallbacks(rootPath),
-      // Every watcher follows the files of the application; the windows need to hear of a change once.
-      ...(this.#watchers.size === 0 && this.#applicationCallbacks()),
+      ...(isFirst && this.#applicationCallbacks()),
     });
     try {
       watcher.start();
       this.#watchers.set(rootPath, watcher);
+      if (isFirst) this.#firstRoot = rootPath;
     } catch (error) {
       // Its drive may be away; the next window that opens the workspace tries again.
       watcher.stop();
       sessionLogger().error(`Failed to watch workspace ${workspaceId}:`, error);
     }
+  }
+
+  stop(rootPath: string): void {
+    this.#watchers.get(rootPath)?.stop();
+    this.#watchers.delete(rootPath);
   }
 
   dispose(): void {

@@ -25,18 +25,20 @@ function insideJson(path: string): string {
 
 const FOLDERS = ['workingDirectory', 'sdkCwd', 'branchFromSdkCwd', 'branchFromSessionPath'] as const;
 
-type Folders = Partial<Pick<SessionFields, 'workspaceRootPath' | (typeof FOLDERS)[number]>>;
+type Folders = Partial<Pick<SessionFields, (typeof FOLDERS)[number]>>;
 
 /**
  * A session names folders as they were called when it was saved. What lay in its workspace then lies in it now, also
- * in a copy, whose agents would otherwise work on the files of the original. Changes the given fields.
+ * in a copy, whose agents would otherwise work on the files of the original. Gives those that have another name now.
  */
-export function followWorkspace(fields: Folders, root: string): void {
-  const before = fields.workspaceRootPath && expandPath(fields.workspaceRootPath);
-  if (!before || before === root) return;
+export function followWorkspace(fields: Folders, savedAt: string | undefined, root: string): Folders {
+  const before = savedAt && expandPath(savedAt);
+  const changes: Folders = {};
+  if (!before || before === root) return changes;
   for (const name of FOLDERS) {
     const path = fields[name] && expandPath(fields[name]);
     if (!path || path === root || pathStartsWith(path, root)) continue;
-    if (path === before || pathStartsWith(path, before)) fields[name] = root + path.slice(before.length);
+    if (path === before || pathStartsWith(path, before)) changes[name] = root + path.slice(before.length);
   }
+  return changes;
 }

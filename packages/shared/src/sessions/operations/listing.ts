@@ -157,7 +157,7 @@ function toMetadata(
   try {
     const metadata = header as unknown as SessionMetadata & Pick<SessionHeader, 'pendingPlanExecution'>;
     metadata.sessionStatus = checkStatus(getStoredStatus(header));
-    followWorkspace(metadata, root);
+    Object.assign(metadata, followWorkspace(metadata, metadata.workspaceRootPath, root));
     metadata.workspaceRootPath = root;
     if (metadata.pendingPlanExecution) delete metadata.pendingPlanExecution;
     if (metadata.workingDirectory) metadata.workingDirectory = expandPath(metadata.workingDirectory);

@@ -14,7 +14,7 @@ import { readHeaderLine, readSessionFile, sessionLines } from '../format/jsonl.t
 import { announceSessionMetadata } from '../operations/metadata-events.ts';
 import type { SessionMetadataChanges } from '../operations/metadata-events.ts';
 import { ensureSessionDir, getSessionFilePath, getSessionPath } from '../paths.ts';
-import { makeSessionPathPortable } from '../format/portable-path.ts';
+import { followWorkspace, makeSessionPathPortable } from '../format/portable-path.ts';
 import { pickSessionFields } from '../types.ts';
 import type { SessionHeader, StoredMessage, StoredSession } from '../types.ts';
 import { appendLine } from './append-line.ts';
@@ -115,7 +115,7 @@ export class SessionWriter {
       if (!readDiskHeader(file)) return this.#saveRecovered(file, changes);
       const { header: disk, length } = readHeaderLine(file);
       this.#takeOver(disk, changes);
-      const header = changeHeader(disk, changes);
+      const header = changeHeader(this.root, disk, changes);
       const line = `${makeSessionPathPortable(JSON.stringify(header), this.folder)}\n`;
       await this.#replace(file, header, readRest(file, length, line));
     });
@@ -134,7 +134,7 @@ export class SessionWriter {
     const recovered = recoverSession(this.root, this.id);
     if (!recovered) throw new Error(`The session's file cannot be read: ${file}`);
     // What this process knew of the header is more than the messages tell.
-    const header = changeHeader({ ...recovered.header, ...this.#known }, changes);
+    const header = changeHeader(this.root, { ...recovered.header, ...this.#known }, changes);
     await this.#replace(file, header, joinLines(sessionLines(header, recovered.session.messages, this.folder)));
   }
 
@@ -204,13 +204,17 @@ function readDiskHeader(file: string): SessionHeader | undefined {
   }
 }
 
-function changeHeader(disk: SessionHeader, changes: SessionMetadataChanges): SessionHeader {
+function changeHeader(root: string, disk: SessionHeader, changes: SessionMetadataChanges): SessionHeader {
   const { messageCount, lastMessageRole, preview, tokenUsage, lastFinalMessageId, awaitsUser } = disk;
   const computed = { messageCount, lastMessageRole, preview, tokenUsage, lastFinalMessageId, awaitsUser };
   const fields = pickSessionFields({
     ...disk,
     sessionStatus: getStoredStatus(disk),
-    ...makePathsPortable(changes),
+    ...makePathsPortable({
+      ...followWorkspace(disk, disk.workspaceRootPath, root),
+      workspaceRootPath: root,
+      ...changes,
+    }),
     // Else, after the clock was set back, the messages would count as added since.
     lastUsedAt: Math.max(Date.now(), disk.lastUsedAt ?? 0),
   });
