@@ -1,9 +1,10 @@
 import { readdirSync } from 'node:fs';
-import { join } from 'node:path';
 import type { ToolCall } from '@velto/shared/air/pricing/index';
 import type { AirEntityKind, AirMade } from '@velto/shared/air/spec';
+import { resolveAutomationsConfigPath } from '@velto/shared/automations/paths';
 import { tryReadJsonFileSync } from '@velto/shared/utils/disk/files';
 import { isRecord } from '@velto/shared/utils/is-record';
+import { getRecordsPath } from '@velto/shared/workspaces/records';
 
 export type EntitySnapshot = Record<AirEntityKind, string[]>;
 
@@ -21,15 +22,15 @@ function foldersIn(path: string): string[] {
 }
 
 function automationNames(root: string): string[] {
-  const config = tryReadJsonFileSync(join(root, 'automations.json'));
+  const config = tryReadJsonFileSync(resolveAutomationsConfigPath(root));
   const matchers = isRecord(config) && isRecord(config.automations) ? Object.values(config.automations).flat() : [];
   return matchers.flatMap((matcher) => (isRecord(matcher) && typeof matcher.name === 'string' ? [matcher.name] : []));
 }
 
 export const snapshotEntities = (root: string): EntitySnapshot => ({
-  skill: foldersIn(join(root, 'skills')),
-  source: foldersIn(join(root, 'sources')),
-  flow: foldersIn(join(root, 'flows')),
+  skill: foldersIn(getRecordsPath(root, 'skill')),
+  source: foldersIn(getRecordsPath(root, 'source')),
+  flow: foldersIn(getRecordsPath(root, 'flow')),
   automation: automationNames(root),
 });
 

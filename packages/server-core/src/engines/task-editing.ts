@@ -69,7 +69,7 @@ export async function createTask(
   const newFolder = before && parsed.spec.cwd !== before.cwd ? parsed.spec.cwd : undefined;
   const check = newFolder ? isValidWorkingDirectory(withHome(newFolder)) : undefined;
   if (check?.valid === false) throw new Error(check.reason);
-  const spec = isEdit ? parsed.spec : { ...parsed.spec, id: taskFolders.freeSlug(workspace.rootPath, parsed.spec.id) };
+  const spec = isEdit ? parsed.spec : { ...parsed.spec, id: taskFolders.slugFor(workspace.rootPath, parsed.spec.id) };
   saveTaskSpec(workspace.rootPath, spec);
   const yaml = taskFolders.readSpec(workspace.rootPath, spec.id);
 

@@ -9,7 +9,7 @@ export function saveFlow(root: string, { yaml, isNew }: FlowSaveRequest): FlowSa
   const parsed = parseFlowFile(yaml);
   const validation = toValidationDto(parsed);
   if (!parsed.valid || !parsed.spec) return { slug: '', revision: 0, validation };
-  const id = isNew ? flowFolders.freeSlug(root, parsed.spec.id) : parsed.spec.id;
+  const id = flowFolders.slugFor(root, parsed.spec.id, isNew ?? false);
   return { slug: id, revision: saveFlowSpec(root, { ...parsed.spec, id }).revision, validation };
 }
 

@@ -1,5 +1,4 @@
 import { existsSync } from 'node:fs';
-import { join } from 'node:path';
 import type { Workspace } from '@velto/shared/config/types';
 import {
   TRIGGER_ID_PATTERN,
@@ -12,6 +11,7 @@ import { readJsonFileSync } from '@velto/shared/utils/disk/files';
 import { isRecord } from '@velto/shared/utils/is-record';
 import { notePassedOverFile } from '@velto/shared/utils/disk/passed-over-files';
 import { readForChange } from '@velto/shared/utils/disk/read-for-change';
+import { placeOf } from '@velto/shared/workspaces/places';
 import { sessionLogger } from '../sessions/runtime-hooks.ts';
 
 type TriggerWorkspace = Pick<Workspace, 'id' | 'rootPath'>;
@@ -24,7 +24,7 @@ const isTriggersFile = (value: unknown): value is TriggersFile => isRecord(value
 const textOf = (value: unknown) => (typeof value === 'string' ? value : undefined);
 const idOf = (entry: unknown) => (isRecord(entry) && textOf(entry.id)?.trim()) || '';
 
-export const resolveTriggersConfigPath = ({ rootPath }: TriggerWorkspace): string => join(rootPath, 'triggers.json');
+export const resolveTriggersConfigPath = ({ rootPath }: TriggerWorkspace): string => placeOf(rootPath, 'triggers.json');
 
 /** Never fails, and one bad entry leaves the others usable. Nothing is cached: an edit holds from the next delivery. */
 export function readTriggers(workspace: TriggerWorkspace): TriggerConfig[] {

@@ -1,9 +1,9 @@
 import { randomBytes } from 'node:crypto';
-import { join } from 'node:path';
+import { placeOf } from '../workspaces/places.ts';
 import { AUTOMATIONS_CONFIG_FILE } from './constants.ts';
 
 export function resolveAutomationsConfigPath(workspaceRoot: string): string {
-  return join(workspaceRoot, AUTOMATIONS_CONFIG_FILE);
+  return placeOf(workspaceRoot, AUTOMATIONS_CONFIG_FILE);
 }
 
 /** The identity of an automation, by which its history is found again. */

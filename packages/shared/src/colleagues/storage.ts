@@ -2,14 +2,14 @@ import { existsSync, readFileSync, rmSync } from 'node:fs';
 import { extname, join } from 'node:path';
 import { z } from 'zod';
 import { compact } from '../utils/compact.ts';
-import { isStorableId, requireStorableId } from '../air/storage/paths.ts';
+import { requireStorableId } from '../air/storage/paths.ts';
 import { atomicWriteFileSync, tryReadJsonFileSync } from '../utils/disk/files.ts';
 import { trySaving, writeJsonFile } from '../utils/disk/json-store.ts';
 import { namesIn } from '../utils/disk/names-in.ts';
 import { notePassedOverFile } from '../utils/disk/passed-over-files.ts';
-import { removeWorkspaceFolder } from '../utils/disk/remove-folder.ts';
 import { isRecord } from '../utils/is-record.ts';
 import { cutName } from '../utils/read-name.ts';
+import { findFreeName, getRecordsPath, isRecordOurs, listRecords, removeRecord } from '../workspaces/records.ts';
 import { AVATAR_EXTENSIONS, COLLEAGUE_VERSION, type Colleague, type ColleaguePatch } from './types.ts';
 
 const COLLEAGUE_FILE = 'colleague.json';
@@ -54,17 +54,14 @@ function tidy(stored: z.output<typeof Stored>, id: string): Colleague {
   });
 }
 
-const folderOf = (root: string, id: string) => join(root, 'colleagues', requireStorableId(id));
+const folderOf = (root: string, id: string) => join(getRecordsPath(root, 'colleague'), requireStorableId(id));
 const fileOf = (root: string, id: string) => join(folderOf(root, id), COLLEAGUE_FILE);
-const deletedIdsFile = (root: string) => join(root, 'colleagues', '.deleted.json');
+const deletedIdsFile = (root: string) => join(getRecordsPath(root, 'colleague'), '.deleted.json');
 
 /** Cards, drafts and schedules still mention them, and must not call up somebody else. */
 const readDeletedIds = (root: string): string[] => list.parse(tryReadJsonFileSync(deletedIdsFile(root)));
 
-export const listColleagueIds = (root: string): string[] =>
-  namesIn(join(root, 'colleagues'))
-    .filter((id) => isStorableId(id) && existsSync(fileOf(root, id)))
-    .toSorted();
+export const listColleagueIds = (root: string): string[] => listRecords(root, 'colleague').toSorted();
 
 export function colleagueSlug(root: string, name: string): string {
   // A bracket would end the mention that it stands in.
@@ -74,14 +71,13 @@ export function colleagueSlug(root: string, name: string): string {
       .replace(/^-/, '')
       .slice(0, MAX_SLUG_LENGTH)
       .replace(/-$|\p{Surrogate}$/u, '') || 'colleague';
-  const taken = new Set([...listColleagueIds(root), ...readDeletedIds(root)]);
-  let slug = base;
-  for (let number = 2; taken.has(slug); number++) slug = `${base}-${number}`;
-  return slug;
+  const deleted = readDeletedIds(root);
+  return findFreeName(root, 'colleague', base, (id) => deleted.includes(id));
 }
 
 /** Null for a damaged file too; its id stays taken, so it is never written over. */
 export function readColleague(root: string, id: string): Colleague | null {
+  if (!isRecordOurs(root, 'colleague', requireStorableId(id))) return null;
   const stored = Stored.safeParse(tryReadJsonFileSync(fileOf(root, id))).data;
   if (!stored) notePassedOverFile(fileOf(root, id));
   return stored ? tidy(stored, id) : null;
@@ -116,9 +112,8 @@ export function updateColleague(root: string, id: string, patch: ColleaguePatch,
 }
 
 export function deleteColleague(root: string, id: string): void {
-  const isKnown = listColleagueIds(root).includes(id);
-  removeWorkspaceFolder(root, folderOf(root, id), COLLEAGUE_FILE);
-  if (isKnown) trySaving(() => writeJsonFile(deletedIdsFile(root), [...readDeletedIds(root), id], Array.isArray));
+  if (!removeRecord(root, 'colleague', requireStorableId(id))) return;
+  trySaving(() => writeJsonFile(deletedIdsFile(root), [...readDeletedIds(root), id], Array.isArray));
 }
 
 export function setColleagueAvatar(root: string, id: string, picturePath: string): Colleague {

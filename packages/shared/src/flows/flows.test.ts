@@ -17,9 +17,9 @@ test.each(CATALOG_FLOWS)('the built-in flow $slug is sound', ({ flow }) => {
 test('a flow that a full drive had no room for leaves its name free', () => {
   const root = freshConfigFolder();
   mkdirSync(join(root, 'flows/report'), { recursive: true });
-  expect(flowFolders.freeSlug(root, 'report')).toBe('report');
+  expect(flowFolders.slugFor(root, 'report')).toBe('report');
   flowFolders.writeSpec(root, 'report', '');
-  expect(flowFolders.freeSlug(root, 'report')).toBe('report-2');
+  expect(flowFolders.slugFor(root, 'report')).toBe('report-2');
 });
 
 test('steps run in file order unless one says something of its order', () => {

@@ -1,6 +1,5 @@
-import { existsSync } from 'node:fs';
 import { readYaml, writeYaml } from '../tasks/yaml.ts';
-import { removeWorkspaceFolder } from '../utils/disk/remove-folder.ts';
+import { removeRecord } from '../workspaces/records.ts';
 import { flowFolders } from './folders.ts';
 import { FLOW_FILE, FlowSpecSchema, type FlowSpec } from './spec.ts';
 import { validateFlowInput, type FlowValidateOptions, type FlowValidation } from './validation.ts';
@@ -30,9 +29,4 @@ export function saveFlowSpec(root: string, given: FlowSpec): FlowSpec {
 }
 
 /** With all its runs. False when there is no such flow. */
-export function deleteFlow(root: string, slug: string): boolean {
-  const folder = flowFolders.path(root, slug);
-  if (!folder || !existsSync(folder)) return false;
-  removeWorkspaceFolder(root, folder, FLOW_FILE);
-  return true;
-}
+export const deleteFlow = (root: string, slug: string): boolean => removeRecord(root, 'flow', slug);

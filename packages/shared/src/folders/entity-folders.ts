@@ -1,4 +1,4 @@
-import { join } from 'node:path';
+import { placeOf } from '../workspaces/places.ts';
 import { createRecord, deleteRecord, readList, readListForChange, updateRecord, writeList } from './list-file.ts';
 import type { FolderFile } from './list-file.ts';
 import { isEntityFolderKind } from './types.ts';
@@ -62,8 +62,8 @@ export function setEntityFolder(root: string, kind: EntityFolderKind, entityId: 
 function getFile(root: string, kind: EntityFolderKind): FolderFile {
   // The kind comes from a client and becomes part of a path.
   if (!isEntityFolderKind(kind)) throw new Error(`Invalid entity folder kind: ${String(kind)}`);
-  const name = `${kind}-folders.json`;
-  return { path: join(root, name), reader: 'loadEntityFolderConfigs', name };
+  const name = `${kind}-folders.json` as const;
+  return { path: placeOf(root, name), reader: 'loadEntityFolderConfigs', name };
 }
 
 function withMembers(folder: LoadedEntityFolder): LoadedEntityFolder {

@@ -1,4 +1,4 @@
-import { join } from 'node:path';
+import { placeOf } from '../workspaces/places.ts';
 import {
   createRecord,
   deleteRecord,
@@ -14,13 +14,13 @@ export * from './entity-folders.ts';
 export * from './types.ts';
 
 const sessionFolders = (root: string): FolderFile => ({
-  path: join(root, 'folders.json'),
+  path: placeOf(root, 'folders.json'),
   reader: 'loadWorkspaceFolderConfigs',
   name: 'folders.json',
 });
 
 const projectFolders = (root: string): FolderFile => ({
-  path: join(root, 'project-folders.json'),
+  path: placeOf(root, 'project-folders.json'),
   reader: 'loadWorkspaceProjectFolderConfigs',
   name: 'project-folders.json',
 });

@@ -1,5 +1,4 @@
 import { existsSync } from 'node:fs';
-import { join } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
 import { migrateLabelColors } from '../colors/migration.ts';
 import { debug } from '../utils/debug.ts';
@@ -9,12 +8,12 @@ import { trySaving, writeJsonFile } from '../utils/disk/json-store.ts';
 import { readName } from '../utils/read-name.ts';
 import { notePassedOverFile } from '../utils/disk/passed-over-files.ts';
 import { isWorkspaceAway } from '../utils/disk/workspace-presence.ts';
+import { placeOf } from '../workspaces/places.ts';
 import { getDefaultLabelConfig } from './defaults.ts';
 import type { AutoLabelRule, LabelConfig, WorkspaceLabelConfig } from './types.ts';
 
 export { getDefaultLabelConfig } from './defaults.ts';
 
-export const LABEL_CONFIG_DIR = 'labels';
 export const LABEL_CONFIG_FILE = 'labels/config.json';
 
 /** Names that differ only in case or accents count as equal. */
@@ -22,7 +21,7 @@ export const labelNameCollator = new Intl.Collator(undefined, { sensitivity: 'ba
 
 /** Seeds a missing file with the default tree; one that can't be used reads as that tree and stays as it is. */
 export function loadLabelConfig(workspaceRootPath: string): WorkspaceLabelConfig {
-  const path = join(workspaceRootPath, LABEL_CONFIG_FILE);
+  const path = placeOf(workspaceRootPath, LABEL_CONFIG_FILE);
   if (!existsSync(path)) {
     debug('[loadLabelConfig] No config found, seeding with default labels');
     const config = getDefaultLabelConfig();
@@ -47,7 +46,7 @@ export function loadLabelConfig(workspaceRootPath: string): WorkspaceLabelConfig
 
 export function saveLabelConfig(workspaceRootPath: string, config: WorkspaceLabelConfig): void {
   try {
-    writeJsonFile(join(workspaceRootPath, LABEL_CONFIG_FILE), config, isSound);
+    writeJsonFile(placeOf(workspaceRootPath, LABEL_CONFIG_FILE), config, isSound);
   } catch (error) {
     debug('[saveLabelConfig] Failed to save config:', error);
     throw error;

@@ -1,12 +1,12 @@
-import { existsSync } from 'node:fs';
 import { join } from 'node:path';
-import { makeFolder } from '../utils/disk/make-folder.ts';
 import { isPathSegment } from '@velto/core/path-segment';
+import { makeFolder } from '../utils/disk/make-folder.ts';
+import { getRecordsPath, isRecordOurs } from '../workspaces/records.ts';
 
 export const MEMORY_FILENAME = 'MEMORY.md';
 
 export function getWorkspaceProjectsPath(root: string): string {
-  return join(root, 'projects');
+  return getRecordsPath(root, 'project');
 }
 
 /** Throws for a slug that would lead out of the projects folder. */
@@ -20,7 +20,7 @@ export function getProjectConfigPath(root: string, slug: string): string {
 }
 
 export function projectExists(root: string, slug: string): boolean {
-  return isPathSegment(slug) && existsSync(getProjectConfigPath(root, slug));
+  return isRecordOurs(root, 'project', slug);
 }
 
 export function getProjectAssetsPath(root: string, slug: string): string {

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
-import { readdirSync } from 'node:fs';
 import { basename } from 'node:path';
+import { isPathSegment } from '@velto/core/path-segment';
 import { isCssColor } from '../colors/css-color.ts';
 import { debug } from '../utils/debug.ts';
 import { makeFolder } from '../utils/disk/make-folder.ts';
@@ -8,11 +8,10 @@ import { saveTextFile } from '../utils/disk/file-queue.ts';
 import { readJsonFileSync } from '../utils/disk/files.ts';
 import { isRecord } from '../utils/is-record.ts';
 import { readName } from '../utils/read-name.ts';
-import { isFreeFolder } from '../utils/disk/names-in.ts';
 import { notePassedOverFile } from '../utils/disk/passed-over-files.ts';
-import { removeWorkspaceFolder } from '../utils/disk/remove-folder.ts';
 import { isWorkspaceAway } from '../utils/disk/workspace-presence.ts';
 import { openPath, storePath } from '../workspaces/inside.ts';
+import { findFreeName, listRecords, removeRecord } from '../workspaces/records.ts';
 import {
   ensureProjectAssetsDir,
   ensureProjectsDir,
@@ -106,7 +105,9 @@ export function loadProjectById(root: string, projectId: string): LoadedProject 
 }
 
 export function loadWorkspaceProjects(root: string): LoadedProject[] {
-  return listProjectFolders(root).flatMap((slug) => loadProject(root, slug) ?? []);
+  if (isWorkspaceAway(root)) return [];
+  ensureProjectsDir(root);
+  return listRecords(root, 'project').flatMap((slug) => loadProject(root, slug) ?? []);
 }
 
 export function generateProjectSlug(root: string, name: string): string {
@@ -116,9 +117,7 @@ export function generateProjectSlug(root: string, name: string): string {
       .replace(/[^a-z0-9]+/g, '-')
       .replace(/^-|-$/g, '')
       .slice(0, MAX_SLUG_LENGTH) || 'project';
-  let slug = base;
-  for (let number = 2; !isFreeFolder(getProjectPath(root, slug)); number++) slug = `${base}-${number}`;
-  return slug;
+  return findFreeName(root, 'project', base);
 }
 
 export function createProject(root: string, input: CreateProjectInput): ProjectConfig {
@@ -148,11 +147,6 @@ export function updateProject(root: string, slug: string, patch: ProjectPatch): 
 
 /** Sessions keep their link to it; unbind them afterwards. */
 export function deleteProject(root: string, slug: string): void {
-  removeWorkspaceFolder(root, getProjectPath(root, slug), basename(getProjectConfigPath(root, slug)));
-}
-
-function listProjectFolders(root: string): string[] {
-  if (isWorkspaceAway(root)) return [];
-  const entries = readdirSync(ensureProjectsDir(root), { withFileTypes: true });
-  return entries.filter((entry) => entry.isDirectory()).map((entry) => entry.name);
+  if (!isPathSegment(slug)) throw new Error(`Invalid project slug: ${slug}`);
+  removeRecord(root, 'project', slug);
 }

@@ -52,7 +52,7 @@ const importInto = (bundle: ResourceBundle, mode: ResourceImportMode = 'skip') =
   importResources(to, bundle, mode, { clearSourceCredentials: clearSourceCredentials.mockClear() });
 
 test('chosen resources travel without their secrets', async () => {
-  write(from, 'config.json', { name: 'Home' });
+  write(from, 'config.json', { id: 'ws_1', name: 'Home' });
   write(from, 'sources/linear/config.json', source);
   write(from, 'sources/linear/guide.md', '# Guide');
   write(from, 'sources/linear/.credential-cache.json', '{}');
@@ -79,7 +79,6 @@ test('chosen resources travel without their secrets', async () => {
   });
   expect(warnings).toEqual([
     "Source 'linear': stripped mcp.headers (may contain auth tokens)",
-    "Skill 'empty' missing SKILL.md, skipping",
     "Automation name 'Twice' matched 2 automations",
     "Automation selector 'x' did not match any automation",
     "Automation 'Tell': stripped webhook auth credentials",
@@ -120,7 +119,7 @@ test('nothing is asked for, nothing comes', async () => {
   ]);
 });
 
-test('what exists stays, or is replaced whole', async () => {
+test('what exists stays, or is replaced without the files that others keep beside it', async () => {
   write(to, 'sources/linear/config.json', source);
   write(to, 'sources/linear/old.md', 'old');
   const { headers: _headers, ...mcp } = source.mcp;
@@ -134,7 +133,7 @@ test('what exists stays, or is replaced whole', async () => {
   expect(clearSourceCredentials).toHaveBeenCalledExactlyOnceWith(to.split('/').at(-1), 'linear');
   expect([readdirSync(join(to, 'sources')), readdirSync(join(to, 'sources/linear'))]).toEqual([
     ['linear'],
-    ['config.json', 'new.md'],
+    ['config.json', 'new.md', 'old.md'],
   ]);
 });
 
@@ -153,11 +152,12 @@ test.each([
   [{ ...source, type: 'unknown' }, file('a.md'), 'Invalid source config: type'],
   [source, file('./Config.json', '{}'), 'A bundled config.json would replace the checked one'],
 ])('a source that is not sound leaves the old one in place', async (config, bundled, error) => {
-  write(to, 'sources/linear/config.json', 'old');
+  write(to, 'sources/linear/config.json', source);
+  const old = read(to, 'sources/linear/config.json');
   const bundle = bundleOf({ sources: [{ slug: 'linear', config, files: [bundled] }], skills: [] });
   const { sources } = await importInto(bundle, 'overwrite');
   expect(sources.failed).toEqual([{ id: 'linear', error: expect.stringContaining(error) }]);
-  expect([readdirSync(join(to, 'sources')), read(to, 'sources/linear/config.json')]).toEqual([['linear'], 'old']);
+  expect([readdirSync(join(to, 'sources')), read(to, 'sources/linear/config.json')]).toEqual([['linear'], old]);
 });
 
 test('an unsound bundle is refused whole', async () => {
@@ -195,7 +195,7 @@ test('a replaced automation moves to its new event and loses its history', async
     automations: { FlagChange: [{ id: 'a', actions: [prompt] }], LabelAdd: [{ id: 'b', mine: 1, actions: [prompt] }] },
     settings: { maxAutomationDepth: 2 },
   });
-  write(to, 'automations-history.jsonl', '{"id":"a"}\n\nno json\n{"id":"b"}\n');
+  write(to, 'automations-history.jsonl', '{"id":"a","ok":true}\n\nno json\n{"id":"b"}\n');
   write(to, 'automations-retry-queue.jsonl', '{"matcherId":"a"}\n{"id":"a"}\n');
   expect((await importInto(bundleOf({ automations: [automation('a')] }))).automations.skipped).toEqual(['a']);
   const { automations } = await importInto(bundleOf({ automations: [automation('a')] }), 'overwrite');

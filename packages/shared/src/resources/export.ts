@@ -1,8 +1,7 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { isPathSegment } from '@velto/core/path-segment';
-import { AUTOMATIONS_CONFIG_FILE } from '../automations/constants.ts';
-import { generateShortId } from '../automations/paths.ts';
+import { generateShortId, resolveAutomationsConfigPath } from '../automations/paths.ts';
 import { validateAutomationsConfig } from '../automations/validation.ts';
 import {
   collectDirectoryFiles,
@@ -10,10 +9,11 @@ import {
   measureDirectoryFiles,
 } from '../sessions/bundles/bundle-files.ts';
 import { getSourcePath, loadSourceConfig } from '../sources/storage.ts';
-import { listEntityFolders } from '../utils/disk/entity-folders.ts';
 import { readJsonFileSync } from '../utils/disk/files.ts';
 import { isRecord } from '../utils/is-record.ts';
-import { getWorkspaceSkillsPath, getWorkspaceSourcesPath } from '../workspaces/paths.ts';
+import { getWorkspaceSkillsPath } from '../workspaces/paths.ts';
+import { placeOf } from '../workspaces/places.ts';
+import { getRecordsPath, listRecords } from '../workspaces/records.ts';
 import { measureBundle } from './measure-bundle.ts';
 import { sanitizeAutomationMatcher, sanitizeSourceConfig } from './strip-secrets.ts';
 import type {
@@ -50,7 +50,7 @@ export async function exportResources(root: string, options: ExportResourcesOpti
 
 async function exportSources(root: string, wanted: 'all' | string[], warnings: string[]): Promise<SourceBundleEntry[]> {
   const entries: SourceBundleEntry[] = [];
-  for (const slug of selectSlugs(getWorkspaceSourcesPath(root), wanted)) {
+  for (const slug of selectSlugs(root, 'source', wanted)) {
     if (!isPathSegment(slug) || !existsSync(getSourcePath(root, slug))) {
       warnings.push(`Source '${slug}' not found, skipping`);
       continue;
@@ -75,7 +75,7 @@ async function exportSources(root: string, wanted: 'all' | string[], warnings: s
 async function exportSkills(root: string, wanted: 'all' | string[], warnings: string[]): Promise<SkillBundleEntry[]> {
   const entries: SkillBundleEntry[] = [];
   const folder = getWorkspaceSkillsPath(root);
-  for (const slug of selectSlugs(folder, wanted)) {
+  for (const slug of selectSlugs(root, 'skill', wanted)) {
     if (!isPathSegment(slug) || !existsSync(join(folder, slug))) {
       warnings.push(`Skill '${slug}' not found, skipping`);
       continue;
@@ -102,7 +102,7 @@ function exportAutomations(root: string, wanted: 'all' | true | string[], warnin
 }
 
 function readAutomations(root: string, warnings: string[]): AutomationBundleEntry[] {
-  const path = join(root, AUTOMATIONS_CONFIG_FILE);
+  const path = resolveAutomationsConfigPath(root);
   if (!existsSync(path)) {
     warnings.push('No automations.json found in workspace');
     return [];
@@ -144,9 +144,9 @@ function selectAutomations(
   return [...selected];
 }
 
-function selectSlugs(folder: string, wanted: 'all' | string[]): string[] {
-  if (!existsSync(folder)) return [];
-  return wanted === 'all' ? listEntityFolders(folder) : wanted;
+function selectSlugs(root: string, kind: 'source' | 'skill', wanted: 'all' | string[]): string[] {
+  if (!existsSync(getRecordsPath(root, kind))) return [];
+  return wanted === 'all' ? listRecords(root, kind) : wanted;
 }
 
 /** No import would take it, and a skill with a whole tool chain in its folder does not fit into memory. */
@@ -156,7 +156,7 @@ async function isTooLarge(folder: string): Promise<boolean> {
 
 function readWorkspaceName(root: string): string | undefined {
   try {
-    const config = readJsonFileSync(join(root, 'config.json'));
+    const config = readJsonFileSync(placeOf(root, 'config.json'));
     return isRecord(config) && typeof config.name === 'string' && config.name ? config.name : undefined;
   } catch {
     return undefined;

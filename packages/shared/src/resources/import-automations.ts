@@ -1,5 +1,4 @@
 import { copyFileSync, existsSync, readFileSync } from 'node:fs';
-import { join } from 'node:path';
 import { AUTOMATIONS_HISTORY_FILE, AUTOMATIONS_RETRY_QUEUE_FILE } from '../automations/constants.ts';
 import { withConfigMutex, withMutex } from '../automations/locks.ts';
 import { resolveAutomationsConfigPath } from '../automations/paths.ts';
@@ -7,6 +6,7 @@ import { validateAutomationsConfig } from '../automations/validation.ts';
 import { saveTextFile } from '../utils/disk/file-queue.ts';
 import { atomicWriteFileSync, readJsonFileSync } from '../utils/disk/files.ts';
 import { isRecord } from '../utils/is-record.ts';
+import { placeOf } from '../workspaces/places.ts';
 import type { AutomationBundleEntry, ResourceImportBucket, ResourceImportMode } from './types.ts';
 
 type Matcher = Record<string, unknown>;
@@ -114,8 +114,8 @@ function mergeEntries(
 /** What the replaced automations did is not the history of the new ones. */
 async function forgetRuns(root: string, ids: ReadonlySet<string>): Promise<void> {
   await withMutex(root, () => {
-    filterJsonlByMatcherIds(join(root, AUTOMATIONS_HISTORY_FILE), ids, ['id']);
-    filterJsonlByMatcherIds(join(root, AUTOMATIONS_RETRY_QUEUE_FILE), ids);
+    filterJsonlByMatcherIds(placeOf(root, AUTOMATIONS_HISTORY_FILE), ids, ['id']);
+    filterJsonlByMatcherIds(placeOf(root, AUTOMATIONS_RETRY_QUEUE_FILE), ids);
   });
 }
 

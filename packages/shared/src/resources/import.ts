@@ -1,14 +1,14 @@
 import { randomUUID } from 'node:crypto';
-import { existsSync, mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { join, posix } from 'node:path';
 import { makeFolder } from '../utils/disk/make-folder.ts';
+import { findFreeName, getRecordsPath, isPartOf, isRecordOurs } from '../workspaces/records.ts';
 import { validateSourceConfig } from '../config/validators/sources.ts';
 import { getSecretsName } from '../config/workspaces.ts';
 import { restoreFiles } from '../sessions/bundles/bundle-files.ts';
 import { invalidateSkillsCache } from '../skills/storage.ts';
 import { isBuiltinSource } from '../sources/storage.ts';
 import { debug } from '../utils/debug.ts';
-import { getWorkspaceSkillsPath, getWorkspaceSourcesPath } from '../workspaces/paths.ts';
 import { importAutomations } from './import-automations.ts';
 import type {
   ResourceBundle,
@@ -54,7 +54,7 @@ async function importSources(
   mode: ResourceImportMode,
   deps: ImportResourcesDeps,
 ): Promise<ResourceImportBucket> {
-  return importFolders(getWorkspaceSourcesPath(root), entries, mode, {
+  return importFolders(root, 'source', entries, mode, {
     async build(folder, { slug, config, files }) {
       if (isBuiltinSource(slug)) throw new Error('Cannot import builtin source slug');
       if (files.some(({ relativePath }) => posix.normalize(relativePath).toLowerCase() === 'config.json')) {
@@ -67,7 +67,7 @@ async function importSources(
       }
       await restoreFiles(folder, files);
       // Last, since some systems take names such as "config.json." for the same file.
-      writeFileSync(join(folder, 'config.json'), JSON.stringify(config, null, 2));
+      writeFileSync(join(folder, 'config.json'), JSON.stringify({ ...config, slug }, null, 2));
     },
     async beforeReplacing({ slug }, warnings) {
       try {
@@ -84,7 +84,7 @@ async function importSkills(
   entries: readonly SkillBundleEntry[],
   mode: ResourceImportMode,
 ): Promise<ResourceImportBucket> {
-  const bucket = await importFolders(getWorkspaceSkillsPath(root), entries, mode, {
+  const bucket = await importFolders(root, 'skill', entries, mode, {
     async build(folder, { files }) {
       await restoreFiles(folder, files);
       if (!existsSync(join(folder, 'SKILL.md'))) throw new Error('SKILL.md missing after restore');
@@ -101,17 +101,21 @@ interface FolderImport<T> {
 }
 
 async function importFolders<T extends { slug: string }>(
-  parent: string,
+  root: string,
+  kind: 'source' | 'skill',
   entries: readonly T[],
   mode: ResourceImportMode,
   { build, beforeReplacing }: FolderImport<T>,
 ): Promise<ResourceImportBucket> {
   const bucket = emptyBucket();
+  const parent = getRecordsPath(root, kind);
   makeFolder(parent);
-  for (const entry of entries) {
-    const { slug } = entry;
+  for (const given of entries) {
+    // What others keep in a folder of that name is nothing to skip or to replace.
+    const slug = isRecordOurs(root, kind, given.slug) ? given.slug : findFreeName(root, kind, given.slug);
+    const entry = { ...given, slug };
     const target = join(parent, slug);
-    const isKept = () => mode !== 'overwrite' && existsSync(target);
+    const isKept = () => mode !== 'overwrite' && isRecordOurs(root, kind, slug);
     if (isKept()) {
       bucket.skipped.push(slug);
       continue;
@@ -122,7 +126,7 @@ async function importFolders<T extends { slug: string }>(
       await build(temporary, entry);
       if (isKept()) throw new Error('It was added by somebody else meanwhile');
       if (existsSync(target)) await beforeReplacing?.(entry, bucket.warnings);
-      replaceFolder(target, temporary);
+      replaceFolder(target, temporary, (name) => isPartOf(kind, name));
       bucket.imported.push(slug);
     } catch (error) {
       rmSync(temporary, { recursive: true, force: true });
@@ -133,7 +137,7 @@ async function importFolders<T extends { slug: string }>(
 }
 
 /** The old folder waits aside until the new one is in its place, so that a failure leaves one of them. */
-function replaceFolder(target: string, replacement: string): void {
+function replaceFolder(target: string, replacement: string, isPart: (name: string) => boolean): void {
   if (!existsSync(target)) {
     renameSync(replacement, target);
     return;
@@ -147,6 +151,9 @@ function replaceFolder(target: string, replacement: string): void {
     throw error;
   }
   try {
+    for (const name of readdirSync(aside)) {
+      if (!isPart(name) && !existsSync(join(target, name))) renameSync(join(aside, name), join(target, name));
+    }
     rmSync(aside, { recursive: true, force: true });
   } catch (error) {
     debug('[resources] Failed to remove the replaced folder:', aside, error);

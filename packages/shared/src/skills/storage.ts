@@ -1,4 +1,3 @@
-import { existsSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { isPathSegment } from '@velto/core/path-segment';
@@ -11,8 +10,8 @@ import { listEntityFolders } from '../utils/disk/entity-folders.ts';
 import { saveTextFile } from '../utils/disk/file-queue.ts';
 import { readTextFile } from '../utils/disk/files.ts';
 import { notePassedOverFile } from '../utils/disk/passed-over-files.ts';
-import { removeLargeWorkspaceFolder } from '../utils/disk/remove-folder.ts';
 import { getWorkspaceSkillsPath } from '../workspaces/paths.ts';
+import { findFreeName, isRecordOurs, listRecords, removeLargeRecord } from '../workspaces/records.ts';
 import { formatFrontMatter, setFrontMatterField } from './front-matter.ts';
 import { parseSkillFile } from './skill-file.ts';
 import type { LoadedSkill, SkillMetadata, SkillSource } from './types.ts';
@@ -92,7 +91,8 @@ export async function createSkill(
   metadata: SkillMetadata,
   content = '',
 ): Promise<LoadedSkill | null> {
-  const written = findFreeSlug(root, slug);
+  if (!isPathSegment(slug)) throw new Error(`Invalid skill slug: ${slug}`);
+  const written = findFreeName(root, 'skill', slug);
   const folder = getSkillPath(root, written);
   makeFolder(folder);
   saveTextFile(join(folder, SKILL_FILE), formatFrontMatter(metadata, content));
@@ -111,22 +111,19 @@ export function renameSkill(root: string, slug: string, name: string): void {
 }
 
 export async function deleteSkill(root: string, slug: string): Promise<boolean> {
-  if (!isPathSegment(slug)) return false;
-  const existed = existsSync(getSkillPath(root, slug));
   try {
-    await removeLargeWorkspaceFolder(root, getSkillPath(root, slug), SKILL_FILE);
-    return existed;
+    return await removeLargeRecord(root, 'skill', slug);
   } finally {
     invalidateSkillsCache();
   }
 }
 
 export function skillExists(root: string, slug: string): boolean {
-  return isPathSegment(slug) && existsSync(join(getSkillPath(root, slug), SKILL_FILE));
+  return isRecordOurs(root, 'skill', slug);
 }
 
 export function listSkillSlugs(root: string): string[] {
-  return listNames(getWorkspaceSkillsPath(root)).filter((slug) => skillExists(root, slug));
+  return listRecords(root, 'skill');
 }
 
 export function getSkillIconPath(root: string, slug: string): string | null {
@@ -143,13 +140,6 @@ export function skillNeedsIconDownload(skill: LoadedSkill): boolean {
 
 function getSkillPath(root: string, slug: string): string {
   return join(getWorkspaceSkillsPath(root), slug);
-}
-
-function findFreeSlug(root: string, slug: string): string {
-  if (!isPathSegment(slug)) throw new Error(`Invalid skill slug: ${slug}`);
-  let free = slug;
-  for (let number = 2; skillExists(root, free); number++) free = `${slug}-${number}`;
-  return free;
 }
 
 function listNames(folder: string): string[] {

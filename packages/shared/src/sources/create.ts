@@ -1,12 +1,12 @@
 import { randomUUID } from 'node:crypto';
 import { isIconUrl } from '../icons/constants.ts';
 import { validateIconValue } from '../icons/values.ts';
-import { isFreeFolder } from '../utils/disk/names-in.ts';
+import { findFreeName } from '../workspaces/records.ts';
 import { BUILT_IN_MCP_SERVERS } from './built-in-servers.ts';
 import { starterGuide } from './guide.ts';
 import { getHighQualityLogoUrl } from './logo-search.ts';
 import { deriveServiceUrl } from './logo-url.ts';
-import { downloadSourceIcon, getSourcePath, loadSourceConfig, saveSourceConfig, saveSourceGuide } from './storage.ts';
+import { downloadSourceIcon, loadSourceConfig, saveSourceConfig, saveSourceGuide } from './storage.ts';
 import type { CreateSourceInput, FolderSourceConfig } from './types.ts';
 
 const MAX_SLUG_LENGTH = 50;
@@ -15,10 +15,7 @@ export function generateSourceSlug(root: string, name: string): string {
   const words = name.toLowerCase().replace(/[^a-z0-9]+/g, '-');
   const base = words.replace(/^-|-$/g, '').slice(0, MAX_SLUG_LENGTH) || 'source';
   // The tools of a source named like a built-in server would pass for that server's.
-  const isTaken = (slug: string) => BUILT_IN_MCP_SERVERS.has(slug) || !isFreeFolder(getSourcePath(root, slug));
-  let slug = base;
-  for (let number = 2; isTaken(slug); number++) slug = `${base}-${number}`;
-  return slug;
+  return findFreeName(root, 'source', base, (slug) => BUILT_IN_MCP_SERVERS.has(slug));
 }
 
 /** The source is complete before its icon is fetched, which may take a while or fail. */

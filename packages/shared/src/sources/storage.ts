@@ -1,4 +1,3 @@
-import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { isPathSegment } from '@velto/core/path-segment';
 import { FolderSourceConfigSchema } from '../config/schemas/source.ts';
@@ -11,14 +10,13 @@ import { needsIconDownload } from '../icons/values.ts';
 import { debug } from '../utils/debug.ts';
 import { makeFolder } from '../utils/disk/make-folder.ts';
 import { unasked } from '../utils/disk/awaited-writes.ts';
-import { listEntityFolders } from '../utils/disk/entity-folders.ts';
 import { saveTextFile } from '../utils/disk/file-queue.ts';
 import { readJsonFileSync, readTextFile } from '../utils/disk/files.ts';
 import { isRecord } from '../utils/is-record.ts';
 import { readName } from '../utils/read-name.ts';
-import { removeWorkspaceFolder } from '../utils/disk/remove-folder.ts';
 import { openPath, storePath } from '../workspaces/inside.ts';
 import { getWorkspaceSourcesPath } from '../workspaces/paths.ts';
+import { isRecordOurs, listRecords, removeRecord } from '../workspaces/records.ts';
 import { isWorkspaceAway } from '../utils/disk/workspace-presence.ts';
 import { plainClientSecret, storeClientSecret, withoutClientSecret } from './credentials/client-secret.ts';
 import { credentialIdOf } from './credentials/slots.ts';
@@ -59,10 +57,9 @@ function readAccess(block: Record<string, unknown>): void {
 
 /** The record as stored, not checked; null when it can't be read. */
 export function loadSourceConfig(root: string, slug: string): FolderSourceConfig | null {
-  const path = join(getSourcePath(root, slug), 'config.json');
-  if (!isPathSegment(slug) || !existsSync(path)) return null;
+  if (!isRecordOurs(root, 'source', slug)) return null;
   try {
-    const config = readJsonFileSync(path);
+    const config = readJsonFileSync(join(getSourcePath(root, slug), 'config.json'));
     if (!isRecord(config)) return null;
     // The folder is the source's identity: a copied one must not write to its original or use its secrets.
     config.slug = slug;
@@ -124,7 +121,7 @@ export function loadSource(root: string, slug: string): LoadedSource | null {
 export function loadWorkspaceSources(root: string): LoadedSource[] {
   if (isWorkspaceAway(root)) return [];
   ensureSourcesDir(root);
-  return listEntityFolders(getWorkspaceSourcesPath(root)).flatMap((slug) => loadSource(root, slug) ?? []);
+  return listRecords(root, 'source').flatMap((slug) => loadSource(root, slug) ?? []);
 }
 
 export function sourceNeedsIconDownload(root: string, slug: string, config: Pick<FolderSourceConfig, 'icon'>): boolean {
@@ -226,7 +223,7 @@ export function renameSource(root: string, slug: string, name: string): void {
 export function deleteSource(root: string, slug: string): void {
   if (!isPathSegment(slug)) throw new Error(`Invalid source slug: ${slug}`);
   // First, so that a source that stays is still signed in.
-  removeWorkspaceFolder(root, getSourcePath(root, slug), 'config.json');
+  removeRecord(root, 'source', slug);
   for (const type of SOURCE_CREDENTIAL_TYPES) {
     getCredentialManager().deleteSync({ type, workspaceId: getSecretsName(root), sourceId: slug });
   }

@@ -1,18 +1,20 @@
 import { existsSync, mkdirSync, rmSync } from 'node:fs';
-import { basename, join } from 'node:path';
+import { basename, dirname, join } from 'node:path';
 import { isPathSegment } from '@velto/core/path-segment';
 import { ICON_EXTENSIONS, isIconUrl } from '../icons/constants.ts';
 import { downloadIcon } from '../icons/download.ts';
 import { debug } from '../utils/debug.ts';
 import { createFile } from '../utils/disk/files.ts';
+import { placeOf } from '../workspaces/places.ts';
 import { DEFAULT_ICON_SVGS } from './defaults.ts';
 import type { StatusConfig } from './types.ts';
 
-export const STATUS_ICONS_DIR = 'statuses/icons';
+/** Beside the list of statuses. */
+const iconsFolder = (root: string) => join(dirname(placeOf(root, 'statuses/config.json')), 'icons');
 
 /** Writes the built-in icons that are missing; a failure leaves the statuses without them. */
 export function ensureDefaultIconFiles(workspaceRootPath: string): void {
-  const folder = join(workspaceRootPath, STATUS_ICONS_DIR);
+  const folder = iconsFolder(workspaceRootPath);
   try {
     mkdirSync(folder, { recursive: true });
   } catch (error) {
@@ -46,7 +48,7 @@ export async function downloadStatusIcon(
 ): Promise<string | undefined> {
   // Anyone can write any id into a workspace's file; "../../x" would write and delete outside the icons folder.
   if (!isPathSegment(statusId)) return undefined;
-  const folder = join(workspaceRootPath, STATUS_ICONS_DIR);
+  const folder = iconsFolder(workspaceRootPath);
   try {
     mkdirSync(folder, { recursive: true });
   } catch (error) {
@@ -67,5 +69,6 @@ export async function downloadStatusIcon(
 
 function iconPaths(workspaceRootPath: string, statusId: string): string[] {
   if (!isPathSegment(statusId)) return [];
-  return ICON_EXTENSIONS.map((extension) => join(workspaceRootPath, STATUS_ICONS_DIR, statusId + extension));
+  const folder = iconsFolder(workspaceRootPath);
+  return ICON_EXTENSIONS.map((extension) => join(folder, statusId + extension));
 }

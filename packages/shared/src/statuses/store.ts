@@ -1,5 +1,4 @@
 import { existsSync } from 'node:fs';
-import { join } from 'node:path';
 import { migrateNodes } from '../colors/migration.ts';
 import { debug } from '../utils/debug.ts';
 import { readJsonFileSync } from '../utils/disk/files.ts';
@@ -8,17 +7,17 @@ import { readName } from '../utils/read-name.ts';
 import { trySaving, writeJsonFile } from '../utils/disk/json-store.ts';
 import { notePassedOverFile } from '../utils/disk/passed-over-files.ts';
 import { isWorkspaceAway } from '../utils/disk/workspace-presence.ts';
+import { placeOf } from '../workspaces/places.ts';
 import { getDefaultStatusConfig, REQUIRED_FIXED_STATUS_IDS } from './defaults.ts';
 import { ensureDefaultIconFiles } from './icons.ts';
 import type { StatusCategory, StatusConfig, WorkspaceStatusConfig } from './types.ts';
 
-export const STATUS_CONFIG_DIR = 'statuses';
 export const STATUS_CONFIG_FILE = 'statuses/config.json';
 
 /** Never throws: a file that can't be used reads as the default list and stays as it is. */
 export function loadStatusConfig(workspaceRootPath: string): WorkspaceStatusConfig {
   if (!isWorkspaceAway(workspaceRootPath)) ensureDefaultIconFiles(workspaceRootPath);
-  const path = join(workspaceRootPath, STATUS_CONFIG_FILE);
+  const path = placeOf(workspaceRootPath, STATUS_CONFIG_FILE);
   if (!existsSync(path)) return getDefaultStatusConfig();
   try {
     const config = readJsonFileSync(path);
@@ -56,7 +55,7 @@ const isSound = (stored: unknown) => validateStatusConfig(stored) && stored.stat
 
 export function saveStatusConfig(workspaceRootPath: string, config: WorkspaceStatusConfig): void {
   try {
-    writeJsonFile(join(workspaceRootPath, STATUS_CONFIG_FILE), config, isSound);
+    writeJsonFile(placeOf(workspaceRootPath, STATUS_CONFIG_FILE), config, isSound);
   } catch (error) {
     console.error('[saveStatusConfig] Failed to save config:', error);
     throw error;

@@ -6,9 +6,9 @@ import { saveTextFile } from '../utils/disk/file-queue.ts';
 import { createFile, readTextFile } from '../utils/disk/files.ts';
 import { isRecord } from '../utils/is-record.ts';
 import { appendJsonLineSync, readJsonLinesSync } from '../utils/disk/json-lines.ts';
-import { isFreeFolder } from '../utils/disk/names-in.ts';
 import { requireWorkspacePresent } from '../utils/disk/workspace-presence.ts';
 import { tryParseJson } from '../utils/try-parse-json.ts';
+import { findFreeName, getRecordsPath, isRecordOurs, listRecords } from '../workspaces/records.ts';
 
 const RUNS_DIR = 'runs';
 const RUN_LOG = 'run-log.jsonl';
@@ -16,12 +16,12 @@ const RUN_LOG = 'run-log.jsonl';
 const RESERVED_SLUG = 'new';
 
 /** Names come from windows and agents. One that is no single segment finds nothing and can't be written to. */
-function pathBelow(root: string, names: string[]): string | undefined {
-  return names.every(isPathSegment) ? join(root, ...names) : undefined;
+function pathBelow(folder: string, names: string[]): string | undefined {
+  return names.every(isPathSegment) ? join(folder, ...names) : undefined;
 }
 
-function pathToWrite(root: string, names: string[]): string {
-  const path = pathBelow(root, names);
+function pathToWrite(root: string, folder: string, names: string[]): string {
+  const path = pathBelow(folder, names);
   if (!path) throw new Error(`Invalid name in ${JSON.stringify(names)}`);
   requireWorkspacePresent(root);
   makeFolder(dirname(path));
@@ -44,15 +44,18 @@ function listFolders(path: string | undefined): string[] {
 /** The files of one run. */
 export class RunFolder<Entry extends object> {
   readonly #root: string;
+  readonly #folder: string;
   readonly #names: string[];
 
-  constructor(root: string, names: string[]) {
+  /** The folder holds all records of the kind. */
+  constructor(root: string, folder: string, names: string[]) {
     this.#root = root;
+    this.#folder = folder;
     this.#names = names;
   }
 
   path(...file: string[]): string | undefined {
-    return pathBelow(this.#root, [...this.#names, ...file]);
+    return pathBelow(this.#folder, [...this.#names, ...file]);
   }
 
   get logPath(): string | undefined {
@@ -71,7 +74,7 @@ export class RunFolder<Entry extends object> {
   }
 
   append(entry: Entry): void {
-    appendJsonLineSync(pathToWrite(this.#root, [...this.#names, RUN_LOG]), entry);
+    appendJsonLineSync(pathToWrite(this.#root, this.#folder, [...this.#names, RUN_LOG]), entry);
   }
 
   /** A line that a crash cut off costs only itself. */
@@ -80,7 +83,7 @@ export class RunFolder<Entry extends object> {
   }
 
   write(file: string[], value: object): void {
-    const path = pathToWrite(this.#root, [...this.#names, ...file]);
+    const path = pathToWrite(this.#root, this.#folder, [...this.#names, ...file]);
     void createFile(path, JSON.stringify(value, null, 2));
   }
 
@@ -93,48 +96,42 @@ export class RunFolder<Entry extends object> {
 
 /** How tasks and flows lie in a workspace: `<folder>/<slug>/<file>`, and `runs/<id>/` beside the file. */
 export class SpecFolders<Entry extends object> {
-  readonly #folder: string;
+  readonly #kind: 'flow' | 'task';
   readonly #file: string;
 
-  constructor(folder: string, file: string) {
-    this.#folder = folder;
+  constructor(kind: 'flow' | 'task', file: string) {
+    this.#kind = kind;
     this.#file = file;
   }
 
-  path(root: string, slug: string): string | undefined {
-    return pathBelow(root, [this.#folder, slug]);
-  }
-
   specPath(root: string, slug: string): string | undefined {
-    return pathBelow(root, [this.#folder, slug, this.#file]);
+    return pathBelow(getRecordsPath(root, this.#kind), [slug, this.#file]);
   }
 
   listSlugs(root: string): string[] {
-    return listFolders(join(root, this.#folder)).filter((slug) => existsSync(this.specPath(root, slug) ?? ''));
+    return listRecords(root, this.#kind).toSorted();
   }
 
-  /** The slug itself, else the first of "slug-2", "slug-3" and so on that nothing has. */
-  freeSlug(root: string, wanted: string): string {
-    const isFree = (slug: string) => slug !== RESERVED_SLUG && isFreeFolder(join(root, this.#folder, slug));
-    let slug = wanted;
-    for (let number = 2; !isFree(slug); number++) slug = `${wanted}-${number}`;
-    return slug;
+  /** For one that is saved: its own slug, or a free one when nobody has saved it before. */
+  slugFor(root: string, wanted: string, isNew = true): string {
+    if (!isNew && isRecordOurs(root, this.#kind, wanted)) return wanted;
+    return findFreeName(root, this.#kind, wanted, (slug) => slug === RESERVED_SLUG);
   }
 
   readSpec(root: string, slug: string): string | undefined {
-    return readText(this.specPath(root, slug));
+    return isRecordOurs(root, this.#kind, slug) ? readText(this.specPath(root, slug)) : undefined;
   }
 
   writeSpec(root: string, slug: string, text: string): void {
-    saveTextFile(pathToWrite(root, [this.#folder, slug, this.#file]), text);
+    saveTextFile(pathToWrite(root, getRecordsPath(root, this.#kind), [slug, this.#file]), text);
   }
 
   /** The oldest first. */
   listRunIds(root: string, slug: string): string[] {
-    return listFolders(pathBelow(root, [this.#folder, slug, RUNS_DIR]));
+    return listFolders(pathBelow(getRecordsPath(root, this.#kind), [slug, RUNS_DIR]));
   }
 
   run(root: string, slug: string, runId: string): RunFolder<Entry> {
-    return new RunFolder(root, [this.#folder, slug, RUNS_DIR, runId]);
+    return new RunFolder(root, getRecordsPath(root, this.#kind), [slug, RUNS_DIR, runId]);
   }
 }

@@ -5,7 +5,7 @@ import { parseTaskSpec, TASK_FILE, type TaskSpec } from './spec.ts';
 import { validateTaskInput, type TaskValidation } from './validation.ts';
 import { readYaml, writeYaml } from './yaml.ts';
 
-export const taskFolders = new SpecFolders<TaskRunLogEntry>('tasks', TASK_FILE);
+export const taskFolders = new SpecFolders<TaskRunLogEntry>('task', TASK_FILE);
 
 export type TaskRunFolder = RunFolder<TaskRunLogEntry>;
 

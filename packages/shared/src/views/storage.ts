@@ -1,5 +1,4 @@
 import { existsSync } from 'node:fs';
-import { join } from 'node:path';
 import { LABEL_CONFIG_FILE } from '../labels/config.ts';
 import { debug } from '../utils/debug.ts';
 import { saveTextFile } from '../utils/disk/file-queue.ts';
@@ -9,6 +8,7 @@ import { keepUnreadableCopy, trySaving } from '../utils/disk/json-store.ts';
 import { notePassedOverFile } from '../utils/disk/passed-over-files.ts';
 import { readForChange } from '../utils/disk/read-for-change.ts';
 import { readName } from '../utils/read-name.ts';
+import { placeOf } from '../workspaces/places.ts';
 import type { ViewConfig, ViewsConfig } from './types.ts';
 
 export const VIEWS_FILE = 'views.json';
@@ -48,7 +48,7 @@ export function getDefaultViews(): ViewConfig[] {
 
 /** Seeds a missing file; one that can't be read shows the default views and stays as it is. */
 export function loadViewsConfig(root: string): ViewsConfig {
-  const path = join(root, VIEWS_FILE);
+  const path = placeOf(root, VIEWS_FILE);
   if (!existsSync(path)) return migrateFromSmartLabels(root) ?? seedViews(root);
   try {
     return readJsonFileSync(path) as ViewsConfig;
@@ -63,8 +63,8 @@ const isSound = (stored: unknown) => isRecord(stored) && Array.isArray(stored.vi
 
 export function saveViewsConfig(root: string, config: ViewsConfig): void {
   try {
-    keepUnreadableCopy(join(root, VIEWS_FILE), isSound);
-    saveTextFile(join(root, VIEWS_FILE), JSON.stringify(config, null, 2));
+    keepUnreadableCopy(placeOf(root, VIEWS_FILE), isSound);
+    saveTextFile(placeOf(root, VIEWS_FILE), JSON.stringify(config, null, 2));
   } catch (error) {
     debug('[saveViewsConfig] Failed to save config:', error);
     throw error;
@@ -82,13 +82,13 @@ export function listViews(root: string): ViewConfig[] {
 }
 
 export function saveViews(root: string, views: ViewConfig[]): void {
-  readForChange(join(root, VIEWS_FILE), isRecord);
+  readForChange(placeOf(root, VIEWS_FILE), isRecord);
   saveViewsConfig(root, { version: 1, views });
 }
 
 /** Views were once kept beside the labels, as "smart labels". */
 export function migrateFromSmartLabels(root: string): ViewsConfig | undefined {
-  const labelFile = join(root, LABEL_CONFIG_FILE);
+  const labelFile = placeOf(root, LABEL_CONFIG_FILE);
   if (!existsSync(labelFile)) return undefined;
   try {
     const stored = readJsonFileSync(labelFile);

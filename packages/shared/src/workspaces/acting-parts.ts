@@ -1,6 +1,9 @@
-import { existsSync, readdirSync, statSync } from 'node:fs';
-import { join } from 'node:path';
+import { existsSync } from 'node:fs';
+import { join, relative } from 'node:path';
+import { normalizePath } from '../utils/paths.ts';
 import { loadWorkspaceConfig } from './config.ts';
+import { isWorkspaceFile, placeOf } from './places.ts';
+import { getRecordsPath, listRecords } from './records.ts';
 
 /**
  * Files by which a workspace acts, or that say who may do what in it. Older builds kept there who may write to its
@@ -16,29 +19,19 @@ export const ACTING_FILES = [
   'statuses/config.json',
 ];
 
-/** Folders of a workspace, with the file that each thing in them has. Many projects have folders of these names. */
-const FOLDERS = {
-  sources: 'config.json',
-  // Their icons, too, and agents are told what these say.
-  skills: 'SKILL.md',
-  colleagues: 'colleague.json',
-  sessions: 'session.jsonl',
-  flows: 'flow.yaml',
-  tasks: 'task.yaml',
-  canvases: 'canvas.json',
-};
+/** Their icons are fetched, too, and agents are told what these say. */
+const ACTING_KINDS = ['source', 'skill', 'colleague', 'session', 'flow', 'task', 'canvas'] as const;
 
 /**
  * The parts of a folder that act, or say what agents may do, once it is a workspace. A cloned or unpacked one can bring
- * them along, and so run programs before its user has asked for anything.
+ * them along, and so run programs before its user has asked for anything. What others keep under these names does not.
  */
 export function findActingParts(rootPath: string): string[] {
-  const files = ACTING_FILES.filter((name) => existsSync(join(rootPath, name)));
-  const folders = Object.entries(FOLDERS).filter(([folder, file]) => {
-    const path = join(rootPath, folder);
-    const isFolder = statSync(path, { throwIfNoEntry: false })?.isDirectory();
-    return isFolder && readdirSync(path).some((name) => existsSync(join(path, name, file)));
-  });
-  const hasDefaults = loadWorkspaceConfig(rootPath)?.defaults !== undefined;
-  return [...(hasDefaults ? ['config.json'] : []), ...files, ...folders.map(([folder]) => folder)];
+  const files = ACTING_FILES.map((name) => (isWorkspaceFile(name) ? placeOf(rootPath, name) : join(rootPath, name)));
+  const folders = ACTING_KINDS.filter((kind) => listRecords(rootPath, kind).length > 0);
+  return [
+    ...(loadWorkspaceConfig(rootPath)?.defaults ? [placeOf(rootPath, 'config.json')] : []),
+    ...files.filter((path) => existsSync(path)),
+    ...folders.map((kind) => getRecordsPath(rootPath, kind)),
+  ].map((path) => normalizePath(relative(rootPath, path)));
 }

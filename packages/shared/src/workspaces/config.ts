@@ -1,5 +1,4 @@
 import { existsSync } from 'node:fs';
-import { join } from 'node:path';
 import { parsePermissionMode } from '../permissions/mode-types.ts';
 import { normalizeCyclableModes } from '../config/defaults.ts';
 import { normalizeThinkingLevel } from '../config/models/thinking.ts';
@@ -9,11 +8,12 @@ import { isRecord } from '../utils/is-record.ts';
 import { writeJsonFile } from '../utils/disk/json-store.ts';
 import { readName } from '../utils/read-name.ts';
 import { openPath, storePath } from './inside.ts';
+import { placeOf } from './places.ts';
 import { extractWorkspaceSlugFromPath } from './slug.ts';
 
-const configPath = (rootPath: string) => join(rootPath, 'config.json');
+const configPath = (rootPath: string) => placeOf(rootPath, 'config.json');
 
-/** Only that the file is there: a damaged one must not pass for a missing one and be overwritten. */
+/** Only that there is a file of ours: a damaged one must not pass for a missing one and be overwritten. */
 export function isValidWorkspace(rootPath: string): boolean {
   return existsSync(configPath(rootPath));
 }

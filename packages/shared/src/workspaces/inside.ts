@@ -4,6 +4,7 @@ import { normalizePath, pathStartsWith } from '@velto/core/paths';
 import { tryReadJsonFileSync } from '../utils/disk/files.ts';
 import { isRecord } from '../utils/is-record.ts';
 import { expandPath, toPortablePath } from '../utils/paths.ts';
+import { placeOf } from './places.ts';
 
 /** Stands between the place of a workspace and what lies in it, as in "~/shop/./docs". */
 const MARK = /[\\/]\.(?=[\\/]|$)/;
@@ -42,7 +43,7 @@ export function openPath(root: string, stored: string): string {
 }
 
 const workspaceIdAt = (folder: string): unknown => {
-  const config = tryReadJsonFileSync(join(folder, 'config.json'));
+  const config = tryReadJsonFileSync(placeOf(folder, 'config.json'));
   return isRecord(config) ? config.id : undefined;
 };
 

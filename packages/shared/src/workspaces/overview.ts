@@ -1,8 +1,10 @@
 import { mkdirSync, readdirSync } from 'node:fs';
+import { join } from 'node:path';
 import type { WorkspaceConfig } from '../config/types.ts';
 import { findIconFile } from '../icons/files.ts';
 import { loadWorkspaceConfig } from './config.ts';
 import { getWorkspaceSessionsPath, getWorkspaceSkillsPath, getWorkspaceSourcesPath } from './paths.ts';
+import { OWN_FOLDER } from './places.ts';
 import { ensurePluginManifest } from './plugin-manifest.ts';
 import { extractWorkspaceSlugFromPath } from './slug.ts';
 
@@ -44,8 +46,9 @@ export function getWorkspaceSummary(rootPath: string): WorkspaceSummary | null {
   };
 }
 
+/** The chosen picture, else one that the folder has of its own. */
 export function findWorkspaceIcon(rootPath: string): string | undefined {
-  return findIconFile(rootPath);
+  return findIconFile(join(rootPath, OWN_FOLDER)) ?? findIconFile(rootPath);
 }
 
 function listFolders(path: string): string[] {

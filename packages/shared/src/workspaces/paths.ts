@@ -1,6 +1,7 @@
 import { mkdirSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
+import { folderOf } from './places.ts';
 
 /** Workspaces hold the user's work, so they stay in the home folder when `VELTO_CONFIG_DIR` moves the settings. */
 export const DEFAULT_WORKSPACES_DIR: string = join(homedir(), '.velto', 'workspaces');
@@ -19,13 +20,13 @@ export function getWorkspacePath(id: string): string {
 }
 
 export function getWorkspaceSourcesPath(rootPath: string): string {
-  return join(rootPath, 'sources');
+  return folderOf(rootPath, 'sources');
 }
 
 export function getWorkspaceSessionsPath(rootPath: string): string {
-  return join(rootPath, 'sessions');
+  return folderOf(rootPath, 'sessions');
 }
 
 export function getWorkspaceSkillsPath(rootPath: string): string {
-  return join(rootPath, 'skills');
+  return folderOf(rootPath, 'skills');
 }

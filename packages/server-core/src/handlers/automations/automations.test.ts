@@ -218,7 +218,7 @@ it('raises nothing for what a session was before a restart', async () => {
   const { id } = await manager().createSession(handlers.engine.workspaceId, { labels: ['bug'] });
   await handlers.close();
   const log = join(root(), 'events.jsonl');
-  writeFileSync(log, '');
+  rmSync(log, { force: true });
   handlers = await start();
   await handlers.engine.ask(id, 'Hello');
   await manager().flagSession(id);
@@ -373,9 +373,9 @@ it('edits automations by place, and refuses what would hit another or break the 
   await expect(call('automations:delete', 'Stop', 0, 'one')).rejects.toThrow('Invalid automation reference: Stop[0]');
   const copy = { name: 'Mine Copy', note: 'kept', enabled: false };
   expect(await call('automations:get')).toMatchObject({ version: 2, automations: { Stop: [copy] } });
-  writeFileSync(file, '{ typo');
+  writeFileSync(file, '{ "automations": typo');
   await expect(call('automations:rename', 'Stop', 0, 'New')).rejects.toThrow(/can't be read/);
-  expect(readFileSync(file, 'utf8')).toBe('{ typo');
+  expect(readFileSync(file, 'utf8')).toBe('{ "automations": typo');
 });
 
 it('tests each action once, and keeps the keys of an address out of the history', async () => {

@@ -86,7 +86,7 @@ test('a flow that is broken by hand is listed with the place of the mistake, and
   await start(() => 'one');
   await saveFlow({ steps: steps('a') });
   expect(await call('flows:list')).toMatchObject([{ valid: true }]);
-  writeFileSync(join(root(), 'flows/f/flow.yaml'), 'id: f\nid: g\n');
+  writeFileSync(join(root(), 'flows/f/flow.yaml'), 'id: f\nid: g\nsteps:\n');
   expect(await call('flows:list')).toMatchObject([{ valid: false }]);
   expect(await call('flows:get', 'f')).toMatchObject({ validation: { errors: [{ path: 'line 2' }] } });
   await expect(runFlow()).rejects.toThrow('Refusing to run invalid flow');

@@ -104,13 +104,14 @@ test('denying keeps the rest of a permissions file, and never writes over a dama
   const path = join(root, 'permissions.json');
   const deny = () =>
     app.call('permissions:setDenied', { scope: 'workspace', workspaceId, pattern: 'list', denied: true });
-  writeFileSync(path, '{"note":"mine"}');
+  writeFileSync(path, '{"note":"mine","blockedTools":[]}');
   await deny();
   expect(await app.call('workspace:getPermissions', workspaceId)).toEqual({
     note: 'mine',
+    blockedTools: [],
     deniedMcpPatterns: ['list'],
   });
-  for (const damaged of ['["mine"]', '{"deniedBashPatterns":["^curl"],"allowedMcpPatterns":"list"}']) {
+  for (const damaged of ['{"blockedTools":"all"}', '{"deniedBashPatterns":["^curl"],"allowedMcpPatterns":"list"}']) {
     writeFileSync(path, damaged);
     expect(await deny()).toMatchObject({ success: false });
     await expect(app.call('workspace:getPermissions', workspaceId)).rejects.toThrow(path);

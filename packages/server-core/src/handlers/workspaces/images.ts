@@ -7,6 +7,8 @@ import { fetchIcon, type FetchedIcon } from '@velto/shared/icons/download';
 import { GLOBAL_AGENT_SKILLS_DIR } from '@velto/shared/skills/storage';
 import { imageTypesOf } from '@velto/shared/utils/content/file-types';
 import { atomicWriteFileSync } from '@velto/shared/utils/disk/files';
+import { makeFolder } from '@velto/shared/utils/disk/make-folder';
+import { OWN_FOLDER } from '@velto/shared/workspaces/places';
 import type { ImageProcessor } from '../../platform/types.ts';
 
 const MAX_EDGE = 256;
@@ -65,7 +67,8 @@ export async function readWorkspaceImage(
 }
 
 async function readIconFile(workspaceId: string, relativePath: string): Promise<FetchedIcon | undefined> {
-  const roots = [rootOf(workspaceId)];
+  const workspace = rootOf(workspaceId);
+  const roots = [join(workspace, OWN_FOLDER), workspace];
   // A workspace also lists the skills that its user has everywhere.
   if (relativePath.startsWith('skills/')) roots.push(dirname(GLOBAL_AGENT_SKILLS_DIR));
   for (const root of roots) {
@@ -82,13 +85,18 @@ export async function writeWorkspaceImage(
   base64: string,
   mimeType: string,
 ): Promise<void> {
-  const root = rootOf(workspaceId);
+  const workspace = rootOf(workspaceId);
+  // The folder may have pictures called "icon" for purposes of its own.
+  const isIcon = /^(?:\.\/)?icon\.\w+$/.test(relativePath);
+  const root = isIcon ? join(workspace, OWN_FOLDER) : workspace;
   const { path, extension } = await locate(root, relativePath, WRITABLE);
   const bytes = Buffer.from(base64, 'base64');
   const isSvg = mimeType === 'image/svg+xml' || extension === '.svg';
-  atomicWriteFileSync(path, isSvg ? bytes : await shrink(processor, bytes));
+  const picture = isSvg ? bytes : await shrink(processor, bytes);
+  makeFolder(dirname(path));
+  atomicWriteFileSync(path, picture);
   // Only now: a picture that could not be read must not cost the old icon.
-  if (basename(path).startsWith('icon.')) removeOtherIcons(root, basename(path));
+  if (isIcon) removeOtherIcons(root, basename(path));
 }
 
 async function shrink(processor: ImageProcessor, bytes: Buffer): Promise<Buffer> {

@@ -8,6 +8,7 @@ import type { Workspace } from '@velto/shared/config/types';
 import { RPC_CHANNELS as C } from '@velto/shared/protocol/channels';
 import { GLOBAL_AGENT_SKILLS_DIR } from '@velto/shared/skills/storage';
 import { ACTING_FILES } from '@velto/shared/workspaces/acting-parts';
+import { OWN_FOLDER } from '@velto/shared/workspaces/places';
 import { freshConfigFolder } from '@velto/test-kit/config-folder';
 import sharp from 'sharp';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
@@ -24,7 +25,7 @@ beforeAll(async () => {
 });
 afterAll(() => handlers.close());
 
-const icons = () => readdirSync(root).filter((name) => name.startsWith('icon.'));
+const icons = () => readdirSync(join(root, OWN_FOLDER)).filter((name) => name.startsWith('icon.'));
 const picture = (width: number, height: number) =>
   sharp({ create: { width, height, channels: 3, background: '#336699' } })
     .png()
@@ -35,13 +36,13 @@ const write = (name: string, bytes: Buffer | string, type = 'image/png') =>
 it('keeps one icon of a workspace, and the old one when the new one is no use', async () => {
   await write('icon.svg', '<svg/>', 'image/svg+xml');
   expect(await call(C.workspace.READ_IMAGE, handlers.engine.workspaceId, 'icon.svg')).toBe('<svg/>');
-  mkdirSync(join(root, 'icon.folder'));
+  mkdirSync(join(root, OWN_FOLDER, 'icon.folder'));
   await write('icon.png', await picture(512, 256));
   expect(icons().toSorted()).toEqual(['icon.folder', 'icon.png']);
-  expect(await sharp(join(root, 'icon.png')).metadata()).toMatchObject({ width: 256, height: 128 });
+  expect(await sharp(join(root, OWN_FOLDER, 'icon.png')).metadata()).toMatchObject({ width: 256, height: 128 });
   const small = await picture(200, 200);
   await write('icon.png', small);
-  expect(readFileSync(join(root, 'icon.png')).equals(small)).toBe(true);
+  expect(readFileSync(join(root, OWN_FOLDER, 'icon.png')).equals(small)).toBe(true);
   await expect(write('icon.ico', small)).rejects.toThrow('Invalid file type: .ico');
   // Its size can be read, but not the picture itself.
   await expect(write('icon.jpg', (await picture(600, 600)).subarray(0, -40))).rejects.toThrow();
@@ -99,6 +100,7 @@ it('finds what a cloned folder would run as a workspace, and nothing in other pr
   const entries = `sources/a/config.json skills/a/SKILL.md colleagues/a/colleague.json sessions/a/session.jsonl
     flows/a/flow.yaml tasks/a/task.yaml canvases/a/canvas.json`.split(/\s+/);
   for (const name of [...ACTING_FILES, ...entries]) add(name);
+  add('sessions/a/session.jsonl', '{ "id": "a", "workspaceRootPath": "~" }');
   const folders = entries.map((name) => name.split('/')[0]);
   expect(await find()).toEqual(['config.json', ...ACTING_FILES, ...folders]);
 });

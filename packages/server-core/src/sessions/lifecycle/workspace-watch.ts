@@ -1,5 +1,4 @@
 import { existsSync } from 'node:fs';
-import { join } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
 import { onHistoryAppended } from '@velto/shared/automations/history/store';
 import { getColorTheme } from '@velto/shared/config/settings';
@@ -17,6 +16,7 @@ import { loadAllSkills } from '@velto/shared/skills/storage';
 import { sourcesForWindows } from '@velto/shared/sources/inline-secrets';
 import { loadWorkspaceSources } from '@velto/shared/sources/storage';
 import { listStatuses, STATUS_CONFIG_FILE, validateSessionStatus } from '@velto/shared/statuses/store';
+import { placeOf } from '@velto/shared/workspaces/places';
 import type { SessionParts } from '../agents/session-parts.ts';
 import { sessionLogger } from '../runtime-hooks.ts';
 import type { ManagedSession } from '../types.ts';
@@ -193,7 +193,7 @@ export class WorkspaceWatch {
   /** A chat whose status was taken out of the file would be under none until the next start lists it as "todo". */
   #leaveRemovedStatuses(rootPath: string): void {
     // A file with a slip, or on a drive that is away, reads as the built-in statuses. The chats must not lose their own.
-    if (!existsSync(join(rootPath, STATUS_CONFIG_FILE)) || !validateStatuses(rootPath).valid) return;
+    if (!existsSync(placeOf(rootPath, STATUS_CONFIG_FILE)) || !validateStatuses(rootPath).valid) return;
     const known = new Set(listStatuses(rootPath).map(({ id }) => id));
     for (const session of this.#engine.sessions.values()) {
       if (session.workspace.rootPath !== rootPath || known.has(session.sessionStatus || 'todo')) continue;

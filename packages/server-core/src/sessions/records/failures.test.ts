@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { getSessionDraft } from '@velto/shared/config/drafts';
@@ -108,7 +108,8 @@ it('does not pass off sessions that cannot be read as none', async () => {
   const folder = dirname(getSessionPath(root, id));
   await engine.close();
   renameSync(folder, `${folder}-away`);
-  writeFileSync(folder, '');
+  // It leads to itself.
+  symlinkSync(folder, folder);
   engine = await start();
   const catchUp = () => engine.manager.catchUpWorkspace(engine.workspaceId);
   expect(catchUp).toThrow(folder);

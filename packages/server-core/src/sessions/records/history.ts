@@ -1,5 +1,4 @@
 import { statSync } from 'node:fs';
-import { join } from 'node:path';
 import { DEFAULT_TOKEN_USAGE, messageToStored, storedToMessage, type Message } from '@velto/core/index';
 import { readLastMessages } from '@velto/shared/sessions/format/last-messages';
 import { previewOf } from '@velto/shared/sessions/format/preview';
@@ -13,6 +12,7 @@ import { getPassedOverFiles } from '@velto/shared/utils/disk/passed-over-files';
 import { messageOf } from '@velto/shared/utils/message-of';
 import { say } from '@velto/shared/i18n/say';
 import { tell } from '@velto/shared/i18n/tell';
+import { placeOf } from '@velto/shared/workspaces/places';
 import type { Ground } from '../ground.ts';
 import { sessionLogger } from '../runtime-hooks.ts';
 import { createMessage, settleAfterRestart, withReply } from './message-records.ts';
@@ -160,7 +160,7 @@ export class SessionHistory {
     if (!sessionStatus || sessionStatus === session.sessionStatus || session.sessionStatus !== 'todo') return;
     // The user has just chosen it.
     if (sessionPersistenceQueue.isBusy(rootPath, id)) return;
-    const hasSlip = getPassedOverFiles().includes(join(rootPath, STATUS_CONFIG_FILE));
+    const hasSlip = getPassedOverFiles().includes(placeOf(rootPath, STATUS_CONFIG_FILE));
     if (!hasSlip && !isValidStatusId(rootPath, sessionStatus)) return;
     session.sessionStatus = sessionStatus;
     this.#engine.events.emit(session, 'session_status_changed', { sessionStatus });

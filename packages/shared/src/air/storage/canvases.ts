@@ -3,16 +3,17 @@ import { join } from 'node:path';
 import { atomicWriteFileSync, stampOfFile, tryReadJsonFileSync } from '../../utils/disk/files.ts';
 import { isRecord } from '../../utils/is-record.ts';
 import { createPauses } from '../../utils/pauses.ts';
-import { fileExists } from '../../utils/disk/file-queue.ts';
 import { namesIn } from '../../utils/disk/names-in.ts';
 import { readForChange } from '../../utils/disk/read-for-change.ts';
-import { removeLargeWorkspaceFolder } from '../../utils/disk/remove-folder.ts';
 import { openPath } from '../../workspaces/inside.ts';
+import { canvasForm } from '../../workspaces/forms.ts';
+import { isFileOfForm } from '../../workspaces/places.ts';
+import { isRecordOurs, listRecords, removeLargeRecord } from '../../workspaces/records.ts';
 import { abstractName, countCanvasNodes, emptyCanvas, newBlockId } from '../canvas.ts';
 import { compact } from '../../utils/compact.ts';
 import type { AirCanvas, AirCanvasSummary } from '../types.ts';
 import { isStoredCanvas, lostMembers, toCanvas } from './canvas-record.ts';
-import { CANVAS_FILE, canvasWritten, getCanvasesPath, getCanvasPath, isStorableId, writeJson } from './paths.ts';
+import { CANVAS_FILE, canvasWritten, getCanvasPath, requireStorableId, writeJson } from './paths.ts';
 
 /** The file as it was before members that can't be read were left out of it. */
 export const UNREPAIRED_FILE = 'canvas.unrepaired.json';
@@ -20,10 +21,10 @@ const MIGRATED_SUFFIX = '.migrated';
 
 const fileOf = (root: string, canvasId: string) => getCanvasPath(root, canvasId, CANVAS_FILE);
 
-export const canvasExists = (root: string, canvasId: string): boolean => fileExists(fileOf(root, canvasId));
+export const canvasExists = (root: string, canvasId: string): boolean =>
+  isRecordOurs(root, 'canvas', requireStorableId(canvasId));
 
-export const listCanvasIds = (root: string): string[] =>
-  namesIn(getCanvasesPath(root)).filter((id) => isStorableId(id) && canvasExists(root, id));
+export const listCanvasIds = (root: string): string[] => listRecords(root, 'canvas');
 
 /** By file, as long as it is the same: a canvas can hold megabytes, and the list shows a line of it. */
 const summaries = new Map<string, { stamp: string; summary: AirCanvasSummary }>();
@@ -100,23 +101,24 @@ export async function destroyCanvas(root: string, canvasId: string): Promise<voi
     throw new Error('Air: only a binned canvas can be destroyed.');
   // A write that is still on its way would bring the canvas back.
   await canvasWritten(root, canvasId).catch(() => {});
-  await removeLargeWorkspaceFolder(root, getCanvasPath(root, canvasId), CANVAS_FILE);
+  await removeLargeRecord(root, 'canvas', canvasId);
 }
 
 /** Older versions kept one canvas for the whole workspace. */
 export function migrateLegacyCanvas(root: string, newId: string): string | undefined {
   const legacyFile = join(root, 'air', CANVAS_FILE);
+  if (!isFileOfForm(legacyFile, canvasForm) || listCanvasIds(root).length > 0) return undefined;
   const legacy = tryReadJsonFileSync(legacyFile);
-  if (!isRecord(legacy) || !Array.isArray(legacy.blocks) || listCanvasIds(root).length > 0) return undefined;
+  if (!isRecord(legacy) || !Array.isArray(legacy.blocks)) return undefined;
   const legacyBlocks = join(root, 'air', 'blocks');
   mkdirSync(getCanvasPath(root, newId, 'blocks'), { recursive: true });
-  for (const name of namesIn(legacyBlocks).filter((file) => file.endsWith('.json'))) {
-    copyFileSync(join(legacyBlocks, name), getCanvasPath(root, newId, 'blocks', name));
-  }
+  const answers = namesIn(legacyBlocks).filter((file) => file.endsWith('.json'));
+  for (const name of answers) copyFileSync(join(legacyBlocks, name), getCanvasPath(root, newId, 'blocks', name));
   // Only now: once a canvas exists, nothing is migrated again.
   const canvas = { edges: [], ...legacy, id: newId, name: legacy.name || abstractName() };
   atomicWriteFileSync(fileOf(root, newId), JSON.stringify(canvas, null, 2));
-  rmSync(legacyBlocks, { recursive: true, force: true });
+  for (const name of answers) rmSync(join(legacyBlocks, name), { force: true });
+  if (namesIn(legacyBlocks).length === 0) rmSync(legacyBlocks, { recursive: true, force: true });
   renameSync(legacyFile, legacyFile + MIGRATED_SUFFIX);
   return newId;
 }

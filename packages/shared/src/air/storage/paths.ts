@@ -2,6 +2,7 @@ import { join } from 'node:path';
 import { isPathSegment } from '@velto/core/path-segment';
 import { filesIn, type FileQueue } from '../../utils/disk/file-queue.ts';
 import { requireWorkspacePresent } from '../../utils/disk/workspace-presence.ts';
+import { getRecordsPath } from '../../workspaces/records.ts';
 
 export const CANVAS_FILE = 'canvas.json';
 
@@ -13,7 +14,7 @@ export function requireStorableId(id: string): string {
   return id;
 }
 
-export const getCanvasesPath = (root: string): string => join(root, 'canvases');
+export const getCanvasesPath = (root: string): string => getRecordsPath(root, 'canvas');
 
 export const getCanvasPath = (root: string, canvasId: string, ...inside: string[]): string =>
   join(getCanvasesPath(root), requireStorableId(canvasId), ...inside);

@@ -1,8 +1,10 @@
 import { randomUUID } from 'node:crypto';
 import { renameSync, statSync } from 'node:fs';
-import { join } from 'node:path';
+import { dirname } from 'node:path';
 import { createLogger } from '../../utils/debug.ts';
 import { appendLinesSync } from '../../utils/disk/json-lines.ts';
+import { makeFolder } from '../../utils/disk/make-folder.ts';
+import { placeOf } from '../../workspaces/places.ts';
 
 const log = createLogger('event-logger');
 
@@ -38,7 +40,7 @@ export class AutomationEventLogger {
   }
 
   getLogPath(): string {
-    return join(this.#root, 'events.jsonl');
+    return placeOf(this.#root, 'events.jsonl');
   }
 
   log(record: EventLogRecord): void {
@@ -74,8 +76,10 @@ export class AutomationEventLogger {
   }
 
   #setAsideWhenFull(): void {
-    const size = statSync(this.getLogPath(), { throwIfNoEntry: false })?.size ?? 0;
-    if (size > MAX_FILE_BYTES) renameSync(this.getLogPath(), join(this.#root, 'events.old.jsonl'));
+    const path = this.getLogPath();
+    makeFolder(dirname(path));
+    const size = statSync(path, { throwIfNoEntry: false })?.size ?? 0;
+    if (size > MAX_FILE_BYTES) renameSync(path, placeOf(this.#root, 'events.old.jsonl'));
   }
 
   #failed(error: unknown): void {

@@ -1,11 +1,11 @@
 import { randomBytes } from 'node:crypto';
-import { join } from 'node:path';
 import { z } from 'zod';
 import type { WebhookResult } from '../../protocol/automations.ts';
 import { createLogger } from '../../utils/debug.ts';
 import { atomicWriteFile } from '../../utils/disk/files.ts';
 import { appendJsonLineSync, joinLines, readJsonLinesSync } from '../../utils/disk/json-lines.ts';
 import { type WebhookAction, WebhookActionSchema } from '../action-schema.ts';
+import { placeOf } from '../../workspaces/places.ts';
 import { AUTOMATIONS_RETRY_QUEUE_FILE } from '../constants.ts';
 import { createWebhookHistoryEntry, redactUrl } from '../history/entries.ts';
 import { recordHistory } from '../history/store.ts';
@@ -47,7 +47,7 @@ export class RetryScheduler {
 
   constructor(workspaceRootPath: string, stop?: AbortSignal) {
     this.#root = workspaceRootPath;
-    this.#path = join(workspaceRootPath, AUTOMATIONS_RETRY_QUEUE_FILE);
+    this.#path = placeOf(workspaceRootPath, AUTOMATIONS_RETRY_QUEUE_FILE);
     this.#stop = stop;
   }
 

@@ -1,7 +1,7 @@
-import { join } from 'node:path';
 import { validateAutoLabelRule } from '../../labels/auto-rule-check.ts';
 import { LABEL_CONFIG_FILE } from '../../labels/config.ts';
 import type { AutoLabelRule, LabelConfig } from '../../labels/types.ts';
+import { placeOf } from '../../workspaces/places.ts';
 import { WorkspaceLabelConfigSchema } from '../schemas/labels.ts';
 import type { ValidationResult } from '../validation-result.ts';
 import { type Findings, oneWarning } from '../checks/findings.ts';
@@ -11,7 +11,7 @@ import { checkFile, checkJsonText } from '../checks/json-file.ts';
 export const MAX_LABEL_DEPTH = 5;
 
 export function validateLabels(workspaceRootPath: string): ValidationResult {
-  return checkFile(join(workspaceRootPath, LABEL_CONFIG_FILE), LABEL_CONFIG_FILE, {
+  return checkFile(placeOf(workspaceRootPath, LABEL_CONFIG_FILE), LABEL_CONFIG_FILE, {
     missing: () => oneWarning(LABEL_CONFIG_FILE, 'Labels config does not exist (no labels configured)'),
     content: validateLabelsContent,
   });

@@ -1,4 +1,4 @@
-import { existsSync, readFileSync } from 'node:fs';
+import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import {
   getAppPermissionsDir,
@@ -7,10 +7,9 @@ import {
 } from '../../permissions/rules/permissions-paths.ts';
 import { findInvalidDenials, validatePermissionsConfig } from '../../permissions/rules/permissions-patterns.ts';
 import { PermissionsConfigSchema } from '../../permissions/rules/permissions-schema.ts';
-import { getWorkspaceSourcesPath } from '../../workspaces/paths.ts';
+import { listRecords } from '../../workspaces/records.ts';
 import type { ValidationResult } from '../validation-result.ts';
 import { mergeResults, oneWarning } from '../checks/findings.ts';
-import { listEntityFolders } from '../../utils/disk/entity-folders.ts';
 import { checkFile, checkJsonText } from '../checks/json-file.ts';
 
 export function validatePermissionsContent(text: string, file = 'permissions.json'): ValidationResult {
@@ -42,13 +41,10 @@ export function validateDefaultPermissions(): ValidationResult {
 }
 
 export function validateAllPermissions(workspaceRootPath: string): ValidationResult {
-  const sources = getWorkspaceSourcesPath(workspaceRootPath);
   return mergeResults([
     validateDefaultPermissions(),
     validateWorkspacePermissions(workspaceRootPath),
-    ...(existsSync(sources) ? listEntityFolders(sources) : []).map((slug) =>
-      validateSourcePermissions(workspaceRootPath, slug),
-    ),
+    ...listRecords(workspaceRootPath, 'source').map((slug) => validateSourcePermissions(workspaceRootPath, slug)),
   ]);
 }
 

@@ -30,10 +30,8 @@ export function validateSkill(workspaceRootPath: string, slug: string): Validati
   });
 }
 
-export function validateAllSkills(workspaceRootPath: string): ValidationResult {
-  const path = getWorkspaceSkillsPath(workspaceRootPath);
-  return validateEach(path, 'Skills', (slug) => validateSkill(workspaceRootPath, slug));
-}
+export const validateAllSkills = (workspaceRootPath: string): ValidationResult =>
+  validateEach(workspaceRootPath, 'skill', validateSkill);
 
 export function validateSkillContent(text: string, slug: string): ValidationResult {
   const file = `skills/${slug}/SKILL.md`;

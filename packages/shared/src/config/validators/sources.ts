@@ -35,7 +35,5 @@ export function validateSource(workspaceRootPath: string, slug: string): Validat
   return mergeResults([result, oneWarning(`sources/${slug}/guide.md`, message)]);
 }
 
-export function validateAllSources(workspaceRootPath: string): ValidationResult {
-  const path = getWorkspaceSourcesPath(workspaceRootPath);
-  return validateEach(path, 'Sources', (slug) => validateSource(workspaceRootPath, slug));
-}
+export const validateAllSources = (workspaceRootPath: string): ValidationResult =>
+  validateEach(workspaceRootPath, 'source', validateSource);

@@ -1,7 +1,7 @@
-import { join } from 'node:path';
 import type { z } from 'zod';
 import { REQUIRED_FIXED_STATUS_IDS } from '../../statuses/defaults.ts';
 import { STATUS_CONFIG_FILE } from '../../statuses/store.ts';
+import { placeOf } from '../../workspaces/places.ts';
 import { WorkspaceStatusConfigSchema } from '../schemas/statuses.ts';
 import type { ValidationResult } from '../validation-result.ts';
 import { type Findings, oneWarning } from '../checks/findings.ts';
@@ -10,7 +10,7 @@ import { checkFile, checkJsonText } from '../checks/json-file.ts';
 type StatusFile = z.infer<typeof WorkspaceStatusConfigSchema>;
 
 export function validateStatuses(workspaceRootPath: string): ValidationResult {
-  return checkFile(join(workspaceRootPath, STATUS_CONFIG_FILE), STATUS_CONFIG_FILE, {
+  return checkFile(placeOf(workspaceRootPath, STATUS_CONFIG_FILE), STATUS_CONFIG_FILE, {
     missing: () =>
       oneWarning(
         STATUS_CONFIG_FILE,

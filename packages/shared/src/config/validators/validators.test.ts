@@ -198,7 +198,10 @@ it('checks a source with its guide', () => {
 
 it('checks the permissions of all three levels', () => {
   createWorkspaceAtPath(root, 'Notes');
-  for (const slug of ['a', 'b']) mkdirSync(join(root, 'sources', slug));
+  for (const slug of ['a', 'b']) {
+    mkdirSync(join(root, 'sources', slug));
+    writeFileSync(join(root, 'sources', slug, 'config.json'), '{ "type": "api" }');
+  }
   expect(validateAllPermissions(root)).toMatchObject({ valid: true, warnings: { length: 4 } });
   const { errors } = validatePermissionsContent('{"allowedBashPatterns": ["a", {"pattern": "b"}, "("]}');
   expect(errors).toMatchObject([

@@ -201,7 +201,7 @@ it('follows themes, preferences and default permissions', async () => {
 });
 
 it('takes changes that its caller made, until it is stopped', async () => {
-  write('sessions/s1/session.jsonl', `${JSON.stringify({ id: 's1', createdAt: 1 })}\n`);
+  write('sessions/s1/session.jsonl', `${JSON.stringify({ id: 's1', lastUsedAt: 1 })}\n`);
   await start();
   watcher!.notifyFileChange('sessions/s1/session.jsonl');
   expect(await settled()).toEqual(['onSessionMetadataChange s1']);

@@ -37,7 +37,7 @@ import { DEBOUNCE_MS, Debouncer } from './debouncer.ts';
 import { EntityFolder } from './entity-folder.ts';
 import { notify } from './notify.ts';
 import { watchTree } from './tree-watch.ts';
-import { classifyWorkspaceFile, KnownFiles, type WorkspaceFileKind } from './workspace-files.ts';
+import { classifyWorkspaceFile, KnownFiles, usualPathOf, type WorkspaceFileKind } from './workspace-files.ts';
 
 export type { ConfigWatcherCallbacks } from './callbacks.ts';
 
@@ -153,7 +153,7 @@ export class ConfigWatcher {
 
   #filesChanged(paths: readonly string[]): void {
     for (const path of paths) {
-      const [kind, slug = '', file] = path.split('/');
+      const [kind, slug = '', file] = usualPathOf(path).split('/');
       const isNew =
         (kind === 'sources' && !this.#sources.knows(slug)) || (kind === 'skills' && !this.#skills.knows(slug));
       // A new source or skill is loaded whole when its folder is seen.

@@ -1,6 +1,7 @@
 import { readdirSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { TEMPORARY_FILE_PATTERN } from '../../utils/disk/files.ts';
+import { OWN_FOLDER } from '../../workspaces/places.ts';
 
 export type WorkspaceFileKind =
   | 'workspace-permissions'
@@ -50,8 +51,13 @@ const PATTERNS: readonly [pattern: RegExp, kind: WorkspaceFileKind][] = [
   [/^views\.json$/, 'views'],
 ];
 
+/** Some of the files may lie there, in the same order as in the workspace's folder. */
+export const usualPathOf = (path: string) =>
+  path.startsWith(`${OWN_FOLDER}/`) ? path.slice(OWN_FOLDER.length + 1) : path;
+
 /** Tells what a path inside a workspace folder configures; undefined when nothing. */
-export function classifyWorkspaceFile(path: string): WorkspaceFile | undefined {
+export function classifyWorkspaceFile(placed: string): WorkspaceFile | undefined {
+  const path = usualPathOf(placed);
   // A source or skill that an import still writes.
   if (path.includes('/.')) return undefined;
   if (TEMPORARY_FILE_PATTERN.test(path.slice(path.lastIndexOf('/') + 1))) return undefined;
@@ -67,7 +73,7 @@ const FOLDERS =
 
 /** Whether a folder is one in which anything is of interest. */
 export function canHoldWatchedFiles(folder: string): boolean {
-  return FOLDERS.test(folder);
+  return folder === OWN_FOLDER || FOLDERS.test(usualPathOf(folder));
 }
 
 /** The empty path is the workspace itself. */
@@ -92,7 +98,7 @@ export class KnownFiles {
   findChanges(folder: string): string[] {
     const prefix = folder && `${folder}/`;
     const known = [...this.#states.keys()].filter((path) => path.startsWith(prefix));
-    const found = folder && !FOLDERS.test(folder) ? [] : walk(this.#root, folder);
+    const found = folder && !canHoldWatchedFiles(folder) ? [] : walk(this.#root, folder);
     return [...new Set([...known, ...found])].filter((path) => this.update(path));
   }
 
@@ -101,7 +107,7 @@ export class KnownFiles {
     const state = describe(join(this.#root, path));
     if (this.#states.get(path) === state) return false;
     // Sessions and flows change all the time, and there can be thousands.
-    if (state && !/^(?:sessions|flows)\b/.test(path)) this.#states.set(path, state);
+    if (state && !/^(?:sessions|flows)\b/.test(usualPathOf(path))) this.#states.set(path, state);
     else this.#states.delete(path);
     return true;
   }
@@ -111,7 +117,7 @@ function* walk(root: string, folder: string): Generator<string> {
   for (const name of listNames(join(root, folder))) {
     const path = folder ? `${folder}/${name}` : name;
     if (classifyWorkspaceFile(path)) yield path;
-    if (FOLDERS.test(path) && path !== 'sessions' && path !== 'flows') yield* walk(root, path);
+    if (canHoldWatchedFiles(path) && !['sessions', 'flows'].includes(usualPathOf(path))) yield* walk(root, path);
   }
 }
 

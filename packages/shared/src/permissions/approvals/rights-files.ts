@@ -5,6 +5,7 @@ import { isWithin } from '@velto/session-tools-core/runtime/path-security';
 import { readStoredConfig } from '../../config/storage.ts';
 import { CONFIG_DIR, expandPath, normalizePath } from '../../utils/paths.ts';
 import { ACTING_FILES } from '../../workspaces/acting-parts.ts';
+import { OWN_FOLDER } from '../../workspaces/places.ts';
 import { expandHome, isGitPath, realPath, realPlaces } from '../gate/mode-paths.ts';
 import { SHELL_SETUP_FILE } from '../gate/program-names.ts';
 
@@ -13,7 +14,7 @@ type Files = Pick<RegExp, 'test'>;
 
 /** Many projects have a folder "tasks" of their own, whose files ask no more than others. */
 const IN_WORKSPACE = new RegExp(
-  `^(?:${[
+  `^(?:${OWN_FOLDER.replace('.', '[.]')}/)?(?:${[
     ...ACTING_FILES,
     'config.json',
     'sources/[^/]+/(?:config|permissions).json',

@@ -1,6 +1,7 @@
 import { join } from 'node:path';
 import { CONFIG_DIR } from '../../utils/paths.ts';
 import { getWorkspaceSourcesPath } from '../../workspaces/paths.ts';
+import { placeOf } from '../../workspaces/places.ts';
 
 /** Holds `default.json`, the rules of the whole application. */
 export function getAppPermissionsDir(): string {
@@ -8,7 +9,7 @@ export function getAppPermissionsDir(): string {
 }
 
 export function getWorkspacePermissionsPath(workspaceRootPath: string): string {
-  return join(workspaceRootPath, 'permissions.json');
+  return placeOf(workspaceRootPath, 'permissions.json');
 }
 
 export function getSourcePermissionsPath(workspaceRootPath: string, sourceSlug: string): string {

@@ -6,6 +6,7 @@ import { readLines } from '../../utils/disk/json-lines.ts';
 import { isRecord } from '../../utils/is-record.ts';
 import { expandPath } from '../../utils/paths.ts';
 import { createPauses } from '../../utils/pauses.ts';
+import { isSessionHeader } from '../../workspaces/forms.ts';
 import { createSessionHeader, dropMalformedFields, getStoredStatus, normalizeHeaderPermissionModes } from './header.ts';
 import { expandSessionPath, makeSessionPathPortable } from './portable-path.ts';
 import { DEFAULT_TOKEN_USAGE, pickSessionFields } from '../types.ts';
@@ -145,13 +146,8 @@ function readLongLine(file: number, start: Buffer): FirstLine {
 
 function parseHeader(line: string, folder: string): SessionHeader {
   const header = safeJsonParse(expandSessionPath(line, folder));
-  if (!isHeader(header)) throw new Error('The first line is not a session header');
+  if (!isSessionHeader(header)) throw new Error('The first line is not a session header');
   return dropMalformedFields(normalizeHeaderPermissionModes(header as unknown as SessionHeader));
-}
-
-/** Where the header is missing, the first line is a message, and a record too. */
-function isHeader(value: unknown): value is Record<string, unknown> {
-  return isRecord(value) && ['workspaceRootPath', 'createdAt', 'lastUsedAt'].some((field) => field in value);
 }
 
 /** The messages among the lines. */

@@ -7,6 +7,7 @@ import { expandPath } from '../../utils/paths.ts';
 import { createPauses } from '../../utils/pauses.ts';
 import { perf } from '../../utils/perf.ts';
 import { getWorkspaceSessionsPath } from '../../workspaces/paths.ts';
+import { isRecordOurs } from '../../workspaces/records.ts';
 import { getStoredStatus } from '../format/header.ts';
 import { sanitizeSessionId } from '../ids.ts';
 import { readHeaderLine } from '../format/jsonl.ts';
@@ -120,9 +121,9 @@ function listByCategory(root: string, category: StatusCategory): SessionMetadata
 function readListedHeader(root: string, sessionsFolder: string, name: string): SessionHeader | undefined {
   const folder = `${sessionsFolder}${sep}${name}`;
   const file = `${folder}${sep}session.jsonl`;
-  removeLeftover(folder, `${file}.tmp`);
   try {
     const { header } = readHeaderLine(file);
+    removeLeftover(folder, `${file}.tmp`);
     if (header.id === name || (header.id && sanitizeSessionId(header.id) === name)) return header;
     // Somebody copied the folder: under its old id, a change to the copy would land in the original.
     return sanitizeSessionId(name) === name ? { ...header, id: name } : undefined;
@@ -131,8 +132,8 @@ function readListedHeader(root: string, sessionsFolder: string, name: string): S
       if (sanitizeSessionId(name) === name) finishDeletion(root, name);
       return undefined;
     }
+    if (sanitizeSessionId(name) !== name || !isRecordOurs(root, 'session', name)) return undefined;
     debug('[sessions] Unreadable session file:', file, error);
-    if (sanitizeSessionId(name) !== name) return undefined;
     return recoverSession(root, name)?.header ?? headerOfUnreadable(root, name);
   }
 }

@@ -3,6 +3,7 @@ import { say } from '../../i18n/say.ts';
 import { tell } from '../../i18n/tell.ts';
 import { readLines } from '../../utils/disk/json-lines.ts';
 import { expandPath } from '../../utils/paths.ts';
+import { isRecordOurs } from '../../workspaces/records.ts';
 import { createSessionHeader } from '../format/header.ts';
 import { parseMessages, readSessionFile } from '../format/jsonl.ts';
 import type { SessionFileContent } from '../format/jsonl.ts';
@@ -23,6 +24,7 @@ export function recoverSession(root: string, id: string): SessionFileContent | u
   const file = getSessionFilePath(root, id);
   const readable = readSessionFile(file);
   if (readable) return readable;
+  if (!isRecordOurs(root, 'session', id)) return undefined;
   try {
     return rebuild(root, id, file);
   } catch (error) {

@@ -1,7 +1,8 @@
-import { existsSync, renameSync } from 'node:fs';
+import { renameSync } from 'node:fs';
 import { basename } from 'node:path';
 import { debug } from '../../utils/debug.ts';
 import { removeLargeWorkspaceFolder } from '../../utils/disk/remove-folder.ts';
+import { isRecordOurs } from '../../workspaces/records.ts';
 import { getSessionFilePath, getSessionPath } from '../paths.ts';
 import { sessionPersistenceQueue } from '../persistence-queue.ts';
 import { forgetSessionDeletion, isSessionDeleted, rememberSessionDeletion } from './deleted-sessions.ts';
@@ -17,7 +18,7 @@ export async function removeSession(root: string, sessionId: string): Promise<vo
   rememberSessionDeletion(folder);
   rename(file, setAside(file));
   try {
-    await removeLargeWorkspaceFolder(root, folder, basename(setAside(file)));
+    await removeLargeWorkspaceFolder({ root, folder, mainFile: basename(setAside(file)) });
   } catch (error) {
     rename(setAside(file), file);
     forgetSessionDeletion(folder);
@@ -36,7 +37,7 @@ function rename(from: string, to: string): void {
 
 /** For a folder without its session file: a crash may have cut off its deletion. */
 export function finishDeletion(root: string, sessionId: string): void {
-  if (!existsSync(setAside(getSessionFilePath(root, sessionId)))) return;
+  if (!isRecordOurs(root, 'session', sessionId, basename(setAside(getSessionFilePath(root, sessionId))))) return;
   if (isSessionDeleted(getSessionPath(root, sessionId))) return;
   removeSession(root, sessionId).catch((error: unknown) => console.error('[sessions]', error));
 }

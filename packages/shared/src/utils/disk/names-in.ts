@@ -1,4 +1,4 @@
-import { readdirSync } from 'node:fs';
+import { lstatSync, readdirSync } from 'node:fs';
 
 /** A missing folder is an empty one; any other failure is thrown. */
 export function namesIn(folder: string): string[] {
@@ -11,4 +11,7 @@ export function namesIn(folder: string): string[] {
 }
 
 /** Whether a new thing can have this folder. A drive without room for its file leaves an empty one behind. */
-export const isFreeFolder = (folder: string): boolean => namesIn(folder).length === 0;
+export function isFreeFolder(folder: string): boolean {
+  const stats = lstatSync(folder, { throwIfNoEntry: false });
+  return !stats || (stats.isDirectory() && namesIn(folder).length === 0);
+}

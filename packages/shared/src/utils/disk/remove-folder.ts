@@ -10,24 +10,31 @@ import { describeAway, isWorkspaceAway } from './workspace-presence.ts';
 /** Windows keeps a folder for a moment while one of its files is still open. */
 const REMOVAL = { recursive: true, force: true, maxRetries: 5, retryDelay: 20 };
 
-/**
- * Removes the folder of a session, skill or the like from a workspace, or throws with the folder and the reason. Its
- * main file goes last, so that what could not be deleted is still there to be seen and deleted again.
- */
-export function removeWorkspaceFolder(root: string, folder: string, mainFile: string): void {
-  Array.from(removeInSteps(root, folder, mainFile));
+export interface Removal {
+  /** Of the workspace. */
+  root: string;
+  folder: string;
+  /** It goes last, so that what could not be deleted is still there to be seen and deleted again. */
+  mainFile: string;
+  /** Tells what else goes. The rest stays, and the folder with it. */
+  isPart?: (name: string) => boolean;
+}
+
+/** Removes the folder of a session, skill or the like from a workspace, or throws with the folder and the reason. */
+export function removeWorkspaceFolder(removal: Removal): void {
+  Array.from(removeInSteps(removal));
 }
 
 /** The same where there may be thousands of files: other work gets its turn between them. */
-export function removeLargeWorkspaceFolder(root: string, folder: string, mainFile: string): Promise<void> {
+export function removeLargeWorkspaceFolder(removal: Removal): Promise<void> {
   const remove = async () => {
     const pause = createPauses();
-    for (const _removed of removeInSteps(root, folder, mainFile)) await pause();
+    for (const _removed of removeInSteps(removal)) await pause();
   };
   return finishBeforeEnd(remove());
 }
 
-function* removeInSteps(root: string, folder: string, mainFile: string): Generator<string> {
+function* removeInSteps({ root, folder, mainFile, isPart = () => true }: Removal): Generator<string> {
   try {
     // With its drive away the folder only seems to be gone.
     if (!existsSync(root) || isWorkspaceAway(root)) throw new EngineError(describeAway(root));
@@ -37,8 +44,10 @@ function* removeInSteps(root: string, folder: string, mainFile: string): Generat
     // Of a link only the link goes.
     // Another process may be removing the same, and then there are none.
     const names = stats.isDirectory() ? namesIn(folder) : [];
-    for (const name of names) if (name !== mainFile) yield* removeAll(join(folder, name));
-    rmSync(folder, REMOVAL);
+    const parts = names.filter((name) => name !== mainFile && isPart(name));
+    for (const name of parts) yield* removeAll(join(folder, name));
+    if (names.every((name) => name === mainFile || parts.includes(name))) rmSync(folder, REMOVAL);
+    else rmSync(join(folder, mainFile), REMOVAL);
   } catch (cause) {
     throw new EngineError(say('engine.folder.notDeleted', { path: folder, reason: reasonOf(cause) }), { cause });
   }

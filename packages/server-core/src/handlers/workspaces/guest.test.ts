@@ -1,0 +1,159 @@
+import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { dirname, join } from 'node:path';
+import type { Workspace } from '@velto/shared/config/types';
+import { freshConfigFolder } from '@velto/test-kit/config-folder';
+import { afterAll, beforeAll, expect, it } from 'vitest';
+import { startHandlers, type TestHandlers } from '../handlers-fixture.ts';
+
+type Files = Record<string, string>;
+
+const json = (value: unknown) => JSON.stringify(value, null, 4);
+
+/** What such folders hold for themselves under names that a workspace uses too. */
+const FOLDERS: Record<string, Files> = {
+  'a monorepo': {
+    'config.json': json({ name: 'shop', version: '1.4.0', defaults: { timeout: 30, region: 'eu' } }),
+    'events.jsonl': '{"event":"signup","user":7}\n',
+    'events.old.jsonl': '{"event":"signup","user":1}\n',
+    'folders.json': json([{ path: 'src', owner: 'web' }]),
+    'icon.svg': '<svg id="theirs"/>',
+    'icon.tsx': 'export const Icon = () => null;',
+    'projects/shop/config.json': json({ name: 'shop', port: 8080 }),
+    'projects/shop/MEMORY.md': 'How much memory the shop needs',
+    'projects/shop/assets/logo.txt': 'a logo',
+    'projects/shop/src/index.ts': 'start();',
+    'sources/shop/config.json': json({ name: 'orders', table: 'public.orders' }),
+    'sources/shop/load.sql': 'select 1',
+    'flows/shop/flow.yaml': 'name: checkout\nsteps:\n  - run: make checkout\n',
+    'flows/shop/runs/1.log': 'ok',
+    'tasks/shop/task.yaml': 'name: build\ncmds:\n  - make\n',
+    'skills/shop/index.ts': 'export {};',
+    'colleagues/shop/colleague.json': json({ name: 'Anna', email: 'anna@shop.test', team: 4 }),
+    'canvases/shop/canvas.json': json({ width: 20, height: 30, layers: [] }),
+    'canvases/shop/blocks/1.json': json({ text: 'A poster' }),
+    'sessions/shop/session.jsonl': '{"type":"session","id":"shop","createdAt":"2026-01-01"}\n{"type":"message"}\n',
+    'sessions/shop/session.jsonl.tmp': 'half',
+    'sessions/login/session.jsonl.deleted': 'Sessions that were deleted',
+    'labels/config.json': json({ printer: 'zebra' }),
+    'statuses/config.json': json({ http: [200, 404] }),
+    'air/canvas.json': json({ blocks: ['north', 'south'] }),
+    'air/blocks/north.json': json({ humidity: 0.4 }),
+  },
+  'a browser extension': {
+    'permissions.json': json(['tabs', 'storage']),
+    'automations.json': json([{ on: 'click', run: 'open' }]),
+    'triggers.json': json({ triggers: [{ id: 'often', alarm: 5 }] }),
+    'views.json': json({ popup: 'popup.html' }),
+    'project-folders.json': json(['src', 'lib']),
+    'skill-folders.json': json({ folders: ['a'] }),
+    'automations-history.jsonl': '{"commit":"abc"}\n',
+    'icon.png': 'the icon for the store',
+    'icon.ai': 'its drawing',
+    'icon.psd': 'and its layers',
+    sources: 'Here a file lists the sources,',
+    skills: 'and others stand where we have folders:',
+    sessions: 'no name is free.',
+    projects: '-',
+    statuses: '-',
+    'manifest.json': json({ manifest_version: 3, name: 'Tabs' }),
+  },
+  'a Python package': {
+    'config.json': '{\n  // read by the tests\n  "lr": 0.1, "defaults": { "model": "resnet50" }\n}\n',
+    'permissions.json': 'owner = "tests"\n',
+    'tasks/__init__.py': '',
+    'labels/config.json': json({ labels: [{ name: 'bug', color: 'd73a4a' }] }),
+    'sources/shop': 'int main() {}',
+  },
+  'a folder of notes': {
+    'config.json': '{}',
+    'projects/shop/notes.md': '# Beds',
+    'projects/shop/config.json': json({ name: 'Garden', description: 'Beds and paths' }),
+    'skills/shop/README.md': 'Purl.',
+    'sessions/README.md': 'Sessions of the choir',
+    'icon.jpeg': 'a photo',
+  },
+};
+
+let app: TestHandlers;
+beforeAll(async () => {
+  freshConfigFolder();
+  app = await startHandlers();
+});
+afterAll(() => app.close());
+
+function makeFolder(name: string, files: Files): string {
+  const root = join(homedir(), name);
+  for (const [path, text] of Object.entries(files)) {
+    mkdirSync(dirname(join(root, path)), { recursive: true });
+    writeFileSync(join(root, path), text);
+  }
+  return root;
+}
+
+const readFiles = (root: string, files: Files): Files =>
+  Object.fromEntries(Object.keys(files).map((path) => [path, readFileSync(join(root, path), 'utf8')]));
+
+const step = { id: 'a', prompt: 'A' };
+const flow = `id: shop\ntitle: Shop\ndescription: Sells\nsteps: [${JSON.stringify(step)}]\n`;
+const task = `id: shop\ntitle: Shop\ngoal: Sell\nnodes: [${JSON.stringify(step)}]\n`;
+const action = { type: 'prompt', prompt: 'Hello' };
+
+/** Makes, changes and deletes one of each kind, and tries to delete what bears the name of the folder's own. */
+async function useWorkspace(workspaceId: string): Promise<void> {
+  const call = <T>(channel: string, ...args: unknown[]) => app.call<T>(channel, workspaceId, ...args);
+  const attempt = (channel: string, ...args: unknown[]) => call(channel, ...args).catch(() => undefined);
+  for (const group of ['projects', 'sources', 'flows', 'skills', 'colleagues'])
+    await attempt(`${group}:delete`, 'shop');
+  await attempt('air:setCanvasBinned', 'shop', true);
+  await attempt('air:destroyCanvas', 'shop');
+  await app.call('sessions:delete', 'shop').catch(() => undefined);
+
+  const project = await call<{ slug: string }>('projects:create', { name: 'Shop' });
+  await call('projects:uploadAsset', project.slug, { filename: 'a.txt', text: 'mine' });
+  const source = await call<{ slug: string }>('sources:create', { name: 'Shop', provider: 'x', type: 'local' });
+  const skill = await call<{ slug: string }>('skills:create', 'shop', { name: 'Shop', description: 'Sells' });
+  const colleague = await call<{ id: string }>('colleagues:create', { name: 'Shop', role: 'Sells' });
+  const { slug } = await call<{ slug: string }>('flows:save', { yaml: flow });
+  expect(await call('tasks:create', { yaml: task })).toMatchObject({ slug: expect.stringMatching(/^shop/) });
+  const session = await call<{ id: string }>('sessions:create');
+  await app.engine.ask(session.id, 'Hello');
+  const canvas = await call<{ id: string }>('air:createCanvas', 'Shop');
+
+  await call('views:save', [{ id: 'v', name: 'V', expression: 'hasUnread == true' }]);
+  await call('labels:create', { name: 'Mine' });
+  await call('automations:create', 'SessionStatusChange', { actions: [action] });
+  await call('folders:create', { name: 'F' });
+  await call('projectFolders:create', { name: 'F' });
+  await call('entityFolders:create', 'skill', { name: 'F' });
+  await app.call('permissions:setDenied', { scope: 'workspace', workspaceId, pattern: 'list', denied: true });
+  await call('workspace:writeImage', 'icon.svg', Buffer.from('<svg id="ours"/>').toString('base64'), 'image/svg+xml');
+
+  await call('projects:delete', project.slug);
+  await call('sources:delete', source.slug);
+  await call('skills:delete', skill.slug);
+  await call('colleagues:delete', colleague.id);
+  await call('flows:delete', slug);
+  await call('air:setCanvasBinned', canvas.id, true);
+  await call('air:destroyCanvas', canvas.id);
+  await app.call('sessions:delete', session.id);
+}
+
+it.each(Object.entries(FOLDERS))('%s stays as it is, whatever is done in it', async (name, files) => {
+  const root = makeFolder(name, files);
+  const { id } = await app.call<Workspace>('workspaces:create', root, 'Mine');
+  const listed = async () => (await app.call<Workspace[]>('workspaces:get')).find((workspace) => workspace.id === id);
+  expect(await listed()).toMatchObject({ name: 'Mine' });
+  for (const channel of ['projects:get', 'sources:get', 'flows:list', 'tasks:list', 'colleagues:list', 'skills:get']) {
+    expect(await app.call(channel, id), channel).toEqual([]);
+  }
+  await useWorkspace(id);
+  await app.call('workspace:settingsUpdate', id, 'name', 'Renamed');
+
+  expect(readFiles(root, files)).toEqual(files);
+  expect(await listed()).toMatchObject({ name: 'Renamed' });
+  expect(await app.call('workspace:readImage', id, 'icon.svg')).toBe('<svg id="ours"/>');
+  expect(await app.call('views:list', id)).toMatchObject([{ id: 'v' }]);
+  expect(await app.call('workspace:getPermissions', id)).toEqual({ deniedMcpPatterns: ['list'] });
+  expect(readdirSync(root)).not.toContain('velto');
+});
