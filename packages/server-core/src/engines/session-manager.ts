@@ -153,13 +153,9 @@ export class SessionManager extends SessionCommands implements SessionHost {
   getWorkspacesInfo = () =>
     getWorkspaces().flatMap(({ id, name, slug, remoteServer }) => (remoteServer ? [] : { id, name, slug }));
 
-  getActiveSessionCount(workspaceId: string): number {
-    return [...this.engine.sessions.values()].filter(
-      ({ workspace, isProcessing }) => workspace.id === workspaceId && isProcessing,
-    ).length;
-  }
-
   getActiveSessionsInfo = () => activeSessionsInfo(this.engine.sessions.values());
+  getActiveSessionCount = (workspaceId: string): number =>
+    this.getActiveSessionsInfo().filter((session) => session.workspaceId === workspaceId).length;
 
   /** A workspace that was added after the start, with the sessions that its folder may already hold. */
   openWorkspace(workspace: Workspace): void {
@@ -293,14 +289,10 @@ export class SessionManager extends SessionCommands implements SessionHost {
 
   // Flows and tasks.
 
-  async flowRunnerForWorkspace(workspaceId: string) {
-    await this.waitForInit();
-    return this.engine.runs.flowRunner(workspaceId);
-  }
-  async taskRunnerForWorkspace(workspaceId: string) {
-    await this.waitForInit();
-    return this.engine.runs.taskRunner(workspaceId);
-  }
+  flowRunnerForWorkspace = (workspaceId: string) =>
+    this.waitForInit().then(() => this.engine.runs.flowRunner(workspaceId));
+  taskRunnerForWorkspace = (workspaceId: string) =>
+    this.waitForInit().then(() => this.engine.runs.taskRunner(workspaceId));
   invokeFlow = (workspaceId: string, request: FlowCallRequest) => this.engine.runs.invokeFlow(workspaceId, request);
   restSession = (id: string): void => this.withSession(id, (session) => this.engine.agents.rest(session));
   applyTaskLabel = (id: string, options?: { parentSessionId?: string }) =>

@@ -26,7 +26,7 @@ import { messageOf } from '@velto/shared/utils/message-of';
 import { loadWorkspaceConfig } from '@velto/shared/workspaces/config';
 import { isValidWorkingDirectory } from '../../domain/path-validation.ts';
 import { hangUpShellJobs } from '../background/shell-jobs.ts';
-import { establishBranch, validateBranch, type ValidatedBranch } from '../branching/branching.ts';
+import { establishBranch, validateBranch } from '../branching/branching.ts';
 import { resolveContext } from '../records/backend-context.ts';
 import { createManagedSession, registerSession } from '../records/managed-session.ts';
 import { newSessionFields } from '../records/new-session-fields.ts';
@@ -152,20 +152,15 @@ export class SessionLifecycle {
     registerSession(this.#engine, session);
     // What a new chat starts with counts as a change; the hidden steps of a flow must set nothing off.
     if (!session.hidden) this.#engine.automations.forgetSession(session);
-    if (branch) await this.#establish(session, branch);
-    else this.#engine.history.persist(session);
+    if (!branch) this.#engine.history.persist(session);
+    else {
+      await establishBranch(this.#engine, session, branch).catch(async (error: unknown) => {
+        await this.discard(session);
+        throw new Error(`Could not create branch: ${messageOf(error)}`, { cause: error });
+      });
+    }
     if (emitCreatedEvent) this.#engine.events.emit(session, 'session_created', {});
     return toSession(session);
-  }
-
-  /** When that fails, nothing of the session stays. */
-  async #establish(session: ManagedSession, branch: ValidatedBranch): Promise<void> {
-    try {
-      await establishBranch(this.#engine, session, branch);
-    } catch (error) {
-      await this.discard(session);
-      throw new Error(`Could not create branch: ${messageOf(error)}`, { cause: error });
-    }
   }
 
   /** Rejects when its folder stays; so does the session then. */
