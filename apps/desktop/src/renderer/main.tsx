@@ -16,6 +16,7 @@ import { keepOutUnseenWords } from './lib/page-setup/pasted-text.ts';
 import { restCaret } from './lib/page-setup/resting-caret.ts';
 import { setupTranslations } from './lib/page-setup/translations.ts';
 import { keepTypingTogether, keepUndoInItsField } from './lib/page-setup/undo-in-field.ts';
+import { endKeysInPlace } from './lib/page-setup/used-keys.ts';
 import './styles/index.css';
 
 /** Apart from the root, or opening the canvas would draw the whole window anew. */
@@ -51,6 +52,7 @@ if (language)
 restCaret();
 keepOutUnseenWords();
 ignoreHastyPresses();
+endKeysInPlace();
 keepUndoInItsField();
 keepTypingTogether();
 const root = document.getElementById('root');

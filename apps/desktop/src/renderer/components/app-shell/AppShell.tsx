@@ -20,8 +20,9 @@ import { NavigatorContent } from './screens/navigators.tsx';
 import { hasPage } from './screens/pages.tsx';
 import { LeftSidebar } from './sidebar/LeftSidebar.tsx';
 import { TopBar } from './top-bar/TopBar.tsx';
+import { useFoldedZones } from './use-folded-zones.ts';
 import { useShellCommands } from './use-shell-commands.ts';
-import { PANEL_MIN_WIDTH, useShellLayout } from './use-shell-layout.ts';
+import { PANEL_MIN_WIDTH, useShellLayout, type ShellLayout } from './use-shell-layout.ts';
 import { useStrayFiles } from './use-stray-files.ts';
 import { useUnusedChats } from './use-unused-chats.ts';
 
@@ -48,9 +49,7 @@ function useSteppedBack(): CSSProperties {
   return { ...timing, transform: `translateY(${y}px) scale(${scale})`, borderRadius, overflow: 'clip' };
 }
 
-type Layout = ReturnType<typeof useShellLayout>;
-
-function ListColumn({ layout, isCompact }: { layout: Layout; isCompact: boolean }) {
+function ListColumn({ layout, isCompact }: { layout: ShellLayout; isCompact: boolean }) {
   const { t } = useTranslation();
   // The list gives way first: on a laptop a second panel would push the first out of the window.
   const panelsWidth = Math.max(1, useAtomValue(panelCountAtom)) * PANEL_MIN_WIDTH;
@@ -113,6 +112,7 @@ export function AppShell() {
   const layout = useShellLayout();
   const { showsSidebar, isRail, isSidebarFloating } = layout;
   useShellCommands(layout.toggleSidebar, layout.toggleFocusMode);
+  useFoldedZones(layout);
   useStrayFiles();
   useUnusedChats();
   useToastAfterReload();

@@ -32,6 +32,8 @@ function useFocusMode() {
   return isOwnWindow ? own : stored;
 }
 
+export type ShellLayout = ReturnType<typeof useShellLayout>;
+
 /** Which columns stand beside the panels, and how wide. */
 export function useShellLayout() {
   const { isCompactMode } = useAppShellContext();

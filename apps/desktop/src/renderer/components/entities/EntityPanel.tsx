@@ -119,7 +119,7 @@ export function EntityPanel<Item>(props: EntityPanelProps<Item>) {
   useOpenItemSelected(props);
   const field = useRef<HTMLInputElement>(null);
   useAction('app.search', () => field.current?.select(), {
-    enabled: () => field.current !== null && isInReach(field.current),
+    enabled: () => isInReach(field.current),
   });
   const zoneRef = useZoneRef({ zoneId: 'navigator', focusFirst: list.keyboard.focusActiveItem });
   const canDrag = groups !== undefined && !isCompact;

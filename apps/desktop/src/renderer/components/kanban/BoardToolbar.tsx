@@ -73,9 +73,10 @@ export function BoardToolbar({ filter, search, onSearch, view, onView }: BoardTo
       <div className="relative mr-auto max-w-64 min-w-32 flex-1">
         <Input
           value={search}
+          type="search"
           aria-label={t('common.search')}
           placeholder={t('common.search')}
-          className="h-[30px] pr-8"
+          className="h-[30px] pr-8 [&::-webkit-search-cancel-button]:hidden"
           onChange={({ target }) => onSearch(target.value)}
         />
         {search && (

@@ -13,9 +13,8 @@ import { useAppShellContext } from '../../context/AppShellContext.tsx';
 import { useTransportConnectionState, getLinkProblemKey } from '../../hooks/desktop/use-transport-connection-state.ts';
 import { isAimedByPointer, isLetter } from '../../lib/focus/aim.ts';
 import { dispatchFocusInputEvent } from '../../lib/focus/focus-input.ts';
-import { useZoneRef } from '../../lib/focus/focus-zones.ts';
+import { isZoneInView, useZoneRef } from '../../lib/focus/focus-zones.ts';
 import { goOnWriting } from '../../lib/focus/interrupted-message.ts';
-import { findOpenModal } from '../../lib/focus/overlays.ts';
 import { hasEntries } from '../../lib/sessions/session-filter.ts';
 import { getSessionTitle } from '../../lib/sessions/session-title.ts';
 import { SessionMenu } from '../chat/session-menu/SessionMenu.tsx';
@@ -58,7 +57,9 @@ function useSearchField() {
   const [text, setText] = useAtom(sessionSearchTextAtom);
   const field = useRef<HTMLInputElement>(null);
   const isOpen = text !== null;
-  useAction('app.search', () => (isOpen ? field.current?.select() : setText('')), { enabled: () => !findOpenModal() });
+  useAction('app.search', () => (isOpen ? field.current?.select() : setText('')), {
+    enabled: () => isZoneInView('navigator'),
+  });
   useEffect(() => {
     if (isOpen) field.current?.focus();
   }, [isOpen]);

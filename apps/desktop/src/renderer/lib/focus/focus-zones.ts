@@ -1,6 +1,8 @@
 import { useCallback, useEffect, useRef, useSyncExternalStore } from 'react';
+import { flushSync } from 'react-dom';
 import { getCurrentZone, onZoneChange, setCurrentZone, type FocusZoneId } from '../../actions/keybinding-context.ts';
 import { useLatest } from '../use-latest.ts';
+import { isInReach } from './overlays.ts';
 
 export type FocusIntent = 'keyboard' | 'click' | 'programmatic';
 
@@ -24,9 +26,39 @@ export function registerZone(id: FocusZoneId, takeFocus: () => void): () => void
   };
 }
 
-/** Does nothing for a zone that isn't on the screen. */
+let uncover: ((id: FocusZoneId) => void) | undefined;
+
+/** For the frame of the window, which can open a column that is folded away. */
+export function onZoneWanted(open: (id: FocusZoneId) => void): () => void {
+  uncover = open;
+  return () => {
+    if (uncover === open) uncover = undefined;
+  };
+}
+
+export const isZoneInView = (id: FocusZoneId): boolean =>
+  [...document.querySelectorAll(`[data-focus-zone="${id}"]`)].some(isInReach);
+
+const MOST_FRAMES = 60;
+
+/** Opens the zone if need be. What follows waits for a list that is still being loaded. */
+export function bringIntoView(id: FocusZoneId, then: () => void): void {
+  if (!isZoneInView(id)) flushSync(() => uncover?.(id));
+  const look = (frames: number) => {
+    if (isZoneInView(id)) then();
+    else if (frames > 0) requestAnimationFrame(() => look(frames - 1));
+  };
+  look(MOST_FRAMES);
+}
+
+/** A zone that isn't on the screen is opened first, if the window can. */
 export function focusZone(id: FocusZoneId, options: FocusZoneOptions = {}): void {
   const { intent = 'programmatic', moveFocus = intent !== 'click' } = options;
+  if (moveFocus && uncover && !isZoneInView(id)) return bringIntoView(id, () => enterZone(id, intent, moveFocus));
+  enterZone(id, intent, moveFocus);
+}
+
+function enterZone(id: FocusZoneId, intent: FocusIntent, moveFocus: boolean): void {
   const takeFocus = zones.get(id);
   if (!takeFocus) return;
   const own = { zone: id, intent, isMoving: moveFocus };
@@ -104,15 +136,7 @@ export function useFocusZone<Container extends HTMLElement = HTMLDivElement>(opt
   return { zoneRef, isFocused, intent, shouldMoveDOMFocus, focus };
 }
 
-const focusIn = (zone: FocusZoneId, selector: string): void =>
-  document.querySelector<HTMLElement>(`[data-focus-zone="${zone}"] ${selector}`)?.focus();
-
-/** The row of the open session, or the first one when the list doesn't show it. */
-const focusSessionList = (): void => focusIn('navigator', '[data-session-id][tabindex="0"]');
 export const focusSidebar = (): void => focusZone('sidebar', { intent: 'keyboard' });
 
 /** Whichever list is shown. */
-export function focusNavigator(): void {
-  if (zones.has('navigator')) focusZone('navigator', { intent: 'keyboard' });
-  else focusSessionList();
-}
+export const focusNavigator = (): void => focusZone('navigator', { intent: 'keyboard' });

@@ -28,8 +28,12 @@ const hasOpenPopup = (): boolean =>
 /** The dialog or menu on top, if any. Nothing but what it holds is in the user's reach. */
 export const findOpenModal = (): Element | undefined => [...document.querySelectorAll(MODAL)].at(-1);
 
-/** Whether no dialog or menu lies over it. */
-export const isInReach = (element: Element | null): boolean => findOpenModal()?.contains(element) ?? true;
+/** Whether it can be seen, and no dialog or menu lies over it. */
+export const isInReach = (element: Element | null): boolean =>
+  element !== null &&
+  !element.closest('[inert]') &&
+  element.checkVisibility({ visibilityProperty: true }) &&
+  (findOpenModal()?.contains(element) ?? true);
 
 /** Whether something floats above the window's content and so takes Escape first. */
 export const hasOpenOverlay = (): boolean =>

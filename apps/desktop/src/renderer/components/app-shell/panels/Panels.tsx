@@ -74,7 +74,9 @@ function CompactPanelTransition({ side, isCompact, isInFront, children }: Compac
     <div
       inert={!isInFront}
       className={cn(
-        'bg-paper absolute inset-0 isolate flex transition-[translate,visibility] duration-250 ease-out',
+        'bg-paper absolute inset-0 isolate flex duration-250 ease-out',
+        // What comes in takes the focus at once, which it could not while it is invisible.
+        isInFront ? 'transition-[translate]' : 'transition-[translate,visibility]',
         '[&_[data-list-role]]:pb-[env(safe-area-inset-bottom)] [&_[data-list-role=sessions]]:pb-[calc(72px+env(safe-area-inset-bottom))]!',
         !isInFront && ['invisible', side === 'navigator' ? '-translate-x-[30%]' : 'translate-x-full'],
       )}

@@ -14,6 +14,7 @@ import {
   StyledDropdownMenuSubTrigger,
   VeltoMark,
 } from '@velto/ui';
+import { giveBackFocus, takeFocus } from '@velto/ui/focus';
 import { AppWindow, CircleHelp, ExternalLink, Keyboard, Languages, LogOut, Settings, Waypoints, X } from 'lucide-react';
 import { useRef } from 'react';
 import { useTranslation } from 'react-i18next';
@@ -184,13 +185,12 @@ function useFieldCommands() {
   return {
     noteField: () => void (field.current = findFocusedField()),
     choose: (command: () => Promise<unknown>) => void (chosen.current = command),
-    giveBackFocus: () => {
+    runChosen: (closedBy: string) => {
       const command = chosen.current;
       chosen.current = undefined;
-      if (!command) return true;
-      if (field.current instanceof HTMLElement) field.current.focus();
-      run(command);
-      return !field.current;
+      if (command && field.current instanceof HTMLElement) takeFocus(field.current);
+      if (command) run(command);
+      return giveBackFocus(closedBy);
     },
   };
 }
@@ -200,7 +200,7 @@ export function DesktopAppMenu() {
   const { t } = useTranslation();
   const isDebugMode = useDebugMode();
   const quitKeys = useHotkeyLabel('app.quit');
-  const { noteField, choose, giveBackFocus } = useFieldCommands();
+  const { noteField, choose, runChosen } = useFieldCommands();
   return (
     <DropdownMenu>
       <DropdownMenuTrigger>
@@ -214,7 +214,7 @@ export function DesktopAppMenu() {
           <VeltoMark />
         </IconButton>
       </DropdownMenuTrigger>
-      <StyledDropdownMenuContent minWidth="min-w-56" finalFocus={giveBackFocus}>
+      <StyledDropdownMenuContent minWidth="min-w-56" finalFocus={runChosen}>
         <FileItems />
         <StyledDropdownMenuSeparator />
         {MENU_SECTIONS.map((section) => (

@@ -107,7 +107,13 @@ export function ModelMenu({ onClosed, ...props }: ModelProps & { onClosed?: () =
       <DropdownMenuTrigger>
         <ModelTrigger picker={picker} />
       </DropdownMenuTrigger>
-      <StyledDropdownMenuContent side="top" align="end" sideOffset={8} minWidth="min-w-64" finalFocus={!onClosed}>
+      <StyledDropdownMenuContent
+        side="top"
+        align="end"
+        sideOffset={8}
+        minWidth="min-w-64"
+        {...(onClosed && { finalFocus: false })}
+      >
         {picker.mode === 'unavailable' ? (
           <ConnectionUnavailable onLeave={() => setOpen(false)} />
         ) : (

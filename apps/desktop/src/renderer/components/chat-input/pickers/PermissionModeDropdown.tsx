@@ -65,7 +65,7 @@ export function PermissionModeDropdown({
           </DropdownMenuTrigger>
         </span>
       </Hint>
-      <StyledDropdownMenuContent side="top" sideOffset={8} minWidth="w-92" finalFocus={!onClosed}>
+      <StyledDropdownMenuContent side="top" sideOffset={8} minWidth="w-92" {...(onClosed && { finalFocus: false })}>
         <DropdownMenuLabel>{t('mode.permissionMode')}</DropdownMenuLabel>
         <DropdownMenuRadioGroup
           value={permissionMode}

@@ -110,7 +110,7 @@ export function LabelValuePopover(props: LabelValuePopoverProps) {
         anchor={anchor}
         align="start"
         aria-label={label.name}
-        finalFocus={!sessionId}
+        {...(sessionId && { finalFocus: false })}
         className="w-auto min-w-44 p-1"
       >
         {label.valueType && (

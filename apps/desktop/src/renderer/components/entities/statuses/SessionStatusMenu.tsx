@@ -1,4 +1,5 @@
 import { cn, MENU_SEPARATOR, menuItemClass } from '@velto/ui';
+import { takeFocus } from '@velto/ui/focus';
 import { Archive, ArchiveRestore, Ban } from 'lucide-react';
 import { Fragment, useEffect, useId, useRef, useState, type KeyboardEvent, type ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
@@ -15,6 +16,8 @@ export interface SessionStatusMenuProps {
   onClear?: () => void;
   clearLabel?: string;
   className?: string;
+  /** Not where it stands below another field. */
+  takesFocus?: boolean;
 }
 
 interface Entry {
@@ -64,7 +67,10 @@ export function SessionStatusMenu(props: SessionStatusMenuProps) {
       entries.findIndex((entry) => entry.isActive && !entry.isApart),
     ),
   );
-  useEffect(() => field.current?.focus({ preventScroll: true }), []);
+  const { takesFocus = true } = props;
+  useEffect(() => {
+    if (takesFocus) takeFocus(field.current);
+  }, [takesFocus]);
   const handleKey = ({ key, nativeEvent }: KeyboardEvent) => {
     const step = { ArrowDown: 1, ArrowUp: -1 }[key];
     if (nativeEvent.isComposing || entries.length === 0 || !(step || key === 'Enter')) return;

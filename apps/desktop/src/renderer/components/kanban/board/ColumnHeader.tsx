@@ -2,6 +2,7 @@ import { Check, ChevronDown } from 'lucide-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { KanbanColumnColor } from '../../../hooks/use-kanban-column-colors.ts';
+import { selectText } from '../../../lib/focus/field-focus.ts';
 import { useNameInPlace } from '../../../lib/focus/use-name-in-place.ts';
 import { PROJECT_COLOR_PALETTE } from '../../../lib/theme/project-colors.ts';
 import type { SessionStatus } from '../../entities/statuses/session-status.tsx';
@@ -49,6 +50,8 @@ function NameField({ label, onRename, close }: { label: string; onRename: (name:
   return (
     <Input
       {...field}
+      autoFocus
+      ref={selectText}
       aria-label={t('kanban.column.name')}
       defaultValue={label}
       onKeyDown={(event) => {
@@ -88,6 +91,7 @@ function ColumnSettings(props: ColumnHeaderProps & { close: () => void }) {
             states={statuses}
             activeState={dropStatus?.id ?? ''}
             clearLabel={t('kanban.column.dropStatusNone')}
+            takesFocus={!onUpdateColumn}
             onSelect={select}
             onClear={() => select('')}
           />
