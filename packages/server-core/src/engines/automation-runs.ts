@@ -20,7 +20,7 @@ interface Engine {
   air: AirEngine;
 }
 
-export interface AutomationFlowCall {
+interface AutomationFlowCall {
   slug: string;
   params?: Record<string, string | number | boolean>;
   wait: boolean;

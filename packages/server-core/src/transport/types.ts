@@ -13,8 +13,8 @@ export interface RequestContext {
 /** An argument that the caller left undefined arrives as null, so default parameters do not apply to it. */
 type Arrived<Args extends unknown[]> = { [I in keyof Args]: undefined extends Args[I] ? Args[I] | null : Args[I] };
 
-export type HandlerArgs<K extends RequestChannel> = Arrived<RequestArgs<K>>;
-export type HandlerResult<K extends RequestChannel> = RequestResult<K> | Promise<RequestResult<K>>;
+type HandlerArgs<K extends RequestChannel> = Arrived<RequestArgs<K>>;
+type HandlerResult<K extends RequestChannel> = RequestResult<K> | Promise<RequestResult<K>>;
 
 /**
  * Answers a channel's requests as the contract says. The arguments' types are what a client promises: they arrive

@@ -15,7 +15,7 @@ import type { WorkspacesContract } from './workspaces.ts';
  * What each request takes and answers. The windows' `CHANNEL_MAP` and the server's `handle` both read this table,
  * so a channel without a row, a call with other arguments or a handler with another answer does not compile.
  */
-export interface RpcContract
+interface RpcContract
   extends
     ApplicationContract,
     AutomationContract,
