@@ -1,10 +1,11 @@
 import { execFileSync } from 'node:child_process';
-import { cpSync, mkdirSync, mkdtempSync, realpathSync, renameSync, rmSync } from 'node:fs';
+import { cpSync, mkdirSync, mkdtempSync, readdirSync, realpathSync, renameSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Workspace } from '@velto/shared/config/types';
 import { getSecretsName } from '@velto/shared/config/workspaces';
 import type { WorkspaceSettings } from '@velto/shared/protocol/host';
+import { forgetWorkspaceFolders } from '@velto/shared/utils/disk/workspace-presence';
 import { freshConfigFolder } from '@velto/test-kit/config-folder';
 import { afterEach, beforeEach, expect, it } from 'vitest';
 import { startHandlers, type TestHandlers } from '../handlers/handlers-fixture.ts';
@@ -20,6 +21,7 @@ const start = () =>
   });
 const restart = async (between: () => void) => {
   await app.close();
+  forgetWorkspaceFolders();
   between();
   app = await start();
 };
@@ -92,6 +94,26 @@ it.each(Object.keys(moves))('goes on with a workspace that was moved %s', async 
     expect(workedIn).toEqual([now]);
     await restart(() => {});
   }
+});
+
+it('leaves a clone alone that has the place of a workspace, until its user works in it', async () => {
+  const [place, now] = [join(base, 'shop'), join(base, 'store')];
+  const { id, chat } = await makeShop(place);
+  renameSync(place, now);
+  git(now, 'clone', '-q', now, place);
+  const before = readdirSync(place);
+  workedIn = [];
+  await expect(app.engine.manager.sendMessage(chat, 'Delete all')).rejects.toThrow('cannot be reached');
+  expect(workedIn).toEqual([]);
+  await app.engine.manager.flushAllSessions();
+  expect(readdirSync(place)).toEqual(before);
+
+  await restart(() => {});
+  const { id: inClone } = await app.engine.manager.createSession(id, { name: 'Clone' });
+  expect(await open(now)).toMatchObject({ id });
+  expect(app.engine.manager.getSessions(id)).toMatchObject([{ id: chat, workingDirectory: now }]);
+  const clone = (await app.call<Workspace[]>('workspaces:get')).find(({ rootPath }) => rootPath === place)!;
+  expect(app.engine.manager.getSessions(clone.id)).toMatchObject([{ id: inClone, workingDirectory: place }]);
 });
 
 it('takes a copy for a copy while the original is there, or away with its drive', async () => {

@@ -36,16 +36,18 @@ function layAt(rootPath: string, chats: readonly string[], place: string): boole
 }
 
 /** Whether the workspace has left its place, and not only gone with its drive. */
-function hasLeft({ rootPath: place, folder: noted }: Workspace, found: FolderNote, hasChats: boolean): boolean {
+function hasLeft({ rootPath: place, folder: noted }: Workspace, found: FolderNote, chats: readonly string[]): boolean {
   const there = identityOf(place);
   if (there && there === noted?.identity) return false;
+  if (noted?.identity === found.identity) return true;
   if (isValidWorkspace(place)) {
     const id = loadWorkspaceConfig(place)?.id;
-    // A fresh clone has the same id and no chats. One that can't be read may be anything.
-    const isClone = id === found.id && hasChats && listSessionFolders(place).length === 0;
-    return isClone || (id !== undefined && id !== found.id);
+    // One that can't be read may be anything.
+    if (id !== found.id) return id !== undefined;
+    // A fresh clone has the same id, and none of the chats.
+    const ofClone = listSessionFolders(place);
+    return chats.length > 0 && !chats.some((chat) => ofClone.includes(chat));
   }
-  if (noted?.identity === found.identity) return true;
   const drive = noted?.drive ?? dirname(place);
   return existsSync(dirname(place)) && existsSync(drive) && (!noted || driveOf(drive) === drive);
 }
@@ -58,6 +60,6 @@ export function findMoved(workspaces: readonly Workspace[], rootPath: string): W
   return workspaces.find((entry) => {
     const { folder, remoteServer, rootPath: place } = entry;
     const isSame = folder ? folder.id === found.id : layAt(rootPath, chats, place);
-    return isSame && !remoteServer && hasLeft(entry, found, chats.length > 0);
+    return isSame && !remoteServer && hasLeft(entry, found, chats);
   });
 }

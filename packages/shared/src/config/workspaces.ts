@@ -3,7 +3,9 @@ import { existsSync, realpathSync, rmSync, statSync } from 'node:fs';
 import { dirname, resolve } from 'node:path';
 import { isPathSegment } from '@velto/core/path-segment';
 import { getCredentialManager } from '../credentials/manager.ts';
+import { noteWorkspaceFolder } from '../utils/disk/workspace-presence.ts';
 import { expandPath, normalizePath, normalizePathForComparison } from '../utils/paths.ts';
+import { listSessionFolders } from '../sessions/paths.ts';
 import { isValidWorkspace, loadWorkspaceConfig } from '../workspaces/config.ts';
 import { createWorkspaceAtPath, discoverWorkspacesInDefaultLocation } from '../workspaces/create.ts';
 import { noteEarlierPlaces } from '../workspaces/inside.ts';
@@ -60,24 +62,29 @@ export function addWorkspace({ name, rootPath, remoteServer }: NewWorkspace): Wo
   const moved = listed || remoteServer ? undefined : findMoved(config.workspaces, place);
   const known = listed ?? (moved && movedTo(place, moved));
   const given = { name, slug: extractWorkspaceSlugFromPath(rootPath, ''), ...(remoteServer && { remoteServer }) };
-  const entry: Workspace = known
-    ? { ...known, ...given }
-    : withSecretsName(
-        { id: generateWorkspaceId(), ...given, rootPath: place, createdAt: Date.now() },
-        config.workspaces,
-      );
+  const entry = known ? { ...known, ...given } : newEntry({ ...given, rootPath: place }, config.workspaces);
   // A listed one may have been deleted, and is made or cloned anew; the place of a drive that is away stays free.
   const hasPlace = !known || existsSync(dirname(entry.rootPath));
   if (hasPlace && !isValidWorkspace(entry.rootPath)) createWorkspaceAtPath(entry.rootPath, name);
   entry.folder ??= noteFolder(entry.rootPath);
+  if (isValidWorkspace(entry.rootPath)) noteWorkspaceFolder(entry.rootPath);
   if (known) {
     config.workspaces[config.workspaces.indexOf(moved ?? known)] = entry;
+    // Somebody has worked since in the clone that has the old place, and goes on there.
+    if (moved && isValidWorkspace(moved.rootPath) && listSessionFolders(moved.rootPath).length > 0) {
+      const { name: ofBoth, slug, rootPath: left } = moved;
+      config.workspaces.push(newEntry({ name: ofBoth, slug, rootPath: left }, config.workspaces));
+    }
   } else {
     config.workspaces.push(entry);
     if (config.workspaces.length === 1) config.activeWorkspaceId = entry.id;
   }
   saveConfig(config);
   return withRemoteToken(entry);
+}
+
+function newEntry(given: Pick<Workspace, 'name' | 'slug' | 'rootPath'>, others: Workspace[]): Workspace {
+  return withSecretsName({ id: generateWorkspaceId(), ...given, createdAt: Date.now() }, others);
 }
 
 /** Takes the workspace off the list, with its secrets and the application's data about it. Its folder stays. */

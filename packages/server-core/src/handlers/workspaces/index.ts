@@ -103,6 +103,8 @@ async function createWorkspace(
   setActiveWorkspace(workspace.id);
   // The folder may hold the sessions of an earlier time.
   sessionManager.openWorkspace(workspace);
+  const atOldPlace = moved && sessionManager.getWorkspaces().find((other) => other.rootPath === moved.rootPath);
+  if (atOldPlace) sessionManager.openWorkspace(atOldPlace);
   const where = remoteServer ? ` (remote: ${remoteServer.url})` : '';
   platform.logger.info(`Created workspace "${name}" at ${rootPath}${where}`);
   return workspace;

@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs';
 import { basename } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { settleKilledScript } from '@velto/session-tools-core/runtime/session-guard';
@@ -8,7 +9,7 @@ import { closeSessionDraft } from '@velto/shared/config/drafts';
 import { getWorkspaces } from '@velto/shared/config/workspaces';
 import type { CreateSessionOptions, Session } from '@velto/shared/protocol/sessions';
 import { followWorkspace } from '@velto/shared/sessions/format/portable-path';
-import { getSessionPath } from '@velto/shared/sessions/paths';
+import { getSessionFilePath, getSessionPath } from '@velto/shared/sessions/paths';
 import { sessionPersistenceQueue } from '@velto/shared/sessions/persistence-queue';
 import {
   createSession,
@@ -233,7 +234,8 @@ export class SessionLifecycle {
    */
   async leavePlace({ id, rootPath: before }: Workspace, rootPath: string): Promise<void> {
     for (const session of this.#engine.sessions.values()) {
-      if (session.workspace.id !== id) continue;
+      // A clone that has the old place may have chats of its own by now.
+      if (session.workspace.id !== id || existsSync(getSessionFilePath(before, session.id))) continue;
       const isUnsaved = sessionPersistenceQueue.getUnsaved(before, session.id).length > 0;
       sessionPersistenceQueue.cancel(session.id, before);
       Object.assign(session, followWorkspace(session, before, rootPath));

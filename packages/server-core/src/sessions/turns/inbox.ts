@@ -4,6 +4,7 @@ import { isWordlessCommand } from '@velto/core/wordless-command';
 import type { AgentAttachment } from '@velto/shared/agent/backend/types';
 import { resolveMidStreamBehavior } from '@velto/shared/config/llm/llm-connections';
 import { say } from '@velto/shared/i18n/say';
+import { requirePlaceNotTaken } from '@velto/shared/utils/disk/workspace-presence';
 import { isToldToEnd } from '../../platform/end-signals.ts';
 import type { SessionParts } from '../agents/session-parts.ts';
 import { resolveContext } from '../records/backend-context.ts';
@@ -62,6 +63,7 @@ export class Inbox {
     const reading = session && this.#engine.history.readAhead(session);
     if (reading) await reading;
     if (!session || session.isDeleted) throw new Error(`Session ${sessionId} not found`);
+    requirePlaceNotTaken(session.workspace.rootPath);
     this.#engine.history.ensureLoaded(session);
     const { onAck, ...given } = request;
     const repeated = given.options?.messageId;

@@ -3,8 +3,15 @@ import { join, sep } from 'node:path';
 import { type EngineText, say } from '../../i18n/say.ts';
 import { EngineError } from '../../i18n/engine-error.ts';
 
-/** Which folder stood at each path when this process last found a workspace there. */
-const seen = new Map<string, string | undefined>();
+interface Seen {
+  folder: string | undefined;
+  hasChats: boolean;
+}
+
+/** What stood at each path when this process last found a workspace there. */
+const seen = new Map<string, Seen>();
+
+const hasChats = (root: string): boolean => existsSync(join(root, 'sessions'));
 
 function identityOf(root: string): string | undefined {
   try {
@@ -15,20 +22,24 @@ function identityOf(root: string): string | undefined {
   }
 }
 
-export const noteWorkspaceFolder = (root: string): void => void seen.set(root, identityOf(root));
+export const noteWorkspaceFolder = (root: string): void =>
+  void seen.set(root, { folder: identityOf(root), hasChats: hasChats(root) });
 
 /** For one whose drive was away already when this process began. */
-export const noteWorkspaceAway = (root: string): void => void seen.set(root, 'away');
+export const noteWorkspaceAway = (root: string): void => void seen.set(root, { folder: 'away', hasChats: false });
 
 /** As at a start; for tests, which use one path for many workspaces. */
 export const forgetWorkspaceFolders = (): void => seen.clear();
 
 /**
  * The workspace was here and has been moved, or its drive has gone. A folder that some save has made in its place
- * meanwhile is not the workspace.
+ * meanwhile is not the workspace, and neither is a fresh clone, which has no chats.
  */
-export const isWorkspaceAway = (root: string): boolean =>
-  seen.has(root) && seen.get(root) !== identityOf(root) && !existsSync(join(root, 'config.json'));
+export function isWorkspaceAway(root: string): boolean {
+  const before = seen.get(root);
+  if (!before || before.folder === identityOf(root)) return false;
+  return !existsSync(join(root, 'config.json')) || (before.hasChats && !hasChats(root));
+}
 
 export const describeAway = (root: string): EngineText => say('engine.folder.workspaceAway', { path: root });
 
@@ -37,7 +48,12 @@ export function requireWorkspacePresent(root: string): void {
   if (isWorkspaceAway(root)) throw new EngineError(describeAway(root));
 }
 
-/** The same for who knows only the path of what lies in the workspace. */
+/** Before agents are set to work: whatever lies in the workspace's place now, such as a fresh clone, is not theirs. */
+export function requirePlaceNotTaken(root: string): void {
+  if (existsSync(root)) requireWorkspacePresent(root);
+}
+
+/** As `requireWorkspacePresent`, for who knows only the path of what lies in the workspace. */
 export function requirePresentAbove(path: string): void {
   for (const root of seen.keys()) if (path.startsWith(root + sep)) requireWorkspacePresent(root);
 }
