@@ -1,9 +1,10 @@
 import { existsSync, statSync } from 'node:fs';
 import { dirname } from 'node:path';
 import { readSessionHeader } from '../sessions/format/jsonl.ts';
-import { getSessionFilePath, listSessionFolders } from '../sessions/paths.ts';
+import { getSessionFilePath } from '../sessions/paths.ts';
 import { expandPath } from '../utils/paths.ts';
 import { isValidWorkspace, loadWorkspaceConfig } from '../workspaces/config.ts';
+import { listRecords } from '../workspaces/records.ts';
 import type { FolderNote, Workspace } from './types.ts';
 
 /** The last few say where they lay as well as thousands do. */
@@ -45,7 +46,7 @@ function hasLeft({ rootPath: place, folder: noted }: Workspace, found: FolderNot
     // One that can't be read may be anything.
     if (id !== found.id) return id !== undefined;
     // A fresh clone has the same id, and none of the chats.
-    const ofClone = listSessionFolders(place);
+    const ofClone = listRecords(place, 'session');
     return chats.length > 0 && !chats.some((chat) => ofClone.includes(chat));
   }
   const drive = noted?.drive ?? dirname(place);
@@ -56,7 +57,7 @@ function hasLeft({ rootPath: place, folder: noted }: Workspace, found: FolderNot
 export function findMoved(workspaces: readonly Workspace[], rootPath: string): Workspace | undefined {
   const found = noteFolder(rootPath);
   if (!found) return undefined;
-  const chats = listSessionFolders(rootPath);
+  const chats = listRecords(rootPath, 'session');
   return workspaces.find((entry) => {
     const { folder, remoteServer, rootPath: place } = entry;
     const isSame = folder ? folder.id === found.id : layAt(rootPath, chats, place);

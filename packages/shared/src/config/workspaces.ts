@@ -5,11 +5,11 @@ import { isPathSegment } from '@velto/core/path-segment';
 import { getCredentialManager } from '../credentials/manager.ts';
 import { noteWorkspaceFolder } from '../utils/disk/workspace-presence.ts';
 import { expandPath, normalizePath, normalizePathForComparison } from '../utils/paths.ts';
-import { listSessionFolders } from '../sessions/paths.ts';
 import { isValidWorkspace, loadWorkspaceConfig } from '../workspaces/config.ts';
 import { createWorkspaceAtPath, discoverWorkspacesInDefaultLocation } from '../workspaces/create.ts';
 import { noteEarlierPlaces } from '../workspaces/inside.ts';
 import { findWorkspaceIcon } from '../workspaces/overview.ts';
+import { listRecords } from '../workspaces/records.ts';
 import { extractWorkspaceSlugFromPath } from '../workspaces/slug.ts';
 import { findMoved, noteFolder } from './moved-workspaces.ts';
 import { getWorkspaceDataPath } from './paths.ts';
@@ -71,7 +71,7 @@ export function addWorkspace({ name, rootPath, remoteServer }: NewWorkspace): Wo
   if (known) {
     config.workspaces[config.workspaces.indexOf(moved ?? known)] = entry;
     // Somebody has worked since in the clone that has the old place, and goes on there.
-    if (moved && isValidWorkspace(moved.rootPath) && listSessionFolders(moved.rootPath).length > 0) {
+    if (moved && isValidWorkspace(moved.rootPath) && listRecords(moved.rootPath, 'session').length > 0) {
       const { name: ofBoth, slug, rootPath: left } = moved;
       config.workspaces.push(newEntry({ name: ofBoth, slug, rootPath: left }, config.workspaces));
     }

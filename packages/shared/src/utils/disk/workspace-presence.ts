@@ -11,7 +11,8 @@ interface Seen {
 /** What stood at each path when this process last found a workspace there. */
 const seen = new Map<string, Seen>();
 
-const hasChats = (root: string): boolean => existsSync(join(root, 'sessions'));
+/** By the file that keeps them out of git, and itself: a repository may have a folder of this name. */
+const hasChats = (root: string): boolean => existsSync(join(root, 'sessions', '.gitignore'));
 
 function identityOf(root: string): string | undefined {
   try {
