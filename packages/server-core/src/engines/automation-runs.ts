@@ -6,7 +6,7 @@ import { recordHistory } from '@velto/shared/automations/history/store';
 import { messageOf } from '@velto/shared/utils/message-of';
 import { runAirGroupById } from '../air/runs/group-runs.ts';
 import { getWorkspaceOrThrow } from '../domain/workspaces.ts';
-import { AutomationDepthError, type PromptSessions } from '../sessions/automations/prompt-sessions.ts';
+import { AutomationDepthError, type PromptSessions } from '../sessions/automations/prompt-runs.ts';
 import { sessionLogger } from '../sessions/runtime-hooks.ts';
 import type { AutomationPlace } from '../sessions/signals.ts';
 import type { AirEngine } from './air-engine.ts';

@@ -13,9 +13,8 @@ import { appendRun, keepAnswerAsVersion, writeBlockOutput } from '@velto/shared/
 import type { CreateSessionOptions } from '@velto/shared/protocol/sessions';
 import { tellsOfClearing } from '@velto/shared/sessions/command-notices';
 import { messageOf } from '@velto/shared/utils/message-of';
-import { monotonic } from '../../sessions/clock.ts';
+import { monotonic, isCommand, needsBriefing } from '../../sessions/records/message-records.ts';
 import { sessionLogger } from '../../sessions/runtime-hooks.ts';
-import { isCommand, needsBriefing } from '../../sessions/records/message-records.ts';
 import { noteOnUnseen } from '../../sessions/turns/notes-for-agents.ts';
 import { canvasToolCallbacks } from '../canvas-tools.ts';
 import type { AirGround, Canvases } from '../canvases.ts';

@@ -1,7 +1,6 @@
 import { readFile } from 'node:fs/promises';
 import type { QuestionRequest } from '@velto/shared/agent/backend/types';
-import { monotonic } from '../clock.ts';
-import { createMessage } from '../records/message-records.ts';
+import { monotonic, createMessage } from '../records/message-records.ts';
 import { setMode } from '../requests/permission-modes.ts';
 import { sessionLogger } from '../runtime-hooks.ts';
 import { handOff } from '../turns/interruptions.ts';

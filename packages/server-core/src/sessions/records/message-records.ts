@@ -24,8 +24,15 @@ import { messageInJson } from '@velto/shared/config/llm/error-texts';
 import type { RecoveryMessage } from '@velto/shared/agent/backend/types';
 import { tellsOfClearing } from '@velto/shared/sessions/command-notices';
 import { type EngineText, type EngineWords, say } from '@velto/shared/i18n/say';
-import { monotonic } from '../clock.ts';
 import type { StreamingReply } from '../types.ts';
+
+let last = 0;
+
+/** Milliseconds since the epoch that never go backwards, so that messages keep their order when the clock is set. */
+export function monotonic(): number {
+  last = Math.max(last, Date.now());
+  return last;
+}
 
 /**
  * A command is for the agent's program, which knows it only at the very start, and says nothing to a plan. A message

@@ -1,6 +1,5 @@
 import type { SessionParts } from '../agents/session-parts.ts';
-import { monotonic } from '../clock.ts';
-import { endWaiting } from '../records/message-records.ts';
+import { monotonic, endWaiting } from '../records/message-records.ts';
 import type { ManagedSession, QueuedSend } from '../types.ts';
 
 /** The messages that wait for a turn, and the one that was steered into the running turn. */
