@@ -1,3 +1,4 @@
+import { kindOfPicture } from '@velto/shared/agent/backend/picture-kind';
 import { IMAGE_LIMITS } from '@velto/shared/utils/disk/files';
 import type { ImageProcessor, ImageProcessOptions, ImageSize } from '../platform/types.ts';
 
@@ -58,8 +59,8 @@ export async function resizeImageForAPI(
   { maxSizeBytes = IMAGE_LIMITS.MAX_RAW_SIZE as number, isPhoto = false } = {},
 ): Promise<ResizedImage | null> {
   const processor = processorOrThrow();
-  const size = await processor.getMetadata(buffer).catch(() => null);
-  if (!size) return null;
+  const size = await inspectImageBuffer(buffer, processor);
+  if (size.status !== 'ok') return null;
   const target = fitForModel(size);
   const resize = target.width === size.width && target.height === size.height ? undefined : target;
   const jpeg = (quality: number): ImageProcessOptions => ({ resize, format: 'jpeg', quality });
@@ -73,6 +74,13 @@ export async function resizeImageForAPI(
     if (encoded.length <= maxSizeBytes) return { buffer: encoded, ...target, format: options.format ?? 'png' };
   }
   return null;
+}
+
+/** Models are shown four kinds of pictures, and would hear only the name of any other, such as AVIF. */
+export async function toShownKind(bytes: Buffer): Promise<Buffer> {
+  if (kindOfPicture(bytes.toString('base64', 0, 12))) return bytes;
+  const shown = await resizeImageForAPI(bytes).catch(() => null);
+  return shown?.buffer ?? bytes;
 }
 
 export async function resizeIconBuffer(buffer: Uint8Array, targetSize: number): Promise<Buffer | null> {

@@ -25,21 +25,19 @@ const sheets: Reader = async (bytes) => {
   return readSheets(bytes, isArchive(bytes) ? new Archive(bytes) : undefined);
 };
 
-const READERS: Readonly<Record<string, Reader>> = {
-  '.docx': parts(readWord),
-  '.pptx': parts(readSlides),
-  '.odt': parts(readOpenDocument),
-  '.odp': parts(readOpenDocument),
-  '.xlsx': sheets,
-  '.xls': sheets,
-  '.ods': sheets,
-};
+/** By ending; templates and documents with macros are built alike. */
+const READERS: readonly [string, Reader][] = [
+  ['docx docm dotx', parts(readWord)],
+  ['pptx pptm ppsx potx', parts(readSlides)],
+  ['odt ott odp otp', parts(readOpenDocument)],
+  ['xlsx xlsm xltx xlsb xls ods ots', sheets],
+];
 
 /** A document's text for the model; empty when it holds none. */
 export async function convertOfficeToMarkdown(path: string): Promise<string> {
   const extension = extname(path).toLowerCase();
   if (extension === '.pdf') return (await convertPdf(path)).trim();
-  const read = READERS[extension];
+  const read = READERS.find(([endings]) => endings.split(' ').includes(extension.slice(1)))?.[1];
   if (!read) throw engineError('engine.document.unknownFormat', { extension });
   const text = await read(await readFile(path));
   return text.replace(/\n{3,}/g, '\n\n').trim();

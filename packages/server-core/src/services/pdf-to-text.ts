@@ -6,10 +6,29 @@ import type { PDFPageProxy } from 'pdfjs-dist';
 /** A file of a few lines can repeat its text endlessly, and would fill the memory. */
 const MOST_CHARACTERS = 5_000_000;
 
+/** As far as it says something. */
+interface Note {
+  fieldName?: string;
+  fieldValue?: string | string[] | null;
+  contentsObj?: { str: string };
+}
+const UNCHECKED = 'Off';
+
 type Pieces = Awaited<ReturnType<PDFPageProxy['getTextContent']>>['items'];
 
 const wordsOf = (pieces: Pieces) =>
   pieces.map((piece) => ('str' in piece ? piece.str + (piece.hasEOL ? '\n' : '') : '')).join('');
+
+/** What was filled into a form or noted beside the text lies above the page. */
+async function readNotes(page: PDFPageProxy): Promise<string> {
+  const notes: Note[] = await page.getAnnotations();
+  const lines = notes.flatMap(({ fieldName, fieldValue, contentsObj }) => {
+    const value = [fieldValue].flat().join(', ');
+    if (fieldName) return value && value !== UNCHECKED ? `- ${fieldName}: ${value}` : [];
+    return contentsObj?.str.trim() ? `- Comment: ${contentsObj.str.trim()}` : [];
+  });
+  return lines.length > 0 ? `\n\n${[...new Set(lines)].join('\n')}` : '';
+}
 
 export async function convertPdf(path: string): Promise<string> {
   const { getDocument } = await import('pdfjs-dist/legacy/build/pdf.mjs');
@@ -26,12 +45,16 @@ export async function convertPdf(path: string): Promise<string> {
   let hasWords = false;
   for (let number = 1; number <= pdf.numPages && text.length < MOST_CHARACTERS; number++) {
     text += `\n\n## Page ${number}\n\n`;
-    const reader = (await pdf.getPage(number)).streamTextContent().getReader();
+    const page = await pdf.getPage(number);
+    const reader = page.streamTextContent().getReader();
     for (let part = await reader.read(); !part.done && text.length < MOST_CHARACTERS; part = await reader.read()) {
       const words = wordsOf(part.value.items);
       text += words;
       hasWords ||= words.trim() !== '';
     }
+    const notes = await readNotes(page);
+    text += notes;
+    hasWords ||= notes !== '';
   }
   return hasWords ? text : '';
 }

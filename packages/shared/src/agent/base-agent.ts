@@ -268,7 +268,7 @@ export abstract class BaseAgent implements AgentHostCallbacks {
   }
 
   protected toolHookHost(): ToolHookHost {
-    const { workspace, session, automationSystem, onImageResize } = this.config;
+    const { workspace, session, automationSystem, onImageResize, onFileRead } = this.config;
     return {
       sessionId: this._sessionId,
       session,
@@ -280,6 +280,7 @@ export abstract class BaseAgent implements AgentHostCallbacks {
       permissions: this.permissions,
       automations: automationSystem,
       onImageResize,
+      onFileRead,
       onSourceActivationRequest: this.onSourceActivationRequest,
       emitAutomationEvent: (event, input) => this.emitAutomationEvent(event, input),
       debug: (message) => this.debug(message),

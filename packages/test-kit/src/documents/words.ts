@@ -14,7 +14,7 @@ const TALK = `Herons / return / 310 nests in 2024 / It’s a record / Pause here
 /**
  * What a reader of each file sees, in pieces that stand whole in its text. Word processors, spreadsheets and slides come
  * from LibreOffice (letter, budget, talk), from Python's libraries (minutes, stock, sales), and from hand, as Microsoft's
- * programs write them (lease, pitch, corners).
+ * programs write them (lease, pitch, corners, form).
  */
 const PIECES = {
   'letter.docx': LETTER,
@@ -38,6 +38,7 @@ const PIECES = {
   'talk.odp': TALK,
   'pitch.pptx': `Our / plan / We’re ready — 95 % / 01/05/2024 / Growth / Seed / Harvest / Members / People / 2023 / 2024 / 512 / 768
     Both years / 100 / 200 / 300 / Mention the grant of 40 000 / Is 768 final?`,
+  'form.pdf': `Application for a hide / Full name / Zoë Okafor / Nests / 310 / Paid: Yes / Marsh / South bank / Ring her before 14:30`,
 } as const;
 
 type DocumentName = keyof typeof PIECES;

@@ -1,4 +1,3 @@
-import { kindOfPicture } from '@velto/shared/agent/backend/picture-kind';
 import { IMAGE_LIMITS, validateImageForClaudeAPI } from '@velto/shared/utils/disk/files';
 import { messageOf } from '@velto/shared/utils/message-of';
 import type { ImageProcessor, ImageSize, Logger } from '../../platform/types.ts';
@@ -6,13 +5,6 @@ import { inspectImageBuffer, resizeImageForAPI } from '../../services/image.ts';
 
 const { MAX_RAW_SIZE, MAX_DIMENSION, JPEG_QUALITY_HIGH, JPEG_QUALITY_FALLBACK } = IMAGE_LIMITS;
 const megabytes = (bytes: number) => `${(bytes / 1024 / 1024).toFixed(1)}MB`;
-
-/** Models are shown four kinds of pictures, and would hear only the name of any other, such as AVIF. */
-export async function toShownKind(bytes: Buffer, processor: ImageProcessor, logger: Logger): Promise<Buffer> {
-  if (kindOfPicture(bytes.toString('base64', 0, 12))) return bytes;
-  const png = await processor.process(bytes, { format: 'png' }).catch(() => undefined);
-  return png ? fitImageForModel(png, 'image/png', processor, logger) : bytes;
-}
 
 /** The picture as the model takes it: the very same bytes when nothing has to change. */
 export async function fitImageForModel(

@@ -6,12 +6,14 @@ import type { FileAttachment } from '@velto/shared/config/types';
 import { getWorkspaceByNameOrId } from '@velto/shared/config/workspaces';
 import { ensureAttachmentsDir, validateSessionId } from '@velto/shared/sessions/paths';
 import { engineError } from '@velto/shared/i18n/engine-error';
+import { isReadOut } from '@velto/shared/utils/content/file-types';
 import { messageOf } from '@velto/shared/utils/message-of';
 import type { PlatformServices } from '../../platform/types.ts';
+import { toShownKind } from '../../services/image.ts';
 import { readOfficeFile } from '../../services/read-office-file.ts';
 import type { HandlerDeps, SessionOperations } from '../deps.ts';
 import { sanitizeFilename } from '../../domain/index.ts';
-import { fitImageForModel, toShownKind } from './fit-image.ts';
+import { fitImageForModel } from './fit-image.ts';
 import { makeThumbnail } from './user-attachment.ts';
 
 /** Base64 of some windows counts a few bytes more or less than the file has. */
@@ -84,7 +86,7 @@ async function store(
   const content = isImage ? await fitImageForModel(original, mimeType, imageProcessor, logger) : original;
   const wasResized = content !== original;
   // The file itself stays of its kind: the agent may be asked to put it to use.
-  const shown = isImage ? await toShownKind(content, imageProcessor, logger) : content;
+  const shown = isImage ? await toShownKind(content) : content;
   const storedPath = await write(join(folder, `${id}_${sanitizeFilename(name)}`), content);
 
   const thumbnail = await makeThumbnail(imageProcessor, content).catch((error: unknown) => {
@@ -93,7 +95,8 @@ async function store(
     return attachment.thumbnailBase64 ? Buffer.from(attachment.thumbnailBase64, 'base64') : undefined;
   });
   const thumbnailPath = thumbnail && (await write(join(folder, `${id}_thumb.png`), thumbnail));
-  const markdownPath = type === 'office' ? await writeMarkdown(storedPath, name, write, logger) : undefined;
+  const isDocument = type === 'office' || (type !== 'pdf' && isReadOut(name));
+  const markdownPath = isDocument ? await writeMarkdown(storedPath, name, write, logger) : undefined;
   return {
     id,
     type: type as StoredAttachment['type'],

@@ -5,8 +5,15 @@ import type { AgentAttachment } from '@velto/shared/agent/backend/types';
 import { getSessionAttachmentsPath } from '@velto/shared/sessions/paths';
 import { readFileAttachment } from '@velto/shared/utils/disk/files';
 import { getWorkspaceAllowedDirs, validateFilePath } from '../../domain/index.ts';
+import { toShownKind } from '../../services/image.ts';
 import { sessionLogger } from '../runtime-hooks.ts';
 import type { ManagedSession } from '../types.ts';
+
+async function withShownPicture<File extends Pick<AgentAttachment, 'type' | 'base64'>>(file: File): Promise<File> {
+  if (file.type !== 'image' || !file.base64) return file;
+  const picture = await toShownKind(Buffer.from(file.base64, 'base64'));
+  return { ...file, base64: picture.toString('base64') };
+}
 
 /** Reads files that an agent names for another session; what it may not read is left out. */
 export async function readAgentAttachments(
@@ -21,7 +28,7 @@ export async function readAgentAttachments(
     try {
       const file = readFileAttachment(await validateFilePath(path, allowed));
       // Models are shown pictures and PDFs only; any other file they read where it lies.
-      if (file) files.push({ ...file, storedPath: file.path, name: name ?? file.name });
+      if (file) files.push({ ...(await withShownPicture(file)), storedPath: file.path, name: name ?? file.name });
       else sessionLogger().warn(`${caller}: attachment not found: ${path}`);
     } catch (error) {
       sessionLogger().warn(`${caller}: blocked attachment path ${path}:`, error);
@@ -41,7 +48,8 @@ export function readStoredAttachments(
   const read = async (attachment: StoredAttachment): Promise<AgentAttachment> => {
     if (attachment.type !== 'image' && attachment.type !== 'pdf') return attachment;
     try {
-      return { ...attachment, base64: await readFile(join(folder, basename(attachment.storedPath)), 'base64') };
+      const base64 = await readFile(join(folder, basename(attachment.storedPath)), 'base64');
+      return await withShownPicture({ ...attachment, base64 });
     } catch (error) {
       sessionLogger().warn(`An attachment of session ${id} cannot be read:`, error);
       return attachment;

@@ -3,7 +3,7 @@ import type { CoreBackendConfig } from '@velto/shared/agent/backend/factory';
 import { dropStaleAnchors } from '../records/anchors.ts';
 import { isCommand, sinceCleared, spokenMessages, textWithFiles } from '../records/message-records.ts';
 import type { SessionRecords } from '../records/records.ts';
-import { writeTextForAgent, resizeImageForAgent } from './readable-copies.ts';
+import { copyForAgent, resizeImageForAgent } from './readable-copies.ts';
 import { sessionLogger } from '../runtime-hooks.ts';
 import type { ManagedSession } from '../types.ts';
 
@@ -19,7 +19,7 @@ type Hooks = Pick<
   | 'getTransferredSessionSummary'
   | 'markTransferredSessionSummaryApplied'
   | 'onImageResize'
-  | 'onDocumentRead'
+  | 'onFileRead'
 >;
 
 /** What was said before the running turn and has not been cleared; all of it, or from one message on. */
@@ -89,6 +89,6 @@ export function backendHooks({ history }: SessionRecords, session: ManagedSessio
       history.persist(session);
     },
     onImageResize: (filePath, maxSizeBytes) => resizeImageForAgent(session, filePath, maxSizeBytes),
-    onDocumentRead: (filePath) => writeTextForAgent(session, filePath),
+    onFileRead: (filePath, readsItself) => copyForAgent(session, filePath, readsItself),
   };
 }

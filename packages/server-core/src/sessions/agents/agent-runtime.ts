@@ -318,20 +318,18 @@ export class AgentRuntime {
     resetSummarizationClient();
   }
 
-  /** Leaves out pictures that the model cannot see; its server would refuse the whole message. */
+  /**
+   * Without pictures that the model can't see: its server would refuse the whole message. The agent learns where they
+   * lie, and may read their text with a program.
+   */
   usableAttachments(session: ManagedSession, attachments?: AgentAttachment[]): AgentAttachment[] | undefined {
     if (!attachments?.length) return undefined;
     const { connection, resolvedModel } = resolveContext(session);
-    const { attachments: usable, omittedImages } = filterAttachmentsForModelInput(
-      attachments,
-      connection,
-      resolvedModel,
-    );
-    if (omittedImages.length) {
-      const names = omittedImages.map(({ name }) => name).join(', ');
-      const notice = tell({ message: say('engine.notice.picturesLeftOut', { model: resolvedModel ?? '', names }) });
-      this.#engine.events.emit(session, 'info', { ...notice, level: 'warning', timestamp: Date.now() });
-    }
-    return usable;
+    const { omittedImages } = filterAttachmentsForModelInput(attachments, connection, resolvedModel);
+    if (omittedImages.length === 0) return attachments;
+    const names = omittedImages.map(({ name }) => name).join(', ');
+    const notice = tell({ message: say('engine.notice.picturesLeftOut', { model: resolvedModel ?? '', names }) });
+    this.#engine.events.emit(session, 'info', { ...notice, level: 'warning', timestamp: Date.now() });
+    return attachments.map((file) => (omittedImages.includes(file) ? { ...file, base64: undefined } : file));
   }
 }

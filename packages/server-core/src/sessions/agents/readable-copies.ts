@@ -1,10 +1,15 @@
 import { randomUUID, createHash } from 'node:crypto';
-import { mkdir, readFile, writeFile } from 'node:fs/promises';
+import { isUtf8 } from 'node:buffer';
+import { mkdir, readFile, stat, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { kindOfPicture } from '@velto/shared/agent/backend/picture-kind';
 import { getSessionPath } from '@velto/shared/sessions/paths';
 import { existsSync } from 'node:fs';
+import { i18n } from '@velto/shared/i18n/instance';
+import { encodingOf } from '@velto/shared/utils/content/decode-text';
+import { getExtension, getFileType, isReadOut } from '@velto/shared/utils/content/file-types';
 import { atomicWriteFile, stampOfFile } from '@velto/shared/utils/disk/files';
-import { resizeImageForAPI } from '../../services/image.ts';
+import { resizeImageForAPI, toShownKind } from '../../services/image.ts';
 import { sessionLogger } from '../runtime-hooks.ts';
 import type { ManagedSession } from '../types.ts';
 import { readOfficeFile } from '../../services/read-office-file.ts';
@@ -36,19 +41,53 @@ export async function resizeImageForAgent(
 }
 
 const NO_TEXT = 'This document holds no text. Its pages may be pictures.';
+const LARGEST_TEXT = 20_000_000;
 
-/** The path of a document's text, kept because agents read a long one in pieces. */
-export async function writeTextForAgent({ id, workspace }: ManagedSession, filePath: string): Promise<string> {
-  const version = createHash('sha256')
-    .update(`${filePath} ${stampOfFile(filePath)}`)
-    .digest('hex')
-    .slice(0, 16);
+/** Drawings are texts, and a model reads them as such. */
+const isPicture = (path: string) => getFileType(path) === 'image' && getExtension(path) !== '.svg';
+
+async function decode(filePath: string, readsItself: readonly string[]): Promise<string | undefined> {
+  if ((await stat(filePath)).size > LARGEST_TEXT) return undefined;
+  const bytes = await readFile(filePath);
+  if (isUtf8(bytes)) return undefined;
+  const encoding = encodingOf(bytes, i18n.language);
+  const isBinary = !encoding.startsWith('utf-16') && bytes.includes(0);
+  if (isBinary || encoding === 'utf-8' || readsItself.includes(encoding)) return undefined;
+  const note = `[This file is in ${encoding}. To change it, use a command that keeps its encoding.]`;
+  return `${new TextDecoder(encoding).decode(bytes)}\n\n${note}`;
+}
+
+/** What a copy holds, and its ending; nothing where the agent can read the file itself. */
+async function readForAgent(filePath: string, readsItself: readonly string[]) {
+  if (isReadOut(filePath)) return { ending: '.md', content: (await readOfficeFile(filePath)) || NO_TEXT };
+  if (isPicture(filePath)) {
+    const bytes = await readFile(filePath);
+    if (kindOfPicture(bytes.toString('base64', 0, 12))) return undefined;
+    const content = await toShownKind(bytes);
+    if (content === bytes) throw new Error('It is of a kind that cannot be shown here. Convert it first.');
+    return { ending: '.png', content };
+  }
+  const content = await decode(filePath, readsItself);
+  return content === undefined ? undefined : { ending: '.txt', content };
+}
+
+/** The path of a copy that the agent can read, kept because agents read a long text in pieces. */
+export async function copyForAgent(
+  { id, workspace }: ManagedSession,
+  filePath: string,
+  readsItself: readonly string[],
+): Promise<string | undefined> {
+  const stamp = stampOfFile(filePath);
+  if (!stamp || readsItself.includes(getExtension(filePath))) return undefined;
+  const version = createHash('sha256').update(`${filePath} ${stamp}`).digest('hex').slice(0, 16);
   const folder = join(getSessionPath(workspace.rootPath, id), 'tmp');
-  // Hidden in the list of the chat's files, which has the document itself.
-  const path = join(folder, `.text-${version}.md`);
-  if (existsSync(path)) return path;
-  const text = await readOfficeFile(filePath);
+  // Hidden in the list of the chat's files, which has the file itself.
+  const pathOf = (ending: string) => join(folder, `.text-${version}${ending}`);
+  const made = ['.md', '.png', '.txt'].map(pathOf).find(existsSync);
+  if (made) return made;
+  const copy = await readForAgent(filePath, readsItself);
+  if (!copy) return undefined;
   await mkdir(folder, { recursive: true });
-  await atomicWriteFile(path, text || NO_TEXT);
-  return path;
+  await atomicWriteFile(pathOf(copy.ending), copy.content);
+  return pathOf(copy.ending);
 }

@@ -163,8 +163,11 @@ export interface BackendConfig {
   markTransferredSessionSummaryApplied?: () => void;
   /** Resolves to the path of a smaller copy, or null. */
   onImageResize?: (filePath: string, maxSizeBytes: number) => Promise<string | null>;
-  /** Resolves to the path of a copy in plain text. */
-  onDocumentRead?: (filePath: string) => Promise<string>;
+  /**
+   * The path of a copy that says to a model what the file itself can't, such as a document's text. `readsItself` names
+   * what the agent's own tool makes sense of: endings and encodings.
+   */
+  onFileRead?: (filePath: string, readsItself: readonly string[]) => Promise<string | undefined>;
 }
 
 export interface PostInitResult {

@@ -225,7 +225,6 @@ export class PiAgent extends BaseAgent {
       onSourceActivated: (sourceSlug) =>
         this.setPendingSourceActivationRestart({ sourceSlug, userMessage: this.getCurrentTurnUserMessage() ?? '' }),
       knownFiles: this.#knownFiles,
-      onDocumentRead: this.config.onDocumentRead,
     };
   }
 

@@ -1,7 +1,7 @@
 import { getRtkEnabled } from '../../config/settings.ts';
 import { getSessionDataPath, getSessionPlansPath } from '../../sessions/paths.ts';
 import { extractWorkspaceSlug } from '../../workspaces/plugin-manifest.ts';
-import type { AgentAutomations, AgentSession } from '../backend/types.ts';
+import type { AgentAutomations, AgentSession, BackendConfig } from '../backend/types.ts';
 import { getPermissionMode, getPermissionModeDiagnostics } from '../../permissions/mode-manager.ts';
 import type { PermissionManager } from '../../permissions/permission-manager.ts';
 import type { PrerequisiteManager } from '../managers/prerequisite-manager.ts';
@@ -21,6 +21,7 @@ export interface ToolHookHost {
   permissions: PermissionBridge;
   automations: AgentAutomations | undefined;
   onImageResize?: (filePath: string, maxSizeBytes: number) => Promise<string | null>;
+  onFileRead?: BackendConfig['onFileRead'];
   onSourceActivationRequest: ((sourceSlug: string) => Promise<boolean>) | undefined;
   emitAutomationEvent(event: string, input: Record<string, unknown>): Promise<void>;
   debug(message: string): void;

@@ -9,7 +9,7 @@ const OLD_ENCODINGS: Partial<Record<string, string>> = {
 const SAMPLE = 1_000_000;
 const BROKEN = '\uFFFD';
 
-function encodingOf(bytes: Uint8Array, language: string): string {
+export function encodingOf(bytes: Uint8Array, language: string): string {
   const mark = (bytes[0] ?? 0) * 256 + (bytes[1] ?? 0);
   if (mark === 0xfffe) return 'utf-16le';
   if (mark === 0xfeff) return 'utf-16be';

@@ -39,9 +39,7 @@ export function imageTypesOf(extensions: readonly ImageExtension[]): TypeTable {
 }
 
 /** What counts as an image when it is attached. */
-export const IMAGE_EXTENSIONS: TypeTable = imageTypesOf(
-  (Object.keys(IMAGE_TYPES) as ImageExtension[]).filter((extension) => extension !== '.avif'),
-);
+export const IMAGE_EXTENSIONS: TypeTable = IMAGE_TYPES;
 
 const PDF_EXTENSIONS: TypeTable = { '.pdf': 'application/pdf' };
 
@@ -53,6 +51,12 @@ export const OFFICE_EXTENSIONS: TypeTable = {
   '.xls': 'application/vnd.ms-excel',
   '.ppt': 'application/vnd.ms-powerpoint',
 };
+
+/** The documents whose text is read out for models. */
+const READ_OUT = 'pdf docx docm dotx xlsx xlsm xltx xlsb xls pptx pptm ppsx potx odt ott ods ots odp otp doc ppt';
+const READ_OUT_EXTENSIONS = new Set(READ_OUT.split(' ').map((name) => `.${name}`));
+
+export const isReadOut = (path: string): boolean => READ_OUT_EXTENSIONS.has(getExtension(path));
 
 export const AUDIO_EXTENSIONS: TypeTable = {
   '.ogg': 'audio/ogg',

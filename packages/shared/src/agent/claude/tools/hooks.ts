@@ -3,6 +3,7 @@ import { isConfined } from '../../../permissions/gate/read-only-shell.ts';
 import { debug } from '../../../utils/debug.ts';
 import type { BackgroundEvent, SdkHookGroup } from '../../backend/types.ts';
 import { parseWorkflowIdFromTranscriptPath } from '../../backend/tool-content.ts';
+import { handOutCopies } from './refused-reads.ts';
 import {
   toSdkHookOutput,
   type HookCallback,
@@ -146,7 +147,13 @@ function ownHooks(host: HookHost, allowedCalls: Set<string>): SdkHookMap {
   return {
     PreToolUse: [{ hooks: [preToolUse(host, allowedCalls)], ...deciding }],
     PreSkillShellCommand: [{ hooks: [preSkillShellCommand(host, allowedCalls)], ...deciding }],
-    PostToolBatch: [{ hooks: [postToolBatch(host)] }],
+    PostToolBatch: [
+      { hooks: [postToolBatch(host)] },
+      {
+        hooks: [handOutCopies((call, signal) => decideOrRefuse(host, call, signal))],
+        timeout: PERMISSION_TIMEOUT_SECONDS,
+      },
+    ],
     SubagentStart: [{ hooks: [subagentStart(host)] }],
     SubagentStop: [{ hooks: [subagentStop(host)] }],
   };

@@ -6,7 +6,11 @@ import { blockWithReason, runPreToolUseChecks, type PreToolUseCheckResult } from
 import { checkImageRead } from './image-read.ts';
 import type { PreToolUseInput, ToolHookResult } from '../sdk-types.ts';
 import { contextOf, reportBlock, type ToolHookHost } from '../../tool-gate/check-context.ts';
+import { findReadableCopy } from '../../tool-gate/readable-copy.ts';
 import { messageOf } from '../../../utils/message-of.ts';
+
+/** What its Read tool shows to the model as it is, and its Edit tool can change. */
+const READS_ITSELF = ['.pdf', 'utf-16le'];
 
 type Prompt = Extract<PreToolUseCheckResult, { type: 'prompt' }>;
 type SourceNeeded = Extract<PreToolUseCheckResult, { type: 'source_activation_needed' }>;
@@ -32,9 +36,11 @@ export async function decideToolCall(
   if (call.tool_name !== 'Read' || !result.continue) return result;
   // Only now: a look at the file may be what the user was asked about.
   const input = result.hookSpecificOutput?.updatedInput ?? inputOf(call);
-  const image = await checkImageRead(input.file_path, host);
-  if (!image) return result;
-  return 'refuse' in image ? blockWithReason(image.refuse) : changed({ ...input, file_path: image.redirectTo });
+  const verdict =
+    (await checkImageRead(input.file_path, host)) ??
+    (await findReadableCopy(input.file_path, READS_ITSELF, host.onFileRead));
+  if (!verdict) return result;
+  return 'refuse' in verdict ? blockWithReason(verdict.refuse) : changed({ ...input, file_path: verdict.redirectTo });
 }
 
 async function checkCall(call: PreToolUseInput, host: ToolHookHost, signal?: AbortSignal): Promise<ToolHookResult> {

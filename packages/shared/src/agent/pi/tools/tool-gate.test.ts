@@ -33,9 +33,9 @@ beforeAll(() => {
     emitAutomationEvent: async () => undefined,
     onSourceActivated: debug,
     knownFiles: new KnownFiles(),
-    onDocumentRead: async (path) => {
+    onFileRead: async (path) => {
       if (path.includes('locked')) throw new Error('No password given');
-      return `${path}.md`;
+      return /\.(pdf|docx)$/.test(path) ? `${path}.md` : undefined;
     },
     debug,
   };

@@ -1,10 +1,10 @@
+import { isUtf8 } from 'node:buffer';
+import { readFileSync } from 'node:fs';
 import type { Setback } from '@velto/core/refusal';
 import { sourceNeedsAuthentication } from '../../../sources/types.ts';
-import { getFileType } from '../../../utils/content/file-types.ts';
 import { stampOfFile } from '../../../utils/disk/files.ts';
-import { messageOf } from '../../../utils/message-of.ts';
 import { getAuthToolName } from '../../managers/source-auth.ts';
-import type { BackendConfig } from '../../backend/types.ts';
+import { findReadableCopy } from '../../tool-gate/readable-copy.ts';
 import { runPreToolUseChecks, type PreToolUseCheckResult } from '../../pre-tool-use.ts';
 import { contextOf, reportBlock, type ToolHookHost } from '../../tool-gate/check-context.ts';
 import type { PreToolUseRequest, ToolDecision, ToolInput } from '../protocol.ts';
@@ -15,7 +15,6 @@ export interface GateHost extends ToolHookHost {
   /** Ends with the turn. */
   signal: AbortSignal;
   knownFiles: KnownFiles;
-  onDocumentRead: BackendConfig['onDocumentRead'];
   onSourceActivated(sourceSlug: string): void;
 }
 
@@ -24,6 +23,9 @@ type ResultOf<Type> = Extract<PreToolUseCheckResult, { type: Type }>;
 
 const UNREAD =
   'The file was not written: you have not read it yet, or it has changed since. Read it, then write it with what has to stay.';
+
+const NOT_UTF8 =
+  'The file was not changed: it is not in UTF-8, and this tool would damage it. Use a command that keeps its encoding.';
 
 const block = (reason: string, setback: Setback = 'refused'): ToolDecision => ({ action: 'block', reason, setback });
 
@@ -39,21 +41,27 @@ export async function decideToolCall(request: Request, host: GateHost): Promise<
     const decision = await decide({ ...request, toolName, input }, host);
     if (decision.action === 'block' || (decision.action === 'allow' && !resolved)) return decision;
     const allowed = decision.action === 'modify' ? decision.input : input;
-    const asText = toolName === 'Read' ? await readAsText(allowed, host) : undefined;
-    return asText ?? { action: 'modify', input: toServerInput(toolName, allowed) };
+    const copied = toolName === 'Read' ? await readCopy(allowed, host) : undefined;
+    return copied ?? { action: 'modify', input: toServerInput(toolName, allowed) };
   } catch (error) {
     return block(`The permission check failed, so the call was refused: ${String(error)}`);
   }
 }
 
-/** The library's own tool shows the bytes of a PDF or an office document, which say nothing to a model. */
-async function readAsText(input: ToolInput, { onDocumentRead }: GateHost): Promise<ToolDecision | undefined> {
-  const path = String(input.file_path);
-  if (!onDocumentRead || !['pdf', 'office'].includes(getFileType(path))) return undefined;
+/** The library's own tool shows the bytes of a document, which say nothing to a model. */
+async function readCopy(input: ToolInput, { onFileRead }: GateHost): Promise<ToolDecision | undefined> {
+  const verdict = await findReadableCopy(input.file_path, [], onFileRead);
+  if (!verdict) return undefined;
+  if ('refuse' in verdict) return block(verdict.refuse);
+  return { action: 'modify', input: toServerInput('Read', { ...input, file_path: verdict.redirectTo }) };
+}
+
+/** The library takes every text for UTF-8, and would write the letters back that it could not read. */
+function wouldGarble(path: string): boolean {
   try {
-    return { action: 'modify', input: toServerInput('Read', { ...input, file_path: await onDocumentRead(path) }) };
-  } catch (error) {
-    return block(`The text of this document could not be read: ${messageOf(error)}`);
+    return !isUtf8(readFileSync(path));
+  } catch {
+    return false;
   }
 }
 
@@ -76,6 +84,7 @@ async function decide(call: Request, host: GateHost): Promise<ToolDecision> {
   // A look at the file may be the very thing that was refused or is asked about.
   const mayLook = result.type !== 'block' && (result.type !== 'prompt' || result.promptType === 'file_write');
   if (mayLook && toolName === 'Write' && !host.knownFiles.isKnown(path)) return block(UNREAD);
+  if (mayLook && toolName === 'Edit' && wouldGarble(path)) return block(NOT_UTF8);
   if (mayLook) note();
   const decision = await settle(call, result, host);
   if (!mayLook && decision.action !== 'block') note();

@@ -6,9 +6,9 @@ it.each([
   ['image/webp', 'R0lGODlh', 'image/gif'],
   ['image/png', 'dW5rbm93bg==', 'image/png'],
   ['image/svg+xml', 'PHN2Zz4=', undefined],
-])('gives a picture that is called %s and begins with %s as %s, or else its place', (mimeType, base64, shownAs) => {
+])('gives a picture that is called %s and begins with %s as %s, and always its place', (mimeType, base64, shownAs) => {
   const attachment = { type: 'image', name: 'a', storedPath: '/a', mimeType, base64 } as const;
   const { message, images } = buildUserMessage([], 'Look', [attachment]);
   expect(images?.map((image) => image.mimeType)).toEqual(shownAs && [shownAs]);
-  expect(message).toBe(shownAs ? 'Look' : '[Attached image: a]\n[Stored at: /a]\n\nLook');
+  expect(message).toBe('[Attached image: a]\n[Stored at: /a]\n\nLook');
 });

@@ -10,12 +10,11 @@ function toImage({ mimeType = '', base64: data }: AgentAttachment): PiImage | un
   return kind && { type: 'image', data, mimeType: kind };
 }
 
+/** Also of a picture that the model is shown: it may be asked to crop it, and not every model sees pictures. */
 function describe(attachment: AgentAttachment): string | undefined {
-  const { name, mimeType = '', storedPath, path, markdownPath } = attachment;
-  if (toImage(attachment)) return undefined;
-  if (mimeType.startsWith('image/') && (storedPath ?? path)) {
-    return `[Attached image: ${name}]\n[Stored at: ${storedPath ?? path}]`;
-  }
+  const { name, mimeType = '', storedPath, markdownPath } = attachment;
+  const place = storedPath ?? (toImage(attachment) ? undefined : attachment.path);
+  if (mimeType.startsWith('image/') && place) return `[Attached image: ${name}]\n[Stored at: ${place}]`;
   if (!storedPath) return undefined;
   const kind = mimeType === 'application/pdf' ? 'PDF' : 'file';
   const markdown = markdownPath ? `\n[Markdown version: ${markdownPath}]` : '';

@@ -1,0 +1,37 @@
+import { readFile } from 'node:fs/promises';
+import type { HookCallback, PostToolBatchToolCall, PreToolUseInput, ToolHookResult } from '../sdk-types.ts';
+
+/** The model sees only the beginning of a longer text. Some of it goes to the words around. */
+const MOST_CHARACTERS = 9000;
+const REFUSAL = /^<tool_use_error>This tool cannot read binary files/;
+
+const wasRefused = ({ tool_name, tool_response }: PostToolBatchToolCall) =>
+  tool_name === 'Read' && typeof tool_response === 'string' && REFUSAL.test(tool_response);
+
+/**
+ * The Read tool refuses a document, or a picture of a rare kind, by its ending, before any hook can give it a copy to
+ * read. So the model gets the copy afterwards: a short text itself, of any other its place.
+ */
+export const handOutCopies =
+  (decide: (call: PreToolUseInput, signal: AbortSignal) => Promise<ToolHookResult>): HookCallback =>
+  async (input, _toolUseId, { signal }) => {
+    if (input.hook_event_name !== 'PostToolBatch' || signal.aborted) return { continue: true };
+    const { tool_calls: calls, ...context } = input;
+    const notes: string[] = [];
+    let left = MOST_CHARACTERS;
+    for (const { tool_name, tool_input, tool_use_id } of calls.filter(wasRefused)) {
+      const call: PreToolUseInput = { ...context, hook_event_name: 'PreToolUse', tool_name, tool_input, tool_use_id };
+      const { file_path: path } = tool_input as { file_path: string };
+      // It is as much a look at the file as any other, which the user may have to allow.
+      const result = await decide(call, signal);
+      const copy = result.hookSpecificOutput?.updatedInput?.file_path;
+      if (!result.continue) notes.push(`${path}: ${result.reason}`);
+      if (!result.continue || typeof copy !== 'string' || copy === path) continue;
+      const text = copy.endsWith('.png') ? undefined : await readFile(copy, 'utf8');
+      const isShort = text !== undefined && text.length <= left;
+      if (isShort) left -= text.length;
+      notes.push(isShort ? `The text of ${path}:\n\n${text}` : `Read ${copy} instead of ${path}. It holds the same.`);
+    }
+    if (notes.length === 0) return { continue: true };
+    return { hookSpecificOutput: { hookEventName: 'PostToolBatch', additionalContext: notes.join('\n\n') } };
+  };
