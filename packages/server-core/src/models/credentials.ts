@@ -1,11 +1,11 @@
+import type { ModelFetchCredentials } from '@velto/shared/agent/backend/drivers/types';
 import { getValidClaudeOAuthToken } from '@velto/shared/auth/claude-token';
 import { getLlmConnection } from '@velto/shared/config/llm/llm-connection-store';
 import { isAnthropicProvider } from '@velto/shared/config/llm/llm-connections';
 import { getCredentialManager } from '@velto/shared/credentials/manager';
-import type { ModelCredentials } from './fetchers.ts';
 
 /** The secrets with which a provider is asked for a connection's models. */
-export async function readModelCredentials(slug: string): Promise<ModelCredentials> {
+export async function readModelCredentials(slug: string): Promise<ModelFetchCredentials> {
   const manager = getCredentialManager();
   const apiKey = (await manager.getLlmApiKey(slug)) ?? undefined;
   const connection = getLlmConnection(slug);

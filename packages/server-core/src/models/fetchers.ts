@@ -1,27 +1,16 @@
 import { fetchBackendModels } from '@velto/shared/agent/backend/connection-checks';
+import type { ModelFetchCredentials, ModelFetchResult } from '@velto/shared/agent/backend/drivers/types';
 import type { LlmConnection, LlmProviderType } from '@velto/shared/config/llm/llm-connections';
-import type { ModelDefinition } from '@velto/shared/config/models';
 import { getFetcherRuntime, modelLog } from './fetcher-platform.ts';
 
 const MINUTE = 60_000;
 const ANTHROPIC_TIMEOUT_MS = 30_000;
 export const COPILOT_REFRESH_INTERVAL_MS = 60 * MINUTE;
 
-export interface ModelCredentials {
-  apiKey?: string;
-  oauthAccessToken?: string;
-  oauthRefreshToken?: string;
-}
-
-export interface FetchedModels {
-  models: ModelDefinition[];
-  serverDefault?: string;
-}
-
 export interface ModelFetcher {
   /** Zero for lists that change only with an update of the application. */
   refreshIntervalMs: number;
-  fetchModels(connection: LlmConnection, credentials: ModelCredentials): Promise<FetchedModels>;
+  fetchModels(connection: LlmConnection, credentials: ModelFetchCredentials): Promise<ModelFetchResult>;
 }
 
 export const isCopilotConnection = (connection: LlmConnection): boolean =>
@@ -30,8 +19,8 @@ export const isCopilotConnection = (connection: LlmConnection): boolean =>
 async function fetchWithin(
   timeoutMs: number,
   connection: LlmConnection,
-  credentials: ModelCredentials,
-): Promise<FetchedModels> {
+  credentials: ModelFetchCredentials,
+): Promise<ModelFetchResult> {
   return fetchBackendModels({ connection, credentials, hostRuntime: getFetcherRuntime(), timeoutMs });
 }
 

@@ -4,7 +4,8 @@ import { ANTHROPIC_MODELS, type ModelDefinition } from '@velto/shared/config/mod
 import { saveConfig } from '@velto/shared/config/storage';
 import { freshConfigFolder } from '@velto/test-kit/config-folder';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
-import type { FetchedModels, ModelFetcher } from './fetchers.ts';
+import type { ModelFetchResult } from '@velto/shared/agent/backend/drivers/types';
+import type { ModelFetcher } from './fetchers.ts';
 import { ModelRefreshService } from './model-refresh-service.ts';
 
 const model = (id: string): ModelDefinition => ({
@@ -49,7 +50,7 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-test.each<[string, Partial<LlmConnection>, FetchedModels | Error, string[], string | undefined]>([
+test.each<[string, Partial<LlmConnection>, ModelFetchResult | Error, string[], string | undefined]>([
   ['a new list', {}, { models: [model('new')] }, ['new'], 'new'],
   ["the server's default", {}, { models: [model('a'), model('b')], serverDefault: 'b' }, ['a', 'b'], 'b'],
   ['a default that is still there', {}, { models: [model('a'), model('old')] }, ['a', 'old'], 'old'],
@@ -102,7 +103,7 @@ test('callers share one request', async () => {
 
 test('an answer of the provider that a connection has left is thrown away', async () => {
   start(stored());
-  const { promise, resolve } = Promise.withResolvers<FetchedModels>();
+  const { promise, resolve } = Promise.withResolvers<ModelFetchResult>();
   fetchModels.mockReturnValueOnce(promise);
   const early = service.refreshConnection('c');
   await vi.waitFor(() => expect(fetchModels).toHaveBeenCalledTimes(1));

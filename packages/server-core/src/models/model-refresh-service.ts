@@ -1,3 +1,4 @@
+import type { ModelFetchCredentials, ModelFetchResult } from '@velto/shared/agent/backend/drivers/types';
 import {
   getLlmConnection,
   getLlmConnections,
@@ -13,19 +14,12 @@ import { findOfferedModel } from '@velto/shared/config/models/models-bedrock';
 import { messageOf } from '@velto/shared/utils/message-of';
 import { readModelCredentials } from './credentials.ts';
 import { modelLog } from './fetcher-platform.ts';
-import {
-  COPILOT_REFRESH_INTERVAL_MS,
-  isCopilotConnection,
-  MODEL_FETCHERS,
-  type FetchedModels,
-  type ModelCredentials,
-  type ModelFetcher,
-} from './fetchers.ts';
+import { COPILOT_REFRESH_INTERVAL_MS, isCopilotConnection, MODEL_FETCHERS, type ModelFetcher } from './fetchers.ts';
 
 const SUSPICIOUS_TIER_COUNT = 10;
 
 type Fetchers = Partial<Record<LlmProviderType, ModelFetcher>>;
-type CredentialsLookup = (slug: string) => Promise<ModelCredentials>;
+type CredentialsLookup = (slug: string) => Promise<ModelFetchCredentials>;
 
 /** Keeps the model lists of the stored connections current. */
 export class ModelRefreshService {
@@ -116,7 +110,7 @@ export class ModelRefreshService {
 
   async #fetch(connection: LlmConnection, fetcher: ModelFetcher) {
     const { slug, providerType, piAuthProvider } = connection;
-    let credentials: ModelCredentials | undefined;
+    let credentials: ModelFetchCredentials | undefined;
     try {
       credentials = await this.#getCredentials(slug);
       const hasOAuthRefresh = Boolean(credentials.oauthRefreshToken);
@@ -135,13 +129,13 @@ export class ModelRefreshService {
     }
   }
 
-  #tryCredentials(slug: string): Promise<ModelCredentials | undefined> {
+  #tryCredentials(slug: string): Promise<ModelFetchCredentials | undefined> {
     return this.#getCredentials(slug).catch(() => undefined);
   }
 }
 
 /** What decides whose models a connection offers. */
-const identityOf = (connection: LlmConnection, credentials: ModelCredentials | undefined): string =>
+const identityOf = (connection: LlmConnection, credentials: ModelFetchCredentials | undefined): string =>
   JSON.stringify([
     connection.providerType,
     connection.piAuthProvider,
@@ -150,7 +144,7 @@ const identityOf = (connection: LlmConnection, credentials: ModelCredentials | u
     credentials,
   ]);
 
-function storeModels(connection: LlmConnection, fetched: FetchedModels | undefined): void {
+function storeModels(connection: LlmConnection, fetched: ModelFetchResult | undefined): void {
   const { slug, providerType, piAuthProvider, modelSelectionMode } = connection;
   const stored = connection.models ?? [];
   const say = (text: string) => `Model refresh [${slug}]: ${text}`;

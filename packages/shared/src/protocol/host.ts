@@ -101,6 +101,7 @@ export interface DeepLinkNavigation {
 export interface NotificationTarget {
   workspaceId: string;
   sessionId: string;
+  /** Where a click lands when that is no session, as for the run of a flow. */
   route?: string;
 }
 

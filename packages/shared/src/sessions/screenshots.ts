@@ -1,11 +1,9 @@
 import { mkdirSync, readdirSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import type { SessionScreenshot } from '../protocol/sessions/files.ts';
 import { debug } from '../utils/debug.ts';
 import { requireWorkspacePresent } from '../utils/disk/workspace-presence.ts';
-import type { SessionScreenshot } from './bundles/bundle-types.ts';
 import { getSessionPath } from './paths.ts';
-
-export type { SessionScreenshot } from './bundles/bundle-types.ts';
 
 const MAX_SHOTS = 40;
 

@@ -1,18 +1,12 @@
 import type { EventSink } from '@velto/server-core/transport/types';
 import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
+import type { NotificationTarget } from '@velto/shared/protocol/host';
 import { mainLog } from '../logger/index.ts';
 import type { Shell } from '../shell/types.ts';
 import type { ClientResolver, WindowManager } from '../windows/window-manager.ts';
 
 /** Within this time, every window of a workspace has told of an event. */
 const SAME_EVENT_MS = 2000;
-
-interface NotificationTarget {
-  workspaceId: string;
-  sessionId: string;
-  /** Where a click lands when that is no session, as for the run of a flow. */
-  route?: string;
-}
 
 type Windows = Pick<WindowManager, 'createWindow' | 'getWindowByWorkspace'>;
 

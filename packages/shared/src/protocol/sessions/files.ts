@@ -21,6 +21,7 @@ export interface WorkspaceFile {
   category: string;
 }
 
+/** A picture of a browser pane, taken during a session. */
 export interface SessionScreenshot {
   path: string;
   filename: string;

@@ -26,10 +26,3 @@ export interface SessionBundle {
   files: BundleFile[];
   branchInfo?: BundleBranchInfo;
 }
-
-/** A picture of a browser pane, taken during a session. */
-export interface SessionScreenshot {
-  path: string;
-  filename: string;
-  takenAt: number;
-}

@@ -1,14 +1,9 @@
+import type { DeepLinkNavigation } from '@velto/shared/protocol/host';
 import { useEffect } from 'react';
 import { toQueryString, type Route } from '../../../shared/routes.ts';
 import { desktopApi } from '../../lib/desktop-api.ts';
 import { navigate } from '../../lib/navigate.ts';
 import { mayLeaveScreen } from '../ui/leave-page.ts';
-
-export interface DeepLinkNavigation {
-  view?: string;
-  action?: string;
-  actionParams?: Record<string, string>;
-}
 
 /** A link of the outside world as the route it stands for. */
 function toRoute({ view, action, actionParams = {} }: DeepLinkNavigation): Route | undefined {
