@@ -22,7 +22,8 @@ type KeyPress = Pick<KeyboardEvent, 'key' | 'code' | 'keyCode' | 'metaKey' | 'ct
 
 /** On a Cyrillic or Greek keyboard the N types another letter, and only its `keyCode` is still the Latin one's. */
 export const bearsKey = ({ key, keyCode }: Pick<KeyPress, 'key' | 'keyCode'>, wanted: string): boolean =>
-  key.toLowerCase() === wanted || (/^[a-z]$/.test(wanted) && String.fromCharCode(keyCode) === wanted.toUpperCase());
+  [wanted, `arrow${wanted}`].includes(key.toLowerCase()) ||
+  (/^[a-z]$/.test(wanted) && String.fromCharCode(keyCode) === wanted.toUpperCase());
 
 /** On a German keyboard the plus that zooms has the place of "]", on a Dvorak one the V that pastes has that of ".". */
 const HAS_OWN_MEANING = /^[a-z\d+=-]$/i;
@@ -50,6 +51,12 @@ const SIGNS: Readonly<Record<string, readonly [mac: string, other: string]>> = {
   tab: ['Tab', 'Tab'],
   left: ['←', '←'],
   right: ['→', '→'],
+  up: ['↑', '↑'],
+  down: ['↓', '↓'],
+  enter: ['Enter', 'Enter'],
+  delete: ['Delete', 'Delete'],
+  home: ['Home', 'Home'],
+  end: ['End', 'End'],
 };
 
 /** One sign for each key, as they stand on a keyboard. */

@@ -3,7 +3,7 @@ import { CloudOff, MessagesSquare, SearchX } from 'lucide-react';
 import { useDeferredValue, useEffect, useRef, type KeyboardEvent, type ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
 import { getSessionFilterKey, type SessionFilter } from '../../../shared/navigation-state.ts';
-import { bearsKey } from '../../actions/hotkeys.ts';
+import { CHAT_LIST_KEYS, findPlaceKey } from '../../actions/place-keys.ts';
 import { useAction } from '../../actions/registry.tsx';
 import { sessionSearchTextAtom } from '../../atoms/sessions/session-list.ts';
 import { pendingPermissionsAtom } from '../../atoms/sessions/session-requests.ts';
@@ -11,7 +11,7 @@ import { sessionMetaMapAtom, type SessionMeta } from '../../atoms/sessions/sessi
 import { scopedProjectIdAtom } from '../../atoms/shell.ts';
 import { useAppShellContext } from '../../context/AppShellContext.tsx';
 import { useTransportConnectionState, getLinkProblemKey } from '../../hooks/desktop/use-transport-connection-state.ts';
-import { isAimedByPointer, isLetter } from '../../lib/focus/aim.ts';
+import { isAimedByPointer } from '../../lib/focus/aim.ts';
 import { dispatchFocusInputEvent } from '../../lib/focus/focus-input.ts';
 import { isZoneInView, useZoneRef } from '../../lib/focus/focus-zones.ts';
 import { goOnWriting } from '../../lib/focus/interrupted-message.ts';
@@ -99,7 +99,7 @@ export function SessionList({ toolbar, ...settings }: SessionListSettings & { to
     else list.searchInputProps.onKeyDown(event);
   };
   const handleRowKey = (event: KeyboardEvent) => {
-    if (event.shiftKey || !bearsKey(event, 'r') || !isLetter(event) || isAimedByPointer() || !isOnRow(event)) return;
+    if (findPlaceKey(CHAT_LIST_KEYS, event) !== 'rename' || isAimedByPointer() || !isOnRow(event)) return;
     event.preventDefault();
     rename(rows[list.keyboard.activeIndex]);
   };

@@ -32,7 +32,8 @@ document.addEventListener(
   },
   true,
 );
-document.addEventListener(
+// On the window: a command's key goes no further.
+window.addEventListener(
   'keydown',
   (event) => {
     const writes = isLetter(event);

@@ -4,6 +4,7 @@ import type { ComponentType, ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
 import { actionsByCategory, type ActionId } from '../../actions/definitions.ts';
 import { splitHotkey } from '../../actions/hotkeys.ts';
+import { CANVAS_KEYS, CHAT_LIST_KEYS, FOLDER_KEYS, LIST_KEYS } from '../../actions/place-keys.ts';
 import { useActionRegistry } from '../../actions/registry.tsx';
 import { Kbd } from '../../components/ui/display/kbd.tsx';
 import { useAppShellContext } from '../../context/AppShellContext.tsx';
@@ -22,45 +23,24 @@ interface KeySection {
   shortcuts: ReadonlyArray<[keys: string[], labelKey: string]>;
 }
 
+type KeyTable = typeof LIST_KEYS | typeof CHAT_LIST_KEYS | typeof FOLDER_KEYS | typeof CANVAS_KEYS;
+
+const rowsOf = (keys: KeyTable): KeySection['shortcuts'] =>
+  Object.values(keys).map(({ hotkeys, labelKey }) => [hotkeys.flatMap((hotkey) => splitHotkey(hotkey)), labelKey]);
+
 /** Keys that single components handle themselves: nobody can change them. */
 const FIXED_SECTIONS: readonly KeySection[] = [
-  {
-    titleKey: 'shortcuts.listNavigation',
-    shortcuts: [
-      [['↑', '↓'], 'shortcuts.navigateItems'],
-      [['Home'], 'shortcuts.goToFirst'],
-      [['End'], 'shortcuts.goToLast'],
-    ],
-  },
+  { titleKey: 'shortcuts.listNavigation', shortcuts: rowsOf(LIST_KEYS) },
   {
     titleKey: 'shortcuts.sessionList',
     shortcuts: [
-      [['Enter'], 'shortcuts.focusChatInput'],
-      [['Delete'], 'shortcuts.deleteSession'],
-      [['R'], 'shortcuts.renameSession'],
+      ...rowsOf(CHAT_LIST_KEYS),
       [['shortcuts.rightClick'], 'shortcuts.openContextMenu'],
       [[isMac ? '⌥' : 'Alt', 'shortcuts.click'], 'shortcuts.addFilterExcluded'],
     ],
   },
-  {
-    titleKey: 'shortcuts.agentTree',
-    shortcuts: [
-      [['←'], 'shortcuts.collapseFolder'],
-      [['→'], 'shortcuts.expandFolder'],
-    ],
-  },
-  {
-    titleKey: 'shortcuts.canvasCards',
-    shortcuts: [
-      [['Tab'], 'shortcuts.nextCard'],
-      [['Enter'], 'common.open'],
-      [['←', '↑', '↓', '→'], 'shortcuts.moveCard'],
-      [[MOD, 'A'], 'shortcuts.action.navigator.selectAll'],
-      [[MOD, 'D'], 'air.node.duplicate'],
-      [[MOD, 'G'], 'air.selection.frame'],
-      [['Delete'], 'air.node.bin'],
-    ],
-  },
+  { titleKey: 'shortcuts.agentTree', shortcuts: rowsOf(FOLDER_KEYS) },
+  { titleKey: 'shortcuts.canvasCards', shortcuts: rowsOf(CANVAS_KEYS) },
 ];
 
 const chatInputSection = (sendKey: SendMessageKey): KeySection => ({

@@ -1,8 +1,8 @@
 import { useStore } from 'jotai';
 import { useEffect } from 'react';
 import { flushSync } from 'react-dom';
-import { bearsKey } from '../../../actions/hotkeys.ts';
 import { isTextField } from '../../../actions/keybinding-context.ts';
+import { CANVAS_KEYS, findPlaceKey } from '../../../actions/place-keys.ts';
 import { airPanelAtom } from '../../../atoms/air.ts';
 import { goOnWriting } from '../../../lib/focus/interrupted-message.ts';
 import { hasOpenOverlay } from '../../../lib/focus/overlays.ts';
@@ -53,37 +53,58 @@ function open({ state, plane }: Keyed, card: Card): void {
   else plane.editBlock(card.id);
 }
 
-/** Tells whether the key meant something. */
-function handleKey(keyed: Keyed, event: KeyboardEvent): boolean {
-  const { key, shiftKey, ctrlKey, metaKey } = event;
-  const { state, plane } = keyed;
-  const selected = state.store.get(state.selectedCards);
-  const first = selected[0] ?? plane.cardOf(state.store.get(state.zoomedId));
-  const direction = DIRECTIONS[key];
-  const hasModifier = ctrlKey || metaKey;
-  const isCommand = (letter: string) => hasModifier && !shiftKey && bearsKey(event, letter);
-  if (key === 'Tab') return !hasModifier && tabToNext(keyed, selected, shiftKey);
-  if (isCommand('a')) plane.select(state.store.get(state.cards).map(({ id }) => id));
-  else if (key === 'Enter' && first) open(keyed, first);
-  else if (selected.length === 0) return false;
-  else if (direction) nudge(keyed, selected, direction, shiftKey ? FAR_NUDGE : NUDGE);
-  else if (key === 'Delete' || key === 'Backspace') plane.askAndBin(selected);
-  else if (isCommand('d')) plane.duplicateCards(selected);
-  else if (isCommand('g')) plane.frameCards(selected);
-  else return false;
-  return true;
+type Command = (keyed: Keyed, selected: Card[], event: KeyboardEvent) => unknown;
+
+/** Those that need a selection leave the key alone without one. */
+const NEEDS_CARDS: Partial<Record<keyof typeof CANVAS_KEYS, true>> = {
+  move: true,
+  duplicate: true,
+  frame: true,
+  bin: true,
+};
+
+/** A command that answers false has left the key to the browser. */
+const COMMANDS: Record<keyof typeof CANVAS_KEYS, Command> = {
+  next: (keyed, selected, { shiftKey }) => tabToNext(keyed, selected, shiftKey),
+  open(keyed, selected) {
+    const { state, plane } = keyed;
+    const card = selected[0] ?? plane.cardOf(state.store.get(state.zoomedId));
+    if (card) open(keyed, card);
+    return card !== undefined;
+  },
+  move: (keyed, selected, { key, shiftKey }) => nudge(keyed, selected, DIRECTIONS[key]!, shiftKey ? FAR_NUDGE : NUDGE),
+  selectAll: ({ state, plane }) => plane.select(state.store.get(state.cards).map(({ id }) => id)),
+  duplicate: ({ plane }, selected) => plane.duplicateCards(selected),
+  frame: ({ plane }, selected) => plane.frameCards(selected),
+  bin: ({ plane }, selected) => plane.askAndBin(selected),
+};
+
+/** Buttons are pressed and left by these. */
+const KEYS_OF_A_BUTTON = new Set<unknown>(['next', 'open']);
+/** What has keys of its own. A panel's list has the arrows. */
+const OWN_KEYS = 'iframe, [data-air-panel], [role=radio], [role=tab], [role=slider], [role=separator], [role=option]';
+
+/** What a key means on the canvas. Whoever has pressed a button there goes on with the cards. */
+function findCommand(event: KeyboardEvent): keyof typeof CANVAS_KEYS | undefined {
+  const target = event.target as Element;
+  const isOnPlane = target === document.body || target === planeElement();
+  if (!isOnPlane && (isTextField(target) || !target.closest('#air') || target.closest(OWN_KEYS))) return undefined;
+  const command = findPlaceKey(CANVAS_KEYS, event);
+  return isOnPlane || !KEYS_OF_A_BUTTON.has(command) ? command : undefined;
 }
 
-/** The keys of the plane, while no control has the focus. */
+/** The keys of the plane, while nothing in which one writes or chooses has the focus. */
 export function usePlaneKeys(): void {
   const state = usePlaneState();
   const plane = usePlaneCommands();
   const air = useAirActions();
   useEffect(() => {
     const listen = (event: KeyboardEvent) => {
-      const isOnPlane = event.target === document.body || event.target === planeElement();
-      if (!isOnPlane || event.defaultPrevented || hasOpenOverlay()) return;
-      if (handleKey({ state, plane, air }, event)) event.preventDefault();
+      const command = findCommand(event);
+      if (!command || event.defaultPrevented || hasOpenOverlay()) return;
+      const selected = state.store.get(state.selectedCards);
+      if (NEEDS_CARDS[command] && selected.length === 0) return;
+      if (COMMANDS[command]({ state, plane, air }, selected, event) !== false) event.preventDefault();
     };
     // On the window it would be too late: there the keys that the browser has its own use for are made void.
     document.addEventListener('keydown', listen);

@@ -1,6 +1,17 @@
 import { defaultRangeExtractor, useVirtualizer, type Range, type VirtualItem } from '@tanstack/react-virtual';
 import { cn, DrawGuard } from '@velto/ui';
-import { useCallback, useEffect, useLayoutEffect, useMemo, useRef, type ComponentType, type ReactNode } from 'react';
+import { takeFocus } from '@velto/ui/focus';
+import {
+  useCallback,
+  useEffect,
+  useLayoutEffect,
+  useMemo,
+  useRef,
+  type ComponentType,
+  type KeyboardEvent,
+  type ReactNode,
+} from 'react';
+import { FOLDER_KEYS, findPlaceKey } from '../../../actions/place-keys.ts';
 import { useScrollPlace } from '../../../lib/navigation/use-scroll-place.ts';
 import { withRow } from '../lists/virtual-list.tsx';
 import { GroupHeader } from './group-header.tsx';
@@ -101,6 +112,7 @@ function PlacedLine({ line, place: { key, index, start }, measure, children }: P
       ref={element}
       data-index={index}
       data-row-of={line.kind === 'row' ? line.group?.key : undefined}
+      data-header-of={line.kind === 'header' ? line.group.key : undefined}
       className={cn(
         'absolute inset-x-0 top-0 duration-0 ease-in-out group-data-folding/lines:transition-transform group-data-folding/lines:duration-200',
         CLEAR_OF_SEPARATORS,
@@ -121,6 +133,18 @@ export function ListLines<Item>(props: ListLinesProps<Item>) {
   const toggle = (groupKey: string) => {
     animateFold(scroller.current, groupKey);
     onToggleCollapse?.(groupKey);
+  };
+  /** A group closes from its header or any of its rows, and leaves the focus on the header, which opens it again. */
+  const foldByKey = (event: KeyboardEvent) => {
+    const target = event.target as Element;
+    const command = target.matches('[role=option], [data-header-of] button') && findPlaceKey(FOLDER_KEYS, event);
+    const place = target.closest<HTMLElement>('[data-row-of], [data-header-of]')?.dataset;
+    const line = lines.find(({ key }) => key === `group:${place?.['rowOf'] ?? place?.['headerOf']}`);
+    if (!command || event.defaultPrevented || line?.kind !== 'header' || !line.group.collapsible) return;
+    event.preventDefault();
+    if (line.isCollapsed !== (command === 'open')) return;
+    takeFocus(scroller.current?.querySelector<HTMLElement>(`[data-header-of="${CSS.escape(line.group.key)}"] button`));
+    toggle(line.group.key);
   };
   const draw = (line: Line<Item>) => {
     if (line.kind === 'row') {
@@ -154,6 +178,7 @@ export function ListLines<Item>(props: ListLinesProps<Item>) {
         'group/lines min-h-0 flex-1 overflow-x-hidden overflow-y-scroll pt-1 pb-3 select-none',
         list.scrollAreaClassName,
       )}
+      onKeyDown={foldByKey}
     >
       <ListMenu list={list} lines={lines}>
         {/* The scroll bar stands in the rows' right margin, so they end where what is above the list does. */}
