@@ -30,6 +30,7 @@ import { useChatSearch, useReportedMatches } from './search/use-chat-search.ts';
 import { useSettledQuery } from './search/use-settled-query.ts';
 import { SelectionBar } from './sharing/SelectionBar.tsx';
 import { useTurnSelection } from './sharing/use-turn-selection.ts';
+import { tabToTurnInView } from './read-by-keys.ts';
 import { useChatSending, type SendMessage } from './use-chat-sending.ts';
 import { useEarlyWords } from './use-early-words.ts';
 import { useEscapeInterrupt } from './use-escape-interrupt.ts';
@@ -181,12 +182,15 @@ export function ChatDisplay(props: ChatDisplayProps) {
       {chat.search.count > 0 && <MatchStepper {...chat.search} />}
       <div
         ref={viewport}
-        tabIndex={-1}
+        tabIndex={isEmpty ? -1 : 0}
         role="log"
         aria-label={t('chat.conversation')}
         aria-busy={session.isProcessing}
-        onKeyDown={selectMessages}
-        className="flex min-h-0 flex-1 flex-col overflow-y-auto [overflow-anchor:none] outline-none [scrollbar-gutter:stable_both-edges]"
+        onKeyDown={(event) => {
+          selectMessages(event);
+          tabToTurnInView(event.nativeEvent, event.currentTarget);
+        }}
+        className="flex min-h-0 flex-1 flex-col overflow-y-auto [overflow-anchor:none] outline-offset-[-2px] [scrollbar-gutter:stable_both-edges]"
       >
         {messagesLoading || messagesLoadError || (!isEmpty && !Transcript) ? (
           <LoadState error={messagesLoadError} onRetry={onRetryMessagesLoad} />

@@ -1,6 +1,7 @@
 import { useCallback, useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { useLatest } from '../../lib/use-latest.ts';
 import { isFollowing } from './follow-end.ts';
+import { scrollFromEmptyMessage } from './read-by-keys.ts';
 import { watchReader } from './watch-reader.ts';
 
 const OLDER_DISTANCE = 1500;
@@ -62,6 +63,7 @@ export function useStickToEnd(options: StickToEndOptions) {
     const element = viewport.current;
     if (!element || !content) return undefined;
     const reader = watchReader(element);
+    const endPaging = scrollFromEmptyMessage(element);
     let unfoldedAt = -Infinity;
     const noteUnfolding = ({ target }: MouseEvent) => {
       // Counted from the frame that shows it, which a busy window draws late. Menus grow elsewhere.
@@ -103,6 +105,7 @@ export function useStickToEnd(options: StickToEndOptions) {
     return () => {
       clearTimeout(later);
       reader.dispose();
+      endPaging();
       observer.disconnect();
       element.removeEventListener('scroll', note);
       element.removeEventListener('click', noteUnfolding);

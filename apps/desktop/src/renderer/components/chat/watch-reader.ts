@@ -16,8 +16,10 @@ export function watchReader(view: HTMLElement) {
   listen('touchmove', (event) => isHere(event) && note());
   listen('keydown', (event) => {
     const isUp = KEYS_UP.has(event.key) || (event.key === ' ' && event.shiftKey);
+    // An empty message passes on the keys that turn a page.
+    const isPassedOn = event.key !== 'ArrowUp' && view.parentElement?.contains(event.target as Node);
     // The browser scrolls what was clicked last, even when nothing has the focus.
-    if (isUp && (isHere(event) || event.target === document.body)) note();
+    if (isUp && (isHere(event) || isPassedOn || event.target === document.body)) note();
   });
   // The Tab key brings what it reaches into view.
   listen('focusin', (event) => isHere(event) && (event.target as Element).matches(':focus-visible') && note());

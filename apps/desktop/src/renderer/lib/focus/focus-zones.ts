@@ -10,16 +10,20 @@ export interface FocusZoneOptions {
   intent?: FocusIntent;
   /** Whether the page's focus goes along; by default it does, but for a click. */
   moveFocus?: boolean;
+  isFromStart?: boolean;
 }
 
 export const ZONE_ORDER: readonly FocusZoneId[] = ['sidebar', 'navigator', 'chat'];
 
+/** From the start, as Tab does, or at what is used most. */
+type TakeFocus = (isFromStart: boolean) => void;
+
 /** How each zone that is on the screen takes the page's focus. */
-const zones = new Map<FocusZoneId, () => void>();
+const zones = new Map<FocusZoneId, TakeFocus>();
 /** The last explicit change; a zone that the focus merely wandered into has none. */
 let request: { zone: FocusZoneId; intent: FocusIntent; isMoving: boolean } | undefined;
 
-export function registerZone(id: FocusZoneId, takeFocus: () => void): () => void {
+export function registerZone(id: FocusZoneId, takeFocus: TakeFocus): () => void {
   zones.set(id, takeFocus);
   return () => {
     if (zones.get(id) === takeFocus) zones.delete(id);
@@ -53,19 +57,20 @@ export function bringIntoView(id: FocusZoneId, then: () => void): void {
 
 /** A zone that isn't on the screen is opened first, if the window can. */
 export function focusZone(id: FocusZoneId, options: FocusZoneOptions = {}): void {
-  const { intent = 'programmatic', moveFocus = intent !== 'click' } = options;
-  if (moveFocus && uncover && !isZoneInView(id)) return bringIntoView(id, () => enterZone(id, intent, moveFocus));
-  enterZone(id, intent, moveFocus);
+  const { intent = 'programmatic', moveFocus = intent !== 'click', isFromStart = false } = options;
+  if (moveFocus && uncover && !isZoneInView(id))
+    return bringIntoView(id, () => enterZone(id, { intent, moveFocus, isFromStart }));
+  enterZone(id, { intent, moveFocus, isFromStart });
 }
 
-function enterZone(id: FocusZoneId, intent: FocusIntent, moveFocus: boolean): void {
+function enterZone(id: FocusZoneId, { intent, moveFocus, isFromStart }: Required<FocusZoneOptions>): void {
   const takeFocus = zones.get(id);
   if (!takeFocus) return;
   const own = { zone: id, intent, isMoving: moveFocus };
   request = own;
   setCurrentZone(id);
   if (!moveFocus) return;
-  takeFocus();
+  takeFocus(isFromStart);
   // Else a list would pull the focus again whenever its data changes.
   setTimeout(() => {
     own.isMoving = false;
@@ -79,7 +84,7 @@ function neighbourZone(step: 1 | -1): FocusZoneId {
   return ZONE_ORDER.at(index % ZONE_ORDER.length)!;
 }
 
-const stepZone = (step: 1 | -1): void => focusZone(neighbourZone(step), { intent: 'keyboard' });
+const stepZone = (step: 1 | -1): void => focusZone(neighbourZone(step), { intent: 'keyboard', isFromStart: true });
 
 export const hasNextZone = (): boolean => zones.has(neighbourZone(1));
 export const focusNextZone = (): void => stepZone(1);
@@ -91,7 +96,7 @@ interface ZoneOptions {
   /** Of several panels that share a zone, only the enabled one is it. */
   enabled?: boolean;
   /** Focuses something inside, instead of the container. */
-  focusFirst?: () => void;
+  focusFirst?: TakeFocus;
 }
 
 interface UseFocusZoneOptions extends ZoneOptions {
@@ -107,9 +112,9 @@ export function useZoneRef<Container extends HTMLElement = HTMLDivElement>(optio
   useEffect(() => {
     if (!enabled) return undefined;
     zoneRef.current?.setAttribute('data-focus-zone', zoneId);
-    return registerZone(zoneId, () => {
+    return registerZone(zoneId, (isFromStart) => {
       const { focusFirst } = latest();
-      if (focusFirst) focusFirst();
+      if (focusFirst) focusFirst(isFromStart);
       else zoneRef.current?.focus();
     });
   }, [zoneId, enabled, latest]);

@@ -1,4 +1,5 @@
 import { cn, IconButton } from '@velto/ui';
+import { takeFocus } from '@velto/ui/focus';
 import { useAtomValue, useSetAtom } from 'jotai';
 import { ChevronLeft, X } from 'lucide-react';
 import { useEffect, useMemo, type RefObject } from 'react';
@@ -9,6 +10,7 @@ import { buildRouteFromNavigationState, parseRouteToNavigationState } from '../.
 import { airOpenAtom } from '../../../atoms/air.ts';
 import { closePanelAtom, focusedPanelIdAtom, type PanelStackEntry } from '../../../atoms/panel-stack.ts';
 import { PanelContext, type PanelContextValue } from '../../../context/PanelContext.tsx';
+import { findFocusedField } from '../../../lib/focus/aim.ts';
 import { dispatchFocusInputEvent } from '../../../lib/focus/focus-input.ts';
 import { useZoneRef } from '../../../lib/focus/focus-zones.ts';
 import { isAnswerInPassing } from '../../../lib/focus/interrupted-message.ts';
@@ -19,7 +21,7 @@ import { MainContentPanel } from './MainContentPanel.tsx';
 
 /** The focused panel is the zone after the list, whichever page it shows. */
 function usePageZone(isFocused: boolean): RefObject<HTMLElement | null> {
-  const focusFirst = (): void => {
+  const focusFirst = (isFromStart: boolean): void => {
     const panel = zoneRef.current;
     // The actions on a selection lie over the page.
     const batchAction = panel?.querySelector<HTMLElement>('[data-focus-zone="navigator"] button');
@@ -27,6 +29,10 @@ function usePageZone(isFocused: boolean): RefObject<HTMLElement | null> {
     // No other key leads to what stands before the composer. Its fields are a Tab away: who means to write still can.
     const question = [...(panel?.querySelectorAll<HTMLElement>('[data-asks]') ?? [])].at(-1);
     if (question && !question.contains(document.activeElement)) return question.focus();
+    // The key that leads to the message leads from there to what one answers.
+    const conversation = panel?.querySelector<HTMLElement>('[role=log][tabindex="0"]');
+    const isWriting = panel?.contains(findFocusedField() ?? null);
+    if (conversation && (isFromStart || isWriting)) return takeFocus(conversation, { focusVisible: true });
     panel?.focus({ preventScroll: true });
     // A page with a composer takes the focus on from there.
     dispatchFocusInputEvent();
