@@ -6,6 +6,7 @@ import type { AirCanvas, AirCanvasSummary } from '@velto/shared/air/spec';
 import type { Workspace } from '@velto/shared/config/types';
 import type { FlowRunSnapshotDto } from '@velto/shared/protocol/flows';
 import type { TaskCreateResult, TaskResultsDto, TaskRunSnapshotDto } from '@velto/shared/protocol/tasks';
+import type { FolderSourceConfig, LoadedSource } from '@velto/shared/sources/types';
 import { freshConfigFolder } from '@velto/test-kit/config-folder';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { startHandlers, type TestHandlers } from '../handlers/handlers-fixture.ts';
@@ -61,8 +62,19 @@ async function runFlow(id: string) {
   return runId;
 }
 
+const readsConnected = async (id: string) =>
+  (await app.call<LoadedSource[]>('sources:get', id)).map(({ config }) => [config.slug, config.isAuthenticated]);
+
 /** A chat on the canvas, a flow and a task, each of which has run. */
 async function work(id: string) {
+  const mail = {
+    name: 'Mail',
+    provider: 'mail',
+    type: 'api',
+    api: { baseUrl: 'https://mail.test', authType: 'bearer' },
+  };
+  const { slug } = await app.call<FolderSourceConfig>('sources:create', id, mail);
+  await app.call('sources:saveCredentials', id, slug, 'secret');
   const canvas = await app.call<AirCanvas>('air:createCanvas', id, 'Plan');
   const groups = [{ id: 'chat', x: 0, y: 0, createdAt: 0, blockIds: ['one', 'two'] }];
   await app.call('air:saveCanvas', id, canvas.id, { ...canvas, blocks: [card('one'), card('two')], groups });
@@ -102,6 +114,7 @@ it.each(['worktree', 'copy'])('works in a %s of a project on nothing of the orig
   const chatsBefore = chats();
 
   const copy = await open(second);
+  expect(await readsConnected(copy.id)).toEqual([['mail', false]]);
   workedIn = [];
   const { sessionId: firstChat } = await blockOf(copy.id, 'one');
   expect(chatsBefore).not.toContain(firstChat);
@@ -119,6 +132,7 @@ it.each(['worktree', 'copy'])('works in a %s of a project on nothing of the orig
   await app.call('tasks:resume', copy.id, 't', runId);
   await (await app.engine.manager.taskRunnerForWorkspace(copy.id)).get('t', runId!)!.waitUntilSettled();
   await app.engine.manager.flushAllSessions();
+  expect(await readsConnected(original.id)).toEqual([['mail', true]]);
   expect(new Set(workedIn)).toEqual(new Set([second]));
   expect(chats()).toEqual(chatsBefore);
   expect(filesIn(first)).toEqual(before);

@@ -231,6 +231,13 @@ export function getSecretsName(rootPath: string): string {
   return entry?.secretsName ?? extractWorkspaceSlugFromPath(rootPath, rootPath);
 }
 
+/** Of folders with the same id in their settings, the one that was listed first is the original. */
+export function isCopyOfListed(rootPath: string): boolean {
+  const workspaces = loadStoredConfig()?.workspaces ?? [];
+  const { id, folder } = findListed(workspaces, rootPath) ?? {};
+  return folder !== undefined && workspaces.find((other) => other.folder?.id === folder.id)?.id !== id;
+}
+
 /** Old lists may hold workspaces that share one name for their secrets. Each goes on with a copy of its own. */
 export async function separateSecrets(): Promise<void> {
   const credentials = getCredentialManager();

@@ -1,9 +1,9 @@
 import { join } from 'node:path';
 import { isPathSegment } from '@velto/core/path-segment';
 import { FolderSourceConfigSchema } from '../config/schemas/source.ts';
-import { getSecretsName } from '../config/workspaces.ts';
+import { getSecretsName, isCopyOfListed } from '../config/workspaces.ts';
 import { getCredentialManager } from '../credentials/manager.ts';
-import { SOURCE_CREDENTIAL_TYPES } from '../credentials/types.ts';
+import { SOURCE_CREDENTIAL_TYPES, type SourceCredentialType } from '../credentials/types.ts';
 import { downloadIcon } from '../icons/download.ts';
 import { findIconFile } from '../icons/files.ts';
 import { needsIconDownload } from '../icons/values.ts';
@@ -101,6 +101,16 @@ function moveClientSecret(root: string, config: FolderSourceConfig): void {
   }
 }
 
+/** The files of a copied workspace tell of the sign-ins that its original has. */
+function withOwnSignIn(root: string, config: FolderSourceConfig, workspaceId: string): FolderSourceConfig {
+  const { isAuthenticated, slug, mcp, api } = config;
+  const signsIn = (mcp?.authType ?? api?.authType ?? 'none') !== 'none' && !mcp?.headers;
+  if (!isAuthenticated || !signsIn) return config;
+  const hasSecret = (type: SourceCredentialType) =>
+    getCredentialManager().getSync({ type, workspaceId, sourceId: slug }) !== null;
+  return SOURCE_CREDENTIAL_TYPES.some(hasSecret) || !isCopyOfListed(root) ? config : { ...config, ...needsSignIn() };
+}
+
 /** What this gives goes to windows, so it never holds a client secret. */
 export function loadSource(root: string, slug: string): LoadedSource | null {
   const config = loadSourceConfig(root, slug);
@@ -108,12 +118,13 @@ export function loadSource(root: string, slug: string): LoadedSource | null {
   if (plainClientSecret(config)) moveClientSecret(root, config);
   const folderPath = getSourcePath(root, slug);
   const iconPath = findIconFile(folderPath);
+  const workspaceId = getSecretsName(root);
   return {
-    config: withoutClientSecret(config),
+    config: withOwnSignIn(root, withoutClientSecret(config), workspaceId),
     guide: loadSourceGuide(root, slug),
     folderPath,
     workspaceRootPath: root,
-    workspaceId: getSecretsName(root),
+    workspaceId,
     ...(iconPath && { iconPath }),
   };
 }

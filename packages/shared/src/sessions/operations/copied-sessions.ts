@@ -3,6 +3,8 @@ import { basename, join } from 'node:path';
 import { atomicWriteFileSync, readTextFile } from '../../utils/disk/files.ts';
 import { drawSessionId, getSessionPath } from '../paths.ts';
 import { sessionPersistenceQueue } from '../persistence-queue.ts';
+import { placeOf } from '../../workspaces/places.ts';
+import { getRecordsPath, listRecords } from '../../workspaces/records.ts';
 import type { SessionFields, SessionMetadata } from '../types.ts';
 import { listSessions } from './listing.ts';
 
@@ -14,14 +16,6 @@ const LEFT_TO_ORIGINAL = {
   shareMode: undefined,
   sharedMessageIds: undefined,
 } satisfies Partial<SessionFields>;
-
-/** What canvases, flows, tasks and automations keep of their runs. All else in these folders is the user's. */
-const RECORDS = [
-  'canvases/*/*.{json,jsonl}',
-  'canvases/*/blocks/*.json',
-  '{flows,tasks}/*/runs/*/*.{json,jsonl}',
-  'automations-history.jsonl',
-];
 
 /** Whether two workspaces hold an id each for itself; one folder can be reached by two paths. */
 export function isCopiedSession(root: string, originalRoot: string, id: string): boolean {
@@ -63,11 +57,28 @@ export function renameCopiedSessions(root: string, ids: readonly string[]): Sess
   });
 }
 
+/** What a canvas, a flow or a task keeps of its runs. All else in its folder is the user's. */
+const OF_RUNS = {
+  canvas: '{*,blocks/*}.{json,jsonl}',
+  flow: 'runs/*/*.{json,jsonl}',
+  task: 'runs/*/*.{json,jsonl}',
+} as const;
+
+const KINDS = Object.keys(OF_RUNS) as (keyof typeof OF_RUNS)[];
+
+function filesOfRuns(root: string): string[] {
+  const folders = KINDS.flatMap((kind) =>
+    listRecords(root, kind).map((name) => ({ kind, folder: join(getRecordsPath(root, kind), name) })),
+  );
+  return folders.flatMap(({ kind, folder }) =>
+    globSync(OF_RUNS[kind], { cwd: folder }).map((name) => join(folder, name)),
+  );
+}
+
 /** Whatever names one of these sessions in the workspace names it by its new id. */
 function followNewIds(root: string, newIds: ReadonlyMap<string, string>): void {
   if (newIds.size === 0) return;
-  for (const name of globSync(RECORDS, { cwd: root })) {
-    const path = join(root, name);
+  for (const path of [...filesOfRuns(root), placeOf(root, 'automations-history.jsonl')]) {
     try {
       const text = readTextFile(path) ?? '';
       const followed = text.replaceAll(/"([\w-]+)"/g, (quoted, id: string) =>
