@@ -15,7 +15,7 @@ import type { SessionEvents } from '../sessions/events.ts';
 import { sessionLogger } from '../sessions/runtime-hooks.ts';
 import type { Signals } from '../sessions/signals.ts';
 import type { ActiveNodes } from './active-nodes.ts';
-import { dropLostSchedules } from './frame-schedules.ts';
+import { dropLostSchedules, dropSchedulesOf } from './frame-schedules.ts';
 import { type AirHost, canvasKey, type Place, runKey } from './host.ts';
 import { isOwnChat, leftBehind, withOwnChats } from './own-chats.ts';
 import { withEngineFields } from './save-rules.ts';
@@ -122,17 +122,19 @@ export class Canvases {
 
   /** A schedule that is left behind would fail at each of its times. */
   async destroy(place: Place): Promise<void> {
-    const before = this.load(place);
-    await storage.destroyCanvas(place.workspace.rootPath, place.canvasId);
-    await this.dropSchedulesLostSince(place, before);
+    const { workspace, canvasId } = place;
+    await storage.destroyCanvas(workspace.rootPath, canvasId);
+    await this.#dropSchedules(place, () => dropSchedulesOf(workspace.rootPath, canvasId));
   }
 
   /** For changes that no window made: a window removes the schedules itself, so that its undo can bring them back. */
-  async dropSchedulesLostSince(place: Place, before: AirCanvas): Promise<void> {
-    const root = place.workspace.rootPath;
+  dropSchedulesLostSince(place: Place, before: AirCanvas): Promise<void> {
+    return this.#dropSchedules(place, () => dropLostSchedules(place.workspace.rootPath, before, this.load(place)));
+  }
+
+  async #dropSchedules({ workspace: { rootPath: root } }: Place, drop: () => Promise<boolean>): Promise<void> {
     try {
-      const isChanged = await dropLostSchedules(root, before, this.load(place));
-      if (isChanged) this.#air.host.notifyConfigFileChange(root, 'automations.json');
+      if (await drop()) this.#air.host.notifyConfigFileChange(root, 'automations.json');
     } catch (error) {
       // The canvas is saved. An automations file that is damaged runs nothing, and says so on its own page.
       sessionLogger().warn('[Air] Schedules did not go with their frames:', error);

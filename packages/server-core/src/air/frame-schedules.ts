@@ -39,7 +39,14 @@ export async function dropLostSchedules(root: string, before: AirCanvas, after: 
   const kept = frameIdsOf(after);
   const lost = frameIdsOf(before).filter((id) => !kept.includes(id));
   if (lost.length === 0) return false;
-  const isLost = (action: unknown) => runsFrame(action, before.id, lost);
+  return dropActions(root, (action) => runsFrame(action, before.id, lost));
+}
+
+/** For a canvas that is gone with all its frames. */
+export const dropSchedulesOf = (root: string, canvasId: string): Promise<boolean> =>
+  dropActions(root, (action) => isRecord(action) && action.type === 'air' && action.canvas === canvasId);
+
+function dropActions(root: string, isLost: (action: unknown) => boolean): Promise<boolean> {
   return changeAutomationsFile(root, ({ automations }) => {
     let isChanged = false;
     for (const matchers of Object.values(isRecord(automations) ? automations : {}).filter(Array.isArray)) {

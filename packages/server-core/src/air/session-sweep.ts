@@ -10,15 +10,14 @@ import { BLOCK_SESSION_PREFIX } from './block-session.ts';
 /** Also how long a session must have rested: a new one is named by nothing yet. */
 const SWEEP_INTERVAL_MS = 10 * 60_000;
 
-/** Throws for a damaged canvas, of which nobody knows what it names. */
 async function findNamedSessions(root: string): Promise<Set<string | undefined>> {
   const named = new Set<string | undefined>();
   const pause = createPauses();
   for (const canvasId of storage.listCanvasIds(root)) {
-    const { blocks, groups = [] } = storage.loadCanvas(root, canvasId);
     const assistant = storage.readAssistantRecord(root, canvasId);
-    for (const { sessionId } of [...blocks, ...groups, assistant]) named.add(sessionId);
-    for (const sessionId of assistant.past) named.add(sessionId);
+    for (const sessionId of [...storage.readSessionIds(root, canvasId), assistant.sessionId, ...assistant.past]) {
+      named.add(sessionId);
+    }
     for (const id of storage.listAnsweredBlockIds(root, canvasId)) {
       named.add(storage.readBlockOutput(root, canvasId, id)?.sessionId);
       for (const { sessionId } of storage.readBlockHistory(root, canvasId, id)) named.add(sessionId);

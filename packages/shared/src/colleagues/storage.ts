@@ -127,7 +127,8 @@ export function setColleagueAvatar(root: string, id: string, picturePath: string
   atomicWriteFileSync(join(folder, name), readFileSync(picturePath));
   const colleague = updateColleague(root, id, { icon: join(folder, name) });
   for (const other of namesIn(folder)) {
-    if (other.startsWith('avatar.') && other !== name) rmSync(join(folder, other), { force: true });
+    const isAvatar = AVATAR_EXTENSIONS.some((ending) => other === `avatar${ending}`);
+    if (isAvatar && other !== name) rmSync(join(folder, other), { force: true });
   }
   return colleague;
 }

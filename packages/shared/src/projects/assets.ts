@@ -14,7 +14,7 @@ const MAX_NAME_BYTES = 200;
 
 /** Newest first. */
 export function listProjectAssets(root: string, slug: string): ProjectAsset[] {
-  if (isWorkspaceAway(root)) return [];
+  if (isWorkspaceAway(root) || !projectExists(root, slug)) return [];
   const folder = ensureProjectAssetsDir(root, slug);
   return readdirSync(folder, { withFileTypes: true })
     .filter((entry) => entry.isFile())
@@ -38,7 +38,7 @@ export async function uploadProjectAsset(
 export function deleteProjectAsset(root: string, slug: string, filename: string): void {
   if (!isPathSegment(filename)) throw new Error(`Refusing to delete asset outside assets directory: ${filename}`);
   const path = join(getProjectAssetsPath(root, slug), filename);
-  if (!existsSync(path)) return;
+  if (!projectExists(root, slug) || !existsSync(path)) return;
   try {
     rmSync(path);
   } catch (error) {

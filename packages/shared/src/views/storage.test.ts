@@ -58,10 +58,11 @@ test('a file with a mistake shows the default views and is not saved over', () =
   expect(readFileSync(file, 'utf8')).toBe('{"views": [');
   writeFileSync(file, 'null');
   expect(ids()).toEqual([]);
-  writeFileSync(file, '{"views": [null, {"name": "Mine"}]}');
+  const text = '{"views": [null, {"name": "Mine", "expression": "isFlagged"}]}';
+  writeFileSync(file, text);
   const [mine] = listViews(root);
-  expect(mine).toEqual({ id: 'view-1', name: 'Mine' });
+  expect(mine).toEqual({ id: 'view-1', name: 'Mine', expression: 'isFlagged' });
   saveViews(root, [mine!]);
   const copies = readdirSync(root).filter((name) => name.startsWith('views.json.unreadable-'));
-  expect(copies.map((name) => readFileSync(join(root, name), 'utf8'))).toEqual(['{"views": [null, {"name": "Mine"}]}']);
+  expect(copies.map((name) => readFileSync(join(root, name), 'utf8'))).toEqual([text]);
 });

@@ -73,16 +73,20 @@ const workspaceForm = jsonForm({
 const PERMISSIONS = words(`allowedBashPatterns deniedBashPatterns allowedMcpPatterns deniedMcpPatterns
   allowedApiEndpoints allowedWritePaths blockedTools blockedCommandHints`);
 
+const isDay = (value: unknown) => /^\d{4}-\d\d-\d\d$/.test(`${value}`);
+
 const permissionsForm = jsonForm({
-  fits: ofRecord((stored) => hasSome(stored, PERMISSIONS) || hasOnly(stored, ['version'])),
+  fits: ofRecord((stored) => hasSome(stored, PERMISSIONS) || (hasOnly(stored, ['version']) && isDay(stored.version))),
   traces: new RegExp(`"(?:${PERMISSIONS.join('|')})"`),
 });
+
+const doesSomething = (matcher: unknown) => isRecord(matcher) && hasSome(matcher, ['actions', 'hooks']);
 
 /** The lists stand under the names of events; by mistake there is one list of all. */
 const isAutomations = (events: unknown) =>
   isRecord(events)
-    ? Object.values(events).every((matchers) => typeof matchers === 'object')
-    : Array.isArray(events) && events.some((matcher) => isRecord(matcher) && 'actions' in matcher);
+    ? Object.entries(events).every(([event, list]) => /^[A-Z]/.test(event) || [list].flat().some(doesSomething))
+    : Array.isArray(events) && events.some(doesSomething);
 
 const automationsForm = jsonForm({
   fits: ofRecord(({ automations, tasks, hooks }) => [automations, tasks, hooks].some(isAutomations)),
@@ -103,7 +107,7 @@ const listForm = (name: string, fits: (entry: Stored) => boolean): Form =>
 const labelsForm = listForm('labels', (label) => hasId(label) || 'children' in label);
 const viewsForm = listForm(
   'views',
-  (view) => 'expression' in view || hasOnly(view, words('id name description color')),
+  (view) => 'expression' in view || (hasId(view) && hasOnly(view, words('id name description color'))),
 );
 const triggersForm = listForm('triggers', (trigger) => hasSome(trigger, ['transport', 'auth']));
 
@@ -184,7 +188,7 @@ export const colleagueForm = jsonForm({
     (stored) =>
       'instructions' in stored ||
       [stored.sources, stored.skills, stored.files].every(Array.isArray) ||
-      hasOnly(stored, COLLEAGUE_FIELDS),
+      ('role' in stored && hasOnly(stored, COLLEAGUE_FIELDS)),
   ),
   traces: /"(?:instructions|llmConnection|bornFrom)"/,
   fields: COLLEAGUE_FIELDS,
@@ -214,11 +218,10 @@ export const taskForm = yamlForm('nodes');
 
 export const isSessionHeader = (stored: unknown): stored is Stored =>
   isRecord(stored) && ('workspaceRootPath' in stored || typeof stored.lastUsedAt === 'number');
-const isMessage = ofRecord((line) => hasId(line) && 'type' in line && typeof line.timestamp === 'number');
 
-/** Many programs keep a log of that name. Where the header is lost, the first line is a message. */
+/** Many programs keep a log of that name. */
 export const sessionForm = jsonForm({
-  fits: (line) => isSessionHeader(line) || isMessage(line),
+  fits: isSessionHeader,
   traces: /"(?:workspaceRootPath|lastUsedAt)":/,
   isNeverEmpty: true,
 });

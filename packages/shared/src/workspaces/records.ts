@@ -63,7 +63,7 @@ const KINDS = {
     file: 'canvas.json',
     form: canvasForm,
     ownNames: /^[0-9a-f]{16}$/,
-    parts: 'canvas.unrepaired.json blocks assets code runs.jsonl assistant.json',
+    parts: 'canvas.unrepaired.json canvas.binned.json blocks assets code runs.jsonl assistant.json',
   },
 } as const satisfies Record<string, Kind>;
 
@@ -79,6 +79,10 @@ export function isRecordOurs(root: string, kind: RecordKind, name: string, file:
   const path = join(getRecordsPath(root, kind), name, file);
   return isFileOfForm(path, ownNames?.test(name) ? () => true : form, name);
 }
+
+/** Whether somebody else's file stands where the record's would be. */
+export const isRecordForeign = (root: string, kind: RecordKind, name: string): boolean =>
+  existsSync(join(getRecordsPath(root, kind), name, KINDS[kind].file)) && !isRecordOurs(root, kind, name);
 
 /** Hidden folders are an import that still runs or was cut off. */
 export const listRecords = (root: string, kind: RecordKind): string[] =>

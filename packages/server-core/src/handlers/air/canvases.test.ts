@@ -1,7 +1,10 @@
+import { readFileSync, writeFileSync } from 'node:fs';
 import { findBlock, type AirBlock, type AirCanvas } from '@velto/shared/air/spec';
 import * as storage from '@velto/shared/air/storage/index';
 import { freshConfigFolder } from '@velto/test-kit/config-folder';
 import { expect, it, onTestFinished, vi } from 'vitest';
+import { sweepSessions } from '../../air/session-sweep.ts';
+import { BLOCK_SESSION_PREFIX } from '../../air/block-session.ts';
 import { startHandlers } from '../handlers-fixture.ts';
 
 it('answers a change with runs as they are once it is saved, and not as they were before', async () => {
@@ -23,4 +26,34 @@ it('answers a change with runs as they are once it is saved, and not as they wer
   const answer = await app.call<AirCanvas>('air:changeCanvas', workspaceId, canvas.id, { instructions: 'Be brief' });
   expect(answer.instructions).toBe('Be brief');
   expect(findBlock(answer, 'a')?.status).toBe('done');
+});
+
+it('puts a damaged canvas into the bin as it is, and goes on deleting the sessions that nothing names', async () => {
+  freshConfigFolder();
+  const app = await startHandlers();
+  onTestFinished(() => app.close());
+  const { manager, workspaceId } = app.engine;
+  const call = <T>(channel: string, ...args: unknown[]) => app.call<T>(channel, workspaceId, ...args);
+  const [workspace] = manager.getWorkspaces();
+  const { id } = await call<AirCanvas>('air:createCanvas', 'Garden');
+  const [named] = await Promise.all(
+    [1, 2].map(() => manager.createSession(workspaceId, { name: BLOCK_SESSION_PREFIX, hidden: true })),
+  );
+  const file = storage.getCanvasPath(workspace!.rootPath, id, 'canvas.json');
+  const damaged = `{ "name": "Garden", "blocks": [{ "id": "a", "sessionId": "${named!.id}" `;
+  writeFileSync(file, damaged);
+
+  await sweepSessions(manager, workspace!, Number.MAX_SAFE_INTEGER);
+  expect(manager.getSessions(workspaceId).map((session) => session.id)).toEqual([named!.id]);
+
+  await expect(call('air:destroyCanvas', id)).rejects.toThrow('only a binned canvas');
+  expect(await call('air:listCanvases')).toMatchObject([{ id, name: 'Garden' }]);
+  await call('air:setCanvasBinned', id, true);
+  expect([await call('air:listCanvases'), await call('air:listBinnedCanvases')]).toMatchObject([[], [{ id }]]);
+  expect(readFileSync(file, 'utf8')).toBe(damaged);
+  await call('air:setCanvasBinned', id, false);
+  expect(await call('air:listBinnedCanvases')).toEqual([]);
+  await call('air:setCanvasBinned', id, true);
+  await call('air:destroyCanvas', id);
+  expect([await call('air:listCanvases'), await call('air:listBinnedCanvases')]).toEqual([[], []]);
 });

@@ -89,6 +89,8 @@ function registerCanvases(server: Server, { sessionManager: { air } }: HandlerDe
   );
   server.handle(C.SET_CANVAS_BINNED, async (_, workspaceId, id, binned) => {
     if (binned) await air.runs.cancelAll(at(workspaceId, id));
+    if (storage.isCanvasDamaged(rootOf(workspaceId), id))
+      return storage.binDamagedCanvas(rootOf(workspaceId), id, binned);
     return changeOutside(at(workspaceId, id), (root) => storage.setCanvasBinned(root, id, binned));
   });
   server.handle(C.DESTROY_CANVAS, (_, workspaceId, id) => air.canvases.destroy(at(workspaceId, id)));

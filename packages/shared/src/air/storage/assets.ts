@@ -8,6 +8,7 @@ import {
   sanitizeAssetFilename,
   writeAsset,
 } from '../../projects/assets.ts';
+import { isRecordForeign } from '../../workspaces/records.ts';
 import type { CanvasAssetInfo, CanvasAssetUpload } from '../types.ts';
 import { getCanvasPath } from './paths.ts';
 
@@ -68,7 +69,7 @@ function findInside(assets: string, relativePath: string, kind: string): string 
 export function deleteCanvasAsset(root: string, canvasId: string, relativePath: string): void {
   const assets = assetsOf(root, canvasId);
   const path = findInside(assets, relativePath, 'asset');
-  if (!path) return;
+  if (!path || isRecordForeign(root, 'canvas', canvasId)) return;
   rmSync(path);
   for (let folder = dirname(path); folder !== assets && readdirSync(folder).length === 0; folder = dirname(folder)) {
     rmdirSync(folder);
@@ -77,5 +78,5 @@ export function deleteCanvasAsset(root: string, canvasId: string, relativePath: 
 
 export function deleteCanvasAssetFolder(root: string, canvasId: string, relativePath: string): void {
   const path = findInside(assetsOf(root, canvasId), relativePath, 'folder');
-  if (path) rmSync(path, { recursive: true });
+  if (path && !isRecordForeign(root, 'canvas', canvasId)) rmSync(path, { recursive: true });
 }

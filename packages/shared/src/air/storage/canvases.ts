@@ -1,6 +1,6 @@
 import { copyFileSync, mkdirSync, renameSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
-import { atomicWriteFileSync, stampOfFile, tryReadJsonFileSync } from '../../utils/disk/files.ts';
+import { atomicWriteFileSync, readTextFile, stampOfFile, tryReadJsonFileSync } from '../../utils/disk/files.ts';
 import { isRecord } from '../../utils/is-record.ts';
 import { createPauses } from '../../utils/pauses.ts';
 import { namesIn } from '../../utils/disk/names-in.ts';
@@ -13,35 +13,48 @@ import { abstractName, countCanvasNodes, emptyCanvas, newBlockId } from '../canv
 import { compact } from '../../utils/compact.ts';
 import type { AirCanvas, AirCanvasSummary } from '../types.ts';
 import { isStoredCanvas, lostMembers, toCanvas } from './canvas-record.ts';
-import { CANVAS_FILE, canvasWritten, getCanvasPath, requireStorableId, writeJson } from './paths.ts';
+import { CANVAS_FILE, canvasWritten, filesOf, getCanvasPath, requireStorableId, writeJson } from './paths.ts';
 
 /** The file as it was before members that can't be read were left out of it. */
 export const UNREPAIRED_FILE = 'canvas.unrepaired.json';
+/** Says that a canvas is in the bin whose own file can't be read, and so can't say it. */
+const BINNED_FILE = 'canvas.binned.json';
 const MIGRATED_SUFFIX = '.migrated';
 
 const fileOf = (root: string, canvasId: string) => getCanvasPath(root, canvasId, CANVAS_FILE);
+const binnedFileOf = (root: string, canvasId: string) => getCanvasPath(root, canvasId, BINNED_FILE);
 
 export const canvasExists = (root: string, canvasId: string): boolean =>
   isRecordOurs(root, 'canvas', requireStorableId(canvasId));
 
 export const listCanvasIds = (root: string): string[] => listRecords(root, 'canvas');
 
+const SESSION_ID = /"sessionId"\s*:\s*"([^"]+)"/g;
+
 /** By file, as long as it is the same: a canvas can hold megabytes, and the list shows a line of it. */
 const summaries = new Map<string, { stamp: string; summary: AirCanvasSummary }>();
 
 function summaryOf(root: string, id: string): AirCanvasSummary {
   const file = fileOf(root, id);
-  const stamp = stampOfFile(file);
+  const stamp = [file, binnedFileOf(root, id)].map(stampOfFile).join();
   const known = summaries.get(file);
   if (known?.stamp === stamp) return known.summary;
-  const summary = readSummary(file, id);
+  const summary = readSummary(root, id);
   summaries.set(file, { stamp, summary });
   return summary;
 }
 
-function readSummary(file: string, id: string): AirCanvasSummary {
-  const stored = tryReadJsonFileSync(file);
-  const canvas = isStoredCanvas(stored) ? toCanvas(stored, id, 0) : emptyCanvas(0);
+/** Of a damaged one what is left to tell. */
+function salvage(root: string, id: string): AirCanvas {
+  const [beginning = ''] = (readTextFile(fileOf(root, id)) ?? '').split('"blocks"', 1);
+  const [, name] = /"name"\s*:\s*"([^"\\]+)"/.exec(beginning) ?? [];
+  const mark = tryReadJsonFileSync(binnedFileOf(root, id));
+  return { ...emptyCanvas(0), name, deletedAt: isRecord(mark) ? Number(mark.deletedAt) : undefined };
+}
+
+function readSummary(root: string, id: string): AirCanvasSummary {
+  const stored = tryReadJsonFileSync(fileOf(root, id));
+  const canvas = isStoredCanvas(stored) ? toCanvas(stored, id, 0) : salvage(root, id);
   const { name, icon, updatedAt, deletedAt } = canvas;
   return compact({ id, name, icon, updatedAt, blockCount: countCanvasNodes(canvas), deletedAt });
 }
@@ -95,10 +108,26 @@ export const setCanvasIcon = (root: string, canvasId: string, icon: string | nul
 export const setCanvasBinned = (root: string, canvasId: string, binned: boolean): void =>
   setFields(root, canvasId, { deletedAt: binned ? Date.now() : undefined });
 
+export const isCanvasDamaged = (root: string, canvasId: string): boolean =>
+  canvasExists(root, canvasId) && !isStoredCanvas(tryReadJsonFileSync(fileOf(root, canvasId)));
+
+/** Its file stays as it is, since somebody may want to mend it. */
+export function binDamagedCanvas(root: string, canvasId: string, binned: boolean): Promise<void> {
+  const file = binnedFileOf(root, canvasId);
+  if (binned) writeJson(root, canvasId, file, { deletedAt: Date.now() });
+  else filesOf(root, canvasId).remove(file);
+  return canvasWritten(root, canvasId);
+}
+
+/** In no order. Of what can't be read, each text counts that may be an id: what nobody names is deleted. */
+export function readSessionIds(root: string, canvasId: string): string[] {
+  const files = [fileOf(root, canvasId), getCanvasPath(root, canvasId, UNREPAIRED_FILE)];
+  return files.flatMap((file) => Array.from((readTextFile(file) ?? '').matchAll(SESSION_ID), ([, id]) => id!));
+}
+
 export async function destroyCanvas(root: string, canvasId: string): Promise<void> {
   if (!canvasExists(root, canvasId)) return;
-  if (loadCanvas(root, canvasId).deletedAt === undefined)
-    throw new Error('Air: only a binned canvas can be destroyed.');
+  if (summaryOf(root, canvasId).deletedAt === undefined) throw new Error('Air: only a binned canvas can be destroyed.');
   // A write that is still on its way would bring the canvas back.
   await canvasWritten(root, canvasId).catch(() => {});
   await removeLargeRecord(root, 'canvas', canvasId);
