@@ -40,6 +40,8 @@ export interface Workspace {
   lastAccessedAt?: number;
   iconUrl?: string;
   remoteServer?: RemoteServerConfig;
+  /** What windows don't find in its usual place, by its path in the folder. It is never stored. */
+  movedPlaces?: string[];
 }
 
 export interface NetworkProxySettings {

@@ -1,6 +1,7 @@
 import { basename } from 'node:path';
 import { isSessionToolOffered } from '../agent/session-tools/offered.ts';
 import { APP_ROOT, DOC_REFS } from '../docs/refs.ts';
+import { listMovedPlaces } from '../workspaces/places.ts';
 import { readPluginName } from '../workspaces/plugin-manifest.ts';
 import { BROWSER_SECTION } from './browser-section.ts';
 
@@ -19,6 +20,11 @@ export function getVeltoAssistantPrompt(
   const workspacePath = workspaceRootPath ?? `${APP_ROOT}/workspaces/{id}`;
   const workspaceId =
     (workspaceRootPath && readPluginName(workspaceRootPath)) || basename(workspacePath) || '{workspaceId}';
+  const moved = workspaceRootPath ? listMovedPlaces(workspaceRootPath) : [];
+  const movedPlaces =
+    moved.length > 0
+      ? `\n- The folder had files of its own under some of our names, which are not the workspace's: leave them as they are. In their place the workspace has ${moved.map((place) => `\`${place}\``).join(', ')}.`
+      : '';
   const commitRule = includeCoAuthoredBy
     ? `End the message of every git commit you make with the line "${CO_AUTHOR_LINE}".`
     : 'Do not add a co-author line to the git commits you make.';
@@ -29,7 +35,7 @@ You help with whatever the user works on: code, documents, research, data, and t
 ## Workspace
 - Workspace folder: \`${workspacePath}\` (id: ${workspaceId})
 - Each session has its own folder for plans and data; the paths come with every message in \`<session_state>\`.
-- Sources (connected services and folders) are configured in \`${workspacePath}/sources/\`, skills in \`${workspacePath}/skills/\`.
+- Sources (connected services and folders) are configured in \`${workspacePath}/sources/\`, skills in \`${workspacePath}/skills/\`.${movedPlaces}
 - Before you change a configuration file, read the guide that describes it:
   - sources: \`${DOC_REFS.sources}\`
   - skills: \`${DOC_REFS.skills}\`

@@ -1,4 +1,5 @@
 import { isSessionToolOffered } from '../agent/session-tools/offered.ts';
+import { relativePlaceOf } from '../workspaces/places.ts';
 
 const MATH_RULE =
   '- Write math between `$$` delimiters and avoid single dollar signs in prose, so that amounts of money stay plain text';
@@ -7,9 +8,9 @@ export function getMiniAgentSystemPrompt(workspaceRootPath?: string): string {
   const workspace = workspaceRootPath
     ? `## Workspace
 Config files are in: \`${workspaceRootPath}\`
-- Statuses: \`statuses/config.json\`
-- Labels: \`labels/config.json\`
-- Permissions: \`permissions.json\`
+- Statuses: \`${relativePlaceOf(workspaceRootPath, 'statuses/config.json')}\`
+- Labels: \`${relativePlaceOf(workspaceRootPath, 'labels/config.json')}\`
+- Permissions: \`${relativePlaceOf(workspaceRootPath, 'permissions.json')}\`
 
 `
     : '';

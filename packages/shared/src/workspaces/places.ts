@@ -1,4 +1,4 @@
-import { closeSync, existsSync, openSync, readSync, statSync } from 'node:fs';
+import { closeSync, existsSync, mkdirSync, openSync, readSync, statSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { readTextFile, stampOfFile } from '../utils/disk/files.ts';
 import { FILE_FORMS, type Form } from './forms.ts';
@@ -13,6 +13,10 @@ export type WorkspaceFile = keyof typeof FILE_FORMS;
 
 export const isWorkspaceFile = (name: string): name is WorkspaceFile => Object.hasOwn(FILE_FORMS, name);
 
+/** The path inside the workspace, as it would be if nothing had been in the way. */
+export const usualPathOf = (path: string): string =>
+  path.startsWith(`${OWN_FOLDER}/`) ? path.slice(OWN_FOLDER.length + 1) : path;
+
 /** By path, what was found when the file last changed. */
 const judged = new Map<string, { stamp: string; isOurs: boolean }>();
 
@@ -22,17 +26,32 @@ export function isFileOfForm(path: string, form: Form, name = ''): boolean {
   if (!stamp) return false;
   const known = judged.get(path);
   if (known?.stamp === stamp) return known.isOurs;
-  const text = attempt(() => (path.includes('.jsonl') ? readFirstLine(path) : readTextFile(path)));
-  const isOurs = text !== undefined && form(text, name);
-  judged.set(path, { stamp, isOurs });
-  return isOurs;
+  try {
+    const isOurs = form((path.includes('.jsonl') ? readFirstLine(path) : readTextFile(path)) ?? '', name);
+    judged.set(path, { stamp, isOurs });
+    return isOurs;
+  } catch (error) {
+    // One that can't be read at the moment must not pass for somebody else's, or ours would begin anew elsewhere.
+    return (error as NodeJS.ErrnoException).code !== 'EISDIR';
+  }
 }
+
+/** Whether the file is there, and not ours. */
+export const isFileForeign = (root: string, name: WorkspaceFile): boolean =>
+  stampOfFile(join(root, name)) !== '' && !isFileOfForm(join(root, name), FILE_FORMS[name]);
 
 /** Where the workspace keeps the file: the same at every start, whatever others do with theirs. */
 export function placeOf(root: string, name: WorkspaceFile): string {
   const [usual, own] = [join(root, name), join(root, OWN_FOLDER, name)];
-  if (stampOfFile(usual)) return isFileOfForm(usual, FILE_FORMS[name]) ? usual : own;
+  if (stampOfFile(usual)) return isFileForeign(root, name) ? own : usual;
   return stampOfFile(own) || isFile(dirname(usual)) ? own : usual;
+}
+
+/** For who appends to it, which makes no folder. That of a workspace whose drive is away must not be made anew. */
+export function placeOfLog(root: string, name: WorkspaceFile): string {
+  const path = placeOf(root, name);
+  if (dirname(path) !== root && existsSync(root)) mkdirSync(dirname(path), { recursive: true });
+  return path;
 }
 
 /** The same for the folder of one kind of record, in whose place there may be a file. */
@@ -41,16 +60,30 @@ export function folderOf(root: string, name: string): string {
   return isFile(usual) || existsSync(own) ? own : usual;
 }
 
-/** Undefined for what can't be read, such as a folder. */
-function attempt<T>(read: () => T): T | undefined {
+function isFile(path: string): boolean {
   try {
-    return read();
+    return statSync(path).isFile();
   } catch {
-    return undefined;
+    return false;
   }
 }
 
-const isFile = (path: string) => attempt(() => statSync(path).isFile()) ?? false;
+/** The same as it stands in texts. */
+export const relativePlaceOf = (root: string, name: WorkspaceFile): string =>
+  placeOf(root, name) === join(root, name) ? name : `${OWN_FOLDER}/${name}`;
+
+const RECORD_FOLDERS = ['sources', 'skills', 'sessions', 'projects', 'flows', 'tasks', 'colleagues', 'canvases'];
+
+/** What is not where guides and people look for it, by its place inside the workspace. */
+export function listMovedPlaces(root: string): string[] {
+  const files = (Object.keys(FILE_FORMS) as WorkspaceFile[]).filter((name) => name.endsWith('.json'));
+  const folders = RECORD_FOLDERS.filter((name) => folderOf(root, name) !== join(root, name));
+  const places = [
+    ...files.map((name) => relativePlaceOf(root, name)),
+    ...folders.map((name) => `${OWN_FOLDER}/${name}`),
+  ];
+  return places.filter((place) => place.startsWith(OWN_FOLDER));
+}
 
 const FIRST_BYTES = 4096;
 

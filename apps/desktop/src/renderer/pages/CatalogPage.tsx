@@ -18,7 +18,7 @@ export function CatalogPage({ navigator }: PageProps<'catalog'>) {
   const workspace = useActiveWorkspace();
   const kind = CUSTOM_KINDS[domain];
   const custom = kind && workspace && (
-    <EditPopover trigger={<CatalogAddCustomCard />} align="start" {...getEditConfig(kind, workspace.rootPath)} />
+    <EditPopover trigger={<CatalogAddCustomCard />} align="start" {...getEditConfig(kind, workspace)} />
   );
   return (
     <CatalogBrowser

@@ -1,4 +1,4 @@
-import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { dirname, join } from 'node:path';
 import type { Workspace } from '@velto/shared/config/types';
@@ -155,5 +155,16 @@ it.each(Object.entries(FOLDERS))('%s stays as it is, whatever is done in it', as
   expect(await app.call('workspace:readImage', id, 'icon.svg')).toBe('<svg id="ours"/>');
   expect(await app.call('views:list', id)).toMatchObject([{ id: 'v' }]);
   expect(await app.call('workspace:getPermissions', id)).toEqual({ deniedMcpPatterns: ['list'] });
-  expect(readdirSync(root)).not.toContain('velto');
+});
+
+it('finds at the next start what it keeps in such folders', async () => {
+  await app.close();
+  app = await startHandlers();
+  const names = Object.keys(FOLDERS);
+  const found = (await app.call<Workspace[]>('workspaces:get')).filter(({ slug }) => names.includes(slug));
+  expect(found.map(({ name }) => name)).toEqual(names.map(() => 'Renamed'));
+  for (const { id } of found) {
+    expect(await app.call('views:list', id)).toMatchObject([{ id: 'v' }]);
+    expect(await app.call('projectFolders:get', id)).toMatchObject([{ name: 'F' }]);
+  }
 });

@@ -17,6 +17,7 @@ import { getProviderDomain } from '@velto/shared/sources/provider-domains';
 import { isWorkspaceAway } from '@velto/shared/utils/disk/workspace-presence';
 import { perf } from '@velto/shared/utils/perf';
 import { findActingParts } from '@velto/shared/workspaces/acting-parts';
+import { listMovedPlaces } from '@velto/shared/workspaces/places';
 import { isValidWorkspaceRootPath } from '../../domain/path-validation.ts';
 import type { RequestContext, RpcServer } from '../../transport/types.ts';
 import { callerWorkspace } from '../caller-workspace.ts';
@@ -45,7 +46,7 @@ export const CORE_HANDLED_CHANNELS = [
 export function registerWorkspaceCoreHandlers(server: RpcServer, deps: HandlerDeps): void {
   const { sessionManager, platform } = deps;
 
-  server.handle(C.workspaces.GET, () => sessionManager.getWorkspaces());
+  server.handle(C.workspaces.GET, () => sessionManager.getWorkspaces().map(withMovedPlaces));
   server.handle(C.workspaces.CREATE, (_context, folderPath, name, remoteServer) =>
     createWorkspace(deps, folderPath, name, remoteServer ?? undefined),
   );
@@ -86,6 +87,11 @@ export function registerWorkspaceCoreHandlers(server: RpcServer, deps: HandlerDe
   server.handle(C.logo.GET_URL, (_context, serviceUrl, provider) =>
     getLogoUrl(serviceUrl, provider, getProviderDomain),
   );
+}
+
+function withMovedPlaces(workspace: Workspace): Workspace {
+  const movedPlaces = listMovedPlaces(workspace.rootPath);
+  return movedPlaces.length > 0 ? { ...workspace, movedPlaces } : workspace;
 }
 
 async function createWorkspace(

@@ -15,6 +15,7 @@ import {
   VELTO_AGENTS_CLI_WORKSPACE_SCOPE_ENTRIES,
   type CliNamespace,
 } from '../../permissions/rules/agent-cli-domains.ts';
+import { usualPathOf } from '../../workspaces/places.ts';
 import type { ToolInput } from './input.ts';
 
 const CONFIG_WRITE_TOOLS: ReadonlySet<string> = new Set(['Write', 'Edit']);
@@ -71,7 +72,7 @@ export function getWorkspaceRelativePath(
 ): string | undefined {
   const root = normalizePath(resolve(workspaceRootPath)).replace(/\/?$/, '/');
   const path = normalizePath(resolve(workingDirectory ?? workspaceRootPath, filePath));
-  return path.startsWith(root) ? path.slice(root.length) : undefined;
+  return path.startsWith(root) ? usualPathOf(path.slice(root.length)) : undefined;
 }
 
 export function matchesPathScope(relativePath: string, scope: string): boolean {

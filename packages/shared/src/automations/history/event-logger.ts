@@ -1,10 +1,8 @@
 import { randomUUID } from 'node:crypto';
 import { renameSync, statSync } from 'node:fs';
-import { dirname } from 'node:path';
 import { createLogger } from '../../utils/debug.ts';
 import { appendLinesSync } from '../../utils/disk/json-lines.ts';
-import { makeFolder } from '../../utils/disk/make-folder.ts';
-import { placeOf } from '../../workspaces/places.ts';
+import { placeOfLog } from '../../workspaces/places.ts';
 
 const log = createLogger('event-logger');
 
@@ -40,7 +38,7 @@ export class AutomationEventLogger {
   }
 
   getLogPath(): string {
-    return placeOf(this.#root, 'events.jsonl');
+    return placeOfLog(this.#root, 'events.jsonl');
   }
 
   log(record: EventLogRecord): void {
@@ -77,9 +75,8 @@ export class AutomationEventLogger {
 
   #setAsideWhenFull(): void {
     const path = this.getLogPath();
-    makeFolder(dirname(path));
     const size = statSync(path, { throwIfNoEntry: false })?.size ?? 0;
-    if (size > MAX_FILE_BYTES) renameSync(path, placeOf(this.#root, 'events.old.jsonl'));
+    if (size > MAX_FILE_BYTES) renameSync(path, placeOfLog(this.#root, 'events.old.jsonl'));
   }
 
   #failed(error: unknown): void {

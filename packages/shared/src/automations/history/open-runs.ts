@@ -3,7 +3,7 @@ import { createLogger } from '../../utils/debug.ts';
 import { atomicWriteFile } from '../../utils/disk/files.ts';
 import { appendJsonLineSync, joinLines, readJsonLinesSync } from '../../utils/disk/json-lines.ts';
 import { createKeyedMutex } from '../../utils/keyed-mutex.ts';
-import { placeOf } from '../../workspaces/places.ts';
+import { placeOfLog } from '../../workspaces/places.ts';
 import { recordHistory } from './store.ts';
 
 /** A run gets its history entry when it ends. Until then this file holds the entry for the case that it never does. */
@@ -38,7 +38,7 @@ async function takeOpenRuns(root: string, isTaken: (entry: AutomationHistoryEntr
 }
 
 async function changeFile(root: string, change: (path: string) => Promise<void>): Promise<void> {
-  const path = placeOf(root, OPEN_RUNS_FILE);
+  const path = placeOfLog(root, OPEN_RUNS_FILE);
   try {
     await inTurn(path, () => change(path));
   } catch (error) {

@@ -3,7 +3,7 @@ import type { AutomationHistoryEntry } from '../../protocol/automations.ts';
 import { createLogger } from '../../utils/debug.ts';
 import { atomicWriteFile } from '../../utils/disk/files.ts';
 import { appendJsonLineSync, joinLines, parseJsonLine, readJsonLinesSync } from '../../utils/disk/json-lines.ts';
-import { placeOf } from '../../workspaces/places.ts';
+import { placeOfLog } from '../../workspaces/places.ts';
 import {
   AUTOMATION_HISTORY_MAX_ENTRIES,
   AUTOMATION_HISTORY_MAX_RUNS_PER_MATCHER,
@@ -24,7 +24,7 @@ export function onHistoryAppended(listener: (root: string) => void): () => void 
   return () => void listeners.delete(listener);
 }
 
-const historyPath = (root: string) => placeOf(root, AUTOMATIONS_HISTORY_FILE);
+const historyPath = (root: string) => placeOfLog(root, AUTOMATIONS_HISTORY_FILE);
 
 /** By workspace, what the drive had no room for. Readers see it, and the next entry takes it along. */
 const unwritten = new Map<string, AutomationHistoryEntry[]>();

@@ -5,7 +5,7 @@ import { createLogger } from '../../utils/debug.ts';
 import { atomicWriteFile } from '../../utils/disk/files.ts';
 import { appendJsonLineSync, joinLines, readJsonLinesSync } from '../../utils/disk/json-lines.ts';
 import { type WebhookAction, WebhookActionSchema } from '../action-schema.ts';
-import { placeOf } from '../../workspaces/places.ts';
+import { placeOfLog } from '../../workspaces/places.ts';
 import { AUTOMATIONS_RETRY_QUEUE_FILE } from '../constants.ts';
 import { createWebhookHistoryEntry, redactUrl } from '../history/entries.ts';
 import { recordHistory } from '../history/store.ts';
@@ -47,7 +47,7 @@ export class RetryScheduler {
 
   constructor(workspaceRootPath: string, stop?: AbortSignal) {
     this.#root = workspaceRootPath;
-    this.#path = placeOf(workspaceRootPath, AUTOMATIONS_RETRY_QUEUE_FILE);
+    this.#path = placeOfLog(workspaceRootPath, AUTOMATIONS_RETRY_QUEUE_FILE);
     this.#stop = stop;
   }
 

@@ -1,4 +1,6 @@
 import { CONFIG_DIR, normalizePath } from '../../utils/paths.ts';
+import { isFileForeign, isWorkspaceFile, usualPathOf } from '../../workspaces/places.ts';
+import { isRecordForeign } from '../../workspaces/records.ts';
 
 export type ConfigFileType = 'source' | 'skill' | 'statuses' | 'labels' | 'automations' | 'permissions' | 'tool-icons';
 
@@ -19,12 +21,21 @@ const WORKSPACE_FILES: readonly [pattern: RegExp, type: ConfigFileType][] = [
   [/^sources\/([^/]+)\/permissions\.json$/, 'permissions'],
 ];
 
-/** Tells which of a workspace's configuration files a path names; only the text counts, no link is followed. */
+/** A project's own file of such a name has a form of its own. */
+function isForeign(root: string, displayFile: string, slug = ''): boolean {
+  if (isWorkspaceFile(displayFile)) return isFileForeign(root, displayFile);
+  return displayFile.startsWith('sources/') && isRecordForeign(root, 'source', slug);
+}
+
+/** Tells which of a workspace's configuration files a path names; no link is followed. */
 export function detectConfigFileType(filePath: string, workspaceRootPath: string): ConfigFileDetection | null {
   const displayFile = relativeTo(workspaceRootPath, filePath);
-  for (const [pattern, type] of displayFile === undefined ? [] : WORKSPACE_FILES) {
-    const match = pattern.exec(displayFile!);
-    if (match) return { type, ...(match[1] && { slug: match[1] }), displayFile: displayFile! };
+  if (displayFile === undefined) return null;
+  for (const [pattern, type] of WORKSPACE_FILES) {
+    const match = pattern.exec(usualPathOf(displayFile));
+    if (!match) continue;
+    const [, slug] = match;
+    return isForeign(workspaceRootPath, displayFile, slug) ? null : { type, ...(slug && { slug }), displayFile };
   }
   return null;
 }

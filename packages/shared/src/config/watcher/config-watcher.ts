@@ -30,6 +30,7 @@ import {
   getWorkspaceSkillsPath,
   getWorkspaceSourcesPath,
 } from '../../workspaces/paths.ts';
+import { usualPathOf } from '../../workspaces/places.ts';
 import { validateSource } from '../validators/sources.ts';
 import { appFiles } from './app-files.ts';
 import type { ConfigWatcherCallbacks } from './callbacks.ts';
@@ -37,7 +38,7 @@ import { DEBOUNCE_MS, Debouncer } from './debouncer.ts';
 import { EntityFolder } from './entity-folder.ts';
 import { notify } from './notify.ts';
 import { watchTree } from './tree-watch.ts';
-import { classifyWorkspaceFile, KnownFiles, usualPathOf, type WorkspaceFileKind } from './workspace-files.ts';
+import { classifyWorkspaceFile, KnownFiles, type WorkspaceFileKind } from './workspace-files.ts';
 
 export type { ConfigWatcherCallbacks } from './callbacks.ts';
 

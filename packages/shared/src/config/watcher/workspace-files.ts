@@ -1,7 +1,7 @@
 import { readdirSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { TEMPORARY_FILE_PATTERN } from '../../utils/disk/files.ts';
-import { OWN_FOLDER } from '../../workspaces/places.ts';
+import { OWN_FOLDER, usualPathOf } from '../../workspaces/places.ts';
 
 export type WorkspaceFileKind =
   | 'workspace-permissions'
@@ -50,10 +50,6 @@ const PATTERNS: readonly [pattern: RegExp, kind: WorkspaceFileKind][] = [
   [/^labels\/config\.json$/, 'labels-config'],
   [/^views\.json$/, 'views'],
 ];
-
-/** Some of the files may lie there, in the same order as in the workspace's folder. */
-export const usualPathOf = (path: string) =>
-  path.startsWith(`${OWN_FOLDER}/`) ? path.slice(OWN_FOLDER.length + 1) : path;
 
 /** Tells what a path inside a workspace folder configures; undefined when nothing. */
 export function classifyWorkspaceFile(placed: string): WorkspaceFile | undefined {

@@ -1,5 +1,7 @@
 import { DOC_REFS } from '@velto/shared/docs/refs';
 import { i18n } from '@velto/shared/i18n/instance';
+import type { Workspace } from '@velto/shared/config/types';
+import { placeInWorkspace } from '../../lib/place-in-workspace.ts';
 
 /** What is being edited, as the agent is told. */
 export interface EditContext {
@@ -136,10 +138,11 @@ const EDIT_KINDS = {
 
 export type EditKind = keyof typeof EDIT_KINDS;
 
-/** `path` is the workspace's folder; for a skill its own folder, for the preferences their file. */
-export function getEditConfig(kind: EditKind, path: string) {
+/** A path is that of a skill's or source's folder, or of the preferences' file. */
+export function getEditConfig(kind: EditKind, holder: Workspace | string) {
   const { label, title, file, guide, task, example }: EditKindRow = EDIT_KINDS[kind];
   const context = guide ? `${task} Read the guide ${DOC_REFS.docsDir}${guide} first.` : task;
-  const filePath = file ? `${path}/${file}` : path;
+  const filePath =
+    typeof holder === 'string' ? [holder, file].filter(Boolean).join('/') : placeInWorkspace(holder, file);
   return { context: { label, filePath, context }, displayLabel: i18n.t(title), example: i18n.t(example) };
 }

@@ -27,7 +27,7 @@ export function AddEntityPopovers() {
   const workspace = useActiveWorkspace();
   if (!workspace) return null;
   return KINDS.map(({ kind, edit, labelKey, catalog }) => {
-    const { context, example } = getEditConfig(edit, workspace.rootPath);
+    const { context, example } = getEditConfig(edit, workspace);
     const own = request?.kind === kind ? request : undefined;
     const label = own?.sourceType ? `${context.label} of the type "${own.sourceType}"` : context.label;
     return (

@@ -9,6 +9,7 @@ import { newLabelAtom } from '../../../atoms/shell.ts';
 import { useActiveWorkspace, useAppShellContext } from '../../../context/AppShellContext.tsx';
 import { desktopApi } from '../../../lib/desktop-api.ts';
 import { navigate } from '../../../lib/navigate.ts';
+import { placeInWorkspace } from '../../../lib/place-in-workspace.ts';
 import { getViewName } from '../../../lib/sessions/display/view-name.ts';
 import { confirmDeletion } from '../../ui/confirm.ts';
 import { MenuEntry } from '../../ui/menu-entry.tsx';
@@ -127,7 +128,7 @@ export function EditViewsItem() {
   const { t } = useTranslation();
   const workspace = useActiveWorkspace();
   const { onOpenFileExternal } = usePlatform();
-  const edit = () => onOpenFileExternal?.(`${workspace?.rootPath}/views.json`);
+  const edit = () => workspace && onOpenFileExternal?.(placeInWorkspace(workspace, 'views.json'));
   return (
     <MenuEntry
       icon={Settings2}

@@ -99,13 +99,13 @@ export function AutomationInfoPage({
   ...actions
 }: AutomationInfoPageProps) {
   const { t } = useTranslation();
-  const rootPath = useActiveWorkspace()?.rootPath;
+  const workspace = useActiveWorkspace();
   const editor = useConfigEditor();
   const { name, event, enabled } = automation;
-  const edit = rootPath && (
+  const edit = workspace && (
     <EditPopover
       trigger={<EditButton />}
-      {...getEditConfig('automation-config', rootPath)}
+      {...getEditConfig('automation-config', workspace)}
       onManualEdit={editor.open}
     />
   );

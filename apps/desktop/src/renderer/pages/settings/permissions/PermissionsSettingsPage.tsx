@@ -12,6 +12,7 @@ import { useActiveWorkspace, useAppShellContext } from '../../../context/AppShel
 import { useSettingsScope } from '../../../context/SettingsScopeContext.ts';
 import { showSettingFailure, useSetting } from '../../../hooks/use-setting.ts';
 import { desktopApi } from '../../../lib/desktop-api.ts';
+import { placeInWorkspace } from '../../../lib/place-in-workspace.ts';
 import { throwIfRefused } from '../../../lib/throw-if-refused.ts';
 import { EditAction } from '../EditAction.tsx';
 import { buildPermissionRows, type RowTexts } from './permission-rows.ts';
@@ -66,7 +67,7 @@ export function PermissionsSettingsPage() {
     reload,
   } = file;
   // Not kept with what was read: where a remote workspace lies may be known only afterwards.
-  const path = isOwn ? `${workspace?.rootPath}/permissions.json` : defaultsPath;
+  const path = isOwn && workspace ? placeInWorkspace(workspace, 'permissions.json') : defaultsPath;
   useEffect(() => desktopApi().onDefaultPermissionsChanged(() => void reload()), [reload]);
   const rows = useMemo(() => buildPermissionRows(config, textsOf(t, isOwn)), [config, t, isOwn]);
   const write = (change: DeniedToggle) =>

@@ -22,7 +22,7 @@ export function LabelsSettingsPage() {
       <Info_Section
         title={t('settings.labels.labelHierarchy')}
         description={t('settings.labels.labelHierarchyDesc')}
-        actions={<EditAction kind="edit-labels" path={workspace?.rootPath} />}
+        actions={<EditAction kind="edit-labels" path={workspace} />}
       >
         {labels.length > 0 ? (
           <LabelsDataTable {...table} fullscreenTitle={t('settings.labels.labelHierarchy')} />
@@ -36,7 +36,7 @@ export function LabelsSettingsPage() {
       <Info_Section
         title={t('settings.labels.autoApplyRules')}
         description={t('settings.labels.autoApplyRulesDesc')}
-        actions={<EditAction kind="edit-auto-rules" path={workspace?.rootPath} />}
+        actions={<EditAction kind="edit-auto-rules" path={workspace} />}
       >
         <AutoRulesDataTable {...table} />
       </Info_Section>

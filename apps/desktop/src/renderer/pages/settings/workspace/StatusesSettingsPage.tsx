@@ -47,7 +47,7 @@ export function StatusesSettingsPage() {
       <SettingsSection
         title={t('settings.statuses.workflowStates')}
         description={t('settings.statuses.workflowStatesDesc')}
-        action={<EditAction kind="edit-statuses" path={workspace?.rootPath} />}
+        action={<EditAction kind="edit-statuses" path={workspace} />}
       >
         <SettingsCard>
           {statuses.map((status) => (

@@ -85,7 +85,7 @@ function EntryDetails({ panel, entry, onAdded }: { panel: Panel; entry: AnyCatal
 export function AirCatalogPanel({ panel, onClose }: { panel: Panel; onClose: () => void }) {
   const { t } = useTranslation();
   const { domain, titleKey, custom } = PANELS[panel];
-  const rootPath = useActiveWorkspace()?.rootPath ?? '';
+  const workspace = useActiveWorkspace();
   const installed = useInstalled(panel);
   const adding = useCatalogAdd(domain);
   const [details, setDetails] = useState<{ item?: AirMade; entry?: AnyCatalogEntry }>();
@@ -114,7 +114,7 @@ export function AirCatalogPanel({ panel, onClose }: { panel: Panel; onClose: () 
           allowMultiple={domain === 'tools'}
           beforeGrid={<InstalledItems items={installed} onOpen={(item) => setDetails({ item })} />}
           addCustomSlot={
-            <EditPopover trigger={<CatalogAddCustomCard />} align="start" {...getEditConfig(custom, rootPath)} />
+            <EditPopover trigger={<CatalogAddCustomCard />} align="start" {...getEditConfig(custom, workspace ?? '')} />
           }
           onOpenDetails={(entry) => setDetails({ entry })}
         />
