@@ -1,5 +1,6 @@
 import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { missingFrom, pathOfDocument } from '@velto/test-kit/documents/words';
 import { expect, test } from 'vitest';
 import { button, composer, draftOf, said, send, setUpDesktop, turnEnded } from './support/index.ts';
 
@@ -72,6 +73,21 @@ test('text, a pasted picture and a dropped PDF outlive a crash and reach the mod
   await said(desktop.page, 'I have all three.').waitFor();
   await turnEnded(desktop.page);
   for (const name of ['ledger.ts', 'pasted-image-1.png', 'terms.pdf']) expect(sentToModel()).toContain(name);
+});
+
+test('a document goes with its text, and one that cannot be read says why it stays behind', async () => {
+  const { page } = desktop;
+  const lease = readFileSync(pathOfDocument('lease.docx'), 'base64');
+  await giveFile('drop', 'lease.docx', '', lease);
+  await giveFile('drop', 'torn.docx', '', lease.slice(0, 2000));
+  await attachments().getByText('torn.docx').waitFor();
+  desktop.answer({ text: 'I have one of them.' });
+  await composer(page).press('Enter');
+  await said(page, 'I have one of them.').waitFor();
+  await turnEnded(page);
+  await page.getByText('torn.docx, because the file is damaged').waitFor();
+  const [, copy = ''] = /Markdown version: ([^\]]+)/.exec(sentToModel()) ?? [];
+  expect(missingFrom('lease.docx', readFileSync(copy, 'utf8'))).toEqual([]);
 });
 
 test("a click into the field counts also where a button's tooltip covers it", async () => {

@@ -9,6 +9,8 @@ const [path = '', seconds] = process.argv.slice(2);
 const guard = `setTimeout(() => process.kill(process.pid, 'SIGKILL'), ${Number(seconds) * 1000})`;
 new Worker(guard, { eval: true, execArgv: [] }).unref();
 
+process.on('disconnect', () => process.exit());
+
 async function convert(): Promise<Conversion> {
   try {
     const { convertOfficeToMarkdown } = await import('./office-to-markdown.ts');

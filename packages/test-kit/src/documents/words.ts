@@ -13,8 +13,8 @@ const TALK = `Herons / return / 310 nests in 2024 / It’s a record / Pause here
 
 /**
  * What a reader of each file sees, in pieces that stand whole in its text. Word processors, spreadsheets and slides come
- * from LibreOffice (letter, budget, talk), from Python's libraries (minutes, stock, sales), and from hand, as Microsoft's
- * programs write them (lease, pitch, corners, form).
+ * from LibreOffice (letter, budget, talk), from Python's libraries (minutes, stock, sales, formats), and from hand, as Microsoft's
+ * programs write them (lease, club, pitch, corners, form).
  */
 const PIECES = {
   'letter.docx': LETTER,
@@ -25,6 +25,8 @@ const PIECES = {
   'lease.docx': `Copy no. 3 / Lease § 4 / The rent rises to 1250 on 1 July 2024. / Tenant / Noor-Lee / Ida Brandt / Check passport 5512
     signs first / Within 14 days. / Third floor / Pets allowed / Deposit: 900 / Paid in advance. / Keys / front door / Meter / A=12x/7
     Heating / Winter / 80 / Summer / 15 / paid / monthly / العقد ساري لمدة ٢٤ شهرا`,
+  'club.docx': `mailto:ida@example.org / Ida / the site / https://example.org/x / ✓ done / α=0.05 / 東京 / とうきょう / ☒ Vegetarian / 3 Figure
+    in control / h1 / software / Shown to all / x^2√y / one / two / old box / WordArt 99`,
   'budget.xlsx': BUDGET,
   'budget.ods': BUDGET,
   'budget.xls': BUDGET,
@@ -33,6 +35,8 @@ const PIECES = {
     1:30 / Shelf 9 / lower half / left / Moved by Grace / Notes & more / 00123 / TRUE / far away`,
   'sales.xlsx': `Sales / Day / Region / Turnover / 2024-01-05 / North / 1234.5 / 2024-05-01 / South / 987654.321 / 1999-12-31 / West / 0
     Total of all / 986419.821 / Estimated by phone / Source: till 4 / Old figures / https://example.org/sales / Turnover chart`,
+  'formats.xlsx': `1234567 / 1234.5 / 0.5 / 2023-03-15 18:00 / 2023-03-15 / 36:00:00 / 0.000012345 / 12345678.9 / No. 42 / 0.3 / 123456789012
+    5551234567 / 07 / 3.14159 / 99.5°C / 12.345 °C / 12.345% / 1200 / 1000000000000000 / 1.005 / TRUE / #N/A / 2024-05-01 / long / lead`,
   'corners.xlsx': 'first / last',
   'talk.pptx': TALK,
   'talk.odp': TALK,

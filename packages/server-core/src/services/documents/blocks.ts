@@ -14,6 +14,9 @@ const make = (name: string, children: XmlNode[]): XmlElement => ({ name, attribu
 export const toAside = (children: XmlNode[]): XmlElement => make('aside', children);
 const isAside = (node: XmlNode) => !isText(node) && node.name === 'aside';
 
+/** The agent can take it out of the file and look at it. */
+export const toPicture = (part: string): XmlElement => toAside([`\n[Picture in this file: ${part}]\n`]);
+
 /** Blocks are texts that begin and end with a line break, so that they can simply be joined. */
 export function toParagraph(element: XmlElement, before = '\n'): XmlNode[] {
   const text = textsOf(element).trim();
@@ -43,9 +46,11 @@ export const toTable = ({ children }: XmlElement): XmlElement =>
 
 const inLine = (cell: string) =>
   cell
-    .trim()
-    .replaceAll('|', String.raw`\|`)
-    .replace(/\s*\n\s*/g, '<br>');
+    .split('\n')
+    .map((line) => line.trim())
+    .filter(Boolean)
+    .join('<br>')
+    .replaceAll('|', String.raw`\|`);
 
 /** The first row becomes the head; rows may differ in length. */
 export function toMarkdownTable(rows: readonly (readonly string[])[]): string {

@@ -1,10 +1,22 @@
 import type { Archive } from './archive.ts';
-import { find, textsOf, toAside, toCell, toMarkdownTable, toParagraph, toRow, toTable, toText } from './blocks.ts';
+import {
+  find,
+  textsOf,
+  toAside,
+  toCell,
+  toMarkdownTable,
+  toParagraph,
+  toPicture,
+  toRow,
+  toTable,
+  toText,
+} from './blocks.ts';
+import { SIGN_RULES } from './symbols.ts';
 import { attributeOf, foldXml, valuesOf, type XmlElement, type XmlNode, type XmlRule, type XmlRules } from './xml.ts';
 
 export const drop: XmlRule = () => undefined;
 const keep: XmlRule = (element) => element;
-export const TEXT_IN: ReadonlySet<string> = new Set(['t', 'v', 'text']);
+export const TEXT_IN: ReadonlySet<string> = new Set(['t', 'v', 'text', 'instrText']);
 
 const numberOf = (element: XmlElement | undefined, name: string) =>
   Number((element && attributeOf(element, name)) ?? 0) || 0;
@@ -20,7 +32,7 @@ const chooseAlternative: XmlRule = ({ children }) => {
 
 /** Words and slides share most of their elements, down to their names. */
 const OFFICE_RULES: XmlRules = {
-  rPr: drop,
+  ...SIGN_RULES,
   tabs: drop,
   tabLst: drop,
   pPrChange: drop,
@@ -32,10 +44,6 @@ const OFFICE_RULES: XmlRules = {
   br: () => '\n',
   cr: () => '\n',
   noBreakHyphen: () => '-',
-  // Of formulas.
-  num: ({ children }) => [...children, '/'],
-  sub: ({ children }) => ['_', ...children],
-  sup: ({ children }) => ['^', ...children],
   Choice: keep,
   Fallback: keep,
   AlternateContent: chooseAlternative,
@@ -95,5 +103,9 @@ export function drawingRules(archive: Archive, part: string): XmlRules {
     if (!xml) return undefined;
     return toAside([other.type === 'chart' ? readChart(xml) : toText(foldXml(xml, OFFICE_RULES, TEXT_IN))]);
   };
-  return { ...OFFICE_RULES, chart: readOther, relIds: readOther };
+  const readPicture: XmlRule = (element) => {
+    const picture = valuesOf(element).flatMap((value) => relations.get(value) ?? []);
+    return picture.filter(({ type }) => type === 'image').map(({ target }) => toPicture(target));
+  };
+  return { ...OFFICE_RULES, chart: readOther, relIds: readOther, blip: readPicture, imagedata: readPicture };
 }

@@ -1,5 +1,5 @@
 import type { Archive } from './archive.ts';
-import { find, textsOf, toAside, toCell, toParagraph, toRow, toTable, toText } from './blocks.ts';
+import { find, textsOf, toAside, toCell, toParagraph, toPicture, toRow, toTable, toText } from './blocks.ts';
 import { drop } from './drawing.ts';
 import { attributeOf, foldXml, type XmlElement, type XmlRule, type XmlRules } from './xml.ts';
 
@@ -40,6 +40,11 @@ export function readOpenDocument(archive: Archive): string {
     'list-item': ({ children }) => `- ${toText(children).trim().replace(/\n+/g, '\n  ')}\n`,
     list: ({ children }) => `\n${toText(children)}`,
     'text-box': ({ children }) => toAside(children),
+    image: (element) => {
+      const part = attributeOf(element, 'href') ?? '';
+      // A table of a presentation has one of itself beside it.
+      return /^Pictures\/(?!TablePreview)/.test(part) ? toPicture(part) : undefined;
+    },
     desc: (element) => textsOf(element) && `[Picture: ${textsOf(element)}]`,
     note: ({ children }) => toNote(toText(children)),
     creator: (element) => element,

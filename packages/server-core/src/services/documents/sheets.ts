@@ -1,20 +1,27 @@
 import { read, type CellObject, type WorkSheet } from '@e965/xlsx';
+import { engineError } from '@velto/shared/i18n/engine-error';
 import { Archive } from './archive.ts';
 import { toMarkdownTable, toText } from './blocks.ts';
 import { cellText } from './cell-text.ts';
 import { drawingRules, TEXT_IN } from './drawing.ts';
 import { foldXml } from './xml.ts';
 
+/** Cells can share one long text, and so be more than the file holds. */
+const MOST_CHARACTERS = 100_000_000;
+
 /** Rows and columns without a filled cell are left out: a sheet may state any size, and fill its last corner. */
 function sheetRows(sheet: WorkSheet, is1904: boolean): string[][] {
   const rows: Map<number, string>[] = [];
   const columns = new Set<number>();
+  let length = 0;
   // These lists have gaps, which only some ways of walking a list pass over.
   (sheet['!data'] as CellObject[][] | undefined)?.forEach((cells) => {
     const row = new Map<number, string>();
     cells.forEach((cell, column) => {
       const text = cell ? cellText(cell, is1904) : '';
       if (text.trim()) row.set(column, text);
+      length += text.length;
+      if (length > MOST_CHARACTERS) throw engineError('engine.document.tooLarge');
     });
     if (row.size > 0) rows.push(row);
     for (const column of row.keys()) columns.add(column);

@@ -28,7 +28,7 @@ const localName = (name: string) => name.slice(name.indexOf(':') + 1);
 
 /** By name, with or without a prefix. */
 export function attributeOf({ attributes }: XmlElement, name: string): string | undefined {
-  for (const [, key = '', value = ''] of attributes.matchAll(/([^\s=]+)\s*=\s*("[^"]*"|'[^']*')/g)) {
+  for (const [, key = '', value = ''] of attributes.matchAll(/(?:^|\s)([^\s=]+)\s*=\s*("[^"]*"|'[^']*')/g)) {
     if (localName(key) === name) return decode(value.slice(1, -1));
   }
   return undefined;
