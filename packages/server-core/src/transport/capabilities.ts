@@ -34,11 +34,15 @@ export interface FileDialogSpec {
   defaultPath?: string;
   properties: ('openFile' | 'openDirectory' | 'multiSelections' | 'createDirectory')[];
   filters?: { name: string; extensions: string[] }[];
+  /** For who has a chooser of its own, where the system has none. */
+  isSystemOnly?: boolean;
 }
 
 export interface FileDialogResult {
   canceled: boolean;
   filePaths: string[];
+  /** The system has no such dialog, and nobody was asked. */
+  isUnavailable?: boolean;
 }
 
 /** One call of the desktop's browser panes, made for an agent of the server. */

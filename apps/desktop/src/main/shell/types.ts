@@ -25,11 +25,14 @@ export interface OpenDialogSpec {
   defaultPath?: string;
   filters?: { name: string; extensions: string[] }[];
   properties?: ('openFile' | 'openDirectory' | 'multiSelections' | 'showHiddenFiles' | 'createDirectory')[];
+  /** Without a dialog of the system nothing is asked in the page instead. */
+  isSystemOnly?: boolean;
 }
 
 export interface OpenDialogResult {
   canceled: boolean;
   filePaths: string[];
+  isUnavailable?: boolean;
 }
 
 /**

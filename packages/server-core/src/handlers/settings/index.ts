@@ -4,6 +4,7 @@ import * as settings from '@velto/shared/config/settings';
 import { isValidThinkingLevel, THINKING_LEVEL_IDS } from '@velto/shared/config/models/thinking';
 import { i18n } from '@velto/shared/i18n/instance';
 import { RPC_CHANNELS as C } from '@velto/shared/protocol/channels';
+import { CodedError } from '@velto/shared/protocol/errors';
 import { requestClientOpenFileDialog } from '../../transport/capabilities.ts';
 import type { RpcServer } from '../../transport/types.ts';
 import type { HandlerDeps } from '../deps.ts';
@@ -57,11 +58,13 @@ export function registerSettingsHandlers(server: RpcServer, deps: HandlerDeps): 
   server.handle(C.rtk.GET_STATUS, (_context, options) => getRtkStatus(options ?? {}));
   server.handle(C.rtk.GET_GAIN, () => getRtkGain());
 
-  server.handle(C.dialog.OPEN_FOLDER, async ({ clientId }) => {
+  server.handle(C.dialog.OPEN_FOLDER, async ({ clientId }, isSystemOnly) => {
     const result = await requestClientOpenFileDialog(server, clientId, {
       properties: ['openDirectory', 'createDirectory'],
       title: i18n.t('shell.chooseFolder'),
+      isSystemOnly: isSystemOnly === true,
     });
+    if (result.isUnavailable) throw new CodedError('CAPABILITY_UNAVAILABLE', 'This system has no dialog for folders.');
     return result.canceled ? null : (result.filePaths[0] ?? null);
   });
 

@@ -33,5 +33,6 @@ export interface FilesContract {
   'shell:openUrl': (url: string) => void;
   /** Empty when the user cancels. */
   'file:openDialog': () => string[];
-  'dialog:openFolder': () => string | null;
+  /** Fails with "CAPABILITY_UNAVAILABLE" where only the system's dialog will do, and there is none. */
+  'dialog:openFolder': (isSystemOnly?: boolean) => string | null;
 }

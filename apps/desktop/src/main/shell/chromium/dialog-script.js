@@ -24,6 +24,8 @@ export default function (request) {
 
   const dark = document.documentElement.classList.contains('dark');
   const host = document.createElement('div');
+  // Else the page would take letters that are typed in here for the message below.
+  host.dataset.overlayOpen = 'true';
   host.style.colorScheme = dark ? 'dark' : 'light';
   const root = host.attachShadow({ mode: 'closed' });
   root.adoptedStyleSheets = [sheet];

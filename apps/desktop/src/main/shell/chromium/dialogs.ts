@@ -36,14 +36,17 @@ export async function askForPaths(
   spec: OpenDialogSpec,
   isVisible: boolean,
 ): Promise<OpenDialogResult> {
-  const isFolder = spec.properties?.includes('openDirectory') ?? false;
-  const filePaths = isFolder ? await askForFolders(page, spec, isVisible) : page ? await askForFiles(page, spec) : [];
-  return { canceled: filePaths.length === 0, filePaths };
+  if (spec.properties?.includes('openDirectory')) {
+    const chosen = isVisible ? await chooseFolders(spec) : null;
+    if (!chosen && spec.isSystemOnly) return { canceled: true, filePaths: [], isUnavailable: true };
+    return resultOf(chosen ?? (page ? await askForFolder(page, spec) : []));
+  }
+  return resultOf(page ? await askForFiles(page, spec) : []);
 }
 
-async function askForFolders(page: Page | undefined, spec: OpenDialogSpec, isVisible: boolean): Promise<string[]> {
-  const chosen = isVisible ? await chooseFolders(spec) : null;
-  if (chosen || !page) return chosen ?? [];
+const resultOf = (filePaths: string[]): OpenDialogResult => ({ canceled: filePaths.length === 0, filePaths });
+
+async function askForFolder(page: Page, spec: OpenDialogSpec): Promise<string[]> {
   let value = spec.defaultPath ?? homedir();
   let error = '';
   for (;;) {

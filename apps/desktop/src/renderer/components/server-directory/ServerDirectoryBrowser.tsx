@@ -1,5 +1,6 @@
 import { useCallback, useEffect, useState, type FormEvent } from 'react';
 import { useTranslation } from 'react-i18next';
+import { useTransportConnectionState } from '../../hooks/desktop/use-transport-connection-state.ts';
 import { desktopApi } from '../../lib/desktop-api.ts';
 import { Button } from '../ui/button.tsx';
 import { Dialog, DialogContent, DialogFooter, DialogHeader, DialogTitle } from '../ui/dialog.tsx';
@@ -123,12 +124,13 @@ interface ServerDirectoryBrowserProps extends PickerProps {
 export function ServerDirectoryBrowser({ open, mode, ...picker }: ServerDirectoryBrowserProps) {
   const { t } = useTranslation();
   const Picker = mode === 'browse' ? BrowsePicker : ManualPicker;
+  const isRemote = useTransportConnectionState()?.mode === 'remote';
   return (
     <Dialog open={open} onOpenChange={(next) => !next && picker.onCancel()}>
       {open && (
         <DialogContent className="max-w-lg">
           <DialogHeader>
-            <DialogTitle>{t('settings.server.selectDirectory')}</DialogTitle>
+            <DialogTitle>{t(isRemote ? 'settings.server.selectDirectory' : 'shell.chooseFolder')}</DialogTitle>
           </DialogHeader>
           <Picker {...picker} />
         </DialogContent>

@@ -1,3 +1,4 @@
+import { CodedError } from '@velto/shared/protocol/errors';
 import { act, cleanup, renderHook } from '@testing-library/react';
 import { afterEach, expect, it, vi } from 'vitest';
 import { useUpdate } from '../../components/app-shell/banners/use-update.ts';
@@ -67,6 +68,17 @@ it.each([
   await act(() => result.current.pickDirectory());
   expect(openFolderDialog).toHaveBeenCalledTimes(localDialogs);
   expect(result.current.showServerBrowser).toBe(!localDialogs);
+});
+
+it('offers its own browser where this machine has no dialog for folders', async () => {
+  const openFolderDialog = async (isSystemOnly: boolean) => {
+    if (isSystemOnly) throw new CodedError('CAPABILITY_UNAVAILABLE', 'None');
+    return null;
+  };
+  stubApi({ getTransportConnectionState: async () => ({ mode: 'local' }), openFolderDialog });
+  const { result } = renderHook(() => useDirectoryPicker(() => {}));
+  await act(() => result.current.pickDirectory());
+  expect(result.current).toMatchObject({ showServerBrowser: true, serverBrowserMode: 'browse' });
 });
 
 it('notifies from a window that was never in front', async () => {

@@ -28,13 +28,18 @@ export function useDirectoryPicker(
   const [showServerBrowser, setShowServerBrowser] = useState(false);
   const canBrowse = (isRemote || showServerBrowser) && desktopApi().isChannelAvailable(RPC_CHANNELS.fs.LIST_DIRECTORY);
   const pickDirectory = async () => {
+    let canBrowseHere = false;
     try {
       // Asked now: before the first state has come, a remote window would offer this machine's folders.
       const { mode } = await desktopApi().getTransportConnectionState();
       if (mode === 'remote' && (!isForNewWorkspace || desktopApi().isThinClient())) return setShowServerBrowser(true);
-      const path = await desktopApi().openFolderDialog();
+      // The browser lists the folders of the workspace's server, which is this machine in a local window.
+      canBrowseHere = mode !== 'remote';
+      const path = await desktopApi().openFolderDialog(canBrowseHere);
       if (path) onSelect(path);
     } catch (error) {
+      if (canBrowseHere && (error as { code?: string }).code === 'CAPABILITY_UNAVAILABLE')
+        return setShowServerBrowser(true);
       toast.error(i18n.t('toast.failedToOpenFolderPicker'), { description: describeFailure(error) });
     }
   };
