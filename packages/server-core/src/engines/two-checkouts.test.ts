@@ -114,6 +114,8 @@ it.each(['worktree', 'copy'])('works in a %s of a project on nothing of the orig
   const chatsBefore = chats();
 
   const copy = await open(second);
+  const listed = await app.call<Workspace[]>('workspaces:get');
+  expect(listed.filter(({ isCopy }) => isCopy).map(({ rootPath }) => rootPath)).toEqual([second]);
   expect(await readsConnected(copy.id)).toEqual([['mail', false]]);
   workedIn = [];
   const { sessionId: firstChat } = await blockOf(copy.id, 'one');

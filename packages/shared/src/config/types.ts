@@ -34,6 +34,8 @@ export interface Workspace {
   secretsName?: string;
   rootPath: string;
   folder?: FolderNote;
+  /** For readers: a workspace that was listed before it has the same id in its settings, and the same cards. */
+  isCopy?: true;
   /** Where it lay before it was moved, the last first. */
   earlierPaths?: string[];
   createdAt: number;

@@ -24,7 +24,8 @@ interface NewWorkspace {
 }
 
 export function getWorkspaces(): Workspace[] {
-  return (loadStoredConfig()?.workspaces ?? []).map(describe);
+  const workspaces = loadStoredConfig()?.workspaces ?? [];
+  return workspaces.map((entry) => ({ ...describe(entry), ...(isCopy(entry, workspaces) && { isCopy: true }) }));
 }
 
 /** The id counts before the name. */
@@ -232,10 +233,13 @@ export function getSecretsName(rootPath: string): string {
 }
 
 /** Of folders with the same id in their settings, the one that was listed first is the original. */
+const isCopy = ({ id, folder }: Workspace, workspaces: readonly Workspace[]): boolean =>
+  folder !== undefined && workspaces.find((other) => other.folder?.id === folder.id)?.id !== id;
+
 export function isCopyOfListed(rootPath: string): boolean {
   const workspaces = loadStoredConfig()?.workspaces ?? [];
-  const { id, folder } = findListed(workspaces, rootPath) ?? {};
-  return folder !== undefined && workspaces.find((other) => other.folder?.id === folder.id)?.id !== id;
+  const entry = findListed(workspaces, rootPath);
+  return entry !== undefined && isCopy(entry, workspaces);
 }
 
 /** Old lists may hold workspaces that share one name for their secrets. Each goes on with a copy of its own. */

@@ -1,5 +1,6 @@
 import type { AirBlockSettings } from '@velto/shared/air/spec';
 import type { AirMade } from '@velto/shared/air/types';
+import type { Workspace } from '@velto/shared/config/types';
 import { atom } from 'jotai';
 import { atomFamily } from 'jotai-family';
 import type { SettingsSubpage } from '../../shared/settings-pages.ts';
@@ -65,8 +66,19 @@ interface AirSchedules {
 /** Those of the open canvas. Frames offer no schedule while it is null. */
 export const airSchedulesAtom = atom<AirSchedules | null>(null);
 
+let copy = '';
+
 /**
- * By chat: what is chosen for its next message. It lasts as long as the text that it is for, or a chat that was set
+ * What is kept of a chat or block outside its canvas goes by its id, and a copied workspace has the ids of the original.
+ * A window shows the cards of one workspace at a time.
+ */
+export const showCardsOf = (workspace: Workspace | null): void =>
+  void (copy = workspace?.isCopy ? `${workspace.id}-` : '');
+
+export const cardKey = (cardId: string): string => copy + cardId;
+
+/**
+ * By the key of a chat: what is chosen for its next message. It lasts as long as the text that it is for, or a chat that was set
  * back to Explore would run in its last message's mode after a look at another page.
  */
 export const nextSettingsAtomFamily = atomFamily((chatId: string) =>

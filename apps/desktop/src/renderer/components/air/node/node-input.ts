@@ -1,7 +1,7 @@
 import { activeNodeTitle, findBlock, newBlockId, type AirBlock } from '@velto/shared/air/spec';
 import type { FileAttachment } from '@velto/shared/config/types';
 import type { createStore } from 'jotai';
-import { leavingTextsAtomFamily } from '../../../atoms/air.ts';
+import { cardKey, leavingTextsAtomFamily } from '../../../atoms/air.ts';
 import { desktopApi } from '../../../lib/desktop-api.ts';
 import { toBase64 } from '../../../lib/to-base64.ts';
 import type { Card } from '../plane/cards.ts';
@@ -12,7 +12,7 @@ type Place = Pick<AirOperations, 'workspaceId' | 'canvasId'>;
 type NodeFile = Pick<FileAttachment, 'name' | 'base64' | 'text'> & { path?: string };
 
 /** What a node's composer is known by, and its unsent text is kept under. */
-export const draftIdOf = (cardId: string): string => `air-${cardId}`;
+export const draftIdOf = (cardId: string): string => `air-${cardKey(cardId)}`;
 
 /** A chat's first block stands empty until its first message is sent. */
 export const isUnsent = ({ prompt, files, status }: AirBlock): boolean => !prompt && !files && status === 'idle';

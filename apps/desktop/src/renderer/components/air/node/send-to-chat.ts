@@ -5,7 +5,7 @@ import type { FileAttachment } from '@velto/shared/config/types';
 import { i18n } from '@velto/shared/i18n/instance';
 import type { createStore } from 'jotai';
 import { RESET } from 'jotai/utils';
-import { nextSettingsAtomFamily } from '../../../atoms/air.ts';
+import { cardKey, nextSettingsAtomFamily } from '../../../atoms/air.ts';
 import { sessionAtomFamily } from '../../../atoms/sessions/sessions.ts';
 import { desktopApi } from '../../../lib/desktop-api.ts';
 import { queueDeparture } from '../../../lib/sessions/departures.ts';
@@ -62,7 +62,7 @@ interface ChatTarget {
 function chosenSettings(store: Store, air: Air, { card, lastId, usualConnection }: ChatTarget): AirBlockSettings {
   const settings = settingsOf(findBlock(air.getState().canvas, lastId) ?? {});
   const llmConnection = settings.llmConnection ?? usualConnection;
-  return { ...settings, llmConnection, ...store.get(nextSettingsAtomFamily(card.id)) };
+  return { ...settings, llmConnection, ...store.get(nextSettingsAtomFamily(cardKey(card.id))) };
 }
 
 export async function sendToChat(
@@ -72,7 +72,7 @@ export async function sendToChat(
   { text, attachments }: { text: string; attachments: readonly FileAttachment[] },
 ): Promise<void> {
   const { card, lastId } = target;
-  const nextSettings = nextSettingsAtomFamily(card.id);
+  const nextSettings = nextSettingsAtomFamily(cardKey(card.id));
   const chosen = store.get(nextSettings);
   const settings = chosenSettings(store, air, target);
   const question = findQuestion(store, card);

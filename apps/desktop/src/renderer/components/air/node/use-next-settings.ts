@@ -1,6 +1,6 @@
 import type { AirBlock, AirBlockSettings } from '@velto/shared/air/spec';
 import { useAtom } from 'jotai';
-import { nextSettingsAtomFamily } from '../../../atoms/air.ts';
+import { cardKey, nextSettingsAtomFamily } from '../../../atoms/air.ts';
 import { useAirActions } from '../air-context.ts';
 import { isUnsent } from './node-input.ts';
 
@@ -10,7 +10,7 @@ import { isUnsent } from './node-input.ts';
  */
 export function useNextSettings(chatId: string, last: AirBlock) {
   const { updateBlock } = useAirActions();
-  const [chosen, setChosen] = useAtom(nextSettingsAtomFamily(chatId));
+  const [chosen, setChosen] = useAtom(nextSettingsAtomFamily(cardKey(chatId)));
   const settings: AirBlockSettings = { ...last, ...chosen };
   const choose = (next: AirBlockSettings) =>
     isUnsent(last) ? updateBlock(last.id, next) : setChosen((known) => ({ ...known, ...next }));

@@ -1,8 +1,8 @@
 import { useStore } from 'jotai';
 import { useCallback, useEffect, useMemo, useRef, useState, type ReactNode } from 'react';
 import { useAction } from '../../../actions/registry.tsx';
-import { airCrystallisingAtom, airPanelAtom, airSchedulingAtom } from '../../../atoms/air.ts';
-import { useAppShellContext } from '../../../context/AppShellContext.tsx';
+import { airCrystallisingAtom, airPanelAtom, airSchedulingAtom, showCardsOf } from '../../../atoms/air.ts';
+import { useActiveWorkspace, useAppShellContext } from '../../../context/AppShellContext.tsx';
 import { dropHeldAirFocus, heldAirFocus, onAirFocus } from '../../../lib/air/air-focus.ts';
 import { AirActionsContext, AirContext, CanvasListContext, type AirActions, type CanvasList } from '../air-context.ts';
 import { useEscapeOrder } from '../plane/use-plane-keys.ts';
@@ -50,6 +50,7 @@ function useFocusRequests(air: UseAirCanvasResult, actions: AirActions, { switch
 export function CanvasScreen({ onClose, children }: CanvasScreenProps) {
   const store = useStore();
   const { activeWorkspaceId: workspaceId } = useAppShellContext();
+  showCardsOf(useActiveWorkspace());
   const list = useCanvasListing(workspaceId);
   const air = useAirCanvas(workspaceId, list.canvasId);
   const plane = useRef<OpenCanvasHandle>(null);
