@@ -3,9 +3,10 @@ import { join } from 'node:path';
 import { pathStartsWith } from '@velto/core/paths';
 import type { ToolApiConfig } from './source-config.ts';
 import type { CredentialInputMode, ToolSourceConfig } from './types.ts';
+import { folderOf } from './workspace-folders.ts';
 
 export const getSourcePath = (workspaceRootPath: string, sourceSlug: string): string =>
-  join(workspaceRootPath, 'sources', sourceSlug);
+  join(folderOf(workspaceRootPath, 'sources'), sourceSlug);
 export const getSourceConfigPath = (workspaceRootPath: string, sourceSlug: string): string =>
   join(getSourcePath(workspaceRootPath, sourceSlug), 'config.json');
 export const getSourceGuidePath = (workspaceRootPath: string, sourceSlug: string): string =>
@@ -33,7 +34,7 @@ export function resolveSessionWorkingDirectory(
   expandPath: (portablePath: string) => string,
 ): string | undefined {
   try {
-    const header = JSON.parse(readHeaderLine(join(workspacePath, 'sessions', sessionId, 'session.jsonl')));
+    const header = JSON.parse(readHeaderLine(join(folderOf(workspacePath, 'sessions'), sessionId, 'session.jsonl')));
     const [folder, root] = [header.workingDirectory, header.workspaceRootPath].map((path) => path && expandPath(path));
     // The workspace may have been moved since, or copied.
     return folder && root && !pathStartsWith(folder, workspacePath) && pathStartsWith(`${folder}/`, root)

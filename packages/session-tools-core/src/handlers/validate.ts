@@ -6,6 +6,7 @@ import { normalizeMermaidSource, parseMermaid } from '../mermaid/parse.ts';
 import { errorResponse, errorText, jsonResponse, successResponse, textResponse, type ToolResult } from '../response.ts';
 import { resolveSessionWorkingDirectory } from '../source-helpers.ts';
 import type { SessionToolContext } from '../types.ts';
+import { folderOf } from '../workspace-folders.ts';
 import { formatValidationResult, validateSkillContent, validateSlug, type Findings } from '../validation.ts';
 
 export const ConfigValidateSchema = z.object({
@@ -56,11 +57,11 @@ const PROJECT_NOT_CHECKED =
 
 /** In the order in which the skills store looks a skill up. */
 function skillPlaces(workspacePath: string, slug: string, workingDirectory?: string) {
-  const place = (tier: string, folder: string) => ({ tier, path: join(folder, 'skills', slug, 'SKILL.md') });
+  const place = (tier: string, skills: string) => ({ tier, path: join(skills, slug, 'SKILL.md') });
   return [
-    ...(workingDirectory ? [place('project', join(workingDirectory, '.agents'))] : []),
-    place('workspace', workspacePath),
-    place('global', join(homedir(), '.velto')),
+    ...(workingDirectory ? [place('project', join(workingDirectory, '.agents/skills'))] : []),
+    place('workspace', folderOf(workspacePath, 'skills')),
+    place('global', join(homedir(), '.velto/skills')),
   ];
 }
 

@@ -62,9 +62,9 @@ const workspaceForm = jsonForm({
     const { defaults, localMcpServers } = stored;
     if (idBegins(stored, 'ws_') || isRecord(localMcpServers)) return true;
     if (!isRecord(defaults)) return false;
-    return (
-      hasSome(defaults, SESSION_DEFAULTS) || (hasOnly(defaults, ALL_DEFAULTS) && hasOnly(stored, WORKSPACE_FIELDS))
-    );
+    // Older versions wrote them into whatever was there, with the time.
+    const isOurFile = hasOnly(stored, WORKSPACE_FIELDS) || typeof stored.updatedAt === 'number';
+    return hasSome(defaults, SESSION_DEFAULTS) || (hasOnly(defaults, ALL_DEFAULTS) && isOurFile);
   }),
   traces: new RegExp(`"(?:ws_\\w+|localMcpServers|${SESSION_DEFAULTS.join('|')})"`),
   isNeverEmpty: true,

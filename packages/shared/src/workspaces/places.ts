@@ -1,13 +1,10 @@
-import { closeSync, existsSync, mkdirSync, openSync, readSync, statSync } from 'node:fs';
+import { closeSync, existsSync, mkdirSync, openSync, readSync } from 'node:fs';
 import { dirname, join } from 'node:path';
+import { folderOf, isFile, OWN_FOLDER } from '@velto/session-tools-core/workspace-folders';
 import { readTextFile, stampOfFile } from '../utils/disk/files.ts';
 import { FILE_FORMS, type Form } from './forms.ts';
 
-/**
- * Holds what can't lie in its usual place, because the folder has something else under that name. Not ".velto": in a
- * home folder that is the application's own.
- */
-export const OWN_FOLDER = '.velto-workspace';
+export { folderOf, OWN_FOLDER };
 
 export type WorkspaceFile = keyof typeof FILE_FORMS;
 
@@ -52,20 +49,6 @@ export function placeOfLog(root: string, name: WorkspaceFile): string {
   const path = placeOf(root, name);
   if (dirname(path) !== root && existsSync(root)) mkdirSync(dirname(path), { recursive: true });
   return path;
-}
-
-/** The same for the folder of one kind of record, in whose place there may be a file. */
-export function folderOf(root: string, name: string): string {
-  const [usual, own] = [join(root, name), join(root, OWN_FOLDER, name)];
-  return isFile(usual) || existsSync(own) ? own : usual;
-}
-
-function isFile(path: string): boolean {
-  try {
-    return statSync(path).isFile();
-  } catch {
-    return false;
-  }
 }
 
 /** The same as it stands in texts. */

@@ -1,6 +1,7 @@
 import { getWorkspaceByNameOrId } from '@velto/shared/config/workspaces';
 import type { SessionSearchResult } from '@velto/shared/protocol/sessions';
 import { getWorkspaceSessionsPath } from '@velto/shared/workspaces/paths';
+import { isRecordOurs } from '@velto/shared/workspaces/records';
 import { searchSessions, type SessionSearchOptions } from '../../services/session-search.ts';
 import type { HandlerDeps } from '../deps.ts';
 
@@ -19,5 +20,7 @@ export async function findInSessions(
     return [];
   }
   const results = await searchSessions(query, getWorkspaceSessionsPath(workspace.rootPath), { ...LIMITS, ...asker });
-  return results.filter(({ sessionId }) => !sessionManager.engine.sessions.get(sessionId)?.hidden);
+  const isListed = ({ sessionId }: SessionSearchResult) =>
+    isRecordOurs(workspace.rootPath, 'session', sessionId) && !sessionManager.engine.sessions.get(sessionId)?.hidden;
+  return results.filter(isListed);
 }

@@ -2,6 +2,7 @@ import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { dirname, join } from 'node:path';
 import type { Workspace } from '@velto/shared/config/types';
+import type { ResourceImportResult } from '@velto/shared/resources/types';
 import { freshConfigFolder } from '@velto/test-kit/config-folder';
 import { afterAll, beforeAll, expect, it } from 'vitest';
 import { startHandlers, type TestHandlers } from '../handlers-fixture.ts';
@@ -128,6 +129,16 @@ async function useWorkspace(workspaceId: string): Promise<void> {
   await call('entityFolders:create', 'skill', { name: 'F' });
   await app.call('permissions:setDenied', { scope: 'workspace', workspaceId, pattern: 'list', denied: true });
   await call('workspace:writeImage', 'icon.svg', Buffer.from('<svg id="ours"/>').toString('base64'), 'image/svg+xml');
+
+  const skillFile = Buffer.from('---\nname: Shop\ndescription: Sells\n---\nSell.');
+  const files = [{ relativePath: 'SKILL.md', contentBase64: skillFile.toString('base64'), size: skillFile.length }];
+  const config = { name: 'Shop', slug: 'shop', type: 'local', local: { path: '~' } };
+  const resources = { sources: [{ slug: 'shop', config, files: [] }], skills: [{ slug: 'shop', files }] };
+  const bundle = { version: 1, exportedAt: 1, resources };
+  const imported = await call<ResourceImportResult>('resources:import', bundle, 'overwrite');
+  const [[importedSource], [importedSkill]] = [imported.sources.imported, imported.skills.imported];
+  await call('sources:delete', importedSource);
+  await call('skills:delete', importedSkill);
 
   await call('projects:delete', project.slug);
   await call('sources:delete', source.slug);

@@ -1,0 +1,22 @@
+import { existsSync, statSync } from 'node:fs';
+import { join } from 'node:path';
+
+/**
+ * Holds what can't lie in its usual place, because the workspace's folder has something else under that name. Not
+ * ".velto": in a home folder that is the application's own.
+ */
+export const OWN_FOLDER = '.velto-workspace';
+
+export function isFile(path: string): boolean {
+  try {
+    return statSync(path).isFile();
+  } catch {
+    return false;
+  }
+}
+
+/** Where the workspace keeps its sources, skills and the like, each in a folder. In its place there may be a file. */
+export function folderOf(root: string, name: string): string {
+  const [usual, own] = [join(root, name), join(root, OWN_FOLDER, name)];
+  return isFile(usual) || existsSync(own) ? own : usual;
+}
