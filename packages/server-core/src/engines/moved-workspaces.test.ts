@@ -109,6 +109,8 @@ it('leaves a clone alone that has the place of a workspace, until its user works
   expect(readdirSync(place)).toEqual(before);
 
   await restart(() => {});
+  git(now, 'clone', '-q', now, join(base, 'another'));
+  expect((await open(join(base, 'another'))).id).not.toBe(id);
   const { id: inClone } = await app.engine.manager.createSession(id, { name: 'Clone' });
   expect(await open(now)).toMatchObject({ id });
   expect(app.engine.manager.getSessions(id)).toMatchObject([{ id: chat, workingDirectory: now }]);

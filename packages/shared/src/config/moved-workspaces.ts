@@ -38,16 +38,16 @@ function layAt(rootPath: string, chats: readonly string[], place: string): boole
 
 /** Whether the workspace has left its place, and not only gone with its drive. */
 function hasLeft({ rootPath: place, folder: noted }: Workspace, found: FolderNote, chats: readonly string[]): boolean {
-  const there = identityOf(place);
-  if (there && there === noted?.identity) return false;
+  if (noted && noted.identity === identityOf(place)) return false;
   if (noted?.identity === found.identity) return true;
+  // A fresh clone has the same id and no chats.
+  if (chats.length === 0) return false;
   if (isValidWorkspace(place)) {
     const id = loadWorkspaceConfig(place)?.id;
     // One that can't be read may be anything.
     if (id !== found.id) return id !== undefined;
-    // A fresh clone has the same id, and none of the chats.
-    const ofClone = listRecords(place, 'session');
-    return chats.length > 0 && !chats.some((chat) => ofClone.includes(chat));
+    const there = listRecords(place, 'session');
+    return !chats.some((chat) => there.includes(chat));
   }
   const drive = noted?.drive ?? dirname(place);
   return existsSync(dirname(place)) && existsSync(drive) && (!noted || driveOf(drive) === drive);

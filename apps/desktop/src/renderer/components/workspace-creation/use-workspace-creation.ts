@@ -38,8 +38,17 @@ export function useWorkspaceCreation() {
     return withToastAfterReload(message, () => onSelectWorkspace(workspaceId));
   };
 
-  const onWorkspaceCreated = ({ id, name }: Workspace) =>
-    void leaveFor(id, i18n.t('toast.createdWorkspace', { name })).catch(showFailure);
+  const stay = async (message: string) => {
+    await onRefreshWorkspaces();
+    toast.success(message);
+    onClose();
+  };
+
+  /** It is the window's own when its folder was moved, and opened at its new place. */
+  const onWorkspaceCreated = ({ id, name }: Workspace) => {
+    const done = i18n.t('toast.createdWorkspace', { name });
+    void (id === activeWorkspaceId ? stay(done) : leaveFor(id, done)).catch(showFailure);
+  };
   /** Rejects with what the screen should show. */
   const onReconnectWorkspace = async (workspaceId: string, server: RemoteServerConfig): Promise<void> => {
     const done = i18n.t('toast.workspaceReconnected');
@@ -47,9 +56,7 @@ export function useWorkspaceCreation() {
     if (workspaceId !== activeWorkspaceId) return leaveFor(workspaceId, done);
     // Storing the address has begun a new connection already.
     await waitForTransportConnected(desktopApi());
-    await onRefreshWorkspaces();
-    toast.success(done);
-    return onClose();
+    return stay(done);
   };
   return { reconnectWorkspace: request?.reconnectWorkspace, onClose, onWorkspaceCreated, onReconnectWorkspace };
 }
