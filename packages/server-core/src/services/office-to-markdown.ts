@@ -21,8 +21,16 @@ const parts =
   };
 
 const sheets: Reader = async (bytes) => {
+  if (isArchive(bytes)) new Archive(bytes).checkSize();
   const { readSheets } = await import('./documents/sheets.ts');
-  return readSheets(bytes, isArchive(bytes) ? new Archive(bytes) : undefined);
+  return readSheets(bytes);
+};
+
+/** Some programs give the name of the new format to a file of an old one, or to a web page. */
+const workbook: Reader = async (bytes) => {
+  if (!isArchive(bytes)) return sheets(bytes);
+  const { readWorkbook } = await import('./documents/workbook.ts');
+  return readWorkbook(new Archive(bytes));
 };
 
 /** By ending; templates and documents with macros are built alike. */
@@ -30,7 +38,8 @@ const READERS: readonly [string, Reader][] = [
   ['docx docm dotx', parts(readWord)],
   ['pptx pptm ppsx potx', parts(readSlides)],
   ['odt ott odp otp', parts(readOpenDocument)],
-  ['xlsx xlsm xltx xlsb xls ods ots', sheets],
+  ['xlsx xlsm xltx', workbook],
+  ['xls xlsb ods ots', sheets],
 ];
 
 /** A document's text for the model; empty when it holds none. */

@@ -1,7 +1,7 @@
 import { posix } from 'node:path';
 import { inflateRawSync } from 'node:zlib';
 import { engineError } from '@velto/shared/i18n/engine-error';
-import { attributeOf, parseXml, type XmlElement } from './xml.ts';
+import { attributeOf, readElements, type XmlElement } from './xml.ts';
 
 /** Of all parts that are read. A few kilobytes can unpack to the whole memory. */
 const MOST_UNPACKED = 300_000_000;
@@ -35,7 +35,7 @@ function listEntries(zip: Buffer): Map<string, Entry> {
 }
 
 /** Where a part points to: by id, the other part's path or an address. */
-type Relations = ReadonlyMap<string, { type: string; target: string }>;
+export type Relations = ReadonlyMap<string, { type: string; target: string }>;
 
 /** An office document: a ZIP archive whose parts name each other. */
 export class Archive {
@@ -49,21 +49,32 @@ export class Archive {
     this.#entries = listEntries(zip);
   }
 
-  get names(): string[] {
-    return [...this.#entries.keys()];
+  /** From which all others are reached. */
+  get mainPart(): string | undefined {
+    return [...this.relationsOf('').values()].find(({ type }) => type === 'officeDocument')?.target;
   }
 
   /** Nothing for a part that is missing. */
   read(name: string): string {
+    const bytes = this.#unpack(name);
+    const encoding = bytes[0] === 0xff && bytes[1] === 0xfe ? 'utf-16le' : 'utf-8';
+    return new TextDecoder(encoding).decode(bytes);
+  }
+
+  /** For a library that unpacks whatever there is. */
+  checkSize(): void {
+    for (const name of this.#entries.keys()) this.#unpack(name);
+  }
+
+  #unpack(name: string): Buffer {
     const entry = this.#entries.get(name);
-    if (!entry) return '';
+    if (!entry) return Buffer.alloc(0);
     const { start, packedSize, isPacked } = entry;
     const from = start + 30 + this.#zip.readUInt16LE(start + 26) + this.#zip.readUInt16LE(start + 28);
     const packed = this.#zip.subarray(from, from + packedSize);
     const bytes = isPacked ? this.#inflate(packed) : packed;
     this.#left -= bytes.length;
-    const encoding = bytes[0] === 0xff && bytes[1] === 0xfe ? 'utf-16le' : 'utf-8';
-    return new TextDecoder(encoding).decode(bytes);
+    return bytes;
   }
 
   #inflate(packed: Buffer): Buffer {
@@ -83,9 +94,8 @@ export class Archive {
       const isOutside = attributeOf(item, 'TargetMode') === 'External';
       return isOutside ? target : posix.resolve('/', posix.dirname(part), target).slice(1);
     };
-    const items = xml ? parseXml(xml).filter((node) => typeof node !== 'string') : [];
     return new Map(
-      items.map((item) => [
+      readElements(xml).map((item) => [
         attributeOf(item, 'Id') ?? '',
         { type: (attributeOf(item, 'Type') ?? '').split('/').at(-1)!, target: toTarget(item) },
       ]),

@@ -34,6 +34,12 @@ function shownNumber(value: number, shown: string): string {
   return /[\d()/-]/.test(rest) ? numberText(value) : text.replace(digits, whole);
 }
 
+/** Older programs are told, in front of a newer one's comment, that they can't answer it. */
+const TOLD_TO_OLD_PROGRAMS = /^\[Threaded comment\][^]*?Comment:\s*/;
+
+export const commentText = (text: string, author?: string): string =>
+  `[Comment${author && author !== NOBODY ? ` by ${author}` : ''}: ${text.replace(TOLD_TO_OLD_PROGRAMS, '').trim()}]`;
+
 /** What a cell says, with nothing left out that its column was too narrow for. */
 export function cellText(cell: CellObject, is1904: boolean): string {
   const { t: type, v: value, w: shown = '', f: formula, z: format = 'General', c: comments = [], l: link } = cell;
@@ -45,6 +51,6 @@ export function cellText(cell: CellObject, is1904: boolean): string {
     return SSF.is_date(format) ? dateText(value, EPOCHS[is1904 ? 1904 : 1900]) : shownNumber(value, shown);
   };
   const address = link?.Target && !link.Target.startsWith('#') ? ` (${link.Target})` : '';
-  const notes = comments.map(({ a, t: text }) => ` [Comment${a && a !== NOBODY ? ` by ${a}` : ''}: ${text}]`);
+  const notes = comments.map(({ a, t: text }) => ` ${commentText(text ?? '', a)}`);
   return toText() + address + notes.join('');
 }

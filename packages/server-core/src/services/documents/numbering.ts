@@ -1,12 +1,7 @@
 import { find } from './blocks.ts';
-import { attributeOf, parseXml, type XmlElement } from './xml.ts';
+import { attributeOf, elementsIn, readElements, type XmlElement } from './xml.ts';
 
 const valueOf = (element: XmlElement | undefined) => element && attributeOf(element, 'val');
-const elementsOf = (xml: string, ...kept: string[]) =>
-  (xml ? parseXml(xml, ...kept) : []).filter((node) => typeof node !== 'string');
-const elementsIn = ({ children }: XmlElement, name: string) =>
-  children.filter((node): node is XmlElement => typeof node !== 'string' && node.name === name);
-
 const ROMAN: readonly [number, string][] = [
   [1000, 'm'],
   [900, 'cm'],
@@ -49,7 +44,7 @@ export class Numbering {
   readonly #counts = new Map<string, number[]>();
 
   constructor(xml: string) {
-    for (const item of elementsOf(xml, 'abstractNum', 'num', 'lvl', 'lvlOverride')) {
+    for (const item of readElements(xml, 'abstractNum', 'num', 'lvl', 'lvlOverride')) {
       if (item.name === 'abstractNum') {
         const toLevel = (level: XmlElement): [number, Level] => [
           Number(attributeOf(level, 'ilvl')),
@@ -99,7 +94,7 @@ interface ParagraphStyle {
 }
 
 export function readStyles(xml: string): ReadonlyMap<string, ParagraphStyle> {
-  const items = new Map(elementsOf(xml, 'style').map((item) => [attributeOf(item, 'styleId') ?? '', item]));
+  const items = new Map(readElements(xml, 'style').map((item) => [attributeOf(item, 'styleId') ?? '', item]));
   const read = (item: XmlElement | undefined, patience = 10): ParagraphStyle => {
     if (!item || patience === 0) return {};
     const inherited = read(items.get(valueOf(find(item, 'basedOn')) ?? ''), patience - 1);

@@ -1,7 +1,7 @@
 import type { Archive } from './archive.ts';
 import { find, toText } from './blocks.ts';
 import { describe, drawingRules, drop, TEXT_IN } from './drawing.ts';
-import { attributeOf, foldXml, parseXml, valuesOf, type XmlRules } from './xml.ts';
+import { attributeOf, foldXml, readElements, valuesOf, type XmlRules } from './xml.ts';
 
 const isSlideNumber: XmlRules = {
   sp: (element) => {
@@ -11,13 +11,11 @@ const isSlideNumber: XmlRules = {
 };
 
 export function readSlides(archive: Archive): string {
-  const main =
-    [...archive.relationsOf('').values()].find(({ type }) => type === 'officeDocument')?.target ??
-    'ppt/presentation.xml';
+  const main = archive.mainPart ?? 'ppt/presentation.xml';
   const relations = archive.relationsOf(main);
   // Their files are numbered as they were made, not as they are shown.
-  const slides = parseXml(archive.read(main), 'sldId')
-    .flatMap((node) => (typeof node !== 'string' && node.name === 'sldId' ? valuesOf(node) : []))
+  const slides = readElements(archive.read(main), 'sldId')
+    .flatMap((node) => (node.name === 'sldId' ? valuesOf(node) : []))
     .flatMap((value) => relations.get(value) ?? [])
     .filter(({ type }) => type === 'slide');
   const read = (part: string) => {

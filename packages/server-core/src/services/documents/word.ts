@@ -25,8 +25,7 @@ const NOTES = [
 const unique = (texts: string[]) => [...new Set(texts.filter(Boolean))];
 
 export function readWord(archive: Archive): string {
-  const main =
-    [...archive.relationsOf('').values()].find(({ type }) => type === 'officeDocument')?.target ?? 'word/document.xml';
+  const main = archive.mainPart ?? 'word/document.xml';
   const parts = [...archive.relationsOf(main).values()];
   const partOf = (wanted: string) => archive.read(parts.find(({ type }) => type === wanted)?.target ?? '');
   const styles = readStyles(partOf('styles'));

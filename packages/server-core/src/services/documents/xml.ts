@@ -9,7 +9,7 @@ export interface XmlElement {
 export type XmlNode = XmlElement | string;
 
 /** What takes the place of an element once all within it has been read. */
-export type XmlRule = (element: XmlElement) => XmlNode | readonly XmlNode[] | undefined;
+export type XmlRule = (element: XmlElement) => XmlNode | readonly XmlNode[] | undefined | void;
 export type XmlRules = Readonly<Record<string, XmlRule>>;
 
 const DEEPEST = 500;
@@ -98,5 +98,10 @@ export function foldXml(xml: string, rules: XmlRules, textIn: ReadonlySet<string
 }
 
 /** For small parts: all elements that hold no others, and whatever `kept` names with those below it. */
-export const parseXml = (xml: string, ...kept: string[]): XmlNode[] =>
-  foldXml(xml, Object.fromEntries(kept.map((name): [string, XmlRule] => [name, (element) => element])));
+export const readElements = (xml: string, ...kept: string[]): XmlElement[] =>
+  foldXml(xml, Object.fromEntries(kept.map((name): [string, XmlRule] => [name, (element) => element]))).filter(
+    (node) => typeof node !== 'string',
+  );
+
+export const elementsIn = ({ children }: XmlElement, name: string): XmlElement[] =>
+  children.filter((node): node is XmlElement => typeof node !== 'string' && node.name === name);
