@@ -1,7 +1,8 @@
 /**
  * Compares the message tables with the sources and with each other: a key that nobody uses, one that is used and has
- * no text, and a language that lacks a text, a plural form or a placeholder all fail the check. Texts of the engines
- * are found by their wording, so it must still be theirs.
+ * no text, and a language that lacks a text, a plural form or a placeholder all fail the check, and so does an engine
+ * that gives a text other values than it has places for. Where an engine can't load the tables, as in what runs before a
+ * page, its texts are found by their wording, so that must still be theirs.
  */
 import { globSync, readFileSync } from 'node:fs';
 import { join, resolve } from 'node:path';
@@ -38,6 +39,36 @@ function* translationCalls(source: string): Generator<string> {
   }
 }
 
+const SAID = /(?<![\w$])(?:say|engineError|compacted)\(\s*'(engine\.[\w.]+)'\s*(,\s*\{|(?=\)))/g;
+
+/** The names of a record's own fields, which stands in the source up to its closing bracket. */
+function fieldNames(record: string): string[] {
+  let depth = 0;
+  const own = record.replaceAll(/'(?:[^'\\]|\\.)*'/g, "''").replaceAll(/[([{}\])]|[^([{}\])]+/g, (part) => {
+    if (/^[)\]}]$/.test(part)) depth -= 1;
+    const isOwn = depth === 0;
+    if (/^[([{]$/.test(part)) depth += 1;
+    return isOwn ? part : '';
+  });
+  return own.split(',').flatMap((field) => /^\s*(\.{3}|\w+)/.exec(field)?.[1] ?? []);
+}
+
+/** Where an engine gives a text other values than it has places for. */
+function* misfits(source: string, english: Messages): Generator<string> {
+  for (const { index, 0: call, 1: key = '', 2: record } of source.matchAll(SAID)) {
+    const start = index + call.length;
+    let end = start;
+    for (let depth = 1; record && depth > 0 && end < source.length; end += 1) {
+      if (source[end] === '{') depth += 1;
+      if (source[end] === '}') depth -= 1;
+    }
+    const given = record ? fieldNames(source.slice(start, end - 1)) : [];
+    const places = (english[key]?.match(/\{\{\w+\}\}/g) ?? []).map((place) => place.slice(2, -2));
+    const isWhole = given.includes('...') || new Set(places).size === new Set([...places, ...given]).size;
+    if (!isWhole || (!given.includes('...') && places.some((place) => !given.includes(place)))) yield key;
+  }
+}
+
 const FILE_NAME = /\.(md|json|jsonl|tsx?|css|html|svg|png)$/;
 const literals = (text: string): string[] =>
   [...text.matchAll(KEY_LITERAL)].map(([, key]) => key ?? '').filter((key) => !FILE_NAME.test(key));
@@ -48,18 +79,21 @@ interface Usage {
   /** Certain to be looked up, each with its file. */
   required: Map<string, string>;
   prefixes: Set<string>;
+  /** Of the engines, each with its file. */
+  misfits: [key: string, file: string][];
   /** Everything that the sources say, texts over several lines in one piece. */
   wording: string;
 }
 
 function readSources(groups: ReadonlySet<string>): Usage {
-  const usage: Usage = { mentioned: new Set(), required: new Map(), prefixes: new Set(), wording: '' };
+  const usage: Usage = { mentioned: new Set(), required: new Map(), prefixes: new Set(), misfits: [], wording: '' };
   const files = globSync('{apps,packages}/*/src/**/*.{ts,tsx}', { cwd: root, exclude: ['**/*.test.*'] });
   for (const file of files) {
     const source = readFileSync(join(root, file), 'utf8');
     usage.wording += source.replace(/['`] \+\s*['`]/g, '').replaceAll("\\'", "'");
     for (const [, prefix] of source.matchAll(KEY_TEMPLATE)) usage.prefixes.add(prefix ?? '');
     for (const key of literals(source)) usage.mentioned.add(key);
+    for (const key of misfits(source, english)) usage.misfits.push([key, file]);
     const calls = [...translationCalls(source)].flatMap(literals);
     const named = [...source.matchAll(/\w*Key:\s*(['"][^'"]+['"])/g)].flatMap(([, text]) => literals(text ?? ''));
     // Screens keep keys in tables, too; elsewhere a text with dots is as likely a file name.
@@ -124,6 +158,7 @@ const shortcuts = Object.values(actions).flatMap(({ id, category }) => [
 const problems = [
   ...[...new Set(shortcuts)].filter((key) => !known.has(key)).map((key) => `"${key}" has no text`),
   ...[...usage.required].filter(([key]) => !known.has(key)).map(([key, file]) => `${file}: "${key}" has no text`),
+  ...usage.misfits.map(([key, file]) => `${file}: "${key}" has other places than it is given values`),
   ...Object.keys(english)
     .filter((key) => !isUsed(key))
     .map((key) => `en: nobody uses "${key}"`),

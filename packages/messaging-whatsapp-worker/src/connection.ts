@@ -10,6 +10,8 @@ import { RecentMap } from '@velto/messaging-gateway/recent-map';
 import { atomicWriteFile } from '@velto/shared/utils/disk/files';
 import { messageOf } from '@velto/shared/utils/message-of';
 import { withinLimit } from '@velto/shared/utils/within-limit';
+import { say } from '@velto/shared/i18n/say';
+import { engineError } from '@velto/shared/i18n/engine-error';
 import { Inbox } from './inbox.ts';
 import { newMessageId, originOf, withoutDevice } from './incoming.ts';
 import type {
@@ -34,8 +36,8 @@ const VERSION_TIMEOUT_MS = 5000;
 /** The application kills a worker that takes much longer to end. */
 const FAREWELL_MS = 1000;
 
-const NOT_LINKED = 'The code has expired, or WhatsApp cannot be reached. Connect again for a new one.';
-const THROWN_OUT = 'WhatsApp has ended the connection. Another program may be using this link.';
+const NOT_LINKED = say('engine.messaging.notLinked');
+const THROWN_OUT = say('engine.messaging.thrownOut');
 
 const ignore = () => {};
 /** The library's own would write messages and keys to the stream of our frames. */
@@ -85,8 +87,8 @@ export class Connection {
 
   async requestPairingCode(phoneNumber: string): Promise<string> {
     await this.#readyToPair.promise;
-    if (this.#isOpen) throw new Error('WhatsApp is linked already');
-    if (!this.#socket) throw new Error('WhatsApp is not connected');
+    if (this.#isOpen) throw engineError('engine.messaging.linkedAlready');
+    if (!this.#socket) throw engineError('engine.messaging.whatsAppOffline');
     return this.#socket.requestPairingCode(phoneNumber);
   }
 
@@ -105,11 +107,11 @@ export class Connection {
   }
 
   async #post(channelId: string, content: OutgoingContent): Promise<string> {
-    if (!this.#socket || !this.#isOpen) throw new Error('WhatsApp is not connected');
+    if (!this.#socket || !this.#isOpen) throw engineError('engine.messaging.whatsAppOffline');
     const messageId = newMessageId();
     const sent = await this.#socket.sendMessage(channelId, content, { messageId }).catch((error: LibraryError) => {
       // The gateway sends again what failed with these words.
-      throw error.output?.statusCode === CONNECTION_CLOSED ? new Error('WhatsApp is not connected') : error;
+      throw error.output?.statusCode === CONNECTION_CLOSED ? engineError('engine.messaging.whatsAppOffline') : error;
     });
     this.#sent.set(messageId, sent?.message);
     return messageId;
@@ -160,8 +162,8 @@ export class Connection {
     }
     this.#emit({ type: 'disconnected', loggedOut: false, reason: error?.message });
     // Codes that nobody scans would come for ever, and two holders of one link would throw each other out.
-    if (!auth.state.creds.account) return this.#emit({ type: 'error', message: NOT_LINKED });
-    if (code === REPLACED || code === FORBIDDEN) return this.#emit({ type: 'error', message: THROWN_OUT });
+    if (!auth.state.creds.account) return this.#emit({ type: 'error', message: NOT_LINKED.words });
+    if (code === REPLACED || code === FORBIDDEN) return this.#emit({ type: 'error', message: THROWN_OUT.words });
     this.#reconnect(auth, Math.min(FIRST_RETRY_MS * 2 ** this.#failures++, LONGEST_RETRY_MS));
   }
 

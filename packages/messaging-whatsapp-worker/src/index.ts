@@ -6,6 +6,7 @@ import type {
   WhatsAppWorkerEvent,
 } from '@velto/messaging-gateway/adapters/whatsapp/protocol';
 import { messageOf } from '@velto/shared/utils/message-of';
+import { engineError } from '@velto/shared/i18n/engine-error';
 import { Connection } from './connection.ts';
 import { loadLibrary } from './library.ts';
 
@@ -18,7 +19,7 @@ const emit = (event: WhatsAppWorkerEvent) => void process.stdout.write(encodeMes
 const report = (error: unknown) => emit({ type: 'error', message: messageOf(error) });
 
 function current(): Connection {
-  if (!connection) throw new Error('WhatsApp is not connected');
+  if (!connection) throw engineError('engine.messaging.whatsAppOffline');
   return connection;
 }
 

@@ -3,6 +3,7 @@ import { createRequire } from 'node:module';
 import { join } from 'node:path';
 import { CONFIG_DIR } from '@velto/shared/utils/paths';
 import { messageOf } from '@velto/shared/utils/message-of';
+import { say } from '@velto/shared/i18n/say';
 
 const NAME = 'baileys';
 const VERSION = '6.17.16';
@@ -99,7 +100,8 @@ export function loadLibrary(): { library: WhatsAppLibrary; version: string } | {
   const addOns = join(CONFIG_DIR, 'addons');
   const folder = join(addOns, 'node_modules', NAME);
   const advice = `Run this command, then connect again: npm install --prefix "${addOns}" ${NAME}@${VERSION}`;
-  if (!existsSync(folder)) return { reason: 'addon_missing', message: `WhatsApp needs an add-on. ${advice}` };
+  if (!existsSync(folder))
+    return { reason: 'addon_missing', message: say('engine.messaging.addOnMissing', { advice }).words };
   try {
     const require = createRequire(import.meta.url);
     const { version } = require(join(folder, 'package.json')) as { version: string };

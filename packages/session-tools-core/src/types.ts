@@ -1,3 +1,4 @@
+import type { Said } from '@velto/core/said';
 import type { SelfManagement, WorkspaceServices } from './engine-services.ts';
 import type { ToolResult } from './response.ts';
 import type { ToolSourceConfig } from './source-config.ts';
@@ -46,6 +47,7 @@ export interface ValidationIssue {
   /** Place inside the file; empty when the finding is about the whole file. */
   path: string;
   message: string;
+  said?: Said;
   severity: 'error' | 'warning';
   suggestion?: string;
 }

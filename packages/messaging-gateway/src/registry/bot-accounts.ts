@@ -1,6 +1,7 @@
 import type { MessagingTestResult } from '@velto/shared/protocol/messaging';
 import { createKeyedMutex } from '@velto/shared/utils/keyed-mutex';
 import { messageOf } from '@velto/shared/utils/message-of';
+import { engineError } from '@velto/shared/i18n/engine-error';
 import type { BotModule } from '../adapters/contract.ts';
 import { connectBot, readCredential } from './bot-connection.ts';
 import { botKey, credentialId, withoutSecrets, type BotCredentials, type BotPlatform } from './bot-credentials.ts';
@@ -62,7 +63,7 @@ export class BotAccounts {
       if (other === own || !other.config.isConfigured(platform)) continue;
       const stored = await readCredential(other, platform);
       if (stored && botKey(platform, stored) === botKey(platform, value)) {
-        throw new Error('This bot is already connected in another workspace. Disconnect it there, or use another bot.');
+        throw engineError('engine.messaging.sharedBot');
       }
     }
   }

@@ -1,6 +1,7 @@
 import type { CredentialId } from '@velto/shared/credentials/types';
 import type { LarkCredentials, SlackCredentials } from '@velto/shared/protocol/messaging';
 import { parseJsonLine } from '@velto/shared/utils/disk/json-lines';
+import { say } from '@velto/shared/i18n/say';
 
 export interface BotCredentials {
   telegram: string;
@@ -14,9 +15,9 @@ export type BotPlatform = keyof BotCredentials;
 export const BOT_PLATFORMS = ['telegram', 'lark', 'discord', 'slack'] as const satisfies BotPlatform[];
 
 export const MISSING_CREDENTIALS: Record<BotPlatform, string> = {
-  telegram: 'Telegram token is missing.',
+  telegram: say('engine.messaging.tokenMissing').words,
   lark: 'Lark credentials are missing.',
-  discord: 'Discord bot token is missing.',
+  discord: say('engine.messaging.botTokenMissing').words,
   slack: 'Slack credentials are missing.',
 };
 

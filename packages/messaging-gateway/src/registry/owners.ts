@@ -7,6 +7,7 @@ import type {
   PendingEntryKey,
   PlatformId,
 } from '@velto/shared/protocol/messaging';
+import { engineError } from '@velto/shared/i18n/engine-error';
 import type { ChatEvent } from '../adapters/contract.ts';
 import type { WorkspaceMessagingState } from './workspace.ts';
 
@@ -68,7 +69,8 @@ export function setBindingAccess(
 ): void {
   const accessMode = access.mode ?? 'inherit';
   const allowedSenderIds = accessMode === 'allow-list' ? (access.allowedSenderIds ?? []) : [];
-  if (!bindings.updateBindingConfig(bindingId, { accessMode, allowedSenderIds })) throw new Error('Binding not found');
+  if (!bindings.updateBindingConfig(bindingId, { accessMode, allowedSenderIds }))
+    throw engineError('engine.messaging.noBinding');
 }
 
 export function allowPendingSender(
@@ -79,7 +81,7 @@ export function allowPendingSender(
 ): AllowPendingSenderResult {
   requireOwnerLists(platform);
   const entry = workspace.pending.find(platform, userId, key);
-  if (!entry) throw new Error('Pending sender not found — they may have been dismissed.');
+  if (!entry) throw engineError('engine.messaging.senderGone');
   if (entry.reason === 'not-on-binding-allowlist') return allowInOneChat(workspace, entry);
 
   const { displayName, username } = entry;
@@ -101,6 +103,6 @@ function allowInOneChat(
     setBindingAccess(workspace, bindingId, { mode: 'allow-list', allowedSenderIds });
   }
   workspace.pending.dismiss(platform, userId, { reason, bindingId });
-  if (!binding) throw new Error('Binding no longer exists — pending entry dismissed.');
+  if (!binding) throw engineError('engine.messaging.bindingGone');
   return { owners: getOwners(workspace), bindingId };
 }

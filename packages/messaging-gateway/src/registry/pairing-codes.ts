@@ -1,5 +1,6 @@
 import { randomInt } from 'node:crypto';
 import type { PlatformId } from '@velto/shared/protocol/messaging';
+import { engineError } from '@velto/shared/i18n/engine-error';
 import type { PairingTarget } from '../inbound/pair-command.ts';
 
 export const PAIRING_TTL_MS = 5 * 60_000;
@@ -46,7 +47,7 @@ export class PairingCodeManager {
 
   generate(workspaceId: string, platform: PlatformId, target: PairingTarget): { code: string; expiresAt: number } {
     if (!this.#issues.attempt(workspaceId)) {
-      throw Object.assign(new Error('Pairing code rate limit exceeded'), { code: 'RATE_LIMIT' });
+      throw Object.assign(engineError('engine.messaging.tooManyCodes'), { code: 'RATE_LIMIT' });
     }
     this.#purge();
     const issued = { code: this.#drawUnusedCode(), expiresAt: Date.now() + PAIRING_TTL_MS };

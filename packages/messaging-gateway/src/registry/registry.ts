@@ -16,6 +16,7 @@ import {
   type SlackCredentials,
 } from '@velto/shared/protocol/messaging';
 import type { SessionEvent } from '@velto/shared/protocol/sessions';
+import { engineError } from '@velto/shared/i18n/engine-error';
 import type { PairingConsumer, PairingTarget } from '../inbound/pair-command.ts';
 import type { AutomationBindInput } from '../sessions.ts';
 import { explainUnsaved } from '../stores/unsaved-change.ts';
@@ -174,7 +175,8 @@ export class MessagingGatewayRegistry implements IMessagingGatewayRegistry {
     }
     const { gateway, botUsernames, log } = this.#workspace(workspaceId);
     if (!gateway.hasConnectedAdapter(platform)) {
-      throw new Error(`${platform.charAt(0).toUpperCase()}${platform.slice(1)} is not connected`);
+      const name = platform.charAt(0).toUpperCase() + platform.slice(1);
+      throw engineError('engine.messaging.notConnected', { platform: name });
     }
     const { code, expiresAt } = this.#pairing.generate(workspaceId, platform, target);
     log.info('pairing code generated', { event: 'pairing_generated', ...target, platform, expiresAt });

@@ -4,11 +4,13 @@ import { join } from 'node:path';
 import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
 import type { WhatsAppUiEvent } from '@velto/shared/protocol/messaging';
 import { messageOf } from '@velto/shared/utils/message-of';
+import { say } from '@velto/shared/i18n/say';
+import { engineError } from '@velto/shared/i18n/engine-error';
 import type { LinkedDeviceAdapter } from '../adapters/contract.ts';
 import type { WorkspaceMessagingState } from './workspace.ts';
 
 const MIN_PHONE_DIGITS = 8;
-const SHARED_ACCOUNT = 'This WhatsApp account is already connected in another workspace. Disconnect it there first.';
+const SHARED_ACCOUNT = say('engine.messaging.sharedAccount');
 
 const authStateDir = ({ options, id }: WorkspaceMessagingState) => join(options.getMessagingDir(id), 'whatsapp-auth');
 
@@ -25,7 +27,7 @@ type Workspaces = ReadonlyMap<string, WorkspaceMessagingState>;
 /** Starts a fresh worker. Settles when that runs; its events tell whether the account is linked. */
 export async function startWhatsApp(workspace: WorkspaceMessagingState, workspaces: Workspaces): Promise<void> {
   const { gateway, options, config } = workspace;
-  if (!options.whatsapp) throw new Error('WhatsApp support is not configured on this server');
+  if (!options.whatsapp) throw engineError('engine.messaging.noWhatsApp');
   const isCurrent = workspace.beginLink('whatsapp');
   try {
     await gateway.unregisterAdapter('whatsapp');
@@ -41,7 +43,7 @@ export async function startWhatsApp(workspace: WorkspaceMessagingState, workspac
         adapter.onMessage(async () => {});
         void workspace.takeDown('whatsapp');
       }
-      onWhatsAppEvent(workspace, isShared ? { type: 'error', message: SHARED_ACCOUNT } : event);
+      onWhatsAppEvent(workspace, isShared ? { type: 'error', message: SHARED_ACCOUNT.words } : event);
     });
     gateway.registerAdapter(adapter);
     const selfChatMode = config.platform('whatsapp')?.selfChatMode ?? true;
@@ -63,7 +65,7 @@ export async function restoreWhatsApp(workspace: WorkspaceMessagingState, worksp
   if (!hasAuthState(workspace)) {
     return workspace.setStatus('whatsapp', {
       state: 'reconnect_required',
-      lastError: 'WhatsApp needs to be linked again.',
+      lastError: say('engine.messaging.linkAgain').words,
     });
   }
   await startWhatsApp(workspace, workspaces).catch((error: unknown) => {
@@ -76,7 +78,7 @@ export async function submitWhatsAppPhone(workspace: WorkspaceMessagingState, ph
   const adapter = workspace.gateway.getAdapter('whatsapp') as LinkedDeviceAdapter | undefined;
   if (!adapter) throw new Error('WhatsApp not started — call startWhatsAppConnect first');
   const digits = phoneNumber.replace(/\D/g, '');
-  if (digits.length < MIN_PHONE_DIGITS) throw new Error('Phone number looks too short');
+  if (digits.length < MIN_PHONE_DIGITS) throw engineError('engine.messaging.shortNumber');
   await adapter.requestPairingCode(digits);
 }
 
@@ -105,7 +107,10 @@ function onWhatsAppEvent(workspace: WorkspaceMessagingState, event: WhatsAppUiEv
   workspace.push(RPC_CHANNELS.messaging.WA_UI_EVENT, { workspaceId: workspace.id, event });
   switch (event.type) {
     case 'qr':
-      workspace.setStatus('whatsapp', { state: 'reconnect_required', lastError: 'QR scan required' });
+      workspace.setStatus('whatsapp', {
+        state: 'reconnect_required',
+        lastError: say('engine.messaging.scanCode').words,
+      });
       return noteAccount(workspace);
     case 'connected':
       workspace.setStatus('whatsapp', { state: 'connected', identity: event.name ?? event.jid });

@@ -1,7 +1,10 @@
+import { say } from '@velto/shared/i18n/say';
+import { EngineError } from '@velto/shared/i18n/engine-error';
+
 /** The store holds the change, but its file refused it. */
-export class UnsavedChangeError extends Error {
+export class UnsavedChangeError extends EngineError {
   constructor(reason: string) {
-    super(`The change could not be saved, and holds only until the next start: ${reason}`);
+    super(say('engine.messaging.notSaved', { reason }));
   }
 }
 

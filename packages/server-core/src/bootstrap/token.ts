@@ -1,4 +1,6 @@
 import { createHash, timingSafeEqual } from 'node:crypto';
+import { say } from '@velto/shared/i18n/say';
+import { tell } from '@velto/shared/i18n/tell';
 
 export const MIN_TOKEN_LENGTH = 16;
 const FEW_CHARACTERS = 8;
@@ -14,7 +16,7 @@ export interface TokenEntropyResult {
 export function validateTokenEntropy(token: string): TokenEntropyResult {
   if (token.length < MIN_TOKEN_LENGTH) {
     const lengths = `${token.length} chars, minimum ${MIN_TOKEN_LENGTH}`;
-    return { ok: false, error: `Token too short (${lengths}). Use a cryptographically random value.` };
+    return tell({ ok: false, error: say('engine.server.tokenTooShort', { lengths }) });
   }
   const distinct = new Set(token).size;
   if (distinct === 1) return { ok: false, error: 'Token has zero entropy (single repeated character).' };

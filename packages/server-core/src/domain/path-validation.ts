@@ -1,11 +1,12 @@
 import { statSync } from 'node:fs';
 import { posix, win32 } from 'node:path';
 import { expandPath } from '@velto/shared/utils/paths';
+import { type EngineText, say } from '@velto/shared/i18n/say';
 
-type PathCheck = { valid: true } | { valid: false; reason: string };
+type PathCheck = { valid: true } | { valid: false; reason: EngineText };
 
 const valid: PathCheck = { valid: true };
-const refuse = (reason: string): PathCheck => ({ valid: false, reason });
+const refuse = (reason: EngineText): PathCheck => ({ valid: false, reason });
 
 /** The parts of the file system that the checks ask, replaceable in tests. */
 interface Stat {
@@ -15,21 +16,19 @@ interface Stat {
 /** Whether a path that a client sent can be one of this server's; a client may run on another system. */
 export function validatePathFormat(path: string, platform: NodeJS.Platform = process.platform): PathCheck {
   const text = path.trim();
-  if (!text) return refuse('Path is required.');
+  if (!text) return refuse(say('engine.folder.required'));
   if (platform === 'win32') {
     if (text.startsWith('/')) {
-      return refuse('Unix path is not valid on this server. Use a Windows path (e.g., C:\\...).');
+      return refuse(say('engine.folder.unixPath'));
     }
     const absolute = /^[a-z]:[\\/]/i.test(text) || /^\\\\[^\\]+\\[^\\]+/.test(text);
-    return absolute
-      ? valid
-      : refuse('Path must be an absolute Windows path (e.g., C:\\... or \\\\server\\share\\...).');
+    return absolute ? valid : refuse(say('engine.folder.notAbsoluteWindows'));
   }
   if (/^[a-z]:([\\/]|$)/i.test(text)) {
-    return refuse('Windows drive path is not valid on this server. Use a server-side path.');
+    return refuse(say('engine.folder.windowsPath'));
   }
-  if (text.startsWith('\\\\')) return refuse('UNC path is not valid on this server. Use a server-side path.');
-  return text.startsWith('/') ? valid : refuse('Path must be absolute (start with /).');
+  if (text.startsWith('\\\\')) return refuse(say('engine.folder.uncPath'));
+  return text.startsWith('/') ? valid : refuse(say('engine.folder.notAbsolute'));
 }
 
 /** Agents write a folder with "~", also into the files of flows and tasks. */
@@ -47,9 +46,9 @@ export function isValidWorkingDirectory(
   const format = validatePathFormat(text, platform);
   if (!format.valid) return format;
   try {
-    return stat(text).isDirectory() ? valid : refuse(`Not a directory: ${text}`);
+    return stat(text).isDirectory() ? valid : refuse(say('engine.folder.notDirectory', { path: text }));
   } catch {
-    return refuse(`Directory not found: ${text}`);
+    return refuse(say('engine.folder.notFound', { path: text }));
   }
 }
 
@@ -67,10 +66,14 @@ export function isValidWorkspaceRootPath(
     const isDirectory = directoryAt(folder, stat);
     if (isDirectory) return valid;
     if (isDirectory === false) {
-      return refuse(folder === text ? `Not a directory: ${text}` : `Parent path is not a directory: ${folder}`);
+      return refuse(
+        folder === text
+          ? say('engine.folder.notDirectory', { path: text })
+          : say('engine.folder.parentNotDirectory', { path: folder }),
+      );
     }
     const parent = dirname(folder);
-    if (!parent || parent === folder) return refuse(`Parent directory not found: ${folder}`);
+    if (!parent || parent === folder) return refuse(say('engine.folder.parentNotFound', { path: folder }));
     folder = parent;
   }
 }

@@ -4,6 +4,8 @@ import { createFlowHistoryEntry, createPromptHistoryEntry } from '@velto/shared/
 import { INTERRUPTED, openRun } from '@velto/shared/automations/history/open-runs';
 import { recordHistory } from '@velto/shared/automations/history/store';
 import { messageOf } from '@velto/shared/utils/message-of';
+import { say } from '@velto/shared/i18n/say';
+import { reasonOf } from '@velto/shared/i18n/engine-error';
 import { runAirGroupById } from '../air/runs/group-runs.ts';
 import { getWorkspaceOrThrow } from '../domain/workspaces.ts';
 import { AutomationDepthError, type PromptSessions } from '../sessions/automations/prompt-runs.ts';
@@ -117,11 +119,11 @@ async function runAirGroup(
     const { ran, failed, isStopped } = await runAirGroupById(air, place, group, triggeredBy);
     sessionLogger().info(`[Automations] Air group ${group} ran ${ran} blocks, and failed at ${failed.length}:`, failed);
     // Nobody knows a frame or a block by its id.
-    if (failed.length > 0) error = 'Blocks of the frame failed. The canvas shows which.';
+    if (failed.length > 0) error = say('engine.air.frameFailed').words;
     else if (isStopped) error = INTERRUPTED;
   } catch (failure) {
     if (failure instanceof AutomationDepthError) return sessionLogger().info(`[Automations] ${failure.message}`);
-    error = `The frame could not run: ${messageOf(failure)}`;
+    error = say('engine.air.frameNotRun', { reason: reasonOf(failure) }).words;
   } finally {
     await close?.();
   }

@@ -2,6 +2,7 @@ import type { AnnotationV1 } from '@velto/core/index';
 import type { ThinkingLevel } from '@velto/shared/config/models/thinking';
 import type { KanbanColumn, ShareOptions, SystemPromptPreset } from '@velto/shared/protocol/sessions';
 import type { SessionFields } from '@velto/shared/sessions/types';
+import { engineError } from '@velto/shared/i18n/engine-error';
 import {
   addAnnotation,
   changeAnnotations,
@@ -64,7 +65,7 @@ export abstract class SessionCommands {
   }
   async setSessionConnection(id: string, slug: string): Promise<void> {
     const change = this.withSession(id, (session) => this.engine.properties.setConnection(session, slug));
-    if (!change) throw new Error(`Session ${id} not found`);
+    if (!change) throw engineError('engine.session.notFound', { id });
     await change;
   }
   updateSessionModel = (id: string, _workspaceId: string, model: string | null, connection?: string | null) =>

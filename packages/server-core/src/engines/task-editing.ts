@@ -4,6 +4,8 @@ import type { TaskCreateRequest, TaskCreateResult, TaskGetResult } from '@velto/
 import type { TaskSpec } from '@velto/shared/tasks/spec';
 import { parseTaskYaml, saveTaskSpec, taskFolders } from '@velto/shared/tasks/storage';
 import { openPath } from '@velto/shared/workspaces/inside';
+import { say } from '@velto/shared/i18n/say';
+import { EngineError } from '@velto/shared/i18n/engine-error';
 import { isValidWorkingDirectory, withHome } from '../domain/path-validation.ts';
 import { notFound, toTaskValidationDto } from '../runs/validation-dto.ts';
 import { sessionLogger } from '../sessions/runtime-hooks.ts';
@@ -38,7 +40,7 @@ export function getTask(runner: TaskRunner, slug: string, runId?: string): TaskG
   return { slug, validation: toTaskValidationDto(loaded), spec: loaded.spec, yaml, run };
 }
 
-const UNREADABLE_FILE = "The file can't be read as it is now, so it was not saved over. Mend the file first.";
+const UNREADABLE_FILE = say('engine.runs.unreadableFile');
 
 const cannotAttach = (slug: string, sessionId: string) =>
   new Error(
@@ -62,13 +64,13 @@ export async function createTask(
   const stored = isEdit ? taskFolders.readSpec(workspace.rootPath, parsed.spec.id) : undefined;
   const before = stored === undefined ? undefined : parseTaskYaml(stored).spec;
   if (stored !== undefined) {
-    if (!before) throw new Error(UNREADABLE_FILE);
+    if (!before) throw new EngineError(UNREADABLE_FILE);
     if (stored !== (request.basedOn ?? stored))
       return { slug: '', orchestratorSessionId: '', validation, yaml: stored, isOutdated: true };
   }
   const newFolder = before && parsed.spec.cwd !== before.cwd ? parsed.spec.cwd : undefined;
   const check = newFolder ? isValidWorkingDirectory(withHome(newFolder)) : undefined;
-  if (check?.valid === false) throw new Error(check.reason);
+  if (check?.valid === false) throw new EngineError(check.reason);
   const spec = isEdit ? parsed.spec : { ...parsed.spec, id: taskFolders.slugFor(workspace.rootPath, parsed.spec.id) };
   saveTaskSpec(workspace.rootPath, spec);
   const yaml = taskFolders.readSpec(workspace.rootPath, spec.id);

@@ -14,8 +14,9 @@ import { resolveOutputs } from '@velto/shared/flows/values';
 import type { FlowRunSnapshotDto, FlowRunStatus } from '@velto/shared/protocol/flows';
 import type { CreateSessionOptions } from '@velto/shared/protocol/sessions';
 import { hasEnded } from '@velto/shared/tasks/run-log';
-import { messageOf } from '@velto/shared/utils/message-of';
 import { openPath } from '@velto/shared/workspaces/inside';
+import { say } from '@velto/shared/i18n/say';
+import { reasonOf } from '@velto/shared/i18n/engine-error';
 import { askSession } from '../runs/ask-session.ts';
 import { DEFAULT_MAX_PARALLEL, inBackground, now, type RunDeps } from '../runs/run-deps.ts';
 import { sessionLogger } from '../sessions/runtime-hooks.ts';
@@ -193,7 +194,7 @@ export class ActiveFlowRun implements StepOwner {
       change?.();
       if (this.#status === 'running' && !this.#isClosing) this.#scheduleReady();
     } catch (error) {
-      void this.#finish('failed', `the run could not be recorded: ${messageOf(error)}`);
+      void this.#finish('failed', say('engine.runs.unrecorded', { reason: reasonOf(error) }).words);
     }
   }
 
@@ -213,7 +214,7 @@ export class ActiveFlowRun implements StepOwner {
       const breach = state.usage.breachOf(budget);
       if (breach) {
         this.log(breach);
-        this.#outcome.failure = `token budget exhausted (${breach.value}/${breach.limit})`;
+        this.#outcome.failure = say('engine.runs.tokenBudget', { used: breach.value, limit: breach.limit }).words;
         return this.pause();
       }
       this.#driver.start(step);

@@ -11,6 +11,7 @@ import type { FlowSpec } from '@velto/shared/flows/spec';
 import { deleteFlow, loadFlowSpec } from '@velto/shared/flows/storage';
 import { resolveParams } from '@velto/shared/flows/values';
 import type { FlowRerunResult, FlowRunRequest, FlowRunSnapshotDto } from '@velto/shared/protocol/flows';
+import { engineError } from '@velto/shared/i18n/engine-error';
 import { inBackground } from '../runs/run-deps.ts';
 import { sessionLogger } from '../sessions/runtime-hooks.ts';
 import { ActiveFlowRun, type FlowRunDeps, type FlowStepSite } from './flow-run.ts';
@@ -74,10 +75,10 @@ export class FlowRunner {
     this.#forgetTerminated();
     const other = [...this.#runs].find((run) => run.slug === slug);
     if (spec.concurrency === 'single' && other) {
-      throw new Error(`Flow "${slug}" declares concurrency: single and run ${other.runId} is still active`);
+      throw engineError('engine.flow.single', { flow: slug, run: other.runId });
     }
     if (this.#runs.size >= MAX_CONCURRENT_FLOW_RUNS) {
-      throw new Error(`Too many flow runs in flight (${MAX_CONCURRENT_FLOW_RUNS}); wait for one to finish`);
+      throw engineError('engine.flow.tooMany', { limit: MAX_CONCURRENT_FLOW_RUNS });
     }
     const run = new ActiveFlowRun(spec, slug, options.runId ?? newFlowRunId(), options, this.#deps);
     if (run.folder.readLog().length > 0) throw new Error(`Flow "${slug}" already has a run ${run.runId}`);
@@ -132,9 +133,10 @@ export class FlowRunner {
     const loaded = loadFlowSpec(this.root, slug);
     if (!loaded) throw new Error(`Flow "${slug}" not found`);
     if (loaded.valid && loaded.spec) return loaded.spec;
-    throw new Error(
-      `Refusing to run invalid flow "${slug}": ${loaded.errors.map(({ message }) => message).join('; ')}`,
-    );
+    throw engineError('engine.flow.refused', {
+      flow: slug,
+      problems: loaded.errors.map(({ message }) => message).join('; '),
+    });
   }
 
   #forgetTerminated(): void {

@@ -4,6 +4,7 @@ import { resolveParams } from '@velto/shared/flows/values';
 import { defuseSkillMentions } from '@velto/shared/mentions/index';
 import type { FlowRunSnapshotDto, FlowRunStatus, FlowRunSummary } from '@velto/shared/protocol/flows';
 import { messageOf } from '@velto/shared/utils/message-of';
+import { say } from '@velto/shared/i18n/say';
 import { inBackground } from '../runs/run-deps.ts';
 import type { ActiveFlowRun } from './flow-run.ts';
 import type { FlowRunner } from './flow-runner.ts';
@@ -66,13 +67,19 @@ function start(runner: FlowRunner, request: FlowCallRequest): ActiveFlowRun | Re
   const { slug, input, invokedBy, callerCwd, triggeredBy } = request;
   const loaded = loadFlowSpec(runner.root, slug);
   if (!loaded)
-    return { error: `No flow named "${slug}" in this workspace.`, hint: 'Call list_flows to see what is available.' };
+    return {
+      error: say('engine.flow.missing', { flow: slug }).words,
+      hint: 'Call list_flows to see what is available.',
+    };
   const { spec, valid, errors } = loaded;
   if (!valid || !spec)
-    return { error: `Flow "${slug}" does not validate: ${errors.map(({ message }) => message).join('; ')}` };
+    return {
+      error: say('engine.flow.invalid', { flow: slug, problems: errors.map(({ message }) => message).join('; ') })
+        .words,
+    };
   if (spec.ask && !input?.trim()) {
     return {
-      error: `Flow "${slug}" asks for something before it runs, and nothing was given.`,
+      error: say('engine.flow.asks', { flow: slug }).words,
       hint: 'Ask the user what this run should work on — a link, a name, a period — and pass it as `input`.',
     };
   }

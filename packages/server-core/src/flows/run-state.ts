@@ -14,6 +14,7 @@ import type { NodeOutput, Values } from '@velto/shared/tasks/refs';
 import { nodeTitle } from '@velto/shared/tasks/spec';
 import { evaluateTrigger, type NodeRunState } from '@velto/shared/tasks/triggers';
 import { evaluateWhen, parseWhen } from '@velto/shared/tasks/when';
+import { say } from '@velto/shared/i18n/say';
 import { cutOffNotice, failureNotice } from '../runs/prompt-parts.ts';
 import { RunUsage } from '../runs/usage.ts';
 
@@ -86,7 +87,7 @@ export class FlowRunState implements FlowRefContext {
   describeFailure(): string | undefined {
     const failed = this.inState('failed');
     if (failed.length === 0)
-      return this.inState('pending', 'cancelled').length > 0 ? 'the run did not complete' : undefined;
+      return this.inState('pending', 'cancelled').length > 0 ? say('engine.runs.incomplete').words : undefined;
     const reasons = failed.map(({ spec, failure }) => `${spec.id} (${failure ?? 'no reason recorded'})`);
     const count = failed.length > 1 ? `${failed.length} steps failed` : '1 step failed';
     return `${count}: ${reasons.join('; ')}`;

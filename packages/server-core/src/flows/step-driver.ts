@@ -1,7 +1,8 @@
 import type { FlowRunEvent } from '@velto/shared/flows/run-log';
 import { writeStepOutput, type FlowRunFolder } from '@velto/shared/flows/run-storage';
 import type { CreateSessionOptions, SessionCompleteEvent } from '@velto/shared/protocol/sessions';
-import { messageOf } from '@velto/shared/utils/message-of';
+import { say } from '@velto/shared/i18n/say';
+import { reasonOf } from '@velto/shared/i18n/engine-error';
 import { isPause, needsPlanApproval } from '../runs/ask-session.ts';
 import { failureNotice } from '../runs/prompt-parts.ts';
 import { inBackground, now, permissionModeOf, type RunDeps } from '../runs/run-deps.ts';
@@ -9,8 +10,8 @@ import { buildInstruction, buildPreamble } from './prompts.ts';
 import type { FlowRunState, StepFailure, StepState } from './run-state.ts';
 import { readStepEnd, retryDelay, stepSessionOptions, toDelay } from './steps.ts';
 
-const NOBODY_ANSWERS = 'stopped to ask for an answer or a sign-in, which nobody can give in a flow';
-const NOBODY_APPROVES = 'stopped to ask for the approval of a plan, which nobody can give in a flow';
+const NOBODY_ANSWERS = say('engine.runs.nobodyAnswers');
+const NOBODY_APPROVES = say('engine.runs.nobodyApproves');
 
 export interface StepOwner {
   readonly state: FlowRunState;
@@ -56,7 +57,10 @@ export class StepDriver {
     const { attempt } = step;
     const isCurrent = () => !this.#run.signal.aborted && step.state === 'running' && step.attempt === attempt;
     this.#dispatch(step, isCurrent).catch((error: unknown) => {
-      const failure: StepFailure = { reason: `dispatch failed: ${messageOf(error)}`, failureClass: 'error' };
+      const failure: StepFailure = {
+        reason: say('engine.runs.notStarted', { reason: reasonOf(error) }).words,
+        failureClass: 'error',
+      };
       if (isCurrent()) this.#run.advance(() => this.#fail(step, failure));
     });
   }
@@ -78,7 +82,7 @@ export class StepDriver {
     this.#run.publish();
     if (timeout) {
       this.#after(step, toDelay(timeout), () => {
-        this.#fail(step, { reason: `timed out after ${timeout}s`, failureClass: 'timeout' });
+        this.#fail(step, { reason: say('engine.runs.timedOut', { seconds: timeout }).words, failureClass: 'timeout' });
         inBackground(host.cancelProcessing(sessionId, true));
       });
     }
@@ -111,10 +115,10 @@ export class StepDriver {
     const { host } = this.#deps;
     // The step's turn ended before its work was done, and nobody sees the session.
     if (host.isAwaitingAnswer(event.sessionId) || host.isAwaitingAuth(event.sessionId)) {
-      return this.#fail(step, { reason: NOBODY_ANSWERS, failureClass: 'error' });
+      return this.#fail(step, { reason: NOBODY_ANSWERS.words, failureClass: 'error' });
     }
     if (needsPlanApproval(host, event.sessionId, permissionModeOf(state.spec, step.spec))) {
-      return this.#fail(step, { reason: NOBODY_APPROVES, failureClass: 'error' });
+      return this.#fail(step, { reason: NOBODY_APPROVES.words, failureClass: 'error' });
     }
     const end = readStepEnd(step.spec, event);
     if ('reason' in end) return this.#fail(step, end);

@@ -5,6 +5,7 @@ import type { CreateSessionOptions, SessionCompleteEvent } from '@velto/shared/p
 import type { NodeOutput } from '@velto/shared/tasks/refs';
 import { nodeTitle } from '@velto/shared/tasks/spec';
 import { capDelay } from '@velto/shared/utils/timers';
+import { say } from '@velto/shared/i18n/say';
 import { answerOf, failureOf } from '../runs/ask-session.ts';
 import { behaviourFor } from '../runs/behaviour.ts';
 import { permissionModeOf } from '../runs/run-deps.ts';
@@ -46,8 +47,7 @@ export function readStepEnd({ kind, outputs = [] }: FlowStep, event: SessionComp
     return { reason: failureOf(event), failureClass: reason === 'timeout' ? 'timeout' : 'error' };
   }
   const text = answerOf(event);
-  if (outputs.length > 0 && !text.trim())
-    return { reason: 'completed without producing declared output', failureClass: 'empty' };
+  if (outputs.length > 0 && !text.trim()) return { reason: say('engine.runs.noOutput').words, failureClass: 'empty' };
   const rejection = behaviourFor(kind)?.read?.(text);
   if (rejection) return { reason: rejection, failureClass: 'invalid' };
   const contract = readOutputContract(text, outputs);

@@ -16,6 +16,7 @@ import {
   type ClaudeOAuthStartResult,
 } from '@velto/shared/protocol/llm-connections';
 import { messageOf } from '@velto/shared/utils/message-of';
+import { say } from '@velto/shared/i18n/say';
 import type { Logger, PlatformServices } from '../platform/types.ts';
 import type { RpcServer } from '../transport/types.ts';
 
@@ -120,7 +121,7 @@ async function finishClaudeSignIn(
   logger.info(`[Onboarding] Exchanging Claude authorization code for connection: ${connectionSlug}`);
   if (!hasValidOAuthState()) {
     logger.error('[Onboarding] No valid OAuth state found');
-    return failure('OAuth session expired. Please start again.');
+    return failure(say('engine.signIn.expired'));
   }
   try {
     const { accessToken, refreshToken, expiresAt, account, organization } = await exchangeClaudeCode(code, (status) =>

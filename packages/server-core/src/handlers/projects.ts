@@ -16,6 +16,7 @@ import {
 import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
 import { unbindProjectFromSessions } from '@velto/shared/sessions/storage';
 import { expandPath } from '@velto/shared/utils/paths';
+import { EngineError } from '@velto/shared/i18n/engine-error';
 import { pushTyped } from '../transport/push-typed.ts';
 import type { RpcServer } from '../transport/types.ts';
 import type { HandlerDeps } from './deps.ts';
@@ -40,7 +41,7 @@ const Patch = z.looseObject({ name: z.string().optional(), workingDirectory: z.s
 /** New chats pass over a folder that is missing, so a mistyped one has to be refused here. */
 function checkWorkingDirectory(path: string): void {
   const check = isValidWorkingDirectory(expandPath(path));
-  if (!check.valid) throw new Error(check.reason);
+  if (!check.valid) throw new EngineError(check.reason);
 }
 
 /** Every change is followed by the whole new list, so that windows never patch theirs. */

@@ -1,5 +1,6 @@
 import type { PermissionMode } from '@velto/shared/permissions/mode-types';
 import type { SessionCompleteEvent, SessionHost } from '@velto/shared/protocol/sessions';
+import { engineError } from '@velto/shared/i18n/engine-error';
 
 /** The text of a turn that failed or said nothing is that of an earlier one, and must not count. */
 export const answerOf = ({ reason, isNewReply, finalText }: SessionCompleteEvent): string =>
@@ -37,7 +38,7 @@ export async function askSession(host: SessionHost, id: string, text: string, op
   const timer = timeout && setTimeout(() => reject(new Error(timeout.message)), timeout.ms).unref();
   const stopListening = host.onSessionComplete((event) => {
     if (event.sessionId !== id || isPause(host, id, isAttended)) return;
-    if (event.reason === 'interrupted') reject(new Error('Response interrupted'));
+    if (event.reason === 'interrupted') reject(engineError('engine.notice.interrupted'));
     else resolve(answerOf(event));
   }, id);
   // Where no window shows the session, a call that waits for a yes or no would wait for ever.

@@ -1,5 +1,6 @@
 import { parseVerdict } from '@velto/shared/tasks/replies';
 import type { AggregateMode, NodeKind } from '@velto/shared/tasks/spec';
+import { say } from '@velto/shared/i18n/say';
 import { quoteAnswer } from './prompt-parts.ts';
 
 export interface KindBehaviour {
@@ -12,7 +13,7 @@ export const VERDICT_FORMS = 'VERDICT: PASS\nVERDICT: FAIL — <one-line reason>
 
 function readVerdict(reply: string): string | undefined {
   const { result, reason } = parseVerdict(reply);
-  if (result === 'unparsed') return 'the reply gave no verdict (expected a VERDICT: PASS or VERDICT: FAIL line)';
+  if (result === 'unparsed') return say('engine.runs.noVerdict').words;
   return result === 'fail' ? `verdict FAIL${reason ? `: ${reason}` : ''}` : undefined;
 }
 

@@ -8,6 +8,7 @@ import { isTerminalDepState, type NodeRunState } from '@velto/shared/tasks/trigg
 import { evaluateWhen, parseWhen } from '@velto/shared/tasks/when';
 import { messageOf } from '@velto/shared/utils/message-of';
 import { openPath } from '@velto/shared/workspaces/inside';
+import { say } from '@velto/shared/i18n/say';
 import { answerOf, failureOf } from '../runs/ask-session.ts';
 import { aggregatePreamble, behaviourFor } from '../runs/behaviour.ts';
 import { failureNotice, fillTemplate } from '../runs/prompt-parts.ts';
@@ -71,7 +72,8 @@ export class NodeDriver {
       node.isJoined = true;
       const failed = children.filter(({ state }) => state === 'failed' || state === 'cancelled');
       const done = children.filter(({ state }) => state === 'done').map(({ rid }) => rid);
-      if (failed.length > 0) this.fail(node, `${failed.length} of ${children.length} replicas failed`);
+      if (failed.length > 0)
+        this.fail(node, say('engine.runs.replicas', { failed: failed.length, total: children.length }).words);
       else this.#combine(node, this.#graph.outputsOf(done));
     }
   }
@@ -139,14 +141,12 @@ export class NodeDriver {
 
   #reject(node: RuntimeNode, reply: string): string | undefined {
     const { kind, outputs } = node.spec;
-    if (outputs?.length && !reply.trim()) return 'completed without producing declared output';
+    if (outputs?.length && !reply.trim()) return say('engine.runs.noOutput').words;
     if (kind !== 'route') return behaviourFor(kind)?.read?.(reply);
     const choice = parseRoute(reply);
-    if (!choice) return 'the reply named no branch (expected a ROUTE: <branch id> line)';
+    if (!choice) return say('engine.runs.noBranch').words;
     const ids = this.#graph.branchesOf(node).map(({ id }) => id);
-    return ids.includes(choice)
-      ? undefined
-      : `routed to "${choice}", which is not one of its branches (${ids.join(', ')})`;
+    return ids.includes(choice) ? undefined : say('engine.runs.wrongBranch', { id: choice, ids: ids.join(', ') }).words;
   }
 
   /** False when the reply is the node's last. */
@@ -162,7 +162,7 @@ export class NodeDriver {
     const until = parseWhen(loop.until);
     if ('error' in until || evaluateWhen(until, resolve)) return false;
     if (iteration >= loop.max) {
-      this.fail(node, `loop ran ${loop.max} times without satisfying: ${loop.until}`);
+      this.fail(node, say('engine.runs.loopEnded', { max: loop.max, until: loop.until }).words);
       return true;
     }
     const carry = loop.carry === undefined ? reply : resolve(loop.carry);

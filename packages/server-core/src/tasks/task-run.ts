@@ -10,6 +10,7 @@ import {
 } from '@velto/shared/tasks/run-log';
 import type { TaskSpec } from '@velto/shared/tasks/spec';
 import { readNodeOutput, taskFolders, writeRunSpecSnapshot, type TaskRunFolder } from '@velto/shared/tasks/storage';
+import { say } from '@velto/shared/i18n/say';
 import { isPause } from '../runs/ask-session.ts';
 import { cutOffNotice } from '../runs/prompt-parts.ts';
 import { DEFAULT_MAX_PARALLEL, inBackground, now, type RunDeps } from '../runs/run-deps.ts';
@@ -155,7 +156,8 @@ export class ActiveRun implements NodeOwner {
     this.log({ kind: 'approval-decided', nodeId, decision, reason: reason || undefined });
     node.approval = decision;
     this.advance(() => {
-      if (decision === 'rejected') this.#driver.fail(node, reason ? `rejected: ${reason}` : 'rejected');
+      if (decision === 'rejected')
+        this.#driver.fail(node, reason ? say('engine.runs.rejectedFor', { reason }).words : 'rejected');
       else if (hasPlan) this.#driver.acceptPlan(node);
       // Only the gates pause a run by themselves.
       if (!hasPlan) this.resume();

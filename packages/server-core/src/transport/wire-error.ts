@@ -1,13 +1,15 @@
 import { isErrorCode } from '@velto/shared/protocol/errors';
 import type { WireError } from '@velto/shared/protocol/envelope';
 import { messageOf } from '@velto/shared/utils/message-of';
+import type { Said } from '@velto/core/said';
 
 /** What the other side is told of a handler's failure: its message, and its code when that is a known one. */
 export function toWireError(failure: unknown): WireError {
-  const code = (failure as { code?: unknown } | null | undefined)?.code;
+  const { code, said } = (failure ?? {}) as { code?: unknown; said?: Said };
   return {
     code: isErrorCode(code) ? code : 'HANDLER_ERROR',
     message: messageOf(failure),
+    ...(said && { said }),
   };
 }
 
@@ -17,5 +19,6 @@ export function fromWireError(wire: WireError): Error {
     new Error(wire.message),
     { code: wire.code },
     wire.data === undefined ? {} : { data: wire.data },
+    wire.said && { said: wire.said },
   );
 }

@@ -2,9 +2,11 @@ import { createHmac, randomBytes, timingSafeEqual } from 'node:crypto';
 import { getCredentialManager } from '@velto/shared/credentials/manager';
 import type { TriggerConfig } from '@velto/shared/protocol/automations';
 import { serverOf } from '@velto/shared/utils/network/server-of';
+import { say } from '@velto/shared/i18n/say';
+import { EngineError } from '@velto/shared/i18n/engine-error';
 import { sessionLogger } from '../sessions/runtime-hooks.ts';
 
-const ADDRESS_CHANGED = 'The address changed, and the secret was for another server. Replace the secret to connect.';
+const ADDRESS_CHANGED = say('engine.triggerAddressChanged');
 
 export type DeliveryHeaders = ReadonlyMap<string, string>;
 
@@ -22,7 +24,7 @@ export async function readTriggerSecret(workspaceId: string, triggerId: string):
 /** What a connection to the trigger's own address signs in with. */
 export function readSecretToSend(workspaceId: string, { id, url = '' }: TriggerConfig): string | undefined {
   const stored = getCredentialManager().getFor([serverOf(url)], credentialOf(workspaceId, id));
-  if (stored === 'foreign') throw new Error(ADDRESS_CHANGED);
+  if (stored === 'foreign') throw new EngineError(ADDRESS_CHANGED);
   return stored?.value;
 }
 

@@ -111,9 +111,9 @@ describe("the session's folders in Explore", () => {
 describe('Ask mode', () => {
   it.each([
     ['Bash', { command: 'ls | head' }, undefined],
-    ['Bash', { command: 'npm test' }, { promptType: 'bash', description: 'Execute: npm test', command: 'npm test', saysCommand: true }],
+    ['Bash', { command: 'npm test' }, { promptType: 'bash', description: expect.stringContaining('npm test'), command: 'npm test', saysCommand: true }],
     ['Write', { file_path: '/a' }, { promptType: 'file_write', description: 'Write: /a', command: '/a', saysCommand: true }],
-    ['Edit', { file_path: '/a', replace_all: true }, { description: expect.stringContaining('every occurrence') }],
+    ['Edit', { file_path: '/a', replace_all: true }, { description: expect.not.stringMatching(/^Edit: \/a$/), saysCommand: false }],
     ['Write', { file_path: '/a', content: 'b' }, { changes: [{ modified: 'b' }] }],
     ['Edit', { file_path: '/a', edits: [{ oldText: 'a', newText: 'b' }], old_string: 'a', new_string: 'b' }, { changes: [{ original: 'a', modified: 'b' }] }],
     ['Edit', { file_path: '/a', edits: [{ oldText: 'a', newText: 'b' }], old_string: 'a', new_string: 'c' }, { changes: [{ modified: 'b' }, { modified: 'c' }] }],

@@ -1,3 +1,4 @@
+import { say } from '../i18n/say.ts';
 import { translateEngineText } from '../i18n/engine-text.ts';
 import { i18n } from '../i18n/instance.ts';
 
@@ -18,9 +19,9 @@ const CLOSE_DELAY_MS = 1500;
 
 export function callbackPageHtml(options: CallbackPageOptions, site?: string): string {
   const { title, isSuccess, errorDetail, deeplinkUrl } = options;
-  const failure = errorDetail ? `Authorization failed: ${errorDetail}` : 'Authorization failed';
-  const outcome = translateEngineText(isSuccess ? 'Authorization successful' : failure);
-  const hint = isSuccess ? 'You can now return to the application.' : 'Please close this window and try again.';
+  const failure = errorDetail ? `Authorization failed: ${errorDetail}` : say('engine.signIn.page.failed').words;
+  const outcome = translateEngineText(isSuccess ? say('engine.signIn.page.done').words : failure);
+  const hint = isSuccess ? say('engine.signIn.page.return').words : say('engine.signIn.page.tryAgain').words;
   const link = deeplinkUrl ? `<a class="button" href="${escapeHtml(deeplinkUrl)}">Velto</a>` : '';
   return `<!doctype html>
 <html lang="${i18n.resolvedLanguage ?? 'en'}">

@@ -1,4 +1,6 @@
 import type { IncomingMessage, Server, ServerResponse } from 'node:http';
+import { say } from '../i18n/say.ts';
+import { engineError } from '../i18n/engine-error.ts';
 import { createHttpServer } from '../utils/network/http-server.ts';
 import type { AppType } from './callback-page-html.ts';
 import { generateCallbackPage } from './callback-page.ts';
@@ -82,7 +84,7 @@ export async function createCallbackServer(options: CallbackServerOptions = {}):
 function pageFor(query: Record<string, string>, { appType, deeplinkUrl }: CallbackServerOptions): string {
   const isSuccess = Boolean(query.code) && !query.error;
   return generateCallbackPage({
-    title: query.error ? 'Authorization Failed' : 'Authorization Complete',
+    title: query.error ? say('engine.signIn.page.failedTitle').words : say('engine.signIn.page.doneTitle').words,
     isSuccess,
     errorDetail: query.error_description || query.error,
     appType,
@@ -111,6 +113,6 @@ async function bindFirstFree({
       if ((error as NodeJS.ErrnoException).code !== 'EADDRINUSE') throw error;
     }
   }
-  if (fixedPort !== undefined) throw new Error(`Port ${fixedPort} is already in use`);
+  if (fixedPort !== undefined) throw engineError('engine.signIn.portInUse', { port: fixedPort });
   throw new NoFreePortError(`No available port found in range ${first}-${last}`);
 }

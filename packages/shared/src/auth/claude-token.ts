@@ -4,6 +4,7 @@ import { messageOf } from '../utils/message-of.ts';
 import { withProcessLock } from '../utils/disk/process-lock.ts';
 import { credentialsDir } from '../credentials/secure-storage.ts';
 import { join } from 'node:path';
+import { say } from '../i18n/say.ts';
 import { debug } from '../utils/debug.ts';
 import { refreshClaudeToken } from './claude-oauth.ts';
 import { SignInServerUnreachable } from './token-endpoint.ts';
@@ -30,7 +31,7 @@ interface SignIn {
 
 const MIGRATION_REQUIRED: MigrationRequired = {
   reason: 'legacy_token',
-  message: 'Your Claude authentication needs to be refreshed. Please sign in again.',
+  message: say('engine.connection.signInAgain').words,
 };
 
 const REFUSALS = ['invalid_grant', 'Refresh token not found or invalid', 'invalid_refresh_token'];

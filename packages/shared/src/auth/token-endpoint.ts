@@ -1,3 +1,4 @@
+import { say } from '../i18n/say.ts';
 import { isRecord } from '../utils/is-record.ts';
 import { messageOf } from '../utils/message-of.ts';
 import { secretFetch } from '../utils/network/secret-fetch.ts';
@@ -64,13 +65,13 @@ export async function send(url: string, request: RequestInit): Promise<Response>
 
 /** Node says "fetch failed" for everything and hides the reason one level down. */
 export function describeNetworkError(error: unknown): string {
-  if (error instanceof Error && error.name === 'TimeoutError') return 'The sign-in server did not answer in time.';
+  if (error instanceof Error && error.name === 'TimeoutError') return say('engine.signIn.late').words;
   const cause = error instanceof Error ? (error.cause as NodeJS.ErrnoException | undefined) : undefined;
   const code = cause?.code ?? '';
   if (/CERT|SELF_SIGNED|UNABLE_TO_VERIFY|TLS|SSL/.test(code)) {
-    return `The certificate of the sign-in server cannot be verified (${code}).`;
+    return say('engine.signIn.certificate', { reason: code }).words;
   }
-  return `Cannot connect to the sign-in server (${code || messageOf(error)}). Check your connection and try again.`;
+  return say('engine.signIn.unreachable', { reason: code || messageOf(error) }).words;
 }
 
 function refusalMessage(answer: string): string {

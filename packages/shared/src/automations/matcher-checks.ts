@@ -1,10 +1,11 @@
 import { Cron } from 'croner';
+import { say } from '../i18n/say.ts';
+import { reasonOf } from '../i18n/engine-error.ts';
 import type { Findings } from '../config/checks/findings.ts';
 import { isAction } from './action-schema.ts';
 import type { AutomationCondition, StateCondition, TimeCondition } from './condition-schema.ts';
 import { CONDITION_DEPTH_WARNING_THRESHOLD, MAX_CONDITION_DEPTH_EXCLUSIVE } from './constants.ts';
 import type { AutomationMatcher, AutomationsConfig } from './schema.ts';
-import { messageOf } from '../utils/message-of.ts';
 
 const MAX_PATTERN_LENGTH = 500;
 
@@ -51,19 +52,19 @@ function checkReach({ permissionMode, matcher }: AutomationMatcher, event: strin
 
 function checkPattern(pattern: string, path: string, findings: Findings): void {
   if (pattern.length > MAX_PATTERN_LENGTH) {
-    const message = `Regex pattern too long (${pattern.length} chars, max ${MAX_PATTERN_LENGTH})`;
+    const message = say('engine.check.patternTooLong', { found: pattern.length, max: MAX_PATTERN_LENGTH });
     return findings.error(path, message, 'Simplify the regex pattern or split into multiple matchers');
   }
   try {
     new RegExp(pattern);
   } catch (error) {
     const suggestion = 'Fix the regex pattern or remove the matcher to match all events';
-    return findings.error(path, `Invalid regex pattern: ${messageOf(error)}`, suggestion);
+    return findings.error(path, say('engine.invalidPattern', { reason: reasonOf(error) }), suggestion);
   }
   if (!BACKTRACKING_FORMS.some((form) => form.test(pattern))) return;
   findings.error(
     path,
-    'Regex pattern rejected: potential catastrophic backtracking (ReDoS)',
+    say('engine.check.patternTooSlow'),
     'Avoid nested quantifiers like (a+)+, (.*)+, (.+)*, ([a-z]+)+, and repeated alternation like (a|a)+',
   );
 }
@@ -73,11 +74,11 @@ function checkSchedule({ cron, timezone }: AutomationMatcher, path: string, find
     if (cron) new Cron(cron, { mode: '5-part', paused: true });
   } catch (error) {
     const suggestion = 'Use standard 5-field cron format: minute hour day-of-month month day-of-week';
-    findings.error(`${path}.cron`, `Invalid cron expression: ${messageOf(error)}`, suggestion);
+    findings.error(`${path}.cron`, say('engine.invalidCron', { reason: reasonOf(error) }), suggestion);
   }
   if (timezone && !isTimezone(timezone)) {
     const suggestion = 'Use IANA timezone format like "Europe/Budapest" or "America/New_York"';
-    findings.error(`${path}.timezone`, `Invalid timezone: ${timezone}`, suggestion);
+    findings.error(`${path}.timezone`, say('engine.check.invalidTimezone', { zone: timezone }), suggestion);
   }
 }
 
@@ -111,7 +112,7 @@ export function validateConditionsArray(
     findings.warn(basePath, `Condition nesting depth ${depth} — consider simplifying`);
   }
   if (depth >= MAX_CONDITION_DEPTH_EXCLUSIVE) {
-    findings.error(basePath, `Condition nesting exceeds maximum depth of ${MAX_CONDITION_DEPTH_EXCLUSIVE}`);
+    findings.error(basePath, say('engine.check.conditionsTooDeep', { max: MAX_CONDITION_DEPTH_EXCLUSIVE }));
     return;
   }
   for (const [index, condition] of conditions.entries()) {
@@ -126,7 +127,7 @@ export function validateTimeCondition(condition: TimeCondition, path: string, fi
   for (const side of ['after', 'before'] as const) {
     const value = condition[side];
     if (value && !/^(?:[01]\d|2[0-3]):[0-5]\d$/.test(value)) {
-      findings.error(`${path}.${side}`, `Invalid time value: "${value}"`);
+      findings.error(`${path}.${side}`, say('engine.check.invalidTime', { time: value }));
     }
   }
   const { timezone } = condition;

@@ -1,4 +1,5 @@
 import { z } from 'zod';
+import { say } from '../i18n/say.ts';
 import { ActionDefinitionSchema } from './action-schema.ts';
 import { AutomationConditionSchema } from './condition-schema.ts';
 import {
@@ -26,7 +27,7 @@ export const AutomationMatcherSchema = z.object({
   enabled: z.boolean().optional(),
   conditions: z.array(AutomationConditionSchema).optional(),
   telegramTopic: z.string().min(1).max(128).optional(),
-  actions: z.array(ActionDefinitionSchema).min(1, 'At least one action required'),
+  actions: z.array(ActionDefinitionSchema).min(1, say('engine.check.noActions').words),
 });
 
 export type AutomationMatcher = z.infer<typeof AutomationMatcherSchema>;

@@ -1,3 +1,5 @@
+import { say } from '../i18n/say.ts';
+import { reasonOf } from '../i18n/engine-error.ts';
 import type { ValidationResult } from '../config/validation-result.ts';
 import { Findings, oneError, oneWarning } from '../config/checks/findings.ts';
 import { checkFile, checkValue } from '../config/checks/json-file.ts';
@@ -7,7 +9,6 @@ import { runMatcherSemanticValidations } from './matcher-checks.ts';
 import { resolveAutomationsConfigPath } from './paths.ts';
 import { type AutomationsConfig, AutomationsConfigSchema } from './schema.ts';
 import { checkAgainstWorkspace, type RawMatcher } from './workspace-checks.ts';
-import { messageOf } from '../utils/message-of.ts';
 
 interface AutomationsCheck {
   valid: boolean;
@@ -28,7 +29,7 @@ export function validateAutomationsContent(text: string, fileName = AUTOMATIONS_
   try {
     content = safeJsonParse(text);
   } catch (error) {
-    return oneError(fileName, `Invalid JSON: ${messageOf(error)}`);
+    return oneError(fileName, say('engine.check.invalidJson', { reason: reasonOf(error) }));
   }
   return check(content, fileName).result;
 }

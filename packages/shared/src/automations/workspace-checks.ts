@@ -1,3 +1,4 @@
+import { say } from '../i18n/say.ts';
 import { connectionModelId, getDefaultModelsForConnection } from '../config/llm/llm-connections.ts';
 import { getLlmConnection } from '../config/llm/llm-connection-store.ts';
 import type { Findings } from '../config/checks/findings.ts';
@@ -42,7 +43,7 @@ function checkFlow(slug: string, slugs: readonly string[], path: string, finding
   if (slug.includes('$')) {
     findings.warn(path, `Flow "${slug}" is a variable template — it can only be checked once expanded at runtime`);
   } else if (!slugs.includes(slug)) {
-    findings.error(path, `Flow "${slug}" does not exist in this workspace`, 'Create the flow, or correct the slug.');
+    findings.error(path, say('engine.check.unknownFlow', { flow: slug }), 'Create the flow, or correct the slug.');
   }
 }
 
@@ -50,7 +51,7 @@ function checkModel(slug: string, model: string | undefined, path: string, findi
   const connection = getLlmConnection(slug);
   if (!connection) {
     const suggestion = 'Check the connection slug in AI Settings or config.json';
-    return findings.error(path, `LLM connection "${slug}" not found in config`, suggestion);
+    return findings.error(path, say('engine.check.unknownConnection', { connection: slug }), suggestion);
   }
   if (!model) return;
   const { providerType, piAuthProvider } = connection;

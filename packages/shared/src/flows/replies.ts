@@ -1,10 +1,11 @@
+import { say } from '../i18n/say.ts';
+import { reasonOf } from '../i18n/engine-error.ts';
 import { ownValue, type Values } from '../tasks/refs.ts';
 import { tryParseJson } from '../utils/try-parse-json.ts';
 import { isRecord } from '../utils/is-record.ts';
 import type { AcceptanceResult } from './run-log.ts';
 import type { StepOutput } from './spec.ts';
 import { typeValues } from './values.ts';
-import { messageOf } from '../utils/message-of.ts';
 
 /** The failure is read by the agent at its next attempt. */
 type ContractReading = { ok: true; params: Values } | { ok: false; failure: string };
@@ -78,22 +79,24 @@ export function readOutputContract(reply: string, outputs: readonly StepOutput[]
   const fail = (failure: string): ContractReading => ({ ok: false, failure });
   if (outputs.length === 0) return { ok: true, params: {} };
   const candidate = extractJsonCandidate(reply);
-  if (!candidate) return fail('the reply contains no JSON block — end the reply with a ```json fenced object');
+  if (!candidate) return fail(say('engine.runs.noJson').words);
   let parsed: unknown;
   try {
     parsed = JSON.parse(candidate);
   } catch (error) {
-    return fail(`the JSON block could not be parsed: ${messageOf(error)}`);
+    return fail(say('engine.runs.badJson', { reason: reasonOf(error) }).words);
   }
   if (!isRecord(parsed)) return fail('the JSON block must be an object with the declared fields');
   const { values, problems } = typeValues(
     outputs,
     ({ name }) => ownValue(parsed, name),
     ({ name }, value) =>
-      value === null ? `"${name}" is required but was null` : `"${name}" is required but was missing`,
+      value === null
+        ? say('engine.values.requiredNull', { name }).words
+        : say('engine.values.requiredMissing', { name }).words,
   );
   return problems.length > 0
-    ? fail(`output contract not satisfied — ${problems.join('; ')}`)
+    ? fail(say('engine.runs.contract', { problems: problems.join('; ') }).words)
     : { ok: true, params: values };
 }
 

@@ -1,4 +1,5 @@
 import { z } from 'zod';
+import { say } from '../i18n/say.ts';
 import { buildEdges, type Edges } from '../tasks/graph.ts';
 import { inputSource, type Ref } from '../tasks/refs.ts';
 import {
@@ -32,11 +33,11 @@ const FlowParamSchema = z
   .object({ name: identifierSchema('param name'), ...typed, default: z.unknown().optional() })
   .refine((param) => !param.required || param.default === undefined, {
     path: ['default'],
-    message: 'A required param cannot have a default',
+    message: say('engine.check.requiredWithDefault').words,
   });
 
 const StepOutputSchema = z.object({
-  name: text.regex(/^[\w-]+$/, 'output name may hold only letters, digits, underscores and hyphens'),
+  name: text.regex(/^[\w-]+$/, say('engine.check.outputName').words),
   ...typed,
 });
 
@@ -45,7 +46,7 @@ const FlowOutputSchema = z.object({ name: text.min(1), ...typed, from: text });
 const FlowStepSchema = z.object({
   id: slugSchema('step id'),
   title: text.overwrite(cutName).optional(),
-  prompt: text.regex(/\S/, 'A step needs a prompt'),
+  prompt: text.regex(/\S/, say('engine.stepNeedsPrompt').words),
   kind: z.enum(NODE_KINDS).optional(),
   ...TaskDefaultsSchema.shape,
   labels: texts.optional(),
@@ -80,7 +81,7 @@ export const FlowSpecSchema = z
     defaults: TaskDefaultsSchema.optional(),
     params: z.array(FlowParamSchema).optional(),
     outputs: z.array(FlowOutputSchema).optional(),
-    steps: z.array(FlowStepSchema).min(1, 'A flow must define at least one step'),
+    steps: z.array(FlowStepSchema).min(1, say('engine.check.noSteps').words),
     concurrency: z.literal('single').optional(),
     retention: z.int().min(0).optional(),
     token_budget: z.number().min(0).optional(),
@@ -90,7 +91,11 @@ export const FlowSpecSchema = z
     const seen = new Set<string>();
     for (const [index, { id }] of steps.entries()) {
       if (seen.has(id))
-        context.addIssue({ code: 'custom', path: ['steps', index, 'id'], message: `Duplicate step id "${id}"` });
+        context.addIssue({
+          code: 'custom',
+          path: ['steps', index, 'id'],
+          message: say('engine.check.duplicateStep', { step: id }).words,
+        });
       seen.add(id);
     }
   });

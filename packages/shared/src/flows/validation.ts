@@ -1,3 +1,4 @@
+import { say } from '../i18n/say.ts';
 import { Findings, schemaErrorToIssues } from '../config/checks/findings.ts';
 import type { ValidationResult } from '../config/validation-result.ts';
 import { findCycle, graphMetrics, upstreamOf, type Edges } from '../tasks/graph.ts';
@@ -62,28 +63,28 @@ function checkCaps({ spec: { steps, params = [], outputs = [] }, findings }: Che
   if (steps.length > maxSteps) {
     findings.error(
       'steps',
-      `A flow may have at most ${maxSteps} steps; this one has ${steps.length}`,
+      say('engine.check.tooManySteps', { max: maxSteps, found: steps.length }),
       'Split the flow, and call one from the other.',
     );
   }
-  if (params.length > maxParams) findings.error('params', `A flow may declare at most ${maxParams} params`);
-  if (outputs.length > maxOutputs) findings.error('outputs', `A flow may declare at most ${maxOutputs} outputs`);
+  if (params.length > maxParams) findings.error('params', say('engine.check.tooManyParams', { max: maxParams }));
+  if (outputs.length > maxOutputs) findings.error('outputs', say('engine.check.tooManyOutputs', { max: maxOutputs }));
 }
 
 function checkRef(ref: Ref, path: string, place: 'prompt' | 'output', { spec, steps, findings }: Check): void {
   if (ref.kind === 'param') {
     if (spec.params?.some(({ name }) => name === ref.name)) return;
     const suggestion = place === 'prompt' ? `Add "${ref.name}" under params, or correct the reference.` : undefined;
-    return findings.error(path, `${ref.raw} refers to a param this flow does not declare`, suggestion);
+    return findings.error(path, say('engine.check.unknownParam', { ref: ref.raw }), suggestion);
   }
   const { raw, nodeId, field } = ref;
   const target = steps.get(nodeId);
-  if (!target) return findings.error(path, `${raw} points to unknown step "${nodeId}"`);
+  if (!target) return findings.error(path, say('engine.check.unknownStep', { ref: raw, step: nodeId }));
   if (!field || outputsOf(target).has(field)) return;
   const other = place === 'prompt' ? `, or use \${steps.${nodeId}.output} for its full text` : '';
   findings.error(
     path,
-    `${raw} reads field "${field}", which step "${nodeId}" does not declare`,
+    say('engine.check.unknownField', { ref: raw, field, step: nodeId }),
     `Declare it under steps.${nodeId}.outputs${other}.`,
   );
 }
@@ -96,18 +97,18 @@ function checkStep(step: FlowStep, check: Check): void {
   if (step.permissionMode === 'ask') {
     findings.error(
       `${at}.permissionMode`,
-      'A flow step cannot run in "ask" mode — nobody is there to answer it',
+      say('engine.check.stepAsks'),
       'Use "allow-all" for a step that acts, or "safe" for one that only reads.',
     );
   }
   for (const dependency of step.depends_on ?? []) {
-    if (dependency === id) findings.error(`${at}.depends_on`, `Step "${id}" depends on itself`);
+    if (dependency === id) findings.error(`${at}.depends_on`, say('engine.check.stepOnItself', { step: id }));
     else if (!steps.has(dependency))
-      findings.error(`${at}.depends_on`, `Step "${id}" depends on unknown step "${dependency}"`);
+      findings.error(`${at}.depends_on`, say('engine.check.stepOnUnknown', { step: id, other: dependency }));
   }
   for (const ref of stepRefs(step)) {
     if (ref.kind === 'node' && ref.nodeId === id)
-      findings.error(`${at}.prompt`, `Step "${id}" references its own output`);
+      findings.error(`${at}.prompt`, say('engine.check.stepReadsItself', { step: id }));
     else checkRef(ref, `${at}.prompt`, 'prompt', check);
   }
 }
@@ -119,26 +120,27 @@ function checkGuardAndModel({ id, when, model }: FlowStep, { steps, edges, findi
     if (steps.has(ref.nodeId)) {
       findings.warn(
         `steps.${id}.when`,
-        `The guard reads "${ref.nodeId}", which is not upstream of "${id}" — it may not have run when the guard is evaluated`,
+        say('engine.check.guardTooEarly', { other: ref.nodeId, step: id }),
         `Add "${ref.nodeId}" to steps.${id}.depends_on.`,
       );
     } else {
-      findings.error(`steps.${id}.when`, `The guard refers to unknown step "${ref.nodeId}"`);
+      findings.error(`steps.${id}.when`, say('engine.check.guardOnUnknown', { step: ref.nodeId }));
     }
   }
-  if (isUnknownModel(model))
-    findings.warn(`steps.${id}.model`, `Unknown model "${model}" — the step may fail to start`);
+  if (model && isUnknownModel(model))
+    findings.warn(`steps.${id}.model`, say('engine.check.unknownStepModel', { model }));
 }
 
 function checkDefaults({ spec: { defaults = {} }, findings, isUnknownModel }: Check): void {
   if (defaults.permissionMode === 'ask') {
     findings.error(
       'defaults.permissionMode',
-      'A flow cannot default to "ask" mode — its steps run with nobody there to answer',
+      say('engine.check.flowAsks'),
       'Use "allow-all" for a flow that acts, or "safe" for one that only reads.',
     );
   }
-  if (isUnknownModel(defaults.model)) findings.warn('defaults.model', `Unknown model "${defaults.model}"`);
+  if (defaults.model && isUnknownModel(defaults.model))
+    findings.warn('defaults.model', say('engine.check.unknownModel', { model: defaults.model }));
 }
 
 function checkGraph({ spec: { steps }, edges, findings }: Check): void {
@@ -146,15 +148,14 @@ function checkGraph({ spec: { steps }, edges, findings }: Check): void {
   if (cycle) {
     return findings.error(
       'steps',
-      `The steps form a cycle: ${cycle.join(' → ')}`,
+      say('engine.check.stepCycle', { cycle: cycle.join(' → ') }),
       'Remove one dependency, or the reference that implies it.',
     );
   }
   const { maxDepth, maxWidth } = FLOW_CAPS;
   const { depth, width } = graphMetrics(steps, edges);
-  if (depth > maxDepth)
-    findings.error('steps', `The dependency chain is ${depth} steps deep; the limit is ${maxDepth}`);
-  if (width > maxWidth) findings.error('steps', `${width} steps would run in parallel; the limit is ${maxWidth}`);
+  if (depth > maxDepth) findings.error('steps', say('engine.check.flowTooDeep', { found: depth, max: maxDepth }));
+  if (width > maxWidth) findings.error('steps', say('engine.check.flowTooWide', { found: width, max: maxWidth }));
 }
 
 function checkOutputs(check: Check): void {

@@ -1,3 +1,4 @@
+import { say } from '../i18n/say.ts';
 import { ownValue, stringifyValue, valueOfRef, type Values } from '../tasks/refs.ts';
 import { tryParseJson } from '../utils/try-parse-json.ts';
 import type { PARAM_TYPES } from '../tasks/spec.ts';
@@ -34,21 +35,23 @@ export function coerceToType(value: unknown, type: FlowValueType, choices: reado
       if (typeof value === 'number') return Number.isFinite(value) ? accept(value) : refuse('expected a finite number');
       return text && Number.isFinite(Number(text))
         ? accept(Number(text))
-        : refuse(`expected a number, got ${describe(value)}`);
+        : refuse(say('engine.expectedNumber', { value: describe(value) }).words);
     case 'boolean': {
       const flag = typeof value === 'boolean' ? value : BOOLEANS.get(text.toLowerCase());
-      return flag === undefined ? refuse(`expected a boolean, got ${describe(value)}`) : accept(flag);
+      return flag === undefined
+        ? refuse(say('engine.check.expectedBoolean', { value: describe(value) }).words)
+        : accept(flag);
     }
     case 'enum': {
-      if (choices.length === 0) return refuse('no enum values are declared');
+      if (choices.length === 0) return refuse(say('engine.check.noChoices').words);
       const choice = stringifyValue(value);
       return choices.includes(choice)
         ? accept(choice)
-        : refuse(`expected one of ${choices.join(', ')}, got "${choice}"`);
+        : refuse(say('engine.check.expectedChoice', { choices: choices.join(', '), value: choice }).words);
     }
     case 'json': {
       const parsed = typeof value === 'string' ? tryParseJson(value) : value;
-      return parsed === undefined ? refuse('expected valid JSON') : accept(parsed);
+      return parsed === undefined ? refuse(say('engine.expectedJson').words) : accept(parsed);
     }
   }
 }
@@ -93,7 +96,7 @@ export function resolveParams(
   const { values, problems } = typeValues(
     params,
     (param) => ownValue(given, param.name) ?? param.default,
-    ({ name }) => `"${name}" is required`,
+    ({ name }) => say('engine.values.required', { name }).words,
   );
   for (const name of Object.keys(given)) {
     if (!params.some((param) => param.name === name)) problems.push(`"${name}" ${UNKNOWN_PARAM[owner]}`);
@@ -115,8 +118,8 @@ export function resolveOutputs(
   const { values, problems } = typeValues(
     declared,
     ({ from }) => resolveOutputValue(from, context),
-    ({ name, from }) => `"${name}" is required but ${from} resolved to nothing`,
+    ({ name, from }) => say('engine.values.requiredFrom', { name, ref: from }).words,
   );
   if (problems.length === 0) return { ok: true, outputs: values };
-  return { ok: false, failure: `the flow result is incomplete — ${problems.join('; ')}` };
+  return { ok: false, failure: say('engine.runs.resultIncomplete', { problems: problems.join('; ') }).words };
 }

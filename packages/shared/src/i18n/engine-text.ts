@@ -33,9 +33,12 @@ function translate(text: string, said: Said | undefined): string | undefined {
 export const translateEngineText = (text: string, said?: Said): string =>
   translate(text, said) ?? translateStoredText(text);
 
+interface Failure {
+  said?: Said;
+}
+
 /** The reason of a failed call, for the user. */
-export function describeFailure(failure: unknown): string | undefined {
+export function describeFailure(failure: unknown, said = (failure as Failure | null)?.said): string | undefined {
   const text = failure instanceof Error ? failure.message : failure;
-  if (typeof text !== 'string' || !text.trim()) return undefined;
-  return translateEngineText(text, (failure as { said?: Said }).said);
+  return typeof text === 'string' && text.trim() ? translateEngineText(text, said) : undefined;
 }

@@ -1,9 +1,11 @@
 /** Of these the English wording is for logs and programs: it names channels, sockets, milliseconds and codes. */
 const PLAIN_KEYS: Record<string, string> = {
+  'engine.messaging.notConnected': 'toast.messagingNotConfigured',
   'engine.messaging.refused': 'engine.messaging.invalidCredentials',
   'engine.messaging.refusedBySlack': 'engine.messaging.invalidCredentials',
   'engine.messaging.slackRefusedTest': 'engine.messaging.slackRefused',
   'engine.messaging.telegramRefused': 'engine.messaging.tokenRevoked',
+  'engine.messaging.tooManyCodes': 'toast.messagingRateLimited',
   'engine.server.connectionClosed': 'transport.disconnected',
   'engine.server.connectionTimeout': 'transport.noAnswer',
   'engine.server.lostEarly': 'toast.serverUnreachable',

@@ -3,7 +3,6 @@ import { INTERRUPTED } from '../automations/history/open-runs.ts';
 import { readOutputContract } from '../flows/replies.ts';
 import { validateFlowInput } from '../flows/validation.ts';
 import { resolveOutputs } from '../flows/values.ts';
-import { LOCAL_SERVERS_SWITCHED_OFF, SIGN_IN_REFUSED, SOURCE_REQUIRES_AUTHENTICATION } from '../sources/types.ts';
 import { validateTaskInput } from '../tasks/validation.ts';
 import { i18n } from './instance.ts';
 import { setupI18n } from './setup.ts';
@@ -83,13 +82,12 @@ describe('what the engines say', () => {
     ],
     ['Connection not found', 'Verbindung nicht gefunden'],
     ['The transcriber stopped (1).', 'Das Programm, das Sprache erkennt, hat aufgehört (1).'],
+    ['Source requires authentication', 'Der Konnektor verlangt eine Anmeldung'],
+    ['Authentication expired or was revoked.', 'Die Anmeldung ist abgelaufen oder wurde widerrufen.'],
     [
-      'Approve an irreversible browser action — click "Pay "now"" on https://a.example/b. It runs in your signed-in session.',
-      'Das lässt sich nicht zurücknehmen: Klick auf „Pay "now"“ bei https://a.example/b. Es geschieht im Browser, in dem du angemeldet bist.',
+      'Local MCP servers are switched off in this workspace.',
+      'Lokale MCP-Server sind in diesem Arbeitsbereich ausgeschaltet.',
     ],
-    [SOURCE_REQUIRES_AUTHENTICATION, 'Der Konnektor verlangt eine Anmeldung'],
-    [SIGN_IN_REFUSED, 'Die Anmeldung ist abgelaufen oder wurde widerrufen.'],
-    [LOCAL_SERVERS_SWITCHED_OFF, 'Lokale MCP-Server sind in diesem Arbeitsbereich ausgeschaltet.'],
     [
       'Token refresh failed: Cannot connect to the sign-in server (ENOTFOUND). Check your connection and try again.',
       'Die Anmeldung konnte nicht erneuert werden: Der Anmeldeserver ist nicht erreichbar (ENOTFOUND). Prüfe deine Verbindung und versuche es erneut.',

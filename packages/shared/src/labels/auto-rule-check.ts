@@ -1,3 +1,5 @@
+import { say } from '../i18n/say.ts';
+
 interface AutoLabelRuleCheck {
   valid: boolean;
   errors: string[];
@@ -17,8 +19,8 @@ export function validateAutoLabelRule(pattern: string, flags?: string): AutoLabe
   try {
     new RegExp(pattern, effectiveRuleFlags(flags));
   } catch (error) {
-    const reason = (error instanceof Error && error.message) || 'Unknown error';
-    return { valid: false, errors: [`Invalid regex pattern: ${reason}`], warnings: [] };
+    const reason = (error instanceof Error && error.message) || say('engine.unknown.error');
+    return { valid: false, errors: [say('engine.invalidPattern', { reason }).words], warnings: [] };
   }
   const errors = CATASTROPHIC_BACKTRACKING_PATTERN.test(pattern)
     ? [

@@ -1,4 +1,5 @@
 import { stripVTControlCharacters } from 'node:util';
+import { say } from '../i18n/say.ts';
 
 export interface StdioAttempt {
   command: string;
@@ -19,10 +20,10 @@ const COMMAND_HINT =
 /** Why a program could not be started, where that is what the message says. */
 export function describeLaunchFailure(message: string, command: string): string | undefined {
   if (/ENOENT|not found/.test(message)) {
-    return `Command not found: "${command}". Install the required dependency and try again.`;
+    return say('engine.source.commandMissing', { command }).words;
   }
   if (!/EACCES|permission denied/.test(message)) return undefined;
-  return `Permission denied running "${command}". Check file permissions.`;
+  return say('engine.source.commandDenied', { command }).words;
 }
 
 /** What a server said last, which mostly tells why it ended. */

@@ -1,3 +1,5 @@
+import type { Said } from '@velto/core/said';
+
 export const PROTOCOL_VERSION = '1.0';
 
 export const HEARTBEAT_INTERVAL_MS = 30_000;
@@ -46,6 +48,7 @@ type MessageType = (typeof MESSAGE_TYPES)[number];
 export interface WireError {
   code: string | number;
   message: string;
+  said?: Said;
   data?: unknown;
 }
 

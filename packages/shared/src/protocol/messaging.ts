@@ -1,3 +1,5 @@
+import type { Said } from '@velto/core/said';
+
 export const PLATFORM_IDS = ['telegram', 'whatsapp', 'lark', 'discord', 'slack'] as const;
 export type PlatformId = (typeof PLATFORM_IDS)[number];
 
@@ -125,6 +127,7 @@ export interface LarkCredentials {
 export interface MessagingTestResult {
   success: boolean;
   error?: string;
+  said?: Said;
   botName?: string;
   botUsername?: string;
 }

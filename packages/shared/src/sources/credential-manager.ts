@@ -1,3 +1,5 @@
+import { say } from '../i18n/say.ts';
+import { EngineError, reasonOf } from '../i18n/engine-error.ts';
 import type {
   OAuthCallback,
   OAuthExchangeParams,
@@ -37,7 +39,7 @@ import { ADDRESS_CHANGED, SECRET_ENV_NAME, type LoadedSource } from './types.ts'
 import { messageOf } from '../utils/message-of.ts';
 
 const REFRESH_MARGIN_MS = 5 * 60_000;
-const SIGNED_OUT_MEANWHILE = 'You signed out before the sign-in was saved.';
+const SIGNED_OUT_MEANWHILE = say('engine.signIn.signedOut');
 const LOG_ONLY: OAuthCallbacks = { onStatus: debug, onError: debug };
 
 type SourceSignInResult = OAuthResult<{ email?: string }>;
@@ -71,7 +73,7 @@ export class SourceCredentialManager {
   async signIn(source: LoadedSource, credential: StoredCredential): Promise<void> {
     await this.save(source, credential);
     // On a busy disk that takes seconds, in which the user can sign out.
-    if (!getCredentialManager().getSync(credentialIdOf(source))) throw new Error(SIGNED_OUT_MEANWHILE);
+    if (!getCredentialManager().getSync(credentialIdOf(source))) throw new EngineError(SIGNED_OUT_MEANWHILE);
     markSourceAuthenticated(source.workspaceRootPath, source.config.slug);
     Object.assign(source.config, SIGNED_IN);
   }
@@ -236,7 +238,9 @@ export class SourceCredentialManager {
       if (isOvertaken()) return this.getToken(source);
       if (error instanceof SignInServerUnreachable) throw error;
       const reason =
-        error instanceof IncompleteSignInError ? error.message : `Token refresh failed: ${messageOf(error)}`;
+        error instanceof IncompleteSignInError
+          ? error.message
+          : say('engine.signIn.notRenewedFor', { reason: reasonOf(error) }).words;
       this.markSourceNeedsReauth(source, reason);
       return null;
     }

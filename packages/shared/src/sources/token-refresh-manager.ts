@@ -1,3 +1,4 @@
+import { say } from '../i18n/say.ts';
 import { SignInServerUnreachable } from '../auth/token-endpoint.ts';
 import type { StoredCredential } from '../credentials/types.ts';
 import type { SourceCredentialManager } from './credential-manager.ts';
@@ -69,7 +70,7 @@ export class TokenRefreshManager {
     this.#log(`Refreshing token for ${slug}`);
     try {
       const token = await this.#credentials.refresh(source);
-      if (!token) return this.#fail(source, 'Refresh returned null', 'Token refresh failed');
+      if (!token) return this.#fail(source, 'Refresh returned null', say('engine.signIn.notRenewed').words);
       this.#log(`Successfully refreshed token for ${slug}`);
       this.clearCooldown(slug);
       this.#renewedAt.set(slug, Date.now());
@@ -106,7 +107,7 @@ export class TokenRefreshManager {
       refreshed: results.filter(({ success }) => success).map(({ source }) => source),
       failed: results
         .filter(({ success, rateLimited }) => !success && !rateLimited)
-        .map(({ source, reason }) => ({ source, reason: reason || 'Unknown error' })),
+        .map(({ source, reason }) => ({ source, reason: reason || say('engine.unknown.error') })),
     };
   }
 

@@ -1,4 +1,5 @@
 import type { z } from 'zod';
+import { say } from '../i18n/say.ts';
 import type {
   ApiOAuthConfigSchema,
   ApiSourceConfigSchema,
@@ -111,13 +112,8 @@ export function sourceNeedsAuthentication({ config }: { config: SourceAuthState 
   return Boolean(authType && authType !== 'none' && !config.isAuthenticated);
 }
 
-/** With this text the server refuses to list a source's tools before a sign-in; the window knows it by its wording. */
-export const SOURCE_REQUIRES_AUTHENTICATION = 'Source requires authentication';
-
 /** Why a source needs a new sign-in, when its server refuses the one it has. */
-export const SIGN_IN_REFUSED = 'Authentication expired or was revoked.';
+export const SIGN_IN_REFUSED = say('engine.source.signInRefused').words;
 
 /** Why a source needs a new sign-in that had a good one. */
-export const ADDRESS_CHANGED = 'The address changed, and the stored sign-in was for another server.';
-
-export const LOCAL_SERVERS_SWITCHED_OFF = 'Local MCP servers are switched off in this workspace.';
+export const ADDRESS_CHANGED = say('engine.source.addressChanged').words;

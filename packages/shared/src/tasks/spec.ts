@@ -1,4 +1,5 @@
 import { z } from 'zod';
+import { say } from '../i18n/say.ts';
 import { isRecord } from '../utils/is-record.ts';
 import { cutName } from '../utils/read-name.ts';
 import { buildEdges, type Edges } from './graph.ts';
@@ -41,9 +42,9 @@ export type AggregateMode = (typeof AGGREGATE_MODES)[number];
 export const DEFERRED_NODE_KINDS: readonly NodeKind[] = ['orchestrator'];
 
 export const slugSchema = (label: string) =>
-  z.string().regex(SLUG_RE, `${label} must be a lowercase slug (a-z, 0-9, hyphens; no leading hyphen)`);
+  z.string().regex(SLUG_RE, say('engine.check.notSlug', { field: label }).words);
 export const identifierSchema = (label: string) =>
-  z.string().regex(IDENT_RE, `${label} must be an identifier (letters, digits, underscore; no leading digit)`);
+  z.string().regex(IDENT_RE, say('engine.check.notIdentifier', { field: label }).words);
 
 const text = z.string();
 const filled = text.min(1);
@@ -128,7 +129,7 @@ export const TaskSpecSchema = z
     token_budget: count.optional(),
     max_parallel: count.optional(),
     max_iterations: z.int().min(0).max(MAX_REPAIR_ATTEMPTS_CAP).optional(),
-    nodes: z.array(TaskNodeSchema).min(1, 'A task must define at least one node'),
+    nodes: z.array(TaskNodeSchema).min(1, say('engine.check.noNodes').words),
     outputs: z.record(text, text).optional(),
   })
   .superRefine(({ nodes }, context) => {
@@ -136,10 +137,10 @@ export const TaskSpecSchema = z
     for (const [index, { id, kind, prompt }] of nodes.entries()) {
       const report = (field: string, message: string) =>
         context.addIssue({ code: 'custom', path: ['nodes', index, field], message });
-      if (seen.has(id)) report('id', `Duplicate node id "${id}"`);
+      if (seen.has(id)) report('id', say('engine.check.duplicateNode', { node: id }).words);
       seen.add(id);
       if (kind === 'session' && !prompt?.trim()) {
-        report('prompt', `Node "${id}" is a session node and must have a non-empty prompt`);
+        report('prompt', say('engine.check.nodeNeedsPrompt', { node: id }).words);
       }
     }
   });

@@ -1,3 +1,4 @@
+import { say } from '../i18n/say.ts';
 import { Findings, schemaErrorToIssues } from '../config/checks/findings.ts';
 import { getModelById } from '../config/models.ts';
 import type { ValidationResult } from '../config/validation-result.ts';
@@ -28,7 +29,7 @@ interface Check {
   findings: Findings;
 }
 
-const TEXT_ONLY = 'but node outputs carry only free-form text in v1 — the token will be left unresolved at runtime';
+const TEXT_ONLY = say('engine.check.textOnly');
 const adviseWholeOutput = (id: string) => `Use \${nodes.${id}.output} to consume the node's full text output`;
 
 export function validateTaskInput(raw: unknown): TaskValidation {
@@ -58,45 +59,45 @@ function checkFanOut(node: TaskNode, { findings }: Check): void {
   if (DEFERRED_NODE_KINDS.includes(kind)) {
     findings.warn(
       `${at}.kind`,
-      `"${kind}" is validated but not executed yet — this node will run as a plain session`,
+      say('engine.check.kindNotRun', { kind }),
       `Use kind: session until "${kind}" is implemented, or keep it and expect no special behaviour.`,
     );
   }
   if (node.for_each && node.replicas !== undefined) {
     findings.error(
       `${at}.for_each`,
-      `Node "${id}" sets both for_each and replicas — the number of copies would have two answers`,
+      say('engine.check.twoFanOuts', { node: id }),
       'Keep for_each (one copy per item) or replicas (a fixed count), not both.',
     );
   }
   if (kind === 'map' && !node.for_each) {
     findings.error(
       `${at}.for_each`,
-      'A map node needs for_each — there is nothing to map over without it',
+      say('engine.check.mapNeedsItems'),
       'Add for_each: ${nodes.<id>.output}, or use kind: session.',
     );
   }
   if (aggregate && !fansOut(node) && !isJoinKind(kind)) {
     findings.warn(
       `${at}.aggregate`,
-      `aggregate: "${aggregate}" has nothing to combine — this node produces a single result`,
+      say('engine.check.nothingToCombine', { aggregate }),
       'Add for_each/replicas to fan the node out, or use kind: aggregate to join its dependencies.',
     );
   }
   if (loop && fansOut(node)) {
     findings.error(
       `${at}.loop`,
-      `Node "${id}" both loops and fans out — one node cannot repeat and multiply at the same time`,
+      say('engine.check.loopsAndFansOut', { node: id }),
       'Split it: fan out over the items, and loop inside the step that needs repeating.',
     );
   }
   if (loop && kind === 'route') {
-    findings.error(`${at}.loop`, 'A route node cannot loop — repeating a decision does not make a different one');
+    findings.error(`${at}.loop`, say('engine.check.routeLoops'));
   }
   if (kind === 'route' && fansOut(node)) {
     findings.error(
       `${at}.kind`,
-      "A route node cannot fan out — several copies would each pick a branch and skip the others' choices",
+      say('engine.check.routeFansOut'),
       'Route once, and fan out inside the branch that needs it.',
     );
   }
@@ -114,7 +115,7 @@ function checkConditions({ id, loop, when, retry }: TaskNode, { findings }: Chec
   if (loop?.else) {
     findings.warn(
       `${at}.loop.else`,
-      'loop.else is not taken yet — a loop that exhausts its max fails the node instead',
+      say('engine.check.elseNotTaken'),
       'Handle the exhausted case with a kind: finally node, or trigger: all_done.',
     );
   }
@@ -122,7 +123,7 @@ function checkConditions({ id, loop, when, retry }: TaskNode, { findings }: Chec
   if (retry?.when && retry.when !== 'error') {
     findings.warn(
       `${at}.retry.when`,
-      `retry.when: "${retry.when}" is not detected yet — only "error" triggers a retry`,
+      say('engine.check.retryNotDetected', { when: retry.when }),
       'Use retry.when: error, or omit it (error is the default).',
     );
   }
@@ -133,29 +134,30 @@ function checkDependencies(node: TaskNode, { edges, params, findings }: Check): 
   const dependsOn = `nodes.${id}.depends_on`;
   const inputs = `nodes.${id}.inputs`;
   for (const dependency of nodeDeps(node)) {
-    if (dependency === id) findings.error(dependsOn, `Node "${id}" depends on itself`);
-    else if (!edges.has(dependency)) findings.error(dependsOn, `Node "${id}" depends on unknown node "${dependency}"`);
+    if (dependency === id) findings.error(dependsOn, say('engine.check.nodeOnItself', { node: id }));
+    else if (!edges.has(dependency))
+      findings.error(dependsOn, say('engine.check.nodeOnUnknown', { node: id, other: dependency }));
   }
   for (const ref of nodeRefs(node)) {
     if (ref.kind === 'param') {
       if (!params.has(ref.name))
-        findings.error(inputs, `Reference ${ref.raw} uses undeclared task param "${ref.name}"`);
+        findings.error(inputs, say('engine.check.unknownTaskParam', { ref: ref.raw, name: ref.name }));
     } else if (ref.nodeId === id) {
-      findings.error(inputs, `Node "${id}" references its own output`);
+      findings.error(inputs, say('engine.check.nodeReadsItself', { node: id }));
     } else if (!edges.has(ref.nodeId)) {
-      findings.error(inputs, `Reference ${ref.raw} points to unknown node "${ref.nodeId}"`);
+      findings.error(inputs, say('engine.check.unknownNode', { ref: ref.raw, node: ref.nodeId }));
     } else {
       const { raw, nodeId, field } = ref;
       if (field)
         findings.warn(
           inputs,
-          `Reference ${raw} reads a structured output field, ${TEXT_ONLY}`,
+          say('engine.check.readsField', { ref: raw, objection: TEXT_ONLY }),
           adviseWholeOutput(nodeId),
         );
       if (nodeDeps(node).includes(nodeId)) continue;
       findings.warn(
         dependsOn,
-        `Node "${id}" references "${nodeId}" output but does not list it in depends_on`,
+        say('engine.check.unlistedDependency', { node: id, other: nodeId }),
         `Add "${nodeId}" to ${id}.depends_on so the edge is explicit`,
       );
     }
@@ -167,15 +169,18 @@ function checkModelAndLoop(node: TaskNode, { spec, edges, findings }: Check): vo
   if (model && !getModelById(model)) {
     findings.warn(
       `nodes.${id}.model`,
-      `Model "${model}" is not a known built-in model`,
+      say('engine.check.notBuiltInModel', { model }),
       'Ensure an LLM connection provides this model, or use a built-in id',
     );
   }
   if (loop && loop.max > TASK_CAPS.maxLoopIterations) {
-    findings.error(`nodes.${id}.loop.max`, `Loop max ${loop.max} exceeds the cap of ${TASK_CAPS.maxLoopIterations}`);
+    findings.error(
+      `nodes.${id}.loop.max`,
+      say('engine.check.loopTooLong', { found: loop.max, max: TASK_CAPS.maxLoopIterations }),
+    );
   }
   if (loop?.else && !edges.has(loop.else)) {
-    findings.error(`nodes.${id}.loop.else`, `loop.else points to unknown node "${loop.else}"`);
+    findings.error(`nodes.${id}.loop.else`, say('engine.check.elseOnUnknown', { node: loop.else }));
   }
 }
 
@@ -185,7 +190,7 @@ function checkRoutes({ spec, edges, findings }: Check): void {
     if (kind !== 'route' || needed.has(id)) continue;
     findings.warn(
       `nodes.${id}.kind`,
-      `Route node "${id}" has no branches — no node depends on it, so there is nothing to route to`,
+      say('engine.check.noBranches', { node: id }),
       `Add depends_on: [${id}] to the nodes it should choose between.`,
     );
   }
@@ -196,9 +201,10 @@ function checkOutputs({ spec, edges, params, findings }: Check): void {
     const at = `outputs.${name}`;
     for (const ref of extractRefs(text)) {
       if (ref.kind === 'param') {
-        if (!params.has(ref.name)) findings.error(at, `Output "${name}" references undeclared param "${ref.name}"`);
+        if (!params.has(ref.name))
+          findings.error(at, say('engine.check.outputOnUnknownParam', { name, param: ref.name }));
       } else if (!edges.has(ref.nodeId)) {
-        findings.error(at, `Output "${name}" references unknown node "${ref.nodeId}"`);
+        findings.error(at, say('engine.check.outputOnUnknown', { name, node: ref.nodeId }));
       } else if (ref.field) {
         findings.warn(
           at,
@@ -214,14 +220,13 @@ function checkGraph({ spec: { nodes }, edges, findings }: Check): void {
   const { maxDepth, maxWidth, maxNodes } = TASK_CAPS;
   const cycle = findCycle(nodes, edges);
   if (cycle) {
-    findings.error('nodes', `Dependency cycle detected: ${cycle.join(' -> ')}`);
+    findings.error('nodes', say('engine.check.nodeCycle', { cycle: cycle.join(' -> ') }));
   } else {
     const { depth, width } = graphMetrics(nodes, edges);
-    if (depth > maxDepth) findings.error('nodes', `Graph depth ${depth} exceeds cap ${maxDepth} — simplify the chain`);
-    if (width > maxWidth)
-      findings.error('nodes', `Graph width ${width} exceeds cap ${maxWidth} — reduce parallel fan-out`);
+    if (depth > maxDepth) findings.error('nodes', say('engine.check.taskTooDeep', { found: depth, max: maxDepth }));
+    if (width > maxWidth) findings.error('nodes', say('engine.check.taskTooWide', { found: width, max: maxWidth }));
   }
   if (nodes.length > maxNodes) {
-    findings.error('nodes', `Task has ${nodes.length} nodes, exceeding the cap of ${maxNodes} — simplify the graph`);
+    findings.error('nodes', say('engine.check.tooManyNodes', { found: nodes.length, max: maxNodes }));
   }
 }

@@ -1,3 +1,4 @@
+import { say } from '../i18n/say.ts';
 import type { Findings } from '../config/checks/findings.ts';
 
 type WhenOperator = '==' | '!=' | 'contains';
@@ -63,24 +64,26 @@ export function findOperators(text: string): { op: WhenOperator; at: number }[] 
 
 export function parseComparison(source: string): WhenComparison | WhenParseError {
   let text = source.trim();
-  if (!text) return { error: 'empty condition' };
+  if (!text) return { error: say('engine.check.emptyCondition').words };
   let negated = false;
   while (text.startsWith('!') && !text.startsWith('!=')) {
     negated = !negated;
     text = text.slice(1).trim();
   }
-  if (!text) return { error: 'nothing to negate' };
+  if (!text) return { error: say('engine.check.nothingToNegate').words };
   const [first, second] = findOperators(text);
   if (second) return { error: 'more than one operator in a single condition — use && or || to combine' };
   if (!first) return { negated, left: text };
   const { op, at } = first;
   const left = text.slice(0, at).trim();
   const right = text.slice(at + op.length).trim();
-  return left && right ? { negated, left, op, right } : { error: `"${op}" needs a value on both sides` };
+  return left && right
+    ? { negated, left, op, right }
+    : { error: say('engine.check.oneSidedOperator', { operator: op }).words };
 }
 
 export function parseWhen(expression: string): ParsedWhen | WhenParseError {
-  if (!expression.trim()) return { error: 'when is empty' };
+  if (!expression.trim()) return { error: say('engine.check.emptyGuard').words };
   const groups = splitTop(expression, ' || ').map((group) => splitTop(group, ' && ').map(parseComparison));
   return groups.flat().find((entry) => 'error' in entry) ?? { anyOf: groups as WhenComparison[][] };
 }
@@ -119,7 +122,6 @@ export function checkWhen(
   const parsed = parseWhen(expression);
   if ('error' in parsed) return findings.error(at, failure + parsed.error, WHEN_SYNTAX + hint);
   for (const text of parsed.anyOf.flat().map(textForComparison)) {
-    if (text)
-      findings.warn(at, `"${text}" is read as plain text: only ==, != and contains compare`, WHEN_SYNTAX + hint);
+    if (text) findings.warn(at, say('engine.check.guardIsText', { text }), WHEN_SYNTAX + hint);
   }
 }

@@ -1,6 +1,7 @@
 import type { RequestContext, RpcServer } from '@velto/server-core/transport/types';
 import type { RemoteConnectionTestResult, RemoteWorkspaceSummary } from '@velto/shared/protocol/host';
 import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
+import { say } from '@velto/shared/i18n/say';
 import { connectToRemote } from '../host/remote/remote-call.ts';
 import { mainLog } from '../logger/index.ts';
 import type { WindowManager } from '../windows/window-manager.ts';
@@ -64,7 +65,7 @@ async function testConnection(
     mainLog.info('[remote] Tested', url, 'workspaces:', workspaces.length);
     return { ok: true, serverVersion, ...describeWorkspaces(workspaces) };
   } catch (failure) {
-    return { ok: false, error: (failure instanceof Error && failure.message) || 'Unknown error' };
+    return { ok: false, error: (failure instanceof Error && failure.message) || say('engine.unknown.error').words };
   } finally {
     client.destroy();
   }

@@ -2,6 +2,7 @@ import { mkdirSync, rmSync } from 'node:fs';
 import { type Server, type Socket, connect, createServer } from 'node:net';
 import { tmpdir, userInfo } from 'node:os';
 import { dirname, join } from 'node:path';
+import { engineError } from '@velto/shared/i18n/engine-error';
 
 export interface InstanceLock {
   release(): void;
@@ -61,7 +62,7 @@ export async function takeInstanceLock(
     // The socket of an instance that was killed: nobody answers there, and it blocks the path.
     if (answer === DEAD) rmSync(path, { force: true });
   }
-  throw new Error('Velto is running already, but it does not answer. Wait a moment, or end it and start it again.');
+  throw engineError('engine.server.notAnswering');
 }
 
 function listen(path: string, answer: (socket: Socket) => void): Promise<Server | null> {

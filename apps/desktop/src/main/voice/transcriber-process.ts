@@ -4,6 +4,7 @@ import { createInterface } from 'node:readline';
 import { withoutOwnSecrets } from '@velto/session-tools-core/runtime/own-secrets';
 import { i18n } from '@velto/shared/i18n/instance';
 import { z } from 'zod';
+import { say } from '@velto/shared/i18n/say';
 import { mainLog } from '../logger/index.ts';
 
 const UV_GUIDE = 'https://docs.astral.sh/uv/getting-started/installation/';
@@ -52,7 +53,7 @@ export class TranscriberProcess {
     // The end of the process is told by the two events below.
     child.stdin.on('error', () => {});
     child.on('error', (error) => this.#ended(describeError(error)));
-    child.on('close', (code) => this.#ended(`The transcriber stopped (${code ?? 'no code'}).`));
+    child.on('close', (code) => this.#ended(say('engine.dictation.stopped', { code: code ?? 'no code' }).words));
   }
 
   get hasEnded(): boolean {

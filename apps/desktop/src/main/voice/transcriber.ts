@@ -2,6 +2,7 @@ import { mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { RequestResult } from '@velto/shared/protocol/contract/index';
+import { say } from '@velto/shared/i18n/say';
 import { type Answer, TranscriberProcess } from './transcriber-process.ts';
 
 type Transcript = RequestResult<'voice:transcribe'>;
@@ -51,7 +52,7 @@ export class Transcriber {
     const timer = setTimeout(() => {
       if (this.#waiting.get(clientId) === request) this.#waiting.delete(clientId);
       this.#process?.giveUp();
-      resolve({ error: 'Transcription took too long and was given up on.' });
+      resolve({ error: say('engine.dictation.tooLong').words });
     }, TIMEOUT_MS);
     void this.#work();
     const { error, text, language, durationMs } = await promise;

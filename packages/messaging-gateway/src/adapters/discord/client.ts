@@ -8,6 +8,7 @@ import {
   type ClientOptions,
   type RESTOptions,
 } from 'discord.js';
+import { say } from '@velto/shared/i18n/say';
 import type { MessagingEndpoints } from '../../endpoints.ts';
 import { discordApiUrl, INVALID_TOKEN } from './credentials.ts';
 import { startProxyRelay, type Route } from './proxy-relay.ts';
@@ -15,12 +16,12 @@ import { startProxyRelay, type Route } from './proxy-relay.ts';
 const LONGEST_EDIT_WAIT_MS = 10_000;
 
 const CLOSE_REASONS: Record<number, string> = {
-  [GatewayCloseCodes.AuthenticationFailed]: INVALID_TOKEN,
-  [GatewayCloseCodes.DisallowedIntents]:
-    'Switch on "Message Content Intent" on the Bot page of the Discord Developer Portal, then connect again.',
+  [GatewayCloseCodes.AuthenticationFailed]: INVALID_TOKEN.words,
+  [GatewayCloseCodes.DisallowedIntents]: say('engine.messaging.discordIntent').words,
 };
 
-export const describeClose = (code: number): string => CLOSE_REASONS[code] ?? `Discord closed the connection (${code})`;
+export const describeClose = (code: number): string =>
+  CLOSE_REASONS[code] ?? say('engine.messaging.discordClosed', { code }).words;
 
 type BuildStrategy = NonNullable<NonNullable<ClientOptions['ws']>['buildStrategy']>;
 

@@ -1,6 +1,7 @@
 import type { Agent } from 'node:http';
 import { EventDispatcher, WSClient } from '@larksuiteoapi/node-sdk';
 import { messageOf } from '@velto/shared/utils/message-of';
+import { EngineError } from '@velto/shared/i18n/engine-error';
 import { silentLogger } from '../../logger.ts';
 import type {
   AdapterCapabilities,
@@ -58,7 +59,7 @@ export class LarkAdapter extends SocketAdapter implements BotAdapter {
     this.log = logger;
     const { appId, appSecret, domain } = parseLarkCredentials(token);
     const problem = findAppIdProblem(appId);
-    if (problem) throw new Error(problem);
+    if (problem) throw new EngineError(problem);
 
     const app = { appId, appSecret, domain: resolveLarkDomain(domain, endpoints) };
     const socket = this.#createSocket(app, applyProxy(app.domain, proxyFor?.(app.domain)));

@@ -1,4 +1,6 @@
 import type { LarkCredentials, MessagingTestResult } from '@velto/shared/protocol/messaging';
+import { type EngineText, say } from '@velto/shared/i18n/say';
+import { tell } from '@velto/shared/i18n/tell';
 import type { MessagingEndpoints } from '../../endpoints.ts';
 import { askPlatform, parseCredentialObject } from '../socket/credential-checks.ts';
 
@@ -15,15 +17,15 @@ export function parseLarkCredentials(stored: string | undefined): LarkCredential
 }
 
 /** With an id of another form the library neither connects nor fails. */
-export const findAppIdProblem = (appId: string): string | undefined =>
-  /^cli_[\da-fA-F]{16}$/.test(appId) ? undefined : 'App ID must be "cli_" followed by 16 hexadecimal digits';
+export const findAppIdProblem = (appId: string): EngineText | undefined =>
+  /^cli_[\da-fA-F]{16}$/.test(appId) ? undefined : say('engine.messaging.appIdForm');
 
 export async function testCredentials(
   { appId, appSecret, domain }: LarkCredentials,
   endpoints?: MessagingEndpoints,
 ): Promise<MessagingTestResult> {
-  const error = appId && appSecret ? findAppIdProblem(appId) : 'App ID or App Secret is empty';
-  if (error) return { success: false, error };
+  const error = appId && appSecret ? findAppIdProblem(appId) : say('engine.messaging.emptyApp');
+  if (error) return tell({ success: false, error });
 
   const url = `${resolveLarkDomain(domain, endpoints)}/open-apis/auth/v3/tenant_access_token/internal`;
   const body = JSON.stringify({ app_id: appId, app_secret: appSecret });
@@ -33,7 +35,7 @@ export async function testCredentials(
     async (response) => {
       const answer = (await response.json()) as { code?: number; msg?: string; tenant_access_token?: string };
       if (answer.code === 0 && answer.tenant_access_token) return { success: true };
-      return { success: false, error: answer.msg || 'Invalid credentials' };
+      return { success: false, error: answer.msg || say('engine.messaging.invalidCredentials').words };
     },
   );
 }

@@ -1,5 +1,6 @@
 import { WebAPIRateLimitedError, WebClient, type ConversationsHistoryResponse, type KnownBlock } from '@slack/web-api';
 import { messageOf } from '@velto/shared/utils/message-of';
+import { say } from '@velto/shared/i18n/say';
 import { silentLogger } from '../../logger.ts';
 import { FILLER } from '../socket/button-layout.ts';
 import type {
@@ -201,7 +202,8 @@ export class SlackAdapter extends SocketAdapter implements BotAdapter {
   }
 
   async #handleEvent({ event = {} }: { event?: MessageEvent }): Promise<void> {
-    if (event.type === 'app_uninstalled') this.report({ state: 'error', error: 'The Slack app was uninstalled' });
+    if (event.type === 'app_uninstalled')
+      this.report({ state: 'error', error: say('engine.messaging.slackUninstalled').words });
     const message = this.#read(event);
     if (message) await this.receive(message);
   }

@@ -1,4 +1,6 @@
 import type { MessagingTestResult, SlackCredentials } from '@velto/shared/protocol/messaging';
+import { say } from '@velto/shared/i18n/say';
+import { tell } from '@velto/shared/i18n/tell';
 import type { MessagingEndpoints } from '../../endpoints.ts';
 import { askPlatform, fitsHeader, parseCredentialObject } from '../socket/credential-checks.ts';
 
@@ -25,13 +27,17 @@ export async function testCredentials(
   { botToken, appToken }: SlackCredentials,
   endpoints?: MessagingEndpoints,
 ): Promise<MessagingTestResult> {
-  if (!startsWith(botToken, BOT_PREFIX)) return { success: false, error: `Bot token must start with "${BOT_PREFIX}"` };
-  if (!startsWith(appToken, APP_PREFIX)) return { success: false, error: `App token must start with "${APP_PREFIX}"` };
-  if (!fitsHeader(botToken)) return { success: false, error: 'Invalid bot token' };
+  if (!startsWith(botToken, BOT_PREFIX))
+    return tell({ success: false, error: say('engine.messaging.botTokenForm', { prefix: BOT_PREFIX }) });
+  if (!startsWith(appToken, APP_PREFIX))
+    return tell({ success: false, error: say('engine.messaging.appTokenForm', { prefix: APP_PREFIX }) });
+  if (!fitsHeader(botToken)) return tell({ success: false, error: say('engine.messaging.invalidToken') });
 
   const request = { method: 'POST', headers: { Authorization: `Bearer ${botToken}` } };
   return askPlatform(`${slackApiUrl(endpoints)}auth.test`, request, async (response) => {
     const { ok, user, error } = (await response.json()) as { ok?: boolean; user?: string; error?: string };
-    return ok ? { success: true, botName: user } : { success: false, error: error ?? 'Invalid bot token' };
+    return ok
+      ? { success: true, botName: user }
+      : { success: false, error: error ?? say('engine.messaging.invalidToken').words };
   });
 }

@@ -2,6 +2,7 @@ import { SocketModeClient } from '@slack/socket-mode';
 import { WebAPIPlatformError } from '@slack/web-api';
 import { ProxyAgent } from 'undici';
 import { messageOf } from '@velto/shared/utils/message-of';
+import { engineError } from '@velto/shared/i18n/engine-error';
 import type { MessagingEndpoints } from '../../endpoints.ts';
 import type { AdapterStatus, ProxyFor } from '../contract.ts';
 import { CONNECT_TIMEOUT_MS } from '../socket/socket-adapter.ts';
@@ -69,7 +70,7 @@ export class SlackSocket {
       await client.start();
     } catch (error) {
       // A socket that closes before its greeting rejects with nothing.
-      throw error ?? new Error('Slack closed the connection');
+      throw error ?? engineError('engine.messaging.slackClosed');
     } finally {
       clearTimeout(patience);
     }

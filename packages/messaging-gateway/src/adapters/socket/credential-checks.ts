@@ -1,4 +1,6 @@
 import type { MessagingTestResult } from '@velto/shared/protocol/messaging';
+import { say } from '@velto/shared/i18n/say';
+import { engineError } from '@velto/shared/i18n/engine-error';
 
 const TEST_TIMEOUT_MS = 15_000;
 
@@ -11,7 +13,7 @@ export function parseCredentialObject(name: string, stored: string | undefined):
   try {
     value = JSON.parse(stored);
   } catch {
-    throw new Error(`${name} credentials are not valid JSON`);
+    throw engineError('engine.messaging.credentialsDamaged', { platform: name });
   }
   if (typeof value !== 'object' || !value) throw new Error(`${name} credentials must be a JSON object`);
   return { ...value };
@@ -26,6 +28,9 @@ export async function askPlatform(
   try {
     return await read(await fetch(url, { ...request, signal: AbortSignal.timeout(TEST_TIMEOUT_MS) }));
   } catch (error) {
-    return { success: false, error: (error instanceof Error && error.message) || 'Network error' };
+    return {
+      success: false,
+      error: (error instanceof Error && error.message) || say('engine.messaging.networkError').words,
+    };
   }
 }

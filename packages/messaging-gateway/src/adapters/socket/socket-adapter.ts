@@ -1,6 +1,7 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { PlatformId } from '@velto/shared/protocol/messaging';
 import { messageOf } from '@velto/shared/utils/message-of';
+import { engineError } from '@velto/shared/i18n/engine-error';
 import { silentLogger } from '../../logger.ts';
 import { isPassing, retryAfterMs } from '../../outbound/failures.ts';
 import type {
@@ -58,7 +59,10 @@ export abstract class SocketAdapter {
     const opening = Promise.withResolvers<void>();
     this.#opening = opening;
     this.#beginAbsence();
-    const timer = setTimeout(() => opening.reject(new Error(`${name} did not answer in time`)), CONNECT_TIMEOUT_MS);
+    const timer = setTimeout(
+      () => opening.reject(engineError('engine.messaging.late', { platform: name })),
+      CONNECT_TIMEOUT_MS,
+    );
     start().catch(opening.reject);
     try {
       await opening.promise;
@@ -83,7 +87,7 @@ export abstract class SocketAdapter {
   protected end(): void {
     this.#isEnded = true;
     this.#connected = false;
-    this.#opening?.reject(new Error('The connection was closed'));
+    this.#opening?.reject(engineError('engine.messaging.closed'));
   }
 
   /** Gives what was written in a chat since then, oldest first. Absent where the platform repeats it itself. */

@@ -1,5 +1,6 @@
 // The web build uses Node's own fetch, which goes through the user's proxy.
 import { Bot, GrammyError, type Api } from 'grammy/web';
+import { engineError } from '@velto/shared/i18n/engine-error';
 import type { MessagingEndpoints } from '../../endpoints.ts';
 
 const SETUP_TIMEOUT_MS = 10_000;
@@ -24,6 +25,6 @@ export async function inTime<Result>(label: string, call: (signal: LibrarySignal
   try {
     return await call(signal as unknown as LibrarySignal);
   } catch (error) {
-    throw signal.aborted ? new Error(`Telegram did not answer in time (${label})`) : error;
+    throw signal.aborted ? engineError('engine.messaging.telegramLate', { call: label }) : error;
   }
 }

@@ -2,6 +2,7 @@ import type { Message } from '@velto/core/index';
 import { isWordlessCommand } from '@velto/core/wordless-command';
 import type { AirBlockUsage, AirWaitStatus } from '@velto/shared/air/spec';
 import type { CompletionTokenUsage, SessionCompleteEvent } from '@velto/shared/protocol/sessions';
+import { say } from '@velto/shared/i18n/say';
 import { answerOf, isPause } from '../../runs/ask-session.ts';
 import { besidesCommands, noticeOfCommand } from '../../sessions/records/message-records.ts';
 import type { AirHost } from '../host.ts';
@@ -92,7 +93,7 @@ export class AnswerWait {
     }
     const text = answerOf(event) || (reason === 'complete' && noticeOfCommand(heard));
     if (!text)
-      throw new Error(this.#host.getSessionLastError(this.#sessionId)?.trim() || 'The block produced no answer.');
+      throw new Error(this.#host.getSessionLastError(this.#sessionId)?.trim() || say('engine.air.noAnswer').words);
     this.#outcome.resolve({ text, usage, messages });
   }
 

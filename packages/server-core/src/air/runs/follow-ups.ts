@@ -1,6 +1,8 @@
 import { fanOutSteps, parseFanOutSubtasks, type AirBlock, type ProcessStep } from '@velto/shared/air/spec';
 import { readBlockOutput } from '@velto/shared/air/storage/index';
 import { getSummarizationModel } from '@velto/shared/config/llm/llm-connections';
+import { say } from '@velto/shared/i18n/say';
+import { EngineError } from '@velto/shared/i18n/engine-error';
 import { askSession } from '../../runs/ask-session.ts';
 import { sessionLogger } from '../../sessions/runtime-hooks.ts';
 import { buildProcessOnCanvas } from '../canvas-tools.ts';
@@ -12,9 +14,9 @@ import { runGroup } from './group-runs.ts';
 
 type Air = AirGround & { canvases: Canvases; runs: BlockRuns };
 
-const NOT_SPLIT = 'Air: could not split this into parallel sub-tasks.';
+const NOT_SPLIT = say('engine.air.notSplit');
 /** The window gives up after two minutes, and no blocks may appear after it has reported a failure. */
-const SPLIT_TIMEOUT = { ms: 100_000, message: NOT_SPLIT };
+const SPLIT_TIMEOUT = { ms: 100_000, message: NOT_SPLIT.words };
 
 const SPLIT_PROMPT = `Split the request below into 2 to 4 INDEPENDENT sub-tasks that can be answered in parallel
 — no sub-task may depend on another's answer.
@@ -60,7 +62,7 @@ export async function fanOutBlock(air: Air, place: Place, blockId: string): Prom
   const request = block.prompt.trim();
   if (!request) throw new Error('Air: this node has no request to fan out.');
   const subtasks = await decomposeIntoSubtasks(air, place, block, request);
-  if (subtasks.length < 2) throw new Error(NOT_SPLIT);
+  if (subtasks.length < 2) throw new EngineError(NOT_SPLIT);
   const { model: synthesisModel } = block;
   const connection = connectionFor(place, block);
   const subtaskModel = connection ? getSummarizationModel(connection) : undefined;

@@ -1,5 +1,6 @@
 import { cacheCohorts, findBlock, groupRunLayers, isLive, newBlockId } from '@velto/shared/air/spec';
 import type { AirGroupRunResult } from '@velto/shared/air/spec';
+import { engineError } from '@velto/shared/i18n/engine-error';
 import type { AirGround, Canvases } from '../canvases.ts';
 import type { Place } from '../host.ts';
 import type { RunBatch } from './block-run.ts';
@@ -59,7 +60,7 @@ export async function runGroup(
 /** For automations: their group is a frame, and all of it runs each time. */
 export async function runAirGroupById(air: Air, place: Place, frameId: string, triggeredBy?: RunBatch['triggeredBy']) {
   const canvas = air.canvases.require(place);
-  if (canvas.deletedAt !== undefined) throw new Error('Air: its canvas is in the bin.');
+  if (canvas.deletedAt !== undefined) throw engineError('engine.air.inBin');
   const frame = canvas.frames?.find(({ id }) => id === frameId);
   if (!frame) throw new Error(`Air: "${frameId}" is not a group on this canvas.`);
   return runGroup(air, place, frame.blockIds, { afresh: true, triggeredBy });

@@ -3,6 +3,7 @@ import { findBlock, newBlockId } from '@velto/shared/air/spec';
 import * as storage from '@velto/shared/air/storage/index';
 import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
 import { createPauses } from '@velto/shared/utils/pauses';
+import { engineError } from '@velto/shared/i18n/engine-error';
 import { moveFrameSchedules } from '../../air/frame-schedules.ts';
 import type { Place } from '../../air/host.ts';
 import { runCode } from '../../air/run-code.ts';
@@ -107,7 +108,7 @@ function registerFiles(server: Server, { sessionManager }: HandlerDeps): void {
     const requireIdle = () => {
       before = air.canvases.load(from);
       const ids = blockIds ?? before.blocks.map(({ id }) => id);
-      if (ids.some((id) => air.runs.has(from, id))) throw new Error('Air: a block that is running cannot be moved.');
+      if (ids.some((id) => air.runs.has(from, id))) throw engineError('engine.air.blockRuns');
     };
     const count = blockIds
       ? await storage.moveBlocksToCanvas(root, from.canvasId, toId, blockIds, requireIdle)

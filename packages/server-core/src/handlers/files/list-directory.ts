@@ -3,6 +3,7 @@ import { readdir, stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { basename, dirname, join, resolve } from 'node:path';
 import type { DirectoryListingResult } from '@velto/shared/protocol/host';
+import { EngineError } from '@velto/shared/i18n/engine-error';
 import { validatePathFormat } from '../../domain/path-validation.ts';
 
 const MAX_ENTRIES = 500;
@@ -30,7 +31,7 @@ export async function listDirectory(given: string): Promise<DirectoryListingResu
   const text = String(given ?? '').trim();
   const path = text === '~' || text.startsWith('~/') ? join(homedir(), text.slice(1)) : text;
   const check = validatePathFormat(path);
-  if (!check.valid) throw new Error(check.reason);
+  if (!check.valid) throw new EngineError(check.reason);
   const currentPath = resolve(path);
   const found = await Promise.all(
     (await readdir(currentPath, { withFileTypes: true })).filter(mayLeadToFolder).map(async (entry) => {

@@ -3,6 +3,7 @@ import { exchangeChatGptTokens, prepareChatGptOAuth } from '@velto/shared/auth/c
 import { getCredentialManager } from '@velto/shared/credentials/manager';
 import type { ChatGptOAuthStart, ConnectionActionResult } from '@velto/shared/protocol/llm-connections';
 import { messageOf } from '@velto/shared/utils/message-of';
+import { engineError } from '@velto/shared/i18n/engine-error';
 import type { Logger } from '../../platform/types.ts';
 
 /** As long as a user may need for the provider's pages, a second factor and a forgotten password. */
@@ -42,7 +43,7 @@ export async function completeChatGptSignIn(
   const flow = pendingChatGptFlows.get(answer.state);
   if (!flow) throw new Error('Unknown or expired ChatGPT OAuth flow');
   if (flow.flowId !== answer.flowId) throw new Error('Flow ID mismatch');
-  if (flow.ownerClientId !== clientId) throw new Error('OAuth flow owned by different client');
+  if (flow.ownerClientId !== clientId) throw engineError('engine.signIn.otherClient');
   // A code works once, whatever becomes of it.
   pendingChatGptFlows.delete(answer.state);
   if (hasExpired(flow)) throw new Error('ChatGPT OAuth flow expired');

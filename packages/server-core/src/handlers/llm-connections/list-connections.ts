@@ -6,6 +6,7 @@ import {
   type LlmConnection,
   type LlmConnectionWithStatus,
 } from '@velto/shared/config/llm/llm-connections';
+import { say } from '@velto/shared/i18n/say';
 
 async function withStatus(connection: LlmConnection, defaultSlug: string | null): Promise<LlmConnectionWithStatus> {
   const isAuthenticated = await isConnectionAuthenticated(connection);
@@ -16,7 +17,7 @@ async function withStatus(connection: LlmConnection, defaultSlug: string | null)
     ...connection,
     ...(needsModels && { models: getDefaultModelsForConnection(providerType, piAuthProvider) }),
     isAuthenticated,
-    ...(!isAuthenticated && { authError: 'No credentials configured' }),
+    ...(!isAuthenticated && { authError: say('engine.connection.missing').words }),
     isDefault: connection.slug === defaultSlug,
   };
 }

@@ -22,6 +22,7 @@ import {
 } from '@velto/shared/config/models';
 import { isMaskedCredential, type LlmConnectionSetup } from '@velto/shared/protocol/llm-connections';
 import { mayReceive } from '@velto/shared/utils/network/server-of';
+import { engineError } from '@velto/shared/i18n/engine-error';
 import { resolveCustomEndpointSetup, validateModelList } from './setup-rules.ts';
 import { createBuiltInConnection } from './templates.ts';
 
@@ -227,7 +228,7 @@ function finishPlan(
     if (check.resolvedDefaultModel) complete({ defaultModel: check.resolvedDefaultModel });
   }
   if (isCompatProvider(connection.providerType) && !connection.defaultModel) {
-    throw new Error('Default model is required for compatible endpoints.');
+    throw engineError('engine.setup.defaultModel');
   }
   return { connection, updates, isNew };
 }

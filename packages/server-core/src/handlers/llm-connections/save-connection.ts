@@ -8,6 +8,7 @@ import {
 import type { ConnectionActionResult, LlmConnectionChange } from '@velto/shared/protocol/llm-connections';
 import { loadWorkspaceConfig, saveWorkspaceConfig } from '@velto/shared/workspaces/config';
 import { messageOf } from '@velto/shared/utils/message-of';
+import { say } from '@velto/shared/i18n/say';
 import { getModelRefreshService } from '../../models/index.ts';
 import { getWorkspaceOrThrow } from '../../domain/index.ts';
 import type { LlmConnectionsDeps } from './deps.ts';
@@ -20,7 +21,7 @@ export async function saveConnection(
   { sessionManager, platform: { logger } }: LlmConnectionsDeps,
 ): Promise<ConnectionActionResult> {
   try {
-    if (!getLlmConnection(slug)) return failure('Connection not found');
+    if (!getLlmConnection(slug)) return failure(say('engine.connection.gone').words);
     if (!updateLlmConnection(slug, fields)) return failure('Failed to update connection');
     logger.info(`LLM connection saved: ${slug}`);
     sessionManager
@@ -40,7 +41,7 @@ export async function removeConnection(
 ): Promise<ConnectionActionResult> {
   const wasDefault = getDefaultLlmConnection() === slug;
   try {
-    if (!deleteLlmConnection(slug)) return failure('Connection not found');
+    if (!deleteLlmConnection(slug)) return failure(say('engine.connection.gone').words);
     getModelRefreshService().stopConnection(slug);
     logger.info(`LLM connection deleted: ${slug}`);
     if (wasDefault) await sessionManager.reinitializeAuth();
@@ -56,7 +57,7 @@ export async function makeDefaultConnection(
   { sessionManager, platform: { logger } }: LlmConnectionsDeps,
 ): Promise<ConnectionActionResult> {
   try {
-    if (!setDefaultLlmConnection(slug)) return failure('Connection not found');
+    if (!setDefaultLlmConnection(slug)) return failure(say('engine.connection.gone').words);
     await sessionManager.reinitializeAuth();
     return { success: true };
   } catch (error) {
@@ -72,7 +73,7 @@ export function setWorkspaceDefault(
 ): ConnectionActionResult {
   try {
     const { rootPath } = getWorkspaceOrThrow(workspaceId);
-    if (slug && !getLlmConnection(slug)) return failure('Connection not found');
+    if (slug && !getLlmConnection(slug)) return failure(say('engine.connection.gone').words);
     const config = loadWorkspaceConfig(rootPath);
     if (!config) return failure('Failed to load workspace config');
     const { defaultLlmConnection: _previous, ...defaults } = config.defaults ?? {};

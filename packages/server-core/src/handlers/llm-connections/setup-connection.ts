@@ -12,6 +12,9 @@ import { getCredentialManager } from '@velto/shared/credentials/manager';
 import type { ConnectionActionResult, LlmConnectionSetup } from '@velto/shared/protocol/llm-connections';
 import { messageOf } from '@velto/shared/utils/message-of';
 import { mayReceive } from '@velto/shared/utils/network/server-of';
+import { say } from '@velto/shared/i18n/say';
+import { tell } from '@velto/shared/i18n/tell';
+import { engineError } from '@velto/shared/i18n/engine-error';
 import { getModelRefreshService } from '../../models/index.ts';
 import type { Logger } from '../../platform/types.ts';
 import type { LlmConnectionsDeps } from './deps.ts';
@@ -60,7 +63,7 @@ async function refuseMissing(slug: string, logger: Logger): Promise<ConnectionAc
     .deleteLlmCredentials(slug)
     .catch(() => {});
   logger.warn(`[SETUP_LLM_CONNECTION] updateOnly rejected for missing slug: ${slug}`);
-  return { success: false, error: 'Connection not found. Cannot re-authenticate a non-existent connection.' };
+  return tell({ success: false, error: say('engine.connection.goneAtSignIn') });
 }
 
 function logPiPlan(connection: LlmConnection, setup: LlmConnectionSetup, logger: Logger): void {
@@ -83,13 +86,13 @@ function persist({ connection, updates, isNew }: SetupPlan, logger: Logger): voi
   if (isNew) {
     if (!addLlmConnection(connection)) {
       logger.error(`Failed to persist LLM connection: ${slug} (config may be inaccessible)`);
-      throw new Error('Failed to save connection. Check server logs for details.');
+      throw engineError('engine.setup.notSaved');
     }
     logger.info(`Created LLM connection: ${slug}`);
   } else if (Object.keys(updates).length > 0) {
     if (!updateLlmConnection(slug, updates)) {
       logger.error(`Failed to update LLM connection: ${slug}`);
-      throw new Error('Failed to update connection. Check server logs for details.');
+      throw engineError('engine.setup.notUpdated');
     }
     logger.info(`Updated LLM connection settings: ${slug}`);
   }

@@ -58,7 +58,7 @@ export async function testConnectionSetup(
   const elapsed = Math.round(performance.now() - startedAt);
   logger.info(`[LLM_CONNECTION_TEST] ${result.success ? 'Succeeded' : 'Failed'} after ${elapsed} ms`);
   if (result.success) return { success: true };
-  const error = result.error || 'Unknown error';
+  const error = result.error || say('engine.unknown.error').words;
   // Some servers repeat the key that they refuse.
   logger.warn('[LLM_CONNECTION_TEST] Error:', withoutSecret(error, apiKey).slice(0, 1000));
   return tell({ success: false, error: parseTestConnectionError(withoutSecret(error, apiKey)) });

@@ -5,6 +5,7 @@ import type { WorkspaceDefaults } from '@velto/shared/config/types';
 import type { WorkspaceSettings } from '@velto/shared/protocol/host';
 import { getWorkspaceByNameOrId } from '@velto/shared/config/workspaces';
 import { loadWorkspaceConfig, saveWorkspaceConfig } from '@velto/shared/workspaces/config';
+import { EngineError } from '@velto/shared/i18n/engine-error';
 import { isValidWorkingDirectory } from '../../domain/path-validation.ts';
 import type { Logger } from '../../platform/types.ts';
 import { getWorkspaceOrThrow } from '../../domain/index.ts';
@@ -55,7 +56,7 @@ function checkSetting(key: SettingKey, value: unknown): void {
   }
   if (key === 'workingDirectory') {
     const check = isValidWorkingDirectory(String(value));
-    if (!check.valid) throw new Error(check.reason);
+    if (!check.valid) throw new EngineError(check.reason);
   }
 }
 

@@ -11,17 +11,14 @@ import { getSourceCredentialManager } from '@velto/shared/sources/credential-man
 import { buildMcpServer, collectEnvSecrets } from '@velto/shared/sources/mcp-server-config';
 import { loadSource, markSource } from '@velto/shared/sources/storage';
 import { TokenRefreshManager } from '@velto/shared/sources/token-refresh-manager';
-import {
-  isSourceUsable,
-  LOCAL_SERVERS_SWITCHED_OFF,
-  SIGN_IN_REFUSED,
-  SOURCE_REQUIRES_AUTHENTICATION,
-  type LoadedSource,
-} from '@velto/shared/sources/types';
+import { isSourceUsable, SIGN_IN_REFUSED, type LoadedSource } from '@velto/shared/sources/types';
 import { isLocalMcpEnabled } from '@velto/shared/workspaces/settings';
+import { say } from '@velto/shared/i18n/say';
+import { tell } from '@velto/shared/i18n/tell';
+import { EngineError } from '@velto/shared/i18n/engine-error';
 import type { Logger } from '../../platform/types.ts';
 
-const AUTHENTICATION_FAILED = 'Authentication failed. Please re-authenticate with this source.';
+const AUTHENTICATION_FAILED = say('engine.source.signInAgain');
 
 export async function listMcpTools(
   workspaceId: string,
@@ -33,7 +30,7 @@ export async function listMcpTools(
   const source = loadSource(workspaceRootPath, slug);
   if (!source) return { success: false, error: 'Source not found' };
   const refusal = refusalOf(source);
-  if (refusal) return { success: false, error: refusal };
+  if (refusal) return { success: false, ...refusal };
   try {
     const listed = await fetchToolsSignedIn(source, logger);
     // Where there is no sign-in, nothing else tells that it works.
@@ -50,17 +47,23 @@ export async function listMcpTools(
   }
 }
 
-function refusalOf({ config, workspaceRootPath }: LoadedSource): string | undefined {
+type Refusal = Omit<RequestResult<'sources:getMcpTools'>, 'success' | 'tools'>;
+
+function refusalOf({ config, workspaceRootPath }: LoadedSource): Refusal | undefined {
   const { type, mcp, connectionStatus, connectionError } = config;
-  if (type !== 'mcp') return 'Source is not an MCP server';
-  if (!mcp) return 'MCP config not found';
-  if (mcp.transport === 'stdio' && !isLocalMcpEnabled(workspaceRootPath)) return LOCAL_SERVERS_SWITCHED_OFF;
-  if (connectionStatus === 'needs_auth') return SOURCE_REQUIRES_AUTHENTICATION;
-  if (connectionStatus === 'failed') return connectionError || 'Connection failed';
-  if (connectionStatus === 'untested') return 'Source has not been tested yet';
+  if (type !== 'mcp') return { error: 'Source is not an MCP server' };
+  if (!mcp) return { error: 'MCP config not found' };
+  if (mcp.transport === 'stdio' && !isLocalMcpEnabled(workspaceRootPath)) {
+    return { ...tell({ error: say('engine.source.localOff') }), lacks: 'local-servers' };
+  }
+  if (connectionStatus === 'needs_auth') {
+    return { ...tell({ error: say('engine.source.needsSignIn') }), lacks: 'sign-in' };
+  }
+  if (connectionStatus === 'failed') return { error: connectionError || say('engine.server.connectionFailed').words };
+  if (connectionStatus === 'untested') return tell({ error: say('engine.source.untested') });
   if (mcp.transport === 'stdio')
-    return mcp.command ? undefined : 'Stdio MCP source is missing required "command" field';
-  return mcp.url ? undefined : 'MCP source URL is required for HTTP/SSE transport';
+    return mcp.command ? undefined : { error: 'Stdio MCP source is missing required "command" field' };
+  return mcp.url ? undefined : { error: 'MCP source URL is required for HTTP/SSE transport' };
 }
 
 /** A server may refuse a token that has time left. Without a new one the source's page has to offer a sign-in. */
@@ -88,7 +91,7 @@ async function fetchTools(source: LoadedSource, logger: Logger) {
   const token = await credentials.getToken(source);
   const credential = await credentials.getApiCredential(source);
   const server = buildMcpServer(source, token, credential, await collectEnvSecrets(source));
-  if (!server) throw new Error(AUTHENTICATION_FAILED);
+  if (!server) throw new EngineError(AUTHENTICATION_FAILED);
   const isLocal = server.type === 'stdio';
   // Without the query, in which some servers take their key.
   logger.info(
@@ -110,10 +113,10 @@ function explain(error: unknown, isLocal: boolean): string {
   // A local server's error may quote the status of another service, such as the one that should have given its program.
   if (isLocal) return error.message;
   if (/\b404\b/.test(error.message)) {
-    return 'MCP server endpoint not found. The server may be offline or the URL may be incorrect.';
+    return say('engine.source.endpointMissing').words;
   }
-  if (/\b40[13]\b/.test(error.message)) return AUTHENTICATION_FAILED;
+  if (/\b40[13]\b/.test(error.message)) return AUTHENTICATION_FAILED.words;
   const { cause } = error;
   if (error.message !== 'fetch failed' || !(cause instanceof Error)) return error.message;
-  return `Cannot connect to the server (${cause.message}). It may be offline, or the URL may be incorrect.`;
+  return say('engine.source.unreachable', { reason: cause.message }).words;
 }

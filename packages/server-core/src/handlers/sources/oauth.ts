@@ -5,6 +5,7 @@ import { RPC_CHANNELS as C } from '@velto/shared/protocol/channels';
 import { getSourceCredentialManager } from '@velto/shared/sources/credential-manager';
 import { sourcesForWindows } from '@velto/shared/sources/inline-secrets';
 import { loadSourceOrThrow, loadWorkspaceSources } from '@velto/shared/sources/storage';
+import { engineError } from '@velto/shared/i18n/engine-error';
 import { getWorkspaceOrThrow } from '../../domain/index.ts';
 import { requireUnchangedSource } from '../../sessions/agent-services/auth-requests.ts';
 import { pushTyped } from '../../transport/push-typed.ts';
@@ -36,9 +37,9 @@ export function registerOAuthHandlers(server: RpcServer, deps: Deps): void {
   });
   server.handle(C.oauth.COMPLETE, (context, { flowId, code, state }) => {
     const flow = flows.getByState(state);
-    if (!flow) throw new Error('Unknown or expired OAuth flow');
+    if (!flow) throw engineError('engine.signIn.unknownFlow');
     if (flow.flowId !== flowId) throw new Error('Flow ID mismatch');
-    if (flow.ownerClientId !== context.clientId) throw new Error('OAuth flow owned by different client');
+    if (flow.ownerClientId !== context.clientId) throw engineError('engine.signIn.otherClient');
     if (context.workspaceId && context.workspaceId !== flow.workspaceId) throw new Error('Workspace mismatch');
     return completeOAuthFlow(server, deps, flow, code);
   });

@@ -55,7 +55,11 @@ test('a user signs in, sees the tools and signs out; no token lies in the clear'
   expect(tracker.secrets.filter((secret) => written.includes(secret))).toEqual([]);
 
   await app.call('oauth:revoke', { sourceSlug: 'tracker' });
-  expect(await listTools()).toEqual({ success: false, error: 'Source requires authentication' });
+  expect(await listTools()).toMatchObject({
+    success: false,
+    lacks: 'sign-in',
+    error: 'Source requires authentication',
+  });
   expect(await getCredentialManager().list()).toEqual([]);
 });
 
@@ -130,9 +134,9 @@ test('the first set-up checks an MCP server and prepares its sign-in', async () 
 test('listing its tools does not start a local server that the workspace has switched off', async () => {
   saveWorkspaceConfig(root, { ...loadWorkspaceConfig(root)!, localMcpServers: { enabled: false } });
   await app.call('sources:create', workspaceId, { name: 'Local', mcp: { transport: 'stdio', command: 'no-such' } });
-  expect(await app.call('sources:getMcpTools', workspaceId, 'local')).toEqual({
+  expect(await app.call('sources:getMcpTools', workspaceId, 'local')).toMatchObject({
     success: false,
-    error: 'Local MCP servers are switched off in this workspace.',
+    lacks: 'local-servers',
   });
 });
 

@@ -4,6 +4,8 @@ import { win32 } from 'node:path';
 import { promisify } from 'node:util';
 import { clearGitBashPath, getGitBashPath, setGitBashPath } from '@velto/shared/config/settings';
 import type { GitBashStatus } from '@velto/shared/protocol/host';
+import { say } from '@velto/shared/i18n/say';
+import { tell } from '@velto/shared/i18n/tell';
 
 const ENVIRONMENT_KEY = 'CLAUDE_CODE_GIT_BASH_PATH';
 const run = promisify(execFile);
@@ -14,12 +16,12 @@ export const isGitBashExecutablePath = (path: string): boolean => /(^|[\\/])bash
 
 export async function validateGitBashPath(path: string): Promise<GitBashValidation> {
   const trimmed = path.trim();
-  if (!isGitBashExecutablePath(trimmed)) return { valid: false, error: 'Path must point to bash.exe' };
+  if (!isGitBashExecutablePath(trimmed)) return tell({ valid: false, error: say('engine.gitBash.notBash') });
   try {
     const isFile = (await stat(trimmed)).isFile();
     return isFile ? { valid: true, path: trimmed } : { valid: false, error: 'Path must point to a file' };
   } catch {
-    return { valid: false, error: 'File does not exist at the specified path' };
+    return tell({ valid: false, error: say('engine.gitBash.missing') });
   }
 }
 

@@ -2,6 +2,7 @@ import { homedir } from 'node:os';
 import { RPC_CHANNELS as C } from '@velto/shared/protocol/channels';
 import { classifyExternalUrl, formatBlockedUrlError } from '@velto/shared/utils/network/url-safety';
 import { getWorkspaceByNameOrId } from '@velto/shared/config/workspaces';
+import { CodedError } from '@velto/shared/protocol/errors';
 import { messageOf } from '@velto/shared/utils/message-of';
 import {
   requestClientOpenExternal,
@@ -23,14 +24,15 @@ async function attempt(logger: Logger, name: string, what: string, action: () =>
     await action();
   } catch (error) {
     logger.error(`${name} error:`, messageOf(error));
-    throw new Error(`Failed to ${what}: ${messageOf(error)}`, { cause: error });
+    const { code } = (error ?? {}) as { code?: unknown };
+    throw Object.assign(new Error(`Failed to ${what}: ${messageOf(error)}`, { cause: error }), { code });
   }
 }
 
 export const openUrl = (server: RpcServer, logger: Logger, context: RequestContext, url: string) =>
   attempt(logger, 'openUrl', 'open URL', async () => {
     const classification = classifyExternalUrl(url);
-    if (classification.kind === 'dangerous') throw new Error(formatBlockedUrlError(classification));
+    if (classification.kind === 'dangerous') throw new CodedError('URL_BLOCKED', formatBlockedUrlError(classification));
     if (classification.kind === 'internal-deeplink' && openInWindow(server, context, new URL(url.trim()))) return;
     const result = await requestClientOpenExternal(server, context.clientId, url);
     if (!result.opened) throw new Error(`Cannot open URL on client: ${result.error}`);

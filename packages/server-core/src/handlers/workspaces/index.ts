@@ -18,6 +18,7 @@ import { isWorkspaceAway } from '@velto/shared/utils/disk/workspace-presence';
 import { perf } from '@velto/shared/utils/perf';
 import { findActingParts } from '@velto/shared/workspaces/acting-parts';
 import { listMovedPlaces } from '@velto/shared/workspaces/places';
+import { EngineError } from '@velto/shared/i18n/engine-error';
 import { isValidWorkspaceRootPath } from '../../domain/path-validation.ts';
 import type { RequestContext, RpcServer } from '../../transport/types.ts';
 import { callerWorkspace } from '../caller-workspace.ts';
@@ -102,7 +103,7 @@ async function createWorkspace(
 ): Promise<Workspace> {
   const rootPath = folderPath.trim();
   const check = isValidWorkspaceRootPath(rootPath);
-  if (!check.valid) throw new Error(check.reason);
+  if (!check.valid) throw new EngineError(check.reason);
   const moved = remoteServer ? undefined : findMovedWorkspace(rootPath);
   if (moved) await sessionManager.leavePlace(moved, rootPath);
   const workspace = addWorkspace({ name, rootPath, ...(remoteServer ? { remoteServer } : {}) });

@@ -6,13 +6,15 @@ import { maskedWord } from '@velto/shared/sources/inline-secrets';
 import { loadSourceOrThrow } from '@velto/shared/sources/storage';
 import type { LoadedSource } from '@velto/shared/sources/types';
 import { mayReceive } from '@velto/shared/utils/network/server-of';
+import { say } from '@velto/shared/i18n/say';
+import { EngineError } from '@velto/shared/i18n/engine-error';
 import { sessionLogger } from '../runtime-hooks.ts';
 import { createMessage } from '../records/message-records.ts';
 import { handOff } from '../turns/interruptions.ts';
 import type { SessionTurns } from '../turns/session-turns.ts';
 import type { ManagedSession } from '../types.ts';
 
-const ADDRESS_CHANGED = 'The address has changed since you were asked, so the credentials were not saved.';
+const ADDRESS_CHANGED = say('engine.source.addressChangedMeanwhile');
 
 const DESCRIPTIONS: Record<AuthRequest['type'], string> = {
   credential: 'Authentication required for',
@@ -27,7 +29,7 @@ export const getAuthRequestDescription = ({ type, sourceName }: AuthRequest) => 
 export function formatAuthResultMessage(result: SourceAuthResult): string {
   const { sourceSlug, success, cancelled, error, email, workspace } = result;
   if (!success && cancelled) return `Authentication cancelled for ${sourceSlug}.`;
-  if (!success) return `Authentication failed for ${sourceSlug}: ${error || 'Unknown error'}`;
+  if (!success) return `Authentication failed for ${sourceSlug}: ${error || say('engine.unknown.error')}`;
   const sentences = [
     `Authentication completed for ${sourceSlug}.`,
     email && `Signed in as ${email}.`,
@@ -118,8 +120,8 @@ export async function requireUnchangedSource(
   const { card } = openCard(engine, id, requestId) ?? {};
   if (!card || isNamedOn(card, source)) return;
   const { slug: sourceSlug } = source.config;
-  await completeAuthRequest(engine, id, { requestId, sourceSlug, success: false, error: ADDRESS_CHANGED });
-  throw new Error(ADDRESS_CHANGED);
+  await completeAuthRequest(engine, id, { requestId, sourceSlug, success: false, error: ADDRESS_CHANGED.words });
+  throw new EngineError(ADDRESS_CHANGED);
 }
 
 /** Settles when the outcome is stored; the turn that it starts reports by events. */
@@ -147,7 +149,7 @@ function isNamedOn({ authSourceUrl, authOtherReceivers = [] }: Message, { config
 async function store({ workspace }: ManagedSession, card: Message, response: CredentialResponse) {
   try {
     const source = loadSourceOrThrow(workspace.rootPath, card.authSourceSlug ?? '');
-    if (!isNamedOn(card, source)) throw new Error(ADDRESS_CHANGED);
+    if (!isNamedOn(card, source)) throw new EngineError(ADDRESS_CHANGED);
     const value = typedValue(card, response);
     if (!value) throw new Error('No credential was entered');
     await getSourceCredentialManager().signIn(source, { value });

@@ -14,6 +14,7 @@ import type {
   SessionPage,
   StatusResolution,
 } from '@velto/session-tools-core/engine-services';
+import { engineError } from '@velto/shared/i18n/engine-error';
 import { readAgentAttachments } from '../agents/agent-attachments.ts';
 import type { SessionTurns } from '../turns/session-turns.ts';
 import type { ManagedSession } from '../types.ts';
@@ -89,7 +90,7 @@ async function sendToSession(
   requested?: AttachmentRequest[],
 ): Promise<AgentMessageDelivery> {
   const target = engine.sessions.get(sessionId);
-  if (!target) throw new Error(`Session ${sessionId} not found`);
+  if (!target) throw engineError('engine.session.notFound', { id: sessionId ?? '' });
   const attachments = await readAgentAttachments(sender, requested, 'send_agent_message');
   const targetBusy = target.isProcessing;
   await engine.inbox.report(target, message, attachments);
@@ -109,7 +110,7 @@ export function registerSessionTools(engine: SessionTurns, own: ManagedSession):
   /** An agent must not believe that it changed a session that does not exist. */
   const findOrThrow = (sessionId?: string | null) => {
     const session = find(sessionId);
-    if (!session) throw new Error(`Session ${sessionId} not found`);
+    if (!session) throw engineError('engine.session.notFound', { id: sessionId ?? '' });
     return session;
   };
   const functions: Required<SelfManagement> = {

@@ -9,6 +9,7 @@ import { getCredentialManager } from '@velto/shared/credentials/manager';
 import { resetSummarizationClient } from '@velto/shared/utils/summarize';
 import { say } from '@velto/shared/i18n/say';
 import { tell } from '@velto/shared/i18n/tell';
+import { engineError } from '@velto/shared/i18n/engine-error';
 import type { SessionAgent } from '../agent.ts';
 import { hasLiveBackgroundTasks, type BackgroundTasks } from '../background/background-tasks.ts';
 import { resolveContext } from '../records/backend-context.ts';
@@ -122,8 +123,8 @@ export class AgentRuntime {
       const init = await agent.postInit?.();
       if (init?.authInjected === false) {
         const { connection } = context;
-        if (!connection) throw new Error('No model is connected yet. Connect one, then try again.');
-        const originalError = init.authWarning ?? 'The model connection has no credentials.';
+        if (!connection) throw engineError('engine.connection.none');
+        const originalError = init.authWarning ?? say('engine.connection.noCredentials').words;
         // With a sign-in that only could not be renewed just now, there is nothing to update.
         if (await isConnectionAuthenticated(connection)) throw new Error(originalError);
         throw new ConnectionError('signed_out', { originalError });

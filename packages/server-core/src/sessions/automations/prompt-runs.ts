@@ -10,6 +10,7 @@ import { createPromptHistoryEntry } from '@velto/shared/automations/history/entr
 import { INTERRUPTED, openRun } from '@velto/shared/automations/history/open-runs';
 import { recordHistory } from '@velto/shared/automations/history/store';
 import { messageOf } from '@velto/shared/utils/message-of';
+import { say } from '@velto/shared/i18n/say';
 import type { SessionLifecycle } from '../lifecycle/lifecycle.ts';
 import { sessionLogger } from '../runtime-hooks.ts';
 import type { SessionTurns } from '../turns/session-turns.ts';
@@ -129,7 +130,7 @@ export function resolveAutomationMentions(
 
 type WithPrompts = Engine & { prompts: PromptSessions };
 
-const ASKED = 'The agent asked you something. Its chat waits for your answer.';
+const ASKED = say('engine.automation.asked').words;
 
 /**
  * Runs a prompt that an automation hands over, and writes down what became of it. With `onStarted` the history shows

@@ -5,6 +5,7 @@ import type { CreateSessionOptions } from '@velto/shared/protocol/sessions';
 import { getSessionPath } from '@velto/shared/sessions/paths';
 import { loadSessionInSlices } from '@velto/shared/sessions/storage';
 import type { StoredMessage } from '@velto/shared/sessions/types';
+import { engineError } from '@velto/shared/i18n/engine-error';
 import { hasRemovedConnection } from '../agents/connection-error.ts';
 import type { SessionParts } from '../agents/session-parts.ts';
 import { copiedMessages } from '../records/message-records.ts';
@@ -47,17 +48,13 @@ export async function validateBranch(
   const parent = live ?? stored;
   const backend = backendOf(rootPath, options.llmConnection);
   if (backendKey(backend) !== backendKey(backendOf(rootPath, parent.llmConnection))) {
-    throw new Error(
-      'Branching is only supported within the same provider/backend. Switch this panel connection and try again.',
-    );
+    throw engineError('engine.branch.otherProvider');
   }
   const end = stored.messages.findIndex(({ id }) => id === messageId) + 1;
   if (!end) throw invalid(`message ${messageId} not found in source session`);
   const sdkSessionId = parent.sdkSessionId ?? stored.sdkSessionId;
   if (!sdkSessionId) {
-    throw new Error(
-      'Cannot create branch yet: parent session SDK context is not initialized. Send one message in the parent session and try again.',
-    );
+    throw engineError('engine.branch.notYet');
   }
 
   const parentFolder = getSessionPath(rootPath, parentId);

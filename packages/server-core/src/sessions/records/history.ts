@@ -10,9 +10,10 @@ import { pickSessionFields, type SessionFields, type StoredSession } from '@velt
 import { isValidStatusId, STATUS_CONFIG_FILE } from '@velto/shared/statuses/store';
 import { getPassedOverFiles } from '@velto/shared/utils/disk/passed-over-files';
 import { messageOf } from '@velto/shared/utils/message-of';
+import { placeOf } from '@velto/shared/workspaces/places';
 import { say } from '@velto/shared/i18n/say';
 import { tell } from '@velto/shared/i18n/tell';
-import { placeOf } from '@velto/shared/workspaces/places';
+import { engineError } from '@velto/shared/i18n/engine-error';
 import type { Ground } from '../ground.ts';
 import { sessionLogger } from '../runtime-hooks.ts';
 import { createMessage, settleAfterRestart, withReply } from './message-records.ts';
@@ -111,7 +112,7 @@ export class SessionHistory {
     const stored = isDeleted ? undefined : readStored(session);
     // Taken for empty, it would replace the conversation that comes back with its drive.
     if (!stored && messageCount && !isDeleted) {
-      throw new Error(`The messages of this session cannot be read: ${getSessionFilePath(workspace.rootPath, id)}`);
+      throw engineError('engine.session.unreadable', { path: getSessionFilePath(workspace.rootPath, id) });
     }
     if (stored) this.#take(session, stored);
     session.messagesLoaded = true;
@@ -315,7 +316,7 @@ export class SessionHistory {
     this.persist(session, changes);
     await this.flush(session.id);
     const failure = session.isDeleted ? undefined : this.#failureOf(session);
-    if (failure !== undefined) throw new Error(`Session ${session.id} could not be saved: ${failure}`);
+    if (failure !== undefined) throw engineError('engine.session.notSaved', { id: session.id, reason: failure });
   }
 
   /** For a window that is about to close. Whether the disk has everything now, also what it has refused before. */

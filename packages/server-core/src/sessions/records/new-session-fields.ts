@@ -7,6 +7,7 @@ import { getDefaultThinkingLevel } from '@velto/shared/config/settings';
 import { loadProjectById } from '@velto/shared/projects/storage';
 import type { CreateSessionOptions } from '@velto/shared/protocol/sessions';
 import { loadWorkspaceConfig } from '@velto/shared/workspaces/config';
+import { EngineError } from '@velto/shared/i18n/engine-error';
 import { isValidWorkingDirectory, withHome } from '../../domain/path-validation.ts';
 
 /** What a new session begins with: its maker's wishes, then the defaults of project, workspace and application. */
@@ -54,7 +55,7 @@ function chooseWorkingDirectory(rootPath: string, options: CreateSessionOptions)
   if (asked && asked !== 'user_default') {
     const folder = withHome(asked);
     const check = isValidWorkingDirectory(folder);
-    if (!check.valid) throw new Error(check.reason);
+    if (!check.valid) throw new EngineError(check.reason);
     return folder;
   }
   const project = projectId && !asked ? loadProjectById(rootPath, projectId) : null;

@@ -6,6 +6,7 @@ import { invalidateContextFileCache } from '@velto/shared/prompts/context-files'
 import type { SessionFields } from '@velto/shared/sessions/types';
 import { invalidateSkillsCache } from '@velto/shared/skills/storage';
 import { loadWorkspaceConfig } from '@velto/shared/workspaces/config';
+import { engineError } from '@velto/shared/i18n/engine-error';
 import { isValidWorkingDirectory, withHome } from '../../domain/path-validation.ts';
 import type { Ground } from '../ground.ts';
 import { sessionLogger } from '../runtime-hooks.ts';
@@ -70,7 +71,7 @@ export class SessionProperties {
 
   async setConnection(session: ManagedSession, connectionSlug: string): Promise<void> {
     this.#engine.history.ensureLoaded(session);
-    if (session.messages.length > 0) throw new Error('Cannot change connection after session has started');
+    if (session.messages.length > 0) throw engineError('engine.connection.changeTooLate');
     if (!getLlmConnection(connectionSlug)) throw new Error(`LLM connection "${connectionSlug}" not found`);
     await this.set(session, 'llmConnection', connectionSlug);
   }
@@ -134,7 +135,7 @@ export class SessionProperties {
     const check = isValidWorkingDirectory(workingDirectory);
     if (!check.valid) {
       sessionLogger().warn(`Working directory of session ${session.id} was refused: ${check.reason}`);
-      return this.#engine.events.emit(session, 'working_directory_error', { error: check.reason });
+      return this.#engine.events.emit(session, 'working_directory_error', { error: check.reason.words });
     }
     this.#engine.history.ensureLoaded(session);
     session.workingDirectory = workingDirectory;

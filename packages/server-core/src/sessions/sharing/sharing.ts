@@ -49,7 +49,7 @@ export class SessionSharing {
       this.#viewer.assertSetUp();
       const stored = await this.#load(first, sessionIds);
       const body = await bodyOf(first, stored, options);
-      const share = await this.#viewer.create(body, 'This conversation is too large to share');
+      const share = await this.#viewer.create(body, say('engine.share.threadTooLarge').words);
       return this.#record(stored, share, { mode: options.mode });
     });
   }
@@ -92,7 +92,7 @@ export class SessionSharing {
     try {
       return await this.#engine.properties.duringOperation(session, () => run(session));
     } catch (error) {
-      return failure((error instanceof Error && error.message) || 'Unknown error');
+      return failure((error instanceof Error && error.message) || say('engine.unknown.error').words);
     }
   }
 

@@ -1,12 +1,14 @@
 import { DEFAULT_VIEWER_URL, shareOriginOf, VIEWER_URL } from '@velto/shared/branding';
 import { isRecord } from '@velto/shared/utils/is-record';
+import { say } from '@velto/shared/i18n/say';
+import { engineError } from '@velto/shared/i18n/engine-error';
 import { sessionLogger } from '../runtime-hooks.ts';
 import type { ShareBody } from './share-body.ts';
 
 /** Less than a window waits for a session command, so that it hears the reason. */
 const UPLOAD_LIMIT_MS = 100_000;
 const REVOKE_LIMIT_MS = 15_000;
-const TOO_LARGE = 'Session file is too large to share';
+const TOO_LARGE: string = say('engine.share.tooLarge').words;
 
 export interface Share {
   sharedId: string;
@@ -22,28 +24,27 @@ export class ShareViewer {
   }
 
   assertSetUp(): void {
-    if (this.#url === DEFAULT_VIEWER_URL)
-      throw new Error('Public links need a viewer service. VELTO_VIEWER_URL gives its address.');
+    if (this.#url === DEFAULT_VIEWER_URL) throw engineError('engine.share.notSetUp');
   }
 
   async create(body: ShareBody, tooLarge = TOO_LARGE): Promise<Required<Share>> {
     const response = await upload('POST', `${this.#url}/s/api`, body);
-    await check(response, 'Share', response.status === 413 ? tooLarge : 'Failed to upload session');
+    await check(response, 'Share', response.status === 413 ? tooLarge : say('engine.share.uploadFailed').words);
     const answer: unknown = await response.json();
     const id = isRecord(answer) && answer.id;
-    if (typeof id !== 'string' || !id) throw new Error('Failed to upload session');
+    if (typeof id !== 'string' || !id) throw engineError('engine.share.uploadFailed');
     return { sharedId: id, sharedUrl: `${this.#url}/s/${encodeURIComponent(id)}` };
   }
 
   async update(share: Share, body: ShareBody): Promise<void> {
     const response = await upload('PUT', addressOf(share), body);
-    await check(response, 'Update', response.status === 413 ? TOO_LARGE : 'Failed to update shared session');
+    await check(response, 'Update', response.status === 413 ? TOO_LARGE : say('engine.share.updateFailed').words);
     await response.body?.cancel();
   }
 
   async revoke(share: Share, limitMs = REVOKE_LIMIT_MS): Promise<void> {
     const response = await fetch(addressOf(share), { method: 'DELETE', signal: AbortSignal.timeout(limitMs) });
-    await check(response, 'Revoke', 'Failed to revoke share');
+    await check(response, 'Revoke', say('engine.share.revokeFailed').words);
     await response.body?.cancel();
   }
 }

@@ -4,6 +4,7 @@ import { createTokenGetter, type TokenRefreshManager } from '@velto/shared/sourc
 import { hasRenewEndpoint, isRefreshableSource, type LoadedSource } from '@velto/shared/sources/types';
 import type { Summarize } from '@velto/shared/utils/large-response';
 import { span } from '@velto/shared/utils/perf';
+import { say } from '@velto/shared/i18n/say';
 
 /** The servers of the sources, with the credentials that they have now. */
 export async function buildServersFromSources(
@@ -37,7 +38,7 @@ export async function buildServersFromSources(
     const source = sources.find(({ config }) => config.slug === failure.sourceSlug);
     if (!source || failure.error !== SERVER_BUILD_ERRORS.AUTH_REQUIRED) continue;
     if (await awaitsRefresh(source)) failure.error = SERVER_BUILD_ERRORS.TOKEN_EXPIRED;
-    else credentials.markSourceNeedsReauth(source, 'Token missing or expired');
+    else credentials.markSourceNeedsReauth(source, say('engine.source.signInExpired').words);
   }
   timing.end();
   return built;

@@ -117,7 +117,7 @@ export class SessionTitles {
     this.#engine.history.ensureLoaded(session);
     const asked = session.messages.filter(isQuestion).map(({ content }) => content);
     const messages = selectSpreadMessages(asked);
-    if (!messages.length) return { success: false, error: 'No user messages to generate title from' };
+    if (!messages.length) return tell({ success: false, error: say('engine.title.noMessages') });
     const reply = session.messages.findLast(({ role, isIntermediate }) => role === 'assistant' && !isIntermediate);
     if (!session.agent && !resolveContext(session).connection) {
       return { success: false, error: 'No agent available' };

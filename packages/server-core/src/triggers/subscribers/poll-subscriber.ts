@@ -3,6 +3,7 @@ import { MIN_POLL_INTERVAL_SECONDS } from '@velto/shared/protocol/automations';
 import { parseJsonLine } from '@velto/shared/utils/disk/json-lines';
 import { readResponseText } from '@velto/shared/utils/network/response-text';
 import { secretFetch } from '@velto/shared/utils/network/secret-fetch';
+import { engineError } from '@velto/shared/i18n/engine-error';
 import { MAX_EXTERNAL_BODY_BYTES } from '../delivery.ts';
 import { requireSuccess, Subscriber } from './subscriber.ts';
 
@@ -21,7 +22,7 @@ export class PollSubscriber extends Subscriber {
     });
     await requireSuccess(response);
     const body = await readResponseText(response, MAX_EXTERNAL_BODY_BYTES);
-    if (body.length > MAX_EXTERNAL_BODY_BYTES) throw new Error('The answer is too large');
+    if (body.length > MAX_EXTERNAL_BODY_BYTES) throw engineError('engine.trigger.tooLarge');
     const digest = hash('sha256', body);
     if (digest !== this.#digest) {
       this.#digest = digest;

@@ -1,5 +1,6 @@
 import { secretFetch } from '@velto/shared/utils/network/secret-fetch';
 import { createParser } from 'eventsource-parser';
+import { engineError } from '@velto/shared/i18n/engine-error';
 import { sessionLogger } from '../../sessions/runtime-hooks.ts';
 import { MAX_EXTERNAL_BODY_BYTES } from '../delivery.ts';
 import { LastingSubscriber } from './lasting-subscriber.ts';
@@ -17,7 +18,7 @@ export class SseSubscriber extends LastingSubscriber {
     if (this.#lastEventId) headers.set('last-event-id', Buffer.from(this.#lastEventId).toString('latin1'));
     const response = await secretFetch(url, { headers, signal });
     await requireSuccess(response);
-    if (!response.body) throw new Error(`The service answered ${response.status}`);
+    if (!response.body) throw engineError('engine.trigger.answered', { status: response.status });
     this.markConnected();
     const frames: SubscriptionFrame[] = [];
     const feed = this.#createReader((frame) => frames.push(frame));

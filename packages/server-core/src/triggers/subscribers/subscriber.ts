@@ -1,6 +1,7 @@
 import type { SubscriptionState, TriggerConfig } from '@velto/shared/protocol/automations';
 import { describeFetchFailure } from '@velto/shared/utils/network/response-text';
 import { capDelay } from '@velto/shared/utils/timers';
+import { engineError } from '@velto/shared/i18n/engine-error';
 import { sessionLogger } from '../../sessions/runtime-hooks.ts';
 
 export interface SubscriptionStatus {
@@ -114,5 +115,5 @@ export abstract class Subscriber {
 export async function requireSuccess(response: Response): Promise<void> {
   if (response.ok) return;
   await response.body?.cancel();
-  throw new Error(`The service answered ${response.status}`);
+  throw engineError('engine.trigger.answered', { status: response.status });
 }

@@ -2,6 +2,7 @@ import { getNetworkProxySettings } from '@velto/shared/config/proxy';
 import { chooseProxy } from '@velto/shared/utils/network/proxy-choice';
 import { WebSocket } from 'ws';
 import { messageOf } from '@velto/shared/utils/message-of';
+import { say } from '@velto/shared/i18n/say';
 import { sessionLogger } from '../../sessions/runtime-hooks.ts';
 import { MAX_EXTERNAL_BODY_BYTES } from '../delivery.ts';
 import { LastingSubscriber } from './lasting-subscriber.ts';
@@ -37,14 +38,16 @@ export class WsSubscriber extends LastingSubscriber {
       this.markConnected();
       keepAlive(socket, () => {
         sessionLogger().info('A subscription stopped answering; reconnecting', this.trigger.id);
-        problem = 'The service stopped answering';
+        problem = say('engine.trigger.silent').words;
         socket.terminate();
       });
     });
     socket.on('message', (data: Buffer) => void this.handOn({ body: data.toString('utf8') }));
     socket.on('error', (error) => (problem ??= error.message));
     return new Promise((resolve) => {
-      socket.on('close', (code, reason) => resolve(problem || reason.toString() || `closed (${code})`));
+      socket.on('close', (code, reason) =>
+        resolve(problem || reason.toString() || say('engine.trigger.closed', { code }).words),
+      );
     });
   }
 }

@@ -91,7 +91,7 @@ interface BackendTestRequest {
 /** Tries a key and an address, and stores neither. Never throws. */
 export async function testBackendConnection(request: BackendTestRequest): Promise<ConnectionCheckResult> {
   const apiKey = request.apiKey.trim();
-  if (!apiKey && !request.allowEmptyApiKey) return { success: false, error: 'API key is required' };
+  if (!apiKey && !request.allowEmptyApiKey) return tell({ success: false, error: say('engine.setup.keyRequired') });
   try {
     const timeoutMs = request.timeoutMs ?? TEST_TIMEOUT_MS;
     const { driver, resolvedPaths } = resolveDriverRuntime(request.provider, request.hostRuntime);
@@ -159,7 +159,7 @@ async function askAgent(agent: BaseAgent, timeoutMs: number): Promise<Connection
   const complaint = `Connection test timed out after ${timeoutMs}ms`;
   try {
     const answer = await withinLimit(timeoutMs, complaint, agent.runMiniCompletion('Say ok'));
-    return answer ? { success: true } : { success: false, error: 'No response from provider. Check your API key.' };
+    return answer ? { success: true } : tell({ success: false, error: say('engine.setup.noResponse') });
   } catch (error) {
     return { success: false, error: messageOf(error) };
   } finally {

@@ -1,6 +1,7 @@
 import { execFileSync } from 'node:child_process';
 import { existsSync } from 'node:fs';
 import { dirname, join, resolve } from 'node:path';
+import { engineError } from '../../i18n/engine-error.ts';
 import { SUBPROCESSES, type SubprocessName } from '../../subprocesses.ts';
 import { setPathToClaudeCodeExecutable } from '../claude/options.ts';
 
@@ -120,6 +121,6 @@ export function applyAnthropicRuntimeBootstrap(
 ): void {
   if (claudeCliPath) setPathToClaudeCodeExecutable(claudeCliPath);
   else if (strict) {
-    throw new Error('Claude Agent SDK native binary not found. The app package may be corrupted.');
+    throw engineError('engine.connection.agentMissing');
   }
 }

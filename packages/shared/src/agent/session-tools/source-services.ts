@@ -1,4 +1,5 @@
 import type { McpCheck, SourceServices, ToolSource } from '@velto/session-tools-core/source-services';
+import { engineError } from '../../i18n/engine-error.ts';
 import { isGoogleOAuthConfigured } from '../../auth/source-oauth/google.ts';
 import { hideSecrets, secretsOf } from '../../mcp/quoted-secrets.ts';
 import type { McpValidationResult } from '../../mcp/validation.ts';
@@ -8,7 +9,7 @@ import { configWithClientSecret } from '../../sources/credentials/client-secret.
 import * as infer from '../../sources/infer-service.ts';
 import { collectEnvSecrets } from '../../sources/mcp-server-config.ts';
 import { loadSourceOrThrow, saveSourceConfig } from '../../sources/storage.ts';
-import { LOCAL_SERVERS_SWITCHED_OFF, type FolderSourceConfig } from '../../sources/types.ts';
+import { type FolderSourceConfig } from '../../sources/types.ts';
 import { isLocalMcpEnabled } from '../../workspaces/settings.ts';
 import { messageOf } from '../../utils/message-of.ts';
 
@@ -55,7 +56,7 @@ export function createSourceServices(root: string): SourceServices {
     inferMicrosoftService: infer.inferMicrosoftServiceFromUrl,
     validateStdioMcpConnection: (source) =>
       check(async () => {
-        if (!isLocalMcpEnabled(root)) throw new Error(LOCAL_SERVERS_SWITCHED_OFF);
+        if (!isLocalMcpEnabled(root)) throw engineError('engine.source.localOff');
         const { command = '', args, env } = source.config.mcp ?? {};
         const secrets = (await collectEnvSecrets(load(source))) ?? {};
         const { validateStdioMcpConnection } = await loadValidation();

@@ -1,3 +1,4 @@
+import { engineError } from '../../i18n/engine-error.ts';
 import { withinLimit } from '../../utils/within-limit.ts';
 import { createCallbackServer, type CallbackServer } from '../callback-server.ts';
 import {
@@ -39,9 +40,9 @@ export async function authorizeInBrowser(
     const flow = prepare(portOf(server));
     await openUrl(flow.authUrl);
     const query = await waitForCallback(server);
-    if (query.state !== flow.state) throw new Error('OAuth state mismatch - possible CSRF attack');
+    if (query.state !== flow.state) throw engineError('engine.signIn.state');
     if (query.error) throw new Error(explain?.(query) || query.error_description || query.error);
-    if (!query.code) throw new Error('No authorization code received');
+    if (!query.code) throw engineError('engine.signIn.noCode');
     return { ...flow, code: query.code };
   } finally {
     server.close();

@@ -1,3 +1,4 @@
+import { say } from '../../i18n/say.ts';
 import { isRecord } from '../../utils/is-record.ts';
 import {
   authServerMetadataCandidates,
@@ -43,7 +44,7 @@ export async function discoverOAuthMetadata(mcpUrl: string, report?: Progress): 
   const metadata =
     (await discoverViaProtectedResource(mcpUrl, report)) ??
     (await firstMetadata([wellKnown, wellKnown + url.pathname], report));
-  if (!metadata) report?.(`No OAuth metadata found for ${mcpUrl}`);
+  if (!metadata) report?.(say('engine.source.noSignIn', { address: mcpUrl }).words);
   return metadata;
 }
 

@@ -1,3 +1,4 @@
+import { say } from '../../i18n/say.ts';
 import type { ApiOAuthConfig } from '../../sources/types.ts';
 import { isRecord } from '../../utils/is-record.ts';
 import { attempt, redirectUriOf } from '../oauth-flow.ts';
@@ -37,7 +38,7 @@ export function parseTokenResponse(body: string, contentType?: string | null): A
 
 const WORDING = {
   exchange: { refused: 'Token exchange failed', error: 'OAuth error' },
-  refresh: { refused: 'Token refresh failed', error: 'OAuth refresh error' },
+  refresh: { refused: say('engine.signIn.notRenewed'), error: 'OAuth refresh error' },
 };
 
 async function ask(step: keyof typeof WORDING, url: string, grant: Record<string, string>, client: OAuthClient) {

@@ -1,3 +1,5 @@
+import { say } from '../../i18n/say.ts';
+import { EngineError } from '../../i18n/engine-error.ts';
 import { googleOAuthConfig } from '../oauth-config.ts';
 import { attempt, redirectUriOf } from '../oauth-flow.ts';
 import type {
@@ -22,8 +24,7 @@ import {
   tokensOf,
 } from './token-request.ts';
 
-const NOT_CONFIGURED =
-  'Google OAuth not configured. Provide clientId and clientSecret in source config, or set GOOGLE_OAUTH_CLIENT_ID and GOOGLE_OAUTH_CLIENT_SECRET environment variables.';
+const NOT_CONFIGURED = say('engine.signIn.noGoogleClient');
 const NO_CLIENT_FOR_REFRESH =
   'Google OAuth credentials not available for token refresh. Credentials must be stored with the token or set via environment variables.';
 const NOT_VERIFIED = `Google has blocked this app (not yet verified).
@@ -51,7 +52,7 @@ export function isGoogleOAuthConfigured(clientId?: string, clientSecret?: string
 
 export function prepareGoogleOAuth(options: GoogleOAuthOptions & OAuthCallback): PreparedOAuthFlow {
   const client = clientOf(options.clientId, options.clientSecret);
-  if (!client) throw new Error(NOT_CONFIGURED);
+  if (!client) throw new EngineError(NOT_CONFIGURED);
   const { authUrl: page, tokenUrl: tokenEndpoint } = googleOAuthConfig();
   const query = { scope: getGoogleScopes(options).join(' '), access_type: 'offline', prompt: 'consent' };
   const redirectUri = redirectUriOf(options);

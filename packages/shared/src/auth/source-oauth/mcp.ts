@@ -1,3 +1,5 @@
+import { say } from '../../i18n/say.ts';
+import { EngineError } from '../../i18n/engine-error.ts';
 import { attempt, redirectUriOf, withQuery } from '../oauth-flow.ts';
 import type {
   OAuthCallback,
@@ -37,13 +39,13 @@ export interface McpOAuthTokens extends OAuthTokens {
   tokenType: string;
 }
 
-export class McpClientRegistrationError extends Error {
+export class McpClientRegistrationError extends EngineError {
   override readonly name = 'McpClientRegistrationError';
   /** Absent when the request itself failed. */
   readonly status: number | undefined;
 
   constructor(reason: string, status?: number) {
-    super(`Failed to register OAuth client: ${reason}`);
+    super(say('engine.signIn.notRegistered', { reason }));
     this.status = status;
   }
 }
@@ -52,7 +54,8 @@ export const mcpRedirectUri = (port: number): string => `http://localhost:${port
 
 export async function requireMetadata(mcpUrl: string, report?: (line: string) => void): Promise<OAuthMetadata> {
   const metadata = await discoverOAuthMetadata(mcpUrl, report);
-  if (!metadata) throw new SignInServerUnreachable(`No OAuth metadata found for ${maskedWord(mcpUrl)}`);
+  if (!metadata)
+    throw new SignInServerUnreachable(say('engine.source.noSignIn', { address: maskedWord(mcpUrl) }).words);
   return metadata;
 }
 

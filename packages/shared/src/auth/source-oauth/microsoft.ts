@@ -1,3 +1,4 @@
+import { engineError } from '../../i18n/engine-error.ts';
 import { microsoftOAuthConfig } from '../oauth-config.ts';
 import { attempt, redirectUriOf } from '../oauth-flow.ts';
 import type {
@@ -26,7 +27,7 @@ export const isMicrosoftOAuthConfigured = (): boolean => Boolean(microsoftOAuthC
 
 export function prepareMicrosoftOAuth(options: ScopeChoice & OAuthCallback): PreparedOAuthFlow {
   if (!isMicrosoftOAuthConfigured()) {
-    throw new Error('Microsoft OAuth not configured. Set MICROSOFT_OAUTH_CLIENT_ID environment variable.');
+    throw engineError('engine.signIn.noMicrosoftClient');
   }
   const { authUrl: page, tokenUrl: tokenEndpoint, clientId } = microsoftOAuthConfig();
   const query = { scope: getMicrosoftScopes(options).join(' '), response_mode: 'query', prompt: 'consent' };

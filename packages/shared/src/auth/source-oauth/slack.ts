@@ -1,3 +1,5 @@
+import { say } from '../../i18n/say.ts';
+import { EngineError } from '../../i18n/engine-error.ts';
 import { isRecord } from '../../utils/is-record.ts';
 import { slackOAuthConfig, webAppPage } from '../oauth-config.ts';
 import { attempt, redirectUriOf, withQuery } from '../oauth-flow.ts';
@@ -13,11 +15,9 @@ import { authorizeInBrowser, type BrowserSignInOptions } from './browser-sign-in
 import { getSlackScopes, type SlackScopeChoice } from './scopes.ts';
 import { postForm, readAnswer, refreshGrant, textOf, tokensOf, type Answer } from './token-request.ts';
 
-const NOT_CONFIGURED =
-  'Slack OAuth not configured. Set SLACK_OAUTH_CLIENT_ID and SLACK_OAUTH_CLIENT_SECRET environment variables.';
+const NOT_CONFIGURED = say('engine.signIn.noSlackClient');
 const NO_USER_TOKEN = 'No user access token received. Make sure user_scope is set in the OAuth request.';
-export const SLACK_NEEDS_WEB_APP =
-  'Slack only redirects to an https address, so its sign-in needs the Velto web application. Set VELTO_WEB_APP_URL to its address.';
+export const SLACK_NEEDS_WEB_APP = say('engine.signIn.slackNeedsWebApp');
 
 export function isSlackOAuthConfigured(): boolean {
   const { clientId, clientSecret } = slackOAuthConfig();
@@ -26,12 +26,12 @@ export function isSlackOAuthConfigured(): boolean {
 
 function forwardingPage(port: number): string {
   const page = webAppPage(`/auth/slack/callback?port=${port}`);
-  if (!page) throw new Error(SLACK_NEEDS_WEB_APP);
+  if (!page) throw new EngineError(SLACK_NEEDS_WEB_APP);
   return page;
 }
 
 export function prepareSlackOAuth(options: SlackScopeChoice & OAuthCallback): PreparedOAuthFlow {
-  if (!isSlackOAuthConfigured()) throw new Error(NOT_CONFIGURED);
+  if (!isSlackOAuthConfigured()) throw new EngineError(NOT_CONFIGURED);
   const { authUrl: page, tokenUrl: tokenEndpoint, clientId, clientSecret } = slackOAuthConfig();
   const state = generateState();
   const redirectUri = redirectUriOf(options, forwardingPage);
@@ -49,7 +49,7 @@ async function ask(form: Record<string, string>, failure: string, ownClientId?: 
   const { tokenUrl, clientId, clientSecret } = slackOAuthConfig();
   const basic = Buffer.from(`${ownClientId || clientId}:${clientSecret}`).toString('base64');
   const answer = await readAnswer(await postForm(tokenUrl, form, { Authorization: `Basic ${basic}` }));
-  if (answer.ok !== true) throw new Error(`${failure}: ${textOf(answer.error) ?? 'Unknown error'}`);
+  if (answer.ok !== true) throw new Error(`${failure}: ${textOf(answer.error) ?? say('engine.unknown.error')}`);
   return answer;
 }
 

@@ -1,3 +1,4 @@
+import { say } from '../../i18n/say.ts';
 import { generateCallbackPage } from '../callback-page.ts';
 import { createCallbackServer, NoFreePortError, type CallbackServer } from '../callback-server.ts';
 import { buildOAuthDeeplinkUrl, type OAuthClient, type OAuthSessionContext } from '../oauth-flow.ts';
@@ -163,7 +164,7 @@ export class VeltoOAuth {
 }
 
 function refusalOf({ error, state, code }: CallbackQuery, expectedState: string) {
-  const title = 'Authorization Failed';
+  const title = say('engine.signIn.page.failedTitle').words;
   if (error) return { title, errorDetail: error, message: `OAuth error: ${error}` };
   if (state !== expectedState) {
     const errorDetail = 'State mismatch - possible CSRF attack.';

@@ -1,3 +1,4 @@
+import { say } from '../../i18n/say.ts';
 import type { AutomationHistoryEntry } from '../../protocol/automations.ts';
 import { createLogger } from '../../utils/debug.ts';
 import { atomicWriteFile } from '../../utils/disk/files.ts';
@@ -9,7 +10,7 @@ import { recordHistory } from './store.ts';
 /** A run gets its history entry when it ends. Until then this file holds the entry for the case that it never does. */
 const OPEN_RUNS_FILE = 'automations-open-runs.jsonl';
 
-export const INTERRUPTED = 'Interrupted before it had finished.';
+export const INTERRUPTED = say('engine.automation.interrupted').words;
 
 const log = createLogger('history-store');
 const inTurn = createKeyedMutex();

@@ -1,4 +1,5 @@
 import { setTimeout as wait } from 'node:timers/promises';
+import { say } from '../../i18n/say.ts';
 import type { WebhookResult } from '../../protocol/automations.ts';
 import { isRecord } from '../../utils/is-record.ts';
 import { describeFetchFailure, readResponseText } from '../../utils/network/response-text.ts';
@@ -61,7 +62,9 @@ export async function executeWebhookRequest(
       responseBody: action.captureResponse && text !== undefined ? truncate(text) : undefined,
     };
   } catch (error) {
-    const message = signal.aborted ? `Request timed out after ${timeoutMs}ms` : describeFetchFailure(error);
+    const message = signal.aborted
+      ? say('engine.webhook.late', { limit: timeoutMs }).words
+      : describeFetchFailure(error);
     // Some failures quote the address, keys and all.
     return unanswered(url, message.replaceAll(url, redactUrl(url)), Date.now() - start);
   }
@@ -72,8 +75,8 @@ const truncate = (text: string) =>
 
 function findUrlProblem(url: string): string | undefined {
   const scheme = URL.parse(url)?.protocol;
-  if (!scheme) return `Invalid URL after variable expansion: "${hideWebhookSecrets(url).slice(0, 50)}"`;
-  return /^https?:$/.test(scheme) ? undefined : `Invalid URL scheme "${scheme}" — only http and https are allowed`;
+  if (!scheme) return say('engine.webhook.url', { url: hideWebhookSecrets(url).slice(0, 50) }).words;
+  return /^https?:$/.test(scheme) ? undefined : say('engine.webhook.scheme', { scheme }).words;
 }
 
 function buildRequest(action: WebhookAction): RequestInit {

@@ -1,3 +1,4 @@
+import { say } from '../../i18n/say.ts';
 import type { WebhookResult } from '../../protocol/automations.ts';
 import { createWebhookHistoryEntry } from '../history/entries.ts';
 import { recordHistory } from '../history/store.ts';
@@ -37,7 +38,7 @@ export class WebhookSender {
   async #deliver(call: WebhookCall, env: Variables): Promise<WebhookResult> {
     const url = expandUrl(call.action.url, env);
     if (!this.#limiter.allow(url)) {
-      return { ...unanswered(url, 'Rate-limited: too many requests to this endpoint'), attempts: 0 };
+      return { ...unanswered(url, say('engine.webhook.tooMany').words), attempts: 0 };
     }
     const retry = { maxAttempts: IMMEDIATE_RETRIES, signal: this.#stop };
     return this.retries.sendOrKeep(call, env, () => executeWithRetry(call.action, { env, retry }));

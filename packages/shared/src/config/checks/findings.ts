@@ -1,5 +1,10 @@
 import type { z } from 'zod';
+import type { EngineText } from '../../i18n/say.ts';
+import { tell } from '../../i18n/tell.ts';
 import type { ValidationIssue, ValidationResult } from '../validation-result.ts';
+
+/** Only agents read the bare texts. */
+type Message = EngineText | string;
 
 /** Collects what a validator finds in one file, in the order in which it looks. */
 export class Findings {
@@ -11,12 +16,12 @@ export class Findings {
     this.#file = file;
   }
 
-  error(path: string, message: string, suggestion?: string, file = this.#file): void {
-    this.#errors.push({ file, path, message, severity: 'error', ...(suggestion && { suggestion }) });
+  error(path: string, message: Message, suggestion?: string, file = this.#file): void {
+    this.#errors.push({ file, path, ...tell({ message }), severity: 'error', ...(suggestion && { suggestion }) });
   }
 
-  warn(path: string, message: string, suggestion?: string, file = this.#file): void {
-    this.#warnings.push({ file, path, message, severity: 'warning', ...(suggestion && { suggestion }) });
+  warn(path: string, message: Message, suggestion?: string, file = this.#file): void {
+    this.#warnings.push({ file, path, ...tell({ message }), severity: 'warning', ...(suggestion && { suggestion }) });
   }
 
   add({ errors, warnings }: ValidationResult): void {
@@ -29,13 +34,13 @@ export class Findings {
   }
 }
 
-export function oneError(file: string, message: string, suggestion?: string): ValidationResult {
+export function oneError(file: string, message: Message, suggestion?: string): ValidationResult {
   const findings = new Findings(file);
   findings.error('', message, suggestion);
   return findings.result();
 }
 
-export function oneWarning(file: string, message: string, suggestion?: string): ValidationResult {
+export function oneWarning(file: string, message: Message, suggestion?: string): ValidationResult {
   const findings = new Findings(file);
   findings.warn('', message, suggestion);
   return findings.result();

@@ -1,5 +1,7 @@
 import { existsSync, readFileSync } from 'node:fs';
 import type { z } from 'zod';
+import { say } from '../../i18n/say.ts';
+import { reasonOf } from '../../i18n/engine-error.ts';
 import { readJsonFileSync, safeJsonParse } from '../../utils/disk/files.ts';
 import type { ValidationResult } from '../validation-result.ts';
 import { Findings, oneError, schemaErrorToIssues } from './findings.ts';
@@ -27,7 +29,7 @@ export function checkJsonText<T>(text: string, file: string, schema: z.ZodType<T
   try {
     value = safeJsonParse(text);
   } catch (error) {
-    return oneError(file, `Invalid JSON: ${messageOf(error)}`);
+    return oneError(file, say('engine.check.invalidJson', { reason: reasonOf(error) }));
   }
   return checkValue(value, file, schema, check);
 }
@@ -55,7 +57,7 @@ export function checkJsonFile(path: string, file: string, check: (value: unknown
   try {
     value = readJsonFileSync(path);
   } catch (error) {
-    return oneError(file, `Invalid JSON: ${messageOf(error)}`);
+    return oneError(file, say('engine.check.invalidJson', { reason: reasonOf(error) }));
   }
   return check(value);
 }

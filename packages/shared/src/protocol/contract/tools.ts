@@ -35,7 +35,9 @@ export interface ToolsContract {
   'sources:saveEnvSecrets': (workspaceId: string, sourceSlug: string, values: Record<string, string>) => void;
   'sources:setCost': (workspaceId: string, sourceSlug: string, costPerCallUsd: number | null) => void;
   'sources:getPermissions': ActOnSource<PermissionsConfigFile | null>;
-  'sources:getMcpTools': ActOnSource<SuccessResult & { tools?: McpToolWithPermission[] }>;
+  'sources:getMcpTools': ActOnSource<
+    SuccessResult & { tools?: McpToolWithPermission[]; lacks?: 'sign-in' | 'local-servers' }
+  >;
   'sources:browserSignIn': (
     workspaceId: string,
     sourceSlug: string,

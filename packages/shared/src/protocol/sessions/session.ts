@@ -102,6 +102,7 @@ export interface RefreshTitleResult {
 export interface SuccessResult {
   success: boolean;
   error?: string;
+  said?: Said;
 }
 
 export interface SlashCommandLists {

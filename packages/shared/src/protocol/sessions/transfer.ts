@@ -1,3 +1,4 @@
+import type { Said } from '@velto/core/said';
 import type { PermissionMode } from '../../permissions/mode-types.ts';
 import type { ShareMode } from '../../sessions/types.ts';
 
@@ -13,6 +14,7 @@ export interface ShareResult {
   success: boolean;
   url?: string;
   error?: string;
+  said?: Said;
 }
 
 export interface RemoteSessionTransferPayload {

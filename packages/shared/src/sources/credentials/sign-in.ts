@@ -1,3 +1,4 @@
+import { EngineError } from '../../i18n/engine-error.ts';
 import { getOAuthRelayCallbackUrl, wrapPreparedOAuthFlowForRelay } from '../../auth/oauth-flow.ts';
 import type {
   OAuthCallback,
@@ -95,7 +96,7 @@ export async function prepareSignIn(config: FolderSourceConfig, callback: OAuthC
       return relayed(prepareMicrosoftOAuth({ ...microsoftOptions(config), ...callback }));
     case 'slack': {
       const flow = prepareSlackOAuth({ ...slackOptions(config), ...callback });
-      if (callback.callbackUrl && !getOAuthRelayCallbackUrl()) throw new Error(SLACK_NEEDS_WEB_APP);
+      if (callback.callbackUrl && !getOAuthRelayCallbackUrl()) throw new EngineError(SLACK_NEEDS_WEB_APP);
       return relayed(flow);
     }
     case 'generic':

@@ -1,3 +1,4 @@
+import { engineError } from '../../i18n/engine-error.ts';
 import { readTextFile, safeJsonParse } from './files.ts';
 
 /**
@@ -8,7 +9,7 @@ export function readForChange<T>(path: string, isUsable: (stored: unknown) => st
   const text = readTextFile(path);
   if (text === undefined) return undefined;
   const stored = parse(text);
-  if (!isUsable(stored)) throw new Error(`Nothing was changed, because this file can't be read: ${path}`);
+  if (!isUsable(stored)) throw engineError('engine.unreadableForChange', { path });
   return stored;
 }
 

@@ -1,3 +1,5 @@
+import { say } from '../../i18n/say.ts';
+
 type UrlClassification =
   | { kind: 'dangerous'; scheme?: string; reason: string }
   | { kind: 'internal-deeplink' }
@@ -38,7 +40,7 @@ export const DANGEROUS_SCHEMES: Readonly<Record<string, string>> = {
 export function classifyExternalUrl(rawUrl: unknown): UrlClassification {
   const text = typeof rawUrl === 'string' ? rawUrl.trim() : '';
   if (!text) return { kind: 'dangerous', reason: 'URL is empty or whitespace-only.' };
-  if (!URL.canParse(text)) return { kind: 'dangerous', reason: 'URL is malformed and cannot be parsed.' };
+  if (!URL.canParse(text)) return { kind: 'dangerous', reason: say('engine.open.malformed').words };
   const scheme = new URL(text).protocol.toLowerCase();
   const reason = Object.hasOwn(DANGEROUS_SCHEMES, scheme) ? DANGEROUS_SCHEMES[scheme] : undefined;
   if (reason) return { kind: 'dangerous', scheme, reason };

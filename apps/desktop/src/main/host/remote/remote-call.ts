@@ -2,6 +2,7 @@ import { createNodeClient } from '@velto/server-core/transport/node-client';
 import type { WsRpcClient } from '@velto/server-core/transport/ws-rpc-client';
 import type { TransportConnectionState } from '@velto/shared/protocol/connection';
 import type { UntrustedCertificate } from '@velto/shared/protocol/host';
+import { say } from '@velto/shared/i18n/say';
 import { CLEAR_TEXT_REFUSAL, isClearOverNetwork } from '../../../shared/server-url.ts';
 import { openSecureSocket, UntrustedCertificateError } from './secure-socket.ts';
 
@@ -41,7 +42,7 @@ export async function connectToRemote(
   client.destroy();
   const certificate = failure instanceof UntrustedCertificateError ? failure.certificate : undefined;
   const reason = failure instanceof Error ? failure.message : state.lastError?.message;
-  return { client: null, error: reason || 'Connection failed', certificate };
+  return { client: null, error: reason || say('engine.server.connectionFailed').words, certificate };
 }
 
 export async function invokeOnServer(url: string, token: string, channel: string, args: unknown[]): Promise<unknown> {

@@ -2,6 +2,7 @@ import { spawn } from 'node:child_process';
 import { dirname } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { withoutAttachments } from '@velto/shared/utils/network/url-safety';
+import { say } from '@velto/shared/i18n/say';
 import { run } from './run.ts';
 
 /** An opener that finds no program says so at once. Others run the program themselves, as long as the user needs it. */
@@ -30,7 +31,7 @@ export async function openWithSystem(wanted: string): Promise<string> {
     darwin: ['open', target],
     win32: ['rundll32', 'url.dll,FileProtocolHandler', target],
   }[process.platform as string] ?? ['xdg-open', target];
-  return (await hasOpened(program!, args)) ? '' : `Nothing on this system opens ${target}`;
+  return (await hasOpened(program!, args)) ? '' : say('engine.open.noProgram', { target }).words;
 }
 
 /** Shows a file selected in its folder; where no file manager can do that, the folder alone. */

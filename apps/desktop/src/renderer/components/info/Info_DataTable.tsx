@@ -28,8 +28,7 @@ export function Info_DataTable<Data extends RowData>(props: Info_DataTableProps<
     props;
   const { t } = useTranslation();
   const [query, setQuery] = useState('');
-  if (loading || error)
-    return <BlockNotice loading={loading} text={error} signInKey="sourceInfo.authenticateToViewData" />;
+  if (loading || error) return <BlockNotice loading={loading} text={error} />;
   // Column heads over nothing would only push the text out of a narrow panel.
   if (data.length === 0 && emptyContent) return <div className="text-faint px-4 py-8 text-center">{emptyContent}</div>;
   const { placeholder = t('common.search'), column } = typeof searchable === 'object' ? searchable : {};

@@ -49,8 +49,7 @@ const isFilledGroup = (child: ReactNode) =>
 
 function List({ loading, error, empty, children, className }: Info_GroupedListProps) {
   const text = error || (Children.toArray(children).some(isFilledGroup) ? undefined : empty);
-  if (loading || text)
-    return <BlockNotice loading={loading} text={text} signInKey="sourceInfo.authenticateToViewTools" />;
+  if (loading || text) return <BlockNotice loading={loading} text={text} />;
   return <div className={cn('divide-line divide-y', className)}>{children}</div>;
 }
 

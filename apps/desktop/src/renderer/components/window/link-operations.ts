@@ -15,7 +15,7 @@ function tellFailure(title: string, failure: unknown, description = describeFail
 function tellLinkFailure(failure: unknown): void {
   const reason = describeFailure(failure);
   // A refusal says by itself why the link was not opened.
-  const isRefusal = String(failure).includes('URL blocked');
+  const isRefusal = (failure as { code?: unknown }).code === 'URL_BLOCKED';
   tellFailure(
     i18n.t('toast.failedToOpenLink'),
     failure,

@@ -9,8 +9,10 @@ import { asksTheUser } from '@velto/core/message-rules';
 import type { FileAttachment } from '@velto/shared/config/types';
 import { PIECE_CHANNEL } from '@velto/shared/protocol/envelope';
 import type { createStore } from 'jotai';
-import { SEPARATOR, say } from '@velto/shared/i18n/say';
 import { messageOf } from '@velto/shared/utils/message-of';
+import { type EngineText, say } from '@velto/shared/i18n/say';
+import { reasonOf } from '@velto/shared/i18n/engine-error';
+import type { Said } from '@velto/core/said';
 import type { Session } from '../../../shared/types.ts';
 import { loadedSessionsAtom, sessionAtomFamily, updateSessionAtom } from '../../atoms/sessions/sessions.ts';
 import { mapMessages, sendFailureId } from '../../event-processor/helpers.ts';
@@ -39,10 +41,11 @@ interface OutgoingMessage {
 }
 
 const PREVIEW_LENGTH = 200;
-const newMessage = (role: Message['role'], content: string): Message => ({
+const newMessage = (role: Message['role'], content: string, said?: Said): Message => ({
   id: generateMessageId(),
   role,
   content,
+  ...(said && { said }),
   timestamp: Date.now(),
 });
 
@@ -85,7 +88,7 @@ async function storeAttachments(sessionId: string, attachments: FileAttachment[]
   const failure = results.find((result) => result.status === 'rejected');
   if (failure && (await isLineDown())) throw failure.reason;
   const pairs: StoredPair[] = [];
-  const lost: string[] = [];
+  const lost: EngineText[] = [];
   for (const [index, attachment] of attachments.entries()) {
     const result = results[index];
     if (result?.status === 'fulfilled') pairs.push({ attachment, stored: result.value });
@@ -100,15 +103,15 @@ async function storeAttachments(sessionId: string, attachments: FileAttachment[]
 /** What the server puts around its reason, which its log needs more than the user. */
 const AROUND_REASON = /^Failed to store attachment: (?:Failed to convert "[^]*?" to readable format: )?/;
 
-function whyLost(name: string, failure: unknown): string {
+function whyLost(name: string, failure: unknown): EngineText {
   const reason = messageOf(failure).replace(AROUND_REASON, '');
-  return say('engine.notice.attachmentNotStored', { name, reason }).words;
+  return say('engine.notice.attachmentNotStored', { name, reason });
 }
 
-function warnOfLost(lost: string[]): Message[] {
+function warnOfLost(lost: EngineText[]): Message[] {
   if (lost.length === 0) return [];
-  const values = { number: lost.length, names: lost.join(SEPARATOR) };
-  return [newMessage('warning', say('engine.notice.attachmentsNotStored', values).words)];
+  const { words, said } = say('engine.notice.attachmentsNotStored', { number: lost.length, names: lost });
+  return [newMessage('warning', words, said)];
 }
 
 /**
@@ -152,7 +155,8 @@ function replaceMessage(messages: Message[], id: string, replacements: Message[]
 }
 
 function withFailure(messages: Message[], unsentId: string, error: unknown): Message[] {
-  const notice = newMessage('error', `Failed to send message: ${messageOf(error)}`);
+  const { words, said } = say('engine.turn.sendFailed', { reason: reasonOf(error) });
+  const notice = newMessage('error', words, said);
   // A stop drops what waits for the running answer, and only this window has the text.
   const markUnsent = ({ id, isPending }: Message) => (id === unsentId && isPending ? { isQueued: undefined } : null);
   return [...mapMessages(messages, markUnsent), { ...notice, id: sendFailureId(unsentId) }];

@@ -3,5 +3,5 @@ import type { ValidationDto } from '@velto/shared/protocol/tasks';
 
 /** With its place: "expected string, received undefined" alone could be about any line of the file. */
 export function describeFirstError({ errors: [first] }: ValidationDto): string | undefined {
-  return first && [first.path, describeFailure(new Error(first.message))].filter(Boolean).join(': ');
+  return first && [first.path, describeFailure(first.message, first.said)].filter(Boolean).join(': ');
 }

@@ -1,6 +1,6 @@
-import { describeFailure, translateEngineText } from '@velto/shared/i18n/engine-text';
+import { describeFailure } from '@velto/shared/i18n/engine-text';
 import type { PermissionsConfigFile } from '@velto/shared/permissions/rules/permissions-schema';
-import { LOCAL_SERVERS_SWITCHED_OFF, type LoadedSource } from '@velto/shared/sources/types';
+import { type LoadedSource } from '@velto/shared/sources/types';
 import { useSetAtom } from 'jotai';
 import { useMemo } from 'react';
 import { useTranslation } from 'react-i18next';
@@ -41,18 +41,20 @@ const isConnectable = ({ config }: LoadedSource) => [undefined, 'connected'].inc
 function useTools({ workspaceId, source }: SourceSectionProps, rules: unknown) {
   const { config } = source;
   const keepAttempt = useSetAtom(connectionAttemptAtom(source));
-  const keep = (refusal?: string) => {
-    // This refusal says nothing of the server, and would outlive the switch.
-    if (refusal === LOCAL_SERVERS_SWITCHED_OFF) return keepAttempt(undefined);
-    keepAttempt({ refusal, at: isConnectable(source) ? Date.now() : undefined });
-  };
+  const { t } = useTranslation();
+  const keep = (refusal?: string) => keepAttempt({ refusal, at: isConnectable(source) ? Date.now() : undefined });
   const list = async () => {
     if (config.type !== 'mcp' || !rules) return undefined;
     try {
-      const { success, tools = [], error } = await desktopApi().getSourceMcpTools(workspaceId, config.slug);
-      const refusal = success ? undefined : error;
-      keep(refusal);
-      return { rows: buildToolsData(tools), refusal: refusal && translateEngineText(refusal) };
+      const { tools = [], error, said, lacks } = await desktopApi().getSourceMcpTools(workspaceId, config.slug);
+      const refusal = describeFailure(error, said);
+      // That local servers are off says nothing of this one, and would outlive the switch.
+      if (lacks === 'local-servers') keepAttempt(undefined);
+      else keep(refusal);
+      return {
+        rows: buildToolsData(tools),
+        refusal: lacks === 'sign-in' ? t('sourceInfo.authenticateToViewTools') : refusal,
+      };
     } catch (failure) {
       keep(describeFailure(failure) ?? String(failure));
       throw failure;

@@ -79,7 +79,7 @@ export class MockServer {
       sessionId,
       emit: this.#emit,
       isStopped,
-      askPermission: async (command, description) => !isStopped() && this.#ask(sessionId, command, description),
+      askPermission: async (command) => !isStopped() && this.#ask(sessionId, command),
     });
   }
 
@@ -104,9 +104,9 @@ export class MockServer {
     if (event) this.#emit(event);
   }
 
-  #ask(sessionId: string, command: string, description: string): Promise<boolean> {
+  #ask(sessionId: string, command: string): Promise<boolean> {
     const requestId = `p-${Date.now()}`;
-    const request = { requestId, sessionId, toolName: 'Bash', type: 'bash' as const, command, description };
+    const request = { requestId, sessionId, toolName: 'Bash', type: 'bash' as const, command, description: '' };
     this.#emit({ type: 'permission_request', sessionId, request });
     return new Promise((resolve) => this.#answers.set(requestId, resolve));
   }

@@ -25,7 +25,7 @@ interface MockTurn {
   sessionId: string;
   emit: Emit;
   /** Settles with the user's answer to the permission question. */
-  askPermission: (command: string, description: string) => Promise<boolean>;
+  askPermission: (command: string) => Promise<boolean>;
   isStopped: () => boolean;
 }
 
@@ -78,7 +78,7 @@ export async function playTurn({ sessionId, emit, askPermission, isStopped }: Mo
     300,
   );
   await callTool('Bash', { command: 'npm test -- server' }, 100, async () => {
-    const isAllowed = await askPermission('npm test -- server', 'Execute: npm test -- server');
+    const isAllowed = await askPermission('npm test -- server');
     return isAllowed ? 'Tests  12 passed (12)' : 'Denied by the user';
   });
   await say(ANSWER, false);

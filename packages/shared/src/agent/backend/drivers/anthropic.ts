@@ -1,3 +1,5 @@
+import { say } from '../../../i18n/say.ts';
+import { tell } from '../../../i18n/tell.ts';
 import { getValidClaudeOAuthToken } from '../../../auth/claude-token.ts';
 import type { LlmConnection } from '../../../config/llm/llm-connections.ts';
 import { getNetworkProxySettings } from '../../../config/proxy.ts';
@@ -23,14 +25,14 @@ async function findOffline(baseUrl: string | undefined): Promise<ConnectionCheck
     (error: Error) => error.cause as NodeJS.ErrnoException | undefined,
   );
   if (!NO_NETWORK.includes(failure?.code ?? '')) return null;
-  return { success: false, error: 'Unable to connect to the API server. Check your internet connection.' };
+  return tell({ success: false, error: say('engine.networkError.unreachable') });
 }
 
 async function checkSignIn(slug: string): Promise<ConnectionCheckResult> {
   const { accessToken, migrationRequired, unreachable } = await getValidClaudeOAuthToken(slug);
   // The token may have been revoked since, which only a question would tell.
   if (accessToken) return { success: true, isUntried: true };
-  const error = migrationRequired?.message ?? unreachable ?? 'OAuth token expired. Please re-authenticate.';
+  const error = migrationRequired?.message ?? unreachable ?? say('engine.connection.expired').words;
   return { success: false, error };
 }
 

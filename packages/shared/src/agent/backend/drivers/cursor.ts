@@ -1,8 +1,11 @@
+import { say } from '../../../i18n/say.ts';
+import { tell } from '../../../i18n/tell.ts';
+import { EngineError } from '../../../i18n/engine-error.ts';
 import { FALLBACK_CONTEXT_WINDOW } from '../../../config/models.ts';
 import { CURSOR_INSTALL_PAGE, findCursorAgent, listCursorModels } from '../../cursor/installed-agent.ts';
 import type { BackendDriver } from './types.ts';
 
-const NOT_INSTALLED = 'The Cursor agent is not installed.';
+const NOT_INSTALLED = say('engine.cursor.notInstalled');
 
 /** The installed program keeps its own sign-in, so being installed is being connected. */
 export const cursorDriver: BackendDriver = {
@@ -10,7 +13,7 @@ export const cursorDriver: BackendDriver = {
   buildRuntime: () => ({}),
   async fetchModels({ timeoutMs }) {
     const binary = findCursorAgent();
-    if (!binary) throw new Error(NOT_INSTALLED);
+    if (!binary) throw new EngineError(NOT_INSTALLED);
     const models = await listCursorModels(binary, timeoutMs);
     if (models.length === 0) throw new Error('The Cursor agent reported no models.');
     return {
@@ -27,9 +30,9 @@ export const cursorDriver: BackendDriver = {
   },
   async validateStoredConnection() {
     if (findCursorAgent()) return { success: true };
-    return { success: false, error: `${NOT_INSTALLED} Install it from ${CURSOR_INSTALL_PAGE}` };
+    return tell({ success: false, error: say('engine.cursor.install', { page: CURSOR_INSTALL_PAGE }) });
   },
   async testConnection() {
-    return findCursorAgent() ? { success: true } : { success: false, error: NOT_INSTALLED };
+    return findCursorAgent() ? { success: true } : tell({ success: false, error: NOT_INSTALLED });
   },
 };

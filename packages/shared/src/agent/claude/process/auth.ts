@@ -1,3 +1,4 @@
+import { say } from '../../../i18n/say.ts';
 import { getValidClaudeOAuthToken } from '../../../auth/claude-token.ts';
 import { CLAUDE_ROUTING_ENV_KEYS, resolveAuthEnvVars, withCredentials } from '../../../config/llm/auth-env.ts';
 import { getLlmConnection } from '../../../config/llm/llm-connection-store.ts';
@@ -60,7 +61,7 @@ export class ClaudeAuth {
     const slug = this.#connectionSlug;
     if (!slug) return warning('No connection slug available');
     const connection = getLlmConnection(slug);
-    if (!connection) return warning(`Connection not found: ${slug}`);
+    if (!connection) return warning(say('engine.connection.notFound', { connection: slug }).words);
     this.#expires = connection.authType === 'oauth';
     const result = await resolveAuthEnvVars(connection, slug, getCredentialManager(), getValidClaudeOAuthToken);
     this.#variables = connection.authType === 'environment' ? undefined : withSomeKey(result.envVars);

@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs';
 import { realpathIfExists } from '@velto/session-tools-core/runtime/path-security';
+import { say } from '../../../i18n/say.ts';
 import { getSessionPath } from '../../../sessions/paths.ts';
 import { debug } from '../../../utils/debug.ts';
 import { blockWithReason, runPreToolUseChecks, type PreToolUseCheckResult } from '../../pre-tool-use.ts';
@@ -50,7 +51,7 @@ async function checkCall(call: PreToolUseInput, host: ToolHookHost, signal?: Abo
   const input = inputOf(call);
   if (toolName === 'Read') host.prerequisiteManager.trackReadTool(input);
   const missing = findMissingFolder(call, host);
-  if (missing) return blockWithReason(`Directory not found: ${missing}`);
+  if (missing) return blockWithReason(say('engine.folder.notFound', { path: missing }).words);
   const result = runPreToolUseChecks({ ...contextOf(toolName, input, host), shellFolder: call.cwd });
   switch (result.type) {
     case 'modify':

@@ -11,7 +11,7 @@ export function findErrors(config: unknown) {
   const findings = new Findings(AUTOMATIONS_CONFIG_FILE);
   if (parsed.success) runMatcherSemanticValidations(parsed.data, findings);
   const errors = parsed.success ? findings.result().errors : schemaErrorToIssues(parsed.error, AUTOMATIONS_CONFIG_FILE);
-  return errors.map((error) => ({ ...error, message: translateEngineText(error.message) }));
+  return errors.map((error) => ({ ...error, message: translateEngineText(error.message, error.said) }));
 }
 
 export const checkMatcher = (event: string, matcher: object): string | undefined =>

@@ -9,8 +9,6 @@ export interface BranchOptions {
   newPanel?: boolean;
 }
 
-const OTHER_PROVIDER = /source and target providers must match|same provider\/backend/;
-
 export const resolveBranchNewPanelOption = (options?: BranchOptions): boolean => options?.newPanel ?? true;
 
 /** Opens a new chat that knows the conversation up to this message, on the same backend. */
@@ -28,9 +26,6 @@ export async function branchFrom(
     const { id } = await createSession(session.workspaceId, { ...inherited, ...origin, name });
     navigate(routes.view.allSessions(id), { newPanel: resolveBranchNewPanelOption(options) });
   } catch (failure) {
-    const description = OTHER_PROVIDER.test(String(failure))
-      ? i18n.t('chat.branchSameProvider')
-      : describeFailure(failure);
-    toast.error(i18n.t('toast.couldNotCreateBranch'), { description });
+    toast.error(i18n.t('toast.couldNotCreateBranch'), { description: describeFailure(failure) });
   }
 }

@@ -46,7 +46,9 @@ async function run(sessionId: string, command: SessionCommand, failureTitle: str
       (failure): ShareResult => ({ success: false, error: describeFailure(failure) }),
     );
   if (!result.success)
-    toast.error(failureTitle, { description: describeFailure(result.error) ?? i18n.t('toast.unknownError') });
+    toast.error(failureTitle, {
+      description: describeFailure(result.error, result.said) ?? i18n.t('toast.unknownError'),
+    });
   return result;
 }
 

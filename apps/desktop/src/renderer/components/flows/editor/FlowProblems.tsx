@@ -22,7 +22,7 @@ export function FlowProblems({ spec, errors, warnings }: FlowValidation) {
   if (errors.length + warnings.length === 0) return null;
   return (
     <Info_Section title={t('flows.editor.sectionProblems')}>
-      {[...errors, ...warnings].map(({ path, message, severity }, index) => (
+      {[...errors, ...warnings].map(({ path, message, said, severity }, index) => (
         <div key={index} className="flex gap-2.5 px-4 py-2.5 [&>svg]:mt-[3px] [&>svg]:size-3.5 [&>svg]:shrink-0">
           {severity === 'error' ? (
             <CircleAlert className="text-destructive-ink" />
@@ -30,7 +30,7 @@ export function FlowProblems({ spec, errors, warnings }: FlowValidation) {
             <TriangleAlert className="text-info-ink" />
           )}
           <div className="min-w-0 wrap-anywhere">
-            <p>{translateEngineText(message)}</p>
+            <p>{translateEngineText(message, said)}</p>
             {/* In a sound structure, steps are named by their ids, and "Крок 1" has the id "1". */}
             <p className="text-muted text-sm">{spec ? path : describeIssuePath(path)}</p>
           </div>

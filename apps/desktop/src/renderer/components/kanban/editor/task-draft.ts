@@ -1,7 +1,7 @@
 import { describeFailure } from '@velto/shared/i18n/engine-text';
 import { i18n } from '@velto/shared/i18n/instance';
 import type { TaskCreateResult, TaskGenerateResult, ValidationDto } from '@velto/shared/protocol/tasks';
-import type { TaskSpec } from '@velto/shared/tasks/spec';
+import { DEFERRED_NODE_KINDS, type TaskSpec } from '@velto/shared/tasks/spec';
 import { atom, type createStore } from 'jotai';
 import { TASK_STARTED_TOAST } from '../../../atoms/board.ts';
 import { desktopApi } from '../../../lib/desktop-api.ts';
@@ -30,10 +30,8 @@ function problemOf({ title, subtasks }: SpecForm): string | undefined {
   return subtasks.some(lacksPrompt) ? 'tasks.toastNeedPrompt' : undefined;
 }
 
-function warnOfDeferredFeatures({ warnings }: ValidationDto): void {
-  const names = warnings
-    .filter(({ message }) => message.includes('not executed yet'))
-    .map(({ path }) => path.split('.').at(-1));
+function warnOfDeferredFeatures({ nodes }: TaskSpec): void {
+  const names = nodes.map(({ kind }) => kind).filter((kind) => DEFERRED_NODE_KINDS.includes(kind));
   if (names.length === 0) return;
   const description = i18n.t('tasks.toastDeferredFeaturesDesc', { features: [...new Set(names)].join(', ') });
   toast.warning(i18n.t('tasks.toastDeferredFeatures'), { description });
@@ -150,7 +148,7 @@ export class TaskDraft {
     this.#plannerId = orchestratorSessionId;
     this.update({ form: takePlan(this.state.form, spec, this.#plan), mode: 'manual' });
     this.#plan = spec;
-    warnOfDeferredFeatures(validation);
+    warnOfDeferredFeatures(spec);
   }
 
   async #save(modelToConnection: Connections): Promise<TaskCreateResult> {

@@ -1,4 +1,4 @@
-import { translateEngineText } from '@velto/shared/i18n/engine-text';
+import { describeFailure } from '@velto/shared/i18n/engine-text';
 import type { LarkDomain, MessagingTestResult } from '@velto/shared/protocol/messaging';
 import { cn, Spinner } from '@velto/ui';
 import { Check, X } from 'lucide-react';
@@ -48,7 +48,7 @@ function useBotForm({ platform, onSaved, onClose }: BotConnectDialogProps) {
 
 function TestBadge({ result, platform }: { result: MessagingTestResult; platform: BotPlatform }) {
   const { t } = useTranslation();
-  const { success, error, botUsername, botName } = result;
+  const { success, error, said, botUsername, botName } = result;
   const Icon = success ? Check : X;
   const good =
     platform === 'telegram'
@@ -63,7 +63,7 @@ function TestBadge({ result, platform }: { result: MessagingTestResult; platform
       )}
     >
       <Icon className="mt-0.5 size-3.5 shrink-0" />
-      {success ? good : translateEngineText(error ?? t('common.error'))}
+      {success ? good : (describeFailure(error, said) ?? t('common.error'))}
     </p>
   );
 }

@@ -7,7 +7,6 @@ import { useAnswer } from '../../../hooks/use-answer.ts';
 import { desktopApi } from '../../../lib/desktop-api.ts';
 import { PLATFORMS } from '../../entities/platforms/MessagingPlatformIcon.tsx';
 import { toast } from '../../ui/toaster.tsx';
-import { classifyMessagingError } from './pairing-errors.ts';
 import { PairingCodeDialog } from './PairingCodeDialog.tsx';
 
 interface SessionPairingDialogProps {
@@ -44,7 +43,7 @@ export function SessionPairingDialog({ sessionId, platform, onClose }: SessionPa
         .join(' ')}
       hint={t(`dialog.pairingCode.sendCommand.${platform}`)}
       pairing={value?.pairing}
-      error={error && classifyMessagingError(error, platform)}
+      error={error}
       onClose={onClose}
     />
   );

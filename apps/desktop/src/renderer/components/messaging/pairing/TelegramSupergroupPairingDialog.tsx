@@ -4,7 +4,6 @@ import { useAnswer } from '../../../hooks/use-answer.ts';
 import { desktopApi } from '../../../lib/desktop-api.ts';
 import { useLatest } from '../../../lib/use-latest.ts';
 import { toast } from '../../ui/toaster.tsx';
-import { classifyMessagingError } from './pairing-errors.ts';
 import { PairingCodeDialog } from './PairingCodeDialog.tsx';
 
 const POLL_MS = 1500;
@@ -39,7 +38,7 @@ export function TelegramSupergroupPairingDialog({ onClose }: { onClose: () => vo
       description={t('settings.messaging.telegram.supergroup.dialogDescription')}
       hint={t('settings.messaging.telegram.supergroup.dialogSendHint')}
       pairing={pairing}
-      error={error && classifyMessagingError(error, 'telegram')}
+      error={error}
       onClose={onClose}
     />
   );

@@ -1,4 +1,5 @@
 import type { Workspace } from '@velto/shared/config/types';
+import { engineError } from '@velto/shared/i18n/engine-error';
 import { desktopApi } from '../../../lib/desktop-api.ts';
 import { addressedWorkspaceId } from '../../../lib/navigation/window-address.ts';
 
@@ -15,7 +16,7 @@ export async function findWindowWorkspace(): Promise<WindowWorkspace> {
   const find = (wanted?: string | null) => workspaces.find(({ id }) => id === wanted);
   const workspace =
     find(addressedWorkspaceId(location.search)) ?? find(servedId) ?? (api.isThinClient() ? null : workspaces[0]);
-  if (workspace === undefined) throw new Error('There is no workspace.');
+  if (workspace === undefined) throw engineError('engine.server.noWorkspace');
   // Events come for the workspace that the server was last told of, which is another one after a step back.
   if (workspace && workspace.id !== servedId) await api.switchWorkspace(workspace.id);
   return { workspaces, workspaceId: workspace?.id ?? null };
