@@ -214,7 +214,13 @@ export class SessionLifecycle {
    * Lets go of a workspace that was taken off the list, as at the end of the application: its files stay as they are.
    */
   async closeWorkspace(workspaceId: string): Promise<void> {
-    const { sessions, turns, history, readState } = this.#engine;
+    await this.#closeSessions(workspaceId);
+    this.#engine.readState.forgetWorkspace(workspaceId);
+    this.#engine.readState.announce();
+  }
+
+  async #closeSessions(workspaceId: string): Promise<void> {
+    const { sessions, turns, history } = this.#engine;
     this.#engine.automations.close(workspaceId);
     this.#engine.signals.raise('workspaceClosing', workspaceId);
     const close = async (session: ManagedSession) => {
@@ -224,8 +230,6 @@ export class SessionLifecycle {
       await this.#forget(session, 'workspace removed');
     };
     await Promise.all([...sessions.values()].filter(({ workspace }) => workspace.id === workspaceId).map(close));
-    readState.forgetWorkspace(workspaceId);
-    readState.announce();
   }
 
   /**
@@ -242,7 +246,8 @@ export class SessionLifecycle {
       session.workspace = { ...session.workspace, rootPath };
       if (isUnsaved) this.#engine.history.persist(session);
     }
-    await this.closeWorkspace(id);
+    // Its windows stay with the chats that they show.
+    await this.#closeSessions(id);
   }
 
   /** Messages that wait stay stored as waiting; gives them back. */
