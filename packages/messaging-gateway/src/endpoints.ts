@@ -1,3 +1,4 @@
+import { attempt } from '@velto/core/attempt';
 import { isLoopbackHost } from '@velto/shared/utils/network/loopback';
 
 /** Other addresses for the platforms' servers: each a root without a closing slash, as `http://127.0.0.1:4000`. */
@@ -27,9 +28,5 @@ export function parseEndpoints(json: string | undefined): MessagingEndpoints {
 }
 
 function parseObject(json = '{}'): Record<string, unknown> {
-  try {
-    return { ...JSON.parse(json) };
-  } catch {
-    return {};
-  }
+  return attempt(() => ({ ...JSON.parse(json) }), {});
 }

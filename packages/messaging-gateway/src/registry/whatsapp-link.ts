@@ -1,6 +1,7 @@
 import { readdirSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
+import { attempt } from '@velto/core/attempt';
 import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
 import type { WhatsAppUiEvent } from '@velto/shared/protocol/messaging';
 import { messageOf } from '@velto/shared/utils/message-of';
@@ -15,11 +16,7 @@ const SHARED_ACCOUNT = say('engine.messaging.sharedAccount');
 const authStateDir = ({ options, id }: WorkspaceMessagingState) => join(options.getMessagingDir(id), 'whatsapp-auth');
 
 function hasAuthState(workspace: WorkspaceMessagingState): boolean {
-  try {
-    return readdirSync(authStateDir(workspace)).some((name) => !name.startsWith('.'));
-  } catch {
-    return false;
-  }
+  return attempt(() => readdirSync(authStateDir(workspace)).some((name) => !name.startsWith('.')), false);
 }
 
 type Workspaces = ReadonlyMap<string, WorkspaceMessagingState>;

@@ -1,5 +1,6 @@
 import { statSync } from 'node:fs';
 import { posix, win32 } from 'node:path';
+import { attempt } from '@velto/core/attempt';
 import { expandPath } from '@velto/shared/utils/paths';
 import { type EngineText, say } from '@velto/shared/i18n/say';
 
@@ -79,9 +80,5 @@ export function isValidWorkspaceRootPath(
 }
 
 function directoryAt(path: string, stat: Stat): boolean | undefined {
-  try {
-    return stat(path).isDirectory();
-  } catch {
-    return undefined;
-  }
+  return attempt(() => stat(path).isDirectory());
 }

@@ -1,4 +1,5 @@
 import type { IncomingMessage, RequestListener, ServerResponse } from 'node:http';
+import { attempt } from '@velto/core/attempt';
 import { sessionLogger } from '../sessions/runtime-hooks.ts';
 import type { ExternalEventSink } from './delivery.ts';
 import type { HttpAnswer } from './receive.ts';
@@ -72,11 +73,7 @@ async function handleDelivery(
 }
 
 function decodeSegment(segment: string): string | undefined {
-  try {
-    return decodeURIComponent(segment);
-  } catch {
-    return undefined;
-  }
+  return attempt(() => decodeURIComponent(segment));
 }
 
 function send(response: ServerResponse, [status, text]: HttpAnswer): void {

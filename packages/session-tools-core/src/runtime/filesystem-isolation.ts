@@ -1,6 +1,7 @@
 import { existsSync, readdirSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
+import { attempt } from '@velto/core/attempt';
 import { canRun, notIsolated, type IsolationResult } from './isolation.ts';
 import { realpathIfExists } from './path-security.ts';
 import { buildCallFilter } from './call-filter.ts';
@@ -41,11 +42,7 @@ export function findSecretPlaces(): string[] {
 }
 
 function namesIn(folder: string): string[] {
-  try {
-    return readdirSync(folder);
-  } catch {
-    return [];
-  }
+  return attempt(() => readdirSync(folder), []);
 }
 
 const escapeSandboxPath = (path: string) => `"${realpathIfExists(path).replace(/["\\]/g, '\\$&')}"`;

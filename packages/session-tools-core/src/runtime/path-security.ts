@@ -1,5 +1,6 @@
 import { existsSync, lstatSync, readlinkSync, realpathSync } from 'node:fs';
 import { dirname, isAbsolute, relative, resolve, sep } from 'node:path';
+import { attempt } from '@velto/core/attempt';
 
 /** By the names alone. On Windows `relative` ignores case and gives an absolute path for another drive. */
 export function isWithin(base: string, target: string): boolean {
@@ -16,11 +17,7 @@ export function realpathIfExists(path: string): string {
 }
 
 function isLink(path: string): boolean {
-  try {
-    return lstatSync(path).isSymbolicLink();
-  } catch {
-    return false;
-  }
+  return attempt(() => lstatSync(path).isSymbolicLink(), false);
 }
 
 /** Where the path really leads. A link whose file is missing ends the search: writing to it would create that file. */

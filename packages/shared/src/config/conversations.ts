@@ -1,5 +1,6 @@
 import { rmSync } from 'node:fs';
 import { join } from 'node:path';
+import { attempt } from '@velto/core/attempt';
 import { debug } from '../utils/debug.ts';
 import { atomicWriteFileSync, readJsonFileSync } from '../utils/disk/files.ts';
 import { isRecord } from '../utils/is-record.ts';
@@ -80,11 +81,7 @@ function writeData(workspaceId: string, file: string, value: object): void {
 }
 
 function readData(workspaceId: string, file: string): unknown {
-  try {
-    return readJsonFileSync(join(getWorkspaceDataPath(workspaceId), file));
-  } catch {
-    return undefined;
-  }
+  return attempt(() => readJsonFileSync(join(getWorkspaceDataPath(workspaceId), file)));
 }
 
 function withWritableInput(message: ConversationMessage, index: number): ConversationMessage {

@@ -1,3 +1,4 @@
+import { attempt } from '@velto/core/attempt';
 import {
   defaultOf,
   isSwitchValue,
@@ -79,9 +80,5 @@ function readSwitchDefault<Key extends SwitchKey>(key: Key): Switches[Key] {
 }
 
 function readDefaults() {
-  try {
-    return loadConfigDefaults();
-  } catch {
-    return undefined;
-  }
+  return attempt(() => loadConfigDefaults());
 }

@@ -1,6 +1,7 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
+import { attempt } from '@velto/core/attempt';
 import { debug } from '../utils/debug.ts';
 import { atomicWriteFileSync } from '../utils/disk/files.ts';
 import { getBundledAssetsDir } from '../utils/paths.ts';
@@ -44,11 +45,7 @@ export function initializeDocs(): void {
 }
 
 function holds(file: string, text: string): boolean {
-  try {
-    return readFileSync(file, 'utf8') === text;
-  } catch {
-    return false;
-  }
+  return attempt(() => readFileSync(file, 'utf8') === text, false);
 }
 
 function listNames(folder: string): string[] {

@@ -1,5 +1,6 @@
 import { readFileSync, statSync } from 'node:fs';
 import { extname } from 'node:path';
+import { attempt } from '@velto/core/attempt';
 import { imageTypesOf } from '../utils/content/file-types.ts';
 import { atomicWriteFileSync } from '../utils/disk/files.ts';
 import { ICON_EXTENSIONS, isEmoji } from './constants.ts';
@@ -87,11 +88,7 @@ function encodeWhole({ path, mime }: IconFile): string | undefined {
 function readThumb(iconPath: string): string | undefined {
   const path = getThumbPath(iconPath);
   if (!isThumbValid(iconPath, path)) return undefined;
-  try {
-    return toDataUrl('image/png', readFileSync(path));
-  } catch {
-    return undefined;
-  }
+  return attempt(() => toDataUrl('image/png', readFileSync(path)));
 }
 
 function keepThumb(iconPath: string, thumb: Bytes): string {
@@ -108,9 +105,5 @@ function toDataUrl(mime: string, bytes: Bytes): string {
 }
 
 function modifiedAt(path: string): number | undefined {
-  try {
-    return statSync(path).mtimeMs;
-  } catch {
-    return undefined;
-  }
+  return attempt(() => statSync(path).mtimeMs);
 }

@@ -1,6 +1,7 @@
 import { readdirSync, statSync, type Dirent } from 'node:fs';
 import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
+import { attempt } from '@velto/core/attempt';
 import { debug } from '../utils/debug.ts';
 
 export const MAX_CONTEXT_FILES = 30;
@@ -127,19 +128,11 @@ function* searchIn(root: string): Generator<string[], string[], Listing[]> {
 
 /** Projects often keep one instruction file and link the others to it. */
 function leadsToFile(path: string): boolean {
-  try {
-    return statSync(path).isFile();
-  } catch {
-    return false;
-  }
+  return attempt(() => statSync(path).isFile(), false);
 }
 
 function readFolder(path: string): Listing {
-  try {
-    return readdirSync(path, { withFileTypes: true });
-  } catch {
-    return undefined;
-  }
+  return attempt(() => readdirSync(path, { withFileTypes: true }));
 }
 
 /** Only their names: the model reads the files itself. */

@@ -1,5 +1,6 @@
 import { mkdirSync, readdirSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { attempt } from '@velto/core/attempt';
 import type { SessionScreenshot } from '../protocol/sessions/files.ts';
 import { debug } from '../utils/debug.ts';
 import { requireWorkspacePresent } from '../utils/disk/workspace-presence.ts';
@@ -59,11 +60,11 @@ function nextNumber(folder: string): number {
 }
 
 function listShotNames(folder: string): string[] {
-  try {
-    return readdirSync(folder)
-      .filter((name) => /\.(png|jpe?g)$/i.test(name))
-      .toSorted();
-  } catch {
-    return [];
-  }
+  return attempt(
+    () =>
+      readdirSync(folder)
+        .filter((name) => /\.(png|jpe?g)$/i.test(name))
+        .toSorted(),
+    [],
+  );
 }

@@ -1,5 +1,6 @@
 import { homedir } from 'node:os';
 import { join } from 'node:path';
+import { attempt } from '@velto/core/attempt';
 import { isPathSegment } from '@velto/core/path-segment';
 import { isIconUrl } from '../icons/constants.ts';
 import { downloadIcon } from '../icons/download.ts';
@@ -143,9 +144,5 @@ function getSkillPath(root: string, slug: string): string {
 }
 
 function listNames(folder: string): string[] {
-  try {
-    return listEntityFolders(folder);
-  } catch {
-    return [];
-  }
+  return attempt(() => listEntityFolders(folder), []);
 }

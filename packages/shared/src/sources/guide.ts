@@ -1,3 +1,4 @@
+import { attempt } from '@velto/core/attempt';
 import { safeJsonParse } from '../utils/disk/files.ts';
 import type { SourceGuide } from './types.ts';
 
@@ -24,11 +25,7 @@ export function parseGuideMarkdown(raw: string): SourceGuide {
 
 function readCache(section: string): Pick<SourceGuide, 'cache'> {
   const block = JSON_BLOCK.exec(section)?.[1];
-  try {
-    return block === undefined ? {} : { cache: safeJsonParse(block) };
-  } catch {
-    return {};
-  }
+  return attempt(() => (block === undefined ? {} : { cache: safeJsonParse(block) }), {});
 }
 
 const LINE_AFTER_TITLE = /^#[^\n]+\n+([^#\n][^\n]*)/;

@@ -1,3 +1,4 @@
+import { attempt } from '@velto/core/attempt';
 /* oxlint-disable velto-agent/no-localstorage -- lib/storage.ts belongs to the application, which this floor can't import */
 const STORED = 'velto-paused-pages';
 const MOST = 100;
@@ -9,11 +10,7 @@ interface Stored {
 }
 
 function stored(): Stored {
-  try {
-    return JSON.parse(localStorage.getItem(STORED) ?? '{}') as Stored;
-  } catch {
-    return {};
-  }
+  return attempt(() => JSON.parse(localStorage.getItem(STORED) ?? '{}') as Stored, {});
 }
 
 /** Two texts with the same name cost one of them a click. */

@@ -1,3 +1,4 @@
+import { attempt } from '@velto/core/attempt';
 const WEB_ADDRESS = /^(https?:|mailto:|tel:|velto:)/i;
 
 export const isWebAddress = (target: string): boolean => WEB_ADDRESS.test(target);
@@ -17,11 +18,7 @@ export function toFilePath(target: string): string {
     .replace(/^\/(?=[A-Za-z]:[\\/])/, '')
     .replace(/#(?!.*%5C)[^\\/.]*$/, '')
     .replace(/(:\d+){1,2}(-\d+)?$/, '');
-  try {
-    return decodeURIComponent(path);
-  } catch {
-    return path;
-  }
+  return attempt(() => decodeURIComponent(path), path);
 }
 
 /** The line that a link to a file names: `app.ts:12`, `app.ts:12:3` or `app.ts#L12`. */

@@ -1,3 +1,4 @@
+import { attempt } from '@velto/core/attempt';
 import { tryParseJson } from '@velto/shared/utils/try-parse-json';
 
 /** The record or list that a text holds, if it holds one. */
@@ -16,11 +17,7 @@ export const parseJsonTree = (text: string): object | undefined =>
 const MOST_LEVELS = 100;
 
 function toText(value: unknown): string {
-  try {
-    return JSON.stringify(value);
-  } catch {
-    return '…';
-  }
+  return attempt(() => JSON.stringify(value), '…');
 }
 
 /** Opens up JSON that stands as text inside JSON, as tools like to answer. What lies too deep is left as text. */

@@ -1,5 +1,6 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { attempt } from '@velto/core/attempt';
 
 export const RELEASE_RECORD = 'release.json';
 
@@ -13,9 +14,5 @@ export interface ReleaseRecord {
 
 /** Undefined in a run from the sources. */
 export function readReleaseRecord(root: string): ReleaseRecord | undefined {
-  try {
-    return JSON.parse(readFileSync(join(root, RELEASE_RECORD), 'utf8')) as ReleaseRecord;
-  } catch {
-    return undefined;
-  }
+  return attempt(() => JSON.parse(readFileSync(join(root, RELEASE_RECORD), 'utf8')) as ReleaseRecord);
 }

@@ -1,5 +1,6 @@
 import { lstatSync, readdirSync, watch, type WatchEventType } from 'node:fs';
 import { basename, join } from 'node:path';
+import { attempt } from '@velto/core/attempt';
 import { watchEntries } from '@velto/shared/utils/disk/watch-entries';
 import { createPauses } from '@velto/shared/utils/pauses';
 
@@ -90,11 +91,7 @@ function foldersIn(folder: string): string[] {
 }
 
 function isFolder(path: string): boolean {
-  try {
-    return lstatSync(path, { throwIfNoEntry: false })?.isDirectory() === true;
-  } catch {
-    return false;
-  }
+  return attempt(() => lstatSync(path, { throwIfNoEntry: false })?.isDirectory() === true, false);
 }
 
 /** Hidden folders are shown nowhere, and a repository's has hundreds of others. */

@@ -1,5 +1,6 @@
 import { readdirSync, statSync, type Dirent, type Stats } from 'node:fs';
 import { join, sep } from 'node:path';
+import { attempt } from '@velto/core/attempt';
 import type { PackedFiles } from '@velto/shared/protocol/packed-files';
 import type { SessionFile } from '@velto/shared/protocol/sessions';
 import { createPauses } from '@velto/shared/utils/pauses';
@@ -15,11 +16,7 @@ const isOwnRecords = (name: string): boolean => name === 'meta';
 
 /** Nothing for what an agent removed since it was listed, and for links that lead nowhere. */
 function statOf(path: string): Stats | undefined {
-  try {
-    return statSync(path);
-  } catch {
-    return undefined;
-  }
+  return attempt(() => statSync(path));
 }
 
 const byName = (a: SessionFile, b: SessionFile) => a.name.localeCompare(b.name);

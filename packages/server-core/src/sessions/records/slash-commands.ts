@@ -1,6 +1,7 @@
 import { existsSync, readdirSync, realpathSync, statSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
+import { attempt } from '@velto/core/attempt';
 import type { SlashCommandLists } from '@velto/shared/protocol/sessions';
 import { readJsonFileSync } from '@velto/shared/utils/disk/files';
 import { isRecord } from '@velto/shared/utils/is-record';
@@ -10,11 +11,7 @@ const unique = (names: string[]) => [...new Set(names)];
 
 /** Whatever cannot be read only makes the lists shorter. */
 function orNone<T>(read: () => T[]): T[] {
-  try {
-    return read();
-  } catch {
-    return [];
-  }
+  return attempt(read, []);
 }
 
 /** What the session's agent has reported, then what it would find on disk. */

@@ -1,5 +1,6 @@
 import type { IncomingMessage } from 'node:http';
 import { setImmediate as nextTurn } from 'node:timers/promises';
+import { attempt } from '@velto/core/attempt';
 import { CLOSE_CODES, HANDSHAKE_TIMEOUT_MS, type MessageEnvelope } from '@velto/shared/protocol/envelope';
 import { WebSocket } from 'ws';
 import { checkCredentials, checkOrigin, checkVersion, type AdmissionOptions, type Refusal } from './admission.ts';
@@ -111,11 +112,7 @@ function refuseAfterFailure(): Refusal {
 }
 
 function decode(text: string): MessageEnvelope | undefined {
-  try {
-    return deserializeEnvelope(text);
-  } catch {
-    return undefined;
-  }
+  return attempt(() => deserializeEnvelope(text));
 }
 
 /**

@@ -1,3 +1,4 @@
+import { attempt } from '@velto/core/attempt';
 import { failedWith } from '@velto/core/refusal';
 import { quote, say } from '../../i18n/say.ts';
 import { tell } from '../../i18n/tell.ts';
@@ -15,11 +16,7 @@ export const asRecord = (value: unknown): Fields | undefined =>
   typeof value === 'object' && value !== null && !Array.isArray(value) ? (value as Fields) : undefined;
 
 export function parseRecord(text: string): Fields | undefined {
-  try {
-    return asRecord(JSON.parse(text));
-  } catch {
-    return undefined;
-  }
+  return attempt(() => asRecord(JSON.parse(text)));
 }
 
 export function usageOf(event: Fields): TurnUsage | undefined {

@@ -1,3 +1,4 @@
+import { attempt } from '@velto/core/attempt';
 import { isRecord } from '../../utils/is-record.ts';
 import { priceForModel, type PriceIndex, type PriceRow } from './prices.ts';
 
@@ -66,11 +67,7 @@ function priceUsage({ inputTokens = 0, outputTokens = 0, imageTokens, images = 0
 }
 
 function parseResult(text = ''): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return undefined;
-  }
+  return attempt(() => JSON.parse(text));
 }
 
 /** What the tool says that it cost; else what its usage costs; else the flat price. Prices are asked for only then. */

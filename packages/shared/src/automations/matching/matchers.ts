@@ -1,3 +1,4 @@
+import { attempt } from '@velto/core/attempt';
 import { compact } from '../../utils/compact.ts';
 import { UNSPACED } from '../../utils/unspaced.ts';
 import { CHECK_TIME_MS, withinTime } from '../../permissions/commands/within-time.ts';
@@ -80,11 +81,7 @@ function findFitting(patterns: string[], text: string): string[] {
 }
 
 function fits(pattern: string, text: string): boolean {
-  try {
-    return new RegExp(pattern).test(text);
-  } catch {
-    return false;
-  }
+  return attempt(() => new RegExp(pattern).test(text), false);
 }
 
 export function matchSdk(matchers: Matchers, event: string, input: AgentHookInput): AutomationMatcher[] {

@@ -1,5 +1,6 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
+import { attempt } from '@velto/core/attempt';
 import { isPathSegment } from '@velto/core/path-segment';
 import { isCssColor } from '../../colors/css-color.ts';
 import { getExtension, imageTypesOf } from '../../utils/content/file-types.ts';
@@ -89,11 +90,7 @@ export function resetPresetTheme(id: string): boolean {
 }
 
 function isValidThemeFile(path: string): boolean {
-  try {
-    return PresetThemeSchema.safeParse(readJsonFileSync(path)).success;
-  } catch {
-    return false;
-  }
+  return attempt(() => PresetThemeSchema.safeParse(readJsonFileSync(path)).success, false);
 }
 
 const IMAGE_TYPES = imageTypesOf(['.png', '.jpg', '.jpeg', '.gif', '.webp', '.svg']);

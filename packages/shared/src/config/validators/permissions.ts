@@ -1,5 +1,6 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { attempt } from '@velto/core/attempt';
 import {
   getAppPermissionsDir,
   getSourcePermissionsPath,
@@ -49,9 +50,5 @@ export function validateAllPermissions(workspaceRootPath: string): ValidationRes
 }
 
 export function isValidPermissionsFile(path: string): boolean {
-  try {
-    return validatePermissionsContent(readFileSync(path, 'utf8')).valid;
-  } catch {
-    return false;
-  }
+  return attempt(() => validatePermissionsContent(readFileSync(path, 'utf8')).valid, false);
 }

@@ -1,5 +1,6 @@
 import { type Dirent, existsSync, readdirSync, statSync, watch } from 'node:fs';
 import { join } from 'node:path';
+import { attempt } from '@velto/core/attempt';
 import { debug } from '../../utils/debug.ts';
 import { watchEntries } from '../../utils/disk/watch-entries.ts';
 import { normalizePath } from '../../utils/paths.ts';
@@ -133,9 +134,5 @@ function listFolders(path: string): string[] {
 }
 
 function isFolder(path: string): boolean {
-  try {
-    return statSync(path).isDirectory();
-  } catch {
-    return false;
-  }
+  return attempt(() => statSync(path).isDirectory(), false);
 }

@@ -1,5 +1,6 @@
 import { readdirSync, statSync } from 'node:fs';
 import { join } from 'node:path';
+import { attempt } from '@velto/core/attempt';
 import { TEMPORARY_FILE_PATTERN } from '../../utils/disk/files.ts';
 import { OWN_FOLDER, usualPathOf } from '../../workspaces/places.ts';
 
@@ -118,11 +119,7 @@ function* walk(root: string, folder: string): Generator<string> {
 }
 
 function listNames(folder: string): string[] {
-  try {
-    return readdirSync(folder);
-  } catch {
-    return [];
-  }
+  return attempt(() => readdirSync(folder), []);
 }
 
 function describe(path: string): string {

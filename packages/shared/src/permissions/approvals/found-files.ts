@@ -1,5 +1,6 @@
 import { readdirSync } from 'node:fs';
 import { resolve } from 'node:path';
+import { attempt } from '@velto/core/attempt';
 import { CHECK_TIME_MS, withinTime } from '../commands/index.ts';
 import { globToRegex } from '../gate/mode-paths.ts';
 
@@ -16,11 +17,7 @@ function nameFinder(pattern: string): (name: string) => boolean {
 
 /** Undefined where it takes too long: a pattern can be made to take years. */
 function inTime<T>(work: () => T): T | undefined {
-  try {
-    return withinTime(CHECK_TIME_MS, work);
-  } catch {
-    return undefined;
-  }
+  return attempt(() => withinTime(CHECK_TIME_MS, work));
 }
 
 const partsOf = (path: string) => path.split(/[\\/]+/).filter(Boolean);
@@ -44,11 +41,7 @@ function fits(parts: string[], names: string[]): boolean {
 }
 
 function namesIn(folder: string): string[] {
-  try {
-    return readdirSync(folder);
-  } catch {
-    return [];
-  }
+  return attempt(() => readdirSync(folder), []);
 }
 
 /** What a shell makes of a pattern; undefined if that is too much, or lies where a look may take for ever. */

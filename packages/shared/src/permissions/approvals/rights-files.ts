@@ -1,6 +1,7 @@
 import { readdirSync, readFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { basename, join, relative, resolve } from 'node:path';
+import { attempt } from '@velto/core/attempt';
 import { isWithin } from '@velto/session-tools-core/runtime/path-security';
 import { readStoredConfig } from '../../config/storage.ts';
 import { CONFIG_DIR, expandPath, normalizePath } from '../../utils/paths.ts';
@@ -107,11 +108,7 @@ function namedByShells(): Files {
 }
 
 function textOf(path: string): string {
-  try {
-    return readFileSync(path, 'utf8');
-  } catch {
-    return '';
-  }
+  return attempt(() => readFileSync(path, 'utf8'), '');
 }
 
 /** Many people keep their settings in a repository, and link them to where they are read. */

@@ -1,6 +1,7 @@
 import { readdirSync, readFileSync, readlinkSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { isAbsolute, join } from 'node:path';
+import { attempt } from '@velto/core/attempt';
 import { isWithin } from '@velto/session-tools-core/runtime/path-security';
 
 /** Of the system's list of what is mounted: its place, where another machine or a program serves it. */
@@ -58,9 +59,5 @@ export function passesThrough(path: string, isSuch: (place: string, isLast: bool
 }
 
 export function linkTarget(path: string): string | undefined {
-  try {
-    return readlinkSync(path);
-  } catch {
-    return undefined;
-  }
+  return attempt(() => readlinkSync(path));
 }

@@ -1,3 +1,4 @@
+import { attempt } from '@velto/core/attempt';
 import { CHECK_TIME_MS, withinTime } from '../commands/index.ts';
 import type { MergedPermissionsConfig } from '../rules/permissions-config.ts';
 
@@ -51,9 +52,5 @@ export function isReadOnlyMcpToolWithConfig(toolName: string, config: MergedPerm
 
 /** The patterns are the user's own and may take for ever over some texts; what isn't decided in time is not allowed. */
 function matches(test: () => boolean): boolean {
-  try {
-    return withinTime(CHECK_TIME_MS, test);
-  } catch {
-    return false;
-  }
+  return attempt(() => withinTime(CHECK_TIME_MS, test), false);
 }

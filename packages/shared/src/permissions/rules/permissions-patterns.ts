@@ -1,12 +1,9 @@
+import { attempt } from '@velto/core/attempt';
 import type { PermissionPattern, PermissionsConfigFile } from './permissions-schema.ts';
 
 /** Undefined for a text that is no regular expression. */
 export function validateRegex(pattern: string): RegExp | undefined {
-  try {
-    return new RegExp(pattern);
-  } catch {
-    return undefined;
-  }
+  return attempt(() => new RegExp(pattern));
 }
 
 /** One text for each expression that doesn't compile, beginning with its place in the file. */

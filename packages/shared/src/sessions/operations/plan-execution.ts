@@ -1,3 +1,4 @@
+import { attempt } from '@velto/core/attempt';
 import { readHeaderLine } from '../format/jsonl.ts';
 import { saveSessionChanges } from './metadata-update.ts';
 import { getSessionFilePath } from '../paths.ts';
@@ -46,9 +47,5 @@ async function readSavedHeader(root: string, sessionId: string): Promise<Session
 }
 
 function readHeader(root: string, sessionId: string): SessionHeader | undefined {
-  try {
-    return readHeaderLine(getSessionFilePath(root, sessionId)).header;
-  } catch {
-    return undefined;
-  }
+  return attempt(() => readHeaderLine(getSessionFilePath(root, sessionId)).header);
 }

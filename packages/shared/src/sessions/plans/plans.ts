@@ -1,5 +1,6 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync } from 'node:fs';
 import { basename, join } from 'node:path';
+import { attempt } from '@velto/core/attempt';
 import { isPathSegment } from '@velto/core/path-segment';
 import { atomicWriteFileSync } from '../../utils/disk/files.ts';
 import { getSessionPlansPath, mayHoldPlans } from '../paths.ts';
@@ -79,19 +80,11 @@ export function ensurePlansDir(root: string, sessionId: string): string {
 }
 
 function readPlan(path: string, id: string): Plan | null {
-  try {
-    return parsePlanFromMarkdown(readFileSync(path, 'utf8'), id);
-  } catch {
-    return null;
-  }
+  return attempt(() => parsePlanFromMarkdown(readFileSync(path, 'utf8'), id), null);
 }
 
 function listPlanNames(folder: string): string[] {
-  try {
-    return readdirSync(folder).filter((name) => name.endsWith('.md'));
-  } catch {
-    return [];
-  }
+  return attempt(() => readdirSync(folder).filter((name) => name.endsWith('.md')), []);
 }
 
 /** Agents name these files; none may reach beyond the plans folder. */

@@ -2,6 +2,7 @@ import { linkSync, mkdirSync, readFileSync, renameSync, rmSync, statSync, writeF
 import { dirname } from 'node:path';
 import { randomUUID } from 'node:crypto';
 import { setTimeout as wait } from 'node:timers/promises';
+import { attempt } from '@velto/core/attempt';
 import { isProcessAlive } from '../process-alive.ts';
 
 /**
@@ -118,9 +119,5 @@ function isAbandoned(path: string, mark: string, abandonedAfterMs: number): bool
 }
 
 function readMark(path: string): string | undefined {
-  try {
-    return readFileSync(path, 'utf8');
-  } catch {
-    return undefined;
-  }
+  return attempt(() => readFileSync(path, 'utf8'));
 }

@@ -1,3 +1,4 @@
+import { attempt } from '@velto/core/attempt';
 import { engineError } from '../../i18n/engine-error.ts';
 import { readTextFile, safeJsonParse } from './files.ts';
 
@@ -14,9 +15,5 @@ export function readForChange<T>(path: string, isUsable: (stored: unknown) => st
 }
 
 function parse(text: string): unknown {
-  try {
-    return safeJsonParse(text);
-  } catch {
-    return undefined;
-  }
+  return attempt(() => safeJsonParse(text));
 }

@@ -1,3 +1,4 @@
+import { attempt } from '@velto/core/attempt';
 import { createLogger } from '../debug.ts';
 import { estimateTokensDensityAware } from '../content/token-estimate.ts';
 import { saveLargeResponse, type SavedFile } from './files.ts';
@@ -77,11 +78,7 @@ export function formatLargeResponseMessage(parts: {
 
 function describeInput(input: unknown): string {
   if (input === undefined) return 'No specific parameters provided.';
-  try {
-    return `Request parameters: ${JSON.stringify(input)}`;
-  } catch {
-    return 'Request parameters: [non-serializable input]';
-  }
+  return attempt(() => `Request parameters: ${JSON.stringify(input)}`, 'Request parameters: [non-serializable input]');
 }
 
 function describeGoal({ intent, userRequest }: LargeResponseContext): string {

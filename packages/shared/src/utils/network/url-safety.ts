@@ -1,3 +1,4 @@
+import { attempt } from '@velto/core/attempt';
 import { say } from '../../i18n/say.ts';
 
 type UrlClassification =
@@ -54,11 +55,7 @@ export function formatBlockedUrlError(classification: UrlClassification): string
 }
 
 function decoded(text: string): string {
-  try {
-    return decodeURIComponent(text);
-  } catch {
-    return text;
-  }
+  return attempt(() => decodeURIComponent(text), text);
 }
 
 /** Some mail programs attach whatever file a link names, and whoever wrote it may hope that nobody looks. */

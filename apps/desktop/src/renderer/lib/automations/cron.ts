@@ -1,3 +1,4 @@
+import { attempt } from '@velto/core/attempt';
 import { i18n } from '@velto/shared/i18n/instance';
 import { Cron } from 'croner';
 
@@ -49,11 +50,7 @@ export function validateCron(cron: string): string | undefined {
 }
 
 export function computeNextRuns(cron: string, count = 3, timezone?: string): Date[] {
-  try {
-    return new Cron(cron, { mode: '5-part', timezone: timezone || undefined }).nextRuns(count);
-  } catch {
-    return [];
-  }
+  return attempt(() => new Cron(cron, { mode: '5-part', timezone: timezone || undefined }).nextRuns(count), []);
 }
 
 /** On the clock of the schedule's own zone, as its description is. */

@@ -1,5 +1,6 @@
 import { isUtf8 } from 'node:buffer';
 import { readFileSync } from 'node:fs';
+import { attempt } from '@velto/core/attempt';
 import type { Setback } from '@velto/core/refusal';
 import { sourceNeedsAuthentication } from '../../../sources/types.ts';
 import { stampOfFile } from '../../../utils/disk/files.ts';
@@ -58,11 +59,7 @@ async function readCopy(input: ToolInput, { onFileRead }: GateHost): Promise<Too
 
 /** The library takes every text for UTF-8, and would write the letters back that it could not read. */
 function wouldGarble(path: string): boolean {
-  try {
-    return !isUtf8(readFileSync(path));
-  } catch {
-    return false;
-  }
+  return attempt(() => !isUtf8(readFileSync(path)), false);
 }
 
 async function decide(call: Request, host: GateHost): Promise<ToolDecision> {

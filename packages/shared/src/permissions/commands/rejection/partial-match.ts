@@ -1,3 +1,5 @@
+import { attempt } from '@velto/core/attempt';
+
 /** One step of a pattern; without a test it is passed for nothing. */
 interface State {
   test?: (character: string) => boolean;
@@ -152,11 +154,7 @@ export function compilePartial(source: string): PartialPattern | undefined {
     .replace(/^\^/, '')
     .replace(/(?<!\\)\$$/, '')
     .replaceAll('\\b', '');
-  try {
-    return new PatternReader(simplified).read().build(END.build({ next: [] }));
-  } catch {
-    return undefined;
-  }
+  return attempt(() => new PatternReader(simplified).read().build(END.build({ next: [] })));
 }
 
 /**

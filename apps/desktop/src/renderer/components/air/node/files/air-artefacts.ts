@@ -1,3 +1,4 @@
+import { attempt } from '@velto/core/attempt';
 import type { AirBlock } from '@velto/shared/air/spec';
 import { fileNameOf } from '@velto/ui';
 import type { AirOutputs } from '../../use-air-canvas.ts';
@@ -23,11 +24,7 @@ export const isLocalPath = (source: string): boolean => /^(?:\/(?![/\\])|[A-Za-z
 
 /** Markdown writes what a link or a picture leads to as an address, with "%20" for a blank. */
 export function decodePath(source: string): string {
-  try {
-    return decodeURI(source);
-  } catch {
-    return source;
-  }
+  return attempt(() => decodeURI(source), source);
 }
 
 export const isImagePath = (path: string): boolean => IMAGE_EXT.test(path.split('?')[0]!);
