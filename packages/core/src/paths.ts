@@ -19,3 +19,9 @@ export function isAbsolutePathForPlatform(path: string, platform: string): boole
   if (platform !== 'win32') return path.startsWith('/');
   return /^[a-z]:[\\/]/i.test(path) || /^[\\/]{2}[^\\/]/.test(path);
 }
+
+/**
+ * Holds what can't lie in its usual place, because the workspace's folder has something else under that name. Not
+ * ".velto": in a home folder that is the application's own.
+ */
+export const OWN_FOLDER = '.velto-workspace';

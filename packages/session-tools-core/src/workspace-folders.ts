@@ -1,11 +1,6 @@
 import { existsSync, statSync } from 'node:fs';
 import { join } from 'node:path';
-
-/**
- * Holds what can't lie in its usual place, because the workspace's folder has something else under that name. Not
- * ".velto": in a home folder that is the application's own.
- */
-export const OWN_FOLDER = '.velto-workspace';
+import { OWN_FOLDER } from '@velto/core/paths';
 
 export function isFile(path: string): boolean {
   try {

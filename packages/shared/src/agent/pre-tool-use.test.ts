@@ -317,6 +317,7 @@ describe('ways round the question of Ask mode', () => {
   it.each([
     ['permissions.json', 'prompt'],
     ['notes/../Automations.json', 'prompt'],
+    ['.velto-workspace/permissions.json', 'prompt'],
     ['triggers.json', 'prompt'],
     ['messaging/config.json', 'prompt'],
     ['sources/new/config.json', 'prompt'],

@@ -1,4 +1,4 @@
-import { cpSync, existsSync, mkdtempSync, readFileSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
+import { cpSync, existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
 import { homedir, tmpdir } from 'node:os';
 import { basename, join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
@@ -51,6 +51,16 @@ test('projects are created, changed and deleted', () => {
   writeFileSync(join(getProjectPath(root, 'project'), 'config.json'), '{');
   expect(loadWorkspaceProjects(root).map(({ config }) => config.slug)).toEqual(['my-project-2']);
   expect(loadProject(root, '..')).toBeNull();
+});
+
+test('what else lies in its folder outlives a project, and a new one of that name goes elsewhere', async () => {
+  const { slug } = createProject(root, { name: 'Garden' });
+  await uploadProjectAsset(root, slug, { filename: 'a.txt', text: 'x' });
+  writeFileSync(getProjectMemoryPath(root, slug), 'Remember');
+  writeFileSync(join(getProjectPath(root, slug), 'beds.md'), 'Beds');
+  deleteProject(root, slug);
+  expect(readdirSync(getProjectPath(root, slug))).toEqual(['beds.md']);
+  expect([loadWorkspaceProjects(root), createProject(root, { name: 'Garden' }).slug]).toEqual([[], 'garden-2']);
 });
 
 test('a colour that would load something is none', () => {

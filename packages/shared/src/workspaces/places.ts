@@ -1,6 +1,7 @@
 import { closeSync, existsSync, mkdirSync, openSync, readSync } from 'node:fs';
 import { dirname, join } from 'node:path';
-import { folderOf, isFile, OWN_FOLDER } from '@velto/session-tools-core/workspace-folders';
+import { OWN_FOLDER } from '@velto/core/paths';
+import { folderOf, isFile } from '@velto/session-tools-core/workspace-folders';
 import { readTextFile, stampOfFile } from '../utils/disk/files.ts';
 import { FILE_FORMS, type Form } from './forms.ts';
 

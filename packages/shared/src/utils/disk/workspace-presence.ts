@@ -1,5 +1,6 @@
 import { existsSync, statSync } from 'node:fs';
 import { join, sep } from 'node:path';
+import { OWN_FOLDER } from '@velto/core/paths';
 import { type EngineText, say } from '../../i18n/say.ts';
 import { EngineError } from '../../i18n/engine-error.ts';
 
@@ -39,7 +40,8 @@ export const forgetWorkspaceFolders = (): void => seen.clear();
 export function isWorkspaceAway(root: string): boolean {
   const before = seen.get(root);
   if (!before || before.folder === identityOf(root)) return false;
-  return !existsSync(join(root, 'config.json')) || (before.hasChats && !hasChats(root));
+  const isWorkspace = ['', OWN_FOLDER].some((folder) => existsSync(join(root, folder, 'config.json')));
+  return !isWorkspace || (before.hasChats && !hasChats(root));
 }
 
 export const describeAway = (root: string): EngineText => say('engine.folder.workspaceAway', { path: root });
