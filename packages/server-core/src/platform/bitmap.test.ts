@@ -57,6 +57,16 @@ it('believes no size that the file has no bytes for', () => {
   expect(() => unpackBitmap(plain(), 3)).toThrow('too many pixels');
 });
 
+it('keeps the small print of a large bitmap for whoever reads it', async () => {
+  const [width, height] = [3000, 2];
+  const file = Buffer.concat([plain().subarray(0, 54), Buffer.alloc(width * 3 * height, '000000ffffff', 'hex')]);
+  file.writeInt32LE(width, 18);
+  const images = createImageProcessor();
+  expect(await images.getMetadata(await images.process(file))).toEqual({ width, height });
+  const preview = await images.process(file, { resize: { width: 200, height: 200 } });
+  expect(await images.getMetadata(preview)).toMatchObject({ width: 200 });
+});
+
 it('makes previews of bitmaps, and of a PNG that is named as an icon', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'bitmap-'));
   onTestFinished(() => rmSync(folder, { recursive: true }));

@@ -6,8 +6,8 @@ export interface Unpacked<Data = Uint8Array> {
   raw?: { width: number; height: number; channels: 4 };
 }
 
-/** Of a larger one pixels are skipped: this runs on the thread that answers the windows, and only for previews. */
-const LONGEST_EDGE = 1024;
+/** Of a larger one pixels are skipped: this runs on the thread that answers the windows. */
+export const PREVIEW_EDGE = 1024;
 const FILE_HEADER = 14;
 const SHORTEST_HEADER = 40;
 const ICON_DIRECTORY = 6;
@@ -21,16 +21,18 @@ const USUAL_MASKS: Record<number, number[]> = {
 };
 
 /** A Windows bitmap, or the largest picture of an icon. Throws for one that is cut off or damaged. */
-export function unpackBitmap(file: Buffer, maxPixels = 120_000_000): Unpacked {
+export function unpackBitmap(file: Buffer, maxPixels = 120_000_000, longestEdge = PREVIEW_EDGE): Unpacked {
   if (file.toString('latin1', 0, 2) === 'BM') {
     const pixelsAt = file.readUInt32LE(10);
     const isWrapper = [COMPRESSION.jpeg, COMPRESSION.png].includes(compressionOf(file.subarray(FILE_HEADER)));
     if (isWrapper) return { data: file.subarray(pixelsAt) };
-    return unpackPicture(file.subarray(FILE_HEADER), maxPixels, pixelsAt - FILE_HEADER);
+    return unpackPicture(file.subarray(FILE_HEADER), maxPixels, longestEdge, pixelsAt - FILE_HEADER);
   }
   if (file.toString('hex', 0, 4) !== '00000100') return { data: file };
   const picture = largestOfIcon(file);
-  return picture.toString('latin1', 1, 4) === 'PNG' ? { data: picture } : unpackPicture(picture, maxPixels);
+  return picture.toString('latin1', 1, 4) === 'PNG'
+    ? { data: picture }
+    : unpackPicture(picture, maxPixels, longestEdge);
 }
 
 function largestOfIcon(file: Buffer): Buffer {
@@ -62,7 +64,7 @@ function readMasks(picture: Buffer, bits: number): number[] {
 }
 
 /** A picture of an icon doesn't say where its pixels start, and counts the rows of its outline into its height. */
-function unpackPicture(picture: Buffer, maxPixels: number, pixelsAt?: number): Unpacked {
+function unpackPicture(picture: Buffer, maxPixels: number, longestEdge: number, pixelsAt?: number): Unpacked {
   const isIcon = pixelsAt === undefined;
   const paletteAt = picture.readUInt32LE(0);
   const width = picture.readInt32LE(4);
@@ -80,7 +82,7 @@ function unpackPicture(picture: Buffer, maxPixels: number, pixelsAt?: number): U
   if (width * height > maxPixels) throw new Error('The bitmap has too many pixels');
 
   const expanded = hasRuns ? expandRuns(picture.subarray(start), { width, height, bits }) : undefined;
-  const step = Math.ceil(Math.max(width, height) / LONGEST_EDGE);
+  const step = Math.ceil(Math.max(width, height) / longestEdge);
   const raw = { width: Math.ceil(width / step), height: Math.ceil(height / step), channels: 4 } as const;
   const data = new Uint8Array(raw.width * raw.height * 4);
   const eachPixel = (visit: (at: number, x: number, storedRow: number) => void) => {
@@ -88,11 +90,23 @@ function unpackPicture(picture: Buffer, maxPixels: number, pixelsAt?: number): U
       for (let x = 0; x < width; x += step, at += 4) visit(at, x, rows < 0 ? y : height - 1 - y);
     }
   };
+  const toColour = (value: number) => {
+    const pixel = colours ? picture.readUInt32LE(paletteAt + value * 4) : value;
+    return masks.map((mask) => mask && Math.round((((pixel & mask) >>> 0) / mask) * 255));
+  };
+  // Millions of pixels share few colours, or have theirs in whole bytes.
+  const known: number[][] = [];
+  const isInBytes =
+    bits >= 24 && masks.every((mask, channel) => mask === [0xff0000, 0xff00, 0xff][channel] || channel === 3);
   let hasOpacity = false;
   eachPixel((at, x, row) => {
     const value = expanded?.[row * width + x] ?? readValue(picture, start + row * rowLength(width, bits), x, bits);
-    const pixel = colours ? picture.readUInt32LE(paletteAt + value * 4) : value;
-    masks.forEach((mask, channel) => (data[at + channel] = mask && Math.round((((pixel & mask) >>> 0) / mask) * 255)));
+    if (isInBytes) {
+      data[at] = value >>> 16;
+      data[at + 1] = value >>> 8;
+      data[at + 2] = value;
+      data[at + 3] = masks[3] ? value >>> 24 : 0;
+    } else data.set(bits <= 16 ? (known[value] ??= toColour(value)) : toColour(value), at);
     hasOpacity ||= data[at + 3] !== 0;
   });
   if (hasOpacity) return { data, raw };

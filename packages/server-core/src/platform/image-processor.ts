@@ -1,5 +1,5 @@
 import { readFile } from 'node:fs/promises';
-import { unpackBitmap, type Unpacked } from './bitmap.ts';
+import { PREVIEW_EDGE, unpackBitmap, type Unpacked } from './bitmap.ts';
 import type { ImageProcessOptions, ImageProcessor } from './types.ts';
 
 /** Loaded at the first picture: a server that never sees one saves the native library's memory and start time. */
@@ -27,15 +27,22 @@ async function inTurn<T>(work: () => Promise<T>): Promise<T> {
   }
 }
 
+const SHARPEST_EDGE = 4096;
+
 /** The library knows neither bitmaps nor icons. Many files of that name hold a PNG, and pass as they are. */
-async function readable(input: string | Uint8Array, maxPixels?: number): Promise<Unpacked<string | Uint8Array>> {
-  if (typeof input !== 'string') return unpackBitmap(Buffer.from(input), maxPixels);
-  return /\.(bmp|ico)$/i.test(input) ? unpackBitmap(await readFile(input), maxPixels) : { data: input };
+async function readable(
+  input: string | Uint8Array,
+  { maxPixels, resize }: ImageProcessOptions,
+): Promise<Unpacked<string | Uint8Array>> {
+  // A model has to read the small print of a screenshot.
+  const longestEdge = resize ? Math.max(PREVIEW_EDGE, 2 * resize.width, 2 * resize.height) : SHARPEST_EDGE;
+  if (typeof input !== 'string') return unpackBitmap(Buffer.from(input), maxPixels, longestEdge);
+  return /\.(bmp|ico)$/i.test(input) ? unpackBitmap(await readFile(input), maxPixels, longestEdge) : { data: input };
 }
 
 async function process(input: string | Uint8Array, options: ImageProcessOptions = {}): Promise<Buffer> {
   const sharp = await library();
-  const { data, raw } = await readable(input, options.maxPixels);
+  const { data, raw } = await readable(input, options);
   // The orientation note is lost with the old encoding, so the picture itself is turned.
   let image = sharp(data, { raw, limitInputPixels: options.maxPixels ?? true }).autoOrient();
   if (options.resize) {

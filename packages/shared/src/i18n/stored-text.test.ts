@@ -80,6 +80,10 @@ describe('what the engines say', () => {
       'Cannot create branch yet: parent session SDK context is not initialized. Send one message in the parent session and try again.',
       'Dieser Chat kann noch nicht abzweigen. Schick hier erst eine Nachricht und versuche es dann erneut.',
     ],
+    [
+      '⚠️ 2 attachment(s) could not be stored and will not be sent: a.docx, because the file is damaged; b.txt, because Cannot attach empty file',
+      '⚠️ Nicht gespeicherte Anhänge (2), die nicht gesendet werden: a.docx, weil: die Datei ist beschädigt; b.txt, weil: sie ist leer',
+    ],
     ['Connection not found', 'Verbindung nicht gefunden'],
     ['The transcriber stopped (1).', 'Das Programm, das Sprache erkennt, hat aufgehört (1).'],
     ['Source requires authentication', 'Der Konnektor verlangt eine Anmeldung'],

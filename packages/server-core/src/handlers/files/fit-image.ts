@@ -1,3 +1,4 @@
+import { engineError } from '@velto/shared/i18n/engine-error';
 import { IMAGE_LIMITS, validateImageForClaudeAPI } from '@velto/shared/utils/disk/files';
 import { messageOf } from '@velto/shared/utils/message-of';
 import type { ImageProcessor, ImageSize, Logger } from '../../platform/types.ts';
@@ -23,7 +24,7 @@ export async function fitImageForModel(
     );
   }
   if (inspection.status === 'invalid_image') {
-    throw new Error(inspection.error?.message || 'Invalid or unsupported image file');
+    throw inspection.error ?? engineError('engine.picture.unreadable');
   }
   const { width, height } = inspection;
   const isPhoto = mimeType === 'image/jpeg';
@@ -53,8 +54,7 @@ function fitMaxDimension({ width, height }: ImageSize): ImageSize {
 async function shrink(bytes: Buffer, isPhoto: boolean): Promise<Buffer> {
   const resized = await resizeImageForAPI(bytes, { isPhoto });
   if (resized) return resized.buffer;
-  const size = megabytes(bytes.length);
-  throw new Error(`Image too large (${size}) and could not be compressed enough. Please use a smaller image.`);
+  throw engineError('engine.picture.tooLarge', { size: megabytes(bytes.length) });
 }
 
 async function resizeTo(

@@ -62,7 +62,7 @@ export async function storeAttachment(
     return path;
   };
   try {
-    if (attachment.size === 0) throw new Error('Cannot attach empty file');
+    if (attachment.size === 0) throw engineError('engine.document.none');
     const folder = attachmentsFolder(sessionManager, workspaceId, sessionId);
     return await store(platform, folder, attachment, write);
   } catch (error) {
