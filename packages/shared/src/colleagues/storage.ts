@@ -1,5 +1,5 @@
 import { existsSync, readFileSync, rmSync } from 'node:fs';
-import { extname, join } from 'node:path';
+import { extname, isAbsolute, join } from 'node:path';
 import { z } from 'zod';
 import { compact } from '../utils/compact.ts';
 import { requireStorableId } from '../air/storage/paths.ts';
@@ -9,6 +9,7 @@ import { namesIn } from '../utils/disk/names-in.ts';
 import { notePassedOverFile } from '../utils/disk/passed-over-files.ts';
 import { isRecord } from '../utils/is-record.ts';
 import { cutName } from '../utils/read-name.ts';
+import { openPath } from '../workspaces/inside.ts';
 import { findFreeName, getRecordsPath, isRecordOurs, listRecords, removeRecord } from '../workspaces/records.ts';
 import { AVATAR_EXTENSIONS, COLLEAGUE_VERSION, type Colleague, type ColleaguePatch } from './types.ts';
 
@@ -80,7 +81,9 @@ export function readColleague(root: string, id: string): Colleague | null {
   if (!isRecordOurs(root, 'colleague', requireStorableId(id))) return null;
   const stored = Stored.safeParse(tryReadJsonFileSync(fileOf(root, id))).data;
   if (!stored) notePassedOverFile(fileOf(root, id));
-  return stored ? tidy(stored, id) : null;
+  if (!stored) return null;
+  const files = stored.files.map((path) => (isAbsolute(path) ? openPath(root, path) : path));
+  return tidy({ ...stored, files }, id);
 }
 
 export function requireColleague(root: string, id: string): Colleague {
