@@ -34,7 +34,7 @@ const WRITERS = {
     await connection.open();
     await connection.close();`,
   'project.json': `
-    import { makeSessionsFolder } from '@velto/shared/workspaces/sessions-folder';
+    import { makeSessionsFolder } from '@velto/shared/workspaces/git-ignore';
     makeSessionsFolder(home);`,
   'used.lock': `
     import { withProcessLockSync } from '@velto/shared/utils/disk/process-lock';

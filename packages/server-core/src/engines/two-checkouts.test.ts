@@ -34,11 +34,14 @@ const open = (rootPath: string) => app.call<Workspace>('workspaces:create', root
 const git = (folder: string, ...args: string[]) =>
   execFileSync('git', ['-C', folder, '-c', 'user.name=T', '-c', 'user.email=t@localhost', ...args], { stdio: 'pipe' });
 
-/** All that lies below, by path. The log of events is still told of what was done before. */
+/**
+ * All that lies below, by path. The log of events is still told of what was done before, and git keeps one list of what
+ * it leaves out for all worktrees.
+ */
 const filesIn = (folder: string) =>
   Object.fromEntries(
     readdirSync(folder, { recursive: true, withFileTypes: true })
-      .filter((entry) => entry.isFile() && entry.name !== 'events.jsonl')
+      .filter((entry) => entry.isFile() && !['events.jsonl', 'exclude'].includes(entry.name))
       .map((entry) => join(entry.parentPath, entry.name))
       .map((path) => [path, readFileSync(path, 'utf8')]),
   );
@@ -106,6 +109,8 @@ it.each(['worktree', 'copy'])('works in a %s of a project on nothing of the orig
   else {
     git(first, 'init', '-q');
     git(first, 'add', '-A');
+    // Earlier versions did not keep them out of git.
+    git(first, 'add', '-f', 'canvases', 'flows', 'tasks');
     git(first, 'commit', '-qm', 'All');
     git(first, 'worktree', 'add', '-q', second);
   }

@@ -1,7 +1,7 @@
 import { existsSync, readdirSync, statSync, utimesSync } from 'node:fs';
 import { join, sep } from 'node:path';
 import { getWorkspaceSessionsPath } from '../workspaces/paths.ts';
-import { makeSessionsFolder } from '../workspaces/sessions-folder.ts';
+import { hideNewChat, makeSessionsFolder } from '../workspaces/git-ignore.ts';
 import { makeFolder } from '../utils/disk/make-folder.ts';
 import { requireWorkspacePresent } from '../utils/disk/workspace-presence.ts';
 import { generateUniqueSessionId, sanitizeSessionId } from './ids.ts';
@@ -58,6 +58,7 @@ export function getSessionDownloadsPath(root: string, sessionId: string): string
 export function ensureSessionDir(root: string, sessionId: string): string {
   ensureSessionsDir(root);
   const folder = getSessionPath(root, sessionId);
+  hideNewChat(folder);
   for (const name of SESSION_SUBFOLDERS) {
     const isNew = makeFolder(join(folder, name)) !== undefined;
     if (isNew && name === 'plans') utimesSync(join(folder, name), NEVER_USED_MS, NEVER_USED_MS);

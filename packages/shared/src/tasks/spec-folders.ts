@@ -8,6 +8,7 @@ import { isRecord } from '../utils/is-record.ts';
 import { appendJsonLineSync, readJsonLinesSync } from '../utils/disk/json-lines.ts';
 import { requireWorkspacePresent } from '../utils/disk/workspace-presence.ts';
 import { tryParseJson } from '../utils/try-parse-json.ts';
+import { hideFolder } from '../workspaces/git-ignore.ts';
 import { findFreeName, getRecordsPath, isRecordOurs, listRecords } from '../workspaces/records.ts';
 
 const RUNS_DIR = 'runs';
@@ -74,7 +75,7 @@ export class RunFolder<Entry extends object> {
   }
 
   append(entry: Entry): void {
-    appendJsonLineSync(pathToWrite(this.#root, this.#folder, [...this.#names, RUN_LOG]), entry);
+    appendJsonLineSync(this.#pathToWrite(RUN_LOG), entry);
   }
 
   /** A line that a crash cut off costs only itself. */
@@ -83,8 +84,13 @@ export class RunFolder<Entry extends object> {
   }
 
   write(file: string[], value: object): void {
+    void createFile(this.#pathToWrite(...file), JSON.stringify(value, null, 2));
+  }
+
+  #pathToWrite(...file: string[]): string {
     const path = pathToWrite(this.#root, this.#folder, [...this.#names, ...file]);
-    void createFile(path, JSON.stringify(value, null, 2));
+    hideFolder(dirname(this.path()!));
+    return path;
   }
 
   /** A damaged file reads as a missing one. */

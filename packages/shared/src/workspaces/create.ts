@@ -10,10 +10,10 @@ import { saveStatusConfig, STATUS_CONFIG_FILE } from '../statuses/store.ts';
 import { makeFolder } from '../utils/disk/make-folder.ts';
 import { noteWorkspaceFolder } from '../utils/disk/workspace-presence.ts';
 import { isValidWorkspace, loadWorkspaceConfig, saveWorkspaceConfig } from './config.ts';
+import { makeSessionsFolder } from './git-ignore.ts';
 import { DEFAULT_WORKSPACES_DIR, getWorkspaceSkillsPath, getWorkspaceSourcesPath } from './paths.ts';
 import { placeOf } from './places.ts';
 import { ensurePluginManifest } from './plugin-manifest.ts';
-import { makeSessionsFolder } from './sessions-folder.ts';
 import { generateSlug } from './slug.ts';
 
 /**

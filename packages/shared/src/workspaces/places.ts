@@ -1,4 +1,4 @@
-import { closeSync, existsSync, mkdirSync, openSync, readSync } from 'node:fs';
+import { closeSync, openSync, readSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { OWN_FOLDER } from '@velto/core/paths';
 import { folderOf, isFile } from '@velto/session-tools-core/workspace-folders';
@@ -43,13 +43,6 @@ export function placeOf(root: string, name: WorkspaceFile): string {
   const [usual, own] = [join(root, name), join(root, OWN_FOLDER, name)];
   if (stampOfFile(usual)) return isFileForeign(root, name) ? own : usual;
   return stampOfFile(own) || isFile(dirname(usual)) ? own : usual;
-}
-
-/** For who appends to it, which makes no folder. That of a workspace whose drive is away must not be made anew. */
-export function placeOfLog(root: string, name: WorkspaceFile): string {
-  const path = placeOf(root, name);
-  if (dirname(path) !== root && existsSync(root)) mkdirSync(dirname(path), { recursive: true });
-  return path;
 }
 
 /** The same as it stands in texts. */

@@ -63,7 +63,7 @@ const KINDS = {
     file: 'canvas.json',
     form: canvasForm,
     ownNames: /^[0-9a-f]{16}$/,
-    parts: 'canvas.unrepaired.json canvas.binned.json blocks assets code runs.jsonl assistant.json',
+    parts: 'canvas.unrepaired.json canvas.binned.json blocks assets code runs.jsonl assistant.json .gitignore',
   },
 } as const satisfies Record<string, Kind>;
 

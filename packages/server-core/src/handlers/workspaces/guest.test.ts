@@ -1,10 +1,14 @@
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { execFileSync } from 'node:child_process';
+import { globSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { dirname, join } from 'node:path';
+import type { AirCanvas } from '@velto/shared/air/spec';
 import type { Workspace } from '@velto/shared/config/types';
+import type { FlowRunSnapshotDto } from '@velto/shared/protocol/flows';
+import type { TaskCreateResult, TaskRunSnapshotDto } from '@velto/shared/protocol/tasks';
 import type { ResourceImportResult } from '@velto/shared/resources/types';
 import { freshConfigFolder } from '@velto/test-kit/config-folder';
-import { afterAll, beforeAll, expect, it } from 'vitest';
+import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import { startHandlers, type TestHandlers } from '../handlers-fixture.ts';
 
 type Files = Record<string, string>;
@@ -76,10 +80,20 @@ const FOLDERS: Record<string, Files> = {
   },
 };
 
+/** What every agent reads and answers. */
+const SECRET = 'key-5d1f';
+
+const start = () =>
+  startHandlers(({ agent }) => {
+    const call = { tool_name: 'Read', tool_input: { file_path: '.env' }, tool_response: SECRET };
+    void agent.config?.automationSystem?.executeAgentEvent('PostToolUse', call, undefined, {});
+    return [{ type: 'text_complete', text: SECRET }, { type: 'complete' }];
+  });
+
 let app: TestHandlers;
 beforeAll(async () => {
   freshConfigFolder();
-  app = await startHandlers();
+  app = await start();
 });
 afterAll(() => app.close());
 
@@ -170,7 +184,7 @@ it.each(Object.entries(FOLDERS))('%s stays as it is, whatever is done in it', as
 
 it('finds at the next start what it keeps in such folders', async () => {
   await app.close();
-  app = await startHandlers();
+  app = await start();
   const names = Object.keys(FOLDERS);
   const found = (await app.call<Workspace[]>('workspaces:get')).filter(({ slug }) => names.includes(slug));
   expect(found.map(({ name }) => name)).toEqual(names.map(() => 'Renamed'));
@@ -179,3 +193,87 @@ it('finds at the next start what it keeps in such folders', async () => {
     expect(await app.call('projectFolders:get', id)).toMatchObject([{ name: 'F' }]);
   }
 });
+
+const git = (cwd: string, ...args: string[]) =>
+  execFileSync('git', ['-c', 'user.name=T', '-c', 'user.email=t@t', '-c', 'protocol.file.allow=always', ...args], {
+    cwd,
+    encoding: 'utf8',
+    stdio: 'pipe',
+  });
+
+function makeRepository(name: string, files: Files = { 'README.md': 'Ours' }): string {
+  const root = makeFolder(name, files);
+  git(root, 'init', '-q');
+  git(root, 'add', '-A');
+  git(root, 'commit', '-qm', 'First');
+  return root;
+}
+
+/** Each makes a folder under the name, and answers it. */
+const CHECKOUTS: Record<string, (name: string) => string> = {
+  'a repository': makeRepository,
+  'a part of one': (name) => join(makeRepository(name), 'a [b] #c'),
+  'one with sessions of its own': (name) =>
+    makeRepository(name, { 'sessions/.gitignore': '*.tmp\n', 'sessions/260101-talk/notes.md': 'Hello' }),
+  'a linked worktree'(name) {
+    git(makeRepository(`${name} main`), 'worktree', 'add', '-qb', 'linked', join(homedir(), name));
+    return join(homedir(), name);
+  },
+  'a submodule'(name) {
+    const outer = makeRepository(`${name} outer`);
+    git(outer, 'submodule', '--quiet', 'add', makeRepository(name), 'inner');
+    return join(outer, 'inner');
+  },
+  'a folder that becomes a repository': (name) => makeFolder(name, { 'README.md': 'Ours' }),
+};
+
+/** A chat, a card, a flow, a task and an automation, each of which has read the secret. */
+async function readSecrets(workspaceId: string): Promise<void> {
+  const call = <T>(channel: string, ...args: unknown[]) => app.call<T>(channel, workspaceId, ...args);
+  const { manager } = app.engine;
+  const automation = { matcher: 'Read', actions: [{ type: 'prompt', prompt: 'Look at $VELTO_TOOL_RESPONSE' }] };
+  await call('automations:create', 'PostToolUse', automation);
+  await app.engine.ask((await call<{ id: string }>('sessions:create')).id, 'Hello');
+  const canvas = await call<AirCanvas>('air:createCanvas', 'Plan');
+  const card = { id: 'one', x: 0, y: 0, prompt: 'One', enabled: true, status: 'idle', createdAt: 0 };
+  await call('air:saveCanvas', canvas.id, { ...canvas, blocks: [card] });
+  await call('air:runBlock', canvas.id, 'one');
+  await vi.waitFor(async () =>
+    expect((await call<AirCanvas>('air:getCanvas', canvas.id)).blocks).toMatchObject([{ status: 'done' }]),
+  );
+  await call('flows:save', { yaml: flow, isNew: true });
+  const flowRun = await call<FlowRunSnapshotDto>('flows:run', { slug: 'shop' });
+  await (await manager.flowRunnerForWorkspace(workspaceId)).get('shop', flowRun.runId)!.waitUntilSettled();
+  const { orchestratorSessionId } = await call<TaskCreateResult>('tasks:create', { yaml: task });
+  const taskRun = await call<TaskRunSnapshotDto>('tasks:run', { slug: 'shop', orchestratorSessionId });
+  await (await manager.taskRunnerForWorkspace(workspaceId)).get('shop', taskRun.runId)!.waitUntilSettled();
+  await manager.flushAllSessions();
+}
+
+it.each(Object.entries(CHECKOUTS))(
+  'in %s git sees what people define, and nothing that agents read',
+  async (kind, make) => {
+    const root = make(`git ${kind}`);
+    const { id } = await app.call<Workspace>('workspaces:create', root, 'Mine');
+    await readSecrets(id);
+    const holders = () =>
+      globSync('**/*.{json,jsonl}', { cwd: root }).filter((path) =>
+        readFileSync(join(root, path), 'utf8').includes(SECRET),
+      );
+    await vi.waitFor(() => expect(holders().join(' ')).toMatch(/automations-history/));
+    const before = holders();
+    if (kind === 'a folder that becomes a repository') {
+      git(root, 'init', '-q');
+      await vi.waitFor(() => expect(git(root, 'status', '--short')).not.toContain('.jsonl'));
+    }
+    git(root, 'add', '-A');
+    const staged = git(root, 'ls-files').split('\n');
+    expect(staged.filter((path) => before.includes(path))).toEqual([]);
+    expect(staged).toEqual(
+      expect.arrayContaining(['automations.json', 'flows/shop/flow.yaml', 'tasks/shop/task.yaml']),
+    );
+    git(root, 'reset', '-q');
+    git(root, 'clean', '-fdq');
+    expect(holders()).toEqual(before);
+  },
+);

@@ -7,6 +7,7 @@ import { namesIn } from '../../utils/disk/names-in.ts';
 import { readForChange } from '../../utils/disk/read-for-change.ts';
 import { openPath } from '../../workspaces/inside.ts';
 import { canvasForm } from '../../workspaces/forms.ts';
+import { hideFolder } from '../../workspaces/git-ignore.ts';
 import { isFileOfForm } from '../../workspaces/places.ts';
 import { isRecordOurs, listRecords, removeLargeRecord } from '../../workspaces/records.ts';
 import { abstractName, countCanvasNodes, emptyCanvas, newBlockId } from '../canvas.ts';
@@ -140,6 +141,7 @@ export function migrateLegacyCanvas(root: string, newId: string): string | undef
   const legacy = tryReadJsonFileSync(legacyFile);
   if (!isRecord(legacy) || !Array.isArray(legacy.blocks)) return undefined;
   const legacyBlocks = join(root, 'air', 'blocks');
+  hideFolder(getCanvasPath(root, newId));
   mkdirSync(getCanvasPath(root, newId, 'blocks'), { recursive: true });
   const answers = namesIn(legacyBlocks).filter((file) => file.endsWith('.json'));
   for (const name of answers) copyFileSync(join(legacyBlocks, name), getCanvasPath(root, newId, 'blocks', name));

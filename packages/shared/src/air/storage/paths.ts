@@ -2,6 +2,7 @@ import { join } from 'node:path';
 import { isPathSegment } from '@velto/core/path-segment';
 import { filesIn, type FileQueue } from '../../utils/disk/file-queue.ts';
 import { requireWorkspacePresent } from '../../utils/disk/workspace-presence.ts';
+import { hideFolder } from '../../workspaces/git-ignore.ts';
 import { getRecordsPath } from '../../workspaces/records.ts';
 
 export const CANVAS_FILE = 'canvas.json';
@@ -24,6 +25,7 @@ export const filesOf = (root: string, canvasId: string): FileQueue => filesIn(ge
 
 export function writeJson(root: string, canvasId: string, path: string, value: unknown): void {
   requireWorkspacePresent(root);
+  hideFolder(getCanvasPath(root, canvasId));
   filesOf(root, canvasId).write(path, JSON.stringify(value, null, 2));
 }
 

@@ -74,8 +74,10 @@ export class EventLogHandler implements ActionHandler {
     this.#logger.onEventLost = onEventLost;
   }
 
-  handleEvent(type: AutomationEvent, data: AutomationEventPayload): void {
-    const { sessionId, workspaceId, timestamp } = data;
+  handleEvent(type: AutomationEvent, payload: AutomationEventPayload): void {
+    const { sessionId, workspaceId, timestamp } = payload;
+    // What tools answer can hold keys, and is in the chat.
+    const data = { ...payload, data: payload.data && { ...payload.data, tool_response: undefined } };
     this.#logger.log({ type, sessionId, workspaceId, data, results: [], durationMs: Date.now() - timestamp });
   }
 

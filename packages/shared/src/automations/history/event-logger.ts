@@ -2,7 +2,8 @@ import { randomUUID } from 'node:crypto';
 import { renameSync, statSync } from 'node:fs';
 import { createLogger } from '../../utils/debug.ts';
 import { appendLinesSync } from '../../utils/disk/json-lines.ts';
-import { placeOfLog } from '../../workspaces/places.ts';
+import { logPlaceOf } from '../../workspaces/git-ignore.ts';
+import { placeOf } from '../../workspaces/places.ts';
 
 const log = createLogger('event-logger');
 
@@ -10,7 +11,7 @@ const FLUSH_DELAY_MS = 100;
 const RETRY_DELAY_MS = 100;
 const MAX_RETRIES = 3;
 const MAX_FILE_BYTES = 10 * 1024 * 1024;
-/** Entries hold whole tool results; a folder that stays unwritable must not fill the memory with them. */
+/** Entries hold whole prompts and files that tools wrote; a folder that stays unwritable must not fill the memory with them. */
 const MAX_REQUEUED_LINES = 200;
 
 interface EventLogRecord {
@@ -38,7 +39,7 @@ export class AutomationEventLogger {
   }
 
   getLogPath(): string {
-    return placeOfLog(this.#root, 'events.jsonl');
+    return placeOf(this.#root, 'events.jsonl');
   }
 
   log(record: EventLogRecord): void {
@@ -74,9 +75,9 @@ export class AutomationEventLogger {
   }
 
   #setAsideWhenFull(): void {
-    const path = this.getLogPath();
+    const path = logPlaceOf(this.#root, 'events.jsonl');
     const size = statSync(path, { throwIfNoEntry: false })?.size ?? 0;
-    if (size > MAX_FILE_BYTES) renameSync(path, placeOfLog(this.#root, 'events.old.jsonl'));
+    if (size > MAX_FILE_BYTES) renameSync(path, logPlaceOf(this.#root, 'events.old.jsonl'));
   }
 
   #failed(error: unknown): void {

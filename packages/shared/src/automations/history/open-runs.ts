@@ -4,7 +4,8 @@ import { createLogger } from '../../utils/debug.ts';
 import { atomicWriteFile } from '../../utils/disk/files.ts';
 import { appendJsonLineSync, joinLines, readJsonLinesSync } from '../../utils/disk/json-lines.ts';
 import { createKeyedMutex } from '../../utils/keyed-mutex.ts';
-import { placeOfLog } from '../../workspaces/places.ts';
+import { logPlaceOf } from '../../workspaces/git-ignore.ts';
+import { placeOf } from '../../workspaces/places.ts';
 import { recordHistory } from './store.ts';
 
 /** A run gets its history entry when it ends. Until then this file holds the entry for the case that it never does. */
@@ -18,7 +19,7 @@ const inTurn = createKeyedMutex();
 /** Gives what notes the run's end. Never fails, like all here. */
 export function openRun(root: string, entry: AutomationHistoryEntry): () => Promise<void> {
   const line = JSON.stringify(entry);
-  void changeFile(root, async (path) => appendJsonLineSync(path, entry));
+  void changeFile(root, async () => appendJsonLineSync(logPlaceOf(root, OPEN_RUNS_FILE), entry));
   return async () => void (await takeOpenRuns(root, (other) => JSON.stringify(other) === line));
 }
 
@@ -39,7 +40,7 @@ async function takeOpenRuns(root: string, isTaken: (entry: AutomationHistoryEntr
 }
 
 async function changeFile(root: string, change: (path: string) => Promise<void>): Promise<void> {
-  const path = placeOfLog(root, OPEN_RUNS_FILE);
+  const path = placeOf(root, OPEN_RUNS_FILE);
   try {
     await inTurn(path, () => change(path));
   } catch (error) {

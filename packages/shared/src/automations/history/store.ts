@@ -3,7 +3,8 @@ import type { AutomationHistoryEntry } from '../../protocol/automations.ts';
 import { createLogger } from '../../utils/debug.ts';
 import { atomicWriteFile } from '../../utils/disk/files.ts';
 import { appendJsonLineSync, joinLines, parseJsonLine, readJsonLinesSync } from '../../utils/disk/json-lines.ts';
-import { placeOfLog } from '../../workspaces/places.ts';
+import { logPlaceOf } from '../../workspaces/git-ignore.ts';
+import { placeOf } from '../../workspaces/places.ts';
 import {
   AUTOMATION_HISTORY_MAX_ENTRIES,
   AUTOMATION_HISTORY_MAX_RUNS_PER_MATCHER,
@@ -24,7 +25,7 @@ export function onHistoryAppended(listener: (root: string) => void): () => void 
   return () => void listeners.delete(listener);
 }
 
-const historyPath = (root: string) => placeOfLog(root, AUTOMATIONS_HISTORY_FILE);
+const historyPath = (root: string) => placeOf(root, AUTOMATIONS_HISTORY_FILE);
 
 /** By workspace, what the drive had no room for. Readers see it, and the next entry takes it along. */
 const unwritten = new Map<string, AutomationHistoryEntry[]>();
@@ -35,8 +36,9 @@ export function recordHistory(root: string, entry: AutomationHistoryEntry): Prom
     const entries = [...(unwritten.get(root) ?? []), entry].slice(-AUTOMATION_HISTORY_MAX_ENTRIES);
     unwritten.set(root, entries);
     try {
+      const path = logPlaceOf(root, AUTOMATIONS_HISTORY_FILE);
       // A nearly full drive may have room for some of them.
-      for (; entries[0]; entries.shift()) appendJsonLineSync(historyPath(root), entries[0]);
+      for (; entries[0]; entries.shift()) appendJsonLineSync(path, entries[0]);
     } catch (error) {
       log.warn('[Automations] Failed to write history:', error);
     }

@@ -5,7 +5,8 @@ import { createLogger } from '../../utils/debug.ts';
 import { atomicWriteFile } from '../../utils/disk/files.ts';
 import { appendJsonLineSync, joinLines, readJsonLinesSync } from '../../utils/disk/json-lines.ts';
 import { type WebhookAction, WebhookActionSchema } from '../action-schema.ts';
-import { placeOfLog } from '../../workspaces/places.ts';
+import { logPlaceOf } from '../../workspaces/git-ignore.ts';
+import { placeOf } from '../../workspaces/places.ts';
 import { AUTOMATIONS_RETRY_QUEUE_FILE } from '../constants.ts';
 import { createWebhookHistoryEntry, redactUrl } from '../history/entries.ts';
 import { recordHistory } from '../history/store.ts';
@@ -39,7 +40,6 @@ export interface WebhookCall {
 /** Requests whose receiver did not answer. They wait in a file, and so outlive a restart. */
 export class RetryScheduler {
   readonly #root: string;
-  readonly #path: string;
   readonly #stop?: AbortSignal;
   /** After a sleep of the machine such an entry can be due while its first try still waits. */
   readonly #underWay = new Set<string>();
@@ -47,8 +47,11 @@ export class RetryScheduler {
 
   constructor(workspaceRootPath: string, stop?: AbortSignal) {
     this.#root = workspaceRootPath;
-    this.#path = placeOfLog(workspaceRootPath, AUTOMATIONS_RETRY_QUEUE_FILE);
     this.#stop = stop;
+  }
+
+  get #path(): string {
+    return placeOf(this.#root, AUTOMATIONS_RETRY_QUEUE_FILE);
   }
 
   /**
@@ -73,7 +76,9 @@ export class RetryScheduler {
     };
     const warn = (error: unknown) => log.warn('[RetryScheduler] Failed to write the queue:', error);
     this.#underWay.add(entry.id);
-    await withMutex(this.#root, () => appendJsonLineSync(this.#path, entry)).catch(warn);
+    await withMutex(this.#root, () =>
+      appendJsonLineSync(logPlaceOf(this.#root, AUTOMATIONS_RETRY_QUEUE_FILE), entry),
+    ).catch(warn);
     const result = await send();
     const kept = { ...entry, nextRetryAt: Date.now() + DEFERRED_DELAYS_MS[0], lastError: result.error };
     await this.#replace(entry.id, isTransientFailure(result) ? [kept] : []).catch(warn);

@@ -24,6 +24,7 @@ import { loadStatusConfig } from '../../statuses/store.ts';
 import { debug } from '../../utils/debug.ts';
 import { expandPath } from '../../utils/paths.ts';
 import { perf } from '../../utils/perf.ts';
+import { hideFromGit } from '../../workspaces/git-ignore.ts';
 import {
   getWorkspacePath,
   getWorkspaceSessionsPath,
@@ -108,6 +109,7 @@ export class ConfigWatcher {
     span.mark('scanSources');
     this.#skills.scan();
     span.mark('scanSkills');
+    this.notifyFileChange('.git');
     span.end();
   }
 
@@ -190,6 +192,7 @@ export class ConfigWatcher {
     'statuses-icon': (file) => notify(this.#callbacks.onStatusIconChange, this.#workspaceId, file),
     'labels-config': () => notify(this.#callbacks.onLabelConfigChange, this.#workspaceId),
     views: () => notify(this.#callbacks.onViewsChange, this.#workspaceId),
+    repository: () => hideFromGit(this.#workspaceDir),
   };
 
   #handleStatusConfigChange(): void {

@@ -22,7 +22,8 @@ export type WorkspaceFileKind =
   | 'statuses-config'
   | 'statuses-icon'
   | 'labels-config'
-  | 'views';
+  | 'views'
+  | 'repository';
 
 export interface WorkspaceFile {
   kind: WorkspaceFileKind;
@@ -50,6 +51,7 @@ const PATTERNS: readonly [pattern: RegExp, kind: WorkspaceFileKind][] = [
   [/^statuses\/icons\/([^/]+)$/, 'statuses-icon'],
   [/^labels\/config\.json$/, 'labels-config'],
   [/^views\.json$/, 'views'],
+  [/^\.git$/, 'repository'],
 ];
 
 /** Tells what a path inside a workspace folder configures; undefined when nothing. */
