@@ -3,6 +3,7 @@ import { extname } from 'node:path';
 import { engineError } from '@velto/shared/i18n/engine-error';
 import { Archive } from './documents/archive.ts';
 import { readOpenDocument } from './documents/open-document.ts';
+import { readOpenSheets } from './documents/open-sheets.ts';
 import { readSlides } from './documents/slides.ts';
 import { readWord } from './documents/word.ts';
 import { convertPdf } from './pdf-to-text.ts';
@@ -39,7 +40,8 @@ const READERS: readonly [string, Reader][] = [
   ['pptx pptm ppsx potx', parts(readSlides)],
   ['odt ott odp otp', parts(readOpenDocument)],
   ['xlsx xlsm xltx', workbook],
-  ['xls xlsb ods ots', sheets],
+  ['ods ots', parts(readOpenSheets)],
+  ['xls xlsb', sheets],
 ];
 
 /** A document's text for the model; empty when it holds none. */

@@ -36,7 +36,7 @@ const PIECES = {
   'sales.xlsx': `Sales / Day / Region / Turnover / 2024-01-05 / North / 1234.5 / 2024-05-01 / South / 987654.321 / 1999-12-31 / West / 0
     Total of all / 986419.821 / Estimated by phone / Source: till 4 / Old figures / https://example.org/sales / Turnover chart`,
   'formats.xlsx': `1234567 / 1234.5 / 0.5 / 2023-03-15 18:00 / 2023-03-15 / 36:00:00 / 0.000012345 / 12345678.9 / No. 42 / 0.3 / 123456789012
-    5551234567 / 07 / 3.14159 / 99.5°C / 12.345 °C / 12.345% / 1200 / 1000000000000000 / 1.005 / TRUE / #N/A / 2024-05-01 / long / lead`,
+    5551234567 / 07 / 3.14159 / yes / 99.5°C / 12.345 °C / 12.345% / 1200 / 1000000000000000 / 1.005 / TRUE / #N/A / 2024-05-01 / long / lead`,
   'corners.xlsx': 'first / 7 / last',
   'talk.pptx': TALK,
   'talk.odp': TALK,

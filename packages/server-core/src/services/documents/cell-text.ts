@@ -21,10 +21,11 @@ const NOBODY = 'sheetjsghost';
 const numberText = (value: number) => (Number.isInteger(value) ? String(value) : String(Number(value.toPrecision(15))));
 
 /** The number as the sheet shows it, unless it is shortened there: a barcode as 4.00638E+12, a weight as "12.3 kg". */
-function shownNumber(value: number, shown: string): string {
+export function shownNumber(value: number, shown: string): string {
   const text = shown.replaceAll(/(?<=\d),(?=\d{3})/g, '').trim();
   const digits = /-?\d+(\.\d+)?(E[+-]?\d+)?/i.exec(text)?.[0];
-  if (!digits) return numberText(value);
+  // Some formats have words for numbers, such as yes and no.
+  if (!digits) return /^\p{L}/u.test(text) ? text : numberText(value);
   const isPercent = text.includes('%');
   const whole = numberText(isPercent ? value * 100 : value);
   const isNegative = value < 0 && !digits.startsWith('-');
@@ -37,8 +38,8 @@ function shownNumber(value: number, shown: string): string {
 /** Older programs are told, in front of a newer one's comment, that they can't answer it. */
 const TOLD_TO_OLD_PROGRAMS = /^\[Threaded comment\][^]*?Comment:\s*/;
 
-export const commentText = (text: string, author?: string): string =>
-  `[Comment${author && author !== NOBODY ? ` by ${author}` : ''}: ${text.replace(TOLD_TO_OLD_PROGRAMS, '').trim()}]`;
+export const commentText = (text: string, author = ''): string =>
+  `[Comment${author.trim() && author !== NOBODY ? ` by ${author.trim()}` : ''}: ${text.replace(TOLD_TO_OLD_PROGRAMS, '').trim()}]`;
 
 /** What a cell says, with nothing left out that its column was too narrow for. */
 export function cellText(cell: CellObject, is1904: boolean): string {

@@ -18,8 +18,11 @@ export class Grid {
     this.#count(text.length);
   }
 
-  endRow(): void {
-    if (this.#row.size > 0) this.#rows.push(this.#row);
+  endRow(times = 1): void {
+    if (this.#row.size > 0) {
+      this.#count((times - 1) * this.#row.size);
+      for (let left = times; left > 0; left--) this.#rows.push(this.#row);
+    }
     this.#row = new Map();
   }
 

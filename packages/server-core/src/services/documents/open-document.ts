@@ -3,11 +3,36 @@ import { find, textsOf, toAside, toCell, toParagraph, toPicture, toRow, toTable,
 import { drop } from './drawing.ts';
 import { attributeOf, foldXml, type XmlElement, type XmlRule, type XmlRules } from './xml.ts';
 
-const TEXT_IN: ReadonlySet<string> = new Set(['p', 'h', 'span', 'a', 'creator', 'desc', 'page-number', 'date', 'time']);
+export const TEXT_IN: ReadonlySet<string> = new Set([
+  'p',
+  'h',
+  'span',
+  'a',
+  'creator',
+  'desc',
+  'page-number',
+  'date',
+  'time',
+]);
 /** A sheet may fill up its last row with one empty cell that stands for thousands. */
 const MOST_REPEATED = 50;
 
 const countOf = (element: XmlElement, name: string) => Math.min(Number(attributeOf(element, name)) || 1, MOST_REPEATED);
+
+export const BASIC_RULES: XmlRules = {
+  tab: () => '\t',
+  'line-break': () => '\n',
+  s: (element) => ' '.repeat(countOf(element, 'c')),
+  p: (element) => toParagraph(element),
+  creator: (element) => element,
+};
+
+export function readAnnotation(element: XmlElement): { author: string; text: string } {
+  const creator = find(element, 'creator');
+  // Beside its paragraphs stands its date.
+  const text = element.children.filter((node) => typeof node !== 'string' || node.startsWith('\n'));
+  return { author: creator ? textsOf(creator) : '', text: toText(text).trim() };
+}
 
 const titled =
   (title: string): XmlRule =>
@@ -28,14 +53,11 @@ export function readOpenDocument(archive: Archive): string {
     'tracked-changes': drop,
     'note-citation': drop,
     forms: drop,
-    tab: () => '\t',
-    'line-break': () => '\n',
-    s: (element) => ' '.repeat(countOf(element, 'c')),
+    ...BASIC_RULES,
     a: (element) => {
       const [text, target] = [textsOf(element), attributeOf(element, 'href') ?? ''];
       return text && !target.startsWith('#') && target !== text ? `[${text}](${target})` : element.children;
     },
-    p: (element) => toParagraph(element),
     h: (element) => toParagraph(element, `\n${'#'.repeat(Math.min(countOf(element, 'outline-level'), 6))} `),
     'list-item': ({ children }) => `- ${toText(children).trim().replace(/\n+/g, '\n  ')}\n`,
     list: ({ children }) => `\n${toText(children)}`,
@@ -47,12 +69,9 @@ export function readOpenDocument(archive: Archive): string {
     },
     desc: (element) => textsOf(element) && `[Picture: ${textsOf(element)}]`,
     note: ({ children }) => toNote(toText(children)),
-    creator: (element) => element,
     annotation: (element) => {
-      const creator = find(element, 'creator');
-      // Beside its paragraphs stands its date.
-      const text = element.children.filter((node) => typeof node !== 'string' || node.startsWith('\n'));
-      return toNote(`Comment${creator ? ` by ${textsOf(creator)}` : ''}: ${toText(text).trim()}`);
+      const { author, text } = readAnnotation(element);
+      return toNote(`Comment${author ? ` by ${author}` : ''}: ${text}`);
     },
     'table-cell': (element) => toCell(element),
     'covered-table-cell': (element) =>
