@@ -146,3 +146,41 @@ export function StyledDropdownMenuSubContent({
     </StyledDropdownMenuContent>
   );
 }
+
+type RootProps = Pick<ComponentProps<typeof Menu.Root>, 'open' | 'onOpenChange' | 'onOpenChangeComplete' | 'modal'>;
+
+/** A menu together with the button that opens it. */
+export function PopupMenu({
+  trigger,
+  open,
+  onOpenChange,
+  onOpenChangeComplete,
+  modal,
+  ...content
+}: RootProps & ContentProps & { trigger: TriggerElement }) {
+  return (
+    <DropdownMenu {...{ open, onOpenChange, onOpenChangeComplete, modal }}>
+      <DropdownMenuTrigger>{trigger}</DropdownMenuTrigger>
+      <StyledDropdownMenuContent {...content} />
+    </DropdownMenu>
+  );
+}
+
+interface PopupSubmenuProps extends Pick<ComponentProps<typeof Menu.SubmenuRoot>, 'onOpenChange'> {
+  icon?: ReactNode;
+  label: ReactNode;
+  minWidth?: string;
+  children: ReactNode;
+}
+
+export function PopupSubmenu({ icon, label, onOpenChange, ...content }: PopupSubmenuProps) {
+  return (
+    <DropdownMenuSub onOpenChange={onOpenChange}>
+      <StyledDropdownMenuSubTrigger>
+        {icon}
+        {label}
+      </StyledDropdownMenuSubTrigger>
+      <StyledDropdownMenuSubContent {...content} />
+    </DropdownMenuSub>
+  );
+}

@@ -1,5 +1,5 @@
 import { AUTOMATIONS_CONFIG_FILE } from '@velto/shared/automations/constants';
-import { DropdownMenu, DropdownMenuTrigger, IconButton, StyledDropdownMenuContent } from '@velto/ui';
+import { IconButton, PopupMenu } from '@velto/ui';
 import { useSetAtom } from 'jotai';
 import { FileCode, LayoutGrid, Plus, Sparkles, Workflow, Zap } from 'lucide-react';
 import { useMemo, useState } from 'react';
@@ -38,19 +38,19 @@ function AddMenu({ onAddFlow, onEditFile }: { onAddFlow: () => void; onEditFile?
   const { openAddAutomation } = useAppShellContext();
   const openCatalog = () => navigate(routes.view.automationsCatalog());
   return (
-    <DropdownMenu>
-      <DropdownMenuTrigger>
+    <PopupMenu
+      trigger={
         <IconButton label={t('sidebarMenu.addAutomation')}>
           <Plus />
         </IconButton>
-      </DropdownMenuTrigger>
-      <StyledDropdownMenuContent align="end">
-        <MenuEntry icon={Sparkles} label={t('automations.describe')} onClick={openAddAutomation} />
-        <MenuEntry icon={Workflow} label={t('automations.flowAutomationTitle')} onClick={onAddFlow} />
-        <MenuEntry icon={LayoutGrid} label={t('composer.selectFromCatalog')} onClick={openCatalog} />
-        <MenuEntry icon={FileCode} label={t('automations.menuEditConfiguration')} onClick={onEditFile} />
-      </StyledDropdownMenuContent>
-    </DropdownMenu>
+      }
+      align="end"
+    >
+      <MenuEntry icon={Sparkles} label={t('automations.describe')} onClick={openAddAutomation} />
+      <MenuEntry icon={Workflow} label={t('automations.flowAutomationTitle')} onClick={onAddFlow} />
+      <MenuEntry icon={LayoutGrid} label={t('composer.selectFromCatalog')} onClick={openCatalog} />
+      <MenuEntry icon={FileCode} label={t('automations.menuEditConfiguration')} onClick={onEditFile} />
+    </PopupMenu>
   );
 }
 

@@ -1,15 +1,5 @@
 import type { BrowserInstanceInfo } from '@velto/shared/protocol/host';
-import {
-  cn,
-  DropdownMenu,
-  DropdownMenuSub,
-  DropdownMenuTrigger,
-  StyledDropdownMenuContent,
-  StyledDropdownMenuItem,
-  StyledDropdownMenuSeparator,
-  StyledDropdownMenuSubContent,
-  StyledDropdownMenuSubTrigger,
-} from '@velto/ui';
+import { cn, PopupMenu, PopupSubmenu, StyledDropdownMenuItem, StyledDropdownMenuSeparator } from '@velto/ui';
 import { useAtom, useSetAtom } from 'jotai';
 import { ChevronDown, CircleX, Monitor, PanelRightOpen } from 'lucide-react';
 import { type ComponentProps, useEffect } from 'react';
@@ -85,24 +75,20 @@ function WindowActions({ instance, isPreview }: { instance: BrowserInstanceInfo;
 
 function Overflow({ instances, isPreview }: { instances: BrowserInstanceInfo[]; isPreview: boolean }) {
   return (
-    <DropdownMenu>
-      <DropdownMenuTrigger>
-        <button type="button" className={cn(BADGE, 'justify-center')}>{`+${instances.length}`}</button>
-      </DropdownMenuTrigger>
-      <StyledDropdownMenuContent align="end">
-        {instances.map((instance) => (
-          <DropdownMenuSub key={instance.id}>
-            <StyledDropdownMenuSubTrigger>
-              <SiteIcon instance={instance} />
-              <span className="max-w-56 truncate">{labelOf(instance)}</span>
-            </StyledDropdownMenuSubTrigger>
-            <StyledDropdownMenuSubContent>
-              <WindowActions instance={instance} isPreview={isPreview} />
-            </StyledDropdownMenuSubContent>
-          </DropdownMenuSub>
-        ))}
-      </StyledDropdownMenuContent>
-    </DropdownMenu>
+    <PopupMenu
+      trigger={<button type="button" className={cn(BADGE, 'justify-center')}>{`+${instances.length}`}</button>}
+      align="end"
+    >
+      {instances.map((instance) => (
+        <PopupSubmenu
+          icon={<SiteIcon instance={instance} />}
+          label={<span className="max-w-56 truncate">{labelOf(instance)}</span>}
+          key={instance.id}
+        >
+          <WindowActions instance={instance} isPreview={isPreview} />
+        </PopupSubmenu>
+      ))}
+    </PopupMenu>
   );
 }
 
@@ -122,14 +108,9 @@ export function BrowserTabStrip({ activeSessionId, instancesOverride, maxVisible
   return (
     <div className="mr-1 flex min-w-0 items-center gap-1.5">
       {ordered.slice(0, count).map((instance) => (
-        <DropdownMenu key={instance.id}>
-          <DropdownMenuTrigger>
-            <BrowserTabBadge instance={instance} />
-          </DropdownMenuTrigger>
-          <StyledDropdownMenuContent align="end">
-            <WindowActions instance={instance} isPreview={isPreview} />
-          </StyledDropdownMenuContent>
-        </DropdownMenu>
+        <PopupMenu key={instance.id} trigger={<BrowserTabBadge instance={instance} />} align="end">
+          <WindowActions instance={instance} isPreview={isPreview} />
+        </PopupMenu>
       ))}
       {ordered.length > count && <Overflow instances={ordered.slice(count)} isPreview={isPreview} />}
     </div>

@@ -1,9 +1,7 @@
 import {
-  DropdownMenu,
-  DropdownMenuTrigger,
   IconButton,
+  PopupMenu,
   StyledDropdownMenuCheckboxItem,
-  StyledDropdownMenuContent,
   StyledDropdownMenuItem,
   StyledDropdownMenuSeparator,
 } from '@velto/ui';
@@ -29,26 +27,24 @@ function KanbanProjectFilter({ projects, value, onChange }: ProjectFilterProps) 
   const only = value.length === 1 ? projects.find(({ id }) => id === value[0]) : undefined;
   const label = value.length === 0 ? t('kanban.allProjects') : t('kanban.projectsSelected', { count: value.length });
   return (
-    <DropdownMenu>
-      <DropdownMenuTrigger>
-        <SelectButton className="max-w-56">{only ? <ProjectTag project={only} /> : label}</SelectButton>
-      </DropdownMenuTrigger>
-      <StyledDropdownMenuContent align="start">
-        <StyledDropdownMenuItem disabled={value.length === 0} onClick={() => onChange([])}>
-          {t('kanban.allProjects')}
-        </StyledDropdownMenuItem>
-        {projects.length > 0 && <StyledDropdownMenuSeparator />}
-        {projects.map((project) => (
-          <StyledDropdownMenuCheckboxItem
-            key={project.id}
-            checked={value.includes(project.id)}
-            onCheckedChange={() => onChange(toggled(value, project.id))}
-          >
-            <ProjectTag project={project} />
-          </StyledDropdownMenuCheckboxItem>
-        ))}
-      </StyledDropdownMenuContent>
-    </DropdownMenu>
+    <PopupMenu
+      trigger={<SelectButton className="max-w-56">{only ? <ProjectTag project={only} /> : label}</SelectButton>}
+      align="start"
+    >
+      <StyledDropdownMenuItem disabled={value.length === 0} onClick={() => onChange([])}>
+        {t('kanban.allProjects')}
+      </StyledDropdownMenuItem>
+      {projects.length > 0 && <StyledDropdownMenuSeparator />}
+      {projects.map((project) => (
+        <StyledDropdownMenuCheckboxItem
+          key={project.id}
+          checked={value.includes(project.id)}
+          onCheckedChange={() => onChange(toggled(value, project.id))}
+        >
+          <ProjectTag project={project} />
+        </StyledDropdownMenuCheckboxItem>
+      ))}
+    </PopupMenu>
   );
 }
 

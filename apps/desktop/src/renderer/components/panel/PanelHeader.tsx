@@ -1,4 +1,4 @@
-import { cn, DropdownMenu, DropdownMenuTrigger, StyledDropdownMenuContent } from '@velto/ui';
+import { cn, PopupMenu } from '@velto/ui';
 import { ChevronDown } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { useOptionalAppShellContext } from '../../context/AppShellContext.tsx';
@@ -7,8 +7,8 @@ import { usePanel } from '../../context/PanelContext.tsx';
 /** The title of a panel as the button of a menu. */
 export function TitleMenu({ title, children }: { title: ReactNode; children: ReactNode }) {
   return (
-    <DropdownMenu>
-      <DropdownMenuTrigger>
+    <PopupMenu
+      trigger={
         <button
           type="button"
           className="hover:bg-fill-2 data-[popup-open]:bg-fill-2 -ml-2 flex h-7 min-w-0 items-center gap-1 rounded-sm px-2"
@@ -16,9 +16,11 @@ export function TitleMenu({ title, children }: { title: ReactNode; children: Rea
           {title}
           <ChevronDown className="text-faint size-3.5 shrink-0" />
         </button>
-      </DropdownMenuTrigger>
-      <StyledDropdownMenuContent isSheetWhenNarrow>{children}</StyledDropdownMenuContent>
-    </DropdownMenu>
+      }
+      isSheetWhenNarrow
+    >
+      {children}
+    </PopupMenu>
   );
 }
 

@@ -1,13 +1,11 @@
 import { Combobox } from '@base-ui/react/combobox';
 import {
   cn,
-  DropdownMenu,
   DropdownMenuRadioGroup,
-  DropdownMenuTrigger,
   FLOATING_SURFACE,
   menuItemClass,
   POPUP_LAYER,
-  StyledDropdownMenuContent,
+  PopupMenu,
   StyledDropdownMenuRadioItem,
   type TriggerElement,
 } from '@velto/ui';
@@ -54,18 +52,21 @@ export function matchesOption({ label, value, description = '' }: SettingsMenuSe
 function ShortMenu<Value extends string>(props: MenuProps<Value>) {
   const { value, onValueChange, options, menuWidth = 280, onHover, trigger } = props;
   return (
-    <DropdownMenu onOpenChange={(isOpen) => !isOpen && onHover?.(null)}>
-      <DropdownMenuTrigger>{trigger}</DropdownMenuTrigger>
-      <StyledDropdownMenuContent align="end" style={{ width: menuWidth }} onMouseLeave={() => onHover?.(null)}>
-        <DropdownMenuRadioGroup value={value} onValueChange={(next) => onValueChange(next as Value)}>
-          {options.map(({ label, ...option }) => (
-            <StyledDropdownMenuRadioItem key={option.value} {...option} onFocus={() => onHover?.(option.value)}>
-              {label}
-            </StyledDropdownMenuRadioItem>
-          ))}
-        </DropdownMenuRadioGroup>
-      </StyledDropdownMenuContent>
-    </DropdownMenu>
+    <PopupMenu
+      onOpenChange={(isOpen) => !isOpen && onHover?.(null)}
+      trigger={trigger}
+      align="end"
+      style={{ width: menuWidth }}
+      onMouseLeave={() => onHover?.(null)}
+    >
+      <DropdownMenuRadioGroup value={value} onValueChange={(next) => onValueChange(next as Value)}>
+        {options.map(({ label, ...option }) => (
+          <StyledDropdownMenuRadioItem key={option.value} {...option} onFocus={() => onHover?.(option.value)}>
+            {label}
+          </StyledDropdownMenuRadioItem>
+        ))}
+      </DropdownMenuRadioGroup>
+    </PopupMenu>
   );
 }
 

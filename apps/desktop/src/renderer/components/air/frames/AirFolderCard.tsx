@@ -1,13 +1,5 @@
 import type { AirFolder } from '@velto/shared/air/spec';
-import {
-  cn,
-  DropdownMenu,
-  DropdownMenuLabel,
-  DropdownMenuTrigger,
-  IconButton,
-  StyledDropdownMenuContent,
-  StyledDropdownMenuItem as Item,
-} from '@velto/ui';
+import { cn, DropdownMenuLabel, IconButton, PopupMenu, StyledDropdownMenuItem as Item } from '@velto/ui';
 import { Folder, FolderOpen, Pencil, Trash2 } from 'lucide-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
@@ -30,23 +22,22 @@ export function FolderRemoval({ folder }: { folder: AirFolder }) {
       air.removeFolder(folder.id);
     });
   return (
-    <DropdownMenu>
-      <DropdownMenuTrigger>
+    <PopupMenu
+      trigger={
         <IconButton label={t('air.folders.remove')} tooltip={false}>
           <Trash2 />
         </IconButton>
-      </DropdownMenuTrigger>
-      <StyledDropdownMenuContent>
-        {!isEmpty && <DropdownMenuLabel>{t('air.folders.removeWhere')}</DropdownMenuLabel>}
-        <Item onClick={() => remove()}>{t(isEmpty ? 'air.folders.confirmRemove' : 'air.folders.none')}</Item>
-        {others.map(({ id, name }) => (
-          <Item key={id} onClick={() => remove(id)}>
-            {name.trim() || t('air.folders.untitled')}
-          </Item>
-        ))}
-        <Item>{t('common.cancel')}</Item>
-      </StyledDropdownMenuContent>
-    </DropdownMenu>
+      }
+    >
+      {!isEmpty && <DropdownMenuLabel>{t('air.folders.removeWhere')}</DropdownMenuLabel>}
+      <Item onClick={() => remove()}>{t(isEmpty ? 'air.folders.confirmRemove' : 'air.folders.none')}</Item>
+      {others.map(({ id, name }) => (
+        <Item key={id} onClick={() => remove(id)}>
+          {name.trim() || t('air.folders.untitled')}
+        </Item>
+      ))}
+      <Item>{t('common.cancel')}</Item>
+    </PopupMenu>
   );
 }
 

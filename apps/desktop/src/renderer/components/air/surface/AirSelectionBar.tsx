@@ -1,12 +1,4 @@
-import {
-  cn,
-  DropdownMenu,
-  DropdownMenuTrigger,
-  Hint,
-  IconButton,
-  StyledDropdownMenuContent,
-  StyledDropdownMenuItem as Item,
-} from '@velto/ui';
+import { cn, Hint, IconButton, PopupMenu, StyledDropdownMenuItem as Item } from '@velto/ui';
 import { useSetAtom } from 'jotai';
 import {
   BookOpenText,
@@ -64,10 +56,9 @@ function Action({ Icon, label, onClick, menu, destructive, disabledReason }: Act
     <Hint label={disabledReason || label}>
       <span className={cn('flex', disabledReason && 'cursor-not-allowed')}>
         {menu ? (
-          <DropdownMenu>
-            <DropdownMenuTrigger>{button}</DropdownMenuTrigger>
-            <StyledDropdownMenuContent side="top">{menu}</StyledDropdownMenuContent>
-          </DropdownMenu>
+          <PopupMenu trigger={button} side="top">
+            {menu}
+          </PopupMenu>
         ) : (
           button
         )}

@@ -1,12 +1,4 @@
-import {
-  cn,
-  DropdownMenu,
-  DropdownMenuLabel,
-  DropdownMenuRadioGroup,
-  DropdownMenuTrigger,
-  StyledDropdownMenuContent,
-  StyledDropdownMenuRadioItem,
-} from '@velto/ui';
+import { cn, DropdownMenuLabel, DropdownMenuRadioGroup, PopupMenu, StyledDropdownMenuRadioItem } from '@velto/ui';
 import { useTranslation } from 'react-i18next';
 import {
   EXPERIENCE_LEVELS,
@@ -39,8 +31,8 @@ export function ExperienceLevelSwitcher({ level, onChange, isCollapsed }: Experi
   const { t } = useTranslation();
   const name = t(levelNameKey(level));
   return (
-    <DropdownMenu>
-      <DropdownMenuTrigger>
+    <PopupMenu
+      trigger={
         <button
           type="button"
           title={`${t('level.title')} — ${name}`}
@@ -50,22 +42,23 @@ export function ExperienceLevelSwitcher({ level, onChange, isCollapsed }: Experi
           <LevelMeter level={level} />
           {!isCollapsed && <span className="truncate">{name}</span>}
         </button>
-      </DropdownMenuTrigger>
-      <StyledDropdownMenuContent side="top" minWidth="min-w-68">
-        <DropdownMenuRadioGroup value={level} onValueChange={(next) => onChange(next as ExperienceLevel)}>
-          <DropdownMenuLabel>{t('level.title')}</DropdownMenuLabel>
-          {EXPERIENCE_LEVELS.map((step) => (
-            <StyledDropdownMenuRadioItem
-              key={step}
-              value={step}
-              icon={<LevelMeter level={step} />}
-              description={t(levelAddsKey(step))}
-            >
-              {t(levelNameKey(step))}
-            </StyledDropdownMenuRadioItem>
-          ))}
-        </DropdownMenuRadioGroup>
-      </StyledDropdownMenuContent>
-    </DropdownMenu>
+      }
+      side="top"
+      minWidth="min-w-68"
+    >
+      <DropdownMenuRadioGroup value={level} onValueChange={(next) => onChange(next as ExperienceLevel)}>
+        <DropdownMenuLabel>{t('level.title')}</DropdownMenuLabel>
+        {EXPERIENCE_LEVELS.map((step) => (
+          <StyledDropdownMenuRadioItem
+            key={step}
+            value={step}
+            icon={<LevelMeter level={step} />}
+            description={t(levelAddsKey(step))}
+          >
+            {t(levelNameKey(step))}
+          </StyledDropdownMenuRadioItem>
+        ))}
+      </DropdownMenuRadioGroup>
+    </PopupMenu>
   );
 }

@@ -1,12 +1,10 @@
 import type { PresetTheme } from '@velto/shared/config/themes/theme';
 import {
   DropdownMenuRadioGroup,
-  DropdownMenuSub,
+  PopupSubmenu,
   StyledDropdownMenuCheckboxItem,
   StyledDropdownMenuRadioItem,
   StyledDropdownMenuSeparator,
-  StyledDropdownMenuSubContent,
-  StyledDropdownMenuSubTrigger,
 } from '@velto/ui';
 import { Palette, SunMoon } from 'lucide-react';
 import { useEffect, useState } from 'react';
@@ -57,30 +55,23 @@ export function AppearanceMenu() {
   const { t } = useTranslation();
   const { mode, setMode, setPreviewColorTheme } = useTheme();
   return (
-    <DropdownMenuSub>
-      <StyledDropdownMenuSubTrigger>
-        <SunMoon />
-        {t('menu.appearance')}
-      </StyledDropdownMenuSubTrigger>
-      <StyledDropdownMenuSubContent>
-        <DropdownMenuRadioGroup value={mode} onValueChange={(value) => setMode(value as ThemeMode)}>
-          {MODES.map((option) => (
-            <StyledDropdownMenuRadioItem key={option} value={option}>
-              {t(`appearance.${option}`)}
-            </StyledDropdownMenuRadioItem>
-          ))}
-        </DropdownMenuRadioGroup>
-        <StyledDropdownMenuSeparator />
-        <DropdownMenuSub onOpenChange={(isOpen) => !isOpen && setPreviewColorTheme(null)}>
-          <StyledDropdownMenuSubTrigger>
-            <Palette />
-            {t('appearance.theme')}
-          </StyledDropdownMenuSubTrigger>
-          <StyledDropdownMenuSubContent minWidth="min-w-52">
-            <ThemeItems />
-          </StyledDropdownMenuSubContent>
-        </DropdownMenuSub>
-      </StyledDropdownMenuSubContent>
-    </DropdownMenuSub>
+    <PopupSubmenu icon={<SunMoon />} label={t('menu.appearance')}>
+      <DropdownMenuRadioGroup value={mode} onValueChange={(value) => setMode(value as ThemeMode)}>
+        {MODES.map((option) => (
+          <StyledDropdownMenuRadioItem key={option} value={option}>
+            {t(`appearance.${option}`)}
+          </StyledDropdownMenuRadioItem>
+        ))}
+      </DropdownMenuRadioGroup>
+      <StyledDropdownMenuSeparator />
+      <PopupSubmenu
+        icon={<Palette />}
+        label={t('appearance.theme')}
+        onOpenChange={(isOpen) => !isOpen && setPreviewColorTheme(null)}
+        minWidth="min-w-52"
+      >
+        <ThemeItems />
+      </PopupSubmenu>
+    </PopupSubmenu>
   );
 }

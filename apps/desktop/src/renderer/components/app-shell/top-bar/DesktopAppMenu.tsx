@@ -1,17 +1,13 @@
 import { LANGUAGES, SUPPORTED_LANGUAGE_CODES } from '@velto/shared/i18n/languages';
 import {
-  DropdownMenu,
   DropdownMenuRadioGroup,
   DropdownMenuShortcut,
-  DropdownMenuSub,
-  DropdownMenuTrigger,
   IconButton,
-  StyledDropdownMenuContent,
+  PopupMenu,
+  PopupSubmenu,
   StyledDropdownMenuItem,
   StyledDropdownMenuRadioItem,
   StyledDropdownMenuSeparator,
-  StyledDropdownMenuSubContent,
-  StyledDropdownMenuSubTrigger,
   VeltoMark,
 } from '@velto/ui';
 import { giveBackFocus, takeFocus } from '@velto/ui/focus';
@@ -68,41 +64,26 @@ function SchemaItem({ item, runRole = run }: CommandProps & { item: MenuItem }) 
 function SectionMenu({ section, ...props }: CommandProps & { section: MenuSection }) {
   const { t } = useTranslation();
   return (
-    <DropdownMenuSub>
-      <StyledDropdownMenuSubTrigger>
-        <MenuIcon name={section.icon} />
-        {t(section.labelKey)}
-      </StyledDropdownMenuSubTrigger>
-      <StyledDropdownMenuSubContent minWidth="min-w-52">
-        {section.items.map((item, index) => (
-          <SchemaItem key={index} item={item} {...props} />
-        ))}
-      </StyledDropdownMenuSubContent>
-    </DropdownMenuSub>
+    <PopupSubmenu icon={<MenuIcon name={section.icon} />} label={t(section.labelKey)} minWidth="min-w-52">
+      {section.items.map((item, index) => (
+        <SchemaItem key={index} item={item} {...props} />
+      ))}
+    </PopupSubmenu>
   );
 }
 
 function LanguageMenu() {
   const { t, i18n } = useTranslation();
   return (
-    <DropdownMenuSub>
-      <StyledDropdownMenuSubTrigger>
-        <Languages />
-        {t('menu.language')}
-      </StyledDropdownMenuSubTrigger>
-      <StyledDropdownMenuSubContent>
-        <DropdownMenuRadioGroup
-          value={i18n.language}
-          onValueChange={(code) => run(() => chooseLanguage(code as string))}
-        >
-          {SUPPORTED_LANGUAGE_CODES.map((code) => (
-            <StyledDropdownMenuRadioItem key={code} value={code}>
-              <span lang={code}>{LANGUAGES[code].nativeName}</span>
-            </StyledDropdownMenuRadioItem>
-          ))}
-        </DropdownMenuRadioGroup>
-      </StyledDropdownMenuSubContent>
-    </DropdownMenuSub>
+    <PopupSubmenu icon={<Languages />} label={t('menu.language')}>
+      <DropdownMenuRadioGroup value={i18n.language} onValueChange={(code) => run(() => chooseLanguage(code as string))}>
+        {SUPPORTED_LANGUAGE_CODES.map((code) => (
+          <StyledDropdownMenuRadioItem key={code} value={code}>
+            <span lang={code}>{LANGUAGES[code].nativeName}</span>
+          </StyledDropdownMenuRadioItem>
+        ))}
+      </DropdownMenuRadioGroup>
+    </PopupSubmenu>
   );
 }
 
@@ -157,24 +138,18 @@ function HelpMenu() {
   const { t } = useTranslation();
   const registry = useActionRegistry();
   return (
-    <DropdownMenuSub>
-      <StyledDropdownMenuSubTrigger>
-        <CircleHelp />
-        {t('menu.help')}
-      </StyledDropdownMenuSubTrigger>
-      <StyledDropdownMenuSubContent minWidth="min-w-52">
-        {HELP_LINKS.map((link) => (
-          <SchemaItem key={link.id} item={link} />
-        ))}
-        <StyledDropdownMenuItem onClick={() => registry.execute('app.keyboardShortcuts')}>
-          <Keyboard />
-          {t('menu.keyboardShortcuts')}
-          <DropdownMenuShortcut>{registry.getHotkeyDisplay('app.keyboardShortcuts')}</DropdownMenuShortcut>
-        </StyledDropdownMenuItem>
-        <StyledDropdownMenuSeparator />
-        <AboutItems />
-      </StyledDropdownMenuSubContent>
-    </DropdownMenuSub>
+    <PopupSubmenu icon={<CircleHelp />} label={t('menu.help')} minWidth="min-w-52">
+      {HELP_LINKS.map((link) => (
+        <SchemaItem key={link.id} item={link} />
+      ))}
+      <StyledDropdownMenuItem onClick={() => registry.execute('app.keyboardShortcuts')}>
+        <Keyboard />
+        {t('menu.keyboardShortcuts')}
+        <DropdownMenuShortcut>{registry.getHotkeyDisplay('app.keyboardShortcuts')}</DropdownMenuShortcut>
+      </StyledDropdownMenuItem>
+      <StyledDropdownMenuSeparator />
+      <AboutItems />
+    </PopupSubmenu>
   );
 }
 
@@ -202,8 +177,8 @@ export function DesktopAppMenu() {
   const quitKeys = useHotkeyLabel('app.quit');
   const { noteField, choose, runChosen } = useFieldCommands();
   return (
-    <DropdownMenu>
-      <DropdownMenuTrigger>
+    <PopupMenu
+      trigger={
         <IconButton
           label={t('menu.title')}
           tooltip={false}
@@ -213,24 +188,25 @@ export function DesktopAppMenu() {
         >
           <VeltoMark />
         </IconButton>
-      </DropdownMenuTrigger>
-      <StyledDropdownMenuContent minWidth="min-w-56" finalFocus={runChosen}>
-        <FileItems />
-        <StyledDropdownMenuSeparator />
-        {MENU_SECTIONS.map((section) => (
-          <SectionMenu key={section.id} section={section} runRole={choose} />
-        ))}
-        <StyledDropdownMenuSeparator />
-        <QuickSettings />
-        <HelpMenu />
-        {isDebugMode && <SectionMenu section={DEBUG_MENU} />}
-        <StyledDropdownMenuSeparator />
-        <StyledDropdownMenuItem onClick={() => run(() => desktopApi().menuQuit())}>
-          <LogOut />
-          {t('menu.quitVeltoAgents')}
-          <DropdownMenuShortcut>{quitKeys}</DropdownMenuShortcut>
-        </StyledDropdownMenuItem>
-      </StyledDropdownMenuContent>
-    </DropdownMenu>
+      }
+      minWidth="min-w-56"
+      finalFocus={runChosen}
+    >
+      <FileItems />
+      <StyledDropdownMenuSeparator />
+      {MENU_SECTIONS.map((section) => (
+        <SectionMenu key={section.id} section={section} runRole={choose} />
+      ))}
+      <StyledDropdownMenuSeparator />
+      <QuickSettings />
+      <HelpMenu />
+      {isDebugMode && <SectionMenu section={DEBUG_MENU} />}
+      <StyledDropdownMenuSeparator />
+      <StyledDropdownMenuItem onClick={() => run(() => desktopApi().menuQuit())}>
+        <LogOut />
+        {t('menu.quitVeltoAgents')}
+        <DropdownMenuShortcut>{quitKeys}</DropdownMenuShortcut>
+      </StyledDropdownMenuItem>
+    </PopupMenu>
   );
 }

@@ -1,11 +1,4 @@
-import {
-  DropdownMenu,
-  DropdownMenuShortcut,
-  DropdownMenuTrigger,
-  IconButton,
-  StyledDropdownMenuContent,
-  StyledDropdownMenuItem,
-} from '@velto/ui';
+import { DropdownMenuShortcut, IconButton, PopupMenu, StyledDropdownMenuItem } from '@velto/ui';
 import { atom, useAtomValue, useSetAtom } from 'jotai';
 import { AppWindow, CircleHelp, CloudUpload, Files, Globe, Heart, Images, Keyboard, Plus } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
@@ -37,26 +30,27 @@ function HelpMenu() {
   const registry = useActionRegistry();
   const { onOpenUrl } = useAppShellContext();
   return (
-    <DropdownMenu>
-      <DropdownMenuTrigger>
+    <PopupMenu
+      trigger={
         <IconButton label={t('menu.help')} tooltip={false}>
           <CircleHelp />
         </IconButton>
-      </DropdownMenuTrigger>
-      <StyledDropdownMenuContent align="end" minWidth="min-w-56">
-        <StyledDropdownMenuItem onClick={() => registry.execute('app.keyboardShortcuts')}>
-          <Keyboard />
-          {t('menu.keyboardShortcuts')}
-          <DropdownMenuShortcut>{registry.getHotkeyDisplay('app.keyboardShortcuts')}</DropdownMenuShortcut>
+      }
+      align="end"
+      minWidth="min-w-56"
+    >
+      <StyledDropdownMenuItem onClick={() => registry.execute('app.keyboardShortcuts')}>
+        <Keyboard />
+        {t('menu.keyboardShortcuts')}
+        <DropdownMenuShortcut>{registry.getHotkeyDisplay('app.keyboardShortcuts')}</DropdownMenuShortcut>
+      </StyledDropdownMenuItem>
+      {OUTWARD_LINKS.map(({ Icon, labelKey, url }) => (
+        <StyledDropdownMenuItem key={labelKey} onClick={() => onOpenUrl(url)}>
+          <Icon />
+          {t(labelKey)}
         </StyledDropdownMenuItem>
-        {OUTWARD_LINKS.map(({ Icon, labelKey, url }) => (
-          <StyledDropdownMenuItem key={labelKey} onClick={() => onOpenUrl(url)}>
-            <Icon />
-            {t(labelKey)}
-          </StyledDropdownMenuItem>
-        ))}
-      </StyledDropdownMenuContent>
-    </DropdownMenu>
+      ))}
+    </PopupMenu>
   );
 }
 

@@ -1,14 +1,4 @@
-import {
-  cn,
-  Drawer,
-  DrawerContent,
-  DrawerHeader,
-  DrawerTitle,
-  DrawerTrigger,
-  DropdownMenu,
-  DropdownMenuTrigger,
-  StyledDropdownMenuContent,
-} from '@velto/ui';
+import { cn, Drawer, DrawerContent, DrawerHeader, DrawerTitle, DrawerTrigger, PopupMenu } from '@velto/ui';
 import { ChevronsUpDown } from 'lucide-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
@@ -66,11 +56,8 @@ export function WorkspaceSwitcher({ variant }: { variant: 'sidebar' | 'rail' | '
     );
   }
   return (
-    <DropdownMenu open={isOpen} onOpenChange={setOpen}>
-      <DropdownMenuTrigger>{trigger}</DropdownMenuTrigger>
-      <StyledDropdownMenuContent minWidth="min-w-64">
-        <WorkspaceMenuItems facts={facts} onDone={close} />
-      </StyledDropdownMenuContent>
-    </DropdownMenu>
+    <PopupMenu open={isOpen} onOpenChange={setOpen} trigger={trigger} minWidth="min-w-64">
+      <WorkspaceMenuItems facts={facts} onDone={close} />
+    </PopupMenu>
   );
 }

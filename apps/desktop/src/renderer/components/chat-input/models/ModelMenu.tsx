@@ -1,12 +1,10 @@
 import { THINKING_LEVELS, type ThinkingLevel } from '@velto/shared/config/models/thinking';
 import {
-  DropdownMenu,
   DropdownMenuGroup,
   DropdownMenuLabel,
   DropdownMenuRadioGroup,
   DropdownMenuSub,
-  DropdownMenuTrigger,
-  StyledDropdownMenuContent,
+  PopupMenu,
   StyledDropdownMenuRadioItem,
   StyledDropdownMenuSeparator,
   StyledDropdownMenuSubContent,
@@ -103,27 +101,26 @@ export function ModelMenu({ onClosed, ...props }: ModelProps & { onClosed?: () =
   const [open, setOpen] = useState(false);
   const picker = useModelPicker(props);
   return (
-    <DropdownMenu open={open} onOpenChange={setOpen} onOpenChangeComplete={(isOpen) => !isOpen && onClosed?.()}>
-      <DropdownMenuTrigger>
-        <ModelTrigger picker={picker} />
-      </DropdownMenuTrigger>
-      <StyledDropdownMenuContent
-        side="top"
-        align="end"
-        sideOffset={8}
-        minWidth="min-w-64"
-        {...(onClosed && { finalFocus: false })}
-      >
-        {picker.mode === 'unavailable' ? (
-          <ConnectionUnavailable onLeave={() => setOpen(false)} />
-        ) : (
-          <>
-            {picker.mode === 'switcher' ? <ConnectionSwitcher picker={picker} /> : <ModelRows rows={picker.rows} />}
-            {props.onThinkingLevelChange && <StyledDropdownMenuSeparator />}
-            {props.onThinkingLevelChange && <ThinkingMenu {...props} disabled={!picker.canThink} />}
-          </>
-        )}
-      </StyledDropdownMenuContent>
-    </DropdownMenu>
+    <PopupMenu
+      open={open}
+      onOpenChange={setOpen}
+      onOpenChangeComplete={(isOpen) => !isOpen && onClosed?.()}
+      trigger={<ModelTrigger picker={picker} />}
+      side="top"
+      align="end"
+      sideOffset={8}
+      minWidth="min-w-64"
+      {...(onClosed && { finalFocus: false })}
+    >
+      {picker.mode === 'unavailable' ? (
+        <ConnectionUnavailable onLeave={() => setOpen(false)} />
+      ) : (
+        <>
+          {picker.mode === 'switcher' ? <ConnectionSwitcher picker={picker} /> : <ModelRows rows={picker.rows} />}
+          {props.onThinkingLevelChange && <StyledDropdownMenuSeparator />}
+          {props.onThinkingLevelChange && <ThinkingMenu {...props} disabled={!picker.canThink} />}
+        </>
+      )}
+    </PopupMenu>
   );
 }

@@ -1,4 +1,4 @@
-import { DropdownMenu, DropdownMenuTrigger, IconButton, StyledDropdownMenuContent } from '@velto/ui';
+import { IconButton, PopupMenu } from '@velto/ui';
 import { Files, Images, Paperclip, Upload } from 'lucide-react';
 import { useAtomValue, useSetAtom } from 'jotai';
 import { useRef } from 'react';
@@ -33,14 +33,17 @@ export function AttachControl({ disabled, onFiles, onPaths, onClosed }: AttachCo
   return (
     <>
       {hasBrowsers ? (
-        <DropdownMenu onOpenChangeComplete={(isOpen) => !isOpen && onClosed()}>
-          <DropdownMenuTrigger>{button}</DropdownMenuTrigger>
-          <StyledDropdownMenuContent side="top" sideOffset={8} finalFocus={false}>
-            <MenuEntry icon={Upload} label={t('composer.fromComputer')} onClick={openDialog} />
-            <MenuEntry icon={Files} label={t('composer.fromFiles')} onClick={() => browse('files')} />
-            <MenuEntry icon={Images} label={t('composer.fromMedia')} onClick={() => browse('media')} />
-          </StyledDropdownMenuContent>
-        </DropdownMenu>
+        <PopupMenu
+          onOpenChangeComplete={(isOpen) => !isOpen && onClosed()}
+          trigger={button}
+          side="top"
+          sideOffset={8}
+          finalFocus={false}
+        >
+          <MenuEntry icon={Upload} label={t('composer.fromComputer')} onClick={openDialog} />
+          <MenuEntry icon={Files} label={t('composer.fromFiles')} onClick={() => browse('files')} />
+          <MenuEntry icon={Images} label={t('composer.fromMedia')} onClick={() => browse('media')} />
+        </PopupMenu>
       ) : (
         button
       )}

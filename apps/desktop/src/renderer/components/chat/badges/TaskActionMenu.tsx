@@ -1,14 +1,5 @@
 import { describeFailure } from '@velto/shared/i18n/engine-text';
-import {
-  cn,
-  DropdownMenu,
-  DropdownMenuTrigger,
-  escapeToLine,
-  Spinner,
-  StyledDropdownMenuContent,
-  StyledDropdownMenuItem,
-  StyledDropdownMenuSeparator,
-} from '@velto/ui';
+import { cn, escapeToLine, PopupMenu, Spinner, StyledDropdownMenuItem, StyledDropdownMenuSeparator } from '@velto/ui';
 import { ChevronDown, CircleCheck, CircleX, ScrollText, Square, TriangleAlert } from 'lucide-react';
 import { useRef } from 'react';
 import { useTranslation } from 'react-i18next';
@@ -72,8 +63,8 @@ export function TaskActionMenu({ task, onKillTask, onShowTerminalOverlay }: Task
     }
   };
   return (
-    <DropdownMenu>
-      <DropdownMenuTrigger>
+    <PopupMenu
+      trigger={
         <button
           type="button"
           title={t(task.status === 'orphaned' ? 'chat.taskOrphanedHint' : 'chat.clickForTaskActions')}
@@ -93,22 +84,22 @@ export function TaskActionMenu({ task, onKillTask, onShowTerminalOverlay }: Task
           <span className="text-faint tabular">{ending ? t(ending.key) : <Elapsed task={task} />}</span>
           <ChevronDown className="text-ghost" />
         </button>
-      </DropdownMenuTrigger>
-      <StyledDropdownMenuContent align="start">
-        <StyledDropdownMenuItem onClick={() => void viewOutput()}>
-          <ScrollText />
-          {t('chat.viewOutput')}
-        </StyledDropdownMenuItem>
-        {!ending && (
-          <>
-            <StyledDropdownMenuSeparator />
-            <StyledDropdownMenuItem variant="destructive" onClick={() => onKillTask(task.id)}>
-              <Square />
-              {t('chat.stopTask')}
-            </StyledDropdownMenuItem>
-          </>
-        )}
-      </StyledDropdownMenuContent>
-    </DropdownMenu>
+      }
+      align="start"
+    >
+      <StyledDropdownMenuItem onClick={() => void viewOutput()}>
+        <ScrollText />
+        {t('chat.viewOutput')}
+      </StyledDropdownMenuItem>
+      {!ending && (
+        <>
+          <StyledDropdownMenuSeparator />
+          <StyledDropdownMenuItem variant="destructive" onClick={() => onKillTask(task.id)}>
+            <Square />
+            {t('chat.stopTask')}
+          </StyledDropdownMenuItem>
+        </>
+      )}
+    </PopupMenu>
   );
 }

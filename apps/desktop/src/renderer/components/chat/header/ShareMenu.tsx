@@ -1,11 +1,4 @@
-import {
-  DropdownMenu,
-  DropdownMenuTrigger,
-  IconButton,
-  StyledDropdownMenuContent,
-  StyledDropdownMenuItem,
-  StyledDropdownMenuSeparator,
-} from '@velto/ui';
+import { IconButton, PopupMenu, StyledDropdownMenuItem, StyledDropdownMenuSeparator } from '@velto/ui';
 import { Cloud, CloudOff, CloudUpload, Copy, Globe, ListChecks, RefreshCw, Share } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
 import { copyShareLink, openShareLink, revokeShare, shareChat, updateShare } from '../sharing/share.ts';
@@ -28,29 +21,29 @@ export function ShareMenu({ sessionId, sharedUrl, onSelectMessages }: ShareMenuP
       ]
     : [{ Icon: CloudUpload, label: t('chat.shareOnline'), run: () => shareChat(sessionId) }, select];
   return (
-    <DropdownMenu>
-      <DropdownMenuTrigger>
+    <PopupMenu
+      trigger={
         <IconButton label={t(sharedUrl ? 'chat.sharedOptions' : 'chat.shareSession')}>
           {sharedUrl ? <Cloud className="text-accent fill-current" /> : <Share />}
         </IconButton>
-      </DropdownMenuTrigger>
-      <StyledDropdownMenuContent align="end">
-        {items.map(({ Icon, label, run }) => (
-          <StyledDropdownMenuItem key={label} onClick={() => void run()}>
-            <Icon />
-            {label}
+      }
+      align="end"
+    >
+      {items.map(({ Icon, label, run }) => (
+        <StyledDropdownMenuItem key={label} onClick={() => void run()}>
+          <Icon />
+          {label}
+        </StyledDropdownMenuItem>
+      ))}
+      {sharedUrl && (
+        <>
+          <StyledDropdownMenuSeparator />
+          <StyledDropdownMenuItem variant="destructive" onClick={() => void revokeShare(sessionId)}>
+            <CloudOff />
+            {t('sessionMenu.stopSharing')}
           </StyledDropdownMenuItem>
-        ))}
-        {sharedUrl && (
-          <>
-            <StyledDropdownMenuSeparator />
-            <StyledDropdownMenuItem variant="destructive" onClick={() => void revokeShare(sessionId)}>
-              <CloudOff />
-              {t('sessionMenu.stopSharing')}
-            </StyledDropdownMenuItem>
-          </>
-        )}
-      </StyledDropdownMenuContent>
-    </DropdownMenu>
+        </>
+      )}
+    </PopupMenu>
   );
 }

@@ -1,5 +1,5 @@
 import type { WorkspaceFile } from '@velto/shared/protocol/sessions';
-import { DropdownMenu, DropdownMenuTrigger, StyledDropdownMenuContent } from '@velto/ui';
+import { PopupMenu } from '@velto/ui';
 import { Folder, FolderInput, FolderX, Group, ListFilter, type LucideIcon } from 'lucide-react';
 import type { ComponentProps } from 'react';
 import { useTranslation } from 'react-i18next';
@@ -44,17 +44,16 @@ function Menus({ browser }: { browser: FileBrowser }) {
   return (
     <>
       {selection.size > 0 && (
-        <DropdownMenu>
-          <DropdownMenuTrigger>
+        <PopupMenu
+          trigger={
             <ToolbarButton isActive icon={FolderInput} label={`${t('files.moveItemsTo')} (${selection.size})`} />
-          </DropdownMenuTrigger>
-          <StyledDropdownMenuContent>
-            <MenuEntry icon={FolderX} label={t('sessionMenu.noFolder')} onClick={() => move(null)} />
-            {store.folders.map(({ id, name }) => (
-              <MenuEntry key={id} icon={Folder} label={name} onClick={() => move(id)} />
-            ))}
-          </StyledDropdownMenuContent>
-        </DropdownMenu>
+          }
+        >
+          <MenuEntry icon={FolderX} label={t('sessionMenu.noFolder')} onClick={() => move(null)} />
+          {store.folders.map(({ id, name }) => (
+            <MenuEntry key={id} icon={Folder} label={name} onClick={() => move(id)} />
+          ))}
+        </PopupMenu>
       )}
       <OriginMenu files={browser.files} value={filter.origin} onChange={(origin) => browser.changeFilter({ origin })}>
         <ToolbarButton icon={ListFilter} label={t('files.filterByLabel')} isActive={filter.origin !== 'all'} />

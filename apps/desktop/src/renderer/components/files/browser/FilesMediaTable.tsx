@@ -1,13 +1,6 @@
 import { useDragDropMonitor } from '@dnd-kit/react';
 import type { WorkspaceFile } from '@velto/shared/protocol/sessions';
-import {
-  cn,
-  DropdownMenu,
-  DropdownMenuTrigger,
-  IconButton,
-  StyledDropdownMenuCheckboxItem,
-  StyledDropdownMenuContent,
-} from '@velto/ui';
+import { cn, IconButton, PopupMenu, StyledDropdownMenuCheckboxItem } from '@velto/ui';
 import { Columns3 } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
@@ -43,25 +36,25 @@ function ColumnsMenu({ browser: { layout, changeLayout } }: { browser: FileBrows
   const { t } = useTranslation();
   const { columnVisibility } = layout;
   return (
-    <DropdownMenu>
-      <DropdownMenuTrigger>
+    <PopupMenu
+      trigger={
         <IconButton label={t('files.columns')} className="ml-auto">
           <Columns3 />
         </IconButton>
-      </DropdownMenuTrigger>
-      <StyledDropdownMenuContent align="end">
-        {orderedColumns(layout.columnOrder, COLUMN_IDS).map((id) => (
-          <StyledDropdownMenuCheckboxItem
-            key={id}
-            disabled={id === 'name'}
-            checked={columnVisibility[id] !== false}
-            onCheckedChange={(isShown) => changeLayout({ columnVisibility: { ...columnVisibility, [id]: isShown } })}
-          >
-            {t(COLUMNS[id].titleKey)}
-          </StyledDropdownMenuCheckboxItem>
-        ))}
-      </StyledDropdownMenuContent>
-    </DropdownMenu>
+      }
+      align="end"
+    >
+      {orderedColumns(layout.columnOrder, COLUMN_IDS).map((id) => (
+        <StyledDropdownMenuCheckboxItem
+          key={id}
+          disabled={id === 'name'}
+          checked={columnVisibility[id] !== false}
+          onCheckedChange={(isShown) => changeLayout({ columnVisibility: { ...columnVisibility, [id]: isShown } })}
+        >
+          {t(COLUMNS[id].titleKey)}
+        </StyledDropdownMenuCheckboxItem>
+      ))}
+    </PopupMenu>
   );
 }
 

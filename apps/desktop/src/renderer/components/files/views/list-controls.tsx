@@ -1,11 +1,9 @@
 import type { WorkspaceFile } from '@velto/shared/protocol/sessions';
 import {
-  DropdownMenu,
-  DropdownMenuRadioGroup,
-  DropdownMenuTrigger,
-  StyledDropdownMenuContent,
-  StyledDropdownMenuRadioItem,
   type Align,
+  DropdownMenuRadioGroup,
+  PopupMenu,
+  StyledDropdownMenuRadioItem,
   type TriggerElement,
 } from '@velto/ui';
 import { Files, Images, SearchX } from 'lucide-react';
@@ -34,18 +32,15 @@ export function ChoiceMenu<Value extends string>({
   children,
 }: ChoiceProps<Value> & { labels: Record<Value, string> }) {
   return (
-    <DropdownMenu>
-      <DropdownMenuTrigger>{children}</DropdownMenuTrigger>
-      <StyledDropdownMenuContent align={align}>
-        <DropdownMenuRadioGroup value={value} onValueChange={(chosen: Value) => onChange(chosen)}>
-          {Object.entries<string>(labels).map(([choice, label]) => (
-            <StyledDropdownMenuRadioItem key={choice} value={choice}>
-              {label}
-            </StyledDropdownMenuRadioItem>
-          ))}
-        </DropdownMenuRadioGroup>
-      </StyledDropdownMenuContent>
-    </DropdownMenu>
+    <PopupMenu trigger={children} align={align}>
+      <DropdownMenuRadioGroup value={value} onValueChange={(chosen: Value) => onChange(chosen)}>
+        {Object.entries<string>(labels).map(([choice, label]) => (
+          <StyledDropdownMenuRadioItem key={choice} value={choice}>
+            {label}
+          </StyledDropdownMenuRadioItem>
+        ))}
+      </DropdownMenuRadioGroup>
+    </PopupMenu>
   );
 }
 

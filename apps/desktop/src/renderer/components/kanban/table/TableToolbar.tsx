@@ -1,9 +1,7 @@
 import {
-  DropdownMenu,
   DropdownMenuRadioGroup,
-  DropdownMenuTrigger,
+  PopupMenu,
   StyledDropdownMenuCheckboxItem,
-  StyledDropdownMenuContent,
   StyledDropdownMenuRadioItem,
 } from '@velto/ui';
 import { Columns3, Group, ListFilter } from 'lucide-react';
@@ -15,15 +13,17 @@ import { COLUMN_IDS, TASK_COLUMNS, type LayoutProps } from './table-model.ts';
 
 function ToolbarMenu({ icon, label, children }: { icon: ReactNode; label: string; children: ReactNode }) {
   return (
-    <DropdownMenu>
-      <DropdownMenuTrigger>
+    <PopupMenu
+      trigger={
         <Button variant="ghost" size="sm">
           {icon}
           <span className="@max-md:sr-only">{label}</span>
         </Button>
-      </DropdownMenuTrigger>
-      <StyledDropdownMenuContent align="end">{children}</StyledDropdownMenuContent>
-    </DropdownMenu>
+      }
+      align="end"
+    >
+      {children}
+    </PopupMenu>
   );
 }
 

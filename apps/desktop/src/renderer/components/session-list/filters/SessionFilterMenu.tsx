@@ -1,11 +1,9 @@
 import {
-  DropdownMenu,
   DropdownMenuLabel,
   DropdownMenuRadioGroup,
   DropdownMenuSub,
-  DropdownMenuTrigger,
   LongList,
-  StyledDropdownMenuContent,
+  PopupMenu,
   StyledDropdownMenuItem,
   StyledDropdownMenuRadioItem,
   StyledDropdownMenuSeparator,
@@ -140,31 +138,32 @@ export function SessionFilterMenu(props: FilterControlProps) {
     first?.set(first.mode ? undefined : addedMode(event));
   };
   return (
-    <DropdownMenu onOpenChange={(isOpen) => isOpen && setText('')}>
-      <DropdownMenuTrigger>
-        <FilterButton isFiltering={filtering.isFiltering} />
-      </DropdownMenuTrigger>
-      <StyledDropdownMenuContent align="end" className="w-64" onKeyDownCapture={typeIntoField}>
-        <input
-          ref={field}
-          value={text}
-          aria-label={t('sidebar.searchStatusesLabels')}
-          placeholder={t('sidebar.searchStatusesLabels')}
-          className="placeholder:text-faint h-7 w-full px-2 outline-none"
-          onChange={({ target }) => setText(target.value)}
-        />
-        <StyledDropdownMenuSeparator />
-        {text.trim() ? (
-          <LongList isGapless rowHeight={28}>
-            {results.map((choice) => (
-              <FilterMenuRow key={choice.key} choice={choice} showsPath />
-            ))}
-          </LongList>
-        ) : (
-          <AllFilters {...props} />
-        )}
-        {text.trim() && results.length === 0 && <p className="text-faint py-3 text-center">{t('common.noResults')}</p>}
-      </StyledDropdownMenuContent>
-    </DropdownMenu>
+    <PopupMenu
+      onOpenChange={(isOpen) => isOpen && setText('')}
+      trigger={<FilterButton isFiltering={filtering.isFiltering} />}
+      align="end"
+      className="w-64"
+      onKeyDownCapture={typeIntoField}
+    >
+      <input
+        ref={field}
+        value={text}
+        aria-label={t('sidebar.searchStatusesLabels')}
+        placeholder={t('sidebar.searchStatusesLabels')}
+        className="placeholder:text-faint h-7 w-full px-2 outline-none"
+        onChange={({ target }) => setText(target.value)}
+      />
+      <StyledDropdownMenuSeparator />
+      {text.trim() ? (
+        <LongList isGapless rowHeight={28}>
+          {results.map((choice) => (
+            <FilterMenuRow key={choice.key} choice={choice} showsPath />
+          ))}
+        </LongList>
+      ) : (
+        <AllFilters {...props} />
+      )}
+      {text.trim() && results.length === 0 && <p className="text-faint py-3 text-center">{t('common.noResults')}</p>}
+    </PopupMenu>
   );
 }

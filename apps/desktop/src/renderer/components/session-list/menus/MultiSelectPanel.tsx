@@ -1,4 +1,4 @@
-import { DropdownMenu, DropdownMenuTrigger, StyledDropdownMenuContent } from '@velto/ui';
+import { PopupMenu } from '@velto/ui';
 import { Archive, ArchiveRestore, CircleCheck, Send, Tag, X, type LucideIcon } from 'lucide-react';
 import type { ComponentProps, ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
@@ -31,14 +31,9 @@ function PanelButton({
 
 function PanelMenu({ icon, label, children }: { icon: LucideIcon; label: string; children: ReactNode }) {
   return (
-    <DropdownMenu>
-      <DropdownMenuTrigger>
-        <PanelButton icon={icon} label={label} />
-      </DropdownMenuTrigger>
-      <StyledDropdownMenuContent align="center" minWidth="min-w-[220px]">
-        {children}
-      </StyledDropdownMenuContent>
-    </DropdownMenu>
+    <PopupMenu trigger={<PanelButton icon={icon} label={label} />} align="center" minWidth="min-w-[220px]">
+      {children}
+    </PopupMenu>
   );
 }
 

@@ -1,10 +1,4 @@
-import {
-  DropdownMenu,
-  DropdownMenuTrigger,
-  IconButton,
-  StyledDropdownMenuContent,
-  StyledDropdownMenuItem,
-} from '@velto/ui';
+import { IconButton, PopupMenu, StyledDropdownMenuItem } from '@velto/ui';
 import { X } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
 import { dependencyCandidates, type GraphRow } from '../../../lib/step-graph.ts';
@@ -60,16 +54,16 @@ export function DependencyPicker(props: DependencyPickerProps) {
           )}
         </span>
       ))}
-      <DropdownMenu>
-        <DropdownMenuTrigger>
+      <PopupMenu
+        trigger={
           <SelectButton size="sm" className="min-w-36">
             {t(known.dependsOn.length > 0 ? texts.add : texts.none)}
           </SelectButton>
-        </DropdownMenuTrigger>
-        <StyledDropdownMenuContent align="start">
-          <Candidates {...props} known={known} />
-        </StyledDropdownMenuContent>
-      </DropdownMenu>
+        }
+        align="start"
+      >
+        <Candidates {...props} known={known} />
+      </PopupMenu>
     </>
   );
 }

@@ -1,11 +1,4 @@
-import {
-  DropdownMenu,
-  DropdownMenuLabel,
-  DropdownMenuTrigger,
-  StyledDropdownMenuContent,
-  StyledDropdownMenuItem,
-  StyledDropdownMenuSeparator,
-} from '@velto/ui';
+import { DropdownMenuLabel, PopupMenu, StyledDropdownMenuItem, StyledDropdownMenuSeparator } from '@velto/ui';
 import { Check } from 'lucide-react';
 import { Fragment } from 'react';
 import { resolveModelName, type ModelProviderGroup } from '../../../lib/providers/model-catalog.ts';
@@ -32,36 +25,38 @@ export function ModelSelect({ value, connectionSlug, onChange, groups, width = 1
   const pinned = serving.find((group) => connectionSlug && group.connectionSlug === connectionSlug);
   const marked = pinned ? [pinned] : serving;
   return (
-    <DropdownMenu>
-      <DropdownMenuTrigger>
+    <PopupMenu
+      trigger={
         <SelectButton size={size} style={{ width }}>
           {marked[0] && <GroupIcon group={marked[0]} />}
           <span className="truncate">{resolveModelName(marked, value)}</span>
         </SelectButton>
-      </DropdownMenuTrigger>
-      <StyledDropdownMenuContent align="end" minWidth="min-w-45" className="max-h-[min(320px,var(--available-height))]">
-        {groups.map((group, index) => (
-          <Fragment key={group.connectionSlug ?? index}>
-            {index > 0 && <StyledDropdownMenuSeparator />}
-            <DropdownMenuLabel>{group.label}</DropdownMenuLabel>
-            {group.models.map(({ id, name }) => {
-              const isChosen = id === value && marked.includes(group);
-              return (
-                <StyledDropdownMenuItem
-                  key={id}
-                  role="menuitemradio"
-                  aria-checked={isChosen}
-                  onClick={() => onChange(id, group.connectionSlug)}
-                >
-                  <GroupIcon group={group} />
-                  <span className="min-w-0 flex-1 truncate">{name}</span>
-                  {isChosen && <Check className="size-3.5 shrink-0" />}
-                </StyledDropdownMenuItem>
-              );
-            })}
-          </Fragment>
-        ))}
-      </StyledDropdownMenuContent>
-    </DropdownMenu>
+      }
+      align="end"
+      minWidth="min-w-45"
+      className="max-h-[min(320px,var(--available-height))]"
+    >
+      {groups.map((group, index) => (
+        <Fragment key={group.connectionSlug ?? index}>
+          {index > 0 && <StyledDropdownMenuSeparator />}
+          <DropdownMenuLabel>{group.label}</DropdownMenuLabel>
+          {group.models.map(({ id, name }) => {
+            const isChosen = id === value && marked.includes(group);
+            return (
+              <StyledDropdownMenuItem
+                key={id}
+                role="menuitemradio"
+                aria-checked={isChosen}
+                onClick={() => onChange(id, group.connectionSlug)}
+              >
+                <GroupIcon group={group} />
+                <span className="min-w-0 flex-1 truncate">{name}</span>
+                {isChosen && <Check className="size-3.5 shrink-0" />}
+              </StyledDropdownMenuItem>
+            );
+          })}
+        </Fragment>
+      ))}
+    </PopupMenu>
   );
 }

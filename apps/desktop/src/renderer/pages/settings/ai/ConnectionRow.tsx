@@ -6,18 +6,14 @@ import {
 import { describeFailure } from '@velto/shared/i18n/engine-text';
 import {
   cn,
-  DropdownMenu,
   DropdownMenuRadioGroup,
-  DropdownMenuSub,
-  DropdownMenuTrigger,
   Hint,
   IconButton,
-  StyledDropdownMenuContent,
+  PopupMenu,
+  PopupSubmenu,
   StyledDropdownMenuItem as Item,
   StyledDropdownMenuRadioItem,
   StyledDropdownMenuSeparator,
-  StyledDropdownMenuSubContent,
-  StyledDropdownMenuSubTrigger,
 } from '@velto/ui';
 import { Ellipsis, TriangleAlert } from 'lucide-react';
 import { useEffect, useState } from 'react';
@@ -81,43 +77,37 @@ function RowMenu({
   const { t } = useTranslation();
   const { name, isDefault, authType, providerType } = connection;
   return (
-    <DropdownMenu modal={false}>
-      <DropdownMenuTrigger>
+    <PopupMenu
+      modal={false}
+      trigger={
         <IconButton label={`${t('common.more')}: ${name}`} tooltip={false}>
           <Ellipsis />
         </IconButton>
-      </DropdownMenuTrigger>
-      <StyledDropdownMenuContent align="end">
-        <Item onClick={props.onRenameClick}>{t('common.rename')}</Item>
-        {!isDefault && <Item onClick={props.onSetDefault}>{t('settings.ai.setAsDefault')}</Item>}
-        {providerType !== 'cursor' && (
-          <Item onClick={props.onEdit}>{t(authType === 'oauth' ? 'onboarding.reauth.title' : 'common.edit')}</Item>
-        )}
-        <Item disabled={validation?.state === 'validating'} onClick={validate}>
-          {t('settings.ai.validateConnection')}
-        </Item>
-        <DropdownMenuSub>
-          <StyledDropdownMenuSubTrigger>{t('settings.ai.midStream.title')}</StyledDropdownMenuSubTrigger>
-          <StyledDropdownMenuSubContent>
-            <DropdownMenuRadioGroup
-              value={resolveMidStreamBehavior(connection)}
-              onValueChange={(behavior) => props.onSetMidStreamBehavior(behavior as MidStreamBehavior)}
-            >
-              <StyledDropdownMenuRadioItem value="steer">
-                {t('settings.ai.midStream.steer')}
-              </StyledDropdownMenuRadioItem>
-              <StyledDropdownMenuRadioItem value="queue">
-                {t('settings.ai.midStream.queue')}
-              </StyledDropdownMenuRadioItem>
-            </DropdownMenuRadioGroup>
-          </StyledDropdownMenuSubContent>
-        </DropdownMenuSub>
-        <StyledDropdownMenuSeparator />
-        <Item variant="destructive" disabled={props.isLastConnection} onClick={props.onDelete}>
-          {t('common.delete')}
-        </Item>
-      </StyledDropdownMenuContent>
-    </DropdownMenu>
+      }
+      align="end"
+    >
+      <Item onClick={props.onRenameClick}>{t('common.rename')}</Item>
+      {!isDefault && <Item onClick={props.onSetDefault}>{t('settings.ai.setAsDefault')}</Item>}
+      {providerType !== 'cursor' && (
+        <Item onClick={props.onEdit}>{t(authType === 'oauth' ? 'onboarding.reauth.title' : 'common.edit')}</Item>
+      )}
+      <Item disabled={validation?.state === 'validating'} onClick={validate}>
+        {t('settings.ai.validateConnection')}
+      </Item>
+      <PopupSubmenu label={t('settings.ai.midStream.title')}>
+        <DropdownMenuRadioGroup
+          value={resolveMidStreamBehavior(connection)}
+          onValueChange={(behavior) => props.onSetMidStreamBehavior(behavior as MidStreamBehavior)}
+        >
+          <StyledDropdownMenuRadioItem value="steer">{t('settings.ai.midStream.steer')}</StyledDropdownMenuRadioItem>
+          <StyledDropdownMenuRadioItem value="queue">{t('settings.ai.midStream.queue')}</StyledDropdownMenuRadioItem>
+        </DropdownMenuRadioGroup>
+      </PopupSubmenu>
+      <StyledDropdownMenuSeparator />
+      <Item variant="destructive" disabled={props.isLastConnection} onClick={props.onDelete}>
+        {t('common.delete')}
+      </Item>
+    </PopupMenu>
   );
 }
 

@@ -1,10 +1,4 @@
-import {
-  DropdownMenu,
-  DropdownMenuTrigger,
-  StyledDropdownMenuContent,
-  StyledDropdownMenuSeparator,
-  VeltoMark,
-} from '@velto/ui';
+import { PopupMenu, StyledDropdownMenuSeparator, VeltoMark } from '@velto/ui';
 import { useStore } from 'jotai';
 import { CloudUpload, Files, Gift, Images, Keyboard, Settings } from 'lucide-react';
 import type { ReactNode } from 'react';
@@ -37,32 +31,34 @@ export function AirAppPill({ children }: { children?: ReactNode }) {
   const { t } = useTranslation();
   const store = useStore();
   return (
-    <DropdownMenu>
-      <DropdownMenuTrigger>
+    <PopupMenu
+      trigger={
         <PillButton aria-label={t('menu.title')} className="shrink-0" icon={<VeltoMark className="size-4" />}>
           {!children && t('air.app.menu')}
         </PillButton>
-      </DropdownMenuTrigger>
-      <StyledDropdownMenuContent side={children ? 'bottom' : 'top'} sideOffset={10} minWidth="min-w-56">
-        {children}
-        <PageItems />
-        <StyledDropdownMenuSeparator />
-        <MenuEntry icon={Files} label={t('sidebar.files')} onClick={() => store.set(filesMediaOverlayAtom, 'files')} />
-        <MenuEntry icon={Images} label={t('sidebar.media')} onClick={() => store.set(filesMediaOverlayAtom, 'media')} />
-        <MenuEntry
-          icon={CloudUpload}
-          label={t('shareManager.title')}
-          onClick={() => store.set(shareManagerOpenAtom, true)}
-        />
-        <StyledDropdownMenuSeparator />
-        <MenuEntry icon={Gift} label={t('sidebar.whatsNew')} onClick={() => store.set(airSettingsAtom, 'whatsNew')} />
-        <MenuEntry
-          icon={Keyboard}
-          label={t('menu.keyboardShortcuts')}
-          onClick={() => store.set(shortcutsDialogOpenAtom, true)}
-        />
-        <MenuEntry icon={Settings} label={t('sidebar.settings')} onClick={() => store.set(airSettingsAtom, 'app')} />
-      </StyledDropdownMenuContent>
-    </DropdownMenu>
+      }
+      side={children ? 'bottom' : 'top'}
+      sideOffset={10}
+      minWidth="min-w-56"
+    >
+      {children}
+      <PageItems />
+      <StyledDropdownMenuSeparator />
+      <MenuEntry icon={Files} label={t('sidebar.files')} onClick={() => store.set(filesMediaOverlayAtom, 'files')} />
+      <MenuEntry icon={Images} label={t('sidebar.media')} onClick={() => store.set(filesMediaOverlayAtom, 'media')} />
+      <MenuEntry
+        icon={CloudUpload}
+        label={t('shareManager.title')}
+        onClick={() => store.set(shareManagerOpenAtom, true)}
+      />
+      <StyledDropdownMenuSeparator />
+      <MenuEntry icon={Gift} label={t('sidebar.whatsNew')} onClick={() => store.set(airSettingsAtom, 'whatsNew')} />
+      <MenuEntry
+        icon={Keyboard}
+        label={t('menu.keyboardShortcuts')}
+        onClick={() => store.set(shortcutsDialogOpenAtom, true)}
+      />
+      <MenuEntry icon={Settings} label={t('sidebar.settings')} onClick={() => store.set(airSettingsAtom, 'app')} />
+    </PopupMenu>
   );
 }

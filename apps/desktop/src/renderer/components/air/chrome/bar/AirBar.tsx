@@ -1,10 +1,4 @@
-import {
-  DropdownMenuSub,
-  IconButton,
-  StyledDropdownMenuSeparator,
-  StyledDropdownMenuSubContent,
-  StyledDropdownMenuSubTrigger,
-} from '@velto/ui';
+import { IconButton, PopupSubmenu, StyledDropdownMenuSeparator } from '@velto/ui';
 import { useAtom, useSetAtom } from 'jotai';
 import { Building2, GraduationCap, History, KeyRound, Plug, Settings, Sparkles, X } from 'lucide-react';
 import type { ReactNode } from 'react';
@@ -51,13 +45,9 @@ function PanelButtons() {
 
 function Submenu({ icon, label, children }: { icon: ReactNode; label: string; children: ReactNode }) {
   return (
-    <DropdownMenuSub>
-      <StyledDropdownMenuSubTrigger>
-        {icon}
-        {label}
-      </StyledDropdownMenuSubTrigger>
-      <StyledDropdownMenuSubContent minWidth="min-w-60">{children}</StyledDropdownMenuSubContent>
-    </DropdownMenuSub>
+    <PopupSubmenu icon={icon} label={label} minWidth="min-w-60">
+      {children}
+    </PopupSubmenu>
   );
 }
 

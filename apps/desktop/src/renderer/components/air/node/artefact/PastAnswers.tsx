@@ -1,12 +1,6 @@
 import type { AirBlock, AirBlockVersion } from '@velto/shared/air/spec';
 import { i18n } from '@velto/shared/i18n/instance';
-import {
-  DropdownMenu,
-  DropdownMenuTrigger,
-  IconButton,
-  StyledDropdownMenuContent,
-  StyledDropdownMenuItem,
-} from '@velto/ui';
+import { IconButton, PopupMenu, StyledDropdownMenuItem } from '@velto/ui';
 import { History } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
@@ -35,19 +29,20 @@ export function PastAnswers({ block: { id, ranAt } }: { block: AirBlock }) {
   }, [workspaceId, canvasId, id, ranAt]);
   if (versions.length === 0) return null;
   return (
-    <DropdownMenu>
-      <DropdownMenuTrigger>
+    <PopupMenu
+      trigger={
         <IconButton label={t('air.artefact.pastAnswers')}>
           <History />
         </IconButton>
-      </DropdownMenuTrigger>
-      <StyledDropdownMenuContent align="end" {...CONTROL_MARKS}>
-        {versions.map((version) => (
-          <StyledDropdownMenuItem key={version.completedAt} onClick={() => void restoreVersion(id, version)}>
-            {t('air.artefact.restore', { when: whenever(version.completedAt) })}
-          </StyledDropdownMenuItem>
-        ))}
-      </StyledDropdownMenuContent>
-    </DropdownMenu>
+      }
+      align="end"
+      {...CONTROL_MARKS}
+    >
+      {versions.map((version) => (
+        <StyledDropdownMenuItem key={version.completedAt} onClick={() => void restoreVersion(id, version)}>
+          {t('air.artefact.restore', { when: whenever(version.completedAt) })}
+        </StyledDropdownMenuItem>
+      ))}
+    </PopupMenu>
   );
 }
