@@ -2,19 +2,14 @@ import { ensureStoredConfig } from '@velto/shared/config/first-run';
 import { loadDefaultLlmConnection } from '@velto/shared/config/llm/llm-connection-store';
 import { removeConfigFile } from '@velto/shared/config/storage';
 import { getCredentialManager } from '@velto/shared/credentials/manager';
-import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
+import { channelsOf, RPC_CHANNELS } from '@velto/shared/protocol/channels';
 import { requestClientConfirmDialog } from '../transport/capabilities.ts';
 import type { RequestContext, RpcServer } from '../transport/types.ts';
 import type { HandlerDeps } from './deps.ts';
 
 const { auth: AUTH, credentials: CREDENTIALS } = RPC_CHANNELS;
 
-export const HANDLED_CHANNELS = [
-  AUTH.SHOW_LOGOUT_CONFIRMATION,
-  AUTH.SHOW_DELETE_SESSION_CONFIRMATION,
-  AUTH.LOGOUT,
-  CREDENTIALS.HEALTH_CHECK,
-] as const;
+export const HANDLED_CHANNELS = [...channelsOf(AUTH), ...channelsOf(CREDENTIALS)];
 
 export function registerAuthHandlers(server: RpcServer, { platform }: Pick<HandlerDeps, 'platform'>): void {
   /** Asks in the caller's window; closing the box counts as no. */

@@ -3,7 +3,7 @@ import { getWorkspaceByNameOrId } from '@velto/shared/config/workspaces';
 import * as store from '@velto/shared/folders/storage';
 import type { CreateFolderInput, EntityFolderKind } from '@velto/shared/folders/types';
 import { loadWorkspaceProjects, updateProject } from '@velto/shared/projects/storage';
-import { RPC_CHANNELS as C } from '@velto/shared/protocol/channels';
+import { channelsOf, RPC_CHANNELS as C } from '@velto/shared/protocol/channels';
 import { unbindFolderFromSessions } from '@velto/shared/sessions/storage';
 import type { Logger } from '../platform/types.ts';
 import { pushTyped } from '../transport/push-typed.ts';
@@ -13,21 +13,9 @@ import { getWorkspaceOrThrow } from '../domain/index.ts';
 
 const { folders, projectFolders, entityFolders } = C;
 
-export const HANDLED_CHANNELS = [
-  folders.GET,
-  folders.CREATE,
-  folders.UPDATE,
-  folders.DELETE,
-  projectFolders.GET,
-  projectFolders.CREATE,
-  projectFolders.UPDATE,
-  projectFolders.DELETE,
-  entityFolders.GET,
-  entityFolders.CREATE,
-  entityFolders.UPDATE,
-  entityFolders.DELETE,
-  entityFolders.SET_MEMBER,
-] as const;
+export const HANDLED_CHANNELS = [folders, projectFolders, entityFolders].flatMap((group) =>
+  channelsOf(group, group.CHANGED),
+);
 
 type Deps = Pick<HandlerDeps, 'platform'>;
 

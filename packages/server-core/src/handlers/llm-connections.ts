@@ -2,7 +2,7 @@ import { findCursorAgent } from '@velto/shared/agent/cursor/installed-agent';
 import { getUsedSlugs } from '@velto/shared/config/llm/llm-connection-store';
 import { getPiProviderBaseUrl, getPiProviderModels } from '@velto/shared/config/models/models-pi';
 import { getCredentialManager } from '@velto/shared/credentials/manager';
-import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
+import { channelsOf, RPC_CHANNELS } from '@velto/shared/protocol/channels';
 import type { RpcServer } from '../transport/types.ts';
 import { cancelChatGptSignIn, completeChatGptSignIn, startChatGptSignIn } from './llm-connections/chatgpt-sign-in.ts';
 import type { LlmConnectionsDeps } from './llm-connections/deps.ts';
@@ -20,26 +20,9 @@ import { testConnectionSetup, testStoredConnection } from './llm-connections/tes
 const { llmConnections: CONNECTIONS, chatgpt: CHATGPT } = RPC_CHANNELS;
 
 export const HANDLED_CHANNELS = [
-  CONNECTIONS.LIST,
-  CONNECTIONS.GET_USED_SLUGS,
-  CONNECTIONS.SAVE,
-  CONNECTIONS.DELETE,
-  CONNECTIONS.SET_DEFAULT,
-  CONNECTIONS.SET_WORKSPACE_DEFAULT,
-  CONNECTIONS.SETUP,
-  CONNECTIONS.TEST,
-  CONNECTIONS.TEST_SETUP,
-  CONNECTIONS.GET_API_KEY,
-  CONNECTIONS.GET_PI_PROVIDER_BASE_URL,
-  CONNECTIONS.GET_PI_PROVIDER_MODELS,
-  CONNECTIONS.IS_CURSOR_INSTALLED,
-  CONNECTIONS.START_PI_OAUTH,
-  CONNECTIONS.START_COPILOT_OAUTH,
-  CONNECTIONS.CANCEL_DEVICE_CODE,
-  CHATGPT.START_OAUTH,
-  CHATGPT.COMPLETE_OAUTH,
-  CHATGPT.CANCEL_OAUTH,
-] as const;
+  ...channelsOf(CONNECTIONS, CONNECTIONS.CHANGED, CONNECTIONS.PI_OAUTH_DEVICE_CODE, CONNECTIONS.COPILOT_DEVICE_CODE),
+  ...channelsOf(CHATGPT),
+];
 
 export function registerLlmConnectionsHandlers(server: RpcServer, deps: LlmConnectionsDeps): void {
   const { platform } = deps;

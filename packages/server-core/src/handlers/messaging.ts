@@ -1,4 +1,4 @@
-import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
+import { channelsOf, RPC_CHANNELS } from '@velto/shared/protocol/channels';
 import type { IMessagingGatewayRegistry } from '@velto/shared/protocol/messaging';
 import type { RequestContext, RpcServer } from '../transport/types.ts';
 import { callerWorkspace } from './caller-workspace.ts';
@@ -6,8 +6,7 @@ import type { HandlerDeps } from './deps.ts';
 
 const C = RPC_CHANNELS.messaging;
 
-const PUSHED: string[] = [C.BINDING_CHANGED, C.PENDING_CHANGED, C.PLATFORM_STATUS, C.WA_UI_EVENT];
-export const HANDLED_CHANNELS = Object.values(C).filter((channel) => !PUSHED.includes(channel));
+export const HANDLED_CHANNELS = channelsOf(C, C.BINDING_CHANGED, C.PENDING_CHANGED, C.PLATFORM_STATUS, C.WA_UI_EVENT);
 
 type WorkspaceOf = (context: RequestContext) => string;
 

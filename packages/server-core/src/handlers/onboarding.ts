@@ -8,7 +8,7 @@ import { prepareMcpOAuth } from '@velto/shared/auth/source-oauth/mcp';
 import { getAuthState, getSetupNeeds } from '@velto/shared/auth/state';
 import { isSetupDeferred, setSetupDeferred } from '@velto/shared/config/settings';
 import { getCredentialManager } from '@velto/shared/credentials/manager';
-import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
+import { channelsOf, RPC_CHANNELS } from '@velto/shared/protocol/channels';
 import type { OnboardingState } from '@velto/shared/protocol/host';
 import {
   MASKED_CREDENTIAL,
@@ -26,16 +26,7 @@ interface OnboardingDeps {
 
 const { onboarding: ONBOARDING } = RPC_CHANNELS;
 
-export const HANDLED_CHANNELS = [
-  ONBOARDING.GET_AUTH_STATE,
-  ONBOARDING.VALIDATE_MCP,
-  ONBOARDING.START_MCP_OAUTH,
-  ONBOARDING.START_CLAUDE_OAUTH,
-  ONBOARDING.EXCHANGE_CLAUDE_CODE,
-  ONBOARDING.HAS_CLAUDE_OAUTH_STATE,
-  ONBOARDING.CLEAR_CLAUDE_OAUTH_STATE,
-  ONBOARDING.DEFER_SETUP,
-] as const;
+export const HANDLED_CHANNELS = channelsOf(ONBOARDING);
 
 export function registerOnboardingHandlers(server: RpcServer, { platform }: OnboardingDeps): void {
   const { logger } = platform;

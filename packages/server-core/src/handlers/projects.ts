@@ -13,7 +13,7 @@ import {
   uploadProjectAsset,
   type ProjectPatch,
 } from '@velto/shared/projects/storage';
-import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
+import { channelsOf, RPC_CHANNELS } from '@velto/shared/protocol/channels';
 import { unbindProjectFromSessions } from '@velto/shared/sessions/storage';
 import { expandPath } from '@velto/shared/utils/paths';
 import { EngineError } from '@velto/shared/i18n/engine-error';
@@ -25,16 +25,7 @@ import { isValidWorkingDirectory } from '../domain/path-validation.ts';
 
 const C = RPC_CHANNELS.projects;
 
-export const HANDLED_CHANNELS = [
-  C.GET,
-  C.GET_ONE,
-  C.CREATE,
-  C.UPDATE,
-  C.DELETE,
-  C.LIST_ASSETS,
-  C.UPLOAD_ASSET,
-  C.DELETE_ASSET,
-] as const;
+export const HANDLED_CHANNELS = channelsOf(C, C.CHANGED);
 
 const Patch = z.looseObject({ name: z.string().optional(), workingDirectory: z.string().nullish() });
 

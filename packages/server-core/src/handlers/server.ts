@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { addWorkspace, setActiveWorkspace } from '@velto/shared/config/workspaces';
-import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
+import { channelsOf, RPC_CHANNELS } from '@velto/shared/protocol/channels';
 import { ensureDefaultWorkspacesDir, getDefaultWorkspacesDir } from '@velto/shared/workspaces/paths';
 import type { RpcServer } from '../transport/types.ts';
 import type { HandlerDeps, ServerHandlerContext } from './deps.ts';
@@ -11,14 +11,7 @@ const C = RPC_CHANNELS.server;
 const GIB = 1024 ** 3;
 const MAX_HEALTHY_HEAP = 1.5 * GIB;
 
-export const HANDLED_CHANNELS = [
-  C.GET_WORKSPACES,
-  C.CREATE_WORKSPACE,
-  C.GET_STATUS,
-  C.GET_HEALTH,
-  C.GET_ACTIVE_SESSIONS,
-  C.HOME_DIR,
-] as const;
+export const HANDLED_CHANNELS = channelsOf(C);
 
 const toWorkspaceSlug = (name: string): string =>
   name

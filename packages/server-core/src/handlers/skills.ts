@@ -4,7 +4,7 @@ import { basename, join } from 'node:path';
 import { z } from 'zod';
 import { isPathSegment } from '@velto/core/path-segment';
 import { getWorkspaceByNameOrId } from '@velto/shared/config/workspaces';
-import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
+import { channelsOf, RPC_CHANNELS } from '@velto/shared/protocol/channels';
 import { createSkill, deleteSkill, loadAllSkills, renameSkill, type SkillMetadata } from '@velto/shared/skills/storage';
 import type { SkillFolderEntry } from '@velto/shared/skills/types';
 import { getWorkspaceSkillsPath } from '@velto/shared/workspaces/paths';
@@ -16,15 +16,7 @@ import { wouldRun } from './system/would-run.ts';
 
 const C = RPC_CHANNELS.skills;
 
-export const HANDLED_CHANNELS = [
-  C.GET,
-  C.GET_FILES,
-  C.CREATE,
-  C.RENAME,
-  C.DELETE,
-  C.OPEN_EDITOR,
-  C.OPEN_FINDER,
-] as const;
+export const HANDLED_CHANNELS = channelsOf(C, C.CHANGED);
 
 const Metadata = z.looseObject({ name: z.string().min(1), description: z.string().min(1) });
 

@@ -36,3 +36,7 @@ export type RpcChannel = { [G in keyof Table]: Table[G][keyof Table[G]] }[keyof 
 
 /** Told by a client to its own listeners after it reconnected; never sent over the wire. */
 export const RECONNECTED_CHANNEL = '__transport:reconnected';
+
+/** The channels of a group, without those that its server serves elsewhere or sends on its own. */
+export const channelsOf = (group: Record<string, RpcChannel>, ...others: RpcChannel[]): RpcChannel[] =>
+  Object.values(group).filter((channel) => !others.includes(channel));

@@ -1,16 +1,14 @@
 import { getWorkspaceByNameOrId } from '@velto/shared/config/workspaces';
 import type { RpcServer } from '@velto/server-core/transport/types';
 import { SCROLL_DIRECTIONS } from '@velto/session-tools-core/browser-pane-fns';
-import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
+import { channelsOf, RPC_CHANNELS } from '@velto/shared/protocol/channels';
 import type { BrowserPaneManager } from '../browser-pane-manager.ts';
 import { encodeScreenshot } from '../browser-panes/remote-requests.ts';
 import { mainLog } from '../logger/index.ts';
 
 const C = RPC_CHANNELS.browserPane;
 
-const PUSHED: string[] = [C.STATE_CHANGED, C.REMOVED, C.INTERACTED];
-
-export const HANDLED_CHANNELS: readonly string[] = Object.values(C).filter((channel) => !PUSHED.includes(channel));
+export const HANDLED_CHANNELS: readonly string[] = channelsOf(C, C.STATE_CHANGED, C.REMOVED, C.INTERACTED);
 
 async function logged<T>(action: string, subject: string, work: Promise<T>): Promise<T> {
   try {

@@ -1,7 +1,7 @@
 import type { AirBlockOutput, AirCanvas } from '@velto/shared/air/spec';
 import { findBlock, newBlockId } from '@velto/shared/air/spec';
 import * as storage from '@velto/shared/air/storage/index';
-import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
+import { channelsOf, RPC_CHANNELS } from '@velto/shared/protocol/channels';
 import { createPauses } from '@velto/shared/utils/pauses';
 import { engineError } from '@velto/shared/i18n/engine-error';
 import { moveFrameSchedules } from '../../air/frame-schedules.ts';
@@ -19,14 +19,14 @@ import { createAssetLists } from './asset-lists.ts';
 
 const C = RPC_CHANNELS.air;
 
-const ELSEWHERE: readonly string[] = [
+export const HANDLED_CHANNELS = channelsOf(
+  C,
   C.CRYSTALLISE,
   C.ACTIVE_NODES_CHANGED,
   C.BLOCK_UPDATED,
   C.CANVAS_UPDATED,
   C.CANVAS_ASSETS_UPDATED,
-];
-export const HANDLED_CHANNELS = Object.values(C).filter((channel) => !ELSEWHERE.includes(channel));
+);
 
 type Server = Pick<RpcServer, 'handle' | 'push'>;
 

@@ -1,7 +1,7 @@
 import { createReadStream, existsSync } from 'node:fs';
 import { access, constants, readFile, stat } from 'node:fs/promises';
 import { buffer } from 'node:stream/consumers';
-import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
+import { channelsOf, RPC_CHANNELS } from '@velto/shared/protocol/channels';
 import type { FilePart, FileStat } from '@velto/shared/protocol/contract/files';
 import { getExtension, imageTypesOf } from '@velto/shared/utils/content/file-types';
 import { atomicWriteFile } from '@velto/shared/utils/disk/files';
@@ -18,21 +18,7 @@ import { makeThumbnail, readUserAttachment, readWholeAttachment } from './user-a
 
 const C = RPC_CHANNELS.file;
 
-export const HANDLED_CHANNELS = [
-  C.READ,
-  C.STAT,
-  C.WRITE,
-  C.READ_DATA_URL,
-  C.READ_PREVIEW_DATA_URL,
-  C.READ_BINARY,
-  C.OPEN_DIALOG,
-  C.READ_ATTACHMENT,
-  C.READ_USER_ATTACHMENT,
-  C.GENERATE_THUMBNAIL,
-  C.STORE_ATTACHMENT,
-  RPC_CHANNELS.fs.SEARCH,
-  RPC_CHANNELS.fs.LIST_DIRECTORY,
-] as const;
+export const HANDLED_CHANNELS = [...channelsOf(C, C.LIST_WORKSPACE_FILES), ...channelsOf(RPC_CHANNELS.fs)];
 
 const IMAGE_TYPES = imageTypesOf(['.png', '.jpg', '.jpeg', '.gif', '.webp', '.svg', '.bmp', '.ico', '.avif']);
 

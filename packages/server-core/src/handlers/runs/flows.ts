@@ -1,4 +1,4 @@
-import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
+import { channelsOf, RPC_CHANNELS } from '@velto/shared/protocol/channels';
 import { getWorkspaceOrThrow } from '../../domain/index.ts';
 import { pushTyped } from '../../transport/push-typed.ts';
 import type { RpcServer } from '../../transport/types.ts';
@@ -6,23 +6,7 @@ import type { HandlerDeps } from '../deps.ts';
 
 const C = RPC_CHANNELS.flows;
 
-export const HANDLED_CHANNELS = [
-  C.VALIDATE,
-  C.SAVE,
-  C.DELETE,
-  C.GET,
-  C.LIST,
-  C.RUN,
-  C.PAUSE,
-  C.RESUME,
-  C.STOP,
-  C.RERUN,
-  C.LIST_RUNS,
-  C.GET_ACTIVE_RUNS,
-  C.GET_RUN,
-  C.GET_RUN_RESULTS,
-  C.GET_STEP_TRANSCRIPT,
-] as const;
+export const HANDLED_CHANNELS = channelsOf(C, C.CHANGED, C.RUN_UPDATED);
 
 const editing = () => import('../../flows/editing.ts');
 

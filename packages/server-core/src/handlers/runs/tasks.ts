@@ -1,4 +1,4 @@
-import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
+import { channelsOf, RPC_CHANNELS } from '@velto/shared/protocol/channels';
 import { getWorkspaceOrThrow } from '../../domain/index.ts';
 import { rootOf } from '../../domain/workspaces.ts';
 import { hostWithin } from '../../runs/own-sessions.ts';
@@ -8,19 +8,7 @@ import type { HandlerDeps } from '../deps.ts';
 
 const C = RPC_CHANNELS.tasks;
 
-export const HANDLED_CHANNELS = [
-  C.VALIDATE,
-  C.CREATE,
-  C.GENERATE,
-  C.GET,
-  C.LIST,
-  C.GET_RESULTS,
-  C.RUN,
-  C.PAUSE,
-  C.RESUME,
-  C.STOP,
-  C.APPROVE,
-] as const;
+export const HANDLED_CHANNELS = channelsOf(C, C.GET_OUTPUT, C.GENERATED);
 
 const editing = () => import('../../engines/task-editing.ts');
 

@@ -11,15 +11,6 @@ import { listWorkspaceFiles, scanSessionDirectory } from './scan-files.ts';
 
 const C = RPC_CHANNELS.sessions;
 
-export const SESSION_FILE_CHANNELS = [
-  C.GET_FILES,
-  RPC_CHANNELS.file.LIST_WORKSPACE_FILES,
-  C.WATCH_FILES,
-  C.UNWATCH_FILES,
-  C.GET_NOTES,
-  C.SET_NOTES,
-] as const;
-
 const NOTES = 'notes.md';
 
 export function registerSessionFileHandlers(server: Pick<RpcServer, 'handle' | 'push'>, deps: HandlerDeps): void {

@@ -1,6 +1,6 @@
 import { isPathSegment } from '@velto/core/path-segment';
 import { getWorkspaceByNameOrId } from '@velto/shared/config/workspaces';
-import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
+import { channelsOf, RPC_CHANNELS } from '@velto/shared/protocol/channels';
 import type { SessionEvent } from '@velto/shared/protocol/sessions';
 import { listSessionScreenshots } from '@velto/shared/sessions/screenshots';
 import { requireWorkspacePresent } from '@velto/shared/utils/disk/workspace-presence';
@@ -10,41 +10,19 @@ import type { RpcServer } from '../../transport/types.ts';
 import { callerWorkspace } from '../caller-workspace.ts';
 import type { HandlerDeps } from '../deps.ts';
 import { createSessionOptions, runSessionCommand } from './commands.ts';
-import { registerSessionFileHandlers, SESSION_FILE_CHANNELS } from './files.ts';
+import { registerSessionFileHandlers } from './files.ts';
 import { findInSessions } from './search.ts';
 import { afterWaitingMessages, sendMessage } from './send-message.ts';
 import { behindStartGate } from './start-gate.ts';
-import { registerSessionTransferHandlers, SESSION_TRANSFER_CHANNELS } from './transfer.ts';
+import { registerSessionTransferHandlers } from './transfer.ts';
 
 const C = RPC_CHANNELS.sessions;
 
 export const HANDLED_CHANNELS = [
-  C.GET,
-  C.GET_UNREAD_SUMMARY,
-  C.LIST_UNREAD,
-  C.MARK_ALL_READ,
-  C.GET_SLASH_COMMANDS,
-  C.GET_WORKSPACE_SLASH_COMMANDS,
-  C.GET_MESSAGES,
-  C.CREATE,
-  C.DELETE,
-  C.SEND_MESSAGE,
-  C.CANCEL,
-  C.KILL_SHELL,
-  C.STOP_TASK,
+  ...channelsOf(C, C.GET_MODEL, C.SET_MODEL, C.EVENT, C.FILES_CHANGED, C.SCREENSHOT_TAKEN, C.UNREAD_SUMMARY_CHANGED),
   RPC_CHANNELS.tasks.GET_OUTPUT,
-  C.RESPOND_TO_PERMISSION,
-  C.RESPOND_TO_CREDENTIAL,
-  C.ANSWER_QUESTION,
-  C.COMMAND,
-  C.SAVE_ALL,
-  C.GET_PENDING_PLAN_EXECUTION,
-  C.GET_PERMISSION_MODE_STATE,
-  C.GET_SCREENSHOTS,
-  C.SEARCH_CONTENT,
-  ...SESSION_FILE_CHANNELS,
-  ...SESSION_TRANSFER_CHANNELS,
-] as const;
+  RPC_CHANNELS.file.LIST_WORKSPACE_FILES,
+];
 
 const text = z.string().optional();
 const credentialResponse = z.object({

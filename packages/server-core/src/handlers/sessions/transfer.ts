@@ -6,13 +6,6 @@ import type { HandlerDeps } from '../deps.ts';
 
 const C = RPC_CHANNELS.sessions;
 
-export const SESSION_TRANSFER_CHANNELS = [
-  C.EXPORT,
-  C.IMPORT,
-  C.EXPORT_REMOTE_TRANSFER,
-  C.IMPORT_REMOTE_TRANSFER,
-] as const;
-
 /** Unlike the other session channels these fail with a failed start: the server may not know all its sessions. */
 export function registerSessionTransferHandlers(server: RpcServer, deps: HandlerDeps): void {
   const { sessionManager: sessions } = deps;

@@ -1,6 +1,6 @@
 import { validateAllSources } from '@velto/shared/config/validators/sources';
 import { getWorkspaceByNameOrId } from '@velto/shared/config/workspaces';
-import { RPC_CHANNELS as C } from '@velto/shared/protocol/channels';
+import { channelsOf, RPC_CHANNELS as C } from '@velto/shared/protocol/channels';
 import { createSource } from '@velto/shared/sources/create';
 import { getSourceCredentialManager } from '@velto/shared/sources/credential-manager';
 import { sourcesForWindows, withoutInlineSecrets } from '@velto/shared/sources/inline-secrets';
@@ -13,18 +13,7 @@ import { registerPermissionFileHandlers } from './permission-files.ts';
 
 const { sources: SOURCES } = C;
 
-export const HANDLED_CHANNELS = [
-  SOURCES.GET,
-  SOURCES.GET_PROBLEMS,
-  SOURCES.CREATE,
-  SOURCES.RENAME,
-  SOURCES.SET_COST,
-  SOURCES.DELETE,
-  SOURCES.START_OAUTH,
-  SOURCES.SAVE_CREDENTIALS,
-  SOURCES.SAVE_ENV_SECRETS,
-  SOURCES.GET_MCP_TOOLS,
-] as const;
+export const HANDLED_CHANNELS = channelsOf(SOURCES, SOURCES.GET_PERMISSIONS, SOURCES.BROWSER_SIGN_IN, SOURCES.CHANGED);
 
 /** Pushes nothing: the workspace's watcher tells the windows when it sees the files change. */
 export function registerSourcesHandlers(
