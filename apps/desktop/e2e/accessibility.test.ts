@@ -37,6 +37,18 @@ test('a chat, and the list with a label in it', async () => {
   await expectNoBarriers();
 });
 
+test('each stop on the way from the list through the conversation has a name', async () => {
+  const { page } = desktop;
+  await page.getByRole('option').first().focus();
+  const stops: string[] = [];
+  for (let count = 0; count < 8; count++) {
+    await page.keyboard.press('Tab');
+    stops.push(await page.locator(':focus').ariaSnapshot());
+  }
+  expect(stops[0]).toMatch(/^- log "Conversation"/);
+  expect(stops.filter((stop) => !/\w "|: /.test(stop))).toEqual([]);
+});
+
 test.each<[route: string, lastDrawn: (page: Page) => Locator]>([
   ['settings/app', (page) => page.getByRole('switch', { name: 'Notifications' })],
   ['settings/shortcuts', (page) => page.locator('[data-panel-role=content] kbd')],

@@ -185,6 +185,36 @@ test('a block asks for permission on its card, and is stopped where it was start
   await expect.poll(async () => (await stored()).blocks[1]?.status).toBe('idle');
 });
 
+test('a field that a menu has opened takes the words that follow, and the cards keep their keys beside a button', async () => {
+  const { page } = desktop;
+  const choose = async (node: Locator, name: string) => {
+    await button('More', node).first().click();
+    await page.getByRole('menuitem', { name }).click();
+  };
+  await button('Show everything').click();
+  await choose(frame(), 'Rename');
+  await page.keyboard.type('The trip');
+  await press('Enter');
+  await frame().getByText('The trip').waitFor();
+  const before = (await stored()).blocks.length;
+  await choose(block(), 'Connect a new block');
+  await page.keyboard.type('Then pack');
+  await expect.poll(async () => (await stored()).blocks[before]?.prompt).toBe('Then pack');
+  expect((await stored()).blocks).toHaveLength(before + 1);
+  await press('Escape');
+  await button('Show everything').click();
+  await press('Control+a');
+  await air()
+    .getByText(/\d selected/)
+    .waitFor();
+  await press('Escape');
+  const countAfterUndo = async () => {
+    await press('Control+z');
+    return (await stored()).blocks.length;
+  };
+  await expect.poll(countAfterUndo).toBe(before);
+});
+
 test('the keyboard finds and enters a chat in a narrow window, and Escape leaves one thing at a time', async () => {
   const { page } = desktop;
   await page.emulateMedia({ colorScheme: 'dark' });

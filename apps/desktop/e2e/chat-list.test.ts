@@ -1,6 +1,7 @@
 import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { seedUsedHome, type UsedHome } from '@velto/test-kit/used-home';
+import type { Locator } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { button, chooseFromMenu, composer, draftOf, setUpDesktop } from './support/index.ts';
 
@@ -45,12 +46,29 @@ test('draws only the rows in view, and the keyboard reaches the last one', async
   await row(0).and(desktop.page.locator(':focus')).waitFor();
 });
 
-test('Tab leads from a row to the composer, and the zone keys lead back', async () => {
+test('Tab leads from a row to the conversation and its actions, and the zone keys lead on and back', async () => {
   const { page } = desktop;
+  const conversation = page.getByRole('log', { name: 'Conversation' });
+  const press = (key: string) => page.keyboard.press(key);
+  const focused = (place: Locator) => place.and(page.locator(':focus')).waitFor();
   await row(0).press('Tab');
-  await composer(page).and(page.locator(':focus')).waitFor();
-  await page.keyboard.press('ControlOrMeta+2');
-  await row(0).and(page.locator(':focus')).waitFor();
+  await focused(conversation);
+  await press('Tab');
+  await focused(conversation.getByRole('button'));
+  await press('ControlOrMeta+3');
+  await focused(composer(page));
+  const place = () => conversation.evaluate(({ scrollTop }) => scrollTop);
+  // Too low for the whole of it.
+  await page.setViewportSize({ width: 1400, height: 420 });
+  await press('Home');
+  await poll(place).toBe(0);
+  await press('End');
+  await poll(place).toBeGreaterThan(0);
+  await page.setViewportSize({ width: 1400, height: 900 });
+  await press('ControlOrMeta+3');
+  await focused(conversation);
+  await press('ControlOrMeta+2');
+  await focused(row(0));
 });
 
 test('who clicks on a row writes to its chat, and R renames only the row that keys led to', async () => {

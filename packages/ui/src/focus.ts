@@ -2,7 +2,8 @@
  * Where the focus goes. Whatever moves it says why, so that what closes can't take it from what it has just opened:
  *
  * - `takeFocus`: the user has just asked for this place. It wins over all that closes or arrives.
- * - `giveBackFocus`: something has closed. The focus returns to where it was, unless something has taken it since.
+ * - `offerFocus`: something has arrived by itself. It gets the focus only from nobody who writes.
+ * - `giveBackFocus`: something has closed, or was removed. The focus returns to where it was, unless something has taken it since.
  */
 
 /** The latest first. Of those that lie in what has closed, none is there any more. */
@@ -26,11 +27,16 @@ export function isFocusFree(): boolean {
   return !activeElement || activeElement === document.body || activeElement.closest(GOING) !== null;
 }
 
-export function takeFocus(
-  place: HTMLElement | null | undefined,
-  options: FocusOptions = { preventScroll: true },
-): void {
-  place?.focus(options);
+/** An element, or an editor, which goes on at its caret. */
+type Place = Pick<HTMLElement, 'focus'> | null | undefined;
+
+export const takeFocus = (place: Place, options?: FocusOptions): void => place?.focus(options);
+
+/** Who writes in a field, or has opened something, is not taken from there. */
+const IN_USE = 'input, textarea, [contenteditable="true"], [role=menu][data-open]';
+
+export function offerFocus(place: Place, options?: FocusOptions): void {
+  if (isFocusFree() || !document.activeElement?.closest(IN_USE)) takeFocus(place, options);
 }
 
 /**
@@ -39,9 +45,20 @@ export function takeFocus(
  */
 export function giveBackFocus(closedBy?: string): false {
   queueMicrotask(() => {
-    if (isFocusFree()) takeFocus(places.find(isThere), { preventScroll: true, focusVisible: closedBy === 'keyboard' });
+    if (globalThis.document && isFocusFree())
+      takeFocus(places.find(isThere), { preventScroll: true, focusVisible: closedBy === 'keyboard' });
   });
   return false;
 }
 
+const ENDS_SOMETHING = /^(?:Enter|Escape|Delete|Backspace)$/;
+
+/** A field that goes by a key leaves the focus nowhere, unless whoever takes it out has another place for it. */
+function followRemoval({ key }: KeyboardEvent): void {
+  const holder = document.activeElement;
+  if (!holder || !ENDS_SOMETHING.test(key)) return;
+  setTimeout(() => !holder.isConnected && giveBackFocus('keyboard'));
+}
+
 globalThis.document?.addEventListener('focusin', notePlace, true);
+globalThis.window?.addEventListener('keydown', followRemoval, true);

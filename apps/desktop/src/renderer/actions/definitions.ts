@@ -25,8 +25,10 @@ const define = (
 const IN_SHELL = '!airOpen';
 /** Behind a dialog or menu one would go on writing unseen. */
 const IN_OPEN_SHELL = '!airOpen && !modalOpen';
-const IN_SHELL_OUTSIDE_FIELDS = '!airOpen && !inputFocus';
+const OUTSIDE_FIELDS = `${IN_OPEN_SHELL} && !inputFocus`;
 const ON_LIST = '!airOpen && navigatorFocus && !inputFocus && !menuOpen';
+/** The search beside a chat closes by this key, and a second press would stop the agent. */
+const MAY_STOP = '!airOpen && !hasSelection && !menuOpen';
 const ON_CANVAS = 'airOpen && !inputFocus && !menuOpen';
 
 /** Of two actions with one hotkey the earlier one is offered the key first. */
@@ -61,11 +63,11 @@ const TABLE = {
   'nav.focusSidebar': define('Focus Sidebar', 'mod+1', 'Navigation', { when: IN_OPEN_SHELL }),
   'nav.focusNavigator': define('Focus Navigator', 'mod+2', 'Navigation', { when: IN_OPEN_SHELL }),
   'nav.focusChat': define('Focus Chat', 'mod+3', 'Navigation', { when: IN_OPEN_SHELL }),
-  'nav.nextZone': define('Focus Next Zone', 'tab', 'Navigation', { when: IN_SHELL_OUTSIDE_FIELDS }),
+  'nav.nextZone': define('Focus Next Zone', 'tab', 'Navigation', { when: '!airOpen && rowFocus && !menuOpen' }),
   'nav.goBack': define('Go Back', 'mod+[', 'Navigation', { when: IN_SHELL, leavesView: true }),
   'nav.goForward': define('Go Forward', 'mod+]', 'Navigation', { when: IN_SHELL, leavesView: true }),
-  'nav.goBackAlt': define('Go Back', 'mod+left', 'Navigation', { when: IN_SHELL_OUTSIDE_FIELDS }),
-  'nav.goForwardAlt': define('Go Forward', 'mod+right', 'Navigation', { when: IN_SHELL_OUTSIDE_FIELDS }),
+  'nav.goBackAlt': define('Go Back', 'mod+left', 'Navigation', { when: OUTSIDE_FIELDS }),
+  'nav.goForwardAlt': define('Go Forward', 'mod+right', 'Navigation', { when: OUTSIDE_FIELDS }),
   'view.toggleSidebar': define('Toggle Sidebar', 'mod+b', 'View', { when: IN_SHELL }),
   'view.toggleFocusMode': define('Toggle Focus Mode', 'mod+.', 'View', { when: IN_SHELL }),
   'navigator.selectAll': define('Select All', 'mod+a', 'Navigator', {
@@ -80,14 +82,17 @@ const TABLE = {
   'panel.focusPrev': define('Focus Previous Panel', 'mod+shift+[', 'Navigation', { when: IN_OPEN_SHELL }),
   'chat.stopProcessing': define('Stop Processing', 'escape', 'Chat', {
     scope: 'chat',
-    when: '!airOpen && !hasSelection',
+    when: `${MAY_STOP} && !inputFocus || ${MAY_STOP} && chatFocus`,
   }),
   'chat.cyclePermissionMode': define('Cycle Permission Mode', 'shift+tab', 'Chat', {
     // Anywhere else it would change unseen what an agent may do, and Shift+Tab goes back a field.
     when: 'messageFocus && !menuOpen',
   }),
-  'chat.nextSearchMatch': define('Next Search Match', 'mod+g', 'Chat', { scope: 'chat', when: IN_SHELL }),
-  'chat.prevSearchMatch': define('Previous Search Match', 'mod+shift+g', 'Chat', { scope: 'chat', when: IN_SHELL }),
+  'chat.nextSearchMatch': define('Next Search Match', 'mod+g', 'Chat', { scope: 'chat', when: IN_OPEN_SHELL }),
+  'chat.prevSearchMatch': define('Previous Search Match', 'mod+shift+g', 'Chat', {
+    scope: 'chat',
+    when: IN_OPEN_SHELL,
+  }),
   'canvas.search': define('Search the Canvas', 'mod+f', 'Canvas', { when: 'airOpen && !menuOpen' }),
   'canvas.undo': define('Undo', 'mod+z', 'Canvas', { when: ON_CANVAS }),
   'canvas.redo': define('Redo', 'mod+shift+z', 'Canvas', {

@@ -6,6 +6,8 @@ export interface KeybindingContext {
   inputFocus: boolean;
   /** In the text of a message, and not at one of its composer's buttons. */
   messageFocus: boolean;
+  /** On a row of a list, or nowhere. From anywhere else Tab leads on to the next control. */
+  rowFocus: boolean;
   hasSelection: boolean;
   chatFocus: boolean;
   navigatorFocus: boolean;
@@ -55,6 +57,7 @@ export function getKeybindingContext({ target }: KeyboardEvent): KeybindingConte
     inputFocus,
     messageFocus: inputFocus && target.closest('[data-editor]') !== null,
     hasSelection: inputFocus && hasSelectedText(target),
+    rowFocus: (target as Element | null)?.matches?.('body, [data-focus-zone="navigator"] [role="option"]') ?? false,
     chatFocus: currentZone === 'chat',
     navigatorFocus: currentZone === 'navigator',
     sidebarFocus: currentZone === 'sidebar',

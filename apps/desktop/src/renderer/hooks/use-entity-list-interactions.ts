@@ -1,3 +1,4 @@
+import { takeFocus } from '@velto/ui/focus';
 import { useCallback, useEffect, useLayoutEffect, useMemo, useState } from 'react';
 import type { KeyboardEvent, MouseEvent } from 'react';
 import type { SelectionStore } from '../atoms/entities/entity-selection.ts';
@@ -36,7 +37,7 @@ function useCursor() {
   const [cursor, setCursor] = useState<{ id?: string; takesFocus?: boolean }>({});
   useLayoutEffect(() => {
     const row = rowOf(cursor.id);
-    if (cursor.takesFocus) row?.focus({ preventScroll: true });
+    if (cursor.takesFocus) takeFocus(row, { preventScroll: true });
     row?.scrollIntoView({ block: 'nearest' });
   }, [cursor]);
   return setCursor;
@@ -136,7 +137,7 @@ export function useEntityListInteractions<Item>(options: UseEntityListInteractio
     } else if (multiSelect && (event.metaKey || event.ctrlKey || event.shiftKey)) {
       event.preventDefault();
       // The keys that act on a selection work only while the list has the focus.
-      rowOf(ids[roving.activeIndex])?.focus({ preventScroll: true });
+      takeFocus(rowOf(ids[roving.activeIndex]), { preventScroll: true });
       if (event.metaKey || event.ctrlKey) selection.toggle(id, index);
       else selection.range(index);
     } else {

@@ -1,3 +1,4 @@
+import { takeFocus } from '@velto/ui/focus';
 import { useLayoutEffect, useReducer, useState, type KeyboardEvent } from 'react';
 import { isTextField } from '../actions/keybinding-context.ts';
 
@@ -94,7 +95,7 @@ class RovingList<Item> {
     if (this.#options.moveFocus === false) this.#redraw();
   };
 
-  readonly focusActiveItem = (): void => this.#activeElement()?.focus();
+  readonly focusActiveItem = (): void => takeFocus(this.#activeElement());
 
   readonly getItemProps = (item: Item, index: number): RovingItemProps => {
     const id = this.#options.getId(item, index);

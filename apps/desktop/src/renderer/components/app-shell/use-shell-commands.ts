@@ -10,13 +10,6 @@ import { useTheme } from '../../context/ThemeContext.tsx';
 import { desktopApi } from '../../lib/desktop-api.ts';
 import { reportError } from '../../lib/error-reporter.ts';
 import { focusNavigator, focusNextZone, focusSidebar, focusZone, hasNextZone } from '../../lib/focus/focus-zones.ts';
-import { hasOpenOverlay } from '../../lib/focus/overlays.ts';
-
-/** From anywhere else Tab keeps its usual meaning, or most buttons could not be reached. */
-function mayTabToNextZone(): boolean {
-  const isOnPageOrRow = document.activeElement?.matches('body, [data-focus-zone="navigator"] [role="option"]') ?? false;
-  return isOnPageOrRow && hasNextZone() && !hasOpenOverlay();
-}
 
 /** While the list shows one project, a chat outside it would be out of sight from its first word. */
 function useNewChat() {
@@ -46,7 +39,7 @@ function useShellActions(toggleSidebar: () => void, toggleFocusMode: () => void)
   useAction('nav.goForwardAlt', goForward);
   useAction('nav.focusSidebar', focusSidebar);
   useAction('nav.focusNavigator', focusNavigator);
-  useAction('nav.nextZone', focusNextZone, { enabled: mayTabToNextZone });
+  useAction('nav.nextZone', focusNextZone, { enabled: hasNextZone });
   useAction('nav.focusChat', () => focusZone('chat', { intent: 'keyboard' }));
   useAction('panel.focusNext', focusNext);
   useAction('panel.focusPrev', focusPrevious);

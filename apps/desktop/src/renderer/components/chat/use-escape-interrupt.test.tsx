@@ -6,7 +6,7 @@ import { useEscapeInterrupt } from './use-escape-interrupt.ts';
 afterEach(cleanup);
 
 it.each([
-  ['the chat stops its agent', '[data-panel-role] input', 1],
+  ['the chat stops its agent', '[data-focus-zone=chat] input', 1],
   ['the search beside it does not', '[type=search]', 0],
 ])('Escape, pressed twice in %s', (_, place, times) => {
   const stop = vi.fn();
@@ -14,8 +14,10 @@ it.each([
     useEscapeInterrupt(true, stop);
     return (
       <>
-        <input type="search" />
-        <div data-panel-role="content">
+        <div data-focus-zone="navigator">
+          <input type="search" />
+        </div>
+        <div data-focus-zone="chat">
           <input />
         </div>
       </>

@@ -1,7 +1,5 @@
 import { useCallback, useEffect, useState } from 'react';
 import { useAction } from '../../actions/registry.tsx';
-import { findFocusedField } from '../../lib/focus/aim.ts';
-import { hasOpenOverlay } from '../../lib/focus/overlays.ts';
 
 const ARMED_MS = 2000;
 
@@ -17,8 +15,6 @@ export function useEscapeInterrupt(isEnabled: boolean, onInterrupt: () => void):
     if (isArmed) onInterrupt();
     setArmed(!isArmed);
   }, [isArmed, onInterrupt]);
-  // The search beside the chat closes by this key, and a second press would stop the agent.
-  const isElsewhere = () => findFocusedField()?.closest('[data-panel-role=content]') === null;
-  useAction('chat.stopProcessing', press, { enabled: () => isEnabled && !hasOpenOverlay() && !isElsewhere() });
+  useAction('chat.stopProcessing', press, { enabled: () => isEnabled });
   return isArmed && isEnabled;
 }

@@ -1,3 +1,4 @@
+import { takeFocus } from '@velto/ui/focus';
 import type { RefObject } from 'react';
 import { useZoneRef } from '../../lib/focus/focus-zones.ts';
 
@@ -5,7 +6,7 @@ import { useZoneRef } from '../../lib/focus/focus-zones.ts';
 export function useFilesZone(): RefObject<HTMLDivElement | null> {
   const focusFirst = (): void => {
     const find = (selector: string) => zoneRef.current?.querySelector<HTMLElement>(`[data-slot=files] ${selector}`);
-    (find('[aria-current=true]') ?? find('button'))?.focus();
+    takeFocus(find('[aria-current=true]') ?? find('button'));
   };
   const zoneRef = useZoneRef({ zoneId: 'navigator', focusFirst });
   return zoneRef;

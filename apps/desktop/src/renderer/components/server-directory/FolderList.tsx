@@ -1,4 +1,5 @@
 import { cn, Spinner } from '@velto/ui';
+import { takeFocus } from '@velto/ui/focus';
 import { ChevronRight, Folder, FolderSymlink } from 'lucide-react';
 import { Fragment, type KeyboardEvent } from 'react';
 import { useTranslation } from 'react-i18next';
@@ -34,7 +35,7 @@ interface FolderListProps {
 
 function stepThroughRows({ key, currentTarget: row }: KeyboardEvent<HTMLElement>): void {
   const next = { ArrowDown: row.nextElementSibling, ArrowUp: row.previousElementSibling }[key];
-  if (next instanceof HTMLElement) next.focus();
+  if (next instanceof HTMLElement) takeFocus(next);
 }
 
 export function FolderList({ listing, isLoading, error, selectedPath, onHighlight, onOpen }: FolderListProps) {

@@ -1,3 +1,4 @@
+import { takeFocus } from '@velto/ui/focus';
 import { useAtom, useAtomValue } from 'jotai';
 import { CloudOff, MessagesSquare, SearchX } from 'lucide-react';
 import { useDeferredValue, useEffect, useRef, type KeyboardEvent, type ReactNode } from 'react';
@@ -61,7 +62,7 @@ function useSearchField() {
     enabled: () => isZoneInView('navigator'),
   });
   useEffect(() => {
-    if (isOpen) field.current?.focus();
+    if (isOpen) takeFocus(field.current);
   }, [isOpen]);
   return [text, setText, field] as const;
 }

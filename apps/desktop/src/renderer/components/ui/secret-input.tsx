@@ -1,4 +1,5 @@
 import { cn } from '@velto/ui';
+import { takeFocus } from '@velto/ui/focus';
 import { Eye, EyeOff } from 'lucide-react';
 import { useState, type ComponentProps } from 'react';
 import { useTranslation } from 'react-i18next';
@@ -27,7 +28,7 @@ export function SecretInput({ className, reveal, ...props }: SecretInputProps) {
         onMouseDown={(event) => {
           event.preventDefault();
           // What is typed after a look at a key is its rest. From the button it would go into the chat's message.
-          event.currentTarget.parentElement?.querySelector('input')?.focus();
+          takeFocus(event.currentTarget.parentElement?.querySelector('input'));
         }}
         onClick={() => setShown(!isShown)}
       >

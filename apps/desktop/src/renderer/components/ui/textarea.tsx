@@ -1,10 +1,11 @@
 import { cn } from '@velto/ui';
+import { takeFocus } from '@velto/ui/focus';
 import { useState, type ComponentProps } from 'react';
 import { FIELD } from './field-style.ts';
 
 /** One goes on writing behind the field's text. */
 function writeOn(field: HTMLTextAreaElement | null): void {
-  field?.focus();
+  takeFocus(field);
   field?.setSelectionRange(field.value.length, field.value.length);
 }
 

@@ -28,12 +28,15 @@ const hasOpenPopup = (): boolean =>
 /** The dialog or menu on top, if any. Nothing but what it holds is in the user's reach. */
 export const findOpenModal = (): Element | undefined => [...document.querySelectorAll(MODAL)].at(-1);
 
+/** One that has no box of its own counts as invisible to the browser. */
+const isShown = (element: Element): boolean =>
+  getComputedStyle(element).display === 'contents' && element.parentElement
+    ? isShown(element.parentElement)
+    : element.checkVisibility({ visibilityProperty: true });
+
 /** Whether it can be seen, and no dialog or menu lies over it. */
 export const isInReach = (element: Element | null): boolean =>
-  element !== null &&
-  !element.closest('[inert]') &&
-  element.checkVisibility({ visibilityProperty: true }) &&
-  (findOpenModal()?.contains(element) ?? true);
+  element !== null && !element.closest('[inert]') && isShown(element) && (findOpenModal()?.contains(element) ?? true);
 
 /** Whether something floats above the window's content and so takes Escape first. */
 export const hasOpenOverlay = (): boolean =>

@@ -1,3 +1,4 @@
+import { takeFocus } from '@velto/ui/focus';
 import { useAtom } from 'jotai';
 import type { KeyboardEvent } from 'react';
 import { useTranslation } from 'react-i18next';
@@ -36,10 +37,9 @@ export function SettingsNavigator({ selectedSubpage, scope, onSelectSubpage }: S
   const press = (event: KeyboardEvent, id: SettingsSubpage) => {
     const next = stepThrough(ids, id, event.key);
     if (next)
-      event.currentTarget
-        .closest('[role=listbox]')
-        ?.querySelector<HTMLElement>(`[data-page=${next}] [role=option]`)
-        ?.focus();
+      takeFocus(
+        event.currentTarget.closest('[role=listbox]')?.querySelector<HTMLElement>(`[data-page=${next}] [role=option]`),
+      );
     else if (event.key === 'Enter' || event.key === ' ') onSelectSubpage(id);
     else return;
     event.preventDefault();
@@ -79,7 +79,7 @@ export function SettingsList({ state }: { state: SettingsNavigationState }) {
   const { isCompactMode } = useAppShellContext();
   const zoneRef = useZoneRef({
     zoneId: 'navigator',
-    focusFirst: () => zoneRef.current?.querySelector<HTMLElement>('[role=option][tabindex="0"]')?.focus(),
+    focusFirst: () => takeFocus(zoneRef.current?.querySelector<HTMLElement>('[role=option][tabindex="0"]')),
   });
   const selected = state.subpage ?? (isCompactMode ? null : 'app');
   const scope = resolveSettingsScope(selected, remembered);

@@ -5,6 +5,7 @@ import {
   StyledDropdownMenuItem as Item,
   StyledDropdownMenuSeparator,
 } from '@velto/ui';
+import { takeFocus } from '@velto/ui/focus';
 import { useReactFlow } from '@xyflow/react';
 import { useAtomValue, useSetAtom } from 'jotai';
 import { CalendarClock, Copy, Pencil, Play, Square, SquareDashed, Star } from 'lucide-react';
@@ -46,7 +47,7 @@ function useFrameDrag(members: readonly Card[]) {
       state.store.set(state.live, new Map(places));
     };
     // A drag leaves the focus where it is. In a text the next undo would take back words, and not the move.
-    planeElement()?.focus();
+    takeFocus(planeElement());
     followDrag(press, move, () => commitDrag(state, air));
   };
 }

@@ -1,5 +1,6 @@
 import { isBusy, type AirBlock } from '@velto/shared/air/spec';
 import { cn, DrawGuard } from '@velto/ui';
+import { takeFocus } from '@velto/ui/focus';
 import { useAtomValue, useSetAtom } from 'jotai';
 import { Play, Square } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
@@ -72,7 +73,7 @@ function BlockPrompt({ block, isEditing }: { block: AirBlock; isEditing: boolean
     // While its files were read, the user may have gone on to another step.
     if (store.get(editingId) !== block.id) return;
     store.set(editingId, undefined);
-    planeElement()?.focus();
+    takeFocus(planeElement());
   };
   if (isEditing) {
     return (

@@ -1,3 +1,4 @@
+import { takeFocus } from '@velto/ui/focus';
 import { Background, ReactFlow, SelectionMode, useViewportStore, type NodeProps } from '@xyflow/react';
 import { useCallback, useDeferredValue, useEffect, useState, type CSSProperties } from 'react';
 import { useTranslation } from 'react-i18next';
@@ -108,7 +109,7 @@ export function AirPlane() {
   useEffect(() => plane.centreZoomed(true), [plane, size]);
   useEffect(() => {
     if (document.activeElement?.closest('body > #root [inert]') || document.activeElement === document.body) {
-      planeElement()?.focus();
+      takeFocus(planeElement());
       plane.writeIn();
     }
   }, [plane]);

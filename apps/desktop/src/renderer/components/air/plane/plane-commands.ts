@@ -1,5 +1,6 @@
 import { BLOCK_WIDTH } from '@velto/shared/air/spec';
 import { i18n } from '@velto/shared/i18n/instance';
+import { takeFocus } from '@velto/ui/focus';
 import { createContext, useContext } from 'react';
 import { confirm } from '../../ui/confirm.ts';
 import { toast } from '../../ui/toaster.tsx';
@@ -84,7 +85,7 @@ function duplicateCards({ state, air, view }: Parts, cards: readonly Card[]): vo
   view.select(ids);
   void view.reveal(ids[0] ?? '');
   // On the button that was pressed, Enter would make one more copy instead of opening this one.
-  planeElement()?.focus();
+  takeFocus(planeElement());
 }
 
 /** Splitting waits for a model's answer, during which the user goes on elsewhere: the view must not leave them. */

@@ -1,3 +1,4 @@
+import { takeFocus } from '@velto/ui/focus';
 import { useStore } from 'jotai';
 import { useEffect } from 'react';
 import { flushSync } from 'react-dom';
@@ -132,11 +133,11 @@ export function useEscapeOrder(stepBack: () => boolean, leave: (() => void) | un
         // A panel is left together with its search.
         const isSearch = (event.target as HTMLInputElement).type === 'search';
         if (isSearch) store.set(airPanelAtom, null);
-        if (!isSearch || !goOnWriting()) planeElement()?.focus();
+        if (!isSearch || !goOnWriting()) takeFocus(planeElement());
       } else if (event.defaultPrevented) return;
       // Whoever has just opened a panel means that, and not the chat below it.
       else if (!planeElement()?.contains(event.target as Node) && closePanel()) return;
-      else if (stepBack()) planeElement()?.focus();
+      else if (stepBack()) takeFocus(planeElement());
       else if (!closePanel()) leave?.();
     };
     const noteEscape = (event: KeyboardEvent) => event.key === 'Escape' && note();

@@ -1,3 +1,4 @@
+import { takeFocus } from '@velto/ui/focus';
 import { useReactFlow, type FinalConnectionState } from '@xyflow/react';
 import { useMemo, type DOMAttributes, type DragEvent, type MouseEvent as ReactMouseEvent } from 'react';
 import { leaveMessage } from '../../../lib/focus/interrupted-message.ts';
@@ -67,7 +68,7 @@ export function usePlanePointer() {
       leaveText({ target, shiftKey }: ReactMouseEvent): void {
         if (!shiftKey || !(isGround(target) || (target as Element).matches('header'))) return;
         getSelection()?.removeAllRanges();
-        planeElement()?.focus();
+        takeFocus(planeElement());
       },
       /** Delete is then meant for the card, also for one that was selected before and so does not change. */
       leaveForCard({ target }: ReactMouseEvent): void {

@@ -1,5 +1,6 @@
 import { searchCanvas } from '@velto/shared/air/spec';
 import { cn, FLOATING_SURFACE, IconButton } from '@velto/ui';
+import { takeFocus } from '@velto/ui/focus';
 import { MessageSquare, Search, Sparkle, SquareDashed, X } from 'lucide-react';
 import { useEffect, useId, useMemo, useState, type KeyboardEvent } from 'react';
 import { useTranslation } from 'react-i18next';
@@ -153,7 +154,7 @@ export function AirSearch({ open, onClose }: { open: boolean; onClose: () => voi
   const close = (hasChosen = false) => {
     onClose();
     if (hasChosen) leaveMessage();
-    if (!goOnWriting()) planeElement()?.focus();
+    if (!goOnWriting()) takeFocus(planeElement());
   };
   return (
     <search>

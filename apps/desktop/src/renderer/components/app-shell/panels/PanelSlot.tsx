@@ -25,15 +25,15 @@ function usePageZone(isFocused: boolean): RefObject<HTMLElement | null> {
     const panel = zoneRef.current;
     // The actions on a selection lie over the page.
     const batchAction = panel?.querySelector<HTMLElement>('[data-focus-zone="navigator"] button');
-    if (batchAction) return batchAction.focus();
+    if (batchAction) return takeFocus(batchAction);
     // No other key leads to what stands before the composer. Its fields are a Tab away: who means to write still can.
     const question = [...(panel?.querySelectorAll<HTMLElement>('[data-asks]') ?? [])].at(-1);
-    if (question && !question.contains(document.activeElement)) return question.focus();
+    if (question && !question.contains(document.activeElement)) return takeFocus(question);
     // The key that leads to the message leads from there to what one answers.
     const conversation = panel?.querySelector<HTMLElement>('[role=log][tabindex="0"]');
     const isWriting = panel?.contains(findFocusedField() ?? null);
     if (conversation && (isFromStart || isWriting)) return takeFocus(conversation, { focusVisible: true });
-    panel?.focus({ preventScroll: true });
+    takeFocus(panel, { preventScroll: true });
     // A page with a composer takes the focus on from there.
     dispatchFocusInputEvent();
   };

@@ -1,4 +1,5 @@
 import { cn, Hint, IconButton } from '@velto/ui';
+import { takeFocus } from '@velto/ui/focus';
 import { useAtom } from 'jotai';
 import { ChevronsLeft, ChevronsRight, Plus } from 'lucide-react';
 import { useRef, useState, type FocusEvent, type KeyboardEvent, type PointerEvent } from 'react';
@@ -57,7 +58,7 @@ function useSidebarKeys(order: readonly string[]) {
   const tabStopId = lastId !== undefined && order.includes(lastId) ? lastId : order[0];
   const focus = (id: string | undefined): void => {
     const entries = zoneRef.current?.querySelectorAll<HTMLElement>('[data-sidebar-item]') ?? [];
-    [...entries].find((entry) => entryIdOf(entry) === id)?.focus();
+    takeFocus([...entries].find((entry) => entryIdOf(entry) === id));
   };
   const zoneRef = useZoneRef<HTMLElement>({ zoneId: 'sidebar', focusFirst: () => focus(tabStopId) });
 

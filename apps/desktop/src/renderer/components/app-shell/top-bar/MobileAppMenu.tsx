@@ -1,4 +1,5 @@
 import { IconButton, useRegisterDismissibleLayer, VeltoMark, type DismissibleLayerRegistration } from '@velto/ui';
+import { takeFocus } from '@velto/ui/focus';
 import { useSetAtom } from 'jotai';
 import { useCallback, useMemo, useRef, useState } from 'react';
 import { createPortal } from 'react-dom';
@@ -115,7 +116,7 @@ export function MobileAppMenu() {
   const sheet = useLeavingOne(target, SLIDE_MS);
   const close = useCallback(() => {
     setTarget(null);
-    trigger.current?.focus();
+    takeFocus(trigger.current);
   }, []);
   const open = () => setTarget(document.querySelector('[data-mobile-menu-root]') ?? document.body);
   return (

@@ -1,4 +1,5 @@
 import { cn, IconButton } from '@velto/ui';
+import { takeFocus } from '@velto/ui/focus';
 import { Check, ChevronLeft, ChevronRight, ExternalLink, X } from 'lucide-react';
 import { useEffect, useRef, type ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
@@ -44,7 +45,7 @@ export function MobileMenuPage({ title, isOnTop, onBack, onClose, children }: Mo
   const { t } = useTranslation();
   const page = useRef<HTMLDivElement>(null);
   useEffect(() => {
-    if (isOnTop) page.current?.focus({ preventScroll: true });
+    if (isOnTop) takeFocus(page.current, { preventScroll: true });
   }, [isOnTop]);
   return (
     <div

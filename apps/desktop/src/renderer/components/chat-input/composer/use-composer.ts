@@ -1,5 +1,6 @@
+import { offerFocus } from '@velto/ui/focus';
 import { useImperativeHandle, useRef, type KeyboardEvent as ReactKeyboardEvent } from 'react';
-import { findFocusedField, isAimedByPointer, isLetter, writesOn } from '../../../lib/focus/aim.ts';
+import { isAimedByPointer, isLetter, writesOn } from '../../../lib/focus/aim.ts';
 import { hasOpenOverlay } from '../../../lib/focus/overlays.ts';
 import { isSendKey } from '../../../lib/send-key.ts';
 import { useLatest } from '../../../lib/use-latest.ts';
@@ -54,7 +55,7 @@ export function useComposer(props: FreeFormInputProps) {
     text.takeOff(written);
     void files.takeOff(attachments);
     // While its files were read, the user may have begun to write elsewhere.
-    if (!findFocusedField()) field.current?.focus();
+    offerFocus(field.current);
     return true;
   };
 

@@ -1,3 +1,4 @@
+import { offerFocus } from '@velto/ui/focus';
 import { useEffect, type RefObject } from 'react';
 import { bringsText, isAimedByPointer } from '../../../lib/focus/aim.ts';
 import { hasOpenOverlay } from '../../../lib/focus/overlays.ts';
@@ -8,7 +9,7 @@ const IN_USE = 'input, textarea, [contenteditable="true"], [role=menu][data-open
 
 /** Not from what the user has turned to meanwhile, and not where it would raise a keyboard on the screen. */
 export function takeFocusBack(field: RichTextInputHandle | null): void {
-  if (!document.activeElement?.closest(IN_USE) && !matchMedia('(pointer: coarse)').matches) field?.focus();
+  if (!matchMedia('(pointer: coarse)').matches) offerFocus(field);
 }
 
 /** A panel has the focus itself once its empty space is clicked on. */

@@ -1,5 +1,5 @@
+import { offerFocus } from '@velto/ui/focus';
 import { useLayoutEffect, useRef } from 'react';
-import { findFocusedField } from '../../../lib/focus/aim.ts';
 import { AdminApprovalRequest } from './AdminApprovalRequest.tsx';
 import { CredentialRequest } from './CredentialRequest.tsx';
 import { PermissionRequest } from './PermissionRequest.tsx';
@@ -27,7 +27,7 @@ export function StructuredInput({ takesFocus, ...props }: StructuredInputProps) 
   // Before the next key: the composer is already hidden, and takes none.
   useLayoutEffect(() => {
     // The card and not a button or a field: a key that was meant for the text must neither answer nor become a secret.
-    if (takesFocus && !findFocusedField()) card.current?.focus();
+    if (takesFocus) offerFocus(card.current);
   }, [takesFocus]);
   return (
     <div ref={card} tabIndex={-1} data-asks className="flex min-h-0 flex-col outline-none">

@@ -1,4 +1,5 @@
 import { cn, MENU_SEPARATOR, menuItemClass } from '@velto/ui';
+import { takeFocus } from '@velto/ui/focus';
 import { useEffect, useRef, useState, type KeyboardEvent } from 'react';
 import { useTranslation } from 'react-i18next';
 import { MenuRowContent } from '../menus/InlineMenu.tsx';
@@ -28,7 +29,7 @@ export function SlashCommandMenu(props: SlashCommandMenuProps) {
   const root = useRef<HTMLDivElement>(null);
   useEffect(() => {
     // On a touch screen the focus would raise the keyboard.
-    if (navigator.maxTouchPoints === 0) root.current?.querySelector('input')?.focus({ preventScroll: true });
+    if (navigator.maxTouchPoints === 0) takeFocus(root.current?.querySelector('input'), { preventScroll: true });
   }, []);
   const groups = commandGroups.map((group) => filterCommands(group.commands, filter)).filter(({ length }) => length);
   const ids = groups.flat().map(({ id }) => id);

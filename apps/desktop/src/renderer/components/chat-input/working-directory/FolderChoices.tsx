@@ -1,5 +1,6 @@
 import { toSearched } from '@velto/shared/utils/searched-text';
 import { cn, IconButton, MENU_SEPARATOR, menuItemClass } from '@velto/ui';
+import { takeFocus } from '@velto/ui/focus';
 import { Check, Folder, FolderOpen, RotateCcw, X } from 'lucide-react';
 import { useState, type KeyboardEvent } from 'react';
 import { useTranslation } from 'react-i18next';
@@ -22,8 +23,8 @@ function walkRows(event: KeyboardEvent<HTMLElement>): void {
   const stops = [...event.currentTarget.querySelectorAll<HTMLElement>('input, [data-row]')];
   const index = stops.indexOf(event.target as HTMLElement);
   const isInFilter = event.target instanceof HTMLInputElement;
-  if (event.key === 'ArrowDown') stops[(index + 1) % stops.length]?.focus();
-  else if (event.key === 'ArrowUp') stops.at(Math.max(index, 0) - 1)?.focus();
+  if (event.key === 'ArrowDown') takeFocus(stops[(index + 1) % stops.length]);
+  else if (event.key === 'ArrowUp') takeFocus(stops.at(Math.max(index, 0) - 1));
   else if (event.key === 'Enter' && isInFilter && !event.nativeEvent.isComposing) stops[1]?.click();
   else return;
   event.preventDefault();

@@ -2,6 +2,7 @@ import type { Message } from '@velto/core/index';
 import { describeFailure, translateEngineText } from '@velto/shared/i18n/engine-text';
 import type { CredentialResponse } from '@velto/shared/protocol/sessions';
 import { cn, escapeToLine, ForeignText, Spinner } from '@velto/ui';
+import { takeFocus } from '@velto/ui/focus';
 import { Check, KeyRound, X } from 'lucide-react';
 import { memo, useEffect, useRef, useState, type ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
@@ -74,7 +75,7 @@ function Frame({ title, description, children }: { title: string; description?: 
   useEffect(() => {
     // The card and not its field: a sentence must not become a key. Nor stays the focus in the message: a key that is
     // pasted blindly would be sent to the model.
-    if (card.current && mayTakeFocus(card.current)) card.current.focus({ preventScroll: true });
+    if (card.current && mayTakeFocus(card.current)) takeFocus(card.current, { preventScroll: true });
   }, []);
   return (
     <section

@@ -69,7 +69,7 @@ export function SessionStatusMenu(props: SessionStatusMenuProps) {
   );
   const { takesFocus = true } = props;
   useEffect(() => {
-    if (takesFocus) takeFocus(field.current);
+    if (takesFocus) takeFocus(field.current, { preventScroll: true });
   }, [takesFocus]);
   const handleKey = ({ key, nativeEvent }: KeyboardEvent) => {
     const step = { ArrowDown: 1, ArrowUp: -1 }[key];

@@ -1,6 +1,7 @@
 import { pointerIntersection } from '@dnd-kit/collision';
 import { useDroppable } from '@dnd-kit/react';
 import { cn, DropdownMenu, StyledDropdownMenuContent } from '@velto/ui';
+import { takeFocus } from '@velto/ui/focus';
 import { Folder, FolderPlus, Pencil, Trash2 } from 'lucide-react';
 import { useCallback, useState, type ComponentProps } from 'react';
 import { useTranslation } from 'react-i18next';
@@ -77,7 +78,7 @@ interface NameFieldProps {
 function NameField({ name, onName, onDone }: NameFieldProps) {
   const { t } = useTranslation();
   const field = useNameInPlace(onName, onDone);
-  const focus = useCallback((input: HTMLInputElement | null) => input?.focus(), []);
+  const focus = useCallback((input: HTMLInputElement | null) => takeFocus(input), []);
   return (
     <Input
       {...field}

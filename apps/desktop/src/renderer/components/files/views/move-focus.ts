@@ -1,3 +1,4 @@
+import { takeFocus } from '@velto/ui/focus';
 import type { KeyboardEvent } from 'react';
 
 const STEPS: Partial<Record<string, number>> = { ArrowUp: -1, ArrowLeft: -1, ArrowDown: 1, ArrowRight: 1 };
@@ -21,5 +22,5 @@ export function moveFocus(event: KeyboardEvent<HTMLElement>): void {
   const next = stops[stops.indexOf(target) + step];
   if (!next) return;
   event.preventDefault();
-  next.focus();
+  takeFocus(next);
 }

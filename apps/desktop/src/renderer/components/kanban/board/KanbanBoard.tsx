@@ -1,6 +1,7 @@
 import { Cursor, PreventSelection } from '@dnd-kit/dom';
 import { DragDropProvider, DragOverlay, useDraggable, useDroppable } from '@dnd-kit/react';
 import { cn, IconButton } from '@velto/ui';
+import { isFocusFree, takeFocus } from '@velto/ui/focus';
 import { Plus } from 'lucide-react';
 import { memo, startTransition, useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
@@ -50,7 +51,7 @@ const DraggableTile = memo(function DraggableTile({ isLifted, keepsFocus, onFocu
   useDraggable({ id, element, disabled: !tile.actions?.onMoveTask });
   // In another column the tile is a new element, and the focus went with the old one.
   useEffect(() => {
-    if (keepsFocus && document.activeElement === document.body) element.current?.querySelector('button')?.focus();
+    if (keepsFocus && isFocusFree()) takeFocus(element.current?.querySelector('button'));
   }, [keepsFocus]);
   return (
     <div

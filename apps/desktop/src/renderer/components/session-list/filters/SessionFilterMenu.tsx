@@ -10,6 +10,7 @@ import {
   StyledDropdownMenuSubContent,
   StyledDropdownMenuSubTrigger,
 } from '@velto/ui';
+import { takeFocus } from '@velto/ui/focus';
 import { Check, FolderKanban, Inbox, Layers, Tag, Trash2, X } from 'lucide-react';
 import { useRef, useState, type KeyboardEvent, type MouseEvent } from 'react';
 import { useTranslation } from 'react-i18next';
@@ -130,7 +131,7 @@ export function SessionFilterMenu(props: FilterControlProps) {
   const typeIntoField = (event: KeyboardEvent) => {
     const isInField = event.target === field.current;
     const isText = event.key === 'Backspace' || (event.key.length === 1 && (isInField || event.key !== ' '));
-    if (isText) field.current?.focus();
+    if (isText) takeFocus(field.current);
     if (isText || (isInField && ['Home', 'End', 'ArrowLeft', 'ArrowRight'].includes(event.key)))
       event.stopPropagation();
     if (!isInField || event.key !== 'Enter' || event.nativeEvent.isComposing || !text.trim()) return;
