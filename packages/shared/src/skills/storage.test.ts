@@ -49,6 +49,20 @@ test('a later tier replaces a skill in its place', () => {
   expect(loadAllSkills(root)).toBe(loadAllSkills(root));
 });
 
+test('a skill that is written, mended or deleted outside the workspace counts at once', () => {
+  const project = join(root, 'project');
+  const names = () => loadAllSkills(root, project).map(({ metadata }) => metadata.name);
+  expect(names()).toEqual([]);
+  for (const folder of [GLOBAL_AGENT_SKILLS_DIR, join(project, '.agents', 'skills')]) {
+    write(folder, 'new', 'name: New');
+    expect(names()).toEqual([]);
+    write(folder, 'new', 'name: New\ndescription: x');
+    expect(names()).toEqual(['New']);
+    rmSync(join(folder, 'new'), { recursive: true });
+    expect(names()).toEqual([]);
+  }
+});
+
 test('a skill of the user that cannot be read is told of, since it is missing from the list', () => {
   const project = join(root, 'project');
   const folders = [join(root, 'skills'), join(project, '.agents', 'skills')];

@@ -9,7 +9,7 @@ import { needsIconDownload } from '../icons/values.ts';
 import { makeFolder } from '../utils/disk/make-folder.ts';
 import { listEntityFolders } from '../utils/disk/entity-folders.ts';
 import { saveTextFile } from '../utils/disk/file-queue.ts';
-import { readTextFile } from '../utils/disk/files.ts';
+import { readTextFile, stampOfFile } from '../utils/disk/files.ts';
 import { notePassedOverFile } from '../utils/disk/passed-over-files.ts';
 import { getWorkspaceSkillsPath } from '../workspaces/paths.ts';
 import { findFreeName, isRecordOurs, listRecords, removeLargeRecord } from '../workspaces/records.ts';
@@ -28,7 +28,13 @@ export const SKILLS_CACHE_TTL = 5 * 60 * 1000;
 const SKILL_FILE = 'SKILL.md';
 
 /** Merged lists: every message that may mention a skill reads one. */
-const cache = new Map<string, { skills: LoadedSkill[]; builtAt: number }>();
+const cache = new Map<string, { skills: LoadedSkill[]; builtAt: number; stamp: string }>();
+
+/** Nobody watches the folders outside the workspace, and a skill that was just written there is mentioned at once. */
+const stampOfTier = (tierDir: string): string =>
+  listNames(tierDir)
+    .map((slug) => `${slug} ${stampOfFile(join(tierDir, slug, SKILL_FILE))}`)
+    .join('\n');
 
 export function loadSkillFromDir(tierDir: string, slug: string, source: SkillSource): LoadedSkill | null {
   if (!isPathSegment(slug)) return null;
@@ -64,15 +70,17 @@ export function loadWorkspaceSkills(root: string): LoadedSkill[] {
 /** Global, workspace and project skills; of those with one slug the last counts, in the place of the first. */
 export function loadAllSkills(root: string, projectRoot?: string | null): LoadedSkill[] {
   const key = `${root}::${projectRoot ?? ''}`;
+  const projectSkills = projectRoot && join(projectRoot, PROJECT_AGENT_SKILLS_DIR);
+  const stamp = [GLOBAL_AGENT_SKILLS_DIR, projectSkills].map((folder) => folder && stampOfTier(folder)).join('\n\n');
   const cached = cache.get(key);
-  if (cached && Date.now() - cached.builtAt < SKILLS_CACHE_TTL) return cached.skills;
+  if (cached?.stamp === stamp && Date.now() - cached.builtAt < SKILLS_CACHE_TTL) return cached.skills;
   const tiers = [
     loadSkillsFromDir(GLOBAL_AGENT_SKILLS_DIR, 'global'),
     loadWorkspaceSkills(root),
-    projectRoot ? loadSkillsFromDir(join(projectRoot, PROJECT_AGENT_SKILLS_DIR), 'project') : [],
+    projectSkills ? loadSkillsFromDir(projectSkills, 'project') : [],
   ];
   const skills = [...new Map(tiers.flat().map((skill) => [skill.slug, skill])).values()];
-  cache.set(key, { skills, builtAt: Date.now() });
+  cache.set(key, { skills, builtAt: Date.now(), stamp });
   return skills;
 }
 
