@@ -6,10 +6,21 @@ import { expect, it } from 'vitest';
 import { parseLockContent } from './lock-file.ts';
 import { isSameToken, validateTokenEntropy } from './token.ts';
 
-it('lets one of several servers have a configuration folder, and keeps a damaged configuration aside', async () => {
+/** As on a drive with exFAT. */
+const WITHOUT_LINKS = encodeURIComponent(`
+  import fs, { promises } from 'node:fs';
+  import { syncBuiltinESMExports } from 'node:module';
+  const refuse = () => { throw Object.assign(new Error('EPERM: operation not permitted, link'), { code: 'EPERM' }); };
+  fs.linkSync = fs.link = promises.link = refuse;
+  syncBuiltinESMExports();`);
+
+it.each([
+  ['a configuration folder', {}],
+  ['one on a drive without hard links', { NODE_OPTIONS: `--import=data:text/javascript,${WITHOUT_LINKS}` }],
+])('lets one of several servers have %s, and keeps a damaged configuration aside', async (_kind, env) => {
   const home = makeTestHome();
   writeFileSync(join(home.configDir, 'config.json'), '{"workspaces": [{"name": "Precious"');
-  const starts = await Promise.allSettled([1, 2, 3].map(() => startTestServer(home)));
+  const starts = await Promise.allSettled([1, 2, 3].map(() => startTestServer(home, env)));
   const servers = starts.flatMap((start) => (start.status === 'fulfilled' ? [start.value] : []));
   try {
     expect(servers).toHaveLength(1);

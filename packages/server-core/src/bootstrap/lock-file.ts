@@ -1,7 +1,8 @@
-import { linkSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { uptime } from 'node:os';
 import { join } from 'node:path';
 import { atomicWriteFileSync } from '@velto/shared/utils/disk/files';
+import { linkFile } from '@velto/shared/utils/disk/link-file';
 import { CONFIG_DIR } from '@velto/shared/utils/paths';
 import { isProcessAlive } from '@velto/shared/utils/process-alive';
 import type { Logger } from '../platform/types.ts';
@@ -91,13 +92,13 @@ function staleReason(raw: string): string {
 
 /**
  * The file appears whole or not at all: it is written under another name and linked, which fails when the lock exists.
- * A plain exclusive write could be read by a second server while it is still empty.
+ * Only a drive without links shows it empty for a moment.
  */
 function tryTake(content: string): boolean {
   const draft = `${lockFile()}.${process.pid}`;
   writeFileSync(draft, content, { mode: 0o600 });
   try {
-    linkSync(draft, lockFile());
+    linkFile(draft, lockFile());
     return true;
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code === 'EEXIST') return false;
@@ -116,13 +117,21 @@ function readLock(): string | undefined {
   }
 }
 
+const FILLING_MS = 1000;
+
+/** Whether another server has just made the lock, and is about to fill it. */
+function isBeingFilled(raw: string): boolean {
+  const madeAt = statSync(lockFile(), { throwIfNoEntry: false })?.mtimeMs ?? 0;
+  return raw === '' && Math.abs(Date.now() - madeAt) < FILLING_MS;
+}
+
 export function acquireServerLock(logger: Pick<Logger, 'warn'>): void {
   mkdirSync(CONFIG_DIR, { recursive: true });
   const startedAt = Date.now();
   const content = JSON.stringify({ pid: process.pid, startedAt });
   while (!tryTake(content)) {
     const raw = readLock();
-    if (raw === undefined) continue;
+    if (raw === undefined || isBeingFilled(raw)) continue;
     logger.warn(`[bootstrap] ${staleReason(raw)}`);
     // Another server may have taken the stale lock over in this moment; that one must stay.
     if (readLock() === raw) rmSync(lockFile(), { force: true });

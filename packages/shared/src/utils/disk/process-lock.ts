@@ -1,9 +1,10 @@
-import { linkSync, mkdirSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { dirname } from 'node:path';
 import { randomUUID } from 'node:crypto';
 import { setTimeout as wait } from 'node:timers/promises';
 import { attempt } from '@velto/core/attempt';
 import { isProcessAlive } from '../process-alive.ts';
+import { linkFile } from './link-file.ts';
 
 /**
  * Keeps work on a file apart between processes that share it. A lock is a file with its holder's
@@ -101,7 +102,7 @@ function clearAbandoned(path: string, abandonedAfterMs: number): void {
   try {
     renameSync(path, aside);
     // Between the look and the rename another process may have taken over: then this is its live lock.
-    if (readMark(aside) !== mark) linkSync(aside, path);
+    if (readMark(aside) !== mark) linkFile(aside, path);
   } catch {
     // Somebody else was faster.
   }
