@@ -13,7 +13,7 @@ export const runTests = (projects, env) => tryFiles((files) => runOnce(projects,
  * A test that builds on what the ones before it left can't be tried again by itself, since the try that failed has
  * changed that. So its whole file is, which begins in a new home.
  */
-function tryFiles(run, tries) {
+export function tryFiles(run, tries) {
   const results = new Map();
   const earlier = new Map();
   // None stands for all.
