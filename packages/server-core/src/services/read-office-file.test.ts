@@ -54,11 +54,14 @@ function pack(parts: Record<string, string | Buffer>): Buffer {
   return Buffer.concat([...files, ...directory, end]);
 }
 
+const openSheet = (row: string) =>
+  pack({ 'content.xml': `<table>${row}<table-cell><p>a</p></table-cell></table-row></table>` });
 const word = (body: string | Buffer) => pack({ 'word/document.xml': body });
 
 it.each([
   ['is nested without end', 'a.docx', word('<w:tbl><w:tr><w:tc>'.repeat(10_000)), 'nested too deeply'],
   ['defines entities', 'a.docx', word('<!DOCTYPE a [<!ENTITY b "&c;&c;">]><a>&b;</a>'), 'entities of its own'],
+  ['repeats a cell without end', 'a.ods', openSheet('<table-row number-rows-repeated="99999999">'), 'unpacks to more'],
   ['is cut off', 'a.pptx', word('<w:p/>').subarray(0, 40), 'damaged'],
   ['has a password', 'a.docx', Buffer.from('d0cf11e0a1b11ae1', 'hex'), 'password'],
 ])('refuses a document that %s', async (_, name, bytes, reason) => {

@@ -5,6 +5,9 @@ import { Grid } from './grid.ts';
 import { BASIC_RULES, readAnnotation, TEXT_IN } from './open-document.ts';
 import { attributeOf, elementsIn, foldXml, type XmlElement, type XmlRule } from './xml.ts';
 
+/** Of any program's sheet. */
+const MOST_COLUMNS = 16_384;
+
 const timeText = (duration: string) => {
   const [, hours = '', minutes = '', seconds = ''] = /^PT(\d+)H(\d+)M(\d+)/.exec(duration) ?? [];
   return [hours, minutes, ...(Number(seconds) ? [seconds] : [])].join(':');
@@ -32,6 +35,7 @@ function valueText(cell: XmlElement, shown: string): string {
 }
 
 const countOf = (element: XmlElement, name: string) => Number(attributeOf(element, name)) || 1;
+const widthOf = (cell: XmlElement) => Math.min(countOf(cell, 'number-columns-repeated'), MOST_COLUMNS);
 
 /** Tables of LibreOffice and others. */
 export function readOpenSheets(archive: Archive): string {
@@ -40,7 +44,7 @@ export function readOpenSheets(archive: Archive): string {
   const addCell: XmlRule = (cell) => {
     const remarks = elementsIn(cell, 'remark').map((remark) => ` ${textsOf(remark)}`);
     const text = valueText(cell, toText(cell.children).trim()) + remarks.join('');
-    const next = column + countOf(cell, 'number-columns-repeated');
+    const next = column + widthOf(cell);
     if (!text.trim()) column = next;
     while (column < next) grid.add(column++, text);
   };
@@ -51,7 +55,7 @@ export function readOpenSheets(archive: Archive): string {
       return { name: 'remark', attributes: '', children: [commentText(text, author)] };
     },
     'table-cell': addCell,
-    'covered-table-cell': ((cell) => void (column += countOf(cell, 'number-columns-repeated'))) satisfies XmlRule,
+    'covered-table-cell': ((cell) => void (column += widthOf(cell))) satisfies XmlRule,
     'table-row': ((row) => {
       grid.endRow(countOf(row, 'number-rows-repeated'));
       column = 0;
