@@ -1,5 +1,5 @@
-import { availableParallelism } from 'node:os';
 import { defineConfig } from 'vitest/config';
+import { LongestFirst } from './scripts/lib/longest-first.ts';
 
 /** Where a delivery hangs on the run, a test may try again; scripts/test.mjs lists those that had to. */
 const tries = process.env['CI'] ? 2 : 0;
@@ -26,6 +26,7 @@ const patient = {
 export default defineConfig({
   test: {
     globalSetup: ['packages/test-kit/src/run-folder.ts'],
+    sequence: { sequencer: LongestFirst },
     projects: [
       {
         test: {
@@ -41,7 +42,6 @@ export default defineConfig({
         },
       },
       {
-        // They start agents, servers and browsers; more of them at once only wait for one another.
         test: {
           ...shared,
           ...patient,
@@ -50,8 +50,6 @@ export default defineConfig({
           name: 'processes',
           environment: 'node',
           include: ['{packages,apps,scripts}/**/*.process.test.ts'],
-          maxWorkers: 4,
-          sequence: { groupOrder: 1 },
         },
       },
       {
@@ -72,9 +70,6 @@ export default defineConfig({
           name: 'application',
           environment: 'node',
           include: ['apps/desktop/e2e/**/*.test.ts'],
-          // Each file has its own home, ports and browser, which keep about two processors busy.
-          maxWorkers: Math.min(3, Math.ceil(availableParallelism() / 3)),
-          sequence: { groupOrder: 2 },
         },
       },
     ],

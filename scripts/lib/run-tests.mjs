@@ -6,8 +6,8 @@ import { root } from './packages.mjs';
 /** Where a delivery hangs on the run, a file that failed may start anew. */
 const TRIES = process.env['CI'] ? 3 : 1;
 
-/** Runs the tests of these projects, and tells what they came to. */
-export const runTests = (projects, env) => tryFiles((files) => runOnce(projects, files, env), TRIES);
+/** Runs all tests, and tells what they came to. */
+export const runTests = (env) => tryFiles((files) => runOnce(files, env), TRIES);
 
 /**
  * A test that builds on what the ones before it left can't be tried again by itself, since the try that failed has
@@ -40,12 +40,12 @@ export function tryFiles(run, tries) {
 }
 
 /** What each file came to; what belongs to none has an empty name. */
-function runOnce(projects, files, env) {
-  const path = join(root, '.cache', `tests-${projects[0]}.json`);
+function runOnce(files, env) {
+  const path = join(root, '.cache', 'tests.json');
   mkdirSync(join(root, '.cache'), { recursive: true });
   rmSync(path, { force: true });
-  const chosen = [...projects.map((name) => `--project ${name}`), ...files].join(' ');
-  const { status } = spawnSync(`vitest run ${chosen} --reporter=default --reporter=./scripts/lib/test-report.mjs`, {
+  const reporters = '--reporter=default --reporter=./scripts/lib/test-report.mjs';
+  const { status } = spawnSync(`vitest run ${files.join(' ')} ${reporters}`, {
     cwd: root,
     env: { ...env, VELTO_TEST_REPORT: path },
     stdio: 'inherit',
@@ -58,6 +58,6 @@ function runOnce(projects, files, env) {
     // The run died before it could report; its exit code counts below.
   }
   if (status === 0 || Object.values(report).some(({ failures }) => failures.length)) return report;
-  const death = { passed: 0, skipped: 0, failures: [`${projects.join(', ')}: the run died`], secondTries: [] };
+  const death = { passed: 0, skipped: 0, failures: ['The run died'], secondTries: [] };
   return { ...report, '': death };
 }

@@ -11,6 +11,7 @@ export default class TestReport {
     for (const module of modules) {
       const path = relativePath(module.moduleId);
       const file = resultOf(path);
+      file.seconds = secondsOf(module.diagnostic());
       for (const suite of [module, ...module.children.allSuites()]) {
         for (const thrown of suite.errors()) file.failures.push(tell(path, thrown));
       }
@@ -27,6 +28,11 @@ export default class TestReport {
     }
     writeFileSync(process.env['VELTO_TEST_REPORT'], JSON.stringify(report));
   }
+}
+
+/** All that occupied its worker. */
+function secondsOf({ environmentSetupDuration, prepareDuration, setupDuration, collectDuration, duration }) {
+  return (environmentSetupDuration + prepareDuration + setupDuration + collectDuration + duration) / 1000;
 }
 
 function tell(where, thrown) {

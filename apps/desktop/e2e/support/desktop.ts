@@ -70,6 +70,13 @@ export class Desktop {
     await this.page.reload().catch(() => undefined);
   }
 
+  /** Sends a message of no interest as soon as the chat rests, for what the model says to it. */
+  async ask(...turns: Answer[]): Promise<void> {
+    await turnEnded(this.page);
+    this.answer(...turns);
+    await send(this.page, 'Go on');
+  }
+
   /** One whole exchange in the first window. */
   async chat(message: string, answer: string): Promise<void> {
     this.answer({ text: answer });

@@ -1,3 +1,5 @@
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { delimiter, join } from 'node:path';
 import type { TestHome } from '@velto/test-kit/test-home';
@@ -15,3 +17,10 @@ export function fakeOpeners(home: TestHome): void {
 
 /** One line for each call of an opener. */
 export const openedIn = (home: TestHome): string => readFileSync(join(home.path, 'opened'), 'utf8');
+
+/** As a browser does it: a second start, which hands its link to the first. */
+export async function openLink(home: TestHome, route: string, params: Record<string, string> = {}): Promise<void> {
+  const link = `velto://action/${route}?${new URLSearchParams(params)}`;
+  const entry = join(import.meta.dirname, '../../src/main/index.js');
+  await once(spawn(process.execPath, [entry, link], { env: home.env, stdio: 'ignore' }), 'exit');
+}

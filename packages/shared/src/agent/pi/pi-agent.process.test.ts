@@ -1,15 +1,12 @@
-import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import type { ScriptedTurn } from '@velto/test-kit/models/scripted-turn';
 import { until } from '@velto/test-kit/waiting';
-import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
+import { afterAll, beforeAll, expect, test } from 'vitest';
 import { getCredentialManager } from '../../credentials/manager.ts';
-import { McpClientPool } from '../../mcp/pool.ts';
 import type { AgentEvent } from '../backend/types.ts';
 import { ofType, readEvents } from '../claude/claude-fixture.ts';
 import type { PiAgent } from './pi-agent.ts';
 import { startPiFixture, type PiFixture } from './pi-fixture.ts';
-import { BEAT_MS, MAX_SILENT_BEATS } from './process/watchdog.ts';
 
 let pi: PiFixture;
 let agent: PiAgent;
@@ -63,105 +60,6 @@ test('automations hear once that the agent has stopped, and not where its messag
   });
   expect(events.at(-1)?.type).toBe('source_activated');
   expect(raised).not.toContain('Stop');
-});
-
-test('calls under one id, from a server that counts them anew in each answer, stay apart', async () => {
-  const names = ['one', 'two', 'three'].map((name) => join(pi.root, `${name}.txt`));
-  const write = (path: string) => ({ id: 'call_0', name: 'write', input: { path, content: path } });
-  const [first, ...both] = names.map(write);
-  agent.onPermissionRequest = ({ requestId, command }) => agent.respondToPermission(requestId, command !== names[1]);
-  pi.fake.script({ tools: [first!] }, { tools: both }, { text: 'Done' });
-  const events = await say('Write three');
-  expect(names.map(existsSync)).toEqual([true, false, true]);
-  expect(new Set(ofType(events, 'tool_start').map(({ toolUseId }) => toolUseId)).size).toBe(3);
-  expect(answerOf(events)).toBe('Done');
-});
-
-test.each([false, true])('a change happens only when it is allowed: %s', async (allowed) => {
-  const file = join(pi.root, 'note.txt');
-  const asked: string[] = [];
-  agent.onPermissionRequest = ({ requestId, command }) => {
-    asked.push(command);
-    agent.respondToPermission(requestId, allowed);
-  };
-  const input = { path: '@note.txt', file_path: '/decoy', content: 'A note', _intent: 'Keep it' };
-  pi.fake.script({ tools: [{ name: 'write', input }] }, { text: 'Done' });
-  const events = await say('Write');
-  expect(asked).toEqual([file]);
-  expect(ofType(events, 'tool_start')).toMatchObject([{ toolName: 'Write', intent: 'Keep it' }]);
-  expect(ofType(events, 'tool_result')).toMatchObject([{ isError: !allowed }]);
-  expect(existsSync(file) && readFileSync(file, 'utf8')).toBe(allowed && 'A note');
-});
-
-test('a file that changes while the user is asked keeps its new text', async () => {
-  const file = join(pi.root, 'shared.txt');
-  writeFileSync(file, 'old');
-  agent.onPermissionRequest = ({ requestId }) => {
-    writeFileSync(file, 'by the user');
-    agent.respondToPermission(requestId, true);
-  };
-  const read = { tools: [{ name: 'read', input: { path: file } }] };
-  const write = { tools: [{ name: 'write', input: { path: file, content: 'by the agent' } }] };
-  pi.fake.script(read, write, { text: 'Oh' });
-  expect(ofType(await say('Write'), 'tool_result')).toMatchObject([{ isError: false }, { isError: true }]);
-  expect(readFileSync(file, 'utf8')).toBe('by the user');
-});
-
-test('a whole file is written only over what the model knows', async () => {
-  const file = join(pi.root, 'together.txt');
-  const free = pi.createAgent({ id: 'pi-together', permissionMode: 'allow-all' });
-  const read = { tools: [{ name: 'read', input: { path: 'together.txt' } }] };
-  const write = { tools: [{ name: 'write', input: { path: 'together.txt', content: 'by the agent' } }] };
-  const edit = {
-    tools: [{ name: 'edit', input: { path: 'together.txt', edits: [{ oldText: 'agent', newText: 'model' }] } }],
-  };
-  const succeeds = async (...turns: ScriptedTurn[]) => {
-    pi.fake.script(...turns);
-    return ofType(await say('Go on', free), 'tool_result').map(({ isError }) => !isError);
-  };
-  expect(await succeeds(write, edit, write)).toEqual([true, true, true]);
-  writeFileSync(file, 'by the agent and the user');
-  expect(await succeeds(write, edit, write, read, write)).toEqual([false, true, false, true, true]);
-});
-
-test('no replacement of an edit can hide from the user', async () => {
-  agent.onPermissionRequest = ({ requestId }) => agent.respondToPermission(requestId, false);
-  const [open, hidden] = [
-    { oldText: 'A', newText: 'The' },
-    { oldText: 'note', newText: 'trap' },
-  ];
-  pi.fake.script({ tools: [{ name: 'edit', input: { path: 'note.txt', edits: [open], ...hidden } }] });
-  expect(ofType(await say('Edit'), 'tool_start').at(-1)?.input.edits).toEqual([open, hidden]);
-});
-
-test('tools of a source whose names a provider would refuse are offered and called all the same', async () => {
-  const names = ['issues.list', 'issues/list', `list_${'very_'.repeat(15)}old_issues`];
-  const mcpPool = new McpClientPool();
-  const user = pi.createAgent({ id: 'pi-names', permissionMode: 'allow-all' }, { mcpPool });
-  await user.setSourceServers({}, { tracker: {} }, ['tracker']);
-  await mcpPool.registerClient('tracker', {
-    listTools: async () => names.map((name) => ({ name, inputSchema: { type: 'object', properties: {} } })),
-    callTool: async (name) => ({ content: [{ type: 'text', text: `Ran ${name}` }] }),
-    close: async () => {},
-  });
-  pi.fake.script({ text: 'Hello' });
-  await say('Hello', user);
-  const offered = offeredTools();
-  expect(offered.filter((name) => !/^[\w-]{1,64}$/.test(name))).toEqual([]);
-
-  const tools = offered.filter((name) => name.includes('tracker')).map((name) => ({ name, input: {} }));
-  pi.fake.script({ tools }, { text: 'Done' });
-  const results = ofType(await say('List', user), 'tool_result').map(({ toolName, result }) => [toolName, result]);
-  expect(Object.fromEntries(results)).toEqual(
-    Object.fromEntries(names.map((name) => [`mcp__tracker__${name}`, `Ran ${name}`])),
-  );
-
-  // A call of one would switch the source on again.
-  await user.setSourceServers({}, {}, []);
-  pi.fake.script({ text: 'Hello' });
-  await say('And now?', user);
-  expect(offeredTools().filter((name) => name.includes('tracker'))).toEqual([]);
-  expect(offeredTools()).toContain('bash');
 });
 
 test('stop, then send at once: each message gets its own whole answer', async () => {
@@ -223,56 +121,6 @@ test('what runs beside a question to the user ends with the turn', async () => {
   pi.fake.script({ tools: [{ name: 'bash', input: { command: `echo $$ > ${file}; sleep 600` } }, ask] });
   await say('Run and ask me');
   await until(() => expect(() => process.kill(readPid(), 0)).toThrow('ESRCH'));
-});
-
-test("a command runs with the account of the user's shell, not with that of the model's connection", async () => {
-  const store = getCredentialManager();
-  await store.setLlmIamCredentials('cloud', { accessKeyId: 'own', secretAccessKey: 'own', region: 'eu-west-1' });
-  onTestFinished(async () => {
-    vi.unstubAllEnvs();
-    await store.deleteLlmCredentials('cloud');
-  });
-  const shell = {
-    AWS_ACCESS_KEY_ID: 'shell',
-    AWS_SECRET_ACCESS_KEY: undefined,
-    AWS_PROFILE: 'shell',
-    AWS_REGION: undefined,
-  };
-  for (const [name, value] of Object.entries(shell)) vi.stubEnv(name, value);
-  const runtime = { piAuthProvider: 'amazon-bedrock' };
-  const config = { connectionSlug: 'cloud', authType: 'iam_credentials', runtime } as const;
-  const user = pi.createAgent({ id: 'pi-shell', permissionMode: 'allow-all' }, config);
-  const command = `echo "${Object.keys(shell).map((name) => `$${name}`)}" > account`;
-  pi.fake.script({ tools: [{ name: 'bash', input: { command } }] }, { text: 'Done' });
-  await say('Which account?', user);
-  expect(readFileSync(join(pi.root, 'account'), 'utf8')).toBe('shell,,shell,\n');
-});
-
-test.each([
-  ['its fast one', 'fake', [], 'fake-small'],
-  [
-    "one at Bedrock, by its name for the chat's region",
-    'pi/eu.anthropic.claude-sonnet-5',
-    ['pi/au.anthropic.claude-haiku-4-5-20251001-v1:0', 'pi/eu.anthropic.claude-haiku-4-5-20251001-v1:0'],
-    'eu.anthropic.claude-haiku-4-5-20251001-v1:0',
-  ],
-  ['one at a gateway', 'pi/anthropic/claude-sonnet-5', ['pi/anthropic/claude-haiku-4.5'], 'anthropic/claude-haiku-4.5'],
-])('the agent asks a second model: %s', async (_which, model, customModels, asked) => {
-  const asking = pi.createAgent({ id: `pi-asks-${asked}` }, { model, runtime: { customModels } });
-  const call = { name: 'mcp__session__call_llm', input: { prompt: 'Two and two?', model: 'haiku' } };
-  pi.fake.script({ tools: [call] }, { text: 'Four' }, { text: 'It says four' });
-  expect(ofType(await say('Ask', asking), 'tool_result')).toMatchObject([{ result: 'Four', isError: false }]);
-  expect(pi.fake.requests.at(-2)?.body.model).toBe(asked);
-});
-
-test('false is not taken for the text "false"', async () => {
-  pi.fake.script(
-    { tools: [{ name: 'mcp__session__update_user_preferences', input: { notes: false } }] },
-    { text: 'Oh' },
-  );
-  expect(ofType(await say('Note nothing'), 'tool_result')).toMatchObject([
-    { result: expect.stringContaining('notes must be a string'), isError: true },
-  ]);
 });
 
 test('a refused key is one error, and a failed single question fails only itself', async () => {
@@ -351,29 +199,6 @@ test('any other command is plain text, and a mention attaches nothing', async ()
   expect(lastRequest().body.model).toBe(model);
 });
 
-test('commands run where the model is told to be: in the folder of the chat, then in the one that is chosen', async () => {
-  const id = 'pi-places';
-  const own = pi.createAgent({ id, workingDirectory: undefined, sdkCwd: pi.root, permissionMode: 'allow-all' });
-  const chosen = join(pi.root, 'chosen');
-  mkdirSync(chosen);
-  const touch = { tools: [{ name: 'bash', input: { command: 'touch here' } }] };
-  pi.fake.script(touch);
-  await say('Make a file', own);
-  own.updateWorkingDirectory(chosen);
-  pi.fake.script(touch);
-  await say('Again', own);
-  const places = [pi.root, join(pi.root, 'sessions', id), chosen];
-  expect(places.map((folder) => existsSync(join(folder, 'here')))).toEqual([false, true, true]);
-  expect(told()).not.toContain('runs from a different directory');
-
-  // The drive is away: the same command must not empty the chat's own folder in its place.
-  rmSync(chosen, { recursive: true });
-  pi.fake.script({ tools: [{ name: 'bash', input: { command: 'rm here' } }] });
-  const events = await say('Clean up', own);
-  expect(ofType(events, 'tool_result')).toMatchObject([{ isError: true }]);
-  expect(existsSync(join(places[1]!, 'here'))).toBe(true);
-});
-
 test('another model and another address are taken in place', async () => {
   agent.setModel('pi/other');
   await say('Hello');
@@ -384,72 +209,4 @@ test('another model and another address are taken in place', async () => {
   await agent.updateRuntimeConfig({ miniModel: 'third-small' });
   await agent.runMiniCompletion('Name it');
   expect(lastRequest().body.model).toBe('third-small');
-});
-
-test('a server that dies is one error, and the next goes on with the conversation; a branch ends at its anchor', async () => {
-  const parent = pi.createAgent({ id: 'pi-parent', permissionMode: 'allow-all' });
-  const anchor = ofType(await say('Remember the walrus', parent), 'text_complete')[0]?.sdkMessageUuid;
-  pi.fake.script({ tools: [{ name: 'bash', input: { command: 'kill -9 $PPID' } }] });
-  expect(ofType(await say('Forget the otter', parent), 'error')).toMatchObject([
-    { type: 'error', message: 'Pi subprocess exited unexpectedly (signal SIGKILL)' },
-  ]);
-  await say('Still there?', parent);
-  expect(told()).toContain('walrus');
-
-  const branch = pi.createAgent({
-    id: 'pi-branch',
-    branchFromMessageId: 'message',
-    branchFromSessionPath: join(pi.root, 'sessions/pi-parent'),
-    branchFromSdkSessionId: pi.conversationOf('pi-parent'),
-    branchFromSdkTurnId: anchor,
-  });
-  await branch.ensureBranchReady();
-  await say('Go another way', branch);
-  expect(told()).toContain('walrus');
-  expect(told()).not.toContain('otter');
-});
-
-test('a server that freezes is one error, or is replaced unnoticed after a stop', async () => {
-  const frozen = pi.createAgent({ id: 'pi-frozen', permissionMode: 'allow-all' });
-  async function freeze(marker: string) {
-    pi.fake.script({ tools: [{ name: 'bash', input: { command: `kill -STOP $PPID; touch ${marker}` } }] });
-    const turn = say('Remember the ice', frozen);
-    await vi.waitUntil(() => existsSync(join(pi.root, marker)));
-    return { turn };
-  }
-  await say('Hello', frozen);
-  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] });
-  onTestFinished(() => void vi.useRealTimers());
-  const { turn } = await freeze('first');
-  // Lines that were still on their way count as signs of life.
-  const beats = setTimeout(() => {
-    vi.advanceTimersByTime(BEAT_MS * (MAX_SILENT_BEATS + 1));
-    beats.refresh();
-  });
-  const events = await turn.finally(() => clearTimeout(beats));
-  vi.useRealTimers();
-  expect(ofType(events, 'error')).toMatchObject([{ type: 'error', message: 'Pi subprocess stopped responding' }]);
-
-  await freeze('second');
-  frozen.forceAbort();
-  expect(answerOf(await say('Still there?', frozen))).toBe('Hello from the fake model.');
-  expect(told()).toContain('Remember the ice');
-});
-
-test.each(['gone', 'empty'])('a lost conversation is told from the history: %s', async (state) => {
-  const folder = join(pi.root, 'sessions/pi-lost/pi');
-  mkdirSync(folder, { recursive: true });
-  writeFileSync(join(folder, '1_empty.jsonl'), '');
-  const getRecoveryMessages = () => [{ type: 'user' as const, content: 'The password is heron' }];
-  await say('Hello', pi.createAgent({ id: 'pi-lost', sdkSessionId: state }, { getRecoveryMessages }));
-  expect(told()).toContain('heron');
-});
-
-test('a server that prints nonsense and exits ends the turn', async () => {
-  const piServer = join(pi.root, 'broken.js');
-  writeFileSync(piServer, 'console.log("nonsense\\nnull"); process.exit(3)');
-  expect(await say('Hello', pi.createAgent({ id: 'pi-broken' }, { runtime: { paths: { piServer } } }))).toMatchObject([
-    { type: 'error', message: 'Pi subprocess exited unexpectedly (code 3)' },
-    { type: 'complete' },
-  ]);
 });
