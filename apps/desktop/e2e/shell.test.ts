@@ -1,4 +1,5 @@
 import { existsSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { createServer } from 'node:http';
 import { dirname, join } from 'node:path';
 import { expect, test } from 'vitest';
 import type { ClientApi } from '../src/transport/client-api.ts';
@@ -123,6 +124,26 @@ test('says so while the folder of the workspace is away', async () => {
   await canvas.waitFor({ state: 'detached' });
   renameSync(`${rootPath}-away`, rootPath);
   await banner.waitFor({ state: 'detached' });
+});
+
+test('what the window remembers outlasts a start at which another program holds the port of its pages', async () => {
+  const { origin } = new URL(desktop.page.url());
+  const other = createServer((_request, response) => response.end('not ours'));
+  await desktop.app.quit();
+  await new Promise<void>((listening) => other.listen(Number(new URL(origin).port), '127.0.0.1', listening));
+  try {
+    await desktop.restart();
+    // Only the level that was chosen above shows them.
+    await entry('Skills').waitFor();
+    await desktop.page.evaluate("localStorage.setItem('kept meanwhile', 'yes')");
+    await desktop.app.quit();
+  } finally {
+    other.close();
+  }
+  await desktop.restart();
+  await entry('Skills').waitFor();
+  expect(await desktop.page.evaluate("localStorage.getItem('kept meanwhile')")).toBe('yes');
+  expect(new URL(desktop.page.url()).origin).toBe(origin);
 });
 
 test('in a narrow window the list waits behind the chat, and the menu is a sheet', async () => {

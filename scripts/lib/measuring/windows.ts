@@ -36,6 +36,7 @@ export async function startBareBrowser(home: TestHome): Promise<Running> {
     profile: 'app',
     profileDir,
     startUrl: '',
+    servedAt: '',
     visible: false,
     asRoot: process.getuid?.() === 0,
     debugPort: '0',

@@ -15,6 +15,7 @@ export async function startPanes() {
     executable: process.env['VELTO_BROWSER'] || 'chromium',
     folder,
     startUrl: `${server.origin}/start.html`,
+    servedAt: server.servedAt,
     nextRequest: server.nextRequest,
     visible: false,
     downloadDir,

@@ -35,6 +35,7 @@ export interface Claim extends BrowserSettings {
   /** Where the windows load the built pages from. */
   pageOrigin: string;
   startUrl: string;
+  servedAt: PageServer['servedAt'];
   visible: boolean;
   earlyBrowser: EarlyBrowser;
   nextRequest: PageServer['nextRequest'];
@@ -53,7 +54,10 @@ export async function claimShell(options: ClaimOptions): Promise<Claim | null> {
   const profileDir = join(folder, 'app');
   const forgetDebugPort = () => rmSync(join(profileDir, 'DevToolsActivePort'), { force: true });
   forgetDebugPort();
-  const { origin, nextRequest } = await startPageServer({ folder: pagesFolder, portFile: join(folder, 'port') });
+  const { origin, servedAt, nextRequest } = await startPageServer({
+    folder: pagesFolder,
+    portFile: join(folder, 'port'),
+  });
   const startUrl = `${origin}/${START_PAGE}`;
   const visible = hasDisplay();
 
@@ -65,6 +69,7 @@ export async function claimShell(options: ClaimOptions): Promise<Claim | null> {
     profile: 'app',
     profileDir,
     startUrl: address,
+    servedAt,
     visible,
     asRoot,
     firstWindow,
@@ -80,6 +85,7 @@ export async function claimShell(options: ClaimOptions): Promise<Claim | null> {
     folder,
     pageOrigin: origin,
     startUrl,
+    servedAt,
     visible,
     earlyBrowser,
     nextRequest,

@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, readFileSync, renameSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, renameSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
 import { createServer, request } from 'node:http';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -8,7 +8,7 @@ import { earlierPagesOf, type PageServer, startPageServer } from './page-server.
 let folder: string;
 let server: PageServer;
 const start = () => startPageServer({ folder: join(folder, 'pages'), portFile: join(folder, 'port') });
-const portOf = ({ origin }: PageServer) => Number(new URL(origin).port);
+const portOf = ({ servedAt }: PageServer) => Number(servedAt.split(':')[1]);
 
 beforeEach(async () => {
   folder = mkdtempSync(join(tmpdir(), 'velto-pages-'));
@@ -95,7 +95,8 @@ describe('the page server', () => {
     expect(server.origin).toBe(origin);
   });
 
-  it('leaves a port that another program holds on either loopback address', async () => {
+  it('keeps its address while another program holds its port on either loopback address', async () => {
+    const { origin } = server;
     const port = portOf(server);
     server.close();
     const other = createServer();
@@ -103,9 +104,13 @@ describe('the page server', () => {
     try {
       server = await start();
       expect(portOf(server)).not.toBe(port);
-      expect(readFileSync(join(folder, 'port'), 'utf8')).toBe(String(portOf(server)));
+      expect(server.origin).toBe(origin);
+      expect((await ask('/index.html')).text).toBe('the page');
     } finally {
       other.close();
     }
+    server.close();
+    server = await start();
+    expect(portOf(server)).toBe(port);
   });
 });

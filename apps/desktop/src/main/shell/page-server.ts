@@ -32,7 +32,10 @@ const TYPES: Record<string, string> = {
 export type SendOn = (url: string) => boolean;
 
 export interface PageServer {
+  /** The same at every start: what pages store in the browser hangs on it. */
   origin: string;
+  /** The host and port that answer for the origin. The browser has to be told when another program holds its port. */
+  servedAt: string;
   /** Completes when someone asks for this address the next time. */
   nextRequest(url: string): Promise<SendOn>;
   close(): void;
@@ -44,7 +47,7 @@ export const earlierPagesOf = (folder: string): string => `${folder}-before`;
 interface PageServerOptions {
   /** The built pages; nothing else is ever served, since every program on the machine can ask here. */
   folder: string;
-  /** Keeps the port: what pages store in the browser hangs on their address. */
+  /** Keeps the port of the origin. */
   portFile: string;
 }
 
@@ -61,20 +64,20 @@ export async function startPageServer({ folder, portFile }: PageServerOptions): 
   };
   const remembered = readPort(portFile);
   const { port, servers } = (remembered && (await listen(handler, remembered))) || (await listenAnywhere(handler));
-  if (port !== remembered) {
+  if (!remembered) {
     await mkdir(dirname(portFile), { recursive: true });
     replaceFile(portFile, String(port));
   }
   const close = () => {
     for (const server of servers) server.close();
   };
-  const origin = `http://${APP_HOST_NAME}:${port}`;
+  const origin = `http://${APP_HOST_NAME}:${remembered ?? port}`;
   const nextRequest = (url: string) => {
     const next = Promise.withResolvers<SendOn>();
     expected.set(url.slice(origin.length), next);
     return next.promise;
   };
-  return { origin, nextRequest, close };
+  return { origin, servedAt: `${APP_HOST_NAME}:${port}`, nextRequest, close };
 }
 
 function readPort(file: string): number | null {

@@ -1,3 +1,4 @@
+import type { PageServer } from '../page-server.ts';
 import type { PageProfile, ProxyRules } from '../types.ts';
 import { withoutLogin } from './proxy-login.ts';
 
@@ -6,6 +7,8 @@ interface BrowserFlagOptions {
   profileDir: string;
   /** Shown by the first window until its page loads. Panes keep the browser's own address bar. */
   startUrl: string;
+  /** The host and port where our pages are, whatever their address says. */
+  servedAt: PageServer['servedAt'];
   withoutWindow?: boolean;
   visible: boolean;
   /** Chromium refuses to run as root with its sandbox. */
@@ -68,6 +71,7 @@ export function browserFlags(options: BrowserFlagOptions): string[] {
     ...(options.debugPort === undefined ? [] : [`--remote-debugging-port=${options.debugPort}`]),
     ...(options.acceptedServerKey ? [`--ignore-certificate-errors-spki-list=${options.acceptedServerKey}`] : []),
     ...proxyFlags(options.proxy),
+    ...portFlags(options),
     startFlag(options),
   ];
 }
@@ -84,6 +88,15 @@ function placeFlags(place: BrowserFlagOptions['firstWindow']): string[] {
   const { x, y, width = 1400, height = 900 } = place ?? {};
   const position = x === undefined || y === undefined ? [] : [`--window-position=${x},${y}`];
   return [`--window-size=${width},${height}`, ...position];
+}
+
+/**
+ * Another program may hold the port in our pages' address. The address must stay, since all that they have stored hangs
+ * on it, and that program must not get our windows.
+ */
+function portFlags({ startUrl, servedAt }: BrowserFlagOptions): string[] {
+  const host = URL.parse(startUrl)?.host;
+  return !host || host === servedAt ? [] : [`--host-resolver-rules=MAP ${host} ${servedAt}`];
 }
 
 /** In the browser's list a domain covers only itself; for our own requests it covers what lies below it. */

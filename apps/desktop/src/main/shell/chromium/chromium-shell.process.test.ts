@@ -26,6 +26,7 @@ beforeAll(async () => {
     executable: process.env.VELTO_BROWSER || 'chromium',
     folder,
     startUrl: `${server.origin}/start.html`,
+    servedAt: server.servedAt,
     nextRequest: server.nextRequest,
     visible: false,
     launcher: { name: 'Velto', command: ['velto'], folder, env: {} },

@@ -35,6 +35,7 @@ export interface ChromiumShellOptions extends BrowserSettings {
   folder: string;
   /** The first window shows it until its own page loads. */
   startUrl: string;
+  servedAt: PageServer['servedAt'];
   /** Completes when a browser asks for this address. */
   nextRequest: PageServer['nextRequest'];
   visible: boolean;
@@ -204,7 +205,7 @@ export class ChromiumShell implements Shell {
   #host(profile: PageProfile): BrowserHost {
     const known = this.#hosts.get(profile);
     if (known) return known;
-    const { executable, folder, visible, debugPort, acceptedServerKey, nextRequest } = this.#options;
+    const { executable, folder, visible, debugPort, acceptedServerKey, servedAt, nextRequest } = this.#options;
     const startUrl = startAddress(this.#options.startUrl, profile);
     const profileDir = join(folder, profile);
     const host = new BrowserHost({
@@ -218,6 +219,7 @@ export class ChromiumShell implements Shell {
           firstWindow,
           withoutWindow,
           startUrl,
+          servedAt,
           profileDir,
           visible,
           asRoot: process.getuid?.() === 0,
