@@ -3,7 +3,7 @@ import { getNetworkProxySettings } from '@velto/shared/config/proxy';
 import * as settings from '@velto/shared/config/settings';
 import { isValidThinkingLevel, THINKING_LEVEL_IDS } from '@velto/shared/config/models/thinking';
 import { i18n } from '@velto/shared/i18n/instance';
-import { RPC_CHANNELS as C } from '@velto/shared/protocol/channels';
+import { channelsOf, RPC_CHANNELS as C } from '@velto/shared/protocol/channels';
 import { CodedError } from '@velto/shared/protocol/errors';
 import { requestClientOpenFileDialog } from '../../transport/capabilities.ts';
 import type { RpcServer } from '../../transport/types.ts';
@@ -23,13 +23,8 @@ export const HANDLED_CHANNELS = [
   C.workspace.SETTINGS_UPDATE,
   C.rtk.GET_STATUS,
   C.rtk.GET_GAIN,
-  C.preferences.READ,
-  C.preferences.WRITE,
-  C.drafts.GET,
-  C.drafts.SET,
-  C.drafts.SET_FILES,
-  C.drafts.DELETE,
-  C.drafts.GET_ALL,
+  ...channelsOf(C.preferences, C.preferences.CHANGED),
+  ...channelsOf(C.drafts, C.drafts.CHANGED),
   C.settings.GET_NETWORK_PROXY,
   ...SWITCH_CHANNELS,
 ] as const;

@@ -11,7 +11,7 @@ import {
 } from '@velto/shared/config/workspaces';
 import { getToolIconsDir, listToolIconMappings } from '@velto/shared/icons/tool-icons';
 import type { WorkspaceSwitchResult } from '@velto/shared/protocol/connection';
-import { RPC_CHANNELS as C } from '@velto/shared/protocol/channels';
+import { channelsOf, RPC_CHANNELS as C } from '@velto/shared/protocol/channels';
 import { getLogoUrl } from '@velto/shared/sources/logo-url';
 import { getProviderDomain } from '@velto/shared/sources/provider-domains';
 import { isWorkspaceAway } from '@velto/shared/utils/disk/workspace-presence';
@@ -27,11 +27,7 @@ import { readWorkspaceImage, writeWorkspaceImage } from './images.ts';
 import { registerThemeHandlers, THEME_CHANNELS } from './themes.ts';
 
 export const CORE_HANDLED_CHANNELS = [
-  C.workspaces.GET,
-  C.workspaces.CREATE,
-  C.workspaces.CHECK_SLUG,
-  C.workspaces.FIND_ACTING_PARTS,
-  C.workspaces.UPDATE_REMOTE,
+  ...channelsOf(C.workspaces),
   C.window.GET_WORKSPACE,
   C.window.GET_MODE,
   C.window.SWITCH_WORKSPACE,

@@ -1,5 +1,6 @@
 import { cn } from '@velto/ui';
 import { useId, type ReactNode } from 'react';
+import { SettingsCard } from './SettingsCard.tsx';
 import { settingsUI } from './settings-ui.ts';
 
 interface SettingsSectionProps {
@@ -31,6 +32,13 @@ export function SettingsSection({ title, description, children, className, varia
     </section>
   );
 }
+
+/** A section whose rows lie in one card. */
+export const SettingsCardSection = ({ children, ...section }: SettingsSectionProps) => (
+  <SettingsSection {...section}>
+    <SettingsCard>{children}</SettingsCard>
+  </SettingsSection>
+);
 
 interface SettingsGroupProps {
   title: string;

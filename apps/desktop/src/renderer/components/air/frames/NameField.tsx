@@ -1,4 +1,3 @@
-import { cn } from '@velto/ui';
 import { selectText } from '../../../lib/focus/field-focus.ts';
 import { useNameInPlace } from '../../../lib/focus/use-name-in-place.ts';
 import { CONTROL_MARKS } from '../node/control-marks.ts';
@@ -6,12 +5,11 @@ import { CONTROL_MARKS } from '../node/control-marks.ts';
 interface NameFieldProps {
   name: string | undefined;
   placeholder: string;
-  className?: string;
   onRename: (name: string) => void;
   onDone: () => void;
 }
 
-export function NameField({ name, placeholder, className, onRename, onDone }: NameFieldProps) {
+export function NameField({ name, placeholder, onRename, onDone }: NameFieldProps) {
   const field = useNameInPlace(onRename, onDone);
   return (
     <input
@@ -22,7 +20,7 @@ export function NameField({ name, placeholder, className, onRename, onDone }: Na
       aria-label={placeholder}
       placeholder={placeholder}
       defaultValue={name}
-      className={cn('bg-input text-foreground ring-line-focus h-6 rounded-sm px-1.5 ring-1 outline-none', className)}
+      className="bg-input text-foreground ring-line-focus h-6 rounded-sm px-1.5 ring-1 outline-none"
       onKeyDown={(event) => {
         event.stopPropagation();
         field.onKeyDown(event);

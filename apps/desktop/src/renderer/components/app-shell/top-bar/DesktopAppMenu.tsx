@@ -12,7 +12,7 @@ import {
 } from '@velto/ui';
 import { giveBackFocus, takeFocus } from '@velto/ui/focus';
 import { AppWindow, CircleHelp, ExternalLink, Keyboard, Languages, LogOut, Settings, Waypoints, X } from 'lucide-react';
-import { useRef } from 'react';
+import { useRef, type ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
 import {
   DEBUG_MENU,
@@ -22,6 +22,7 @@ import {
   type MenuItem,
   type MenuSection,
 } from '../../../../shared/menu-schema.ts';
+import type { ActionId } from '../../../actions/definitions.ts';
 import { useActionRegistry, useHotkeyLabel } from '../../../actions/registry.tsx';
 import { hasCanvas } from '../../../lib/air/air-focus.ts';
 import { desktopApi } from '../../../lib/desktop-api.ts';
@@ -87,28 +88,30 @@ function LanguageMenu() {
   );
 }
 
-function FileItems() {
-  const { t } = useTranslation();
+interface CommandItemProps {
+  command: ActionId;
+  icon: ReactNode;
+  label: string;
+}
+
+function CommandItem({ command, icon, label }: CommandItemProps) {
   const registry = useActionRegistry();
   return (
+    <StyledDropdownMenuItem onClick={() => registry.execute(command)}>
+      {icon}
+      {label}
+      <DropdownMenuShortcut>{registry.getHotkeyDisplay(command)}</DropdownMenuShortcut>
+    </StyledDropdownMenuItem>
+  );
+}
+
+function FileItems() {
+  const { t } = useTranslation();
+  return (
     <>
-      <StyledDropdownMenuItem onClick={() => registry.execute('app.newChat')}>
-        <MenuIcon name="SquarePen" />
-        {t('menu.newChat')}
-        <DropdownMenuShortcut>{registry.getHotkeyDisplay('app.newChat')}</DropdownMenuShortcut>
-      </StyledDropdownMenuItem>
-      <StyledDropdownMenuItem onClick={() => registry.execute('app.newWindow')}>
-        <AppWindow />
-        {t('menu.newWindow')}
-        <DropdownMenuShortcut>{registry.getHotkeyDisplay('app.newWindow')}</DropdownMenuShortcut>
-      </StyledDropdownMenuItem>
-      {hasCanvas() && (
-        <StyledDropdownMenuItem onClick={() => registry.execute('app.canvas')}>
-          <Waypoints />
-          {t('air.canvas')}
-          <DropdownMenuShortcut>{registry.getHotkeyDisplay('app.canvas')}</DropdownMenuShortcut>
-        </StyledDropdownMenuItem>
-      )}
+      <CommandItem command="app.newChat" icon={<MenuIcon name="SquarePen" />} label={t('menu.newChat')} />
+      <CommandItem command="app.newWindow" icon={<AppWindow />} label={t('menu.newWindow')} />
+      {hasCanvas() && <CommandItem command="app.canvas" icon={<Waypoints />} label={t('air.canvas')} />}
       <StyledDropdownMenuItem onClick={() => run(() => desktopApi().closeWindow())}>
         <X />
         {t('menu.closeWindow')}
@@ -120,33 +123,23 @@ function FileItems() {
 /** What is changed most often, and the way to all the rest. */
 function QuickSettings() {
   const { t } = useTranslation();
-  const registry = useActionRegistry();
   return (
     <>
       <AppearanceMenu />
       <LanguageMenu />
-      <StyledDropdownMenuItem onClick={() => registry.execute('app.settings')}>
-        <Settings />
-        {t('menu.settings')}
-        <DropdownMenuShortcut>{registry.getHotkeyDisplay('app.settings')}</DropdownMenuShortcut>
-      </StyledDropdownMenuItem>
+      <CommandItem command="app.settings" icon={<Settings />} label={t('menu.settings')} />
     </>
   );
 }
 
 function HelpMenu() {
   const { t } = useTranslation();
-  const registry = useActionRegistry();
   return (
     <PopupSubmenu icon={<CircleHelp />} label={t('menu.help')} minWidth="min-w-52">
       {HELP_LINKS.map((link) => (
         <SchemaItem key={link.id} item={link} />
       ))}
-      <StyledDropdownMenuItem onClick={() => registry.execute('app.keyboardShortcuts')}>
-        <Keyboard />
-        {t('menu.keyboardShortcuts')}
-        <DropdownMenuShortcut>{registry.getHotkeyDisplay('app.keyboardShortcuts')}</DropdownMenuShortcut>
-      </StyledDropdownMenuItem>
+      <CommandItem command="app.keyboardShortcuts" icon={<Keyboard />} label={t('menu.keyboardShortcuts')} />
       <StyledDropdownMenuSeparator />
       <AboutItems />
     </PopupSubmenu>

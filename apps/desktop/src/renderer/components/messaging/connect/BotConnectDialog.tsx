@@ -15,11 +15,10 @@ interface BotConnectDialogProps {
   platform: BotPlatform;
   /** Changes only the title: stored credentials are never shown. */
   reconfigure?: boolean;
-  onSaved?: () => void;
   onClose: () => void;
 }
 
-function useBotForm({ platform, onSaved, onClose }: BotConnectDialogProps) {
+function useBotForm({ platform, onClose }: BotConnectDialogProps) {
   const { t } = useTranslation();
   const form = BOT_FORMS[platform];
   const [values, setValues] = useState(EMPTY_FORM);
@@ -37,10 +36,7 @@ function useBotForm({ platform, onSaved, onClose }: BotConnectDialogProps) {
   async function save() {
     setRunning('save');
     const saved = t('settings.messaging.saved', { platform: PLATFORMS[platform].name });
-    if (await attempt(form.save(trimmed), saved)) {
-      onSaved?.();
-      onClose();
-    }
+    if (await attempt(form.save(trimmed), saved)) onClose();
     setRunning(undefined);
   }
   return { values, setValues, result, running, canTest, canSave: canTest && result?.success === true, test, save };

@@ -1,6 +1,6 @@
 import { DEFAULT_THINKING_LEVEL } from '@velto/shared/config/models/thinking';
 import { useTranslation } from 'react-i18next';
-import { SettingsCard, SettingsMenuSelectRow, SettingsSection } from '../../../components/settings/index.ts';
+import { SettingsCardSection, SettingsMenuSelectRow } from '../../../components/settings/index.ts';
 import { useAppShellContext } from '../../../context/AppShellContext.tsx';
 import { useSetting } from '../../../hooks/use-setting.ts';
 import { desktopApi } from '../../../lib/desktop-api.ts';
@@ -19,33 +19,31 @@ export function DefaultsSection() {
   });
   const connection = llmConnections.find(({ isDefault }) => isDefault) ?? llmConnections[0];
   return (
-    <SettingsSection title={t('common.default')} description={t('settings.ai.defaultDesc')}>
-      <SettingsCard>
-        {connection && (
-          <SettingsMenuSelectRow
-            label={t('onboarding.connection')}
-            value={connection.slug}
-            options={getConnectionOptions(llmConnections)}
-            onValueChange={(slug) => change(api.setDefaultLlmConnection(slug))}
-          />
-        )}
-        {connection && (
-          <SettingsMenuSelectRow
-            label={t('onboarding.model')}
-            value={connection.defaultModel ?? ''}
-            placeholder={connection.defaultModel}
-            options={getModelOptionsForConnection(connection)}
-            onValueChange={(defaultModel) => change(api.saveLlmConnection({ slug: connection.slug, defaultModel }))}
-          />
-        )}
+    <SettingsCardSection title={t('common.default')} description={t('settings.ai.defaultDesc')}>
+      {connection && (
         <SettingsMenuSelectRow
-          label={t('thinking.title')}
-          description={thinking.error}
-          value={thinking.value}
-          options={getThinkingOptions()}
-          onValueChange={(level) => void thinking.set(level)}
+          label={t('onboarding.connection')}
+          value={connection.slug}
+          options={getConnectionOptions(llmConnections)}
+          onValueChange={(slug) => change(api.setDefaultLlmConnection(slug))}
         />
-      </SettingsCard>
-    </SettingsSection>
+      )}
+      {connection && (
+        <SettingsMenuSelectRow
+          label={t('onboarding.model')}
+          value={connection.defaultModel ?? ''}
+          placeholder={connection.defaultModel}
+          options={getModelOptionsForConnection(connection)}
+          onValueChange={(defaultModel) => change(api.saveLlmConnection({ slug: connection.slug, defaultModel }))}
+        />
+      )}
+      <SettingsMenuSelectRow
+        label={t('thinking.title')}
+        description={thinking.error}
+        value={thinking.value}
+        options={getThinkingOptions()}
+        onValueChange={(level) => void thinking.set(level)}
+      />
+    </SettingsCardSection>
   );
 }

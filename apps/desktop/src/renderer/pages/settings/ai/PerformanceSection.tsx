@@ -1,5 +1,5 @@
 import { useTranslation } from 'react-i18next';
-import { SettingsCard, SettingsRow, SettingsSection, SettingsToggle } from '../../../components/settings/index.ts';
+import { SettingsCardSection, SettingsRow, SettingsToggle } from '../../../components/settings/index.ts';
 import { useActiveWorkspace } from '../../../context/AppShellContext.tsx';
 import { useSetting } from '../../../hooks/use-setting.ts';
 import { useSwitch } from '../../../hooks/use-switch.ts';
@@ -40,34 +40,32 @@ export function PerformanceSection() {
   const isMissing = rtk.value?.path === null;
   const isWorkElsewhere = Boolean(useActiveWorkspace()?.remoteServer);
   return (
-    <SettingsSection
+    <SettingsCardSection
       title={t('settings.ai.performance')}
       description={isWorkElsewhere ? t('settings.ai.performanceHere') : undefined}
     >
-      <SettingsCard>
-        <SelfLoadingToggle
-          name="extendedPromptCache"
-          label={t('settings.ai.extendedPromptCache')}
-          description={t('settings.ai.extendedPromptCacheDesc')}
-        />
-        <SelfLoadingToggle
-          name="enable1MContext"
-          label={t('settings.ai.longContext')}
-          description={t('settings.ai.longContextDesc')}
-        />
-        <SelfLoadingToggle
-          name="rtkEnabled"
-          label={t('settings.ai.rtk')}
-          description={t(isMissing ? 'settings.ai.rtkMissing' : 'settings.ai.rtkDesc')}
-          isUnavailable={isMissing}
-        />
-        {gain && gain.totalCommands > 0 && (
-          <SettingsRow label={t('settings.ai.rtkSaved', { tokens: formatTokenCount(gain.totalSaved) })}>
-            <meter aria-label={t('settings.ai.rtk')} value={gain.avgSavingsPct} max={100} className="w-32" />
-            <span className="tabular">{Math.round(gain.avgSavingsPct)} %</span>
-          </SettingsRow>
-        )}
-      </SettingsCard>
-    </SettingsSection>
+      <SelfLoadingToggle
+        name="extendedPromptCache"
+        label={t('settings.ai.extendedPromptCache')}
+        description={t('settings.ai.extendedPromptCacheDesc')}
+      />
+      <SelfLoadingToggle
+        name="enable1MContext"
+        label={t('settings.ai.longContext')}
+        description={t('settings.ai.longContextDesc')}
+      />
+      <SelfLoadingToggle
+        name="rtkEnabled"
+        label={t('settings.ai.rtk')}
+        description={t(isMissing ? 'settings.ai.rtkMissing' : 'settings.ai.rtkDesc')}
+        isUnavailable={isMissing}
+      />
+      {gain && gain.totalCommands > 0 && (
+        <SettingsRow label={t('settings.ai.rtkSaved', { tokens: formatTokenCount(gain.totalSaved) })}>
+          <meter aria-label={t('settings.ai.rtk')} value={gain.avgSavingsPct} max={100} className="w-32" />
+          <span className="tabular">{Math.round(gain.avgSavingsPct)} %</span>
+        </SettingsRow>
+      )}
+    </SettingsCardSection>
   );
 }

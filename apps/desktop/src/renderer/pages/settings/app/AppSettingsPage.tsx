@@ -1,12 +1,6 @@
 import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
 import { useTranslation } from 'react-i18next';
-import {
-  SettingsCard,
-  SettingsPage,
-  SettingsRow,
-  SettingsSection,
-  SettingsToggle,
-} from '../../../components/settings/index.ts';
+import { SettingsCardSection, SettingsPage, SettingsRow, SettingsToggle } from '../../../components/settings/index.ts';
 import { Button } from '../../../components/ui/button.tsx';
 import { useUpdateChecker } from '../../../hooks/desktop/use-update-checker.ts';
 import { useSetting } from '../../../hooks/use-setting.ts';
@@ -28,26 +22,24 @@ function About() {
   const canCheck = downloadState === 'error' || (latestVersion && !available);
   const offer = available ? t('update.availableDesc', { version: latestVersion }) : undefined;
   return (
-    <SettingsSection title={t('settings.app.about')}>
-      <SettingsCard>
-        <SettingsRow
-          label={t('settings.app.version')}
-          description={isDownloading ? t('update.downloadingDesc', { progress: downloadProgress }) : offer}
-        >
-          <span className="text-muted tabular">{currentVersion}</span>
-          {isReadyToInstall && (
-            <Button size="sm" onClick={() => void installUpdate()}>
-              {t('update.restartToUpdate')}
-            </Button>
-          )}
-          {canCheck && (
-            <Button size="sm" variant="outline" onClick={() => void checkForUpdates()}>
-              {t('menu.checkForUpdates')}
-            </Button>
-          )}
-        </SettingsRow>
-      </SettingsCard>
-    </SettingsSection>
+    <SettingsCardSection title={t('settings.app.about')}>
+      <SettingsRow
+        label={t('settings.app.version')}
+        description={isDownloading ? t('update.downloadingDesc', { progress: downloadProgress }) : offer}
+      >
+        <span className="text-muted tabular">{currentVersion}</span>
+        {isReadyToInstall && (
+          <Button size="sm" onClick={() => void installUpdate()}>
+            {t('update.restartToUpdate')}
+          </Button>
+        )}
+        {canCheck && (
+          <Button size="sm" variant="outline" onClick={() => void checkForUpdates()}>
+            {t('menu.checkForUpdates')}
+          </Button>
+        )}
+      </SettingsRow>
+    </SettingsCardSection>
   );
 }
 
@@ -66,30 +58,28 @@ export function AppSettingsPage() {
   });
   return (
     <SettingsPage id="app" needs={isDesktop ? [notifications, keepAwake, proxy] : []}>
-      <SettingsSection title={t('settings.app.general')}>
-        <SettingsCard>
-          {isDesktop && (
-            <StoredToggle
-              setting={notifications}
-              label={t('settings.app.notifications')}
-              description={t('settings.app.notificationsDesc')}
-            />
-          )}
-          {isDesktop && (
-            <StoredToggle
-              setting={keepAwake}
-              label={t('settings.app.keepAwake')}
-              description={t('settings.app.keepAwakeDesc')}
-            />
-          )}
-          <SettingsToggle
-            label={t('settings.app.classicMode')}
-            description={t('settings.app.classicModeDesc')}
-            checked={isClassic}
-            onCheckedChange={setClassicModeEnabled}
+      <SettingsCardSection title={t('settings.app.general')}>
+        {isDesktop && (
+          <StoredToggle
+            setting={notifications}
+            label={t('settings.app.notifications')}
+            description={t('settings.app.notificationsDesc')}
           />
-        </SettingsCard>
-      </SettingsSection>
+        )}
+        {isDesktop && (
+          <StoredToggle
+            setting={keepAwake}
+            label={t('settings.app.keepAwake')}
+            description={t('settings.app.keepAwakeDesc')}
+          />
+        )}
+        <SettingsToggle
+          label={t('settings.app.classicMode')}
+          description={t('settings.app.classicModeDesc')}
+          checked={isClassic}
+          onCheckedChange={setClassicModeEnabled}
+        />
+      </SettingsCardSection>
       {isDesktop && <ProxySection proxy={proxy} />}
       <About />
     </SettingsPage>

@@ -8,11 +8,10 @@ import {
   showConnectionIconsAtom,
 } from '../../../atoms/appearance.ts';
 import {
-  SettingsCard,
+  SettingsCardSection,
   SettingsMenuSelectRow,
   SettingsPage,
   SettingsRow,
-  SettingsSection,
   SettingsSegmentedControl,
   SettingsToggle,
   type SettingsMenuSelectOption,
@@ -45,43 +44,41 @@ function Look({ themes }: { themes: SettingsMenuSelectOption[] }) {
   const { t, i18n } = useTranslation();
   const theme = useTheme();
   return (
-    <SettingsSection title={t('settings.app.general')}>
-      <SettingsCard>
-        <SegmentedRow
-          label={t('settings.appearance.mode')}
-          value={theme.mode}
-          onValueChange={theme.setMode}
-          options={[
-            { value: 'system', label: t('settings.appearance.system'), icon: <Monitor /> },
-            { value: 'light', label: t('appearance.light'), icon: <Sun /> },
-            { value: 'dark', label: t('appearance.dark'), icon: <Moon /> },
-          ]}
-        />
-        <SettingsMenuSelectRow
-          label={t('appearance.theme')}
-          description={theme.workspaceColorTheme ? t('settings.appearance.overridden') : undefined}
-          value={theme.colorTheme}
-          onValueChange={theme.setColorTheme}
-          onHover={theme.setPreviewColorTheme}
-          options={themes}
-        />
-        <SegmentedRow
-          label={t('settings.appearance.font')}
-          value={theme.font}
-          onValueChange={theme.setFont}
-          options={[
-            { value: 'inter', label: 'Inter' },
-            { value: 'system', label: t('settings.appearance.system') },
-          ]}
-        />
-        <SettingsMenuSelectRow
-          label={t('menu.language')}
-          value={i18n.language}
-          onValueChange={(code) => void chooseLanguage(code)}
-          options={LANGUAGE_OPTIONS}
-        />
-      </SettingsCard>
-    </SettingsSection>
+    <SettingsCardSection title={t('settings.app.general')}>
+      <SegmentedRow
+        label={t('settings.appearance.mode')}
+        value={theme.mode}
+        onValueChange={theme.setMode}
+        options={[
+          { value: 'system', label: t('settings.appearance.system'), icon: <Monitor /> },
+          { value: 'light', label: t('appearance.light'), icon: <Sun /> },
+          { value: 'dark', label: t('appearance.dark'), icon: <Moon /> },
+        ]}
+      />
+      <SettingsMenuSelectRow
+        label={t('appearance.theme')}
+        description={theme.workspaceColorTheme ? t('settings.appearance.overridden') : undefined}
+        value={theme.colorTheme}
+        onValueChange={theme.setColorTheme}
+        onHover={theme.setPreviewColorTheme}
+        options={themes}
+      />
+      <SegmentedRow
+        label={t('settings.appearance.font')}
+        value={theme.font}
+        onValueChange={theme.setFont}
+        options={[
+          { value: 'inter', label: 'Inter' },
+          { value: 'system', label: t('settings.appearance.system') },
+        ]}
+      />
+      <SettingsMenuSelectRow
+        label={t('menu.language')}
+        value={i18n.language}
+        onValueChange={(code) => void chooseLanguage(code)}
+        options={LANGUAGE_OPTIONS}
+      />
+    </SettingsCardSection>
   );
 }
 
@@ -91,36 +88,34 @@ function Chats({ richTools }: { richTools: Setting<boolean> }) {
   const [showsIcons, setShowsIcons] = useStoredAtom(showConnectionIconsAtom);
   const [showsChip, setShowsChip] = useStoredAtom(showBackgroundFinishedChipAtom);
   return (
-    <SettingsSection title={t('sidebar.chats')}>
-      <SettingsCard>
-        <SegmentedRow
-          label={t('settings.appearance.projectColor')}
-          value={treatment}
-          onValueChange={setTreatment}
-          options={[
-            { value: 'stripe', label: t('settings.appearance.stripe') },
-            { value: 'stripe-tint', label: t('settings.appearance.stripeTint') },
-          ]}
-        />
-        <SettingsToggle
-          label={t('settings.appearance.finishedChip')}
-          description={t('settings.appearance.finishedChipDesc')}
-          checked={showsChip}
-          onCheckedChange={setShowsChip}
-        />
-        <SettingsToggle
-          label={t('settings.appearance.connectionIcons')}
-          description={t('settings.appearance.connectionIconsDesc')}
-          checked={showsIcons}
-          onCheckedChange={setShowsIcons}
-        />
-        <StoredToggle
-          setting={richTools}
-          label={t('settings.appearance.richTools')}
-          description={t('settings.appearance.richToolsDesc')}
-        />
-      </SettingsCard>
-    </SettingsSection>
+    <SettingsCardSection title={t('sidebar.chats')}>
+      <SegmentedRow
+        label={t('settings.appearance.projectColor')}
+        value={treatment}
+        onValueChange={setTreatment}
+        options={[
+          { value: 'stripe', label: t('settings.appearance.stripe') },
+          { value: 'stripe-tint', label: t('settings.appearance.stripeTint') },
+        ]}
+      />
+      <SettingsToggle
+        label={t('settings.appearance.finishedChip')}
+        description={t('settings.appearance.finishedChipDesc')}
+        checked={showsChip}
+        onCheckedChange={setShowsChip}
+      />
+      <SettingsToggle
+        label={t('settings.appearance.connectionIcons')}
+        description={t('settings.appearance.connectionIconsDesc')}
+        checked={showsIcons}
+        onCheckedChange={setShowsIcons}
+      />
+      <StoredToggle
+        setting={richTools}
+        label={t('settings.appearance.richTools')}
+        description={t('settings.appearance.richToolsDesc')}
+      />
+    </SettingsCardSection>
   );
 }
 

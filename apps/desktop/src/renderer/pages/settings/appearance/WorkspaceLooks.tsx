@@ -3,10 +3,9 @@ import { useTranslation } from 'react-i18next';
 import { WorkspaceAvatar } from '../../../components/entities/avatars/WorkspaceAvatar.tsx';
 import { workspaceAvatarColorsAtom } from '../../../atoms/appearance.ts';
 import {
-  SettingsCard,
+  SettingsCardSection,
   SettingsMenuSelect,
   SettingsRow,
-  SettingsSection,
   type SettingsMenuSelectOption,
 } from '../../../components/settings/index.ts';
 import { ColorPicker } from '../../../components/ui/pickers/color-picker.tsx';
@@ -87,12 +86,13 @@ export function WorkspaceLooks({ themes }: { themes: SettingsMenuSelectOption[] 
     : t('settings.appearance.useDefault');
   const options = [{ value: 'default', label }, ...presets];
   return (
-    <SettingsSection title={t('settings.appearance.workspaces')} description={t('settings.appearance.workspacesDesc')}>
-      <SettingsCard>
-        {workspaces.map((workspace) => (
-          <WorkspaceRow key={workspace.id} workspace={workspace} options={options} />
-        ))}
-      </SettingsCard>
-    </SettingsSection>
+    <SettingsCardSection
+      title={t('settings.appearance.workspaces')}
+      description={t('settings.appearance.workspacesDesc')}
+    >
+      {workspaces.map((workspace) => (
+        <WorkspaceRow key={workspace.id} workspace={workspace} options={options} />
+      ))}
+    </SettingsCardSection>
   );
 }

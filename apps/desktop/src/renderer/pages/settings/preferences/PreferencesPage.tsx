@@ -1,10 +1,9 @@
 import { useTranslation } from 'react-i18next';
 import { Info_Alert } from '../../../components/info/Info_Alert.tsx';
 import {
-  SettingsCard,
+  SettingsCardSection,
   SettingsInput,
   SettingsPage,
-  SettingsSection,
   SettingsTextarea,
 } from '../../../components/settings/index.ts';
 import { Button } from '../../../components/ui/button.tsx';
@@ -32,30 +31,27 @@ export function PreferencesPage() {
   );
   return (
     <SettingsPage id="preferences" needs={[file]}>
-      <SettingsSection
+      <SettingsCardSection
         title={t('settings.preferences.basicInfo')}
         description={t('settings.preferences.basicInfoDesc')}
       >
-        <SettingsCard>
-          {input('name')}
-          {input('timezone')}
-        </SettingsCard>
-      </SettingsSection>
-      <SettingsSection title={t('settings.preferences.location')} description={t('settings.preferences.locationDesc')}>
-        <SettingsCard>
-          {input('city')}
-          {input('country')}
-        </SettingsCard>
-      </SettingsSection>
-      <SettingsSection
+        {input('name')}
+        {input('timezone')}
+      </SettingsCardSection>
+      <SettingsCardSection
+        title={t('settings.preferences.location')}
+        description={t('settings.preferences.locationDesc')}
+      >
+        {input('city')}
+        {input('country')}
+      </SettingsCardSection>
+      <SettingsCardSection
         title={t('settings.preferences.notes')}
         description={t('settings.preferences.notesDesc')}
         action={<EditAction kind="preferences-notes" path={file.value.path} />}
       >
-        <SettingsCard>
-          <SettingsTextarea {...fieldOf('notes')} rows={5} ariaLabel={t('settings.preferences.notes')} />
-        </SettingsCard>
-      </SettingsSection>
+        <SettingsTextarea {...fieldOf('notes')} rows={5} ariaLabel={t('settings.preferences.notes')} />
+      </SettingsCardSection>
       {hasFailed && (
         <Info_Alert
           variant="error"

@@ -7,7 +7,7 @@ import {
   type SessionStatus,
 } from '../../../components/entities/statuses/session-status.tsx';
 import { Info_Badge } from '../../../components/info/Info_Badge.tsx';
-import { SettingsCard, SettingsPage, SettingsSection } from '../../../components/settings/index.ts';
+import { SettingsCardSection, SettingsPage } from '../../../components/settings/index.ts';
 import { useActiveWorkspace } from '../../../context/AppShellContext.tsx';
 import { useStatuses } from '../../../hooks/use-workspace-entities.ts';
 import { EditAction } from '../EditAction.tsx';
@@ -44,20 +44,18 @@ export function StatusesSettingsPage() {
         title={t('settings.statuses.aboutStatuses')}
         paragraphs={[t('settings.statuses.aboutText1'), t('settings.statuses.aboutText2')]}
       />
-      <SettingsSection
+      <SettingsCardSection
         title={t('settings.statuses.workflowStates')}
         description={t('settings.statuses.workflowStatesDesc')}
         action={<EditAction kind="edit-statuses" path={workspace} />}
       >
-        <SettingsCard>
-          {statuses.map((status) => (
-            <StatusRow key={status.id} status={status} />
-          ))}
-          {statuses.length === 0 && (
-            <p className="text-muted px-4 py-8 text-center">{t('settings.statuses.noStatuses')}</p>
-          )}
-        </SettingsCard>
-      </SettingsSection>
+        {statuses.map((status) => (
+          <StatusRow key={status.id} status={status} />
+        ))}
+        {statuses.length === 0 && (
+          <p className="text-muted px-4 py-8 text-center">{t('settings.statuses.noStatuses')}</p>
+        )}
+      </SettingsCardSection>
     </SettingsPage>
   );
 }

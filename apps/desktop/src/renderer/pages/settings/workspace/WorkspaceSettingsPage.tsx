@@ -1,7 +1,7 @@
 import { i18n } from '@velto/shared/i18n/instance';
 import { Trash2 } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
-import { SettingsCard, SettingsPage, SettingsRow, SettingsSection } from '../../../components/settings/index.ts';
+import { SettingsCardSection, SettingsPage, SettingsRow } from '../../../components/settings/index.ts';
 import { Button } from '../../../components/ui/button.tsx';
 import { useActiveWorkspace, useAppShellContext } from '../../../context/AppShellContext.tsx';
 import { useSetting, type Setting } from '../../../hooks/use-setting.ts';
@@ -34,21 +34,19 @@ function RemovalSection() {
   const workspace = useActiveWorkspace();
   const remove = useWorkspaceRemoval();
   return (
-    <SettingsSection variant="danger" title={t('workspace.removeWorkspace')}>
-      <SettingsCard>
-        <SettingsRow label={workspace?.name} description={t('settings.workspace.removeDesc')}>
-          <Button
-            variant="outline"
-            size="sm"
-            className="text-destructive-ink"
-            onClick={() => workspace && remove(workspace)}
-          >
-            <Trash2 />
-            {t('common.delete')}
-          </Button>
-        </SettingsRow>
-      </SettingsCard>
-    </SettingsSection>
+    <SettingsCardSection variant="danger" title={t('workspace.removeWorkspace')}>
+      <SettingsRow label={workspace?.name} description={t('settings.workspace.removeDesc')}>
+        <Button
+          variant="outline"
+          size="sm"
+          className="text-destructive-ink"
+          onClick={() => workspace && remove(workspace)}
+        >
+          <Trash2 />
+          {t('common.delete')}
+        </Button>
+      </SettingsRow>
+    </SettingsCardSection>
   );
 }
 

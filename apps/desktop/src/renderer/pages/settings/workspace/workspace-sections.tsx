@@ -8,6 +8,7 @@ import { SourceAvatar } from '../../../components/entities/avatars/SourceAvatar.
 import { ServerDirectoryBrowser } from '../../../components/server-directory/ServerDirectoryBrowser.tsx';
 import {
   SettingsCard,
+  SettingsCardSection,
   SettingsMenuSelectRow,
   SettingsRow,
   SettingsSection,
@@ -38,31 +39,27 @@ export function ModeSections({ mode, cycle }: { mode: Setting<PermissionMode>; c
     void cycle.set(PERMISSION_MODE_ORDER.filter((each) => (each === changed ? isOn : cycling.includes(each))));
   return (
     <>
-      <SettingsSection title={t('settings.permissions.title')}>
-        <SettingsCard>
-          <SettingsMenuSelectRow
-            label={t('settings.workspace.defaultMode')}
-            description={t('settings.workspace.defaultModeDesc')}
-            value={mode.value}
-            onValueChange={mode.set}
-            options={options}
+      <SettingsCardSection title={t('settings.permissions.title')}>
+        <SettingsMenuSelectRow
+          label={t('settings.workspace.defaultMode')}
+          description={t('settings.workspace.defaultModeDesc')}
+          value={mode.value}
+          onValueChange={mode.set}
+          options={options}
+        />
+      </SettingsCardSection>
+      <SettingsCardSection title={t('settings.workspace.cycling')} description={t('settings.workspace.cyclingDesc')}>
+        {options.map(({ value, label, description }) => (
+          <SettingsToggle
+            key={value}
+            label={label}
+            description={description}
+            checked={cycling.includes(value)}
+            disabled={cycling.includes(value) && cycling.length <= FEWEST_CYCLING_MODES}
+            onCheckedChange={(isOn) => setCycling(value, isOn)}
           />
-        </SettingsCard>
-      </SettingsSection>
-      <SettingsSection title={t('settings.workspace.cycling')} description={t('settings.workspace.cyclingDesc')}>
-        <SettingsCard>
-          {options.map(({ value, label, description }) => (
-            <SettingsToggle
-              key={value}
-              label={label}
-              description={description}
-              checked={cycling.includes(value)}
-              disabled={cycling.includes(value) && cycling.length <= FEWEST_CYCLING_MODES}
-              onCheckedChange={(isOn) => setCycling(value, isOn)}
-            />
-          ))}
-        </SettingsCard>
-      </SettingsSection>
+        ))}
+      </SettingsCardSection>
     </>
   );
 }
@@ -123,24 +120,22 @@ export function SourcesSection({ slugs }: { slugs: Setting<string[]> }) {
   useEffect(() => void forgetDeletedSources(activeWorkspaceId).then(reload, reportError), [activeWorkspaceId, reload]);
   if (sources.length === 0) return null;
   return (
-    <SettingsSection
+    <SettingsCardSection
       title={t('settings.workspace.defaultSources')}
       description={t('settings.workspace.defaultSourcesDesc')}
     >
-      <SettingsCard>
-        {sources.map((source) => {
-          const { slug, name } = source.config;
-          const label = (
-            <span className="flex items-center gap-2">
-              <SourceAvatar source={source} size="sm" />
-              {name}
-            </span>
-          );
-          const toggle = (isOn: boolean) =>
-            void slugs.set(isOn ? [...chosen, slug] : chosen.filter((each) => each !== slug));
-          return <SettingsToggle key={slug} label={label} checked={chosen.includes(slug)} onCheckedChange={toggle} />;
-        })}
-      </SettingsCard>
-    </SettingsSection>
+      {sources.map((source) => {
+        const { slug, name } = source.config;
+        const label = (
+          <span className="flex items-center gap-2">
+            <SourceAvatar source={source} size="sm" />
+            {name}
+          </span>
+        );
+        const toggle = (isOn: boolean) =>
+          void slugs.set(isOn ? [...chosen, slug] : chosen.filter((each) => each !== slug));
+        return <SettingsToggle key={slug} label={label} checked={chosen.includes(slug)} onCheckedChange={toggle} />;
+      })}
+    </SettingsCardSection>
   );
 }

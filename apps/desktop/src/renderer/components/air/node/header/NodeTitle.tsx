@@ -7,7 +7,6 @@ import { CONTROL_MARKS } from '../control-marks.ts';
 
 interface NodeTitleProps {
   title: string;
-  className?: string;
   /** Null takes the name away. Without it the title is only shown. */
   onRename?: (name: string | null) => void;
 }
@@ -37,18 +36,18 @@ function TitleField({ title, onRename, onDone }: TitleFieldProps) {
   );
 }
 
-export function NodeTitle({ title, className, onRename }: NodeTitleProps) {
+export function NodeTitle({ title, onRename }: NodeTitleProps) {
   const { t } = useTranslation();
   const [isRenaming, setRenaming] = useState(false);
   const shown = escapeToLine(title) || t('air.header.titlePlaceholder');
-  if (!onRename) return <span className={cn(TITLE, className)}>{shown}</span>;
+  if (!onRename) return <span className={TITLE}>{shown}</span>;
   if (isRenaming) return <TitleField title={title} onRename={onRename} onDone={() => setRenaming(false)} />;
   return (
     <button
       type="button"
       {...CONTROL_MARKS}
       title={t('common.rename')}
-      className={cn(TITLE, 'hover:bg-fill-2 cursor-text', className)}
+      className={cn(TITLE, 'hover:bg-fill-2 cursor-text')}
       onClick={() => setRenaming(true)}
     >
       {shown}
