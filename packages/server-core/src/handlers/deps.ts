@@ -14,6 +14,8 @@ export interface HandlerWindowManager {
   /** Finds a window that is no longer known by its page, and notes it under the workspace. */
   adoptWindow?(webContentsId: number, workspaceId: string): void;
   getAllWindowsForWorkspace(workspaceId: string): readonly unknown[];
+  /** Whether any window but this one shows the chat. */
+  isShown?(sessionId: string, exceptWebContentsId?: number): boolean;
   /** After a workspace was renamed: a title may name it. */
   refreshWindowTitles?(): void;
 }

@@ -22,7 +22,7 @@ export interface TestHandlers {
 /** Every core handler behind a real connection, over sessions whose agents follow a script. */
 export async function startHandlers(
   script: Script = () => [],
-  { windowManager }: Pick<HandlerDeps, 'windowManager'> = {},
+  { windowManager, messagingRegistry }: Pick<HandlerDeps, 'windowManager' | 'messagingRegistry'> = {},
 ): Promise<TestHandlers> {
   const logger = { info() {}, warn() {}, error() {}, debug() {} };
   const platform = { ...createHeadlessPlatform({ appVersion: '1.0.0' }), logger };
@@ -30,7 +30,13 @@ export async function startHandlers(
   const engine = await startEngine(script);
   const server = new WsRpcServer({ requireAuth: false, onClientDisconnected: cleanupSessionFileWatchForClient });
   const oauthFlowStore = new OAuthFlowStore();
-  const deps: HandlerDeps = { sessionManager: engine.manager, platform, oauthFlowStore, windowManager };
+  const deps: HandlerDeps = {
+    sessionManager: engine.manager,
+    platform,
+    oauthFlowStore,
+    windowManager,
+    messagingRegistry,
+  };
   const getConnectedClientCount = () => server.getConnectedClientCount();
   registerCoreRpcHandlers(server, deps, { getConnectedClientCount, serverId: 'test', startedAt: Date.now() });
   await server.listen();

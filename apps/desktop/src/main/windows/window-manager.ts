@@ -267,6 +267,10 @@ export class WindowManager implements HandlerWindowManager {
     }));
   }
 
+  /** The address of a window names the chats in all its panels. */
+  isShown = (sessionId: string, exceptWebContentsId?: number): boolean =>
+    this.getAllWindows().some(({ window }) => window.id !== exceptWebContentsId && window.url()?.includes(sessionId));
+
   hasWindows = (): boolean => this.getAllWindows().length > 0;
   /** Any window of the application, also one that shows no workspace. */
   getFocusedWindow = (): Page | null => this.#options.shell.focused();

@@ -15,6 +15,7 @@ import { findInSessions } from './search.ts';
 import { afterWaitingMessages, sendMessage } from './send-message.ts';
 import { behindStartGate } from './start-gate.ts';
 import { registerSessionTransferHandlers } from './transfer.ts';
+import { isUnusedChat } from './unused.ts';
 
 const C = RPC_CHANNELS.sessions;
 
@@ -86,7 +87,11 @@ export function registerSessionsHandlers(rpc: RpcServer, deps: HandlerDeps): voi
     if (!skipWarmUp) void sessions.warmSession(session.id);
     return session;
   });
-  server.handle(C.DELETE, (_context, sessionId) => sessions.deleteSession(sessionId));
+  server.handle(C.DELETE, async (context, sessionId, onlyUnused) => {
+    if (onlyUnused && !(await isUnusedChat(deps, context, sessionId))) return false;
+    await sessions.deleteSession(sessionId);
+    return true;
+  });
   server.handle(C.SEND_MESSAGE, async (context, sessionId, message, attachments, storedAttachments, options) => {
     sessions.pinBrowserHostClient(sessionId, context.clientId);
     return sendMessage(server, deps, context, { sessionId, message, attachments, storedAttachments, options });

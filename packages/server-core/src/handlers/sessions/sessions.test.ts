@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { saveLabelConfig } from '@velto/shared/labels/config';
 import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
+import type { IMessagingGatewayRegistry, MessagingBinding } from '@velto/shared/protocol/messaging';
 import { unpackFiles } from '@velto/shared/protocol/packed-files';
 import type {
   SendMessageResult,
@@ -16,14 +17,17 @@ import { loadSession } from '@velto/shared/sessions/storage';
 import { SWITCHES } from '@velto/shared/sessions/types';
 import { freshConfigFolder } from '@velto/test-kit/config-folder';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
+import type { Script } from '../../sessions/engine-fixture.ts';
 import { startHandlers, type TestHandlers } from '../handlers-fixture.ts';
 
 const C = RPC_CHANNELS.sessions;
 let handlers: TestHandlers;
+/** Chats that go on in a phone. */
+const paired: string[] = [];
 
 beforeAll(async () => {
   freshConfigFolder();
-  handlers = await startHandlers(async function* ({ message, agent, stopped }) {
+  const script: Script = async function* ({ message, agent, stopped }) {
     if (message === 'Wait') await stopped;
     if (message === 'Ask') {
       agent.onPermissionRequest?.({ requestId: 'r1', toolName: 'Bash', command: 'make', description: '' });
@@ -31,6 +35,10 @@ beforeAll(async () => {
     }
     yield { type: 'text_complete', text: `Re: ${message}` };
     yield { type: 'complete' };
+  };
+  const getBindings = () => paired.map((sessionId) => ({ sessionId }) as MessagingBinding);
+  handlers = await startHandlers(script, {
+    messagingRegistry: { getBindings } as unknown as IMessagingGatewayRegistry,
   });
 });
 afterAll(() => handlers.close());
@@ -243,4 +251,24 @@ it('lets neither a message nor a stop overtake a message that summons a colleagu
   await expect
     .poll(() => events, { timeout: 10_000 })
     .toContainEqual(expect.objectContaining({ type: 'interrupted', sessionId: stopped.id }));
+});
+
+it.each<[string, boolean, (id: string) => unknown]>([
+  ['in which nothing happened', true, () => {}],
+  ['with a file of the user in its folder', false, (id) => writeFileSync(join(folderOf(id), 'data', 'a.csv'), '1')],
+  ['with notes', false, (id) => handlers.call(C.SET_NOTES, id, 'Remember')],
+  ['with a message', false, (id) => handlers.engine.ask(id, 'Hello')],
+  ['that is paired with a phone', false, (id) => paired.push(id)],
+  [
+    'that another window shows',
+    false,
+    (id) =>
+      handlers.connect().invoke(C.COMMAND, id, { type: 'setActiveViewing', workspaceId: handlers.engine.workspaceId }),
+  ],
+])('a chat %s goes unasked: %s', async (_kind, isDeleted, use) => {
+  const { id } = await create();
+  await use(id);
+  expect(await handlers.call(C.DELETE, id, true)).toBe(isDeleted);
+  expect(handlers.engine.manager.getSessionPath(id) === null).toBe(isDeleted);
+  expect(await handlers.call(C.DELETE, id)).toBe(true);
 });

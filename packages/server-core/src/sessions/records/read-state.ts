@@ -41,8 +41,13 @@ export class ReadState {
     for (const [clientId, viewed] of this.#viewed) if (viewed.workspaceId === workspaceId) this.forgetClient(clientId);
   }
 
-  isViewed({ id, workspace }: ManagedSession): boolean {
-    return this.#viewed.values().some(({ sessionId, workspaceId }) => sessionId === id && workspaceId === workspace.id);
+  isViewed({ id, workspace }: ManagedSession, exceptClientId?: string): boolean {
+    return this.#viewed
+      .entries()
+      .some(
+        ([clientId, viewed]) =>
+          clientId !== exceptClientId && viewed.sessionId === id && viewed.workspaceId === workspace.id,
+      );
   }
 
   /** A turn ended with a new answer, or failed. */

@@ -23,7 +23,8 @@ import type {
 export interface SessionsContract {
   'sessions:get': (openIds?: string[]) => Session[];
   'sessions:create': (workspaceId: string, options?: CreateSessionOptions) => Session;
-  'sessions:delete': (sessionId: string) => void;
+  /** With `onlyUnused`, false for a chat on which something hangs, and which stays. Older servers answer nothing. */
+  'sessions:delete': (sessionId: string, onlyUnused?: boolean) => boolean | undefined;
   /** With `last`, only the turns that hold so many of the newest messages. */
   'sessions:getMessages': (sessionId: string, last?: number) => Session | null;
   'sessions:sendMessage': (

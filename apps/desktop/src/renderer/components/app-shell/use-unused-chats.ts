@@ -1,10 +1,11 @@
 import { useAtomValue, useStore } from 'jotai';
 import { useEffect, useRef } from 'react';
 import { visibleSessionIdsAtom } from '../../atoms/panel-stack.ts';
-import { sessionAtomFamily } from '../../atoms/sessions/sessions.ts';
+import { removeSessionAtom, sessionAtomFamily } from '../../atoms/sessions/sessions.ts';
 import { useAppShellContext } from '../../context/AppShellContext.tsx';
 import { desktopApi } from '../../lib/desktop-api.ts';
 import { reportError } from '../../lib/error-reporter.ts';
+import { deleteChat } from '../../lib/sessions/delete-chat.ts';
 import { isUntouchedChat } from '../../lib/sessions/unused-chats.ts';
 import { useLatest } from '../../lib/use-latest.ts';
 
@@ -18,13 +19,13 @@ export function useUnusedChats(): void {
     const left = [...before.current].filter((id) => !visible.has(id));
     before.current = visible;
     const tidy = async (id: string) => {
-      const { hasDraft, onDeleteSession } = latest();
+      const { hasDraft } = latest();
       const session = store.get(sessionAtomFamily(id));
       if (!session || !isUntouchedChat(session) || hasDraft(id)) return;
       // Another window may show it as well, and hold what was typed there.
       const draft = await desktopApi().getDraft(id);
       const isBack = store.get(visibleSessionIdsAtom).has(id);
-      if (!draft && !isBack) await onDeleteSession(id, true);
+      if (!draft && !isBack && (await deleteChat(id, true))) store.set(removeSessionAtom, id);
     };
     for (const id of left) tidy(id).catch(reportError);
   }, [visible, store, latest]);
