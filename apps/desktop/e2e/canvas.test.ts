@@ -207,7 +207,7 @@ test('a field that a menu has opened takes the words that follow, and the cards 
   await air()
     .getByText(/\d selected/)
     .waitFor();
-  await press('Escape');
+  await button('Clear the selection').click();
   const countAfterUndo = async () => {
     await press('Control+z');
     return (await stored()).blocks.length;
