@@ -99,7 +99,8 @@ export interface WhatsAppLibrary {
 export function loadLibrary(): { library: WhatsAppLibrary; version: string } | { reason: string; message: string } {
   const addOns = join(CONFIG_DIR, 'addons');
   const folder = join(addOns, 'node_modules', NAME);
-  const advice = `Run this command, then connect again: npm install --prefix "${addOns}" ${NAME}@${VERSION}`;
+  const command = `npm install --prefix "${addOns}" ${NAME}@${VERSION}`;
+  const advice = say('engine.messaging.addOnAdvice', { command });
   if (!existsSync(folder))
     return { reason: 'addon_missing', message: say('engine.messaging.addOnMissing', { advice }).words };
   try {
@@ -107,7 +108,7 @@ export function loadLibrary(): { library: WhatsAppLibrary; version: string } | {
     const { version } = require(join(folder, 'package.json')) as { version: string };
     return { library: require(folder) as WhatsAppLibrary, version };
   } catch (error) {
-    const [cause] = messageOf(error).split('\n');
-    return { reason: 'addon_broken', message: `The WhatsApp add-on could not be loaded (${cause}). ${advice}` };
+    const [cause = ''] = messageOf(error).split('\n');
+    return { reason: 'addon_broken', message: say('engine.messaging.addOnBroken', { cause, command }).words };
   }
 }

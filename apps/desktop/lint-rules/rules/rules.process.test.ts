@@ -29,7 +29,10 @@ it('reports what breaks a rule, and nothing that only looks like it', () => {
   onTestFinished(() => rmSync(folder, { recursive: true }));
   const project = JSON.parse(readFileSync(join(ROOT, '.oxlintrc.json'), 'utf8'));
   const jsPlugins = project.jsPlugins.map((path: string) => join(ROOT, path));
-  const config = { jsPlugins, categories: { correctness: 'off' }, rules: project.overrides[0].rules };
+  const { rules } = project.overrides.find(
+    (override: { rules: object }) => 'velto-agent/no-localstorage' in override.rules,
+  );
+  const config = { jsPlugins, categories: { correctness: 'off' }, rules };
   writeFileSync(join(folder, '.oxlintrc.json'), JSON.stringify(config));
   writeFileSync(join(folder, 'cases.ts'), CASES.map(([code]) => code).join(';\n'));
   const linter = [join(ROOT, 'node_modules/oxlint/bin/oxlint'), '--format=unix', '--threads=1', 'cases.ts'];

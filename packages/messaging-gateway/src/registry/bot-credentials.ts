@@ -16,9 +16,9 @@ export const BOT_PLATFORMS = ['telegram', 'lark', 'discord', 'slack'] as const s
 
 export const MISSING_CREDENTIALS: Record<BotPlatform, string> = {
   telegram: say('engine.messaging.tokenMissing').words,
-  lark: 'Lark credentials are missing.',
+  lark: say('engine.messaging.credentialsMissing', { platform: 'Lark' }).words,
   discord: say('engine.messaging.botTokenMissing').words,
-  slack: 'Slack credentials are missing.',
+  slack: say('engine.messaging.credentialsMissing', { platform: 'Slack' }).words,
 };
 
 export const credentialId = (workspaceId: string, platform: BotPlatform): CredentialId => ({

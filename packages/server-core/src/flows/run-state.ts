@@ -89,8 +89,10 @@ export class FlowRunState implements FlowRefContext {
     if (failed.length === 0)
       return this.inState('pending', 'cancelled').length > 0 ? say('engine.runs.incomplete').words : undefined;
     const reasons = failed.map(({ spec, failure }) => `${spec.id} (${failure ?? 'no reason recorded'})`);
-    const count = failed.length > 1 ? `${failed.length} steps failed` : '1 step failed';
-    return `${count}: ${reasons.join('; ')}`;
+    const steps = reasons.join('; ');
+    return failed.length > 1
+      ? say('engine.runs.stepsFailed', { number: failed.length, steps }).words
+      : say('engine.runs.stepFailed', { steps }).words;
   }
 
   /** What was cut off runs again, and so does a step whose output is gone. */

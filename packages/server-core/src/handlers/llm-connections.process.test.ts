@@ -329,7 +329,7 @@ describe('signing in', () => {
     const signIn = call('llmConnections:startPiOAuth', 'kimi-coding', 'kimi-code');
     await vi.waitFor(() => expect(said.join()).toContain('Device code'));
     await call('llmConnections:cancelDeviceCode');
-    expect(await signIn).toEqual({ success: false, error: 'Login cancelled' });
+    expect(await signIn).toMatchObject({ success: false, error: 'Login cancelled' });
     expect(await getCredentialManager().list()).toEqual([]);
   });
 
@@ -360,7 +360,7 @@ describe('signing in', () => {
     const first = call('llmConnections:startPiOAuth', 'kimi-coding', 'kimi-code');
     await vi.waitFor(() => expect(said.join()).toContain('Device code'));
     const second = call('llmConnections:startPiOAuth', 'xai', 'grok-x');
-    expect(await first).toEqual({ success: false, error: 'Login cancelled' });
+    expect(await first).toMatchObject({ success: false, error: 'Login cancelled' });
     expect(await second).toEqual({ success: false, error: 'xAI device authorization was denied' });
     expect((await call('llmConnections:startPiOAuth', 'groq', 'x')).error).toMatch(/^groq OAuth sign-in is unavail/);
   });
@@ -391,6 +391,6 @@ describe('first setup', () => {
   test('refuses a Claude code that no sign-in waits for', async () => {
     await call('onboarding:clearClaudeOAuthState');
     const result = await call('onboarding:exchangeClaudeCode', 'code', 'claude-max');
-    expect(result).toEqual({ success: false, error: 'OAuth session expired. Please start again.' });
+    expect(result).toMatchObject({ success: false, error: 'OAuth session expired. Please start again.' });
   });
 });

@@ -14,7 +14,8 @@ export const VERDICT_FORMS = 'VERDICT: PASS\nVERDICT: FAIL — <one-line reason>
 function readVerdict(reply: string): string | undefined {
   const { result, reason } = parseVerdict(reply);
   if (result === 'unparsed') return say('engine.runs.noVerdict').words;
-  return result === 'fail' ? `verdict FAIL${reason ? `: ${reason}` : ''}` : undefined;
+  if (result !== 'fail') return undefined;
+  return reason ? say('engine.runs.judgedBadFor', { reason }).words : say('engine.runs.judgedBad').words;
 }
 
 const judged = (task: string): KindBehaviour => ({

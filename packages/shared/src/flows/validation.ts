@@ -93,7 +93,7 @@ function checkStep(step: FlowStep, check: Check): void {
   const { steps, findings } = check;
   const { id } = step;
   const at = `steps.${id}`;
-  checkWhen(step.when, `${at}.when`, 'Cannot read the when guard: ', findings);
+  checkWhen(step.when, `${at}.when`, 'engine.check.unreadableGuard', findings);
   if (step.permissionMode === 'ask') {
     findings.error(
       `${at}.permissionMode`,
@@ -164,7 +164,7 @@ function checkOutputs(check: Check): void {
     if (refs.length === 0) {
       check.findings.error(
         `outputs.${name}`,
-        `Output "${name}" has no reference in \`from\``,
+        say('engine.check.unboundOutput', { name, field: '`from`' }),
         'Bind it to a step, e.g. from: "${steps.report.output}".',
       );
     }

@@ -108,7 +108,7 @@ function checkConditions({ id, loop, when, retry }: TaskNode, { findings }: Chec
   checkWhen(
     loop?.until,
     `${at}.loop.until`,
-    'Cannot read the loop condition: ',
+    'engine.check.unreadableLoop',
     findings,
     ' ${output} is this iteration’s result.',
   );
@@ -119,7 +119,7 @@ function checkConditions({ id, loop, when, retry }: TaskNode, { findings }: Chec
       'Handle the exhausted case with a kind: finally node, or trigger: all_done.',
     );
   }
-  checkWhen(when, `${at}.when`, 'Cannot read the when guard: ', findings);
+  checkWhen(when, `${at}.when`, 'engine.check.unreadableGuard', findings);
   if (retry?.when && retry.when !== 'error') {
     findings.warn(
       `${at}.retry.when`,

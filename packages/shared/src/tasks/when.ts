@@ -1,4 +1,4 @@
-import { say } from '../i18n/say.ts';
+import { type EngineText, say } from '../i18n/say.ts';
 import type { Findings } from '../config/checks/findings.ts';
 
 type WhenOperator = '==' | '!=' | 'contains';
@@ -17,7 +17,7 @@ export interface ParsedWhen {
 }
 
 export interface WhenParseError {
-  error: string;
+  error: EngineText;
 }
 
 const WHEN_SYNTAX = 'Supported: a reference on its own, or ==, != and contains, combined with && and ||.';
@@ -64,26 +64,26 @@ export function findOperators(text: string): { op: WhenOperator; at: number }[] 
 
 export function parseComparison(source: string): WhenComparison | WhenParseError {
   let text = source.trim();
-  if (!text) return { error: say('engine.check.emptyCondition').words };
+  if (!text) return { error: say('engine.check.emptyCondition') };
   let negated = false;
   while (text.startsWith('!') && !text.startsWith('!=')) {
     negated = !negated;
     text = text.slice(1).trim();
   }
-  if (!text) return { error: say('engine.check.nothingToNegate').words };
+  if (!text) return { error: say('engine.check.nothingToNegate') };
   const [first, second] = findOperators(text);
-  if (second) return { error: 'more than one operator in a single condition — use && or || to combine' };
+  if (second) return { error: say('engine.check.twoOperators', { or: '||' }) };
   if (!first) return { negated, left: text };
   const { op, at } = first;
   const left = text.slice(0, at).trim();
   const right = text.slice(at + op.length).trim();
   return left && right
     ? { negated, left, op, right }
-    : { error: say('engine.check.oneSidedOperator', { operator: op }).words };
+    : { error: say('engine.check.oneSidedOperator', { operator: op }) };
 }
 
 export function parseWhen(expression: string): ParsedWhen | WhenParseError {
-  if (!expression.trim()) return { error: say('engine.check.emptyGuard').words };
+  if (!expression.trim()) return { error: say('engine.check.emptyGuard') };
   const groups = splitTop(expression, ' || ').map((group) => splitTop(group, ' && ').map(parseComparison));
   return groups.flat().find((entry) => 'error' in entry) ?? { anyOf: groups as WhenComparison[][] };
 }
@@ -114,13 +114,13 @@ function textForComparison({ left, op, right = '' }: WhenComparison): string | u
 export function checkWhen(
   expression: string | undefined,
   at: string,
-  failure: string,
+  failure: 'engine.check.unreadableGuard' | 'engine.check.unreadableLoop',
   findings: Findings,
   hint = '',
 ): void {
   if (expression === undefined) return;
   const parsed = parseWhen(expression);
-  if ('error' in parsed) return findings.error(at, failure + parsed.error, WHEN_SYNTAX + hint);
+  if ('error' in parsed) return findings.error(at, say(failure, { reason: parsed.error }), WHEN_SYNTAX + hint);
   for (const text of parsed.anyOf.flat().map(textForComparison)) {
     if (text) findings.warn(at, say('engine.check.guardIsText', { text }), WHEN_SYNTAX + hint);
   }

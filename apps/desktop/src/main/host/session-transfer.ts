@@ -4,6 +4,8 @@ import type { Workspace } from '@velto/shared/config/types';
 import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
 import type { ImportSessionResult, RemoteSessionTransferPayload, Session } from '@velto/shared/protocol/sessions';
 import type { SessionBundle } from '@velto/shared/sessions/bundles/bundle';
+import { type EngineText, say } from '@velto/shared/i18n/say';
+import { engineError } from '@velto/shared/i18n/engine-error';
 import { CHUNKED_TRANSFER_THRESHOLD, invokeChunked, prepareChunkedPayload } from './chunked-rpc.ts';
 import { connectToRemote } from './remote/remote-call.ts';
 
@@ -65,11 +67,11 @@ function exportFromSource(host: TransferHost, sessionId: string): Promise<Sessio
 }
 
 async function exportWithSummary({ log }: TransferHost, sessionId: string, source: Source): Promise<SessionBundle> {
-  const failed = `Failed to export session ${sessionId}`;
+  const failed = (reason: EngineText) => engineError('engine.session.notExported', { id: sessionId, reason });
   const isWorking = (await source.list()).some(({ id, isProcessing }) => id === sessionId && isProcessing);
-  if (isWorking) throw new Error(`${failed}: it is still working. Stop it or wait for its answer.`);
+  if (isWorking) throw failed(say('engine.session.stillWorking'));
   const bundle = await source.bundle();
-  if (!bundle) throw new Error(`${failed}: it cannot be read, or its files take more than 100 MB.`);
+  if (!bundle) throw failed(say('engine.session.tooLargeToSend'));
   try {
     const payload = await source.summary();
     if (payload?.summary) {

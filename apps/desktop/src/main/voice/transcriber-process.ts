@@ -75,7 +75,7 @@ export class TranscriberProcess {
   end(): void {
     this.#child.stdin.end();
     this.#child.kill();
-    this.#ended('The transcriber stopped (no code).');
+    this.#ended(say('engine.dictation.stopped', { code: 'no code' }).words);
   }
 
   #ended(error: string): void {

@@ -233,7 +233,7 @@ describe.each(['slack', 'discord', 'lark'] as const)('the %s adapter', (platform
     const { fake, adapter, connect, test } = await prepare(platform);
     expect(await test()).toMatchObject({ success: true });
     fake.isRevoked = true;
-    expect(await test()).toEqual({ success: false, error: PLATFORMS[platform].refusal });
+    expect(await test()).toMatchObject({ success: false, error: PLATFORMS[platform].refusal });
     await expect(connect()).rejects.toSatisfy((error) => /invalid/i.test(String(error)) && !isPassing(error));
     expect(adapter.isConnected()).toBe(false);
   });

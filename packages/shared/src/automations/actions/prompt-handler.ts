@@ -1,3 +1,4 @@
+import { say } from '../../i18n/say.ts';
 import { defuseSkillMentions, withoutForeignCommand } from '../../mentions/index.ts';
 import { createLogger } from '../../utils/debug.ts';
 import { type AutomationEvent, DEFAULT_MAX_SESSIONS_PER_MINUTE } from '../constants.ts';
@@ -72,9 +73,7 @@ export class PromptHandler implements ActionHandler {
 
   #recordRefusal({ matcherId, prompt }: PendingPrompt, limit: number): void {
     if (!matcherId) return;
-    const error =
-      `Refused: this automation reached ${limit} sessions in a minute. ` +
-      'Raise settings.maxSessionsPerMinute in automations.json if that is intended.';
+    const error = say('engine.automation.tooMany', { limit }).words;
     const entry = createPromptHistoryEntry({ matcherId, ok: false, prompt, error });
     void recordHistory(this.#options.workspaceRootPath, entry);
   }

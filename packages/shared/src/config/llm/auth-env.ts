@@ -1,4 +1,5 @@
 /** How the Claude backend gets a connection's credential: through environment variables. Main process only. */
+import { say } from '../../i18n/say.ts';
 import type { CredentialManager } from '../../credentials/manager.ts';
 import { isAnthropicProvider, type LlmConnection } from './llm-connections.ts';
 
@@ -95,6 +96,8 @@ interface ResolvedAuthEnv {
 
 type ClaudeTokenSource = (slug: string) => Promise<{ accessToken?: string | null; unreachable?: string }>;
 
+type MissingSecret = 'engine.connection.noKey' | 'engine.connection.noToken' | 'engine.connection.noSignIn';
+
 /**
  * The variables that carry a connection's credential. Each agent passes its own to its subprocess: written into
  * the process environment, they would reach whichever agent starts next.
@@ -109,25 +112,25 @@ export async function resolveAuthEnvVars(
   if (!isAnthropicProvider(connection.providerType)) return { envVars, success: true };
   if (connection.baseUrl) envVars.ANTHROPIC_BASE_URL = connection.baseUrl;
 
-  const carry = (name: string, secret: string | null | undefined, warning: string): ResolvedAuthEnv =>
+  const carry = (name: string, secret: string | null | undefined, missing: MissingSecret): ResolvedAuthEnv =>
     secret
       ? { envVars: { ...envVars, [name]: secret }, success: true }
-      : { envVars, success: false, warning: `${warning}: ${slug}` };
+      : { envVars, success: false, warning: say(missing, { connection: slug }).words };
 
   switch (connection.authType) {
     case 'api_key':
     case 'api_key_with_endpoint': {
       // The agent refuses to start without any key, also for a server that asks for none.
       const key = (await credentials.getLlmApiKey(slug)) ?? (connection.baseUrl ? 'not-needed' : null);
-      return carry('ANTHROPIC_API_KEY', key, 'No API key found for');
+      return carry('ANTHROPIC_API_KEY', key, 'engine.connection.noKey');
     }
     case 'bearer_token':
-      return carry('CLAUDE_CODE_OAUTH_TOKEN', await credentials.getLlmApiKey(slug), 'No token found for');
+      return carry('CLAUDE_CODE_OAUTH_TOKEN', await credentials.getLlmApiKey(slug), 'engine.connection.noToken');
     case 'oauth': {
       const { accessToken, unreachable } = await getValidOAuthToken(slug);
       // Without a network, nobody has to sign in again.
       if (!accessToken && unreachable) return { envVars, success: false, warning: unreachable };
-      return carry('CLAUDE_CODE_OAUTH_TOKEN', accessToken, 'Failed to get OAuth token for');
+      return carry('CLAUDE_CODE_OAUTH_TOKEN', accessToken, 'engine.connection.noSignIn');
     }
     default:
       return { envVars, success: true };
