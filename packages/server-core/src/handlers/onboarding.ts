@@ -17,6 +17,8 @@ import {
 } from '@velto/shared/protocol/llm-connections';
 import { messageOf } from '@velto/shared/utils/message-of';
 import { say } from '@velto/shared/i18n/say';
+import { tell } from '@velto/shared/i18n/tell';
+import { reasonOf } from '@velto/shared/i18n/engine-error';
 import type { Logger, PlatformServices } from '../platform/types.ts';
 import type { RpcServer } from '../transport/types.ts';
 
@@ -70,7 +72,7 @@ async function readOnboardingState(): Promise<OnboardingState> {
   };
 }
 
-const failure = (error: unknown) => ({ success: false as const, error: messageOf(error) });
+const failure = (error: unknown) => tell({ success: false as const, error: reasonOf(error) });
 
 async function checkMcp(mcpUrl: string, mcpAccessToken?: string) {
   const { validateMcpConnection } = await import('@velto/shared/mcp/validation');

@@ -14,6 +14,6 @@ export class EngineError extends Error {
 
 export const engineError = (...text: Parameters<typeof say>): EngineError => new EngineError(say(...text));
 
-/** The failure of something that was tried. */
+/** Why something that was tried has failed: of an error, or of what says it already. */
 export const reasonOf = (thrown: unknown): EngineText =>
   new EngineText(messageOf(thrown), (thrown as { said?: Said } | null | undefined)?.said);

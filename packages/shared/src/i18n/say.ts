@@ -17,6 +17,11 @@ export class EngineText {
     this.words = words as EngineWords;
     this.said = said;
   }
+
+  /** For a log or a template, which take anything. */
+  toString(): string {
+    return this.words;
+  }
 }
 
 type Value = string | number | EngineText | readonly EngineText[];

@@ -9,11 +9,13 @@ import type { ConnectionActionResult, LlmConnectionChange } from '@velto/shared/
 import { loadWorkspaceConfig, saveWorkspaceConfig } from '@velto/shared/workspaces/config';
 import { messageOf } from '@velto/shared/utils/message-of';
 import { say } from '@velto/shared/i18n/say';
+import { tell } from '@velto/shared/i18n/tell';
+import { reasonOf } from '@velto/shared/i18n/engine-error';
 import { getModelRefreshService } from '../../models/index.ts';
 import { getWorkspaceOrThrow } from '../../domain/index.ts';
 import type { LlmConnectionsDeps } from './deps.ts';
 
-const failure = (error: string): ConnectionActionResult => ({ success: false, error });
+const failure = (error: unknown): ConnectionActionResult => tell({ success: false, error: reasonOf(error) });
 
 /** Changes the given fields. A connection that another window has deleted doesn't come back. */
 export async function saveConnection(
@@ -21,7 +23,7 @@ export async function saveConnection(
   { sessionManager, platform: { logger } }: LlmConnectionsDeps,
 ): Promise<ConnectionActionResult> {
   try {
-    if (!getLlmConnection(slug)) return failure(say('engine.connection.gone').words);
+    if (!getLlmConnection(slug)) return failure(say('engine.connection.gone'));
     if (!updateLlmConnection(slug, fields)) return failure('Failed to update connection');
     logger.info(`LLM connection saved: ${slug}`);
     sessionManager
@@ -31,7 +33,7 @@ export async function saveConnection(
     return { success: true };
   } catch (error) {
     logger.error('Failed to save LLM connection:', messageOf(error));
-    return failure(messageOf(error));
+    return failure(error);
   }
 }
 
@@ -41,14 +43,14 @@ export async function removeConnection(
 ): Promise<ConnectionActionResult> {
   const wasDefault = getDefaultLlmConnection() === slug;
   try {
-    if (!deleteLlmConnection(slug)) return failure(say('engine.connection.gone').words);
+    if (!deleteLlmConnection(slug)) return failure(say('engine.connection.gone'));
     getModelRefreshService().stopConnection(slug);
     logger.info(`LLM connection deleted: ${slug}`);
     if (wasDefault) await sessionManager.reinitializeAuth();
     return { success: true };
   } catch (error) {
     logger.error('Failed to delete LLM connection:', messageOf(error));
-    return failure(messageOf(error));
+    return failure(error);
   }
 }
 
@@ -57,12 +59,12 @@ export async function makeDefaultConnection(
   { sessionManager, platform: { logger } }: LlmConnectionsDeps,
 ): Promise<ConnectionActionResult> {
   try {
-    if (!setDefaultLlmConnection(slug)) return failure(say('engine.connection.gone').words);
+    if (!setDefaultLlmConnection(slug)) return failure(say('engine.connection.gone'));
     await sessionManager.reinitializeAuth();
     return { success: true };
   } catch (error) {
     logger.error('Failed to set default LLM connection:', messageOf(error));
-    return failure(messageOf(error));
+    return failure(error);
   }
 }
 
@@ -73,7 +75,7 @@ export function setWorkspaceDefault(
 ): ConnectionActionResult {
   try {
     const { rootPath } = getWorkspaceOrThrow(workspaceId);
-    if (slug && !getLlmConnection(slug)) return failure(say('engine.connection.gone').words);
+    if (slug && !getLlmConnection(slug)) return failure(say('engine.connection.gone'));
     const config = loadWorkspaceConfig(rootPath);
     if (!config) return failure('Failed to load workspace config');
     const { defaultLlmConnection: _previous, ...defaults } = config.defaults ?? {};
@@ -85,6 +87,6 @@ export function setWorkspaceDefault(
     return { success: true };
   } catch (error) {
     logger.error('Failed to set workspace default LLM connection:', messageOf(error));
-    return failure(messageOf(error));
+    return failure(error);
   }
 }

@@ -29,7 +29,7 @@ export const getAuthRequestDescription = ({ type, sourceName }: AuthRequest) => 
 export function formatAuthResultMessage(result: SourceAuthResult): string {
   const { sourceSlug, success, cancelled, error, email, workspace } = result;
   if (!success && cancelled) return `Authentication cancelled for ${sourceSlug}.`;
-  if (!success) return `Authentication failed for ${sourceSlug}: ${error || say('engine.unknown.error')}`;
+  if (!success) return `Authentication failed for ${sourceSlug}: ${error || say('engine.unknown.error').words}`;
   const sentences = [
     `Authentication completed for ${sourceSlug}.`,
     email && `Signed in as ${email}.`,

@@ -104,7 +104,7 @@ it('updates a share in place, closes a link that was replaced, and says when it 
   refusals.DELETE = 500;
   await engine.manager.shareToViewer(id);
   expect((await engine.heard('info', id)).message).toMatch(/still open.*share2/);
-  expect(await engine.manager.revokeShare(id)).toEqual({ success: false, error: 'Failed to revoke share' });
+  expect(await engine.manager.revokeShare(id)).toMatchObject({ success: false, error: 'Failed to revoke share' });
   expect(storedShareOf(id)).toBe('share3');
 });
 

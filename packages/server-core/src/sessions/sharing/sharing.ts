@@ -4,6 +4,7 @@ import { loadSessionInSlices } from '@velto/shared/sessions/storage';
 import type { StoredSession } from '@velto/shared/sessions/types';
 import { say } from '@velto/shared/i18n/say';
 import { tell } from '@velto/shared/i18n/tell';
+import { reasonOf } from '@velto/shared/i18n/engine-error';
 import { getWorkspaceAllowedDirs } from '../../domain/workspaces.ts';
 import type { SessionRecords } from '../records/records.ts';
 import { sessionLogger } from '../runtime-hooks.ts';
@@ -14,7 +15,7 @@ import { ShareViewer, type Share } from './viewer.ts';
 const REVOKE_ON_DELETION_MS = 5000;
 const UNSHARED = { sharedUrl: undefined, sharedId: undefined, shareMode: undefined, sharedMessageIds: undefined };
 
-const failure = (error: string): ShareResult => ({ success: false, error });
+const failure = (error: unknown): ShareResult => tell({ success: false, error: reasonOf(error) });
 const shareOf = ({ sharedId, sharedUrl }: ManagedSession): Share | undefined =>
   sharedId ? { sharedId, sharedUrl } : undefined;
 const recordedScopeOf = ({ shareMode, sharedMessageIds }: ManagedSession): ShareOptions => ({
@@ -92,7 +93,7 @@ export class SessionSharing {
     try {
       return await this.#engine.properties.duringOperation(session, () => run(session));
     } catch (error) {
-      return failure((error instanceof Error && error.message) || say('engine.unknown.error').words);
+      return failure(reasonOf(error));
     }
   }
 

@@ -38,7 +38,7 @@ export function parseTokenResponse(body: string, contentType?: string | null): A
 
 const WORDING = {
   exchange: { refused: 'Token exchange failed', error: 'OAuth error' },
-  refresh: { refused: say('engine.signIn.notRenewed'), error: 'OAuth refresh error' },
+  refresh: { refused: say('engine.signIn.notRenewed').words, error: 'OAuth refresh error' },
 };
 
 async function ask(step: keyof typeof WORDING, url: string, grant: Record<string, string>, client: OAuthClient) {

@@ -49,7 +49,7 @@ async function ask(form: Record<string, string>, failure: string, ownClientId?: 
   const { tokenUrl, clientId, clientSecret } = slackOAuthConfig();
   const basic = Buffer.from(`${ownClientId || clientId}:${clientSecret}`).toString('base64');
   const answer = await readAnswer(await postForm(tokenUrl, form, { Authorization: `Basic ${basic}` }));
-  if (answer.ok !== true) throw new Error(`${failure}: ${textOf(answer.error) ?? say('engine.unknown.error')}`);
+  if (answer.ok !== true) throw new Error(`${failure}: ${textOf(answer.error) ?? say('engine.unknown.error').words}`);
   return answer;
 }
 
