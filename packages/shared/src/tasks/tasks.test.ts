@@ -22,7 +22,7 @@ test.each([
   ['a && ', 'empty condition'],
 ])('the guard %s', (guard, expected) => {
   const parsed = parseWhen(guard);
-  expect('error' in parsed ? parsed.error : evaluateWhen(parsed, (text) => interpolateRefs(text, context))).toBe(
+  expect('error' in parsed ? parsed.error.words : evaluateWhen(parsed, (text) => interpolateRefs(text, context))).toBe(
     expected,
   );
 });
