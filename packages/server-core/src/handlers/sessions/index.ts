@@ -90,7 +90,7 @@ export function registerSessionsHandlers(rpc: RpcServer, deps: HandlerDeps): voi
   server.handle(C.DELETE, async (context, sessionId, onlyUnused) => {
     if (onlyUnused && !(await isUnusedChat(deps, context, sessionId))) return false;
     await sessions.deleteSession(sessionId);
-    return true;
+    return onlyUnused || undefined;
   });
   server.handle(C.SEND_MESSAGE, async (context, sessionId, message, attachments, storedAttachments, options) => {
     sessions.pinBrowserHostClient(sessionId, context.clientId);

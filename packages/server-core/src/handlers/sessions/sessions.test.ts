@@ -270,5 +270,5 @@ it.each<[string, boolean, (id: string) => unknown]>([
   await use(id);
   expect(await handlers.call(C.DELETE, id, true)).toBe(isDeleted);
   expect(handlers.engine.manager.getSessionPath(id) === null).toBe(isDeleted);
-  expect(await handlers.call(C.DELETE, id)).toBe(true);
+  expect(await handlers.call(C.DELETE, id)).toBeUndefined();
 });
