@@ -34,7 +34,7 @@ export async function answerAtOnce(count: number, turns: number): Promise<{ answ
     const windows = await Promise.all(Array.from({ length: WINDOWS }, connect));
     const sessions = await Promise.all(
       Array.from({ length: count }, () =>
-        windows[0]!.invoke<Session>(C.sessions.CREATE, workspace!.id, { permissionMode: 'allow-all' }),
+        windows[0]!.invoke<Session>(C.sessions.CREATE, workspace!.id, { name: 'Named', permissionMode: 'allow-all' }),
       ),
     );
     for (const window of windows) for (const session of sessions) window.follow(session);

@@ -157,7 +157,7 @@ describe.concurrent.each(ROWS)('$platform', ({ platform, connect, ignoresStrange
     fake = fakes.get(platform)!;
     await connect(fake);
     await reachState(platform, 'connected');
-    sessionId = (await invoke<Session>(C.sessions.CREATE, workspaceId, { permissionMode: 'ask' })).id;
+    sessionId = (await invoke<Session>(C.sessions.CREATE, workspaceId, { name: 'Named', permissionMode: 'ask' })).id;
     sessionIds.set(platform, sessionId);
     const { code } = await invoke<{ code: string }>(C.messaging.GENERATE_CODE, sessionId, platform);
 

@@ -103,7 +103,9 @@ async function openWindow(): Promise<Window> {
   return new Window(await server.connect(workspaceId));
 }
 
-const newSession = (options = {}) => window.invoke<Session>(C.sessions.CREATE, workspaceId, options);
+/** Without a name, a program thinks of one beside the chat. */
+const newSession = (options = {}) =>
+  window.invoke<Session>(C.sessions.CREATE, workspaceId, { name: 'Named', ...options });
 
 beforeAll(async () => {
   home = makeTestHome();
@@ -123,7 +125,7 @@ afterAll(async () => {
 describe('from a typed message to an answer', () => {
   it('streams the answer to every window, in order', async () => {
     const second = new Window(await server.connect(workspaceId));
-    const { id } = await newSession();
+    const { id } = await newSession({ name: undefined });
     await window.ask(id, 'Hello');
     await second.heard('complete', id);
     second.client.destroy();

@@ -85,7 +85,7 @@ it.each([
       if (event.type !== 'permission_request') return;
       void client.invoke('sessions:respondToPermission', event.sessionId, event.request.requestId, false, false);
     });
-    const options = { enabledSourceSlugs: ['tracker', 'shop'] };
+    const options = { name: 'Named', enabledSourceSlugs: ['tracker', 'shop'] };
     const { id } = (await client.invoke('sessions:create', workspace.id, options)) as Session;
     const isProcessing = async () => ((await client.invoke('sessions:getMessages', id)) as Session).isProcessing;
 

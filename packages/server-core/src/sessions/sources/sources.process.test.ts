@@ -62,8 +62,13 @@ function addSource(slug: string, config: object): void {
 }
 
 async function openChat(enabledSourceSlugs: string[] = []): Promise<void> {
-  chat = (await invoke<Session>('sessions:create', workspace.id, { permissionMode: 'allow-all', enabledSourceSlugs }))
-    .id;
+  chat = (
+    await invoke<Session>('sessions:create', workspace.id, {
+      name: 'Named',
+      permissionMode: 'allow-all',
+      enabledSourceSlugs,
+    })
+  ).id;
 }
 
 /** Gives the messages that the action has added once the chat is at rest. */

@@ -80,8 +80,10 @@ const count = (id: string, type: string) =>
   events.filter((event) => event.sessionId === id && event.type === type).length;
 const heard = (id: string, type: string, times = 1) =>
   vi.waitFor(() => expect(count(id, type)).toBeGreaterThanOrEqual(times));
-const create = async () =>
-  ((await client.invoke(C.CREATE, workspaceId, { permissionMode: 'allow-all' })) as Session).id;
+/** Without a name, a program thinks of one beside the chat. */
+const create = async (options = {}) =>
+  ((await client.invoke(C.CREATE, workspaceId, { name: 'Named', permissionMode: 'allow-all', ...options })) as Session)
+    .id;
 
 async function ask(id: string, message: string): Promise<void> {
   const before = count(id, 'complete');
@@ -160,7 +162,6 @@ it('keeps a shell in the background when another model is chosen, and tells a ne
   window.on(C.EVENT, (event) => told.push(event as SessionEvent));
   await window.invoke(C.GET_MESSAGES, id);
   window.destroy();
-  // The title of the chat may come just now as well.
   expect(told.filter(({ type }) => type === 'shell_backgrounded')).toMatchObject([{ sessionId: id }]);
   expect(model.requests.some(({ body }) => body.model === 'claude-sonnet-5')).toBe(true);
   writeFileSync(release, '');
@@ -300,7 +301,7 @@ it.each([{ hidden: true }, { taskSlug: 'survey', taskNodeId: 'ask' }])(
   async (options) => {
     release = join(home.path, 'released');
     writeFileSync(release, '');
-    const { id } = (await client.invoke(C.CREATE, workspaceId, { permissionMode: 'allow-all', ...options })) as Session;
+    const id = await create(options);
     await ask(id, 'Start research');
     const call = (await read(id)).messages.find(({ role }) => role === 'tool');
     expect([call?.toolResult, count(id, 'task_backgrounded')]).toEqual([expect.stringContaining('Found it'), 0]);
