@@ -175,7 +175,7 @@ test('a table of a file is sorted and filtered, and only its rows in view are dr
   const rows = Array.from({ length: 5000 }, (_, amount) => ({ customer: `Customer ${amount}`, amount }));
   await turnEnded(page);
   await answer(block('datatable', { title: 'Orders', src: file('orders.json', JSON.stringify(rows)) }));
-  await button(page, 'amount').dblclick();
+  for (let press = 0; press < 2; press++) await button(page, 'amount').click();
   await page.getByRole('cell', { name: 'Customer 4999' }).waitFor();
   expect(await page.getByRole('row').count()).toBeLessThan(100);
   await page.getByLabel('Filter rows').fill('customer 1234');
