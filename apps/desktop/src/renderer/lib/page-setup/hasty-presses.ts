@@ -1,9 +1,12 @@
 const PAUSE_MS = 500;
 let lastByKey = -PAUSE_MS;
 
+/** They go on to their next state with each press, as a column that is sorted up and then down. */
+const STEPPED = 'th *, [role=columnheader] *, [aria-pressed], [aria-expanded], [role=switch], [role=checkbox]';
+
 /** Those with an icon alone step, zoom or undo, which is often wanted twice. */
 const isPressedOnce = (button: Element | null): boolean =>
-  button !== null && (button.hasAttribute('data-once') || button.textContent.trim() !== '');
+  button !== null && !button.matches(STEPPED) && (button.hasAttribute('data-once') || button.textContent.trim() !== '');
 
 /** The style `no-hasty-clicks` holds off the pointer for a moment. */
 const isJustHere = (question: Element): boolean =>
