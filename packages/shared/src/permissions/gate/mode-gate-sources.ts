@@ -1,6 +1,7 @@
 import { attempt } from '@velto/core/attempt';
 import { CHECK_TIME_MS, withinTime } from '../commands/index.ts';
 import type { MergedPermissionsConfig } from '../rules/permissions-config.ts';
+import { endsInAct } from './api-acts.ts';
 
 type ToolInput = Record<string, unknown>;
 
@@ -34,7 +35,7 @@ export function isApiCallAllowedWithConfig(
 ): boolean {
   if (toolName && !matches(() => !deniedMcpPatterns.some((pattern) => pattern.test(toolName)))) return false;
   const wanted = method.toUpperCase();
-  if (wanted === 'GET') return true;
+  if (wanted === 'GET' && !endsInAct(path ?? '')) return true;
   const slug = toolName.slice(toolName.lastIndexOf('api_') + 'api_'.length);
   const rules = allowedApiEndpoints.filter(({ sourceSlug = slug }) => sourceSlug === slug);
   return (

@@ -178,6 +178,30 @@ it.each([
   expect(judge('Bash', { command }) === 'allow').toBe(isAllowed);
 });
 
+it.each([
+  ['/chat.postMessage?text=hi', true],
+  ['conversations.history/../chat.delete', true],
+  ['/chat%2EpostMessage/', true],
+  ['/bot1:key/sendMessage', true],
+  ['/SENDMESSAGE', true],
+  ['/messages/send.php', true],
+  ['/conversations.history', false],
+  ['/users.info', false],
+  ['/getUpdates', false],
+  ['/search?q=/send', false],
+  ['/repos/acme/create-react-app', false],
+  ['/repos/acme/app/contents/sendMessage.ts', false],
+  ['/posts', false],
+])('takes GET %s for a call that changes something: %s', (path, isAct) => {
+  const call = { method: 'GET', path };
+  expect(judge('api_acme', call) === 'allow').toBe(!isAct);
+  session.setMode('ask');
+  expect(judge('api_acme', call) === 'allow').toBe(!isAct);
+  session.setMode('safe');
+  session.writeRules({ allowedApiEndpoints: [{ method: 'GET', path: '.' }] }, 'acme');
+  expect(judge('api_acme', call) === 'allow').toBe(!path.includes('..'));
+});
+
 it("keeps a source's rule for an endpoint to that source", () => {
   session.writeRules({ allowedApiEndpoints: [{ method: 'POST', path: '^/graphql$' }] }, 'linear');
   const call = { method: 'POST', path: '/graphql' };
