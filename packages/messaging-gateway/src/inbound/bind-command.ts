@@ -19,7 +19,7 @@ function getRecentSessions({ sessions, workspaceId }: GatewayContext): SessionSu
 /** Gives the reply; nothing when there is no such session for a chat to choose. */
 export function bindChat(
   context: GatewayContext,
-  chat: Chat,
+  chat: Chat & { senderId: string },
   sessionId: string,
   channelName?: string,
 ): string | undefined {

@@ -73,6 +73,29 @@ it('trusts who has paired, also with a new token and after a restart, until the 
   expect(test.sessions.createSession).toHaveBeenCalledOnce();
 });
 
+it.each(['discord', 'slack', 'lark'] as const)(
+  'forgets the people of a chat on %s that the user disconnects, unless they have another one',
+  async (platform) => {
+    const test = new TestMessaging();
+    const chat = await test.paired(platform);
+    const { registry } = test;
+    const bob = { senderId: 'bob', channelId: 'office' };
+    await chat.write(`/pair ${registry.generatePairingCode('w', 's1', platform).code}`, bob);
+    await chat.write('/bind 1', { channelId: 'second' });
+    const idOf = (channelId: string) => registry.getBindings('w').find((one) => one.channelId === channelId)!.id;
+    const mayBind = async (sender: object) => {
+      chat.shown.length = 0;
+      await chat.write('/bind 2', { ...sender, channelId: 'third' });
+      return chat.texts('third').includes('Bound to "First"') && registry.unbindBinding('w', idOf('third'));
+    };
+    registry.unbindBinding('w', idOf('home'));
+    await chat.write('/unbind', bob);
+    registry.unbindBinding('w', idOf('second'));
+    expect([await mayBind({}), await mayBind(bob)]).toEqual([false, true]);
+    expect(await mayBind(bob)).toBe(false);
+  },
+);
+
 it('answers only commands in a group without a binding, and a bot never', async () => {
   const chat = await new TestMessaging().connect('slack');
   for (const text of ['Lunch?', '/giphy lunch']) await chat.write(text, { isGroup: true });

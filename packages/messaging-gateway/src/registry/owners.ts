@@ -42,6 +42,27 @@ export function trustPairedSender(workspace: WorkspaceMessagingState, sender: Ch
   }
 }
 
+/**
+ * Disconnects a chat for the user, who wants its people out: each could connect it anew, or any other chat. Whoever
+ * leaves a chat by a command stays trusted, and so does who has another one.
+ */
+export function removeBinding({ bindings, config }: WorkspaceMessagingState, bindingId: string): boolean {
+  const binding = bindings.findById(bindingId);
+  if (!binding) return false;
+  const { platform } = binding;
+  const paired = config.platform(platform)?.pairedSenderIds ?? [];
+  const others = bindings.getAll().filter((other) => other.platform === platform && other !== binding);
+  const elsewhere = new Set(others.flatMap(({ people = [] }) => people));
+  const gone = (binding.people ?? paired).filter((id) => !elsewhere.has(id));
+  const pairedSenderIds = paired.filter((id) => !gone.includes(id));
+  try {
+    if (pairedSenderIds.length < paired.length) config.patchPlatform(platform, { pairedSenderIds });
+  } finally {
+    bindings.unbindById(bindingId);
+  }
+  return true;
+}
+
 export function setOwners(workspace: WorkspaceMessagingState, platform: PlatformId, owners: Owner[]): Owner[] {
   requireOwnerLists(platform);
   const distinct = new Map(owners.map((owner) => [owner.userId, owner]));

@@ -216,7 +216,7 @@ export class MessagingGatewayRegistry implements IMessagingGatewayRegistry {
   unbindSession = (workspaceId: string, sessionId: string, platform?: PlatformId) =>
     this.#workspace(workspaceId).bindings.unbindSession(sessionId, platform);
   unbindBinding = (workspaceId: string, bindingId: string) =>
-    this.#workspace(workspaceId).bindings.unbindById(bindingId);
+    access.removeBinding(this.#workspace(workspaceId), bindingId);
 
   getWorkspaceSupergroup = (workspaceId: string) =>
     this.#workspace(workspaceId).config.platform('telegram')?.supergroup ?? null;

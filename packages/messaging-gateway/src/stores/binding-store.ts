@@ -13,6 +13,8 @@ export interface ChannelBinding extends Chat {
   channelName?: string;
   enabled: boolean;
   createdAt: number;
+  /** Who has connected the chat, by code or command; absent where an older build did not write it down. */
+  people?: string[];
   config: BindingConfig;
 }
 
@@ -27,6 +29,7 @@ const BindingSchema = z
     channelName: z.string().optional(),
     enabled: z.boolean().default(true),
     createdAt: z.number().default(0),
+    people: z.array(z.string()).optional(),
     config: StoredBindingConfigSchema.optional(),
   })
   .transform((stored): ChannelBinding => ({
@@ -64,11 +67,24 @@ export class BindingStore {
     return this.#bindings.filter((binding) => binding.enabled && binding.sessionId === sessionId);
   }
 
-  /** Replaces whatever the chat was bound to. */
-  bind(workspaceId: string, sessionId: string, chat: Chat, channelName?: string): ChannelBinding {
+  /** Replaces whatever the chat was bound to, but not who is in it. */
+  bind(
+    workspaceId: string,
+    sessionId: string,
+    chat: Chat & { senderId?: string },
+    channelName?: string,
+  ): ChannelBinding {
+    const { people } = this.findByChannel(chat) ?? { people: [] };
     const fields = { workspaceId, sessionId, ...chatOf(chat), channelName };
     const config = normalizeBindingConfig(chat.platform);
-    const binding = { id: randomUUID(), ...fields, enabled: true, createdAt: Date.now(), config };
+    const binding = {
+      id: randomUUID(),
+      ...fields,
+      enabled: true,
+      createdAt: Date.now(),
+      people: people && [...new Set([people, chat.senderId ?? []].flat())],
+      config,
+    };
     this.#save([...this.#bindings.filter((other) => !isSameChat(other, chat)), binding]);
     this.#log.info('binding created', { event: 'binding_created', ...fields, bindingId: binding.id });
     return binding;
