@@ -2,7 +2,10 @@ import type { StoredAttachment } from '@velto/core/index';
 import type { PermissionRequest, QuestionRequest, SendMessageOptions, Session } from '@velto/shared/protocol/sessions';
 import type { FileAttachment } from '@velto/shared/utils/content/file-types';
 
-export type SessionSummary = Pick<Session, 'id' | 'name' | 'lastMessageAt' | 'isArchived' | 'hidden'>;
+export type SessionSummary = Pick<
+  Session,
+  'id' | 'name' | 'lastMessageAt' | 'isArchived' | 'hidden' | 'permissionMode'
+>;
 
 export interface SentAttachment extends FileAttachment {
   storedPath: string;

@@ -3,7 +3,7 @@ import type { Message } from '@velto/core/index';
 import { messageOf } from '@velto/shared/utils/message-of';
 import type { AdapterCapabilities, ButtonPress } from '../adapters/contract.ts';
 import { isSameChat } from '../chat.ts';
-import type { GatewayContext } from '../context.ts';
+import { findSession, type GatewayContext } from '../context.ts';
 import type { Outbox } from '../outbound/outbox.ts';
 import { RecentMap } from '../recent-map.ts';
 import { deliver } from '../sessions.ts';
@@ -15,6 +15,7 @@ export const COMPACT_ACCEPT_TTL_MS = 15 * 60_000;
 export const PLAN_INLINE_LIMIT = 1800;
 const PREVIEW_LINES = 15;
 
+const SWITCHES_MODE = '\n\nAccepting it switches this chat to Execute: the agent then works without asking.';
 const EXPIRED = '⚠️ This plan has expired. Retry from the desktop app.';
 
 /** One plan in one chat. */
@@ -121,9 +122,10 @@ export class PlanPrompts {
     if (!inlineButtons) {
       return outbox.send('📝 A plan is ready for review. Open the desktop app to inspect and approve it.');
     }
+    const isExploring = findSession(this.#context, prompt.sessionId)?.permissionMode === 'safe';
     try {
       const sent = await outbox
-        .sendButtons(`📝 *Plan ready for review*\n\n${planBody(content)}`, [
+        .sendButtons(`📝 *Plan ready for review*\n\n${planBody(content)}${isExploring ? SWITCHES_MODE : ''}`, [
           { id: `plan:accept:${token}`, label: '✅ Accept plan' },
           { id: `plan:compact:${token}`, label: '♻️ Accept & compact' },
         ])

@@ -6,6 +6,8 @@ interface PlanCardProps {
   text: string;
   messageId: string;
   canAccept: boolean;
+  /** The chat is in Explore, and a plan that is accepted there runs in Execute. */
+  switchesMode?: boolean;
   onAccept?: () => void;
   onAcceptWithCompact?: () => void;
   onUrlClick?: (url: string) => void;
@@ -13,7 +15,8 @@ interface PlanCardProps {
 }
 
 /** A plan that the agent hands in before it changes anything. */
-export function PlanCard({ text, messageId, canAccept, onAccept, onAcceptWithCompact, ...actions }: PlanCardProps) {
+export function PlanCard(props: PlanCardProps) {
+  const { text, messageId, canAccept, switchesMode, onAccept, onAcceptWithCompact, ...actions } = props;
   const { t } = useTranslation();
   return (
     <section
@@ -53,6 +56,9 @@ export function PlanCard({ text, messageId, canAccept, onAccept, onAcceptWithCom
             </button>
           )}
           <span className="text-faint ml-auto text-sm">{t('plan.hint')}</span>
+          {switchesMode && (
+            <p className="text-muted w-full text-sm">{t('plan.switchesMode', { mode: t('mode.execute') })}</p>
+          )}
         </footer>
       )}
     </section>

@@ -34,6 +34,8 @@ export interface TurnCardProps {
   onPopOut?: (text: string, messageId: string) => void;
   onBranch?: (messageId: string, options?: { newPanel?: boolean }) => void;
   onShareBlock?: (messageIds: string[]) => void;
+  /** As `PlanCard` has it. */
+  switchesMode?: boolean;
   onAcceptPlan?: () => void;
   onAcceptPlanWithCompact?: () => void;
   compactMode?: boolean;
@@ -89,6 +91,7 @@ export const TurnCard = memo(function TurnCard(props: TurnCardProps) {
           text={response.text}
           messageId={response.messageId}
           canAccept={isComplete && props.isLastResponse === true}
+          switchesMode={props.switchesMode}
           onAccept={props.onAcceptPlan}
           onAcceptWithCompact={props.onAcceptPlanWithCompact}
           {...text}

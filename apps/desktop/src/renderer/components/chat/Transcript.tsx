@@ -78,6 +78,7 @@ export function Transcript({ session, turns, view, actions, search, selection, c
         isLastResponse={first + offset > lastUserTurn}
         isRevealed={isCurrentMatch}
         canBranch={session.supportsBranching === true && !session.hidden}
+        isExploring={turn.type === 'assistant' && turn.response?.isPlan === true && session.permissionMode === 'safe'}
         expandedTurns={expansion.expandedTurns}
         expandedActivityGroups={expansion.expandedActivityGroups}
         onExpandedActivityGroupsChange={expansion.setExpandedActivityGroups}

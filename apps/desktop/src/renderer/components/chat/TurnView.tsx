@@ -36,6 +36,8 @@ interface TurnViewProps {
   /** The current search match is in this turn. */
   isRevealed: boolean;
   canBranch: boolean;
+  /** The chat is in Explore. Only plans ask, so that no other turn is redrawn when that changes. */
+  isExploring: boolean;
   expandedTurns: ReadonlySet<string>;
   expandedActivityGroups: ReadonlySet<string>;
   onExpandedActivityGroupsChange: (groups: Set<string>) => void;
@@ -65,6 +67,7 @@ function TurnContent(props: TurnViewProps) {
         onOpenDetails={() => actions.openDetails(turn)}
         onBranch={props.canBranch ? actions.branch : undefined}
         onShareBlock={actions.shareBlock}
+        switchesMode={props.isExploring}
         onAcceptPlan={() => actions.acceptPlan(false, response?.planPath)}
         onAcceptPlanWithCompact={() => actions.acceptPlan(true, response?.planPath)}
         compactMode={compactMode}

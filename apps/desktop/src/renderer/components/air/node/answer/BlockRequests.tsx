@@ -33,7 +33,8 @@ function PastQuestion({ message, blockId }: { message: Message; blockId: string 
 }
 
 /** What a run has stopped for. Its questions and its plan stay, as the record of their answers. */
-export function BlockRequests({ block: { id, sessionId = '', status }, turn }: { block: AirBlock; turn: BlockTurn }) {
+export function BlockRequests({ block, turn }: { block: AirBlock; turn: BlockTurn }) {
+  const { id, sessionId = '', status, permissionMode = 'safe' } = block;
   const { acceptPlan } = useAirActions();
   const links = useAnswerLinks();
   const { questions, auth, plan, isPlanOpen } = turn;
@@ -62,6 +63,7 @@ export function BlockRequests({ block: { id, sessionId = '', status }, turn }: {
           text={plan.content}
           messageId={plan.id}
           canAccept={isPlanOpen}
+          switchesMode={permissionMode === 'safe'}
           onAccept={() => void acceptPlan(id, plan.id)}
           {...links}
         />
