@@ -174,7 +174,8 @@ export function ChatDisplay(props: ChatDisplayProps) {
   const { actions, overlay, closeOverlay } = useTurnActions(session);
   const steadySession = useSteadySession(session, isSameForInput);
   const chips = useFollowUpChips(followUps);
-  const isEmpty = session.messages.length === 0;
+  // While it loads, Tab must not pass it over.
+  const isEmpty = !messagesLoading && session.messages.length === 0;
   const Transcript = useTranscript()?.Transcript;
   const { ref: _ref, ...inputOptions } = props;
   return (
