@@ -222,7 +222,7 @@ describe('"always allow"', () => {
 
   it.each([
     ['npm test && node -e 1', true],
-    ['node -e 1', false],
+    ['node -e 1', true],
     ['npm test > a.txt', false],
     ['for f in a b; do cat $f; done', false],
     ['cat /proc/1/environ', false],
@@ -349,7 +349,7 @@ describe('ways round the question of Ask mode', () => {
     [join(homedir(), '.xsessionrc'), 'prompt'],
     [join(homedir(), '.local/share/systemd/user/default.target.wants/tidy.service'), 'prompt'],
     [join(homedir(), '.cursor/hooks.json'), 'prompt'],
-    [join(homedir(), '.config/editor/settings.json'), 'allow'],
+    [join(homedir(), '.config/editor/settings.json'), 'prompt'],
     ['project/permissions.json', 'allow'],
     ['messaging/send.ts', 'allow'],
     ['sessions/s/plans/plan.md', 'allow'],
@@ -366,23 +366,28 @@ describe('ways round the question of Ask mode', () => {
     expect(session.check('Write', { file_path }).type).toBe(answer);
   });
 
-  it('asks about what the files of the shells name, also where a program would write it', () => {
-    const shellFile = join(homedir(), '.zshrc');
-    writeFileSync(shellFile, `ZSH="$HOME/.plugins"; . '${homedir()}/.tool/env'\nalias p='cd ~/projects' X=~/.config`);
-    onTestFinished(() => rmSync(shellFile));
-    allowAlways('Write', { file_path: join(session.root, 'a.txt') });
-    allowAlways('Bash', { command: 'tee a.txt' });
-    const answers = ['.plugins/new/a.zsh', '.tool/env', '.tool/cache', 'projects/a.ts', '.config/a/b', '.zshrc'].map(
-      (name) => [
-        session.check('Write', { file_path: join(homedir(), name) }).type,
-        session.check('Bash', { command: `echo x | tee -a ~/${name}` }).type,
-      ],
+  it('asks about what shells and the hooks of agents start, also where it lies in the working folder', () => {
+    const work = join(homedir(), 'work');
+    const files = { '.zshrc': `. "$HOME/work/aliases.sh"; cd ~/work/app`, '.claude/settings.json': '' };
+    files['.claude/settings.json'] = JSON.stringify({ hooks: [{ command: '"$CLAUDE_PROJECT_DIR"/hook.js --quiet' }] });
+    for (const folder of ['.claude', 'work/app']) mkdirSync(join(homedir(), folder), { recursive: true });
+    for (const name of ['aliases.sh', 'hook.js']) writeFileSync(join(work, name), '');
+    for (const [name, text] of Object.entries(files)) writeFileSync(join(homedir(), name), text);
+    onTestFinished(() =>
+      ['.zshrc', '.claude', 'work'].forEach((name) => rmSync(join(homedir(), name), { recursive: true })),
     );
+    session.permissionManager.updateWorkingDirectory(work);
+    allowAlways('Write', { file_path: join(work, 'a.txt') });
+    allowAlways('Bash', { command: 'tee a.txt' });
+    const answers = ['aliases.sh', 'hook.js', 'app/a.ts', 'new.sh'].map((name) => [
+      session.check('Write', { file_path: join(work, name) }).type,
+      session.check('Bash', { command: `echo x | tee -a ~/work/${name}` }).type,
+    ]);
     const [asked, runs] = [
       ['prompt', 'prompt'],
       ['allow', 'allow'],
     ];
-    expect(answers).toEqual([asked, asked, runs, runs, runs, asked]);
+    expect(answers).toEqual([asked, asked, runs, runs]);
   });
 
   it.each([
@@ -395,7 +400,6 @@ describe('ways round the question of Ask mode', () => {
     ['cd; sed -i 1d .prof*', 'prompt'],
     ['sed -i 1d .eslintrc.*', 'allow'],
     ['cd st?tuses; sed -i 1d config.json', 'prompt'],
-    ['ln notes/permissions.json .', 'prompt'],
     ['ln notes/permissions.json notes/new.json', 'allow'],
   ])('after "always allow" for its program answers %j with %s', (command, answer) => {
     for (const folder of ['', 'notes', 'statuses']) {

@@ -1,6 +1,5 @@
 import { afterEach, beforeEach, expect, it } from 'vitest';
 import { makeSessionFixture, type SessionFixture } from '../agent/pre-tool-use/fixture.ts';
-import { toolApprovalKey } from './approvals/remember-approval.ts';
 
 let session: SessionFixture;
 beforeEach(() => (session = makeSessionFixture()));
@@ -43,14 +42,4 @@ it('forgets its approvals, but not in the copies that were taken', () => {
   expect([manager.isDomainWhitelisted('build-server'), manager.isCommandWhitelisted('WRITE')]).toEqual([true, true]);
   manager.clearWhitelists();
   expect([manager.getWhitelistedCommands().size, manager.getWhitelistedDomains().size, copy.size]).toEqual([0, 0, 1]);
-});
-
-it('forgets the programs of a folder that the user leaves', () => {
-  const { permissionManager: manager, root } = session;
-  const keys = ['./deploy.sh', 'my scripts/run', 'npm', '/opt/bin/x', toolApprovalKey('api_acme', 'POST /a')];
-  for (const key of keys) manager.whitelistCommand(key);
-  manager.updateWorkingDirectory(root);
-  expect(keys.filter((key) => !manager.isCommandWhitelisted(key))).toEqual([]);
-  manager.updateWorkingDirectory(`${root}/other`);
-  expect(keys.filter((key) => !manager.isCommandWhitelisted(key))).toEqual(['./deploy.sh', 'my scripts/run']);
 });

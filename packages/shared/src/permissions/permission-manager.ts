@@ -25,15 +25,13 @@ export type ToolPermissionResult = GateResult;
 
 const log = createLogger('permissions');
 
-/** "./deploy.sh" is another program in another folder. */
-const IN_WORKING_FOLDER = /^[^/\\~:]+[/\\]/;
-
 /** One agent's handle on its session's permissions, with what the user allowed for good. */
 export class PermissionManager {
   readonly #config: PermissionManagerConfig;
   readonly #context: PermissionsContext;
   readonly #commands = new Set<string>();
   readonly #domains = new Set<string>();
+  readonly #seen = new Map<string, Set<string>>();
 
   constructor(config: PermissionManagerConfig) {
     this.#config = { ...config };
@@ -99,9 +97,6 @@ export class PermissionManager {
   }
 
   updateWorkingDirectory(path: string): void {
-    if (path !== this.#config.workingDirectory) {
-      for (const key of this.#commands) if (IN_WORKING_FOLDER.test(key)) this.#commands.delete(key);
-    }
     this.#config.workingDirectory = path;
     this.#context.workspaceRootPath = path;
   }
@@ -123,6 +118,15 @@ export class PermissionManager {
     this.#commands.add(key.toLowerCase());
   }
 
+  /** The places and texts with which the user has allowed it. */
+  seenWith(key: string): ReadonlySet<string> {
+    return this.#seen.get(key.toLowerCase()) ?? new Set();
+  }
+
+  noteSeen(key: string, things: readonly string[]): void {
+    this.#seen.set(key.toLowerCase(), new Set([...this.seenWith(key), ...things]));
+  }
+
   isDomainWhitelisted(domain: string): boolean {
     return this.#domains.has(domain.toLowerCase());
   }
@@ -134,6 +138,7 @@ export class PermissionManager {
   clearWhitelists(): void {
     this.#commands.clear();
     this.#domains.clear();
+    this.#seen.clear();
   }
 
   getWhitelistedCommands(): Set<string> {

@@ -30,8 +30,6 @@ export interface PermissionRequest {
   folder?: string;
   /** The part of a command line that "always allow" is about: in `cd app && npm test` it is `npm test`. */
   uncoveredCommand?: string;
-  /** Whether that runs files of a chat's own folders, to which an earlier "always allow" doesn't extend. */
-  runsOwnFiles?: boolean;
   /** Null when such a call is asked about every time. */
   coverage?: ApprovalCoverage | null;
   /** What a source would be sent. Not part of `command`, by which an approval is remembered. */
@@ -55,6 +53,8 @@ export interface PermissionQuestion extends Omit<PermissionRequest, 'requestId'>
   description: EngineWords;
   reason?: EngineWords;
   impact?: EngineWords;
+  /** The places and texts that an "always allow" covers from then on. */
+  sees?: readonly string[];
 }
 
 /** A question as Ask mode words it, before an agent ties it to a tool. */

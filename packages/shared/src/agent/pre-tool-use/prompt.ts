@@ -1,3 +1,4 @@
+import { dirname } from 'node:path';
 import { quote, say } from '../../i18n/say.ts';
 import { tell } from '../../i18n/tell.ts';
 import { validateCommandLine } from '../../permissions/commands/index.ts';
@@ -5,10 +6,11 @@ import { namesForeignShare } from '../../permissions/gate/foreign-shares.ts';
 import { FILE_WRITE_TOOLS, shouldAllowToolInMode, writtenPath } from '../../permissions/gate/mode-gate.ts';
 import { apiCallOf, isApiCallAllowedWithConfig, isApiTool } from '../../permissions/gate/mode-gate-sources.ts';
 import { namesSecrets } from '../../permissions/gate/secret-places.ts';
+import { expandHome } from '../../permissions/gate/mode-paths.ts';
 import { isHarmlessOwnTool } from '../../permissions/gate/tool-kinds.ts';
-import { findUnseenCode } from '../../permissions/gate/unseen-code.ts';
 import { classifyAdminApproval } from '../../permissions/approvals/permission-admin.ts';
-import { judgeByApprovals, type SessionApprovals } from '../../permissions/approvals/permission-coverage.ts';
+import { findUncovered } from '../../permissions/approvals/permission-coverage.ts';
+import { findUnseenFolder, type ChatFolders } from '../../permissions/approvals/seen-places.ts';
 import { toolApprovalKey } from '../../permissions/approvals/remember-approval.ts';
 import { findRightsFiles, writtenFile } from '../../permissions/approvals/rights-files.ts';
 import type { PermissionManager } from '../../permissions/permission-manager.ts';
@@ -59,11 +61,7 @@ export function shouldPromptInAskMode(
   }
   const folders = { workingDirectory, shellFolder };
   const isGuarded = () => namesSecrets(toolName, input, folders);
-  const prompt = askAbout(question) ?? (isGuarded() ? askInAnyCase(question) : undefined);
-  const { workspaceRootPath, config } = question;
-  const unseen = findUnseenCode(toolName, input, workspaceRootPath, folders, config, permissionManager);
-  if (!unseen || (prompt && prompt.uncoveredCommand !== unseen)) return prompt;
-  return { ...(prompt ?? questionAboutCommand(String(input.command))), uncoveredCommand: unseen, runsOwnFiles: true };
+  return askAbout(question) ?? (isGuarded() ? askInAnyCase(question) : undefined);
 }
 
 function askAbout(question: Question): AskModePrompt | undefined {
@@ -76,6 +74,12 @@ function askAbout(question: Question): AskModePrompt | undefined {
   if (toolName.startsWith('mcp__')) return askAboutMcpTool(question);
   return isHarmlessOwnTool(toolName, input) ? undefined : askAboutOtherTool(question);
 }
+
+const foldersOf = ({ manager, workspaceRootPath, plansFolderPath }: Question): ChatFolders => ({
+  workingDirectory: manager.workingDirectory,
+  workspaceRootPath,
+  ownFolder: plansFolderPath && dirname(plansFolderPath),
+});
 
 const questionAboutCommand = (command: string): AskModePrompt => ({
   promptType: 'bash',
@@ -90,8 +94,8 @@ function askInAnyCase({ toolName, input }: Question): AskModePrompt {
   return { ...prompt, coverage: null };
 }
 
-function wasApproved({ toolName, manager, debug }: Question): boolean {
-  const isKnown = manager.isCommandWhitelisted(toolApprovalKey(toolName));
+function wasApproved({ toolName, manager, debug }: Question, isCovered = true): boolean {
+  const isKnown = isCovered && manager.isCommandWhitelisted(toolApprovalKey(toolName));
   if (isKnown) debug(`Auto-allowing "${toolName}" (previously approved)`);
   return isKnown;
 }
@@ -99,7 +103,11 @@ function wasApproved({ toolName, manager, debug }: Question): boolean {
 function askAboutFile(question: Question): AskModePrompt | undefined {
   const { toolName, input } = question;
   const path = writtenPath(toolName, input) ?? 'unknown';
-  if (wasApproved(question) && !findRightsFiles(question.workspaceRootPath)(path)) return undefined;
+  const seen = question.manager.seenWith(toolApprovalKey(toolName));
+  const sees = findRightsFiles(question.workspaceRootPath, question.manager.workingDirectory)(path)
+    ? undefined
+    : findUnseenFolder(expandHome(path), foldersOf(question), seen);
+  if (wasApproved(question, sees?.length === 0)) return undefined;
   // The preview shows one replacement.
   const description = input.replace_all
     ? say('engine.permission.everyOccurrence', { tool: toolName, path })
@@ -112,20 +120,12 @@ function askAboutFile(question: Question): AskModePrompt | undefined {
       : { changes: requestedChanges(toolName, input) };
   const command = writtenFile(path, question.manager.workingDirectory);
   const saysCommand = !input.replace_all && path === command;
-  return { promptType: 'file_write', ...tell({ description }), saysCommand, command, ...content };
+  const covered = sees ? { sees } : { coverage: null };
+  return { promptType: 'file_write', ...tell({ description }), saysCommand, command, ...content, ...covered };
 }
 
-/** What would be asked about even so gets no offer of an "always allow", which would be given in vain. */
-const ALL_APPROVED: SessionApprovals = { isCommandWhitelisted: () => true, isDomainWhitelisted: () => true };
-
-function askAboutCommand({
-  input,
-  manager,
-  config,
-  workspaceRootPath,
-  shellFolder,
-  debug,
-}: Question): AskModePrompt | undefined {
+function askAboutCommand(question: Question): AskModePrompt | undefined {
+  const { input, manager, config, workspaceRootPath, shellFolder, debug } = question;
   const command = typeof input.command === 'string' ? input.command : '';
   const admin = classifyAdminApproval(command);
   if (admin) return admin;
@@ -135,22 +135,19 @@ function askAboutCommand({
     debug(`Auto-allowing read-only command: ${base}`);
     return undefined;
   }
-  const question = questionAboutCommand(command);
-  if (reading.reason.isUndecided) return question;
+  const asked = questionAboutCommand(command);
+  if (reading.reason.isUndecided) return asked;
   let rightsFiles: ReturnType<typeof findRightsFiles> | undefined;
-  const judge = (approvals: SessionApprovals, grantsRights: (path: string) => boolean) =>
-    judgeByApprovals(command, approvals, config, {
-      workingDirectory: manager.workingDirectory,
-      shellFolder,
-      grantsRights,
-    });
-  const coverage = judge(manager, (path) => (rightsFiles ??= findRightsFiles(workspaceRootPath))(path));
-  if (!coverage.allowed) {
-    const uncoveredCommand = coverage.reason.command;
-    // Not every question is worth a look at all those places, some of which may be on a drive that is away.
-    const atBest = judge(ALL_APPROVED, (path) => rightsFiles?.(path) ?? false);
-    const asksAgain = !atBest.allowed && atBest.reason.command === uncoveredCommand;
-    return { ...question, uncoveredCommand, ...(asksAgain && { coverage: null }) };
+  const uncovered = findUncovered(command, manager, config, {
+    ...foldersOf(question),
+    shellFolder,
+    grantsRights: (path) => (rightsFiles ??= findRightsFiles(workspaceRootPath, manager.workingDirectory))(path),
+  });
+  if (uncovered) {
+    const { command: uncoveredCommand, sees } = uncovered;
+    // What is asked about even so gets no offer of an "always allow", which would be given in vain.
+    const covered = sees ? { sees } : { coverage: null };
+    return { ...asked, ...(uncoveredCommand !== undefined && { uncoveredCommand }), ...covered };
   }
   debug(`Auto-allowing "${base}" (previously approved)`);
   return undefined;

@@ -7,7 +7,7 @@ import { coverageOf, rememberApproval } from '../../permissions/approvals/rememb
 
 export interface PendingPermission {
   resolve: (allowed: boolean) => void;
-  request: PermissionRequest;
+  question: PermissionQuestion;
 }
 
 interface PermissionBridgeHost {
@@ -35,9 +35,10 @@ export class PermissionBridge {
     if (!handler) return undefined;
     if (signal?.aborted) return false;
     const requestId = `perm-${randomUUID()}`;
-    const request = { ...question, requestId, coverage: coverageOf(question) };
+    const { sees: _sees, ...shown } = question;
+    const request = { ...shown, requestId, coverage: coverageOf(question) };
     return new Promise<boolean>((resolve) => {
-      this.#pending.set(requestId, { resolve, request });
+      this.#pending.set(requestId, { resolve, question });
       signal?.addEventListener('abort', () => this.#settle(requestId, false), { once: true });
       handler(request);
     });
@@ -53,7 +54,7 @@ export class PermissionBridge {
       debug(`No pending permission found for ${requestId}`);
       return;
     }
-    if (allowed && alwaysAllow) debug(rememberApproval(permissionManager, pending.request) ?? 'Nothing to remember');
+    if (allowed && alwaysAllow) debug(rememberApproval(permissionManager, pending.question) ?? 'Nothing to remember');
     debug(`Resolving permission promise for ${requestId}`);
     this.#settle(requestId, allowed);
   }

@@ -4,7 +4,7 @@ import { basename, isAbsolute, join, resolve } from 'node:path';
 import { commandBaseName, followCommandLine, unsafeCommand, type SimpleCommand } from '../commands/index.ts';
 import { findFarDrives } from '../gate/far-drives.ts';
 import { expandHome } from '../gate/mode-paths.ts';
-import { argumentsOf } from './each-time.ts';
+import { argumentsOf } from './told-texts.ts';
 import { findFiles, PATTERN } from './found-files.ts';
 
 /** To other programs such an option may be a flag, or the name of a file, and what stands behind it another one. */
@@ -37,7 +37,7 @@ function toldFiles(command: SimpleCommand): string[] {
   if (values.includes('--')) return values;
   const isLeftOut = (arg: string, option = '') =>
     LEAVES_OUT.test(`${base} ${arg.startsWith('--') ? arg.replace(/=[^]*/, '') : option}`);
-  const args = TAKES_TEXT.test(base) ? argumentsOf(command) : values;
+  const args = TAKES_TEXT.test(base) ? argumentsOf(command).map(({ value }) => value) : values;
   return args.filter((arg, index) => !isLeftOut(arg, args[index - 1]));
 }
 

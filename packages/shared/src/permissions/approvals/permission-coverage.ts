@@ -5,64 +5,144 @@ import {
   isReadOnly,
   toCommand,
   unsafeCommand,
-  type CommandValidationResult,
   type SimpleCommand,
+  type ValidationReason,
 } from '../commands/index.ts';
+import { findFarDrives } from '../gate/far-drives.ts';
+import type { MergedPermissionsConfig } from '../rules/permissions-config.ts';
 import { needsConsentEachTime } from './each-time.ts';
-import { NamedFiles, type Folders } from './named-files.ts';
 import { NETWORK_COMMANDS } from './permission-commands.ts';
 import { reachesOnly } from './permission-hosts.ts';
-import type { MergedPermissionsConfig } from '../rules/permissions-config.ts';
+import { SeenPlaces, type ChatFolders } from './seen-places.ts';
+import { ToldThings } from './told-things.ts';
 
 /** What the user allowed for the rest of the session. */
 export interface SessionApprovals {
   isCommandWhitelisted(key: string): boolean;
   isDomainWhitelisted(domain: string): boolean;
+  /** What the lines had named by which the program was allowed. */
+  seenWith(key: string): ReadonlySet<string>;
 }
 
-interface FileRules extends Folders {
-  /** Whether no program, however often it was allowed, may be told of the file without a question. */
+export interface ShellPlace extends ChatFolders {
+  /** Where the line starts, if not in the working folder. */
+  shellFolder?: string | undefined;
+  /** Whether a file says what agents may do, or starts by itself. */
   grantsRights(filePath: string): boolean;
 }
 
+export interface Uncovered {
+  /** The first command that no approval covers; undefined where the line can't be read. */
+  command?: string;
+  /** What an approval of it has to remember; undefined where it is asked about each time. */
+  sees?: string[];
+}
+
 /**
- * Allows a line whose every command only reads or was allowed for good. An approval is for one program, so it must not
- * carry the rest of the line with it: after "npm", `npm test; rm -rf ~` still asks.
+ * Undefined where every command of a line only reads or was allowed for good. An approval is for one program, and for
+ * what the user has seen of it: after "npm", neither `npm test; rm -rf ~` nor `npm --prefix ~ test` runs unasked.
  */
-export function judgeByApprovals(
-  command: string,
+export function findUncovered(
+  line: string,
   approvals: SessionApprovals,
-  { readOnlyBashPatterns, deniedBashPatterns }: MergedPermissionsConfig,
-  { grantsRights, ...folders }: FileRules,
-): CommandValidationResult {
-  const isDenied = ({ text }: SimpleCommand) => deniedBashPatterns.some(({ regex }) => regex.test(text));
-  const files = new NamedFiles(folders);
-  /** What was allowed for good, which may be told of any file, by the whole command. */
-  const approved = new Map<SimpleCommand, SimpleCommand>();
-  const isCovered = (command: SimpleCommand, program: SimpleCommand) => {
-    if (!program.name || isDenied(command) || isDenied(program)) return false;
+  config: MergedPermissionsConfig,
+  place: ShellPlace,
+): Uncovered | undefined {
+  const judge = new LineJudge(line, approvals, config, place);
+  const result = followCommandLine(
+    line,
+    (command) => judge.judge(command),
+    (command) => judge.look(command),
+  );
+  return result.allowed ? undefined : judge.explain(result.reason);
+}
+
+class LineJudge {
+  readonly #approvals: SessionApprovals;
+  readonly #config: MergedPermissionsConfig;
+  readonly #place: ShellPlace;
+  readonly #told: ToldThings;
+  readonly #isFar: (path: string) => boolean;
+  #seen: SeenPlaces | undefined;
+  /** By the whole command, as in "timeout 60 npm test". */
+  readonly #approved = new Map<SimpleCommand, SimpleCommand>();
+  /** What an approval of the command has to remember that `judge` has refused. */
+  #seesOfRefused: () => string[] | undefined = () => undefined;
+  #uncovered: Uncovered | undefined;
+
+  constructor(line: string, approvals: SessionApprovals, config: MergedPermissionsConfig, place: ShellPlace) {
+    const { workingDirectory, shellFolder = workingDirectory, ownFolder = workingDirectory } = place;
+    this.#approvals = approvals;
+    this.#config = config;
+    this.#place = place;
+    this.#isFar = findFarDrives([workingDirectory, shellFolder, ownFolder]);
+    this.#told = new ToldThings(line, shellFolder, this.#isFar);
+  }
+
+  /** By the words alone. */
+  judge(command: SimpleCommand): ValidationReason | undefined {
+    const { readOnlyBashPatterns, deniedBashPatterns } = this.#config;
+    if (isReadOnly(command, readOnlyBashPatterns, deniedBashPatterns)) return undefined;
+    const program = programOf(command);
     const base = commandBaseName(program.name);
-    if (NETWORK_COMMANDS.has(base)) return reachesOnly(program, base, (host) => approvals.isDomainWhitelisted(host));
-    if (!approvals.isCommandWhitelisted(program.name) || needsConsentEachTime(program)) return false;
-    approved.set(command, program);
-    return true;
-  };
-  const judge = (simple: SimpleCommand) => {
-    if (isReadOnly(simple, readOnlyBashPatterns, deniedBashPatterns)) return undefined;
-    const program = programOf(simple);
-    return isCovered(simple, program) ? undefined : unsafeCommand(program);
-  };
-  return followCommandLine(command, judge, (simple) => {
-    files.follow(simple);
-    const program = approved.get(simple);
-    return program && files.some(program, grantsRights) ? unsafeCommand(program) : undefined;
-  });
+    const isNetwork = NETWORK_COMMANDS.has(base);
+    const reaches = (isAllowed: (host: string) => boolean) => reachesOnly(program, base, isAllowed);
+    const mayBeAllowed =
+      !this.#isDenied(command) &&
+      !this.#isDenied(program) &&
+      (isNetwork ? reaches(() => true) : !needsConsentEachTime(program));
+    const isAllowed = () =>
+      isNetwork
+        ? reaches((host) => this.#approvals.isDomainWhitelisted(host))
+        : this.#approvals.isCommandWhitelisted(program.name);
+    if (mayBeAllowed && isAllowed()) {
+      if (!isNetwork) this.#approved.set(command, program);
+      return undefined;
+    }
+    this.#seesOfRefused = () => (mayBeAllowed ? (isNetwork ? [] : this.#findUnseen(program)) : undefined);
+    return unsafeCommand(program);
+  }
+
+  /** By what the words lead to. */
+  look(command: SimpleCommand): ValidationReason | undefined {
+    this.#told.follow(command);
+    const program = this.#approved.get(command);
+    const sees = program && this.#findUnseen(program);
+    if (!program || sees?.length === 0) return undefined;
+    this.#uncovered = { command: program.text, ...(sees && { sees }) };
+    return unsafeCommand(program);
+  }
+
+  explain({ command }: ValidationReason): Uncovered {
+    if (this.#uncovered || command === undefined) return this.#uncovered ?? {};
+    const sees = this.#seesOfRefused();
+    return { command, ...(sees && { sees }) };
+  }
+
+  #isDenied({ text }: SimpleCommand): boolean {
+    return this.#config.deniedBashPatterns.some(({ regex }) => regex.test(text));
+  }
+
+  /** Undefined where no approval can cover what the program is told. */
+  #findUnseen(program: SimpleCommand): string[] | undefined {
+    const told = this.#told.of(program);
+    if (!told) return undefined;
+    const allowed = this.#approvals.seenWith(program.name);
+    const seen = (this.#seen ??= new SeenPlaces(this.#place, this.#isFar));
+    const standings = told.places.flatMap((place) => seen.standingsOf(place, allowed));
+    if (standings.some(({ is }) => is === 'never') || told.places.some((place) => this.#place.grantsRights(place))) {
+      return undefined;
+    }
+    const places = standings.flatMap((standing) => (standing.is === 'new' ? standing.place : []));
+    return [...new Set([...places, ...told.texts.filter((text) => !allowed.has(text))])];
+  }
 }
 
 const PREPARES_SHELL = /^(?:source|\.) \S*\bbin\/activate$/;
 
 /** To the user `timeout 60 npm test` is npm, and what prepares the shell for a Python project a program of its own. */
-const programOf = (command: SimpleCommand): SimpleCommand =>
-  PREPARES_SHELL.test(command.text) && !command.words[1]?.isPattern
-    ? toCommand(command.words.slice(1))
-    : behindTimeout(command);
+function programOf(command: SimpleCommand): SimpleCommand {
+  const isPreparing = PREPARES_SHELL.test(command.text) && !command.words[1]?.isPattern;
+  const program = isPreparing ? toCommand(command.words.slice(1)) : behindTimeout(command);
+  return { ...program, ...(command.fedBy && { fedBy: command.fedBy }) };
+}

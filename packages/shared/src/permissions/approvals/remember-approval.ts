@@ -1,4 +1,4 @@
-import type { ApprovalCoverage, PermissionRequest } from '../permission-request.ts';
+import type { ApprovalCoverage, PermissionQuestion } from '../permission-request.ts';
 import { commandBaseName } from '../commands/index.ts';
 import {
   canBeRemembered,
@@ -10,13 +10,7 @@ import {
 /** Kept apart from programs, or allowing the tool "Edit" would allow a program "edit", and the other way round. */
 export const toolApprovalKey = (toolName: string, apiCall = ''): string => `tool: ${toolName} ${apiCall}`.trim();
 
-/** Scripts write into the chats' own folders unasked, so what a program runs there is allowed by itself. */
-export const ownFilesKey = (program: string): string => `own files: ${program}`;
-
-type Question = Pick<
-  PermissionRequest,
-  'type' | 'toolName' | 'command' | 'uncoveredCommand' | 'runsOwnFiles' | 'coverage'
->;
+type Question = Pick<PermissionQuestion, 'type' | 'toolName' | 'command' | 'uncoveredCommand' | 'sees' | 'coverage'>;
 
 /** What an answer of "always allow" covers for the rest of the session. The user is told just that. */
 export function coverageOf(question: Question): ApprovalCoverage | null {
@@ -51,6 +45,7 @@ function commandCoverage(command: string): ApprovalCoverage | null {
 interface Allowed {
   whitelistDomain(domain: string): void;
   whitelistCommand(command: string): void;
+  noteSeen(key: string, things: readonly string[]): void;
 }
 
 /** Says it for the log. */
@@ -58,7 +53,10 @@ export function rememberApproval(manager: Allowed, question: Question): string |
   const coverage = coverageOf(question);
   if (!coverage) return undefined;
   if ('host' in coverage) manager.whitelistDomain(coverage.host);
-  else manager.whitelistCommand('tool' in coverage ? toolApprovalKey(coverage.tool) : coverage.program);
-  if ('program' in coverage && question.runsOwnFiles) manager.whitelistCommand(ownFilesKey(coverage.program));
+  else {
+    const key = 'tool' in coverage ? toolApprovalKey(coverage.tool) : coverage.program;
+    manager.whitelistCommand(key);
+    manager.noteSeen(key, question.sees ?? []);
+  }
   return `Always allowed from now on: ${JSON.stringify(coverage)}`;
 }

@@ -42,16 +42,14 @@ it.each([
   expect(judge(command)).toEqual(['block', 'prompt']);
 });
 
-it.each([
-  'npm test',
-  'node scripts/convert.js SESSION/data/in.json',
-  'cd SESSION/data && ls -la',
-  'make test > /dev/null; cat SESSION/data/a.js',
-])('lets the project work with such files: %s', (command) => {
-  expect(judge(command)).toEqual(['allow', 'allow']);
-});
+it.each(['npm test', 'cd SESSION/data && ls -la', 'make test > /dev/null; cat SESSION/data/a.js'])(
+  'lets the project work with such files: %s',
+  (command) => {
+    expect(judge(command)).toEqual(['allow', 'allow']);
+  },
+);
 
-it.each(['python3 --version', 'node -v && npm -v', 'python3 PROJECT/a.py', 'cd PROJECT && npm test'])(
+it.each(['python3 --version', 'node -v && npm -v', 'cd PROJECT && npm test'])(
   'lets the project run while the shell is still among such files: %s',
   (command) => {
     const elsewhere = judge(command);

@@ -5,8 +5,6 @@ import { normalizePath } from '../../utils/paths.ts';
 import { getWorkspaceSessionsPath } from '../../workspaces/paths.ts';
 import { countOwnWords, runsInlineCode } from '../approvals/inline-code.ts';
 import { NamedFiles, type Folders } from '../approvals/named-files.ts';
-import type { SessionApprovals } from '../approvals/permission-coverage.ts';
-import { ownFilesKey } from '../approvals/remember-approval.ts';
 import {
   behindTimeout,
   commandBaseName,
@@ -84,7 +82,6 @@ export function findUnseenCode(
   workspaceRootPath: string,
   folders: Folders,
   config: MergedPermissionsConfig,
-  approvals?: Pick<SessionApprovals, 'isCommandWhitelisted'>,
 ): string | undefined {
   if (toolName !== 'Bash') return undefined;
   const line = String(input.command);
@@ -108,9 +105,7 @@ export function findUnseenCode(
     everywhere.follow(command);
     if (/^(?:cd|pushd|popd)$/.test(command.name)) steps++;
     const program = behindTimeout(command);
-    const isAllowed = () =>
-      approvals?.isCommandWhitelisted(ownFilesKey(program.name)) || mayRunInlineCode(program, config);
-    return runsUnseen(program) && !isAllowed() ? unsafeCommand(program) : undefined;
+    return runsUnseen(program) && !mayRunInlineCode(program, config) ? unsafeCommand(program) : undefined;
   };
   const judge = () => undefined;
   const result = followCommandLine(line, judge, look, () => true);

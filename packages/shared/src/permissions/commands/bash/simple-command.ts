@@ -8,6 +8,8 @@ export interface SimpleCommand {
   words: readonly ShellWord[];
   /** What the patterns are tested against. */
   text: string;
+  /** The commands before it in its pipeline, whose output it may take for instructions. A file counts as "cat file". */
+  fedBy?: () => readonly SimpleCommand[];
 }
 
 export const toCommand = (words: readonly ShellWord[]): SimpleCommand => ({

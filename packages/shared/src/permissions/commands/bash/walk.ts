@@ -12,7 +12,7 @@ import type { ValidationReason, WriteExemption } from '../types.ts';
 import { expandBraces } from './braces.ts';
 import { readPrintedText } from './here-text.ts';
 import { checkRedirect } from './redirects.ts';
-import { toCommand, type CommandJudge } from './simple-command.ts';
+import { toCommand, type CommandJudge, type SimpleCommand } from './simple-command.ts';
 import { checkPatterns, checkProgramName, checkWordForExpansions, readWord, type ShellWord } from './words.ts';
 
 interface LineRules {
@@ -24,6 +24,9 @@ interface Walk extends LineRules {
   source: string;
   /** Where the words and redirections stand that were checked. */
   read: Span[];
+  /** Every command so far. */
+  judged: SimpleCommand[];
+  fedBy: () => readonly SimpleCommand[];
 }
 
 interface Span {
@@ -36,7 +39,7 @@ type Finding = ValidationReason | undefined;
 
 /** The first thing in the line that the rules don't let pass. */
 export function checkScript(script: ParsedScript, source: string, rules: LineRules): Finding {
-  const walk: Walk = { ...rules, source, read: [] };
+  const walk: Walk = { ...rules, source, read: [], judged: [], fedBy: () => [] };
   return (
     checkList(script, walk) ??
     checkGaps(walk, { pos: 0, end: source.length }, walk.read, BETWEEN_COMMANDS, AFTER_COMMANDS)
@@ -75,8 +78,11 @@ function checkNode(node: Node, rules: Walk): Finding {
     case 'Statement':
       return node.background ? BACKGROUND : checkNode(node.command, rules);
     case 'AndOr':
-    case 'Pipeline':
       return first<Node>(node.commands, (command) => checkNode(command, rules));
+    case 'Pipeline': {
+      const start = rules.judged.length;
+      return first<Node>(node.commands, (command) => checkNode(command, { ...rules, fedBy: feedSince(start, rules) }));
+    }
     case 'Subshell':
       return checkList(node.body, rules);
     case 'Redirected':
@@ -91,7 +97,10 @@ function checkNode(node: Node, rules: Walk): Finding {
 
 function checkRedirected({ command, redirects }: Redirected, rules: Walk): Finding {
   if (command.type !== 'Subshell') return unsupported(command.type);
-  const finding = first(redirects, (redirect) => checkFile(redirect, rules)) ?? checkList(command.body, rules);
+  const start = rules.judged.length;
+  const finding =
+    first(redirects, (redirect) => checkFile(redirect, rules)) ??
+    checkList(command.body, { ...rules, fedBy: feedSince(start, rules) });
   rules.read.push(...redirects);
   return finding;
 }
@@ -99,16 +108,29 @@ function checkRedirected({ command, redirects }: Redirected, rules: Walk): Findi
 const CAT: ShellWord = { value: 'cat', text: 'cat', isPattern: false };
 
 /** The shell opens a file for a program's input, which shows no less of it than "cat" does. */
-function checkFile(redirect: Redirection, { judge, mayWriteTo }: Walk): Finding {
-  const finding = checkRedirect(redirect, mayWriteTo);
+function checkFile(redirect: Redirection, walk: Walk): Finding {
+  const finding = checkRedirect(redirect, walk.mayWriteTo);
   if (finding || redirect.operator !== '<' || !redirect.target || redirect.target.value === '/dev/null') return finding;
-  return judge(toCommand([CAT, readWord(redirect.target)]));
+  return judge([CAT, readWord(redirect.target)], walk);
+}
+
+function judge(words: readonly ShellWord[], walk: Walk, fedBy?: SimpleCommand['fedBy']): Finding {
+  const command = { ...toCommand(words), ...(fedBy && { fedBy }) };
+  walk.judged.push(command);
+  return walk.judge(command);
+}
+
+/** A function: a line can hold thousands of commands, each fed by all before it. */
+function feedSince(start: number, { fedBy, judged }: Walk): Walk['fedBy'] {
+  const end = judged.length;
+  return () => [...fedBy(), ...judged.slice(start, end)];
 }
 
 function checkCommand(node: Command, walk: Walk): Finding {
   const { name, prefix } = node;
   const parts = [...prefix, ...(name ? [name] : []), ...node.suffix];
   walk.read.push(...parts);
+  const start = walk.judged.length;
   const suffix = node.suffix.map((item) => (item.type === 'Word' ? readPrintedText(item, walk.source) : item));
   const finding =
     checkGaps(walk, node, parts, BETWEEN_WORDS) ??
@@ -120,7 +142,7 @@ function checkCommand(node: Command, walk: Walk): Finding {
   if (finding) return finding;
   const expanded = [...(name ? [name] : []), ...suffix.filter((item) => item.type === 'Word')].flatMap(expandBraces);
   const words = expanded.map(readWord);
-  return first(expanded, checkWordForExpansions) ?? checkPatterns(words) ?? walk.judge(toCommand(words));
+  return first(expanded, checkWordForExpansions) ?? checkPatterns(words) ?? judge(words, walk, feedSince(start, walk));
 }
 
 const BACKGROUND: ValidationReason = {

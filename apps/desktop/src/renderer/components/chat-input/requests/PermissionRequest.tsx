@@ -23,12 +23,14 @@ const shownCommand = ({ command, toolName, payload }: Request): string =>
   [command !== toolName && command, payload].filter(Boolean).join('\n');
 
 /** A yes for good covers more than the call that is shown. */
-function AlwaysAllowHint({ coverage }: Pick<Request, 'coverage'>) {
+function AlwaysAllowHint({ coverage, type }: Pick<Request, 'coverage' | 'type'>) {
   const { t } = useTranslation();
   const describe = () => {
     if (!coverage) return t('permission.coversNothing');
     if ('host' in coverage) return t('permission.coversHost', { name: escapeToLine(coverage.host) });
-    return t('permission.coversAll', { name: escapeToLine('tool' in coverage ? coverage.tool : coverage.program) });
+    const name = escapeToLine('tool' in coverage ? coverage.tool : coverage.program);
+    const isForPlaces = 'program' in coverage || type === 'file_write';
+    return t(isForPlaces ? 'permission.coversHere' : 'permission.coversAll', { name });
   };
   return (
     // A name can be endless, and would leave no room for the command.
@@ -103,7 +105,7 @@ export function PermissionRequest({ request, changes, onResponse }: PermissionRe
             <X />
             {t('permission.deny')}
           </Button>
-          {canRemember && <AlwaysAllowHint coverage={request.coverage} />}
+          {canRemember && <AlwaysAllowHint coverage={request.coverage} type={request.type} />}
         </>
       }
     >

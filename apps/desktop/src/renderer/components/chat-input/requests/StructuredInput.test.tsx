@@ -41,7 +41,7 @@ it('shows a command once, however the question is worded, and beside a descripti
 });
 
 it.each([
-  [{ program: 'npm' }, /remembers this command.*everything that npm does/],
+  [{ program: 'npm' }, /remembers this command.*what npm does in the chat's folder/],
   [{ host: 'a.example' }, /remembers this command.*curl and wget to a\.example/],
   [null, /^(?!.*remembers).*asked about every time/],
 ])('tells what "Always Allow" covers: %j', (coverage, text) => {

@@ -1,0 +1,156 @@
+import { existsSync } from 'node:fs';
+import { isAbsolute, relative, resolve } from 'node:path';
+import { commandBaseName, toCommand, type ShellWord, type SimpleCommand } from '../commands/index.ts';
+import { expandHome } from '../gate/mode-paths.ts';
+import { findFiles } from './found-files.ts';
+import { NETWORK_COMMANDS } from './permission-commands.ts';
+import { argumentsOf, isText, withoutAddresses } from './told-texts.ts';
+
+/** What a program is told. */
+export interface Told {
+  places: string[];
+  /** What only the program knows how to take, each as it stands. */
+  texts: string[];
+}
+
+/** "cd /project && npm test" runs there, wherever the shell was left. */
+const GOES_FIRST = /^\s*cd (?:(~?\/[\w./-]+)|(["'])(\/[^"'$`\\\n]+)\2) *(?:&&|;|\n)/;
+
+/** The value of a short option may stand right behind it: "-C/a", "-xC../a". */
+function gluedTo(option: string): string[] {
+  const letters = /^-[a-zA-Z]{1,8}/.exec(option)?.[0].length ?? 0;
+  const values = Array.from({ length: Math.max(letters - 1, 0) }, (_, index) => option.slice(index + 2));
+  // "-Isrc/a" may also be read as "/a", if there is such a thing.
+  return values.filter((value) => !isAbsolute(value) || existsSync(`/${value.split('/')[1]}`));
+}
+
+/** As in "--output=a", "-v/a:/b" and "@a". */
+const BETWEEN_NAMES = /[=,:;@#\s]+/;
+
+const namesIn = (word: string): string[] =>
+  [word, ...withoutAddresses(word).split(BETWEEN_NAMES)]
+    .flatMap((name) => (name.startsWith('-') ? gluedTo(name) : name))
+    .filter((name) => name !== '' && name !== '/dev/null');
+
+/** As a file it would make a repository of its folder. */
+const IS_COMMIT = /^(?:\w+\/)?HEAD$/;
+
+/** "~ada" is another's home folder, and "~-" and "~1" are where the shell was before. */
+const IN_SOME_FOLDER = /^~(?:[a-z_+-]|\d+(?:\/|$))/i;
+const GOES_BACK = /^[-~](?:[+-]?\d*)$/;
+
+const PRINTS = /^(?:echo|printf)$/;
+/** As an answer to a question: "echo y". */
+const PRINTS_WORD = /^(?:-n )?(?:'?%s(?:\\n)?'? )?[\w.-]*(?:\\n)?$/;
+
+/** A line that goes through more folders is no daily one. */
+const MOST_FOLDERS = 50;
+/** Each costs a look at the disk. */
+const MOST_PLACES = 3000;
+
+/**
+ * Follows a line from command to command. Which folder the shell is in by then is a guess, so a name counts in every
+ * folder that the line has gone to.
+ */
+export class ToldThings {
+  readonly #folders: Set<string>;
+  readonly #start: string;
+  readonly #isFar: (path: string) => boolean;
+  #places = 0;
+
+  constructor(line: string, shellFolder: string, isFar: (path: string) => boolean) {
+    const [, plain, , quoted] = GOES_FIRST.exec(line) ?? [];
+    const first = expandHome(plain ?? quoted ?? '');
+    const isThere = first && !isFar(first) && existsSync(`${first}/`);
+    this.#start = resolve(shellFolder);
+    this.#isFar = isFar;
+    this.#folders = new Set([isThere ? resolve(first) : this.#start]);
+  }
+
+  follow({ name, words }: SimpleCommand): void {
+    const target = words.length > 1 ? words.at(-1)!.value : '~';
+    const goesBack = name === 'popd' || (words.length > 1 && GOES_BACK.test(target) && target !== '~');
+    if (goesBack) this.#folders.add(this.#start);
+    if (!['cd', 'pushd'].includes(name) || this.#folders.size > MOST_FOLDERS) return;
+    const entered = this.#placesOf(target).flatMap((place) => findFiles(resolve(place), this.#isFar) ?? []);
+    const existing = entered.filter((folder) => this.#isFar(folder) || existsSync(folder));
+    // Of a folder that the line itself makes nothing is known yet. To count others that aren't there would double them
+    // with each step: "(cd a; ls); (cd b; ls)".
+    for (const folder of existing.length > 0 ? existing : entered) this.#folders.add(folder);
+  }
+
+  /** Undefined where that can't be told before the program runs. */
+  of(program: SimpleCommand): Told | undefined {
+    const words = this.#complete(program.words);
+    if (!words || this.#folders.size > MOST_FOLDERS) return undefined;
+    const folders = [...this.#folders];
+    const args = argumentsOf(toCommand(words));
+    const texts = args.filter((arg) => isText(program.name, arg, folders));
+    const names = args
+      .filter((arg) => !texts.includes(arg))
+      .flatMap(({ value }) => namesIn(value))
+      .filter((name) => !(program.name === 'git' && IS_COMMIT.test(name)));
+    const input = this.#inputOf(program);
+    if (names.some((name) => IN_SOME_FOLDER.test(name))) return undefined;
+    const places = [...folders, ...names.flatMap((name) => this.#placesOf(name)), ...input.places];
+    this.#places += places.length;
+    if (this.#places > MOST_PLACES) return undefined;
+    return {
+      places: [...new Set(places)],
+      texts: [
+        ...this.#identitiesOf(program.name),
+        ...texts.map(({ option, value }) => `${option} ${value}`.trim()),
+        ...input.texts,
+      ],
+    };
+  }
+
+  /** "./build" is another program in another folder. */
+  #identitiesOf(name: string): string[] {
+    return name.includes('/') && !isAbsolute(name) ? [...this.#folders].map((folder) => resolve(folder, name)) : [];
+  }
+
+  #placesOf(name: string): string[] {
+    const path = expandHome(name);
+    return isAbsolute(path) ? [path] : [...this.#folders].map((folder) => `${folder}/${path}`);
+  }
+
+  /** With the names that the shell will put in the place of a pattern. One like an option would be taken for one. */
+  #complete(words: readonly ShellWord[]): ShellWord[] | undefined {
+    const completed: ShellWord[] = [];
+    for (const word of words) {
+      const found = word.isPattern ? this.#find(word.value) : [word.value];
+      if (!found || (word.isPattern && found.some((name) => name.startsWith('-')))) return undefined;
+      completed.push(...found.map((value) => ({ ...word, value })));
+    }
+    return completed;
+  }
+
+  #find(pattern: string): string[] | undefined {
+    const names: string[] = [];
+    for (const folder of this.#folders) {
+      const path = expandHome(pattern);
+      const found = findFiles(isAbsolute(path) ? path : `${folder}/${path}`, this.#isFar);
+      if (!found) return undefined;
+      names.push(...found.map((place) => (isAbsolute(path) ? place : relative(folder, place))));
+    }
+    return names.length > 0 ? names : [pattern];
+  }
+
+  /** What other commands of the line give to the program, which may do as it says. */
+  #inputOf({ words, text, fedBy }: SimpleCommand): Told {
+    const told: Told = { places: [], texts: [] };
+    const hasFile = words.slice(1).some(({ value }) => !/^-|^\/(?:dev|proc)\//.test(value));
+    for (const source of fedBy?.() ?? []) {
+      const base = commandBaseName(source.name);
+      const args = source.words.slice(1).map(({ value }) => value);
+      const isPrinted = PRINTS.test(base);
+      if (NETWORK_COMMANDS.has(base) || !hasFile || (isPrinted && !PRINTS_WORD.test(args.join(' ')))) {
+        told.texts.push(`${source.text} | ${text}`);
+      } else if (!isPrinted) {
+        told.places.push(...args.flatMap((value) => namesIn(value)).flatMap((name) => this.#placesOf(name)));
+      }
+    }
+    return told;
+  }
+}
