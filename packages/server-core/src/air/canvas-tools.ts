@@ -12,7 +12,7 @@ import {
 } from '@velto/shared/config/llm/llm-connections';
 import { loadAllSources } from '@velto/shared/sources/storage';
 import type { Canvases } from './canvases.ts';
-import { refuseWiderRights, requireNamedMode } from './edit-rights.ts';
+import { refuseWiderRights } from './edit-rights.ts';
 import type { Place } from './host.ts';
 import { connectionFor } from './block-session.ts';
 
@@ -58,11 +58,10 @@ function withConnection<T extends { model?: string }>(place: Place, step: T, blo
 
 async function editCanvas(canvases: Canvases, place: Place, edits: CanvasEdit[], originBlockId?: string) {
   const input = inputFor(canvases, place);
-  if (!originBlockId) requireNamedMode(input.canvas, edits);
   const complete = (edit: CanvasEdit) =>
     withConnection(place, withStoredMode(edit), findBlock(input.canvas, edit.block ?? ''));
   const { canvas, done } = applyCanvasEdits({ ...input, edits: edits.map(complete) });
-  refuseWiderRights(place.workspace.rootPath, input.canvas, canvas, originBlockId);
+  refuseWiderRights(place.workspace.rootPath, input.canvas, canvas, { originBlockId, edits });
   await canvases.announce(place, canvases.accept(place, input.canvas, canvas, originBlockId));
   return done;
 }
@@ -75,7 +74,7 @@ export async function buildProcessOnCanvas(
 ) {
   const input = inputFor(canvases, place);
   const { canvas, created } = buildProcess({ ...input, steps, originBlockId });
-  refuseWiderRights(place.workspace.rootPath, input.canvas, canvas, originBlockId);
+  refuseWiderRights(place.workspace.rootPath, input.canvas, canvas, { originBlockId });
   await canvases.announce(place, canvases.write(place, canvas));
   return created.map(({ id, prompt }) => ({ id, prompt }));
 }

@@ -2,16 +2,16 @@ import {
   canvasChanges,
   findBlock,
   isBusy,
+  isLive,
   type AirBlock,
   type AirCanvas,
   type CanvasEdit,
 } from '@velto/shared/air/spec';
-import { PERMISSION_MODE_ORDER, type PermissionMode } from '@velto/shared/permissions/mode-types';
+import type { PermissionMode } from '@velto/shared/permissions/mode-types';
+import { isFreer } from '@velto/shared/permissions/reach';
 import { scheduledBlockIds } from './frame-schedules.ts';
 
 export const ASSISTANT_MODE = 'ask' satisfies PermissionMode;
-
-const rightsOf = (mode: PermissionMode = 'safe') => PERMISSION_MODE_ORDER.indexOf(mode);
 
 /** An answer that is fed to a block becomes part of what it is told, so a change reaches all that follows it. */
 function affectedBlocks(before: AirCanvas, after: AirCanvas): AirBlock[] {
@@ -33,29 +33,28 @@ function runsByItself(root: string, before: AirCanvas, { id }: AirBlock): boolea
 
 /**
  * A running or scheduled frame runs what it finds, so an agent could have a block do what it may not do itself. The
- * assistant, which is no block, may prepare such blocks for the user to run.
+ * assistant, which is no block, may prepare such blocks for the user to run. Whoever asks the user about its calls sees
+ * only the call, and so whether that names Execute: what a block in that mode is told anew, also by way of those that
+ * feed it, would else pass unseen.
  */
-export function refuseWiderRights(root: string, before: AirCanvas, after: AirCanvas, originBlockId?: string): void {
-  const own = rightsOf(originBlockId ? findBlock(before, originBlockId)?.permissionMode : ASSISTANT_MODE);
-  const wider = affectedBlocks(before, after)
-    .filter(({ permissionMode }) => rightsOf(permissionMode) > own)
-    .find((block) => originBlockId || runsByItself(root, before, block));
-  if (!wider) return;
-  throw new Error(`Air: block ${wider.id} would run with more permissions than you have. Ask the user to change it.`);
-}
-
-/**
- * Whoever asks the user about the assistant's calls sees only the call, and so whether it names Execute. The new words
- * of a block that is in that mode already would pass unseen.
- */
-export function requireNamedMode(canvas: AirCanvas, edits: readonly CanvasEdit[]): void {
-  const unnamed = edits.find(
-    ({ op, block = '', prompt, permission_mode: mode }) =>
-      op === 'update_block' &&
-      prompt !== undefined &&
-      mode === undefined &&
-      rightsOf(findBlock(canvas, block)?.permissionMode) > rightsOf(ASSISTANT_MODE),
-  );
+export function refuseWiderRights(
+  root: string,
+  before: AirCanvas,
+  after: AirCanvas,
+  { originBlockId, edits = [] }: { originBlockId?: string; edits?: readonly CanvasEdit[] },
+): void {
+  const own = originBlockId ? (findBlock(before, originBlockId)?.permissionMode ?? 'safe') : ASSISTANT_MODE;
+  const freer = affectedBlocks(before, after).filter(({ permissionMode = 'safe' }) => isFreer(permissionMode, own));
+  const refused = freer.find((block) => originBlockId || runsByItself(root, before, block));
+  if (refused) {
+    throw new Error(
+      `Air: block ${refused.id} would run with more permissions than you have. Ask the user to change it.`,
+    );
+  }
+  const isNamed = (id: string) => edits.some(({ block, permission_mode: mode }) => block === id && mode !== undefined);
+  const unnamed = freer.find((block) => isLive(block) && findBlock(before, block.id) && !isNamed(block.id));
   if (!unnamed) return;
-  throw new Error(`Air: block ${unnamed.block} acts without asking. Give its permission_mode along with a new prompt.`);
+  throw new Error(
+    `Air: block ${unnamed.id} acts without asking, and this changes what it is told. Give its permission_mode, too, in an update_block of the same call.`,
+  );
 }

@@ -1,5 +1,5 @@
 import { feedsFrame } from '@velto/shared/air/spec';
-import type { PendingAirGroupRun, PendingFlowInvocation } from '@velto/shared/automations/events';
+import type { PendingAirGroupRun, PendingFlowInvocation, TakenWords } from '@velto/shared/automations/events';
 import { createFlowHistoryEntry, createPromptHistoryEntry } from '@velto/shared/automations/history/entries';
 import { INTERRUPTED, openRun } from '@velto/shared/automations/history/open-runs';
 import { recordHistory } from '@velto/shared/automations/history/store';
@@ -28,6 +28,7 @@ interface AutomationFlowCall {
   wait: boolean;
   timeoutSeconds?: number;
   invokedBy: { kind: 'automation' | 'ui'; id?: string; name?: string };
+  taken?: TakenWords;
   /** The session whose event set it off; flows that start flows are counted through it. */
   callerSessionId?: string;
 }
@@ -71,7 +72,7 @@ export async function runFlow(
   { workspaceId, workspaceRootPath: root }: AutomationPlace,
   pending: PendingFlowInvocation,
 ): Promise<void> {
-  const { matcherId, automationName, flow, params, wait = false, timeoutSeconds, sourceSessionId } = pending;
+  const { matcherId, automationName, flow, params, wait = false, timeoutSeconds, taken, sourceSessionId } = pending;
   const cutOff = { ok: false, flow, status: 'interrupted' };
   const close = matcherId && wait ? openRun(root, createFlowHistoryEntry({ ...cutOff, matcherId })) : undefined;
   const outcome = await invokeAutomationFlow(engine, workspaceId, {
@@ -79,6 +80,7 @@ export async function runFlow(
     params,
     wait,
     timeoutSeconds,
+    taken,
     invokedBy: { kind: 'automation', id: matcherId, name: automationName },
     callerSessionId: sourceSessionId,
   }).catch((error: unknown): AutomationFlowOutcome => ({ ok: false, error: messageOf(error) }));

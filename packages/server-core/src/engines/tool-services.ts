@@ -1,5 +1,6 @@
 import type { FlowServices, MessagingServices } from '@velto/session-tools-core/engine-services';
 import { isKnownPlatform, type IMessagingGatewayRegistry } from '@velto/shared/protocol/messaging';
+import { reachOf } from '@velto/shared/permissions/reach';
 import type { ManagedSession } from '../sessions/types.ts';
 import type { WorkspaceRuns } from './workspace-runs.ts';
 
@@ -10,14 +11,18 @@ export function flowServices(runs: WorkspaceRuns, own: ManagedSession): Required
   return {
     listFlows: async (search) => (await views()).listFlowSummaries(search),
     getFlowRun: async (slug, runId) => (await views()).runSummary(slug, runId),
-    runFlow: (request) =>
-      runs.invokeFlow(own.workspace.id, {
+    runFlow(request) {
+      // Its instructions reach the steps, and whoever allows the call does not see them.
+      const reach = reachOf(own.workingDirectory, own.agentWords);
+      return runs.invokeFlow(own.workspace.id, {
         ...request,
+        taken: reach && { reach, variables: [own.workingDirectory ?? ''] },
         invokedBy: { kind: 'session', id: own.id },
         callerSessionId: own.id,
         notifySessionId: own.id,
         callerCwd: own.workingDirectory,
-      }),
+      });
+    },
   };
 }
 

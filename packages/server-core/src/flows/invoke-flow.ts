@@ -1,11 +1,13 @@
 import type { FlowRequest } from '@velto/session-tools-core/engine-services';
+import type { TakenWords } from '@velto/shared/automations/events';
 import { loadFlowSpec } from '@velto/shared/flows/storage';
 import { resolveParams } from '@velto/shared/flows/values';
 import { defuseSkillMentions } from '@velto/shared/mentions/index';
 import type { FlowRunSnapshotDto, FlowRunStatus, FlowRunSummary } from '@velto/shared/protocol/flows';
+import { isFreer } from '@velto/shared/permissions/reach';
 import { messageOf } from '@velto/shared/utils/message-of';
 import { say } from '@velto/shared/i18n/say';
-import { inBackground } from '../runs/run-deps.ts';
+import { inBackground, permissionModeOf } from '../runs/run-deps.ts';
 import type { ActiveFlowRun } from './flow-run.ts';
 import type { FlowRunner } from './flow-runner.ts';
 import type { FlowRunOptions } from './run-state.ts';
@@ -17,6 +19,8 @@ const MIN_WAIT_MS = 1000;
 const MAX_MESSAGE_LENGTH = 4000;
 
 export interface FlowCallRequest extends FlowRequest, Pick<FlowRunOptions, 'invokedBy' | 'callerCwd' | 'triggeredBy'> {
+  /** Words of agents among the params, which the user has not seen. */
+  taken?: TakenWords;
   /** The checks of nesting start from it. */
   callerSessionId?: string;
   /** Gets a message when a run that was not waited for ends. */
@@ -86,6 +90,10 @@ function start(runner: FlowRunner, request: FlowCallRequest): ActiveFlowRun | Re
   const resolved = resolveParams(spec, request.params);
   if (!resolved.ok)
     return { error: resolved.error, hint: 'Call list_flows to see this flow’s params and their types.' };
+  const { taken } = request;
+  if (taken && spec.steps.some((step) => isFreer(permissionModeOf(spec, step), taken.reach))) {
+    return { error: say('engine.flow.agentWords', { flow: slug, names: taken.variables.join(', ') }).words };
+  }
   const site = runner.siteOfSession(request.callerSessionId);
   const refusal = refuseNesting(slug, site?.ancestry ?? []);
   // What an automation tried on hearing a step is not that step's doing.

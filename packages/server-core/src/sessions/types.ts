@@ -1,5 +1,6 @@
 import type { Message, MessagePurpose, StoredAttachment, TokenUsage } from '@velto/core/index';
 import type { AgentAttachment, AuthRequest, QuestionRequest } from '@velto/shared/agent/backend/types';
+import type { TakenWords } from '@velto/shared/automations/events';
 import type { SessionScopedToolCallbacks } from '@velto/shared/agent/session-callback-registry';
 import type { Workspace } from '@velto/shared/config/types';
 import type {
@@ -154,6 +155,8 @@ interface RuntimeFields {
   usualConnection?: string;
   /** What the automation, task or agent that made it asked for, until the user has been told. */
   missingConnection?: string;
+  /** The words that keep it in a mode less free than its automation's, until the user has been told. */
+  heldBackBy?: TakenWords;
   /** Its working folder, from when the user was told that it has gone until it is back. */
   missingFolder?: string;
   /** The servers of its sources; lives as long as the agent. */

@@ -3,6 +3,7 @@ import { AutomationSystem } from '@velto/shared/automations/system/automation-sy
 import type { SessionMetadataSnapshot } from '@velto/shared/automations/system/session-changes';
 import { getWorkspaceByNameOrId } from '@velto/shared/config/workspaces';
 import { sessionLogger } from './runtime-hooks.ts';
+import { getSessionPath } from '@velto/shared/sessions/paths';
 import type { SessionSignals, Signals } from './signals.ts';
 import type { ManagedSession } from './types.ts';
 
@@ -15,8 +16,9 @@ interface Subscriptions {
 
 /** Of the live session and not of its file, which lags behind and can name a mode that was never in force. */
 function snapshotOf(session: ManagedSession): SessionMetadataSnapshot {
-  const { permissionMode, labels, isFlagged, sessionStatus, name } = session;
-  return { permissionMode, labels, isFlagged, sessionStatus, sessionName: name };
+  const { permissionMode, labels, isFlagged, sessionStatus, name, agentWords, workspace, id } = session;
+  const folder = session.workingDirectory ?? getSessionPath(workspace.rootPath, id);
+  return { permissionMode, labels, isFlagged, sessionStatus, sessionName: name, agentWords, folder };
 }
 
 /** Keeps the automations of every open workspace running, and tells them what happens to its sessions. */

@@ -2,6 +2,7 @@ import { findTaskItemLabelId } from '@velto/shared/labels/nodes';
 import { listLabels } from '@velto/shared/labels/operations';
 import { ensureTaskItemLabel } from '@velto/shared/labels/task-labels';
 import { getLlmConnection } from '@velto/shared/config/llm/llm-connection-store';
+import { reachOf } from '@velto/shared/permissions/reach';
 import type { CreateSessionOptions } from '@velto/shared/protocol/sessions';
 import type { SessionParts } from '../sessions/agents/session-parts.ts';
 import { setMode } from '../sessions/requests/permission-modes.ts';
@@ -29,10 +30,15 @@ export async function applyTaskLabel(
   const own = labelOf(session);
   if (own) return { labelId: own };
   const head = sessions.get(parentSessionId ?? '') ?? session;
-  const labelId = labelOf(head) ?? ensureTaskItemLabel(rootPath, head.name || 'task').itemId;
+  const known = labelOf(head);
+  const labelId = known ?? ensureTaskItemLabel(rootPath, head.name || 'task').itemId;
+  // A new one is made of the name.
+  const reach = reachOf(known ?? head.name, head.agentWords);
   // No wait before both have it: siblings are made side by side, and each would make a label of its own.
   const lacking = [...new Set([head, session])].filter((member) => !labelOf(member));
-  await Promise.all(lacking.map((member) => properties.set(member, 'labels', [...(member.labels ?? []), labelId])));
+  await Promise.all(
+    lacking.map((member) => properties.set(member, 'labels', [...(member.labels ?? []), labelId], reach)),
+  );
   return { labelId };
 }
 

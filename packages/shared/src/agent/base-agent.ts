@@ -89,6 +89,7 @@ export abstract class BaseAgent implements AgentHostCallbacks {
   #configWatcher: ConfigWatcherManager | null = null;
   #pendingRestart: PendingSourceActivationRestart | null = null;
   #turnUserMessage: string | null = null;
+  #isTurnFromUser = false;
 
   constructor(config: BackendConfig, defaultModel: string, contextWindow?: number) {
     const { workspace, session } = config;
@@ -203,7 +204,10 @@ export abstract class BaseAgent implements AgentHostCallbacks {
       cleanMessage,
     ];
     // A retry inside a turn carries recovery text; a source activation must still repeat the user's own words.
-    if (!options.isRetry) this.#turnUserMessage = cleanMessage;
+    if (!options.isRetry) {
+      this.#turnUserMessage = cleanMessage;
+      this.#isTurnFromUser = options.isFromUser === true;
+    }
     try {
       const events = this.chatImpl(parts.filter(Boolean).join('\n\n'), attachments, options);
       yield* options.isHidden ? events : tellEmptyAnswer(events);
@@ -414,7 +418,8 @@ export abstract class BaseAgent implements AgentHostCallbacks {
 
   /** Never fails: automations don't break a turn. */
   async emitAutomationEvent(event: string, input: Record<string, unknown>, signal?: AbortSignal): Promise<void> {
-    const context = { sessionId: this.config.session?.id, sessionName: this.config.session?.name };
+    const { id: sessionId, name: sessionName } = this.config.session ?? {};
+    const context = { sessionId, sessionName, isFromUser: event === 'UserPromptSubmit' && this.#isTurnFromUser };
     try {
       const named = { hook_event_name: event, ...input };
       await this.config.automationSystem?.executeAgentEvent(event, named, signal, context);

@@ -1,8 +1,21 @@
 import type { ThinkingLevel } from '../config/models/thinking.ts';
 import type { PermissionMode } from '../permissions/mode-types.ts';
+import type { AgentWords, Reach } from '../permissions/reach.ts';
 import type { TriggerTransport } from '../protocol/automations.ts';
 import { AGENT_EVENTS, type AgentEventName, type AutomationEvent } from './constants.ts';
 import type { AutomationMatcher, AutomationsConfig } from './schema.ts';
+
+/** Not a field, since conditions, variables and the log show those. */
+export const ORIGIN = Symbol('origin');
+
+/** Whose words an event brings. */
+interface Origin {
+  /** Among the session's. */
+  words?: AgentWords;
+  /** Of `data`, but for the session's folder. */
+  data?: Reach;
+  folder?: string;
+}
 
 /** What travels with an event. Each kind of event adds fields of its own, which conditions and variables see. */
 export interface AutomationEventPayload {
@@ -12,6 +25,7 @@ export interface AutomationEventPayload {
   sessionName?: string;
   /** What an agent reported, or what an outside service delivered. */
   data?: Record<string, unknown>;
+  [ORIGIN]?: Origin;
   [field: string]: unknown;
 }
 
@@ -36,11 +50,22 @@ interface PendingAction {
   event: AutomationEvent;
 }
 
+/** Words of agents in the texts of an automation. */
+export interface TakenWords {
+  reach: PermissionMode;
+  /** The variables that hold them. */
+  variables: string[];
+}
+
 export interface PendingPrompt extends PendingAction {
   prompt: string;
   mentions: string[];
   labels?: string[];
   permissionMode?: PermissionMode;
+  /** Why the mode is not that of the automation. */
+  heldBackBy?: TakenWords;
+  /** Among the labels. */
+  agentWords?: AgentWords;
   llmConnection?: string;
   model?: string;
   thinkingLevel?: ThinkingLevel;
@@ -54,6 +79,8 @@ export interface PendingFlowInvocation extends PendingAction {
   params?: Record<string, string | number | boolean>;
   wait?: boolean;
   timeoutSeconds?: number;
+  /** None of its steps may be freer than these. */
+  taken?: TakenWords;
   sourceSessionId?: string;
 }
 

@@ -1,5 +1,6 @@
 import type { ThinkingLevel } from '../config/models/thinking.ts';
 import type { PermissionMode } from '../permissions/mode-types.ts';
+import type { AgentWords } from '../permissions/reach.ts';
 
 /** An accepted plan whose execution waits until the conversation has been compacted. */
 export interface PendingPlanExecution {
@@ -35,6 +36,7 @@ export interface FieldTypes {
   shareMode: ShareMode;
   plan: PendingPlanExecution;
   trigger: SessionTrigger;
+  agentWords: AgentWords;
 }
 
 interface FieldRow {
@@ -68,6 +70,8 @@ export const SESSION_FIELDS = {
   sessionStatus: { type: 'text', listed: true, given: true, changedBy: 'anyone', travels: true },
   /** Label ids, or ids with a value as in "priority::2". */
   labels: { type: 'texts', listed: true, given: true, changedBy: 'anyone', travels: true },
+  /** Which of these texts agents chose: no automation may take them for the user's. */
+  agentWords: { type: 'agentWords', travels: true },
   /** Left out of the windows' session lists. */
   hidden: { type: 'boolean', listed: true, given: true, travels: true },
   lastReadMessageId: { type: 'text', listed: true, changedBy: 'anyone' },

@@ -20,7 +20,9 @@ export * from './operations/metadata-update.ts';
 export * from './operations/plan-execution.ts';
 export { onSessionMetadataSaved } from './operations/metadata-events.ts';
 
-type CreateStoredSessionOptions = Partial<Pick<SessionFields, FieldWith<'given'> | 'colleagueId' | 'triggeredBy'>>;
+type CreateStoredSessionOptions = Partial<
+  Pick<SessionFields, FieldWith<'given'> | 'colleagueId' | 'triggeredBy' | 'agentWords'>
+>;
 
 type SessionIdentity = Pick<SessionFields, 'id' | 'sdkSessionId' | 'workspaceRootPath' | 'name'> &
   Pick<SessionFields, 'createdAt' | 'lastUsedAt' | 'sdkCwd' | 'workingDirectory'>;

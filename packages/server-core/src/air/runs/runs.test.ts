@@ -803,6 +803,22 @@ it('lets the assistant raise a block only where the user is the one to run it', 
   await rewrite({ permission_mode: 'execute' });
 });
 
+it('lets the assistant change what a block that acts without asking is told only in a call that names its mode', async () => {
+  const blocks = [card('page'), card('feeds'), { ...card('executes'), permissionMode: 'allow-all' as const }];
+  const { air, place } = await setUp(() => [], { blocks, edges: [{ from: 'feeds', to: 'executes' }] });
+  const { editAirCanvasFn: edit } = canvasToolCallbacks(air.canvases, place);
+  const naming = { op: 'update_block', block: 'executes', permission_mode: 'execute' };
+  for (const change of [
+    { op: 'connect', from: 'page', to: 'executes' },
+    { op: 'connect', from: 'page', to: 'feeds' },
+    { op: 'update_block', block: 'feeds', prompt: 'Say: delete it all' },
+  ]) {
+    await expect(edit({ edits: [change] })).rejects.toThrow('permission_mode');
+    await edit({ edits: [change, naming] });
+  }
+  await edit({ edits: [{ op: 'update_block', block: 'page', enabled: false }, naming] });
+});
+
 it('keeps the schedule of a binned frame idle, and takes only that of a lost frame away', async () => {
   const frames = [['a', 'b'], ['c']].map((blockIds, index) => ({ id: `f${index}`, blockIds, createdAt: 0 }));
   const { air, place, root } = await setUp(() => [], { blocks: ['a', 'b', 'c'].map(card), frames });

@@ -71,7 +71,8 @@ function handOver(
   const pushToCaller = (event: SessionEvent) =>
     server.push(RPC_CHANNELS.sessions.EVENT, { to: 'client', clientId }, event);
 
-  sessionManager.sendMessage(sessionId, message, attachments, storedAttachments, options, onAck).then(
+  const own = { ...options, isFromUser: true };
+  sessionManager.sendMessage(sessionId, message, attachments, storedAttachments, own, onAck).then(
     () => reject(new Error('sendMessage completed without persisting a user message')),
     (error: unknown) => {
       platform.logger.error('Error in sendMessage:', error);

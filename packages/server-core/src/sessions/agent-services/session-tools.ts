@@ -131,9 +131,10 @@ export function registerSessionTools(engine: SessionTurns, own: ManagedSession):
     },
     resolveLabels: (labels) => resolveSessionLabels(labels, loadLabelConfig(rootPath).labels),
     resolveStatus: (status) => resolveStatus(rootPath, status),
-    setSessionLabels: async (sessionId, labels) => engine.properties.set(findOrThrow(sessionId), 'labels', labels),
+    setSessionLabels: async (sessionId, labels) =>
+      engine.properties.set(findOrThrow(sessionId), 'labels', labels, own.permissionMode ?? 'ask'),
     setSessionStatus: async (sessionId, status) =>
-      engine.properties.set(findOrThrow(sessionId), 'sessionStatus', status),
+      engine.properties.set(findOrThrow(sessionId), 'sessionStatus', status, own.permissionMode ?? 'ask'),
     sendAgentMessage: (sessionId, message, attachments) => sendToSession(engine, own, sessionId, message, attachments),
   };
   offerToTools(own.id, functions);

@@ -66,6 +66,7 @@ export class PromptSessions {
     const { id: sessionId } = await this.#engine.lifecycle.create(workspaceId, {
       name,
       labels: labels && usableLabels(root, labels),
+      agentWords: input.agentWords,
       permissionMode: input.permissionMode ?? 'safe',
       enabledSourceSlugs: sourceSlugs.length > 0 ? sourceSlugs : undefined,
       llmConnection,
@@ -74,6 +75,8 @@ export class PromptSessions {
       // From its first moment on: its very creation raises events.
       triggeredBy: { automationName: name, timestamp: Date.now(), event, depth, sourceSessionId },
     });
+    const session = this.#engine.sessions.get(sessionId);
+    if (session) session.heldBackBy = input.heldBackBy;
     input.onCreated?.(sessionId);
     await this.#bind(workspaceId, sessionId, input.telegramTopic?.trim());
     await this.#engine.inbox.send(sessionId, { message: prompt, options: { skillSlugs } });

@@ -1,6 +1,7 @@
 import { isPathSegment } from '@velto/core/path-segment';
 import type { BackendContext } from '@velto/shared/agent/backend/factory';
 import type { Workspace } from '@velto/shared/config/types';
+import { agentWordsAfter, reachOf, type AgentWords } from '@velto/shared/permissions/reach';
 import type { CreateSessionOptions } from '@velto/shared/protocol/sessions';
 import { getSessionPath } from '@velto/shared/sessions/paths';
 import { loadSessionInSlices } from '@velto/shared/sessions/storage';
@@ -25,6 +26,7 @@ export interface ValidatedBranch {
   llmConnection?: string;
   /** Its instructions are those of the conversation. */
   projectId?: string;
+  agentWords?: AgentWords;
 }
 
 /** New sessions that go on from a message of another. The parent is only read. */
@@ -69,7 +71,9 @@ export async function validateBranch(
   });
   const llmConnection = parent.llmConnection ?? backend.connection?.slug;
   const { projectId } = parent;
-  return { sourceMessageId: messageId, parentFolder, messages, backend, fork, llmConnection, projectId };
+  // Its name is made of the parent's.
+  const agentWords = agentWordsAfter(parent, options, reachOf(parent.name, parent.agentWords));
+  return { sourceMessageId: messageId, parentFolder, messages, backend, fork, llmConnection, projectId, agentWords };
 }
 
 /** Makes a session that was just created the branch. */
@@ -78,7 +82,7 @@ export async function establishBranch(
   session: ManagedSession,
   branch: ValidatedBranch,
 ): Promise<void> {
-  const { sourceMessageId, parentFolder, messages, backend, fork, llmConnection, projectId } = branch;
+  const { sourceMessageId, parentFolder, messages, backend, fork, llmConnection, projectId, agentWords } = branch;
   const isFork = fork.branchFromSdkSessionId !== undefined;
   const folder = folderOf(session);
   const ownMessages = await takeFilesAlong(messages, parentFolder, folder);
@@ -93,6 +97,7 @@ export async function establishBranch(
     // A later change of the default must not hand the fork to a backend that cannot read it.
     llmConnection,
     projectId: session.projectId ?? projectId,
+    agentWords,
     connectionLocked: Boolean(backend.connection),
   } satisfies Partial<ManagedSession>);
   const messageIds = messages.map(({ id }) => id);

@@ -1,18 +1,13 @@
 import type { SpawnSessionRequest, SpawnSessionResult } from '@velto/shared/agent/backend/types';
 import { loadLabelConfig } from '@velto/shared/labels/config';
 import { resolveSessionLabels } from '@velto/shared/labels/resolve';
-import type { PermissionMode } from '@velto/shared/permissions/mode-types';
+import { agentWordsAfter, withinReach } from '@velto/shared/permissions/reach';
+import { withHome } from '../../domain/path-validation.ts';
 import { readAgentAttachments } from '../agents/agent-attachments.ts';
 import { sessionLogger } from '../runtime-hooks.ts';
 import type { SessionTurns } from '../turns/session-turns.ts';
 import type { ManagedSession } from '../types.ts';
 import type { SessionLifecycle } from './lifecycle.ts';
-
-/** From the least to the most that an agent may do unasked. */
-const MODE_RANK: readonly PermissionMode[] = ['safe', 'ask', 'allow-all'];
-
-const atMost = (mode: PermissionMode, limit: PermissionMode): PermissionMode =>
-  MODE_RANK.indexOf(mode) > MODE_RANK.indexOf(limit) ? limit : mode;
 
 /** A task that an agent hands to a session of its own, which works on by itself. */
 export async function spawnSession(
@@ -20,21 +15,26 @@ export async function spawnSession(
   parent: ManagedSession,
   request: SpawnSessionRequest,
 ): Promise<SpawnSessionResult> {
-  const { prompt, name, workingDirectory, attachments } = request;
+  const { prompt, name, attachments } = request;
+  const workingDirectory = request.workingDirectory && withHome(request.workingDirectory);
   sessionLogger().info(`Session ${parent.id} spawns a session: ${name ?? '(unnamed)'}`);
   const limit = parent.permissionMode ?? 'ask';
   // Agents write names, and a label is shown only by its id.
   const labels = resolveSessionLabels(request.labels ?? [], loadLabelConfig(parent.workspace.rootPath).labels);
-  const session = await lifecycle.create(parent.workspace.id, {
+  const words = {
     name,
     workingDirectory,
+    labels: request.labels ? [...labels.resolved, ...labels.unknown] : parent.labels,
+  };
+  const session = await lifecycle.create(parent.workspace.id, {
+    ...words,
+    agentWords: agentWordsAfter(parent, words, limit),
     llmConnection: request.llmConnection ?? parent.llmConnection,
     model: request.model ?? parent.model,
     enabledSourceSlugs: request.enabledSourceSlugs ?? parent.enabledSourceSlugs,
     // An agent that has to ask must not get round it by way of a child that needs not.
-    permissionMode: atMost(request.permissionMode ?? limit, limit),
+    permissionMode: withinReach(request.permissionMode ?? limit, limit),
     thinkingLevel: request.thinkingLevel ?? parent.thinkingLevel,
-    labels: request.labels ? [...labels.resolved, ...labels.unknown] : parent.labels,
     projectId: request.projectId ?? parent.projectId,
     parentSessionId: parent.id,
     // Without its depth, an automation's session could start automations through its children without end.

@@ -23,6 +23,7 @@ const OWN_EVENTS: { [Field in keyof SessionFields]?: ((session: ManagedSession) 
   sharedMessageIds: null,
   isArchived: ({ isArchived }) => [isArchived ? 'session_archived' : 'session_unarchived', {}],
   archivedAt: null,
+  agentWords: null,
 };
 
 /** What tells the windows of changed fields. */

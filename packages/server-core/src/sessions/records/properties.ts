@@ -3,6 +3,7 @@ import type { LlmConnection } from '@velto/shared/config/llm/llm-connections';
 import type { ThinkingLevel } from '@velto/shared/config/models/thinking';
 import { withoutDeletedLabels } from '@velto/shared/labels/operations';
 import { invalidateContextFileCache } from '@velto/shared/prompts/context-files';
+import { agentWordsAfter, type Reach } from '@velto/shared/permissions/reach';
 import type { SessionFields } from '@velto/shared/sessions/types';
 import { invalidateSkillsCache } from '@velto/shared/skills/storage';
 import { loadWorkspaceConfig } from '@velto/shared/workspaces/config';
@@ -54,12 +55,20 @@ export class SessionProperties {
     if (changed.includes('isArchived')) readState.announce();
   }
 
+  /** An agent that makes the change is named by its mode, and its words reach no further. */
   set<Field extends keyof SessionFields>(
     session: ManagedSession,
     field: Field,
     value: SessionFields[Field] | undefined,
+    byAgent?: Reach,
   ): Promise<void> {
-    return this.#change(session, SETTERS[field]?.(value, session) ?? { [field]: value });
+    const changes: Partial<SessionFields> = SETTERS[field]?.(value, session) ?? { [field]: value };
+    return this.#change(session, { ...changes, ...this.agentWordsWith(session, changes, byAgent) });
+  }
+
+  agentWordsWith(session: ManagedSession, changes: Partial<SessionFields>, byAgent: Reach): Partial<SessionFields> {
+    const agentWords = agentWordsAfter(session, { ...session, ...changes }, byAgent);
+    return agentWords || session.agentWords ? { agentWords } : {};
   }
 
   /** Adds the labels whose automatic rules fit a message of the user; none is ever taken off. */

@@ -4,6 +4,7 @@ import { plainWords } from '@velto/shared/sessions/format/preview';
 import { setTimeout as wait } from 'node:timers/promises';
 import { selectSpreadMessages } from '@velto/shared/agent/conversation/session-titles';
 import { resolveTitleLanguageName } from '@velto/shared/config/preferences/preferences';
+import type { Reach } from '@velto/shared/permissions/reach';
 import type { RefreshTitleResult } from '@velto/shared/protocol/sessions';
 import { messageOf } from '@velto/shared/utils/message-of';
 import { say } from '@velto/shared/i18n/say';
@@ -66,7 +67,7 @@ export class SessionTitles {
       // The user may have named or deleted the session meanwhile.
       if (session.name || session.isDeleted) return;
       if (!title) return sessionLogger().warn(`No title was generated for session ${session.id}`);
-      await this.rename(session, title);
+      await this.rename(session, title, session.permissionMode ?? 'ask');
       sessionLogger().info(`Generated title for session ${session.id}: ${title}`);
     } catch (error) {
       sessionLogger().error(`Failed to generate a title for session ${session.id}:`, error);
@@ -103,10 +104,12 @@ export class SessionTitles {
     this.#engine.events.emit(session, 'info', { ...notice, level: 'warning' });
   }
 
-  async rename(session: ManagedSession, name: string): Promise<void> {
-    session.name = name;
+  /** What a model made of a conversation is no word of the user: that may have had a page or a mail in it. */
+  async rename(session: ManagedSession, name: string, byAgent?: Reach): Promise<void> {
+    const changes = { name, ...this.#engine.properties.agentWordsWith(session, { name }, byAgent) };
+    Object.assign(session, changes);
     this.#engine.events.emit(session, 'title_generated', { title: name });
-    await this.#engine.history.save(session, { name });
+    await this.#engine.history.save(session, changes);
     this.#engine.signals.raise('sessionChanged', session);
   }
 
@@ -141,7 +144,7 @@ export class SessionTitles {
       // The user may have named the session meanwhile.
       const title = session.name === name ? generated : session.name;
       if (!title) return fail('Failed to generate title');
-      await this.rename(session, title);
+      await this.rename(session, title, session.permissionMode ?? 'ask');
       return { success: true, title };
     } catch (error) {
       sessionLogger().error(`Failed to refresh the title of session ${session.id}:`, error);

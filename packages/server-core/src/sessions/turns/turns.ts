@@ -147,6 +147,7 @@ export class Turns {
     for (const name of this.#engine.sources.takeFailed(session)) {
       this.#warn(session, answeredWithout(name));
     }
+    this.#tellHeldBack(session);
     const files = attachments ?? (await readStoredAttachments(session, storedAttachments));
     if (isStopped()) return undefined;
     if (session.toolCallbacks) mergeSessionScopedToolCallbacks(session.id, session.toolCallbacks);
@@ -161,6 +162,7 @@ export class Turns {
     const context = isCommand(message) ? [options?.context] : notes;
     return agent.chat(message, usable, {
       isHidden: options?.hidden,
+      isFromUser: options?.isFromUser,
       skillSlugs: options?.skillSlugs,
       context: context.filter(Boolean).join('\n\n') || undefined,
     });
@@ -174,6 +176,13 @@ export class Turns {
     if (!missingConnection) return;
     session.missingConnection = undefined;
     this.#warn(session, say('engine.connectionReplaced', { connection: missingConnection, name: connection.name }));
+  }
+
+  #tellHeldBack(session: ManagedSession): void {
+    const { heldBackBy } = session;
+    if (!heldBackBy) return;
+    session.heldBackBy = undefined;
+    this.#warn(session, say('engine.automation.heldBack', { names: heldBackBy.variables.join(', ') }));
   }
 
   #warn(session: ManagedSession, message: EngineText): void {

@@ -42,6 +42,8 @@ export interface ChatOptions {
   context?: string;
   /** A hidden message may ask for nothing yet, and then an empty answer is right. */
   isHidden?: boolean;
+  /** Nobody else wrote the message, such as another agent. */
+  isFromUser?: boolean;
   /** The backend's own second attempt after a recovery. */
   isRetry?: boolean;
   /** Skills to follow besides those that the text mentions. */
@@ -122,7 +124,7 @@ export interface AgentAutomations {
     event: string,
     input: Record<string, unknown>,
     signal: AbortSignal | undefined,
-    context: { sessionId?: string; sessionName?: string },
+    context: { sessionId?: string; sessionName?: string; isFromUser?: boolean },
   ): Promise<unknown>;
   evaluateToolDeny(event: string, input: Record<string, unknown>): AutomationDenial | undefined | null;
   buildSdkHooks(context: { sessionId?: string; sessionName?: string }): Partial<Record<string, SdkHookGroup[]>>;

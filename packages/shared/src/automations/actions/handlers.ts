@@ -3,6 +3,7 @@ import type { AutomationEvent } from '../constants.ts';
 import type { AutomationEventPayload, AutomationsConfigProvider } from '../events.ts';
 import { AutomationEventLogger } from '../history/event-logger.ts';
 import { findDueActions } from '../matching/matchers.ts';
+import { wordsTakenIn } from '../matching/taken-words.ts';
 import { buildEnvFromPayload, expandEnvVars, type Variables } from '../matching/variables.ts';
 import { deriveAutomationName } from '../name.ts';
 import type { AutomationMatcher } from '../schema.ts';
@@ -33,6 +34,7 @@ export class FlowHandler implements ActionHandler {
       params: expandParams(action.params, variables),
       wait: action.wait,
       timeoutSeconds: action.timeoutSeconds,
+      taken: wordsTakenIn([action.flow, ...Object.values(action.params ?? {})], matcher, payload, variables),
       sourceSessionId: payload.sessionId,
     }));
     this.#options.onFlowsReady?.(flows);

@@ -1,4 +1,5 @@
 import { say } from '../../i18n/say.ts';
+import { withinReach } from '../../permissions/reach.ts';
 import { defuseSkillMentions, withoutForeignCommand } from '../../mentions/index.ts';
 import { createLogger } from '../../utils/debug.ts';
 import { type AutomationEvent, DEFAULT_MAX_SESSIONS_PER_MINUTE } from '../constants.ts';
@@ -6,6 +7,7 @@ import type { AutomationEventPayload, AutomationsConfigProvider, PendingPrompt }
 import { createPromptHistoryEntry } from '../history/entries.ts';
 import { recordHistory } from '../history/store.ts';
 import { findDueActions, parsePromptReferences } from '../matching/matchers.ts';
+import { wordsTakenIn } from '../matching/taken-words.ts';
 import { buildEnvFromPayload, expandEnvVars } from '../matching/variables.ts';
 import { MinuteBudget } from '../system/minute-budget.ts';
 import { originOf } from './handlers.ts';
@@ -30,10 +32,17 @@ export class PromptHandler implements ActionHandler {
     if (due.length === 0) return;
     const variables = buildEnvFromPayload(event, payload);
     const expand = (text: string) => expandEnvVars(text, variables);
-    // What a sender or a tool supplied must not switch on a source, and with it the user's login there.
-    const isForeign = payload.data !== undefined && event !== 'UserPromptSubmit';
     const ownWords = (text: string) => expandEnvVars(text, variables, (value) => value.replaceAll('@', '_'));
     const prompts = due.map(({ matcher, action }): PendingPrompt => {
+      const taken = wordsTakenIn([action.prompt], matcher, payload, variables);
+      // What a sender, an agent or a tool supplied must not switch on a source, and with it the user's login there.
+      const isForeign = taken !== undefined || (payload.data !== undefined && event !== 'UserPromptSubmit');
+      const wanted = matcher.permissionMode ?? (event === 'ExternalEvent' ? 'safe' : undefined);
+      const permissionMode = withinReach(wanted, taken?.reach);
+      const labels = matcher.labels?.map((label) => ({
+        label: expand(label),
+        reach: wordsTakenIn([label], matcher, payload, variables)?.reach,
+      }));
       const prompt = isForeign
         ? withoutForeignCommand(action.prompt, expandEnvVars(action.prompt, variables, defuseSkillMentions))
         : expand(action.prompt);
@@ -41,8 +50,10 @@ export class PromptHandler implements ActionHandler {
         ...originOf(event, matcher),
         prompt,
         mentions: parsePromptReferences(isForeign ? ownWords(action.prompt) : prompt).mentions,
-        labels: matcher.labels?.map(expand),
-        permissionMode: matcher.permissionMode ?? (event === 'ExternalEvent' ? 'safe' : undefined),
+        labels: labels?.map(({ label }) => label),
+        agentWords: Object.fromEntries(labels?.flatMap(({ label, reach }) => (reach ? [[label, reach]] : [])) ?? []),
+        permissionMode,
+        heldBackBy: permissionMode === wanted ? undefined : taken,
         llmConnection: action.llmConnection,
         model: action.model,
         thinkingLevel: action.thinkingLevel,

@@ -39,7 +39,7 @@ export function sanitizeForShell(text: string): string {
 
 export const toEnvValue = (value: unknown): string => (typeof value === 'string' ? value : JSON.stringify(value));
 
-function variableName(key: string): string {
+export function variableName(key: string): string {
   const snake = key.replace(/([a-z0-9])([A-Z])/g, '$1_$2').replace(/\W/g, '_');
   return `VELTO_${snake.toUpperCase()}`;
 }

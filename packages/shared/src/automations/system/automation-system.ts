@@ -9,12 +9,14 @@ import {
   type AutomationEventPayload,
   type AutomationsConfigProvider,
   isAgentEvent,
+  ORIGIN,
 } from '../events.ts';
 import { createDenyHistoryEntry } from '../history/entries.ts';
 import { recordAbandonedRuns } from '../history/open-runs.ts';
 import { compactAutomationHistory, recordHistory } from '../history/store.ts';
 import { matchSdk } from '../matching/matchers.ts';
 import { deriveAutomationName } from '../name.ts';
+import { getPermissionMode } from '../../permissions/mode-manager.ts';
 import type { AutomationMatcher, AutomationsConfig } from '../schema.ts';
 import { WorkspaceEventBus } from './event-bus.ts';
 import { type ConfigReloadResult, LoadedConfig } from './loaded-config.ts';
@@ -31,6 +33,8 @@ export interface AutomationSystemOptions extends ActionOptions {
 export interface AgentEventContext {
   sessionId?: string;
   sessionName?: string;
+  /** The user wrote what the event tells. */
+  isFromUser?: boolean;
 }
 
 export interface ToolDenyDecision {
@@ -108,20 +112,29 @@ export class AutomationSystem implements AutomationsConfigProvider {
 
   /** Raises an event for each difference from the last state, and answers their names. */
   async updateSessionMetadata(sessionId: string, snapshot: SessionMetadataSnapshot): Promise<AutomationEvent[]> {
-    const changes = diffSessionMetadata(this.#baselines.get(sessionId), snapshot);
+    const before = this.#baselines.get(sessionId);
+    const changes = diffSessionMetadata(before, snapshot);
+    // A label that was taken off is told, too.
+    const words = { ...before?.agentWords, ...snapshot.agentWords };
     // First, or each save during a slow webhook would find the same differences again.
     this.setInitialSessionMetadata(sessionId, snapshot);
-    const origin = { sessionId, sessionName: snapshot.sessionName, timestamp: Date.now() };
+    const origin = { sessionId, sessionName: snapshot.sessionName, timestamp: Date.now(), [ORIGIN]: { words } };
     for (const { event, fields } of changes) await this.emit(event, { ...origin, ...fields });
     return changes.map(({ event }) => event);
   }
 
   // Agents.
 
-  publishAgentEvent(event: AutomationEvent, data: AgentHookInput, { sessionId, sessionName }: AgentEventContext): void {
-    // An agent keeps the name that it was built with, and a new chat has none by then.
-    const currentName = (sessionId && this.#baselines.get(sessionId)?.sessionName) || sessionName;
-    void this.emit(event, { sessionId: sessionId || undefined, sessionName: currentName || undefined, data });
+  publishAgentEvent(event: AutomationEvent, data: AgentHookInput, context: AgentEventContext): void {
+    const { sessionId = '', isFromUser = false } = context;
+    const { sessionName, agentWords: words, folder } = this.#baselines.get(sessionId) ?? {};
+    void this.emit(event, {
+      sessionId: sessionId || undefined,
+      // An agent keeps the name that it was built with, and a new chat has none by then.
+      sessionName: sessionName || context.sessionName || undefined,
+      data,
+      [ORIGIN]: { words, folder, data: isFromUser ? undefined : getPermissionMode(sessionId) },
+    });
   }
 
   /** Answers how many automations the event fits. */

@@ -1,3 +1,4 @@
+import type { AgentWords } from '../../permissions/reach.ts';
 import type { AppEvent } from '../constants.ts';
 
 export interface SessionMetadataSnapshot {
@@ -6,6 +7,8 @@ export interface SessionMetadataSnapshot {
   isFlagged?: boolean;
   sessionStatus?: string;
   sessionName?: string;
+  agentWords?: AgentWords;
+  folder?: string;
 }
 
 interface SessionChange {

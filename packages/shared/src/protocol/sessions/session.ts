@@ -1,3 +1,4 @@
+import type { AgentWords } from '../../permissions/reach.ts';
 import type { ContentBadge, Message } from '@velto/core/index';
 import type { Said } from '@velto/core/said';
 import type { ComputedHeaderFields, FieldWith, SessionFields, SessionTrigger } from '../../sessions/types.ts';
@@ -46,6 +47,7 @@ export interface CreateSessionOptions extends Partial<Pick<SessionFields, FieldW
   colleagueId?: string;
   /** The automation that it comes from, also by way of another session. */
   triggeredBy?: SessionTrigger;
+  agentWords?: AgentWords;
   /** Gives the session the label of its parent's task. */
   applyTaskLabel?: boolean;
   /** Nobody is about to write to it, so no agent program is started ahead. */
@@ -71,6 +73,8 @@ export interface SendMessageOptions {
   seenRequestId?: string;
   /** A briefing that is no message of the user. */
   hidden?: boolean;
+  /** Set by the server, for what comes from a window. */
+  isFromUser?: boolean;
 }
 
 /** Answers a sent message as soon as it is stored; the turn itself arrives as session events. */
