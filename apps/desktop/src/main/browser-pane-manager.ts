@@ -9,7 +9,7 @@ import type { PageOperations } from '@velto/session-tools-core/browser-pane-fns'
 import { i18n } from '@velto/shared/i18n/instance';
 import type { BrowserInstanceInfo, BrowserLaunchRequest, BrowserLaunchResult } from '@velto/shared/protocol/host';
 import { Pane } from './browser-panes/pane.ts';
-import { createSessionPanes } from './browser-panes/session-panes.ts';
+import { createSessionPanes, type NewPane } from './browser-panes/session-panes.ts';
 import { serveToolbar, TOOLBAR_BRIDGE } from './browser-panes/toolbar-bridge.ts';
 import { Emitter } from './shell/emitter.ts';
 import type { Page, Shell } from './shell/types.ts';
@@ -23,15 +23,6 @@ interface BrowserPaneManagerOptions {
   /** For a link of the application's own scheme that a page opened. */
   openLink(link: string): void;
   report(error: unknown): void;
-}
-
-export interface NewPane {
-  id?: string;
-  show?: boolean;
-  workspaceId?: string | null;
-  isForAgent?: boolean;
-  /** The address of the remote server that the window is for. */
-  server?: string;
 }
 
 interface PaneEvents {
@@ -60,7 +51,6 @@ const FRESH: Omit<BrowserInstanceInfo, 'id'> = {
 
 /** All browser windows that agents or people have opened. The driver is loaded with the first of them. */
 export class BrowserPaneManager implements BrowserPaneHost {
-  /** The sessions whose agent is at work in a browser now. */
   readonly drivingSessions = new Set<string>();
   readonly #options: BrowserPaneManagerOptions;
   readonly #events: Emitter<PaneEvents>;

@@ -1,8 +1,8 @@
 import type { ElementFacts, Press } from '@velto/session-tools-core/browser-pane-fns';
 import type { ElementHandle, Frame, JSHandle, KeyInput, Page as DriverPage, Point } from 'puppeteer-core';
+import type { DrivenPane } from './driven-pane.ts';
 import * as inPage from './in-page.js';
 import { type PaneSnapshots, sessionOf } from './pane-snapshot.ts';
-import type { Pane } from './pane.ts';
 
 type FileInput = ElementHandle & ThisParameterType<ElementHandle['uploadFile']>;
 
@@ -54,9 +54,9 @@ export class PaneActions {
   clipboard = '';
   readonly #page: DriverPage;
   readonly #snapshots: PaneSnapshots;
-  readonly #pane: Pane;
+  readonly #pane: DrivenPane;
 
-  constructor(page: DriverPage, snapshots: PaneSnapshots, pane: Pane) {
+  constructor(page: DriverPage, snapshots: PaneSnapshots, pane: DrivenPane) {
     this.#page = page;
     this.#snapshots = snapshots;
     this.#pane = pane;

@@ -5,7 +5,7 @@ import type {
   ScreenshotOptions,
 } from '@velto/session-tools-core/browser-pane-fns';
 import { ACTIONABLE_AX_ROLES } from '@velto/session-tools-core/browser/verbs/reading';
-import type { DriverParts } from './pane-driver.ts';
+import type { DrivenPage } from './driven-pane.ts';
 import { bringIntoView, readViewport } from './in-page.js';
 
 const MAX_LABELS = 100;
@@ -13,13 +13,13 @@ const MAX_LABELS = 100;
 type Label = { ref: string; box: Box };
 
 /** A minimised window stops painting with each new document, and a picture of it would never come. */
-async function wake({ session, pane }: DriverParts): Promise<void> {
+async function wake({ session, pane }: DrivenPage): Promise<void> {
   for (const enabled of [false, true]) await pane.window.cdp('Emulation.setFocusEmulationEnabled', { enabled });
   await session.send('Page.startScreencast', { format: 'jpeg', maxWidth: 16, maxHeight: 16 });
 }
 
 async function capture(
-  parts: DriverParts,
+  parts: DrivenPage,
   options: ScreenshotOptions,
   labels: Label[],
   clip?: Box,
@@ -52,7 +52,7 @@ function clipTo(viewport: Box, box: Box, padding = 0): Box | undefined {
   return width > 0 && height > 0 ? { x, y, width, height } : undefined;
 }
 
-async function findLabels({ snapshots }: DriverParts, viewport: Box, refs: string[] | undefined): Promise<Label[]> {
+async function findLabels({ snapshots }: DrivenPage, viewport: Box, refs: string[] | undefined): Promise<Label[]> {
   const { nodes } = await snapshots.take();
   const wanted = nodes.filter(({ ref, role }) => refs?.includes(ref) ?? ACTIONABLE_AX_ROLES.has(role));
   const measure = async (ref: string) => {
@@ -64,7 +64,7 @@ async function findLabels({ snapshots }: DriverParts, viewport: Box, refs: strin
   return labels.flat().slice(0, MAX_LABELS);
 }
 
-export async function takeScreenshot(parts: DriverParts, options: ScreenshotOptions = {}): Promise<BrowserScreenshot> {
+export async function takeScreenshot(parts: DrivenPage, options: ScreenshotOptions = {}): Promise<BrowserScreenshot> {
   const isAnnotated = options.annotate || options.mode === 'agent';
   if (!isAnnotated && !options.includeMetadata) return capture(parts, options, []);
   const viewport = await parts.page.evaluate(readViewport);
@@ -77,7 +77,7 @@ export async function takeScreenshot(parts: DriverParts, options: ScreenshotOpti
   return { ...(await capture(parts, options, labels)), metadata };
 }
 
-async function boxOf({ page, snapshots }: DriverParts, target: BrowserRegion): Promise<Box | null> {
+async function boxOf({ page, snapshots }: DrivenPage, target: BrowserRegion): Promise<Box | null> {
   const kinds = ['x', 'ref', 'selector'].filter((field) => field in target);
   if (kinds.length === 0) throw new Error('Region screenshot requires either coordinates, ref, or selector');
   if (kinds.length > 1)
@@ -89,7 +89,7 @@ async function boxOf({ page, snapshots }: DriverParts, target: BrowserRegion): P
   return await element.boundingBox();
 }
 
-export async function takeRegionScreenshot(parts: DriverParts, target: BrowserRegion): Promise<BrowserScreenshot> {
+export async function takeRegionScreenshot(parts: DrivenPage, target: BrowserRegion): Promise<BrowserScreenshot> {
   const box = await boxOf(parts, target);
   const viewport = await parts.page.evaluate(readViewport);
   const region = box && clipTo(viewport, box, Math.max(0, target.padding ?? 0));

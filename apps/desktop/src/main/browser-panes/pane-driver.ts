@@ -3,16 +3,10 @@ import { setTimeout as delay } from 'node:timers/promises';
 import { validateFilePath } from '@velto/server-core/domain/file-path-guard';
 import { getWorkspaceAllowedDirs } from '@velto/server-core/domain/workspaces';
 import type { PageOperations, SecurityChallenge, WaitCondition } from '@velto/session-tools-core/browser-pane-fns';
-import {
-  type Browser,
-  type CDPSession,
-  connect,
-  type Page as DriverPage,
-  type Target,
-  TimeoutError,
-} from 'puppeteer-core';
+import { type Browser, connect, type Page as DriverPage, type Target, TimeoutError } from 'puppeteer-core';
 import { DEEPLINK_SCHEME } from '../host/identity.ts';
 import type { DriverLine } from '../shell/types.ts';
+import type { DrivenPage, DrivenPane } from './driven-pane.ts';
 import { outsideTheApplication, runAgentScript } from './agent-script.ts';
 import type { Send } from './free-page.ts';
 import { findChallengeSignals, passLinksUp, readViewport, scrollPage } from './in-page.js';
@@ -20,15 +14,9 @@ import { PaneActions } from './pane-actions.ts';
 import { takeRegionScreenshot, takeScreenshot } from './pane-capture.ts';
 import { PaneSnapshots, sessionOf } from './pane-snapshot.ts';
 import { PaneWorld } from './pane-world.ts';
-import type { Pane } from './pane.ts';
 import { clamp, NAVIGATION_LIMIT_MS, waitLimit } from './time-limit.ts';
 
-export interface DriverParts {
-  pane: Pane;
-  page: DriverPage;
-  session: CDPSession;
-  world: PaneWorld;
-  snapshots: PaneSnapshots;
+interface DriverParts extends DrivenPage {
   actions: PaneActions;
 }
 
@@ -42,7 +30,7 @@ const browsers = new WeakMap<DriverLine, Promise<Browser>>();
 const SCROLL_STEPS = { up: [0, -1], down: [0, 1], left: [-1, 0], right: [1, 0] } as const;
 const idOf = (target: Target) => Reflect.get(target, '_targetId') as string;
 
-export async function attachDriver(pane: Pane): Promise<PaneDriver> {
+export async function attachDriver(pane: DrivenPane): Promise<PaneDriver> {
   const { line, targetId } = await pane.window.driverAccess();
   if (!browsers.has(line)) browsers.set(line, connect({ transport: line, defaultViewport: null }));
   const browser = await browsers.get(line)!;

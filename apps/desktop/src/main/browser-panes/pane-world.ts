@@ -17,7 +17,7 @@ export interface PageLook {
 const INPUTS = ['pointerdown', 'keydown', 'click'] as const;
 export type InputType = (typeof INPUTS)[number];
 
-interface WorldListener {
+export interface WorldListener {
   onLook(look: PageLook): void;
   onFocus(): void;
   /** The page is about to open the browser's dialog for printing. */

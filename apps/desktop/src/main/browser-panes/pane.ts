@@ -7,6 +7,7 @@ import { TimeLimitError, withinLimit } from '@velto/shared/utils/within-limit';
 import { TOOLBAR_CHANNELS } from '../../shared/browser-toolbar.ts';
 import type { Page, PageDialog } from '../shell/types.ts';
 import { assertMayOpen, assertMayRead, resolveAddress } from './addresses.ts';
+import type { DrivenPane } from './driven-pane.ts';
 import { freePage } from './free-page.ts';
 import type { PaneDriver } from './pane-driver.ts';
 import { PaneFocus } from './pane-focus.ts';
@@ -49,20 +50,19 @@ function limitOf(name: Operation, args: unknown[]): number {
 }
 
 /** One browser window: its public state, and the operations on its page. */
-export class Pane {
+export class Pane implements DrivenPane {
   readonly window: Page;
   readonly hasDisplay: boolean;
   readonly logs = new PaneLogs();
   readonly focus: PaneFocus;
   info: BrowserInstanceInfo;
-  lastAction: { name: Operation; succeeded: boolean } | undefined;
+  lastAction: DrivenPane['lastAction'];
   lastLaunch: string | undefined;
   readonly #setting: PaneSetting;
   readonly #opened: Promise<unknown>;
   #driver: Promise<PaneDriver> | undefined;
   /** Left to the user, who may never have answered it. */
   #openDialog: PageDialog | undefined;
-  /** What the page has asked during the latest command, and was told no. */
   refusedQuestion: string | undefined;
   #running = 0;
   #shownOrHiddenAt = Date.now();
@@ -177,7 +177,6 @@ export class Pane {
     this.update({ isVisible });
   }
 
-  /** Whether the user's own keys go to this page. */
   async isInFront(): Promise<boolean> {
     const { world } = await this.#attached();
     return this.focus.isReal(this.info.isVisible && (await world.call('hasFocus')) === true);

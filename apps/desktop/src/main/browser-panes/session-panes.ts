@@ -1,19 +1,41 @@
 import { type BrowserPanes, findOwnershipProblem, type PaneOwner } from '@velto/server-core/sessions/browser/types';
+import type { PageOperations } from '@velto/session-tools-core/browser-pane-fns';
 import { CodedError } from '@velto/shared/protocol/errors';
-import type { BrowserPaneManager } from '../browser-pane-manager.ts';
 import type { Pane } from './pane.ts';
+
+export interface NewPane {
+  id?: string;
+  show?: boolean;
+  workspaceId?: string | null;
+  isForAgent?: boolean;
+  /** The address of the remote server that the window is for. */
+  server?: string;
+}
+
+/** The panes of all sessions and of the user. */
+interface AllPanes {
+  readonly hasDisplay: boolean;
+  /** The sessions whose agent is at work in a browser now. */
+  readonly drivingSessions: Set<string>;
+  byLastUse(): Pane[];
+  noteUse(pane: Pane): void;
+  open(options: NewPane): Pane;
+  destroyInstance(id: string): void;
+  page(id: string, isRemote: boolean): PageOperations;
+  /** Ends when nobody is in the middle of a word. */
+  writingPause(): Promise<void>;
+}
 
 /**
  * The panes as one session may use them: only those of its workspace and server, and none that another session holds.
  */
 export function createSessionPanes(
-  manager: BrowserPaneManager,
+  panes: AllPanes,
   { sessionId, workspaceId }: PaneOwner,
   server: string | undefined,
 ): BrowserPanes {
   const key = JSON.stringify([workspaceId, sessionId]);
-  const all = () =>
-    manager.byLastUse().filter((pane) => pane.info.workspaceId === workspaceId && pane.server === server);
+  const all = () => panes.byLastUse().filter((pane) => pane.info.workspaceId === workspaceId && pane.server === server);
   const bound = () => all().filter(({ info }) => info.boundSessionId === sessionId);
 
   function reach(id: string): Pane {
@@ -23,15 +45,15 @@ export function createSessionPanes(
   }
 
   function bind(pane: Pane): void {
-    manager.noteUse(pane);
-    const agentControlActive = manager.drivingSessions.has(key);
+    panes.noteUse(pane);
+    const agentControlActive = panes.drivingSessions.has(key);
     pane.update({ boundSessionId: sessionId, ownerSessionId: sessionId, ownerType: 'session', agentControlActive });
   }
 
   function setControl(agentControlActive: boolean): void {
     // Remembered, since the first command begins before its window exists.
-    if (agentControlActive) manager.drivingSessions.add(key);
-    else manager.drivingSessions.delete(key);
+    if (agentControlActive) panes.drivingSessions.add(key);
+    else panes.drivingSessions.delete(key);
     for (const pane of bound()) pane.update({ agentControlActive });
   }
 
@@ -43,23 +65,23 @@ export function createSessionPanes(
   }
 
   return {
-    hasDisplay: async () => manager.hasDisplay,
+    hasDisplay: async () => panes.hasDisplay,
     listInstances: async () => all().map(({ info }) => info),
     async createForSession({ show = false } = {}) {
-      if (show) await manager.writingPause();
+      if (show) await panes.writingPause();
       const known = bound()[0] ?? findFree();
-      const pane = known ?? manager.open({ show, workspaceId, isForAgent: true, server });
+      const pane = known ?? panes.open({ show, workspaceId, isForAgent: true, server });
       bind(pane);
       if (show) await pane.comeForward({ isNew: !known });
       return pane.info.id;
     },
     bindSession: async (id) => bind(reach(id)),
     async focus(id) {
-      await manager.writingPause();
+      await panes.writingPause();
       await reach(id).comeForward();
     },
-    hide: async (id) => manager.hide(reach(id).info.id),
-    destroyInstance: async (id) => manager.destroyInstance(reach(id).info.id),
+    hide: async (id) => reach(id).setShown(false),
+    destroyInstance: async (id) => panes.destroyInstance(reach(id).info.id),
     setAgentControl: async () => setControl(true),
     clearAgentControl: async () => setControl(false),
     async clearAgentControlForInstance(id) {
@@ -69,7 +91,7 @@ export function createSessionPanes(
       if (problem) return { released: false, reason: problem };
       if (!pane.info.agentControlActive)
         return { released: false, reason: 'No active agent overlay on the target window.' };
-      manager.drivingSessions.delete(key);
+      panes.drivingSessions.delete(key);
       pane.update({ agentControlActive: false });
       return { released: true };
     },
@@ -79,8 +101,8 @@ export function createSessionPanes(
     },
     async destroyForSession() {
       setControl(false);
-      for (const { info } of all()) if (info.ownerSessionId === sessionId) manager.destroyInstance(info.id);
+      for (const { info } of all()) if (info.ownerSessionId === sessionId) panes.destroyInstance(info.id);
     },
-    page: (id) => manager.page(reach(id).info.id, server !== undefined),
+    page: (id) => panes.page(reach(id).info.id, server !== undefined),
   };
 }

@@ -1,6 +1,7 @@
+import type { PageOperations } from '@velto/session-tools-core/browser-pane-fns';
+import type { BrowserLaunchRequest } from '@velto/shared/protocol/host';
 import { routes } from '../../shared/routes.ts';
 import { TOOLBAR_CHANNELS } from '../../shared/browser-toolbar.ts';
-import type { BrowserPaneManager } from '../browser-pane-manager.ts';
 import type { Page } from '../shell/types.ts';
 
 /** Runs before the start page, and before no page of another origin. */
@@ -25,20 +26,30 @@ export const TOOLBAR_BRIDGE = `(native) => {
   };
 }`;
 
+interface Panes {
+  page(id: string): Pick<PageOperations, 'navigate' | 'goBack' | 'goForward'>;
+  reload(id: string): Promise<void>;
+  stop(id: string): Promise<void>;
+  setMenuOpen(id: string, isOpen: boolean): void;
+  hide(id: string): Promise<void>;
+  destroyInstance(id: string): void;
+  launchFromStartPage(pageId: number, request: BrowserLaunchRequest): unknown;
+}
+
 /** Answers the start page of one window, about that window only. */
-export function serveToolbar(page: Page, id: string, manager: BrowserPaneManager): void {
+export function serveToolbar(page: Page, id: string, panes: Panes): void {
   const C = TOOLBAR_CHANNELS;
   const answers: Record<string, (...args: string[]) => unknown> = {
-    [C.NAVIGATE]: (url) => manager.page(id).navigate(url),
-    [C.GO_BACK]: () => manager.page(id).goBack(),
-    [C.GO_FORWARD]: () => manager.page(id).goForward(),
-    [C.RELOAD]: () => manager.reload(id),
-    [C.STOP]: () => manager.stop(id),
-    [C.MENU_GEOMETRY]: (open) => manager.setMenuOpen(id, open === 'true'),
-    [C.HIDE]: () => manager.hide(id),
-    [C.DESTROY]: () => manager.destroyInstance(id),
+    [C.NAVIGATE]: (url) => panes.page(id).navigate(url),
+    [C.GO_BACK]: () => panes.page(id).goBack(),
+    [C.GO_FORWARD]: () => panes.page(id).goForward(),
+    [C.RELOAD]: () => panes.reload(id),
+    [C.STOP]: () => panes.stop(id),
+    [C.MENU_GEOMETRY]: (open) => panes.setMenuOpen(id, open === 'true'),
+    [C.HIDE]: () => panes.hide(id),
+    [C.DESTROY]: () => panes.destroyInstance(id),
     [C.LAUNCH]: (input, token) =>
-      manager.launchFromStartPage(page.id, { route: routes.action.newSession({ input, send: true }), token }),
+      panes.launchFromStartPage(page.id, { route: routes.action.newSession({ input, send: true }), token }),
   };
   for (const [channel, answer] of Object.entries(answers)) {
     page.handle(channel, async (instanceId, ...args) => {

@@ -6,7 +6,8 @@ import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
 import { loadSourceConfig, markSourceAuthenticated, markSourceNeedsAuth } from '@velto/shared/sources/storage';
 import type { FolderSourceConfig, LoadedSource } from '@velto/shared/sources/types';
 import { messageOf } from '@velto/shared/utils/message-of';
-import type { BrowserPaneManager, NewPane } from '../browser-pane-manager.ts';
+import type { BrowserPaneManager } from '../browser-pane-manager.ts';
+import type { NewPane } from '../browser-panes/session-panes.ts';
 import { invokeOnServer } from '../host/remote/remote-call.ts';
 
 export const HANDLED_CHANNELS: readonly string[] = [RPC_CHANNELS.sources.BROWSER_SIGN_IN];

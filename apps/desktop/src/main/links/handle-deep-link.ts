@@ -2,7 +2,6 @@ import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
 import type { EventSink, PushTarget } from '@velto/server-core/transport/types';
 import { mainLog } from '../logger/index.ts';
 import type { Page } from '../shell/types.ts';
-import type { ClientResolver, WindowManager } from '../windows/window-manager.ts';
 import { type DeepLinkTarget, buildDeepLinkWithoutWindowParam, parseDeepLink } from './deep-link.ts';
 
 export interface DeepLinkResult {
@@ -12,17 +11,20 @@ export interface DeepLinkResult {
   windowId?: number;
 }
 
-export type DeepLinkWindows = Pick<
-  WindowManager,
-  | 'createWindow'
-  | 'findWorkspace'
-  | 'focusOrCreateWindow'
-  | 'getAllWindows'
-  | 'getFocusedWindow'
-  | 'getLastActiveWindow'
-  | 'getWorkspaceForWindow'
-  | 'whenReady'
->;
+/** Gives the RPC client of a window's page, once the page has connected. */
+export type ClientResolver = (pageId: number) => string | undefined;
+
+/** The windows, as links use them. */
+export interface DeepLinkWindows {
+  createWindow(options: { workspaceId: string; focused: boolean; initialDeepLink: string }): Promise<Page>;
+  findWorkspace(nameOrId: string): { id: string } | null;
+  focusOrCreateWindow(workspaceId: string): Promise<Page>;
+  getAllWindows(): { workspaceId: string }[];
+  getFocusedWindow(): Page | null;
+  getLastActiveWindow(): Page | null;
+  getWorkspaceForWindow(pageId: number): string | null;
+  whenReady(page: Page): Promise<void>;
+}
 
 /** Brings a window for the link forward and tells it where to go; a failure is in the result, not thrown. */
 export async function handleDeepLink(

@@ -3,7 +3,8 @@ import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
 import type { NotificationTarget } from '@velto/shared/protocol/host';
 import { mainLog } from '../logger/index.ts';
 import type { Shell } from '../shell/types.ts';
-import type { ClientResolver, WindowManager } from '../windows/window-manager.ts';
+import type { ClientResolver } from '../links/handle-deep-link.ts';
+import type { WindowManager } from '../windows/window-manager.ts';
 
 /** Within this time, every window of a workspace has told of an event. */
 const SAME_EVENT_MS = 2000;

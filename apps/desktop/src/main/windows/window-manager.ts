@@ -5,7 +5,7 @@ import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
 import { classifyExternalUrl, formatBlockedUrlError } from '@velto/shared/utils/network/url-safety';
 import type { Workspace } from '@velto/shared/config/types';
 import { parseDeepLink } from '../links/deep-link.ts';
-import { handleDeepLink } from '../links/handle-deep-link.ts';
+import { type ClientResolver, handleDeepLink } from '../links/handle-deep-link.ts';
 import { windowLog } from '../logger/index.ts';
 import type { Page, Shell } from '../shell/types.ts';
 import { CloseNegotiation } from './close-negotiation.ts';
@@ -13,9 +13,6 @@ import { PageLoader } from './page-loader.ts';
 import { freshPageAddress, isSameOrigin, restoredPageAddress } from './page-address.ts';
 import { SHORTCUTS } from './shortcuts.ts';
 import type { SavedWindow, WindowBounds } from './window-state-file.ts';
-
-/** Gives the RPC client of a window's page, once the page has connected. */
-export type ClientResolver = (pageId: number) => string | undefined;
 
 export interface ManagedWindow {
   window: Page;
