@@ -5,7 +5,6 @@ import type { ToolSourceConfig } from './source-config.ts';
 import type { SourceServices } from './source-services.ts';
 
 export type { BrowserPaneFns } from './browser-pane-fns.ts';
-export type { ToolResult } from './response.ts';
 export type { ToolSourceConfig } from './source-config.ts';
 
 export type AuthRequestType = 'oauth' | 'oauth-google' | 'oauth-slack' | 'oauth-microsoft' | 'credential';

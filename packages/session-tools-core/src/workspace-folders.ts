@@ -1,13 +1,10 @@
 import { existsSync, statSync } from 'node:fs';
 import { join } from 'node:path';
+import { attempt } from '@velto/core/attempt';
 import { OWN_FOLDER } from '@velto/core/paths';
 
 export function isFile(path: string): boolean {
-  try {
-    return statSync(path).isFile();
-  } catch {
-    return false;
-  }
+  return attempt(() => statSync(path).isFile(), false);
 }
 
 /** Where the workspace keeps its sources, skills and the like, each in a folder. In its place there may be a file. */

@@ -1,3 +1,4 @@
+import { attempt } from '@velto/core/attempt';
 import { COMPOUND_ROUTE_PREFIXES } from '@velto/shared/protocol/view-routes';
 import {
   AUTOMATION_TYPES,
@@ -35,11 +36,7 @@ export function isCompoundRoute(route: string): boolean {
 }
 
 function decode(text: string): string | null {
-  try {
-    return decodeURIComponent(text);
-  } catch {
-    return null;
-  }
+  return attempt(() => decodeURIComponent(text)) ?? null;
 }
 
 function parseSessions(segments: string[]): ParsedCompoundRoute | null {

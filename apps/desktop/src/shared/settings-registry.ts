@@ -1,6 +1,6 @@
 import { type SettingsSubpage, VALID_SETTINGS_SUBPAGES } from './settings-pages.ts';
 
-export { type SettingsSubpage, VALID_SETTINGS_SUBPAGES } from './settings-pages.ts';
+export { type SettingsSubpage } from './settings-pages.ts';
 
 export interface SettingsPageDefinition {
   id: SettingsSubpage;

@@ -1,8 +1,8 @@
-import { readdirSync } from 'node:fs';
 import type { ToolCall } from '@velto/shared/air/pricing/index';
 import type { AirEntityKind, AirMade } from '@velto/shared/air/spec';
 import { resolveAutomationsConfigPath } from '@velto/shared/automations/paths';
 import { tryReadJsonFileSync } from '@velto/shared/utils/disk/files';
+import { foldersIn } from '@velto/shared/utils/disk/names-in';
 import { isRecord } from '@velto/shared/utils/is-record';
 import { getRecordsPath } from '@velto/shared/workspaces/records';
 
@@ -11,15 +11,6 @@ export type EntitySnapshot = Record<AirEntityKind, string[]>;
 const FOLDER_KINDS = ['skill', 'source', 'flow'] as const;
 const WRITING_TOOLS = new Set(['write', 'edit', 'multiedit', 'notebookedit', 'bash']);
 const MAX_INPUT_DEPTH = 6;
-
-function foldersIn(path: string): string[] {
-  try {
-    const entries = readdirSync(path, { withFileTypes: true });
-    return entries.filter((entry) => entry.isDirectory()).map(({ name }) => name);
-  } catch {
-    return [];
-  }
-}
 
 function automationNames(root: string): string[] {
   const config = tryReadJsonFileSync(resolveAutomationsConfigPath(root));

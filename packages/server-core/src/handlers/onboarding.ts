@@ -15,10 +15,9 @@ import {
   type ClaudeCodeExchangeResult,
   type ClaudeOAuthStartResult,
 } from '@velto/shared/protocol/llm-connections';
-import { messageOf } from '@velto/shared/utils/message-of';
 import { say } from '@velto/shared/i18n/say';
-import { tell } from '@velto/shared/i18n/tell';
-import { reasonOf } from '@velto/shared/i18n/engine-error';
+import { tellFailure } from '@velto/shared/i18n/tell';
+import { orFailure } from '../domain/index.ts';
 import type { Logger, PlatformServices } from '../platform/types.ts';
 import type { RpcServer } from '../transport/types.ts';
 
@@ -72,38 +71,30 @@ async function readOnboardingState(): Promise<OnboardingState> {
   };
 }
 
-const failure = (error: unknown) => tell({ success: false as const, error: reasonOf(error) });
-
 async function checkMcp(mcpUrl: string, mcpAccessToken?: string) {
   const { validateMcpConnection } = await import('@velto/shared/mcp/validation');
-  return validateMcpConnection({ mcpUrl, mcpAccessToken }).catch(failure);
+  return validateMcpConnection({ mcpUrl, mcpAccessToken }).catch(tellFailure);
 }
 
 async function startMcpSignIn(mcpUrl: string, callbackPort: number | undefined, logger: Logger) {
   logger.info('[Onboarding:Main] ONBOARDING_START_MCP_OAUTH received');
-  if (!callbackPort) return failure('callbackPort is required — client must run a local callback server');
-  try {
+  if (!callbackPort) return tellFailure('callbackPort is required — client must run a local callback server');
+  return orFailure(logger, '[Onboarding:Main] MCP OAuth prepare failed', async () => {
     const prepared = await prepareMcpOAuth(mcpUrl, { callbackPort });
     // Named one by one: a registered client's secret stays here.
     const { authUrl, state, codeVerifier, tokenEndpoint, clientId, redirectUri } = prepared;
     logger.info('[Onboarding:Main] MCP OAuth prepared, returning authUrl to client');
     return { success: true, authUrl, state, codeVerifier, tokenEndpoint, clientId, redirectUri };
-  } catch (error) {
-    logger.error('[Onboarding:Main] MCP OAuth prepare failed:', messageOf(error));
-    return failure(error);
-  }
+  });
 }
 
-function startClaudeSignIn(logger: Logger): ClaudeOAuthStartResult {
-  try {
+function startClaudeSignIn(logger: Logger): Promise<ClaudeOAuthStartResult> {
+  return orFailure(logger, '[Onboarding] Prepare Claude OAuth error', () => {
     logger.info('[Onboarding] Preparing Claude OAuth flow...');
     const authUrl = prepareClaudeOAuth();
     logger.info('[Onboarding] Claude OAuth URL generated (client will open browser)');
     return { success: true, authUrl };
-  } catch (error) {
-    logger.error('[Onboarding] Prepare Claude OAuth error:', messageOf(error));
-    return failure(error);
-  }
+  });
 }
 
 async function finishClaudeSignIn(
@@ -114,9 +105,9 @@ async function finishClaudeSignIn(
   logger.info(`[Onboarding] Exchanging Claude authorization code for connection: ${connectionSlug}`);
   if (!hasValidOAuthState()) {
     logger.error('[Onboarding] No valid OAuth state found');
-    return failure(say('engine.signIn.expired'));
+    return tellFailure(say('engine.signIn.expired'));
   }
-  try {
+  return orFailure(logger, '[Onboarding] Exchange Claude code error', async () => {
     const { accessToken, refreshToken, expiresAt, account, organization } = await exchangeClaudeCode(code, (status) =>
       logger.info('[Onboarding] Claude code exchange status:', status),
     );
@@ -127,8 +118,5 @@ async function finishClaudeSignIn(
     logger.info(`[Onboarding] Claude OAuth saved to LLM connection (expires: ${expires})`);
     const identity = { ...(account && { account }), ...(organization && { organization }) };
     return { success: true, token: accessToken, ...((account || organization) && { identity }) };
-  } catch (error) {
-    logger.error('[Onboarding] Exchange Claude code error:', messageOf(error));
-    return failure(error);
-  }
+  });
 }

@@ -1,2 +1,2 @@
 export { setFetcherPlatform } from './fetcher-platform.ts';
-export { getModelRefreshService, initModelRefreshService, ModelRefreshService } from './model-refresh-service.ts';
+export { getModelRefreshService, initModelRefreshService } from './model-refresh-service.ts';

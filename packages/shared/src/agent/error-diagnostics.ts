@@ -2,6 +2,7 @@ import { setTimeout as wait } from 'node:timers/promises';
 import { getDefaultLlmConnection, getLlmConnection } from '../config/llm/llm-connection-store.ts';
 import { isAnthropicProvider } from '../config/llm/llm-connections.ts';
 import { messageOf } from '../utils/message-of.ts';
+import { tellFailure } from '../i18n/tell.ts';
 import { validateAnthropicConnection } from './claude/connection-validation.ts';
 import { getDefaultSummarizationModel, getProviderLabel } from '../config/models.ts';
 import { getCredentialManager } from '../credentials/manager.ts';
@@ -156,7 +157,7 @@ export async function validateApiKeyWithAnthropic(
     model,
     apiKey,
     ...(baseUrl ? { baseUrl } : {}),
-  }).catch((reason: unknown) => ({ success: false, error: messageOf(reason) }));
+  }).catch(tellFailure);
   if (success) return pass('API key: Valid');
   if (/401|authentication|unauthorized/i.test(error)) {
     const text = `Your ${label} API key is invalid or has expired. Please update it in settings.`;

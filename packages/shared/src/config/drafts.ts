@@ -6,12 +6,6 @@ import { DraftFiles } from './drafts/files.ts';
 import { isAwaited, isEnoughNamed, isSameFile, nameOnly } from './drafts/named-files.ts';
 import type { DraftAttachmentRef, SessionDraft } from './types.ts';
 
-export {
-  isDraftAttachmentContent,
-  isDraftAttachmentRef,
-  isSessionDraft,
-  normalizeDraftAttachment,
-} from './drafts/checks.ts';
 export { mergeAttachments, pathsOf } from './drafts/merge-attachments.ts';
 export { isAwaited } from './drafts/named-files.ts';
 

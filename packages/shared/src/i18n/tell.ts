@@ -1,4 +1,5 @@
 import type { Said } from '@velto/core/said';
+import { reasonOf } from './engine-error.ts';
 import { EngineText, type EngineWords } from './say.ts';
 
 type Told<T> = T extends EngineText
@@ -32,6 +33,10 @@ function inWords(value: unknown, found: Said[]): unknown {
 export function tell<T extends object>(record: T): Told<T> & { said?: Said } {
   const found: Said[] = [];
   const told = inWords(record, found) as Told<T> & { said?: Said };
-  if (found.length > 0) told.said = Object.assign({}, ...found) as Said;
+  const said = Object.assign({}, ...found) as Said;
+  if (Object.keys(said).length > 0) told.said = said;
   return told;
 }
+
+/** The answer to a call that failed. */
+export const tellFailure = (thrown: unknown) => tell({ success: false as const, error: reasonOf(thrown) });

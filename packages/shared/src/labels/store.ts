@@ -1,5 +1,4 @@
 // The labels of a workspace on disk; what needs no file is in tree.ts.
-export { generateLabelSlug, isValidLabelIdFormat } from './ids.ts';
 export * from './operations.ts';
 export * from './task-labels.ts';
 export * from './unknown-labels.ts';

@@ -1,5 +1,5 @@
 // Everything about label trees that needs no file; windows load this too.
-export type { AutoLabelRule, LabelConfig, LabelValueType } from './types.ts';
+export type { LabelConfig, LabelValueType } from './types.ts';
 export { extractLabelId, formatLabelEntry, parseLabelEntry } from './values.ts';
 export * from './nodes.ts';
 export * from './display.ts';

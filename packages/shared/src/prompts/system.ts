@@ -7,16 +7,9 @@ import { formatDebugModeContext, type DebugModeContext } from './debug-mode.ts';
 import { formatProjectContextForPrompt, type ProjectPromptContext } from './project-block.ts';
 import { getAirBlockSystemPrompt, getMiniAgentSystemPrompt } from './short-prompts.ts';
 
-export { getVeltoAgentEnvironmentMarker, getVeltoAssistantPrompt } from './assistant-prompt.ts';
-export { getDateTimeContext, getWorkingDirectoryContext } from './context.ts';
-export {
-  findAllProjectContextFiles,
-  getProjectContextFilesPrompt,
-  invalidateContextFileCache,
-} from './context-files.ts';
-export { formatDebugModeContext, type DebugModeContext } from './debug-mode.ts';
+export { getProjectContextFilesPrompt } from './context-files.ts';
+export { type DebugModeContext } from './debug-mode.ts';
 export { formatProjectContextForPrompt, type ProjectPromptContext } from './project-block.ts';
-export { getAirBlockSystemPrompt, getMiniAgentSystemPrompt } from './short-prompts.ts';
 
 /** To be awaited before the next function, which otherwise holds up everybody while it looks through the project. */
 export async function prepareSystemPrompt(workingDirectory: string, preset?: string): Promise<void> {

@@ -6,7 +6,7 @@ import { makeFolder } from '../utils/disk/make-folder.ts';
 import { requireWorkspacePresent } from '../utils/disk/workspace-presence.ts';
 import { generateUniqueSessionId, sanitizeSessionId } from './ids.ts';
 
-export { sanitizeSessionId, validateSessionId } from './ids.ts';
+export { validateSessionId } from './ids.ts';
 
 export const SESSION_SUBFOLDERS = ['plans', 'attachments', 'long_responses', 'data', 'downloads'] as const;
 

@@ -17,8 +17,8 @@ import { formatFrontMatter, setFrontMatterField } from './front-matter.ts';
 import { parseSkillFile } from './skill-file.ts';
 import type { LoadedSkill, SkillMetadata, SkillSource } from './types.ts';
 
-export { normalizeRequiredSources, parseSkillFile } from './skill-file.ts';
-export type { LoadedSkill, SkillMetadata } from './types.ts';
+export { parseSkillFile } from './skill-file.ts';
+export type { SkillMetadata } from './types.ts';
 
 /** Always in the home folder, since skills belong to the user and not to one configuration. */
 export const GLOBAL_AGENT_SKILLS_DIR: string = join(homedir(), '.velto', 'skills');

@@ -37,6 +37,7 @@ import {
 } from './storage.ts';
 import { ADDRESS_CHANGED, SECRET_ENV_NAME, type LoadedSource } from './types.ts';
 import { messageOf } from '../utils/message-of.ts';
+import { tellFailure } from '../i18n/tell.ts';
 
 const REFRESH_MARGIN_MS = 5 * 60_000;
 const SIGNED_OUT_MEANWHILE = say('engine.signIn.signedOut');
@@ -192,7 +193,7 @@ export class SourceCredentialManager {
       return await this.#keep(source, await runSignIn(configWithClientSecret(source), callbacks, context));
     } catch (error) {
       callbacks.onError(messageOf(error));
-      return { success: false, error: messageOf(error) };
+      return tellFailure(error);
     }
   }
 

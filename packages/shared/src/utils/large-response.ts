@@ -4,4 +4,3 @@ export * from './large-response/files.ts';
 export * from './large-response/guard.ts';
 export * from './large-response/json-assets.ts';
 export * from './large-response/long-text.ts';
-export { estimateTokens, estimateTokensDensityAware } from './content/token-estimate.ts';

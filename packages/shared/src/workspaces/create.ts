@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { existsSync, readdirSync } from 'node:fs';
 import { join } from 'node:path';
+import { attempt } from '@velto/core/attempt';
 import { loadConfigDefaults } from '../config/defaults.ts';
 import type { WorkspaceConfig, WorkspaceDefaults } from '../config/types.ts';
 import { getDefaultLabelConfig, LABEL_CONFIG_FILE, saveLabelConfig } from '../labels/config.ts';
@@ -44,13 +45,13 @@ export function generateUniqueWorkspacePath(name: string, baseDir: string): stri
 }
 
 export function discoverWorkspacesInDefaultLocation(): string[] {
-  try {
-    return readdirSync(DEFAULT_WORKSPACES_DIR)
-      .map((name) => join(DEFAULT_WORKSPACES_DIR, name))
-      .filter(isValidWorkspace);
-  } catch {
-    return [];
-  }
+  return attempt(
+    () =>
+      readdirSync(DEFAULT_WORKSPACES_DIR)
+        .map((name) => join(DEFAULT_WORKSPACES_DIR, name))
+        .filter(isValidWorkspace),
+    [],
+  );
 }
 
 function makeWorkspaceConfig(name: string, defaults?: WorkspaceDefaults): WorkspaceConfig {

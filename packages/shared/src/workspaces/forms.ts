@@ -1,3 +1,4 @@
+import { attempt } from '@velto/core/attempt';
 import { safeJsonParse } from '../utils/disk/files.ts';
 import { isRecord } from '../utils/is-record.ts';
 
@@ -24,11 +25,7 @@ const words = (text: string) => text.split(/\s+/);
 const FIELD = /["']?([\w$-]+)["']?\s*:/g;
 
 function parse(text: string): unknown {
-  try {
-    return safeJsonParse(text);
-  } catch {
-    return undefined;
-  }
+  return attempt(() => safeJsonParse(text));
 }
 
 const isEmpty = (stored: unknown) =>

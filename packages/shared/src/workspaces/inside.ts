@@ -1,5 +1,6 @@
 import { realpathSync } from 'node:fs';
 import { dirname, join } from 'node:path';
+import { attempt } from '@velto/core/attempt';
 import { normalizePath, pathStartsWith } from '@velto/core/paths';
 import { tryReadJsonFileSync } from '../utils/disk/files.ts';
 import { isRecord } from '../utils/is-record.ts';
@@ -20,11 +21,7 @@ const restBelow = (folder: string, path: string): string | undefined =>
   path === folder || pathStartsWith(path, folder) ? path.slice(folder.length) : undefined;
 
 function realPath(path: string): string {
-  try {
-    return realpathSync.native(path);
-  } catch {
-    return path;
-  }
+  return attempt(() => realpathSync.native(path), path);
 }
 
 /**

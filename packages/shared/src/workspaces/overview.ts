@@ -1,7 +1,8 @@
-import { mkdirSync, readdirSync } from 'node:fs';
+import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import type { WorkspaceConfig } from '../config/types.ts';
 import { findIconFile } from '../icons/files.ts';
+import { foldersIn } from '../utils/disk/names-in.ts';
 import { loadWorkspaceConfig } from './config.ts';
 import { getWorkspaceSessionsPath, getWorkspaceSkillsPath, getWorkspaceSourcesPath } from './paths.ts';
 import { OWN_FOLDER } from './places.ts';
@@ -28,8 +29,8 @@ export function loadWorkspace(rootPath: string): LoadedWorkspace | null {
   if (!config) return null;
   ensurePluginManifest(rootPath, config.name);
   mkdirSync(getWorkspaceSkillsPath(rootPath), { recursive: true });
-  const sourceSlugs = listFolders(getWorkspaceSourcesPath(rootPath));
-  return { config, sourceSlugs, sessionCount: listFolders(getWorkspaceSessionsPath(rootPath)).length };
+  const sourceSlugs = foldersIn(getWorkspaceSourcesPath(rootPath));
+  return { config, sourceSlugs, sessionCount: foldersIn(getWorkspaceSessionsPath(rootPath)).length };
 }
 
 export function getWorkspaceSummary(rootPath: string): WorkspaceSummary | null {
@@ -39,8 +40,8 @@ export function getWorkspaceSummary(rootPath: string): WorkspaceSummary | null {
   return {
     slug: config.slug || extractWorkspaceSlugFromPath(rootPath, config.id),
     name,
-    sourceCount: listFolders(getWorkspaceSourcesPath(rootPath)).length,
-    sessionCount: listFolders(getWorkspaceSessionsPath(rootPath)).length,
+    sourceCount: foldersIn(getWorkspaceSourcesPath(rootPath)).length,
+    sessionCount: foldersIn(getWorkspaceSessionsPath(rootPath)).length,
     createdAt,
     updatedAt,
   };
@@ -49,14 +50,4 @@ export function getWorkspaceSummary(rootPath: string): WorkspaceSummary | null {
 /** The chosen picture, else one that the folder has of its own. */
 export function findWorkspaceIcon(rootPath: string): string | undefined {
   return findIconFile(join(rootPath, OWN_FOLDER)) ?? findIconFile(rootPath);
-}
-
-function listFolders(path: string): string[] {
-  try {
-    return readdirSync(path, { withFileTypes: true })
-      .filter((entry) => entry.isDirectory())
-      .map((entry) => entry.name);
-  } catch {
-    return [];
-  }
 }

@@ -139,25 +139,19 @@ function TurnFooter(props: TurnCardProps) {
         )}
       >
         {answer && <CopyButton text={answer.text} />}
-        {answer && onBranch && (
-          <IconButton data-once label={t('turn.branch')} onClick={branch}>
-            <GitBranch />
-          </IconButton>
-        )}
+        {answer && onBranch && <IconButton data-once icon={<GitBranch />} label={t('turn.branch')} onClick={branch} />}
         {answer && onShareBlock && (
-          <IconButton label={t('turn.share')} onClick={() => onShareBlock([answer.messageId])}>
-            <Share />
-          </IconButton>
+          <IconButton icon={<Share />} label={t('turn.share')} onClick={() => onShareBlock([answer.messageId])} />
         )}
         {response && onPopOut && (
-          <IconButton label={t('turn.popOut')} onClick={() => onPopOut(response.text, response.messageId)}>
-            <Maximize2 />
-          </IconButton>
+          <IconButton
+            icon={<Maximize2 />}
+            label={t('turn.popOut')}
+            onClick={() => onPopOut(response.text, response.messageId)}
+          />
         )}
         {activities.length > 0 && onOpenDetails && (
-          <IconButton label={t('turn.details')} onClick={onOpenDetails}>
-            <ListTree />
-          </IconButton>
+          <IconButton icon={<ListTree />} label={t('turn.details')} onClick={onOpenDetails} />
         )}
       </div>
     </div>

@@ -51,15 +51,13 @@ function ToolButton({ editor, tool }: { editor: Editor; tool: Tool }) {
   });
   return (
     <Toolbar.Button
-      render={<IconButton label={t(labelKey)} />}
+      render={<IconButton icon={<Icon />} label={t(labelKey)} />}
       className="aria-pressed:bg-fill-3 aria-pressed:text-foreground data-disabled:pointer-events-none data-disabled:opacity-35"
       aria-pressed={isPressed}
       disabled={isDisabled}
       onMouseDown={(event) => event.preventDefault()}
       onClick={() => run(editor.chain().focus()).run()}
-    >
-      <Icon />
-    </Toolbar.Button>
+    />
   );
 }
 

@@ -43,12 +43,8 @@ export function IslandFollowUpContentView(props: IslandFollowUpContentViewProps)
       />
       <div className="flex items-center gap-1">
         <div className="flex-1">{props.children}</div>
-        <IconButton label={t('common.cancel')} onClick={props.onCancel}>
-          <X />
-        </IconButton>
-        <IconButton label={props.submitLabel} disabled={isEmpty} onClick={submit}>
-          <Check />
-        </IconButton>
+        <IconButton icon={<X />} label={t('common.cancel')} onClick={props.onCancel} />
+        <IconButton icon={<Check />} label={props.submitLabel} disabled={isEmpty} onClick={submit} />
       </div>
     </IslandContentView>
   );

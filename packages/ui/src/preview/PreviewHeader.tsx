@@ -37,9 +37,7 @@ export function PreviewHeader({ children, actions, onClose }: PreviewHeaderProps
     <header className="border-line flex h-12 shrink-0 items-center gap-1 border-b pr-2.5 pl-5">
       <div className="flex min-w-0 flex-1 items-center gap-2.5">{children}</div>
       {actions}
-      <IconButton label={t('common.close')} tooltip={false} onClick={onClose}>
-        <X />
-      </IconButton>
+      <IconButton icon={<X />} label={t('common.close')} tooltip={false} onClick={onClose} />
     </header>
   );
 }

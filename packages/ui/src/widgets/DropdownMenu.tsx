@@ -104,6 +104,30 @@ export function StyledDropdownMenuRadioItem({ children, description, icon, ...pr
   );
 }
 
+export interface MenuChoice<Value> extends Omit<RadioItemProps, 'children'> {
+  value: Value;
+  label: ReactNode;
+}
+
+interface MenuChoicesProps<Value> {
+  value: Value | null | undefined;
+  choices: readonly MenuChoice<Value>[];
+  onChange: (value: Value) => void;
+}
+
+/** Items of which one at most has the tick. */
+export function MenuChoices<Value extends string | number>({ value, choices, onChange }: MenuChoicesProps<Value>) {
+  return (
+    <DropdownMenuRadioGroup value={value ?? null} onValueChange={(chosen: Value) => onChange(chosen)}>
+      {choices.map(({ label, ...choice }) => (
+        <StyledDropdownMenuRadioItem key={choice.value} {...choice}>
+          {label}
+        </StyledDropdownMenuRadioItem>
+      ))}
+    </DropdownMenuRadioGroup>
+  );
+}
+
 export function StyledDropdownMenuCheckboxItem({ children, ...props }: ComponentProps<typeof Menu.CheckboxItem>) {
   return (
     <Menu.CheckboxItem className={menuItemClass()} {...props}>

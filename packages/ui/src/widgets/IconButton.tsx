@@ -1,10 +1,11 @@
-import type { ComponentProps } from 'react';
+import type { ComponentProps, ReactNode } from 'react';
 import { cn } from '../cn.ts';
 import { Hint } from './Tooltip.tsx';
 
 interface IconButtonProps extends ComponentProps<'button'> {
   /** Names the button for screen readers and, unless `tooltip` is false, for the pointer. */
   label: string;
+  icon: ReactNode;
   hotkey?: string;
   tooltip?: boolean;
   /** Keeps the hover look, while what it opened is open. */
@@ -12,7 +13,17 @@ interface IconButtonProps extends ComponentProps<'button'> {
   side?: 'top' | 'right' | 'bottom' | 'left';
 }
 
-export function IconButton({ label, hotkey, tooltip = true, isActive, side, className, ...props }: IconButtonProps) {
+export function IconButton({
+  label,
+  icon,
+  hotkey,
+  tooltip = true,
+  isActive,
+  side,
+  className,
+  children,
+  ...props
+}: IconButtonProps) {
   const button = (
     <button
       type="button"
@@ -26,7 +37,10 @@ export function IconButton({ label, hotkey, tooltip = true, isActive, side, clas
         className,
       )}
       {...props}
-    />
+    >
+      {icon}
+      {children}
+    </button>
   );
   return tooltip ? (
     <Hint label={label} hotkey={hotkey} side={side}>

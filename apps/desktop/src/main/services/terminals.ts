@@ -1,6 +1,7 @@
 import { existsSync, statSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { delimiter } from 'node:path';
+import { attempt } from '@velto/core/attempt';
 import type { IPty } from '@lydell/node-pty';
 import type { EventSink } from '@velto/server-core/transport/types';
 import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
@@ -54,11 +55,7 @@ function endShell(pty: IPty): void {
 const toCells = (size: number): number => Math.max(1, Math.trunc(size) || 1);
 
 function startingFolder(cwd: string | undefined): string {
-  try {
-    return cwd && statSync(cwd).isDirectory() ? cwd : homedir();
-  } catch {
-    return homedir();
-  }
+  return attempt(() => (cwd && statSync(cwd).isDirectory() ? cwd : homedir()), homedir());
 }
 
 /** The shells of this machine. One outlives its views, and ends when it is killed, exits, or the application quits. */

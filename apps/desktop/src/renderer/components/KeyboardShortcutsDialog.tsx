@@ -2,7 +2,7 @@ import { useAtom } from 'jotai';
 import { useTranslation } from 'react-i18next';
 import { shortcutsDialogOpenAtom } from '../atoms/shell.ts';
 import { ShortcutsReference } from '../pages/settings/ShortcutsReference.tsx';
-import { Dialog, DialogContent, DialogHeader, DialogTitle } from './ui/dialog.tsx';
+import { Dialog, DialogContent, DialogHeader } from './ui/dialog.tsx';
 
 interface KeyboardShortcutsDialogProps {
   open: boolean;
@@ -14,9 +14,7 @@ export function KeyboardShortcutsDialog({ open, onOpenChange }: KeyboardShortcut
   return (
     <Dialog open={open} onOpenChange={onOpenChange}>
       <DialogContent className="max-h-[80%] max-w-[500px] gap-0 p-0">
-        <DialogHeader className="px-5 pt-4 pb-3">
-          <DialogTitle>{t('shortcuts.title')}</DialogTitle>
-        </DialogHeader>
+        <DialogHeader className="px-5 pt-4 pb-3" title={t('shortcuts.title')} />
         <div tabIndex={0} className="min-h-0 overflow-y-auto px-5 pt-1 pb-5 outline-none">
           <ShortcutsReference />
         </div>

@@ -1,7 +1,7 @@
 import type { Route } from '../../shared/routes.ts';
 import type { PanelLaneId } from '../atoms/panel-stack.ts';
 
-export { routes, type Route } from '../../shared/routes.ts';
+export { routes } from '../../shared/routes.ts';
 
 export const NAVIGATE_EVENT = 'velto-agent-navigate';
 

@@ -1,6 +1,6 @@
 import type { MessagingTestResult } from '@velto/shared/protocol/messaging';
 import { say } from '@velto/shared/i18n/say';
-import { tell } from '@velto/shared/i18n/tell';
+import { tellFailure } from '@velto/shared/i18n/tell';
 import type { MessagingEndpoints } from '../../endpoints.ts';
 import { askPlatform, fitsHeader } from '../socket/credential-checks.ts';
 
@@ -11,14 +11,13 @@ export const discordApiUrl = (endpoints?: MessagingEndpoints): string =>
 
 export async function testCredentials(given: string, endpoints?: MessagingEndpoints): Promise<MessagingTestResult> {
   const token = given.trim();
-  if (!token) return tell({ success: false, error: say('engine.messaging.emptyBotToken') });
-  if (!fitsHeader(token)) return tell({ success: false, error: INVALID_TOKEN });
+  if (!token) return tellFailure(say('engine.messaging.emptyBotToken'));
+  if (!fitsHeader(token)) return tellFailure(INVALID_TOKEN);
 
   const request = { headers: { Authorization: `Bot ${token}` } };
   return askPlatform(`${discordApiUrl(endpoints)}/v10/users/@me`, request, async (response) => {
-    if (response.status === 401) return tell({ success: false, error: INVALID_TOKEN });
-    if (!response.ok)
-      return tell({ success: false, error: say('engine.messaging.discordError', { status: response.status }) });
+    if (response.status === 401) return tellFailure(INVALID_TOKEN);
+    if (!response.ok) return tellFailure(say('engine.messaging.discordError', { status: response.status }));
     const user = (await response.json()) as { global_name?: string | null; username?: string };
     return { success: true, botName: user.global_name ?? user.username };
   });

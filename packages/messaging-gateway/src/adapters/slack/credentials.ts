@@ -1,6 +1,6 @@
 import type { MessagingTestResult, SlackCredentials } from '@velto/shared/protocol/messaging';
 import { say } from '@velto/shared/i18n/say';
-import { tell } from '@velto/shared/i18n/tell';
+import { tellFailure } from '@velto/shared/i18n/tell';
 import type { MessagingEndpoints } from '../../endpoints.ts';
 import { askPlatform, fitsHeader, parseCredentialObject } from '../socket/credential-checks.ts';
 
@@ -28,10 +28,10 @@ export async function testCredentials(
   endpoints?: MessagingEndpoints,
 ): Promise<MessagingTestResult> {
   if (!startsWith(botToken, BOT_PREFIX))
-    return tell({ success: false, error: say('engine.messaging.botTokenForm', { prefix: BOT_PREFIX }) });
+    return tellFailure(say('engine.messaging.botTokenForm', { prefix: BOT_PREFIX }));
   if (!startsWith(appToken, APP_PREFIX))
-    return tell({ success: false, error: say('engine.messaging.appTokenForm', { prefix: APP_PREFIX }) });
-  if (!fitsHeader(botToken)) return tell({ success: false, error: say('engine.messaging.invalidToken') });
+    return tellFailure(say('engine.messaging.appTokenForm', { prefix: APP_PREFIX }));
+  if (!fitsHeader(botToken)) return tellFailure(say('engine.messaging.invalidToken'));
 
   const request = { method: 'POST', headers: { Authorization: `Bearer ${botToken}` } };
   return askPlatform(`${slackApiUrl(endpoints)}auth.test`, request, async (response) => {

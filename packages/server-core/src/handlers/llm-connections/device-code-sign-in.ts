@@ -4,7 +4,7 @@ import { getCredentialManager } from '@velto/shared/credentials/manager';
 import type { ConnectionActionResult, DeviceCodeNotice } from '@velto/shared/protocol/llm-connections';
 import { messageOf } from '@velto/shared/utils/message-of';
 import { say } from '@velto/shared/i18n/say';
-import { tell } from '@velto/shared/i18n/tell';
+import { tellFailure } from '@velto/shared/i18n/tell';
 import type { Logger } from '../../platform/types.ts';
 import { requestClientOpenExternal } from '../../transport/capabilities.ts';
 import type { RpcServer } from '../../transport/types.ts';
@@ -73,7 +73,7 @@ export async function runPiDeviceCodeOAuth(
     logger.info(`${providerId} OAuth completed successfully`);
     return { success: true };
   } catch (error) {
-    if (own.signal.aborted) return tell({ success: false, error: say('engine.signIn.cancelled') });
+    if (own.signal.aborted) return tellFailure(say('engine.signIn.cancelled'));
     logger.error(`${providerId} OAuth failed: ${error instanceof Error ? (error.stack ?? error.message) : error}`);
     const failure = messageOf(error, 'OAuth authentication failed');
     return { success: false, error: failure === 'fetch failed' ? describeNetworkError(error) : failure };

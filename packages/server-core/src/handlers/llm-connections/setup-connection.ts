@@ -13,8 +13,9 @@ import type { ConnectionActionResult, LlmConnectionSetup } from '@velto/shared/p
 import { messageOf } from '@velto/shared/utils/message-of';
 import { mayReceive } from '@velto/shared/utils/network/server-of';
 import { say } from '@velto/shared/i18n/say';
-import { tell } from '@velto/shared/i18n/tell';
+import { tellFailure } from '@velto/shared/i18n/tell';
 import { engineError } from '@velto/shared/i18n/engine-error';
+import { orFailure } from '../../domain/index.ts';
 import { getModelRefreshService } from '../../models/index.ts';
 import type { Logger } from '../../platform/types.ts';
 import type { LlmConnectionsDeps } from './deps.ts';
@@ -24,12 +25,12 @@ import { newCredential, planSetup, type SetupPlan } from './plan-setup.ts';
 const LIST_PATIENCE_MS = 3000;
 
 /** Creates a connection, changes it or signs it in again. What was done before a failure stays. */
-export async function setupConnection(
+export function setupConnection(
   setup: LlmConnectionSetup,
   { sessionManager, platform: { logger } }: LlmConnectionsDeps,
 ): Promise<ConnectionActionResult> {
   const { slug } = setup;
-  try {
+  return orFailure(logger, 'Failed to setup LLM connection', async () => {
     const stored = getLlmConnection(slug);
     if (!stored && setup.updateOnly) return await refuseMissing(slug, logger);
     const plan = planSetup(setup, {
@@ -51,10 +52,7 @@ export async function setupConnection(
     sessionManager.broadcastLlmConnectionsChanged();
     setSetupDeferred(false);
     return { success: true };
-  } catch (error) {
-    logger.error('Failed to setup LLM connection:', messageOf(error));
-    return { success: false, error: messageOf(error) };
-  }
+  });
 }
 
 /** The sign-in before this call has stored tokens for a connection that was deleted meanwhile. */
@@ -63,7 +61,7 @@ async function refuseMissing(slug: string, logger: Logger): Promise<ConnectionAc
     .deleteLlmCredentials(slug)
     .catch(() => {});
   logger.warn(`[SETUP_LLM_CONNECTION] updateOnly rejected for missing slug: ${slug}`);
-  return tell({ success: false, error: say('engine.connection.goneAtSignIn') });
+  return tellFailure(say('engine.connection.goneAtSignIn'));
 }
 
 function logPiPlan(connection: LlmConnection, setup: LlmConnectionSetup, logger: Logger): void {

@@ -13,7 +13,7 @@ import type {
 } from '@velto/shared/protocol/llm-connections';
 import { messageOf } from '@velto/shared/utils/message-of';
 import { say } from '@velto/shared/i18n/say';
-import { tell } from '@velto/shared/i18n/tell';
+import { tellFailure } from '@velto/shared/i18n/tell';
 import { getModelRefreshService } from '../../models/index.ts';
 import type { PlatformServices } from '../../platform/types.ts';
 import { buildBackendHostRuntimeContext } from '../../domain/index.ts';
@@ -29,7 +29,7 @@ export async function testConnectionSetup(
   const { provider, baseUrl, piAuthProvider, customEndpoint } = params;
   const apiKey = (params.apiKey ?? '').trim();
   const allowEmptyApiKey = !setupTestRequiresApiKey(baseUrl);
-  if (!apiKey && !allowEmptyApiKey) return tell({ success: false, error: say('engine.setup.keyRequired') });
+  if (!apiKey && !allowEmptyApiKey) return tellFailure(say('engine.setup.keyRequired'));
   const input = validateSetupTestInput(params);
   if (!input.valid) return { success: false, error: input.error };
 
@@ -54,14 +54,14 @@ export async function testConnectionSetup(
     connection,
     timeoutMs: SETUP_TEST_TIMEOUT_MS,
     hostRuntime: buildBackendHostRuntimeContext(platform),
-  }).catch((error: unknown) => ({ success: false, error: messageOf(error) }));
+  }).catch(tellFailure);
   const elapsed = Math.round(performance.now() - startedAt);
   logger.info(`[LLM_CONNECTION_TEST] ${result.success ? 'Succeeded' : 'Failed'} after ${elapsed} ms`);
   if (result.success) return { success: true };
   const error = result.error || say('engine.unknown.error').words;
   // Some servers repeat the key that they refuse.
   logger.warn('[LLM_CONNECTION_TEST] Error:', withoutSecret(error, apiKey).slice(0, 1000));
-  return tell({ success: false, error: parseTestConnectionError(withoutSecret(error, apiKey)) });
+  return tellFailure(parseTestConnectionError(withoutSecret(error, apiKey)));
 }
 
 /** Asks a stored connection's provider whether its credential works. */
@@ -84,6 +84,6 @@ export async function testStoredConnection(slug: string, platform: PlatformServi
     return { success: true, ...(isUntried && { isUntried }) };
   } catch (error) {
     logger.info(`[LLM_CONNECTION_TEST] Error for ${slug}: ${messageOf(error).slice(0, 500)}`);
-    return tell({ success: false, error: parseValidationError(messageOf(error)) });
+    return tellFailure(parseValidationError(messageOf(error)));
   }
 }

@@ -1,6 +1,7 @@
-import { lstatSync, readdirSync, watch, type WatchEventType } from 'node:fs';
+import { lstatSync, watch, type WatchEventType } from 'node:fs';
 import { basename, join } from 'node:path';
 import { attempt } from '@velto/core/attempt';
+import { foldersIn } from '@velto/shared/utils/disk/names-in';
 import { watchEntries } from '@velto/shared/utils/disk/watch-entries';
 import { createPauses } from '@velto/shared/utils/pauses';
 
@@ -73,20 +74,12 @@ class FolderTreeWatch {
   }
 
   async #watchBelow(folder: string): Promise<void> {
-    for (const path of foldersIn(folder)) {
+    for (const name of foldersIn(folder)) {
+      if (isHidden(name)) continue;
       await this.#pause();
       if (this.#isClosed) return;
-      await this.#watchAll(path);
+      await this.#watchAll(join(folder, name));
     }
-  }
-}
-
-function foldersIn(folder: string): string[] {
-  try {
-    const folders = readdirSync(folder, { withFileTypes: true }).filter((entry) => entry.isDirectory());
-    return folders.map(({ name }) => join(folder, name)).filter((path) => !isHidden(path));
-  } catch {
-    return [];
   }
 }
 

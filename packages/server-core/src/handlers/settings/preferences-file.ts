@@ -7,7 +7,7 @@ import { saveTextFile } from '@velto/shared/utils/disk/file-queue';
 import { readTextFile } from '@velto/shared/utils/disk/files';
 import { isRecord } from '@velto/shared/utils/is-record';
 import { keepUnreadableCopy } from '@velto/shared/utils/disk/json-store';
-import { messageOf } from '@velto/shared/utils/message-of';
+import { tellFailure } from '@velto/shared/i18n/tell';
 
 /**
  * The file as its editor shows it, comments of the user's own making and all. That leaves out a byte-order mark, with
@@ -29,6 +29,6 @@ export function writePreferencesFile(content: string): SuccessResult {
     saveTextFile(path, content);
     return { success: true };
   } catch (error) {
-    return { success: false, error: messageOf(error) };
+    return tellFailure(error);
   }
 }

@@ -17,6 +17,7 @@ import { RPC_CHANNELS as C } from '@velto/shared/protocol/channels';
 import type { DeniedToggle } from '@velto/shared/protocol/contract/tools';
 import { readJsonFileSync } from '@velto/shared/utils/disk/files';
 import { messageOf } from '@velto/shared/utils/message-of';
+import { tellFailure } from '@velto/shared/i18n/tell';
 import type { Logger } from '../../platform/types.ts';
 import type { RpcServer } from '../../transport/types.ts';
 
@@ -58,7 +59,7 @@ export function registerPermissionFileHandlers(server: RpcServer, logger: Logger
       return { success: true, config };
     } catch (error) {
       logger.error('Error toggling permission deny state:', error);
-      return { success: false, error: messageOf(error) };
+      return tellFailure(error);
     }
   });
 }

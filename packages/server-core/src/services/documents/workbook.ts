@@ -1,3 +1,4 @@
+import { attempt } from '@velto/core/attempt';
 import { SSF } from '@e965/xlsx';
 import type { Archive, Relations } from './archive.ts';
 import { find, textsOf, toText } from './blocks.ts';
@@ -49,13 +50,7 @@ function toCellText(cell: XmlElement, { strings, formats, is1904 }: Book): strin
   if (type !== 'n') return decodeSigns(value);
   const format = formats[Number(attributeOf(cell, 's') ?? 0)] ?? 'General';
   const number = Number(value);
-  const showNumber = () => {
-    try {
-      return String(SSF.format(format, number, { date1904: is1904 }));
-    } catch {
-      return value;
-    }
-  };
+  const showNumber = () => attempt(() => String(SSF.format(format, number, { date1904: is1904 })), value);
   return cellText({ t: 'n', v: number, z: format, w: format === 'General' ? value : showNumber() }, is1904);
 }
 

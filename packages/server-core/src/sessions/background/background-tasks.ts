@@ -1,9 +1,8 @@
 import { readFile } from 'node:fs/promises';
 import type { AgentEventOf } from '@velto/shared/agent/backend/types';
 import type { SessionEvent, SuccessResult } from '@velto/shared/protocol/sessions';
-import { messageOf } from '@velto/shared/utils/message-of';
 import { say } from '@velto/shared/i18n/say';
-import { tell } from '@velto/shared/i18n/tell';
+import { tellFailure, tell } from '@velto/shared/i18n/tell';
 import { backgroundWorkLost, completeTask, endsWithAnswer } from '../records/message-records.ts';
 import type { SessionRecords } from '../records/records.ts';
 import { sessionLogger } from '../runtime-hooks.ts';
@@ -187,7 +186,7 @@ export class BackgroundTasks {
       return { success: true };
     } catch (error) {
       sessionLogger().error(`Failed to stop task ${taskId}:`, error);
-      return { success: false, error: messageOf(error) };
+      return tellFailure(error);
     }
   }
 

@@ -3,8 +3,7 @@ import type { ShareOptions, ShareResult } from '@velto/shared/protocol/sessions'
 import { loadSessionInSlices } from '@velto/shared/sessions/storage';
 import type { StoredSession } from '@velto/shared/sessions/types';
 import { say } from '@velto/shared/i18n/say';
-import { tell } from '@velto/shared/i18n/tell';
-import { reasonOf } from '@velto/shared/i18n/engine-error';
+import { tellFailure, tell } from '@velto/shared/i18n/tell';
 import { getWorkspaceAllowedDirs } from '../../domain/workspaces.ts';
 import type { SessionRecords } from '../records/records.ts';
 import { sessionLogger } from '../runtime-hooks.ts';
@@ -15,7 +14,6 @@ import { ShareViewer, type Share } from './viewer.ts';
 const REVOKE_ON_DELETION_MS = 5000;
 const UNSHARED = { sharedUrl: undefined, sharedId: undefined, shareMode: undefined, sharedMessageIds: undefined };
 
-const failure = (error: unknown): ShareResult => tell({ success: false, error: reasonOf(error) });
 const shareOf = ({ sharedId, sharedUrl }: ManagedSession): Share | undefined =>
   sharedId ? { sharedId, sharedUrl } : undefined;
 const recordedScopeOf = ({ shareMode, sharedMessageIds }: ManagedSession): ShareOptions => ({
@@ -45,7 +43,7 @@ export class SessionSharing {
 
   /** Several sessions as one transcript, under the name of the first. */
   async shareChain(sessionIds: string[], options: ShareOptions = {}): Promise<ShareResult> {
-    if (sessionIds[0] === undefined) return failure('Nothing to share');
+    if (sessionIds[0] === undefined) return tellFailure('Nothing to share');
     return this.#operate(sessionIds[0], async (first) => {
       this.#viewer.assertSetUp();
       const stored = await this.#load(first, sessionIds);
@@ -89,11 +87,11 @@ export class SessionSharing {
 
   async #operate(sessionId: string, run: (session: ManagedSession) => Promise<ShareResult>): Promise<ShareResult> {
     const session = this.#engine.sessions.get(sessionId);
-    if (!session) return failure('Session not found');
+    if (!session) return tellFailure('Session not found');
     try {
       return await this.#engine.properties.duringOperation(session, () => run(session));
     } catch (error) {
-      return failure(reasonOf(error));
+      return tellFailure(error);
     }
   }
 
@@ -102,9 +100,9 @@ export class SessionSharing {
     run: (session: ManagedSession, share: Share) => Promise<ShareResult>,
   ): Promise<ShareResult> {
     const session = this.#engine.sessions.get(sessionId);
-    if (!session) return failure('Session not found');
+    if (!session) return tellFailure('Session not found');
     const share = shareOf(session);
-    return share ? this.#operate(sessionId, () => run(session, share)) : failure('Session not shared');
+    return share ? this.#operate(sessionId, () => run(session, share)) : tellFailure('Session not shared');
   }
 
   /** Those of the ids that the session's workspace has; throws when it has none. */
@@ -132,7 +130,7 @@ export class SessionSharing {
     if (!first) {
       // Deleted during the upload: nobody could ever close this link.
       await this.#viewer.revoke(share);
-      return failure('Session not found');
+      return tellFailure('Session not found');
     }
     const replaced = new Map(holders.flatMap((holder) => shareOf(holder) ?? []).map((old) => [old.sharedId, old]));
     const { sharedUrl } = share;

@@ -8,7 +8,7 @@ import type { Reach } from '@velto/shared/permissions/reach';
 import type { RefreshTitleResult } from '@velto/shared/protocol/sessions';
 import { messageOf } from '@velto/shared/utils/message-of';
 import { say } from '@velto/shared/i18n/say';
-import { tell } from '@velto/shared/i18n/tell';
+import { tellFailure, tell } from '@velto/shared/i18n/tell';
 import type { SessionAgent } from '../agent.ts';
 import type { SessionParts } from '../agents/session-parts.ts';
 import { resolveContext } from '../records/backend-context.ts';
@@ -120,7 +120,7 @@ export class SessionTitles {
     this.#engine.history.ensureLoaded(session);
     const asked = session.messages.filter(isQuestion).map(({ content }) => content);
     const messages = selectSpreadMessages(asked);
-    if (!messages.length) return tell({ success: false, error: say('engine.title.noMessages') });
+    if (!messages.length) return tellFailure(say('engine.title.noMessages'));
     const reply = session.messages.findLast(({ role, isIntermediate }) => role === 'assistant' && !isIntermediate);
     if (!session.agent && !resolveContext(session).connection) {
       return { success: false, error: 'No agent available' };

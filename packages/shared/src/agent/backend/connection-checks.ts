@@ -2,7 +2,7 @@
 import { randomUUID } from 'node:crypto';
 import { homedir } from 'node:os';
 import { say } from '../../i18n/say.ts';
-import { tell } from '../../i18n/tell.ts';
+import { tellFailure } from '../../i18n/tell.ts';
 import { getLlmConnection } from '../../config/llm/llm-connection-store.ts';
 import {
   classifyAnthropicCredential,
@@ -46,18 +46,18 @@ export async function validateStoredBackendConnection(request: {
   const { slug, hostRuntime } = request;
   try {
     const connection = getLlmConnection(slug);
-    if (!connection) return tell({ success: false, error: say('engine.connection.gone') });
+    if (!connection) return tellFailure(say('engine.connection.gone'));
     const credentialManager = getCredentialManager();
     const { authType, providerType } = connection;
     if (!(await credentialManager.hasLlmCredentials(slug, authType, providerType))) {
-      return tell({ success: false, error: say('engine.connection.missing') });
+      return tellFailure(say('engine.connection.missing'));
     }
     const { driver, resolvedPaths } = resolveDriverRuntime(providerTypeToAgentProvider(providerType), hostRuntime);
     driver.initializeHostRuntime?.({ hostRuntime, resolvedPaths });
     if (!driver.validateStoredConnection) return { success: true };
     return await driver.validateStoredConnection({ slug, connection, credentialManager, hostRuntime, resolvedPaths });
   } catch (error) {
-    return tell({ success: false, error: parseValidationError(messageOf(error)) });
+    return tellFailure(parseValidationError(messageOf(error)));
   }
 }
 
@@ -91,7 +91,7 @@ interface BackendTestRequest {
 /** Tries a key and an address, and stores neither. Never throws. */
 export async function testBackendConnection(request: BackendTestRequest): Promise<ConnectionCheckResult> {
   const apiKey = request.apiKey.trim();
-  if (!apiKey && !request.allowEmptyApiKey) return tell({ success: false, error: say('engine.setup.keyRequired') });
+  if (!apiKey && !request.allowEmptyApiKey) return tellFailure(say('engine.setup.keyRequired'));
   try {
     const timeoutMs = request.timeoutMs ?? TEST_TIMEOUT_MS;
     const { driver, resolvedPaths } = resolveDriverRuntime(request.provider, request.hostRuntime);
@@ -101,7 +101,7 @@ export async function testBackendConnection(request: BackendTestRequest): Promis
     if (request.provider !== 'anthropic') return { success: false, error: 'The connection names no provider' };
     return await askAgent(await makeTestAgent(request, apiKey), timeoutMs);
   } catch (error) {
-    return { success: false, error: messageOf(error) };
+    return tellFailure(error);
   }
 }
 
@@ -159,9 +159,9 @@ async function askAgent(agent: BaseAgent, timeoutMs: number): Promise<Connection
   const complaint = `Connection test timed out after ${timeoutMs}ms`;
   try {
     const answer = await withinLimit(timeoutMs, complaint, agent.runMiniCompletion('Say ok'));
-    return answer ? { success: true } : tell({ success: false, error: say('engine.setup.noResponse') });
+    return answer ? { success: true } : tellFailure(say('engine.setup.noResponse'));
   } catch (error) {
-    return { success: false, error: messageOf(error) };
+    return tellFailure(error);
   } finally {
     agent.destroy();
   }

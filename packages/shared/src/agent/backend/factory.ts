@@ -14,7 +14,7 @@ import {
 } from './runtime-paths.ts';
 
 export type * from './drivers/types.ts';
-export type { BackendHostRuntimeContext, BackendRuntimePaths } from './runtime-paths.ts';
+export type { BackendHostRuntimeContext } from './runtime-paths.ts';
 
 const BACKEND_AUTH_TYPES: ReadonlySet<string> = new Set<BackendAuthType>([
   'api_key',

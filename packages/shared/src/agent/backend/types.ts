@@ -11,7 +11,7 @@ import type { AgentSource } from '../managers/source-record.ts';
 import type { BackgroundEvent } from './events.ts';
 
 export type * from './events.ts';
-export type { AbortReason, BackendAbortReason } from './abort-reason.ts';
+export type { AbortReason } from './abort-reason.ts';
 export type { PermissionRequest, BrowserActionInfo } from '../../permissions/permission-request.ts';
 export type { AuthRequest, QuestionRequest } from '../user-requests.ts';
 export type { AgentSource } from '../managers/source-record.ts';

@@ -1,4 +1,4 @@
-import { tell } from '../../i18n/tell.ts';
+import { tellFailure } from '../../i18n/tell.ts';
 import { messageOf } from '../../utils/message-of.ts';
 import { query } from './sdk.ts';
 import { getDefaultOptions } from './options.ts';
@@ -54,12 +54,12 @@ export async function validateAnthropicConnection(check: AnthropicCheck): Promis
     for await (const message of messages) {
       if (message.type !== 'assistant') continue;
       if (!message.error) break;
-      return tell({ success: false, error: parseValidationError(describeError(message)) });
+      return tellFailure(parseValidationError(describeError(message)));
     }
     return { success: true };
   } catch (error) {
     debug('[llm-validation] Validation failed:', error);
-    return tell({ success: false, error: parseValidationError(messageOf(error)) });
+    return tellFailure(parseValidationError(messageOf(error)));
   } finally {
     abortController.abort();
   }

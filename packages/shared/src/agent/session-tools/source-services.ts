@@ -11,7 +11,7 @@ import { collectEnvSecrets } from '../../sources/mcp-server-config.ts';
 import { loadSourceOrThrow, saveSourceConfig } from '../../sources/storage.ts';
 import { type FolderSourceConfig } from '../../sources/types.ts';
 import { isLocalMcpEnabled } from '../../workspaces/settings.ts';
-import { messageOf } from '../../utils/message-of.ts';
+import { tellFailure } from '../../i18n/tell.ts';
 
 const loadValidation = () => import('../../mcp/validation.ts');
 
@@ -28,7 +28,7 @@ async function check(validate: () => Promise<McpValidationResult>): Promise<McpC
       ...server,
     };
   } catch (error) {
-    return { success: false, error: messageOf(error) };
+    return tellFailure(error);
   }
 }
 

@@ -8,8 +8,7 @@ import { type ParsedPermissionsConfig, parsePermissionsJson } from './permission
 import { getAppPermissionsDir, getSourcePermissionsPath, getWorkspacePermissionsPath } from './permissions-paths.ts';
 
 export type { MergedPermissionsConfig } from './permissions-merge.ts';
-export { getAppPermissionsDir, getSourcePermissionsPath, getWorkspacePermissionsPath } from './permissions-paths.ts';
-export { validatePermissionsConfig } from './permissions-patterns.ts';
+export { getAppPermissionsDir } from './permissions-paths.ts';
 
 /** What a session may do depends on its workspace and on the sources that are active in it. */
 export interface PermissionsContext {

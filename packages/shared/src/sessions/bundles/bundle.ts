@@ -13,7 +13,7 @@ import { ensureSessionDir, getSessionFilePath, getSessionPath } from '../paths.t
 import type { SessionHeader, StoredSession } from '../types.ts';
 
 export * from './bundle-files.ts';
-export type { BundleFile, SessionBundle } from './bundle-types.ts';
+export type { SessionBundle } from './bundle-types.ts';
 
 /** The session file travels as header and messages. */
 const SESSION_FILES: ReadonlySet<string> = new Set(['session.jsonl', 'session.jsonl.tmp']);

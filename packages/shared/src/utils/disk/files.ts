@@ -13,11 +13,12 @@ import {
 import { randomBytes } from 'node:crypto';
 import { open } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
+import { attempt } from '@velto/core/attempt';
 import { createKeyedMutex } from '../keyed-mutex.ts';
 import { finishBeforeEnd } from './unfinished-work.ts';
 import { unwritten } from './unwritten.ts';
 
-export { MAX_FILE_SIZE, MAX_TEXT_SIZE, readFileAttachment } from '../content/attachments.ts';
+export { readFileAttachment } from '../content/attachments.ts';
 export { getFileType, getMimeType } from '../content/file-types.ts';
 export { IMAGE_LIMITS, validateImageForClaudeAPI } from '../content/image-limits.ts';
 
@@ -44,11 +45,7 @@ export function readJsonFileSync(path: string): unknown {
 
 /** Nothing for a file that is missing or damaged. */
 export function tryReadJsonFileSync(path: string): unknown {
-  try {
-    return readJsonFileSync(path);
-  } catch {
-    return undefined;
-  }
+  return attempt(() => readJsonFileSync(path));
 }
 
 /** Names that `atomicWriteFileSync` gives to a file until it is complete. */
@@ -137,11 +134,7 @@ function planWrite(path: string, newMode?: number) {
 
 /** A rename onto a link would replace the link; people keep their settings elsewhere and link them here. */
 function followLink(path: string): string {
-  try {
-    return realpathSync(path);
-  } catch {
-    return path;
-  }
+  return attempt(() => realpathSync(path), path);
 }
 
 async function flush(path: string): Promise<void> {

@@ -1,4 +1,5 @@
 import { lstatSync, readdirSync } from 'node:fs';
+import { attempt } from '@velto/core/attempt';
 
 /** A missing folder is an empty one; any other failure is thrown. */
 export function namesIn(folder: string): string[] {
@@ -8,6 +9,12 @@ export function namesIn(folder: string): string[] {
     if ((error as NodeJS.ErrnoException).code === 'ENOENT') return [];
     throw error;
   }
+}
+
+/** The names of the folders in it; none where it can't be read. */
+export function foldersIn(folder: string): string[] {
+  const entries = attempt(() => readdirSync(folder, { withFileTypes: true }), []);
+  return entries.filter((entry) => entry.isDirectory()).map(({ name }) => name);
 }
 
 /** Whether a new thing can have this folder. A drive without room for its file leaves an empty one behind. */

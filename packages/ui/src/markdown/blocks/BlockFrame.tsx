@@ -15,11 +15,7 @@ export const InPreviewedFileContext = createContext(false);
 
 export function ExpandButton({ onClick, className }: { onClick: () => void; className?: string }) {
   const { t } = useTranslation();
-  return (
-    <IconButton label={t('preview.expand')} className={className} onClick={onClick}>
-      <Maximize2 />
-    </IconButton>
-  );
+  return <IconButton icon={<Maximize2 />} label={t('preview.expand')} className={className} onClick={onClick} />;
 }
 
 interface BlockFrameProps {

@@ -40,9 +40,7 @@ function Table({ block, data, isSheet }: TableProps & { data: TableData }) {
         className="bg-fill-1 placeholder:text-faint focus:ring-line-focus mr-1 h-6 w-32 min-w-0 rounded-sm px-2 text-sm outline-none focus:ring-1"
       />
       <CopyButton text={() => tableToMarkdown(shown)} />
-      <IconButton label={t('preview.saveWorkbook')} onClick={() => void save()}>
-        <Download />
-      </IconButton>
+      <IconButton icon={<Download />} label={t('preview.saveWorkbook')} onClick={() => void save()} />
     </>
   );
   return (

@@ -16,8 +16,11 @@ export function CopyButton({ text, className }: { text: string | (() => string);
     setCopied(true);
   };
   return (
-    <IconButton label={t(isCopied ? 'common.copied' : 'common.copy')} className={className} onClick={() => void copy()}>
-      {isCopied ? <Check /> : <Copy />}
-    </IconButton>
+    <IconButton
+      icon={isCopied ? <Check /> : <Copy />}
+      label={t(isCopied ? 'common.copied' : 'common.copy')}
+      className={className}
+      onClick={() => void copy()}
+    />
   );
 }

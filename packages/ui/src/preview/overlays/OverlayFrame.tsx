@@ -32,14 +32,18 @@ function FileActions({ path }: { path: string }) {
   return (
     <>
       {onRevealInFinder && (
-        <IconButton label={t('chat.showInFileManager', { fileManager })} onClick={() => onRevealInFinder(path)}>
-          <FolderOpen />
-        </IconButton>
+        <IconButton
+          icon={<FolderOpen />}
+          label={t('chat.showInFileManager', { fileManager })}
+          onClick={() => onRevealInFinder(path)}
+        />
       )}
       {onOpenFileExternal && (
-        <IconButton label={t('preview.openExternally')} onClick={() => onOpenFileExternal(path)}>
-          <ExternalLink />
-        </IconButton>
+        <IconButton
+          icon={<ExternalLink />}
+          label={t('preview.openExternally')}
+          onClick={() => onOpenFileExternal(path)}
+        />
       )}
     </>
   );

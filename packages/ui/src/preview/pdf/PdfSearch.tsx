@@ -46,12 +46,8 @@ export function PdfSearch({ pdf, query, onQueryChange, onShowPage }: PdfSearchPr
           <span role="status" className="text-muted px-1 text-sm tabular-nums">
             {pages ? `${count && position + 1} / ${count}` : <Spinner />}
           </span>
-          <IconButton label={t('chat.previousMatch')} tooltip={false} onClick={() => step(-1)}>
-            <ChevronUp />
-          </IconButton>
-          <IconButton label={t('chat.nextMatch')} tooltip={false} onClick={() => step(1)}>
-            <ChevronDown />
-          </IconButton>
+          <IconButton icon={<ChevronUp />} label={t('chat.previousMatch')} tooltip={false} onClick={() => step(-1)} />
+          <IconButton icon={<ChevronDown />} label={t('chat.nextMatch')} tooltip={false} onClick={() => step(1)} />
         </>
       )}
     </div>

@@ -8,9 +8,12 @@ export function ZoomControls({ scale, onScale }: { scale: number; onScale: (scal
   const { t } = useTranslation();
   return (
     <div className="bg-popover ring-line absolute right-4 bottom-3 z-10 flex items-center rounded-md p-0.5 ring-1">
-      <IconButton label={t('preview.zoomOut')} tooltip={false} onClick={() => onScale(scale / ZOOM_STEP)}>
-        <Minus />
-      </IconButton>
+      <IconButton
+        icon={<Minus />}
+        label={t('preview.zoomOut')}
+        tooltip={false}
+        onClick={() => onScale(scale / ZOOM_STEP)}
+      />
       <button
         type="button"
         title={t('common.reset')}
@@ -19,9 +22,12 @@ export function ZoomControls({ scale, onScale }: { scale: number; onScale: (scal
       >
         {Math.round(scale * 100)}%
       </button>
-      <IconButton label={t('preview.zoomIn')} tooltip={false} onClick={() => onScale(scale * ZOOM_STEP)}>
-        <Plus />
-      </IconButton>
+      <IconButton
+        icon={<Plus />}
+        label={t('preview.zoomIn')}
+        tooltip={false}
+        onClick={() => onScale(scale * ZOOM_STEP)}
+      />
     </div>
   );
 }

@@ -38,14 +38,7 @@ function AddMenu({ onAddFlow, onEditFile }: { onAddFlow: () => void; onEditFile?
   const { openAddAutomation } = useAppShellContext();
   const openCatalog = () => navigate(routes.view.automationsCatalog());
   return (
-    <PopupMenu
-      trigger={
-        <IconButton label={t('sidebarMenu.addAutomation')}>
-          <Plus />
-        </IconButton>
-      }
-      align="end"
-    >
+    <PopupMenu trigger={<IconButton icon={<Plus />} label={t('sidebarMenu.addAutomation')} />} align="end">
       <MenuEntry icon={Sparkles} label={t('automations.describe')} onClick={openAddAutomation} />
       <MenuEntry icon={Workflow} label={t('automations.flowAutomationTitle')} onClick={onAddFlow} />
       <MenuEntry icon={LayoutGrid} label={t('composer.selectFromCatalog')} onClick={openCatalog} />

@@ -36,19 +36,26 @@ export function BrowserControls({ url, loading, canGoBack, canGoForward, themeCo
         props.className,
       )}
     >
-      <IconButton label={t('menu.goBack')} side="bottom" disabled={!canGoBack} onClick={props.onGoBack}>
-        <ArrowLeft />
-      </IconButton>
-      <IconButton label={t('menu.goForward')} side="bottom" disabled={!canGoForward} onClick={props.onGoForward}>
-        <ArrowRight />
-      </IconButton>
       <IconButton
+        icon={<ArrowLeft />}
+        label={t('menu.goBack')}
+        side="bottom"
+        disabled={!canGoBack}
+        onClick={props.onGoBack}
+      />
+      <IconButton
+        icon={<ArrowRight />}
+        label={t('menu.goForward')}
+        side="bottom"
+        disabled={!canGoForward}
+        onClick={props.onGoForward}
+      />
+      <IconButton
+        icon={loading ? <X /> : <RotateCw />}
         label={loading ? t('browser.stopLoading') : t('common.reload')}
         side="bottom"
         onClick={loading ? props.onStop : props.onReload}
-      >
-        {loading ? <X /> : <RotateCw />}
-      </IconButton>
+      />
       <form action={submit} className="text-foreground mx-auto max-w-150 flex-1">
         <Input
           key={url}

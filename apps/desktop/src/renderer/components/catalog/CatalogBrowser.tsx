@@ -167,11 +167,7 @@ export function CatalogBrowser(props: CatalogBrowserProps) {
     />
   ));
   const clear = filter.search || filter.category ? () => setFilter({ search: '', trigger: filter.trigger }) : undefined;
-  const close = onClose && (
-    <IconButton label={t('common.close')} onClick={onClose}>
-      <X />
-    </IconButton>
-  );
+  const close = onClose && <IconButton icon={<X />} label={t('common.close')} onClick={onClose} />;
   return (
     <div className="flex h-full min-h-0 flex-col">
       {!props.hideHeader && <PanelHeader title={t(TITLE_KEYS[domain])} actions={close} />}

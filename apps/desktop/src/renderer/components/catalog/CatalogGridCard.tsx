@@ -71,12 +71,11 @@ export function CatalogGridCard({ domain, entry, isInUse, isLocked, onPick, onOp
       </button>
       {docsUrl && (
         <IconButton
+          icon={<ExternalLink />}
           label={t('common.learnMore')}
           className="absolute right-1 bottom-1 opacity-0 group-hover:opacity-100 focus-visible:opacity-100"
           onClick={() => onOpenUrl(docsUrl)}
-        >
-          <ExternalLink />
-        </IconButton>
+        />
       )}
     </div>
   );

@@ -64,13 +64,12 @@ export function ColleagueFace(props: ColleagueFaceProps) {
       )}
       {canChoose && (
         <IconButton
+          icon={<Camera />}
           label={t('colleagues.choosePicture')}
           disabled={isBusy}
           className="bg-popover ring-line-strong hover:bg-popover absolute -right-1 -bottom-1 size-6 rounded-full opacity-0 ring-1 group-focus-within:opacity-100 group-hover:opacity-100 pointer-coarse:opacity-100 [&>svg]:size-3.5"
           onClick={() => void choose().catch(failWith(t('colleagues.avatarFailed')))}
-        >
-          <Camera />
-        </IconButton>
+        />
       )}
     </div>
   );

@@ -16,7 +16,7 @@ import { buildEditLink, buildEditPrompt, type EditPrompt } from './edit-prompt.t
 import { EditPanel } from './EditPanel.tsx';
 import { useEditSession } from './use-edit-session.ts';
 
-export { getEditConfig, type EditContext, type EditKind } from './edit-config.ts';
+export { getEditConfig, type EditKind } from './edit-config.ts';
 
 interface EditPopoverProps extends Pick<
   CreateSessionOptions,

@@ -166,9 +166,7 @@ export function EntityPanel<Item>(props: EntityPanelProps<Item>) {
   const actions = (
     <>
       {hasFolders && (
-        <IconButton label={t('list.newFolder')} onClick={filing.editing.startCreating}>
-          <FolderPlus />
-        </IconButton>
+        <IconButton icon={<FolderPlus />} label={t('list.newFolder')} onClick={filing.editing.startCreating} />
       )}
       {addSlot}
     </>

@@ -22,11 +22,7 @@ export function ListSearchField({ onChange, closeLabel, onClose, trailing, ...in
         className="placeholder:text-faint h-full min-w-0 flex-1 outline-none [&::-webkit-search-cancel-button]:hidden"
         onChange={({ target }) => onChange?.(target.value)}
       />
-      {onClose && input.value && (
-        <IconButton label={closeLabel} onClick={onClose}>
-          <X />
-        </IconButton>
-      )}
+      {onClose && input.value && <IconButton icon={<X />} label={closeLabel} onClick={onClose} />}
       {trailing}
     </div>
   );

@@ -32,15 +32,23 @@ export function FilePreviewSheet({ path, paths, onChange }: FilePreviewSheetProp
   }, [previous, next, onChange]);
   const steps = (
     <>
-      <IconButton label={t('table.previous')} tooltip={false} disabled={!previous} onClick={() => onChange(previous!)}>
-        <ChevronLeft />
-      </IconButton>
+      <IconButton
+        icon={<ChevronLeft />}
+        label={t('table.previous')}
+        tooltip={false}
+        disabled={!previous}
+        onClick={() => onChange(previous!)}
+      />
       {index >= 0 && (
         <span className="text-muted tabular text-sm whitespace-nowrap">{`${index + 1} / ${paths.length}`}</span>
       )}
-      <IconButton label={t('table.next')} tooltip={false} disabled={!next} onClick={() => onChange(next!)}>
-        <ChevronRight />
-      </IconButton>
+      <IconButton
+        icon={<ChevronRight />}
+        label={t('table.next')}
+        tooltip={false}
+        disabled={!next}
+        onClick={() => onChange(next!)}
+      />
     </>
   );
   return (

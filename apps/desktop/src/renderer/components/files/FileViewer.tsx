@@ -27,12 +27,11 @@ function Picture({ src, path }: { src: string; path: string }) {
     <div className="relative h-full">
       <ImageViewer src={src} alt={path} />
       <IconButton
+        icon={<Maximize2 />}
         label={t('files.enlarge')}
         className="bg-paper absolute top-2 left-2"
         onClick={() => setEnlarged(true)}
-      >
-        <Maximize2 />
-      </IconButton>
+      />
       <ImageLightbox src={src} title={fileNameOf(path)} isOpen={isEnlarged} onClose={() => setEnlarged(false)} />
     </div>
   );

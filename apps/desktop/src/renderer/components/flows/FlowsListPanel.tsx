@@ -50,9 +50,11 @@ function FlowList({ selectedId }: { selectedId?: string }) {
     menu: <FlowMenu {...actionsOf(flow)} canRun={flow.valid} />,
   });
   const catalog = (
-    <IconButton label={t('composer.selectFromCatalog')} onClick={() => navigate(routes.view.flowsCatalog())}>
-      <LayoutGrid />
-    </IconButton>
+    <IconButton
+      icon={<LayoutGrid />}
+      label={t('composer.selectFromCatalog')}
+      onClick={() => navigate(routes.view.flowsCatalog())}
+    />
   );
   return (
     <EntityPanel

@@ -8,14 +8,13 @@ export function FullscreenButton({ onClick, className }: { onClick: () => void; 
   return (
     <IconButton
       data-touch-reveal
+      icon={<Maximize2 />}
       label={t('table.viewFullscreen')}
       className={cn(
         'opacity-0 transition-opacity group-hover/block:opacity-100 focus-visible:opacity-100 [&>svg]:size-3.5',
         className,
       )}
       onClick={onClick}
-    >
-      <Maximize2 />
-    </IconButton>
+    />
   );
 }

@@ -76,9 +76,12 @@ export function BoardToolbar({ filter, search, onSearch, view, onView }: BoardTo
           onChange={({ target }) => onSearch(target.value)}
         />
         {search && (
-          <IconButton label={t('common.clear')} className="absolute top-px right-px" onClick={() => onSearch('')}>
-            <X />
-          </IconButton>
+          <IconButton
+            icon={<X />}
+            label={t('common.clear')}
+            className="absolute top-px right-px"
+            onClick={() => onSearch('')}
+          />
         )}
       </div>
       <SettingsSegmentedControl<BoardView>

@@ -96,13 +96,9 @@ export function TaskDetailsPanel(props: TaskDetailsPanelProps) {
         <div className="border-line flex h-[42px] shrink-0 items-center border-b pr-2 pl-4">
           <span className="text-muted flex-1">{t('kanban.taskDetails')}</span>
           {actions.onEditTask && (
-            <IconButton label={t('common.edit')} tooltip={false} onClick={edit}>
-              <Pencil />
-            </IconButton>
+            <IconButton icon={<Pencil />} label={t('common.edit')} tooltip={false} onClick={edit} />
           )}
-          <IconButton label={t('common.close')} tooltip={false} onClick={onClose}>
-            <X />
-          </IconButton>
+          <IconButton icon={<X />} label={t('common.close')} tooltip={false} onClick={onClose} />
         </div>
         <Details {...props} task={task} />
       </DrawerContent>

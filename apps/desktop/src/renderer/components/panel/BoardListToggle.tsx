@@ -12,15 +12,21 @@ export function BoardListToggle({ value }: { value: 'list' | 'board' }) {
   const level = useAtomValue(experienceLevelAtom);
   if (value === 'board') {
     return (
-      <IconButton label={t('kanban.showChatList')} side="bottom" onClick={() => navigate(routes.view.allSessions())}>
-        <MessagesSquare />
-      </IconButton>
+      <IconButton
+        icon={<MessagesSquare />}
+        label={t('kanban.showChatList')}
+        side="bottom"
+        onClick={() => navigate(routes.view.allSessions())}
+      />
     );
   }
   if (!isNavVisibleAt(level, 'nav:tasks')) return null;
   return (
-    <IconButton label={t('kanban.showBoard')} side="bottom" onClick={() => navigate(routes.view.board())}>
-      <SquareKanban />
-    </IconButton>
+    <IconButton
+      icon={<SquareKanban />}
+      label={t('kanban.showBoard')}
+      side="bottom"
+      onClick={() => navigate(routes.view.board())}
+    />
   );
 }

@@ -18,16 +18,8 @@ export function AddButton({ addLabel, onAdd, onBrowseCatalog }: AddProps) {
   const { t } = useTranslation();
   return (
     <>
-      {onBrowseCatalog && (
-        <IconButton label={t('catalog.open')} onClick={onBrowseCatalog}>
-          <LayoutGrid />
-        </IconButton>
-      )}
-      {onAdd && (
-        <IconButton label={addLabel} onClickCapture={takeFirstClick} onClick={() => onAdd()}>
-          <Plus />
-        </IconButton>
-      )}
+      {onBrowseCatalog && <IconButton icon={<LayoutGrid />} label={t('catalog.open')} onClick={onBrowseCatalog} />}
+      {onAdd && <IconButton icon={<Plus />} label={addLabel} onClickCapture={takeFirstClick} onClick={() => onAdd()} />}
     </>
   );
 }

@@ -3,7 +3,7 @@ import { useTranslation } from 'react-i18next';
 import { useTransportConnectionState } from '../../hooks/desktop/use-transport-connection-state.ts';
 import { desktopApi } from '../../lib/desktop-api.ts';
 import { Button } from '../ui/button.tsx';
-import { Dialog, DialogContent, DialogFooter, DialogHeader, DialogTitle } from '../ui/dialog.tsx';
+import { Dialog, DialogContent, DialogFooter, DialogHeader } from '../ui/dialog.tsx';
 import { Input } from '../ui/input.tsx';
 import { Breadcrumbs, FolderList } from './FolderList.tsx';
 import { isWrongPlatformPath, listStartFolder, useServerListing, type Listing } from './use-server-listing.ts';
@@ -129,9 +129,7 @@ export function ServerDirectoryBrowser({ open, mode, ...picker }: ServerDirector
     <Dialog open={open} onOpenChange={(next) => !next && picker.onCancel()}>
       {open && (
         <DialogContent className="max-w-lg">
-          <DialogHeader>
-            <DialogTitle>{t(isRemote ? 'settings.server.selectDirectory' : 'shell.chooseFolder')}</DialogTitle>
-          </DialogHeader>
+          <DialogHeader title={t(isRemote ? 'settings.server.selectDirectory' : 'shell.chooseFolder')} />
           <Picker {...picker} />
         </DialogContent>
       )}

@@ -1,5 +1,5 @@
 import { findLabelById } from '@velto/shared/labels/tree';
-import { DropdownMenuRadioGroup, IconButton, StyledDropdownMenuRadioItem } from '@velto/ui';
+import { MenuChoices, IconButton } from '@velto/ui';
 import { useAtomValue, useSetAtom } from 'jotai';
 import { FolderPlus, Search } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
@@ -27,16 +27,11 @@ function ViewTitle({ title, views }: { title: string; views: SessionView[] }) {
   if (!isCompactMode) return heading;
   return (
     <TitleMenu title={heading}>
-      <DropdownMenuRadioGroup
+      <MenuChoices
         value={views.find(({ isActive }) => isActive)?.key}
-        onValueChange={(chosen) => views.find(({ key }) => key === chosen)?.open()}
-      >
-        {views.map(({ key, icon, title: name }) => (
-          <StyledDropdownMenuRadioItem key={key} value={key} icon={icon}>
-            {name}
-          </StyledDropdownMenuRadioItem>
-        ))}
-      </DropdownMenuRadioGroup>
+        choices={views.map(({ key, icon, title: label }) => ({ value: key, icon, label }))}
+        onChange={(chosen) => views.find(({ key }) => key === chosen)?.open()}
+      />
     </TitleMenu>
   );
 }
@@ -74,20 +69,17 @@ export function SessionsNavigator({ filter }: { filter: SessionFilter }) {
           <ViewTitle title={title} views={views} />
         </div>
         {grouping.value === 'folder' && (
-          <IconButton label={t('list.newFolder')} side="bottom" onClick={folders.startCreating}>
-            <FolderPlus />
-          </IconButton>
+          <IconButton icon={<FolderPlus />} label={t('list.newFolder')} side="bottom" onClick={folders.startCreating} />
         )}
         <BoardListToggle value="list" />
         <IconButton
+          icon={<Search />}
           label={t('search.searchChats')}
           hotkey={hotkey}
           side="bottom"
           isActive={isSearchOpen}
           onClick={() => setSearchText(isSearchOpen ? null : '')}
-        >
-          <Search />
-        </IconButton>
+        />
         <Filter filtering={filtering} grouping={grouping} />
       </header>
       <SessionList

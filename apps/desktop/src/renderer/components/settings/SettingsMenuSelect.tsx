@@ -1,12 +1,11 @@
 import { Combobox } from '@base-ui/react/combobox';
 import {
   cn,
-  DropdownMenuRadioGroup,
+  MenuChoices,
   FLOATING_SURFACE,
   menuItemClass,
   POPUP_LAYER,
   PopupMenu,
-  StyledDropdownMenuRadioItem,
   type TriggerElement,
 } from '@velto/ui';
 import { Check } from 'lucide-react';
@@ -59,13 +58,11 @@ function ShortMenu<Value extends string>(props: MenuProps<Value>) {
       style={{ width: menuWidth }}
       onMouseLeave={() => onHover?.(null)}
     >
-      <DropdownMenuRadioGroup value={value} onValueChange={(next) => onValueChange(next as Value)}>
-        {options.map(({ label, ...option }) => (
-          <StyledDropdownMenuRadioItem key={option.value} {...option} onFocus={() => onHover?.(option.value)}>
-            {label}
-          </StyledDropdownMenuRadioItem>
-        ))}
-      </DropdownMenuRadioGroup>
+      <MenuChoices
+        value={value}
+        choices={options.map((option) => ({ ...option, onFocus: () => onHover?.(option.value) }))}
+        onChange={onValueChange}
+      />
     </PopupMenu>
   );
 }

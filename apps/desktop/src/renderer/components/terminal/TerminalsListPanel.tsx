@@ -18,11 +18,7 @@ export function TerminalsListPanel({ state }: NavigatorProps<'terminals'>) {
   const { terminals, add, close } = useTerminals();
   const selectedId = state.details?.terminalId;
   const closeAndLeave = (id: string) => close(id).then(() => id === selectedId && show(), showFailure);
-  const addButton = (
-    <IconButton label={t('terminal.new')} onClick={() => show(add())}>
-      <Plus />
-    </IconButton>
-  );
+  const addButton = <IconButton icon={<Plus />} label={t('terminal.new')} onClick={() => show(add())} />;
   return (
     <NavigatorPanel title={t('sidebar.terminals')} headerActions={addButton}>
       <EntityPanel

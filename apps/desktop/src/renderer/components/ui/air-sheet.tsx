@@ -34,9 +34,7 @@ export function AirSheet(props: AirSheetProps) {
             {subtitle && <DialogDescription className="truncate text-sm">{subtitle}</DialogDescription>}
           </div>
           {headerActions}
-          <IconButton label={t('common.close')} tooltip={false} onClick={onClose}>
-            <X />
-          </IconButton>
+          <IconButton icon={<X />} label={t('common.close')} tooltip={false} onClick={onClose} />
         </header>
         <div className={cn('min-h-0 flex-1', bodyClassName ?? 'overflow-y-auto p-5')}>{children}</div>
       </DialogContent>

@@ -3,7 +3,7 @@ import { useTranslation } from 'react-i18next';
 import { isLetter } from '../../lib/focus/aim.ts';
 import { Button } from './button.tsx';
 import { confirmSlot } from './confirm.ts';
-import { Dialog, DialogContent, DialogDescription, DialogFooter, DialogHeader, DialogTitle } from './dialog.tsx';
+import { Dialog, DialogContent, DialogFooter, DialogHeader } from './dialog.tsx';
 
 /**
  * Another program's question comes up under the hands of those who still write there. In a form, a Tab would lead them
@@ -33,10 +33,13 @@ export function ConfirmDialogHost() {
           className="max-w-[400px]"
           {...(isUnexpected && { initialFocus: guard.title, onKeyDown: guard.noteKey })}
         >
-          <DialogHeader ref={guard.title} tabIndex={-1} className="pr-0 outline-none">
-            <DialogTitle>{request.title}</DialogTitle>
-            {request.description && <DialogDescription>{request.description}</DialogDescription>}
-          </DialogHeader>
+          <DialogHeader
+            ref={guard.title}
+            tabIndex={-1}
+            className="pr-0 outline-none"
+            title={request.title}
+            description={request.description}
+          />
           <DialogFooter className={isUnexpected ? 'no-hasty-clicks' : undefined} onClickCapture={guard.takeClick}>
             <Button variant="outline" onClick={() => confirmSlot.settle(false)}>
               {request.cancelLabel ?? t('common.cancel')}

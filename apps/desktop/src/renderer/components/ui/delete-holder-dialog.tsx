@@ -2,7 +2,7 @@ import { Spinner } from '@velto/ui';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { Button } from './button.tsx';
-import { Dialog, DialogContent, DialogDescription, DialogFooter, DialogHeader, DialogTitle } from './dialog.tsx';
+import { Dialog, DialogContent, DialogFooter, DialogHeader } from './dialog.tsx';
 import { Select, type SelectOption } from './select.tsx';
 
 /** No other holder can have this id. */
@@ -32,10 +32,7 @@ export function DeleteHolderDialog(props: DeleteHolderDialogProps) {
   return (
     <Dialog open onOpenChange={onClose}>
       <DialogContent showCloseButton={false}>
-        <DialogHeader className="pr-0">
-          <DialogTitle>{title}</DialogTitle>
-          <DialogDescription>{description}</DialogDescription>
-        </DialogHeader>
+        <DialogHeader className="pr-0" title={title} description={description} />
         {destinations && (
           <Select
             aria-label={destinations.label}

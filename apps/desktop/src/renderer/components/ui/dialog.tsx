@@ -88,19 +88,20 @@ export function DialogContent(props: DialogContentProps) {
         {children}
         {showCloseButton && (
           <Base.Close
-            render={<IconButton label={t('common.close')} tooltip={false} className="absolute top-4.5 right-3.5" />}
-          >
-            <X />
-          </Base.Close>
+            render={
+              <IconButton
+                icon={<X />}
+                label={t('common.close')}
+                tooltip={false}
+                className="absolute top-4.5 right-3.5"
+              />
+            }
+          />
         )}
       </Popup>
     </Base.Portal>
   );
 }
-
-export const DialogHeader = ({ className, ...props }: ComponentProps<'div'>) => (
-  <div className={cn('flex flex-col gap-1 pr-8 wrap-anywhere', className)} {...props} />
-);
 
 const revealText = (part: ReactNode): ReactNode => (typeof part === 'string' ? reveal(part) : part);
 
@@ -112,6 +113,20 @@ export const DialogTitle = ({ className, children }: { className?: string; child
 export const DialogDescription = ({ className, children }: { className?: string; children: ReactNode }) => (
   <Base.Description className={cn('text-muted wrap-anywhere', className)}>{revealText(children)}</Base.Description>
 );
+
+interface DialogHeaderProps extends Omit<ComponentProps<'div'>, 'title'> {
+  title?: ReactNode;
+  description?: ReactNode;
+}
+
+export const DialogHeader = ({ title, description, className, children, ...props }: DialogHeaderProps) => (
+  <div className={cn('flex flex-col gap-1 pr-8 wrap-anywhere', className)} {...props}>
+    {title && <DialogTitle>{title}</DialogTitle>}
+    {description && <DialogDescription>{description}</DialogDescription>}
+    {children}
+  </div>
+);
+
 export const DialogFooter = ({ className, ...props }: ComponentProps<'div'>) => (
   <div className={cn('mt-1 flex flex-col-reverse gap-2 sm:flex-row sm:justify-end', className)} {...props} />
 );

@@ -4,7 +4,7 @@ import { useState, type FormEvent } from 'react';
 import { useTranslation } from 'react-i18next';
 import { beforeClose } from '../../lib/before-close.ts';
 import { Button } from './button.tsx';
-import { Dialog, DialogContent, DialogDescription, DialogFooter, DialogHeader, DialogTitle } from './dialog.tsx';
+import { Dialog, DialogContent, DialogFooter, DialogHeader } from './dialog.tsx';
 import { createPromptSlot } from './prompt-slot.ts';
 import { showFailure } from './show-failure.ts';
 import { Textarea } from './textarea.tsx';
@@ -30,10 +30,7 @@ function HeldDraftForm({ title, reason, text }: HeldDraft) {
   return (
     <DialogContent showCloseButton={false} initialFocus={false} className="max-w-[520px]">
       <form data-typed="" className="contents" onSubmit={copy}>
-        <DialogHeader className="pr-0">
-          <DialogTitle>{title}</DialogTitle>
-          <DialogDescription>{reason}</DialogDescription>
-        </DialogHeader>
+        <DialogHeader className="pr-0" title={title} description={reason} />
         <Textarea
           autoFocus
           aria-label={reason}

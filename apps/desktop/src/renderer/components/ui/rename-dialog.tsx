@@ -2,7 +2,7 @@ import { Spinner } from '@velto/ui';
 import { useTranslation } from 'react-i18next';
 import { selectText } from '../../lib/focus/field-focus.ts';
 import { Button } from './button.tsx';
-import { Dialog, DialogContent, DialogFooter, DialogHeader, DialogTitle } from './dialog.tsx';
+import { Dialog, DialogContent, DialogFooter, DialogHeader } from './dialog.tsx';
 import { Input } from './input.tsx';
 
 interface RenameDialogProps {
@@ -35,9 +35,7 @@ export function RenameDialog(props: RenameDialogProps) {
     <Dialog open={open} onOpenChange={onOpenChange}>
       <DialogContent initialFocus={false} className="max-w-[400px]">
         <form onSubmit={submit} className="contents">
-          <DialogHeader>
-            <DialogTitle>{title}</DialogTitle>
-          </DialogHeader>
+          <DialogHeader title={title} />
           <Input
             autoFocus
             ref={selectText}

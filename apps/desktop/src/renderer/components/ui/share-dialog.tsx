@@ -4,7 +4,7 @@ import { Lock } from 'lucide-react';
 import { useId, useRef, useState, type FormEvent } from 'react';
 import { useTranslation } from 'react-i18next';
 import { Button } from './button.tsx';
-import { Dialog, DialogContent, DialogDescription, DialogFooter, DialogHeader, DialogTitle } from './dialog.tsx';
+import { Dialog, DialogContent, DialogFooter, DialogHeader } from './dialog.tsx';
 import { Input, Label } from './input.tsx';
 import { createPromptSlot } from './prompt-slot.ts';
 
@@ -37,10 +37,7 @@ function PinQuestion({ mode, messageIds, count, title }: SharePromptBase) {
   return (
     <DialogContent initialFocus={field} className="max-w-[420px]">
       <form onSubmit={submit} className="contents">
-        <DialogHeader>
-          <DialogTitle>{title ?? usualTitle}</DialogTitle>
-          <DialogDescription>{t('dialog.share.pinHint')}</DialogDescription>
-        </DialogHeader>
+        <DialogHeader title={title ?? usualTitle} description={t('dialog.share.pinHint')} />
         <div className="flex flex-col gap-1.5">
           <Label htmlFor={id}>
             <Lock className="text-faint" />

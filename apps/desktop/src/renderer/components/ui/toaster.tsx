@@ -130,11 +130,9 @@ function ToastList({ onCanvas }: ToasterProps) {
       )}
       <Toast.Close
         onClick={() => item.data?.onDismiss?.()}
-        render={<IconButton label={t('common.close')} tooltip={false} />}
+        render={<IconButton icon={<X />} label={t('common.close')} tooltip={false} />}
         className="absolute top-2 right-1.5 size-6 pointer-coarse:top-0.5 pointer-coarse:right-0.5 [&>svg]:size-3.5"
-      >
-        <X />
-      </Toast.Close>
+      />
     </Toast.Root>
   ));
 }

@@ -88,13 +88,12 @@ export function WorkspaceCreationScreen(props: WorkspaceCreationScreenProps) {
           )}
         </div>
         <IconButton
+          icon={<X />}
           label={t('common.close')}
           className="absolute top-3 right-3"
           disabled={isCreating}
           onClick={onClose}
-        >
-          <X />
-        </IconButton>
+        />
       </DialogContent>
     </Dialog>
   );

@@ -4,12 +4,7 @@ import type { LoadedSkill } from '@velto/shared/skills/types';
 import type { LoadedSource } from '@velto/shared/sources/types';
 import { getSkillIconSync, getSourceIconSync } from '../icons/icon-strings.ts';
 
-export {
-  parseMentions,
-  resolveSkillMentions,
-  resolveSourceMentions,
-  stripAllMentions,
-} from '@velto/shared/mentions/index';
+export { parseMentions } from '@velto/shared/mentions/index';
 
 type MentionType = keyof typeof MENTION_PATTERNS;
 

@@ -50,9 +50,7 @@ function AssetRow({ asset, onRemove }: { asset: ProjectAsset; onRemove: () => vo
           </span>
         </span>
       </button>
-      <IconButton label={t('common.delete')} onClick={onRemove}>
-        <Trash2 />
-      </IconButton>
+      <IconButton icon={<Trash2 />} label={t('common.delete')} onClick={onRemove} />
     </li>
   );
 }

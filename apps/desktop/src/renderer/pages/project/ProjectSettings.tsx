@@ -73,9 +73,7 @@ export function ProjectSettings({ workspaceId, project: { config } }: ProjectTab
           saved={config.workingDirectory}
           onSave={(workingDirectory) => update({ workingDirectory })}
         >
-          <IconButton label={t('common.select')} onClick={() => void picker.pickDirectory()}>
-            <FolderOpen />
-          </IconButton>
+          <IconButton icon={<FolderOpen />} label={t('common.select')} onClick={() => void picker.pickDirectory()} />
         </Field>
         <fieldset>
           <legend className="mb-1.5 font-medium">{t('common.color')}</legend>

@@ -45,12 +45,11 @@ export function PlaygroundApp() {
           <h1 className="mr-auto truncate font-semibold">Design System Playground</h1>
           <ThemeChoice />
           <IconButton
+            icon={<PanelRight />}
             label={areVariantsOpen ? 'Hide variants' : 'Show variants'}
             isActive={areVariantsOpen}
             onClick={() => setVariantsOpen(!areVariantsOpen)}
-          >
-            <PanelRight />
-          </IconButton>
+          />
         </header>
         <div className="flex min-h-0 flex-1">
           <Sidebar selectedId={request.id} onSelect={(id) => setRequest({ id })} />

@@ -1,5 +1,5 @@
 import { say } from '../../../i18n/say.ts';
-import { tell } from '../../../i18n/tell.ts';
+import { tellFailure } from '../../../i18n/tell.ts';
 import { getValidClaudeOAuthToken } from '../../../auth/claude-token.ts';
 import type { LlmConnection } from '../../../config/llm/llm-connections.ts';
 import { getNetworkProxySettings } from '../../../config/proxy.ts';
@@ -25,7 +25,7 @@ async function findOffline(baseUrl: string | undefined): Promise<ConnectionCheck
     (error: Error) => error.cause as NodeJS.ErrnoException | undefined,
   );
   if (!NO_NETWORK.includes(failure?.code ?? '')) return null;
-  return tell({ success: false, error: say('engine.networkError.unreachable') });
+  return tellFailure(say('engine.networkError.unreachable'));
 }
 
 async function checkSignIn(slug: string): Promise<ConnectionCheckResult> {

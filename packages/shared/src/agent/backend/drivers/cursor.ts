@@ -1,5 +1,5 @@
 import { say } from '../../../i18n/say.ts';
-import { tell } from '../../../i18n/tell.ts';
+import { tellFailure } from '../../../i18n/tell.ts';
 import { EngineError } from '../../../i18n/engine-error.ts';
 import { FALLBACK_CONTEXT_WINDOW } from '../../../config/models.ts';
 import { CURSOR_INSTALL_PAGE, findCursorAgent, listCursorModels } from '../../cursor/installed-agent.ts';
@@ -30,9 +30,9 @@ export const cursorDriver: BackendDriver = {
   },
   async validateStoredConnection() {
     if (findCursorAgent()) return { success: true };
-    return tell({ success: false, error: say('engine.cursor.install', { page: CURSOR_INSTALL_PAGE }) });
+    return tellFailure(say('engine.cursor.install', { page: CURSOR_INSTALL_PAGE }));
   },
   async testConnection() {
-    return findCursorAgent() ? { success: true } : tell({ success: false, error: NOT_INSTALLED });
+    return findCursorAgent() ? { success: true } : tellFailure(NOT_INSTALLED);
   },
 };

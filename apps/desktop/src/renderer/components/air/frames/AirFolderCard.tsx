@@ -22,13 +22,7 @@ export function FolderRemoval({ folder }: { folder: AirFolder }) {
       air.removeFolder(folder.id);
     });
   return (
-    <PopupMenu
-      trigger={
-        <IconButton label={t('air.folders.remove')} tooltip={false}>
-          <Trash2 />
-        </IconButton>
-      }
-    >
+    <PopupMenu trigger={<IconButton icon={<Trash2 />} label={t('air.folders.remove')} tooltip={false} />}>
       {!isEmpty && <DropdownMenuLabel>{t('air.folders.removeWhere')}</DropdownMenuLabel>}
       <Item onClick={() => remove()}>{t(isEmpty ? 'air.folders.confirmRemove' : 'air.folders.none')}</Item>
       {others.map(({ id, name }) => (
@@ -66,12 +60,8 @@ export function AirFolderCard({ folder }: { folder: AirFolder }) {
           data-touch-reveal
           className="flex opacity-0 group-hover:opacity-100 focus-within:opacity-100"
         >
-          <IconButton label={t('air.folders.open')} onClick={enter}>
-            <FolderOpen />
-          </IconButton>
-          <IconButton label={t('air.folders.rename')} onClick={() => setRenaming(true)}>
-            <Pencil />
-          </IconButton>
+          <IconButton icon={<FolderOpen />} label={t('air.folders.open')} onClick={enter} />
+          <IconButton icon={<Pencil />} label={t('air.folders.rename')} onClick={() => setRenaming(true)} />
           <FolderRemoval folder={folder} />
         </div>
       </div>

@@ -40,9 +40,7 @@ function Row({ folder }: { folder?: AirFolder }) {
       </Button>
       {folder && (
         <>
-          <IconButton label={t('air.folders.rename')} onClick={() => setRenaming(true)}>
-            <Pencil />
-          </IconButton>
+          <IconButton icon={<Pencil />} label={t('air.folders.rename')} onClick={() => setRenaming(true)} />
           <FolderRemoval folder={folder} />
         </>
       )}

@@ -30,9 +30,12 @@ export function FrameColour({ frame }: { frame: AirFrame }) {
       presets={[...OFFERED, ...ownColours()]}
       onChange={choose}
       trigger={
-        <IconButton label={t('air.frame.colour')} tooltip={false} className="-mr-1">
-          <span className="size-3 rounded-full bg-(--tone)" />
-        </IconButton>
+        <IconButton
+          icon={<span className="size-3 rounded-full bg-(--tone)" />}
+          label={t('air.frame.colour')}
+          tooltip={false}
+          className="-mr-1"
+        />
       }
     />
   );
@@ -45,9 +48,12 @@ export function FrameInstructions({ frame: { id, instructions = '' } }: { frame:
   return (
     <Popover>
       <PopoverTrigger>
-        <IconButton label={t('air.frame.instructions')} tooltip={false} className={cn(instructions && 'text-(--tone)')}>
-          <ScrollText />
-        </IconButton>
+        <IconButton
+          icon={<ScrollText />}
+          label={t('air.frame.instructions')}
+          tooltip={false}
+          className={cn(instructions && 'text-(--tone)')}
+        />
       </PopoverTrigger>
       <PopoverContent align="start" className="flex w-80 flex-col gap-2">
         <p className="font-medium">{t('air.frame.instructions')}</p>

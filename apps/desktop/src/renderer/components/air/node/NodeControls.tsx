@@ -72,12 +72,11 @@ export function AirDeleteConfirm({ title, confirmLabel, onConfirm }: AirDeleteCo
       <PopoverTrigger>
         <IconButton
           {...CONTROL_MARKS}
+          icon={<Trash2 />}
           label={confirmLabel}
           tooltip={false}
           className="hover:text-destructive [&>svg]:size-3.5"
-        >
-          <Trash2 />
-        </IconButton>
+        />
       </PopoverTrigger>
       <PopoverContent align="end" sideOffset={8} aria-label={title} className="w-66">
         <p className="flex items-center gap-2.5 font-medium">

@@ -128,9 +128,7 @@ export function AirPalette() {
   return (
     <Popover open={isOpen} onOpenChange={setOpen}>
       <PopoverTrigger>
-        <IconButton label={t('air.palette.title')} className="size-8 rounded-lg">
-          <Blocks />
-        </IconButton>
+        <IconButton icon={<Blocks />} label={t('air.palette.title')} className="size-8 rounded-lg" />
       </PopoverTrigger>
       <PopoverContent
         aria-label={t('air.palette.title')}

@@ -148,18 +148,14 @@ export function AirFinderPanel(props: AirFinderPanelProps) {
         onPointerDown={move}
       >
         {onBack ? (
-          <IconButton label={t('common.back')} onClick={onBack}>
-            <ArrowLeft />
-          </IconButton>
+          <IconButton icon={<ArrowLeft />} label={t('common.back')} onClick={onBack} />
         ) : (
           <GripVertical className="text-ghost ml-1 size-4 shrink-0" />
         )}
         <h2 className="truncate font-semibold">{title}</h2>
         <span className="text-faint tabular flex-1 text-sm">{!onBack && count}</span>
         {headerAction}
-        <IconButton label={t('common.close')} onClick={onClose}>
-          <X />
-        </IconButton>
+        <IconButton icon={<X />} label={t('common.close')} onClick={onClose} />
       </header>
       {onBack || hideSearch ? (
         <div className="flex min-h-0 flex-1 flex-col overflow-y-auto">{children}</div>

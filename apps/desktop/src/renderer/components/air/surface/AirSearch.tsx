@@ -124,9 +124,7 @@ function SearchPanel({
         {!isBlank && (
           <span className="text-faint tabular text-sm">{t('air.search.count', { count: entries.length })}</span>
         )}
-        <IconButton label={t('common.close')} tooltip={false} onClick={() => onClose()}>
-          <X />
-        </IconButton>
+        <IconButton icon={<X />} label={t('common.close')} tooltip={false} onClick={() => onClose()} />
       </div>
       {!isBlank && entries.length === 0 && (
         <p className="text-faint border-line border-t px-3 py-2.5">{t('air.search.nothing')}</p>

@@ -42,14 +42,13 @@ interface ActionProps {
 function Action({ Icon, label, onClick, menu, destructive, disabledReason }: ActionProps) {
   const button = (
     <IconButton
+      icon={<Icon />}
       label={label}
       tooltip={false}
       disabled={Boolean(disabledReason)}
       className={cn(BAR_BUTTON, 'text-muted', destructive && 'hover:text-destructive')}
       onClick={onClick}
-    >
-      <Icon />
-    </IconButton>
+    />
   );
   return (
     // On a wrapper, since a disabled button gets no pointer events and still has to tell its reason.

@@ -48,35 +48,25 @@ export function AirToolbar() {
         </Button>
         <AirPalette />
         <BarDivider />
-        <IconButton {...search} className={BAR_BUTTON} onClick={() => setSearching(true)}>
-          <Search />
-        </IconButton>
+        <IconButton icon={<Search />} {...search} className={BAR_BUTTON} onClick={() => setSearching(true)} />
         <IconButton
+          icon={<List />}
           label={t('air.nav.title')}
           isActive={panel === 'chats'}
           className={BAR_BUTTON}
           onClick={() => setPanel(panel === 'chats' ? null : 'chats')}
-        >
-          <List />
-        </IconButton>
-        <IconButton label={t('air.showAll')} className={BAR_BUTTON} onClick={plane.showAll}>
-          <Maximize />
-        </IconButton>
+        />
+        <IconButton icon={<Maximize />} label={t('air.showAll')} className={BAR_BUTTON} onClick={plane.showAll} />
         <BarDivider />
-        <IconButton {...undo} className={BAR_BUTTON} onClick={air.undo}>
-          <Undo2 />
-        </IconButton>
-        <IconButton {...redo} className={cn(BAR_BUTTON, 'max-sm:hidden')} onClick={air.redo}>
-          <Redo2 />
-        </IconButton>
+        <IconButton icon={<Undo2 />} {...undo} className={BAR_BUTTON} onClick={air.undo} />
+        <IconButton icon={<Redo2 />} {...redo} className={cn(BAR_BUTTON, 'max-sm:hidden')} onClick={air.redo} />
         <IconButton
+          icon={<Trash2 />}
           label={t('air.trash.title')}
           isActive={panel === 'bin'}
           className={BAR_BUTTON}
           onClick={() => setPanel('bin')}
-        >
-          <Trash2 />
-        </IconButton>
+        />
       </div>
       <AirSearch open={isSearching} onClose={() => setSearching(false)} />
     </>

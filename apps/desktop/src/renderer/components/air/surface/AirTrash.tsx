@@ -70,9 +70,12 @@ function BinnedRow({ item }: { item: BinnedItem }) {
       <Button size="sm" variant="outline" onClick={item.restore}>
         {t('air.trash.restore')}
       </Button>
-      <IconButton label={t('air.trash.purge')} className="hover:text-destructive" onClick={() => void purge()}>
-        <Trash2 />
-      </IconButton>
+      <IconButton
+        icon={<Trash2 />}
+        label={t('air.trash.purge')}
+        className="hover:text-destructive"
+        onClick={() => void purge()}
+      />
     </li>
   );
 }

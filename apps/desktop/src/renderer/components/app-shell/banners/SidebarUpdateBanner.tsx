@@ -15,13 +15,13 @@ export function SidebarUpdateBanner({ collapsed }: { collapsed?: boolean }) {
   if (collapsed) {
     return (
       <IconButton
+        icon={<Download />}
         label={isReady ? description : title}
         side="right"
         disabled={isInstalling}
         className="relative size-9"
         onClick={isReady ? update.install : undefined}
       >
-        <Download />
         <span className="bg-accent absolute top-1.5 right-1.5 size-1.5 rounded-full" />
       </IconButton>
     );
@@ -32,9 +32,13 @@ export function SidebarUpdateBanner({ collapsed }: { collapsed?: boolean }) {
       <div className="text-accent-ink flex items-center gap-2 font-medium">
         <Icon className="size-3.5 shrink-0" />
         <span className="min-w-0 flex-1 truncate">{title}</span>
-        <IconButton label={t('common.dismiss')} tooltip={false} className="-mr-1.5" onClick={update.dismiss}>
-          <X />
-        </IconButton>
+        <IconButton
+          icon={<X />}
+          label={t('common.dismiss')}
+          tooltip={false}
+          className="-mr-1.5"
+          onClick={update.dismiss}
+        />
       </div>
       <p className="text-muted -mt-1.5 text-sm">{description}</p>
       {isDownloading && (

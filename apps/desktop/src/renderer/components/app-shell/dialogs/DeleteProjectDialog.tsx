@@ -3,7 +3,7 @@ import { Archive, Folder, Trash2 } from 'lucide-react';
 import { Fragment, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { Button } from '../../ui/button.tsx';
-import { Dialog, DialogContent, DialogDescription, DialogFooter, DialogHeader, DialogTitle } from '../../ui/dialog.tsx';
+import { Dialog, DialogContent, DialogFooter, DialogHeader } from '../../ui/dialog.tsx';
 import { Select } from '../../ui/select.tsx';
 import type { DeleteProjectAction } from './delete-project.ts';
 
@@ -97,17 +97,16 @@ export function DeleteProjectDialog({
   return (
     <Dialog open onOpenChange={onCancel}>
       <DialogContent showCloseButton={false}>
-        <DialogHeader className="pr-0">
-          <DialogTitle>
-            {t(isSecondStep ? 'deleteProjectDialog.confirmDeleteChatsTitle' : 'deleteProjectDialog.title', {
-              name: projectName,
-              count,
-            })}
-          </DialogTitle>
-          <DialogDescription>
-            {t(isSecondStep ? 'deleteProjectDialog.confirmDeleteChatsDescription' : firstDescription, { count })}
-          </DialogDescription>
-        </DialogHeader>
+        <DialogHeader
+          className="pr-0"
+          title={t(isSecondStep ? 'deleteProjectDialog.confirmDeleteChatsTitle' : 'deleteProjectDialog.title', {
+            name: projectName,
+            count,
+          })}
+          description={t(isSecondStep ? 'deleteProjectDialog.confirmDeleteChatsDescription' : firstDescription, {
+            count,
+          })}
+        />
         {count > 0 && !isSecondStep && <div className="flex flex-col gap-2">{cards}</div>}
         <DialogFooter>
           <Button variant="outline" onClick={isSecondStep ? () => setSecondStep(false) : onCancel}>

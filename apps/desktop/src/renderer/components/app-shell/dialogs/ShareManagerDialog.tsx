@@ -60,18 +60,15 @@ function LinkButtons({ session: { id, sharedUrl }, onRemove }: { session: Shared
     navigator.clipboard.writeText(sharedUrl).then(() => toast.success(t('chat.linkCopied')), showFailure);
   return (
     <div className="flex">
-      <IconButton label={t('shareManager.goToChat')} onClick={goToChat}>
-        <MessageSquare />
-      </IconButton>
-      <IconButton label={t('sessionMenu.openInBrowser')} onClick={() => onOpenUrl(sharedUrl)}>
-        <ExternalLink />
-      </IconButton>
-      <IconButton label={t('sessionMenu.copyLink')} onClick={() => void copy()}>
-        <Copy />
-      </IconButton>
-      <IconButton label={t('shareManager.remove')} className="hover:text-destructive-ink" onClick={onRemove}>
-        <Trash2 />
-      </IconButton>
+      <IconButton icon={<MessageSquare />} label={t('shareManager.goToChat')} onClick={goToChat} />
+      <IconButton icon={<ExternalLink />} label={t('sessionMenu.openInBrowser')} onClick={() => onOpenUrl(sharedUrl)} />
+      <IconButton icon={<Copy />} label={t('sessionMenu.copyLink')} onClick={() => void copy()} />
+      <IconButton
+        icon={<Trash2 />}
+        label={t('shareManager.remove')}
+        className="hover:text-destructive-ink"
+        onClick={onRemove}
+      />
     </div>
   );
 }

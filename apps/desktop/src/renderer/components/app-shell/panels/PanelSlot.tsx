@@ -70,14 +70,10 @@ export function PanelSlot({ entry, isOnly, isFocused, isCompact = false }: Panel
       isFocusedPanel: isFocused && !isCovered,
       route: entry.route,
       leadingAction: isCompact && (
-        <IconButton label={t('common.backToList')} tooltip={false} onClick={backToList}>
-          <ChevronLeft />
-        </IconButton>
+        <IconButton icon={<ChevronLeft />} label={t('common.backToList')} tooltip={false} onClick={backToList} />
       ),
       rightSidebarButton: !isOnly && (
-        <IconButton label={t('common.close')} side="bottom" onClick={() => closePanel(entry.id)}>
-          <X />
-        </IconButton>
+        <IconButton icon={<X />} label={t('common.close')} side="bottom" onClick={() => closePanel(entry.id)} />
       ),
     };
   }, [entry.id, entry.route, state, isFocused, isCovered, isOnly, isCompact, closePanel, t]);

@@ -1,4 +1,4 @@
-import { cn, DropdownMenuLabel, DropdownMenuRadioGroup, PopupMenu, StyledDropdownMenuRadioItem } from '@velto/ui';
+import { cn, DropdownMenuLabel, MenuChoices, PopupMenu } from '@velto/ui';
 import { useTranslation } from 'react-i18next';
 import {
   EXPERIENCE_LEVELS,
@@ -46,19 +46,17 @@ export function ExperienceLevelSwitcher({ level, onChange, isCollapsed }: Experi
       side="top"
       minWidth="min-w-68"
     >
-      <DropdownMenuRadioGroup value={level} onValueChange={(next) => onChange(next as ExperienceLevel)}>
-        <DropdownMenuLabel>{t('level.title')}</DropdownMenuLabel>
-        {EXPERIENCE_LEVELS.map((step) => (
-          <StyledDropdownMenuRadioItem
-            key={step}
-            value={step}
-            icon={<LevelMeter level={step} />}
-            description={t(levelAddsKey(step))}
-          >
-            {t(levelNameKey(step))}
-          </StyledDropdownMenuRadioItem>
-        ))}
-      </DropdownMenuRadioGroup>
+      <DropdownMenuLabel>{t('level.title')}</DropdownMenuLabel>
+      <MenuChoices
+        value={level}
+        choices={EXPERIENCE_LEVELS.map((step) => ({
+          value: step,
+          label: t(levelNameKey(step)),
+          icon: <LevelMeter level={step} />,
+          description: t(levelAddsKey(step)),
+        }))}
+        onChange={onChange}
+      />
     </PopupMenu>
   );
 }

@@ -159,12 +159,11 @@ export function LeftSidebar({ isCollapsed = false, onToggleCollapsed, isFloating
         <ExperienceLevelSwitcher level={level} onChange={setLevel} isCollapsed={isCollapsed} />
         {onToggleCollapsed && (
           <IconButton
+            icon={isCollapsed ? <ChevronsRight /> : <ChevronsLeft />}
             label={t(isCollapsed ? 'sidebar.showNames' : 'sidebar.iconsOnly')}
             side="right"
             onClick={onToggleCollapsed}
-          >
-            {isCollapsed ? <ChevronsRight /> : <ChevronsLeft />}
-          </IconButton>
+          />
         )}
       </div>
     </div>

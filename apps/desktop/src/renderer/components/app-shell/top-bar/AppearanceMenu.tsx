@@ -1,11 +1,5 @@
 import type { PresetTheme } from '@velto/shared/config/themes/theme';
-import {
-  DropdownMenuRadioGroup,
-  PopupSubmenu,
-  StyledDropdownMenuCheckboxItem,
-  StyledDropdownMenuRadioItem,
-  StyledDropdownMenuSeparator,
-} from '@velto/ui';
+import { MenuChoices, PopupSubmenu, StyledDropdownMenuCheckboxItem, StyledDropdownMenuSeparator } from '@velto/ui';
 import { Palette, SunMoon } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
@@ -35,18 +29,16 @@ function ThemeItems() {
         {t('appearance.onlyThisWorkspace')}
       </StyledDropdownMenuCheckboxItem>
       <StyledDropdownMenuSeparator />
-      <DropdownMenuRadioGroup value={current} onValueChange={(id) => choose(id as string)}>
-        {presets.map(({ id, theme: preset }) => (
-          <StyledDropdownMenuRadioItem
-            key={id}
-            value={id}
-            icon={<ThemeSwatch theme={preset} isDark={theme.resolvedMode === 'dark'} />}
-            onFocus={() => theme.setPreviewColorTheme(id)}
-          >
-            {id === 'default' ? t('common.default') : preset.name || id}
-          </StyledDropdownMenuRadioItem>
-        ))}
-      </DropdownMenuRadioGroup>
+      <MenuChoices
+        value={current}
+        choices={presets.map(({ id, theme: preset }) => ({
+          value: id,
+          label: id === 'default' ? t('common.default') : preset.name || id,
+          icon: <ThemeSwatch theme={preset} isDark={theme.resolvedMode === 'dark'} />,
+          onFocus: () => theme.setPreviewColorTheme(id),
+        }))}
+        onChange={choose}
+      />
     </>
   );
 }
@@ -56,13 +48,11 @@ export function AppearanceMenu() {
   const { mode, setMode, setPreviewColorTheme } = useTheme();
   return (
     <PopupSubmenu icon={<SunMoon />} label={t('menu.appearance')}>
-      <DropdownMenuRadioGroup value={mode} onValueChange={(value) => setMode(value as ThemeMode)}>
-        {MODES.map((option) => (
-          <StyledDropdownMenuRadioItem key={option} value={option}>
-            {t(`appearance.${option}`)}
-          </StyledDropdownMenuRadioItem>
-        ))}
-      </DropdownMenuRadioGroup>
+      <MenuChoices
+        value={mode}
+        choices={MODES.map((value) => ({ value, label: t(`appearance.${value}`) }))}
+        onChange={setMode}
+      />
       <StyledDropdownMenuSeparator />
       <PopupSubmenu
         icon={<Palette />}

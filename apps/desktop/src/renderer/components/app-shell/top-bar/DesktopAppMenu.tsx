@@ -1,12 +1,11 @@
 import { LANGUAGES, SUPPORTED_LANGUAGE_CODES } from '@velto/shared/i18n/languages';
 import {
-  DropdownMenuRadioGroup,
+  MenuChoices,
   DropdownMenuShortcut,
   IconButton,
   PopupMenu,
   PopupSubmenu,
   StyledDropdownMenuItem,
-  StyledDropdownMenuRadioItem,
   StyledDropdownMenuSeparator,
   VeltoMark,
 } from '@velto/ui';
@@ -77,13 +76,14 @@ function LanguageMenu() {
   const { t, i18n } = useTranslation();
   return (
     <PopupSubmenu icon={<Languages />} label={t('menu.language')}>
-      <DropdownMenuRadioGroup value={i18n.language} onValueChange={(code) => run(() => chooseLanguage(code as string))}>
-        {SUPPORTED_LANGUAGE_CODES.map((code) => (
-          <StyledDropdownMenuRadioItem key={code} value={code}>
-            <span lang={code}>{LANGUAGES[code].nativeName}</span>
-          </StyledDropdownMenuRadioItem>
-        ))}
-      </DropdownMenuRadioGroup>
+      <MenuChoices
+        value={i18n.language}
+        choices={SUPPORTED_LANGUAGE_CODES.map((code) => ({
+          value: code,
+          label: <span lang={code}>{LANGUAGES[code].nativeName}</span>,
+        }))}
+        onChange={(code) => run(() => chooseLanguage(code))}
+      />
     </PopupSubmenu>
   );
 }
@@ -173,14 +173,13 @@ export function DesktopAppMenu() {
     <PopupMenu
       trigger={
         <IconButton
+          icon={<VeltoMark />}
           label={t('menu.title')}
           tooltip={false}
           className="text-foreground"
           onPointerDown={noteField}
           onKeyDown={noteField}
-        >
-          <VeltoMark />
-        </IconButton>
+        />
       }
       minWidth="min-w-56"
       finalFocus={runChosen}

@@ -123,6 +123,7 @@ export function MobileAppMenu() {
     <>
       <IconButton
         ref={trigger}
+        icon={<VeltoMark />}
         label={t('menu.title')}
         tooltip={false}
         aria-haspopup="dialog"
@@ -130,9 +131,7 @@ export function MobileAppMenu() {
         isActive={target !== null}
         className="text-foreground"
         onClick={target ? close : open}
-      >
-        <VeltoMark />
-      </IconButton>
+      />
       {sheet &&
         createPortal(<Sheet isDebugMode={isDebugMode} isLeaving={sheet.isLeaving} onClose={close} />, sheet.item)}
     </>

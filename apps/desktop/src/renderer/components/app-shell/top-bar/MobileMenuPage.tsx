@@ -59,14 +59,16 @@ export function MobileMenuPage({ title, isOnTop, onBack, onClose, children }: Mo
     >
       <header className="border-line grid h-12 shrink-0 grid-cols-[44px_1fr_44px] items-center border-y px-1">
         {onBack && (
-          <IconButton label={t('common.back')} tooltip={false} className="size-11" onClick={onBack}>
-            <ChevronLeft />
-          </IconButton>
+          <IconButton
+            icon={<ChevronLeft />}
+            label={t('common.back')}
+            tooltip={false}
+            className="size-11"
+            onClick={onBack}
+          />
         )}
         <h2 className="col-start-2 truncate text-center font-semibold">{title}</h2>
-        <IconButton label={t('common.close')} tooltip={false} className="size-11" onClick={onClose}>
-          <X />
-        </IconButton>
+        <IconButton icon={<X />} label={t('common.close')} tooltip={false} className="size-11" onClick={onClose} />
       </header>
       <div className="min-h-0 flex-1 overflow-y-auto overscroll-contain py-1">{children}</div>
     </div>

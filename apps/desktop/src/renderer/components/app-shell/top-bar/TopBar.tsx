@@ -37,18 +37,22 @@ function HistoryButtons() {
   const forwardKeys = useHotkeyLabel('nav.goForward') ?? undefined;
   return (
     <>
-      <IconButton label={t('menu.goBack')} hotkey={backKeys} side="bottom" disabled={!canGoBack} onClick={goBack}>
-        <ArrowLeft />
-      </IconButton>
       <IconButton
+        icon={<ArrowLeft />}
+        label={t('menu.goBack')}
+        hotkey={backKeys}
+        side="bottom"
+        disabled={!canGoBack}
+        onClick={goBack}
+      />
+      <IconButton
+        icon={<ArrowRight />}
         label={t('menu.goForward')}
         hotkey={forwardKeys}
         side="bottom"
         disabled={!canGoForward}
         onClick={goForward}
-      >
-        <ArrowRight />
-      </IconButton>
+      />
     </>
   );
 }
@@ -65,9 +69,13 @@ export function TopBar({ isCompact, sidebarHostsWorkspaceSwitcher, onToggleSideb
     >
       <AppMenu />
       {/* Also in a narrow window, where nothing else leads to sources, skills and projects. */}
-      <IconButton label={t('menu.toggleSidebar')} hotkey={sidebarKeys} side="bottom" onClick={onToggleSidebar}>
-        <PanelLeftRounded strokeWidth={2} />
-      </IconButton>
+      <IconButton
+        icon={<PanelLeftRounded strokeWidth={2} />}
+        label={t('menu.toggleSidebar')}
+        hotkey={sidebarKeys}
+        side="bottom"
+        onClick={onToggleSidebar}
+      />
       {!isCompact && <HistoryButtons />}
       <div className="ml-1 flex min-w-0 flex-1">
         {!sidebarHostsWorkspaceSwitcher && <WorkspaceSwitcher variant={isCompact ? 'compact' : 'topbar'} />}

@@ -31,11 +31,7 @@ function HelpMenu() {
   const { onOpenUrl } = useAppShellContext();
   return (
     <PopupMenu
-      trigger={
-        <IconButton label={t('menu.help')} tooltip={false}>
-          <CircleHelp />
-        </IconButton>
-      }
+      trigger={<IconButton icon={<CircleHelp />} label={t('menu.help')} tooltip={false} />}
       align="end"
       minWidth="min-w-56"
     >
@@ -59,12 +55,8 @@ function FilesButtons() {
   const open = useSetAtom(filesMediaOverlayAtom);
   return (
     <>
-      <IconButton label={t('sidebar.files')} side="bottom" onClick={() => open('files')}>
-        <Files />
-      </IconButton>
-      <IconButton label={t('sidebar.media')} side="bottom" onClick={() => open('media')}>
-        <Images />
-      </IconButton>
+      <IconButton icon={<Files />} label={t('sidebar.files')} side="bottom" onClick={() => open('files')} />
+      <IconButton icon={<Images />} label={t('sidebar.media')} side="bottom" onClick={() => open('media')} />
     </>
   );
 }
@@ -76,11 +68,7 @@ function BrowserBadges({ limit }: { limit: number }) {
 function NewBrowserButton() {
   const { t } = useTranslation();
   const open = () => void desktopApi().browserPane.create({ show: true }).catch(showFailure);
-  return (
-    <IconButton label={t('browser.newWindow')} side="bottom" onClick={open}>
-      <AppWindow />
-    </IconButton>
-  );
+  return <IconButton icon={<AppWindow />} label={t('browser.newWindow')} side="bottom" onClick={open} />;
 }
 
 /** The right end of the top bar. */
@@ -95,21 +83,23 @@ export function TopBarActions({ isCompact, maxVisibleBadges }: { isCompact: bool
       <BrowserBadges limit={maxVisibleBadges} />
       {!isCompact && <FilesButtons />}
       {hasSharedChats && (
-        <IconButton label={t('shareManager.title')} side="bottom" onClick={() => setShareManagerOpen(true)}>
-          <CloudUpload />
-        </IconButton>
+        <IconButton
+          icon={<CloudUpload />}
+          label={t('shareManager.title')}
+          side="bottom"
+          onClick={() => setShareManagerOpen(true)}
+        />
       )}
       {!isCompact && (
         <>
           {hasBrowserPanes() && <NewBrowserButton />}
           <IconButton
+            icon={<Plus />}
             label={t('topbar.addPanel')}
             hotkey={registry.getHotkeyDisplay('app.newChatInPanel') ?? undefined}
             side="bottom"
             onClick={() => registry.execute('app.newChatInPanel')}
-          >
-            <Plus />
-          </IconButton>
+          />
           <HelpMenu />
         </>
       )}

@@ -40,13 +40,13 @@ function WorkspaceButtons({ choice, onDone }: { choice: WorkspaceChoice; onDone:
   };
   return (
     <>
-      <IconButton label={t('workspace.removeWorkspace')} onClick={press(choice.remove)}>
-        <Trash2 />
-      </IconButton>
+      <IconButton icon={<Trash2 />} label={t('workspace.removeWorkspace')} onClick={press(choice.remove)} />
       {!choice.problemKey && (
-        <IconButton label={t('sidebarMenu.openInNewWindow')} onClick={press(() => choice.open(true))}>
-          <AppWindow />
-        </IconButton>
+        <IconButton
+          icon={<AppWindow />}
+          label={t('sidebarMenu.openInNewWindow')}
+          onClick={press(() => choice.open(true))}
+        />
       )}
     </>
   );

@@ -14,23 +14,20 @@ export function DictationButton(dictation: ReturnType<typeof useDictation>) {
     <>
       {isRecording && (
         <>
-          <IconButton label={t('common.cancel')} onClick={cancel}>
-            <X />
-          </IconButton>
+          <IconButton icon={<X />} label={t('common.cancel')} onClick={cancel} />
           <span role="timer" className="text-destructive-ink text-sm tabular-nums">
             {asClock(seconds)}
           </span>
         </>
       )}
       <IconButton
+        icon={state === 'transcribing' ? <Spinner /> : <Mic />}
         label={t('composer.dictate')}
         aria-pressed={isRecording}
         disabled={state === 'transcribing'}
         className={cn(isRecording && 'bg-destructive/10 text-destructive-ink')}
         onClick={isRecording ? stop : () => void start()}
-      >
-        {state === 'transcribing' ? <Spinner /> : <Mic />}
-      </IconButton>
+      />
     </>
   );
 }

@@ -1,8 +1,9 @@
-import { THINKING_LEVELS, type ThinkingLevel } from '@velto/shared/config/models/thinking';
+import { THINKING_LEVELS } from '@velto/shared/config/models/thinking';
 import {
   DropdownMenuGroup,
   DropdownMenuLabel,
   DropdownMenuRadioGroup,
+  MenuChoices,
   DropdownMenuSub,
   PopupMenu,
   StyledDropdownMenuRadioItem,
@@ -82,16 +83,15 @@ function ThinkingMenu({
         <span className="text-faint">{current && t(current.nameKey)}</span>
       </StyledDropdownMenuSubTrigger>
       <StyledDropdownMenuSubContent>
-        <DropdownMenuRadioGroup
+        <MenuChoices
           value={thinkingLevel}
-          onValueChange={(level) => onThinkingLevelChange?.(level as ThinkingLevel)}
-        >
-          {THINKING_LEVELS.map(({ id, nameKey, descriptionKey }) => (
-            <StyledDropdownMenuRadioItem key={id} value={id} description={t(descriptionKey)}>
-              {t(nameKey)}
-            </StyledDropdownMenuRadioItem>
-          ))}
-        </DropdownMenuRadioGroup>
+          choices={THINKING_LEVELS.map(({ id, nameKey, descriptionKey }) => ({
+            value: id,
+            label: t(nameKey),
+            description: t(descriptionKey),
+          }))}
+          onChange={(level) => onThinkingLevelChange?.(level)}
+        />
       </StyledDropdownMenuSubContent>
     </DropdownMenuSub>
   );

@@ -50,12 +50,11 @@ export function VisionToggle({ isOn, toggle }: Vision) {
   const { t } = useTranslation();
   return (
     <IconButton
+      icon={isOn ? <Image /> : <ImageOff />}
       label={t(isOn ? 'chat.modelPicker.supportsImagesOn' : 'chat.modelPicker.supportsImagesOff')}
       className={cn(isOn && 'text-foreground')}
       onClick={toggle}
-    >
-      {isOn ? <Image /> : <ImageOff />}
-    </IconButton>
+    />
   );
 }
 

@@ -26,9 +26,12 @@ export function AttachControl({ disabled, onFiles, onPaths, onClosed }: AttachCo
     setOverlay(kind);
   };
   const button = (
-    <IconButton label={t('chat.attachFiles')} disabled={disabled} onClick={hasBrowsers ? undefined : openDialog}>
-      <Paperclip />
-    </IconButton>
+    <IconButton
+      icon={<Paperclip />}
+      label={t('chat.attachFiles')}
+      disabled={disabled}
+      onClick={hasBrowsers ? undefined : openDialog}
+    />
   );
   return (
     <>

@@ -46,14 +46,10 @@ function ContextControls({ composer: { root, files, sources: selection, takeFocu
         />
       )}
       {props.onSelectFromCatalog && (
-        <IconButton label={t('composer.selectFromCatalog')} onClick={props.onSelectFromCatalog}>
-          <LayoutGrid />
-        </IconButton>
+        <IconButton icon={<LayoutGrid />} label={t('composer.selectFromCatalog')} onClick={props.onSelectFromCatalog} />
       )}
       {props.onManualEdit && (
-        <IconButton label={t('composer.editManually')} onClick={props.onManualEdit}>
-          <PencilLine />
-        </IconButton>
+        <IconButton icon={<PencilLine />} label={t('composer.editManually')} onClick={props.onManualEdit} />
       )}
       {props.onSourcesChange && !props.hideSourceSelector && sources.length > 0 && (
         <SourcesBadge
@@ -88,6 +84,7 @@ function SendControls({ composer, isProcessing, isEscapeArmed, onStop, sendMessa
       {isProcessing && onStop && (
         <IconButton
           data-in-passing
+          icon={<Square className="size-3! fill-current" strokeWidth={0} />}
           label={t('chat.stop')}
           hotkey={isEscapeArmed === undefined ? undefined : 'Esc Esc'}
           className="text-foreground ring-line-strong ring-1 ring-inset"
@@ -95,19 +92,16 @@ function SendControls({ composer, isProcessing, isEscapeArmed, onStop, sendMessa
             onStop();
             composer.takeFocusBack();
           }}
-        >
-          <Square className="size-3! fill-current" strokeWidth={0} />
-        </IconButton>
+        />
       )}
       <IconButton
+        icon={<ArrowUp strokeWidth={2.25} />}
         label={t(isProcessing ? 'chat.queueMessage' : 'common.send')}
         hotkey={sendMessageKey === 'cmd-enter' ? `${modifier} ↵` : '↵'}
         disabled={!composer.canSend}
         className="bg-foreground text-background hover:bg-foreground hover:text-background rounded-md hover:opacity-88 disabled:opacity-25"
         onClick={() => void composer.submit()}
-      >
-        <ArrowUp strokeWidth={2.25} />
-      </IconButton>
+      />
     </>
   );
 }

@@ -74,13 +74,12 @@ export function FolderChoices({ state, workingDirectory = '', inDrawer, onClose 
               {describe(path)}
             </button>
             <IconButton
+              icon={<X />}
               label={t('chat.removeRecentFolder', { name: path })}
               tooltip={false}
               className="[&>svg]:size-3"
               onClick={() => state.removeRecent(path)}
-            >
-              <X />
-            </IconButton>
+            />
           </div>
         ))}
         {filter && shown.length === 0 && <p className="text-faint px-2 py-1.5">{t('chat.noFoldersFound')}</p>}

@@ -23,9 +23,7 @@ export default function OverlayView({ overlay, onClose, onOpenFile, onShareBlock
   if (overlay.type === 'multi-diff') return <MultiDiffPreviewOverlay {...frame} {...overlay} />;
   const { content, title, messageId, forceCodeView } = overlay;
   const actions = messageId && onShareBlock && (
-    <IconButton label={t('preview.share')} onClick={() => onShareBlock(messageId)}>
-      <Share />
-    </IconButton>
+    <IconButton icon={<Share />} label={t('preview.share')} onClick={() => onShareBlock(messageId)} />
   );
   const text = { ...frame, content, title, actions };
   if (forceCodeView) return <CodePreviewOverlay {...text} language="markdown" />;

@@ -121,11 +121,7 @@ export function AnnotationPopup(props: AnnotationPopupProps) {
         onKeyDown={saveByKey}
       />
       <div className="mt-2 flex items-center gap-1.5">
-        {!isNew && (
-          <IconButton label={t('common.delete')} onClick={remove}>
-            <Trash2 />
-          </IconButton>
-        )}
+        {!isNew && <IconButton icon={<Trash2 />} label={t('common.delete')} onClick={remove} />}
         <span className="text-faint flex-1 text-sm">{isSent && t('annotation.sent')}</span>
         <Button size="sm" variant="ghost" disabled={!note.trim() || isSent} onClick={() => save(props.onSend)}>
           {t('annotation.saveAndSend')}

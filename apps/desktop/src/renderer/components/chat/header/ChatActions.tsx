@@ -64,11 +64,7 @@ export function StateBadgeFromStatus({ sessionId, currentSessionStatus, onSessio
 export function FilesPopoverButton({ sessionId }: { sessionId?: string }) {
   const { t } = useTranslation();
   if (!sessionId) return null;
-  const trigger = (
-    <IconButton label={t('chat.sessionInfo')} side="bottom">
-      <Info />
-    </IconButton>
-  );
+  const trigger = <IconButton icon={<Info />} label={t('chat.sessionInfo')} side="bottom" />;
   return <SessionInfoPopover sessionId={sessionId} side="bottom" trigger={trigger} />;
 }
 
@@ -95,9 +91,7 @@ function FolderButton({ meta, folderPath }: Pick<ChatActionsProps, 'meta' | 'fol
       side="bottom"
       align="end"
       renderTrigger={({ open }) => (
-        <IconButton label={t('chat.workInFolder')} side="bottom" isActive={open}>
-          <Folder />
-        </IconButton>
+        <IconButton icon={<Folder />} label={t('chat.workInFolder')} side="bottom" isActive={open} />
       )}
     />
   );
@@ -121,11 +115,7 @@ export const ChatActions = memo(function ChatActions({ meta, folderPath, onSelec
   };
   return (
     <>
-      {taskSlug && !parentSessionId && (
-        <IconButton label={t('kanban.editTask')} onClick={editTask}>
-          <Pencil />
-        </IconButton>
-      )}
+      {taskSlug && !parentSessionId && <IconButton icon={<Pencil />} label={t('kanban.editTask')} onClick={editTask} />}
       {!isCompactMode && (
         <StateBadgeFromStatus
           sessionId={id}

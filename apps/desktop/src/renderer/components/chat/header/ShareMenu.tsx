@@ -23,9 +23,10 @@ export function ShareMenu({ sessionId, sharedUrl, onSelectMessages }: ShareMenuP
   return (
     <PopupMenu
       trigger={
-        <IconButton label={t(sharedUrl ? 'chat.sharedOptions' : 'chat.shareSession')}>
-          {sharedUrl ? <Cloud className="text-accent fill-current" /> : <Share />}
-        </IconButton>
+        <IconButton
+          icon={sharedUrl ? <Cloud className="text-accent fill-current" /> : <Share />}
+          label={t(sharedUrl ? 'chat.sharedOptions' : 'chat.shareSession')}
+        />
       }
       align="end"
     >

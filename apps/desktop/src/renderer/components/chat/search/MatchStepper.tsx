@@ -20,12 +20,20 @@ export function MatchStepper({ count, index, goToNextMatch, goToPrevMatch }: Mat
   return (
     <div className={cn(FLOATING_SURFACE, 'z-10 flex items-center p-0.5 pl-2.5 shadow-sm', PLACE)}>
       <span role="status" className="text-muted tabular mr-1 text-sm">{`${index + 1} / ${count}`}</span>
-      <IconButton label={t('chat.previousMatch')} hotkey={previousKey} side="bottom" onClick={goToPrevMatch}>
-        <ChevronUp />
-      </IconButton>
-      <IconButton label={t('chat.nextMatch')} hotkey={nextKey} side="bottom" onClick={goToNextMatch}>
-        <ChevronDown />
-      </IconButton>
+      <IconButton
+        icon={<ChevronUp />}
+        label={t('chat.previousMatch')}
+        hotkey={previousKey}
+        side="bottom"
+        onClick={goToPrevMatch}
+      />
+      <IconButton
+        icon={<ChevronDown />}
+        label={t('chat.nextMatch')}
+        hotkey={nextKey}
+        side="bottom"
+        onClick={goToNextMatch}
+      />
     </div>
   );
 }

@@ -1,11 +1,5 @@
 import { flattenLabels, type LabelConfig } from '@velto/shared/labels/tree';
-import {
-  DropdownMenuRadioGroup,
-  LongList,
-  StyledDropdownMenuCheckboxItem,
-  StyledDropdownMenuRadioItem,
-  StyledDropdownMenuSeparator,
-} from '@velto/ui';
+import { MenuChoices, LongList, StyledDropdownMenuCheckboxItem, StyledDropdownMenuSeparator } from '@velto/ui';
 import { useSetAtom } from 'jotai';
 import { CircleDot, Folder, FolderKanban, Send, Tag } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
@@ -26,13 +20,15 @@ export function StatusMenuItems({
 }) {
   const labelOf = useStatusLabel();
   return (
-    <DropdownMenuRadioGroup value={activeStateId ?? null} onValueChange={(id: string) => onSelect(id)}>
-      {useSessionStatuses().map((status) => (
-        <StyledDropdownMenuRadioItem key={status.id} value={status.id} icon={<StatusMark status={status} />}>
-          {labelOf(status)}
-        </StyledDropdownMenuRadioItem>
-      ))}
-    </DropdownMenuRadioGroup>
+    <MenuChoices
+      value={activeStateId}
+      choices={useSessionStatuses().map((status) => ({
+        value: status.id,
+        label: labelOf(status),
+        icon: <StatusMark status={status} />,
+      }))}
+      onChange={onSelect}
+    />
   );
 }
 

@@ -42,13 +42,12 @@ function Sheet({ kind }: { kind: FilesKind }) {
   const viewSwitch = VIEW_OPTIONS.map(({ mode, labelKey, Icon }) => (
     <IconButton
       key={mode}
+      icon={<Icon />}
       label={t(labelKey)}
       tooltip={false}
       isActive={mode === viewMode}
       onClick={() => setViewMode(mode)}
-    >
-      <Icon />
-    </IconButton>
+    />
   ));
   return (
     <AirSheet

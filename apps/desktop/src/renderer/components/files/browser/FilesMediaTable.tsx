@@ -36,14 +36,7 @@ function ColumnsMenu({ browser: { layout, changeLayout } }: { browser: FileBrows
   const { t } = useTranslation();
   const { columnVisibility } = layout;
   return (
-    <PopupMenu
-      trigger={
-        <IconButton label={t('files.columns')} className="ml-auto">
-          <Columns3 />
-        </IconButton>
-      }
-      align="end"
-    >
+    <PopupMenu trigger={<IconButton icon={<Columns3 />} label={t('files.columns')} className="ml-auto" />} align="end">
       {orderedColumns(layout.columnOrder, COLUMN_IDS).map((id) => (
         <StyledDropdownMenuCheckboxItem
           key={id}

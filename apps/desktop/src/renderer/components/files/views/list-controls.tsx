@@ -1,11 +1,5 @@
 import type { WorkspaceFile } from '@velto/shared/protocol/sessions';
-import {
-  type Align,
-  DropdownMenuRadioGroup,
-  PopupMenu,
-  StyledDropdownMenuRadioItem,
-  type TriggerElement,
-} from '@velto/ui';
+import { type Align, MenuChoices, PopupMenu, type TriggerElement } from '@velto/ui';
 import { Files, Images, SearchX } from 'lucide-react';
 import { useRef, type ComponentProps } from 'react';
 import { useTranslation } from 'react-i18next';
@@ -33,13 +27,11 @@ export function ChoiceMenu<Value extends string>({
 }: ChoiceProps<Value> & { labels: Record<Value, string> }) {
   return (
     <PopupMenu trigger={children} align={align}>
-      <DropdownMenuRadioGroup value={value} onValueChange={(chosen: Value) => onChange(chosen)}>
-        {Object.entries<string>(labels).map(([choice, label]) => (
-          <StyledDropdownMenuRadioItem key={choice} value={choice}>
-            {label}
-          </StyledDropdownMenuRadioItem>
-        ))}
-      </DropdownMenuRadioGroup>
+      <MenuChoices
+        value={value}
+        choices={Object.entries<string>(labels).map(([choice, label]) => ({ value: choice as Value, label }))}
+        onChange={onChange}
+      />
     </PopupMenu>
   );
 }

@@ -27,9 +27,11 @@ type Editing = FlowEditorProps & { draft: ReturnType<typeof useFlowDraft> };
 function BackButton({ draft, onClose }: Editing) {
   const { t } = useTranslation();
   return (
-    <IconButton label={t('common.back')} onClick={async () => (await draft.discard()) && onClose()}>
-      <ArrowLeft />
-    </IconButton>
+    <IconButton
+      icon={<ArrowLeft />}
+      label={t('common.back')}
+      onClick={async () => (await draft.discard()) && onClose()}
+    />
   );
 }
 

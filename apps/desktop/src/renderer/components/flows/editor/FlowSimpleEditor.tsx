@@ -142,11 +142,10 @@ function Acceptance({ form: { acceptance = [] }, onChange }: FlowSimpleEditorPro
                 onChange={(event) => onChange({ acceptance: acceptance.with(index, event.target.value) })}
               />
               <IconButton
+                icon={<X />}
                 label={t('flows.editor.removeCriterion')}
                 onClick={() => onChange({ acceptance: acceptance.toSpliced(index, 1) })}
-              >
-                <X />
-              </IconButton>
+              />
             </div>
           ))}
         </SettingsCard>

@@ -130,9 +130,12 @@ export function StepCard(props: StepCardProps) {
             onChange={(event) => onChange({ title: event.target.value })}
           />
           {form.steps.length > 1 && (
-            <IconButton label={t('flows.editor.deleteStep')} className={ON_HOVER} onClick={onRemove}>
-              <Trash2 />
-            </IconButton>
+            <IconButton
+              icon={<Trash2 />}
+              label={t('flows.editor.deleteStep')}
+              className={ON_HOVER}
+              onClick={onRemove}
+            />
           )}
         </div>
         <StepComposer {...props} />

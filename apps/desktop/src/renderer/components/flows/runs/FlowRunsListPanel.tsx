@@ -38,9 +38,7 @@ export function FlowRunsListPanel({ slug, selectedRunId }: { slug: string; selec
   return (
     <>
       <div className="flex items-center gap-1.5 px-2 py-1.5">
-        <IconButton label={t('common.back')} onClick={() => navigate(routes.view.flow(slug))}>
-          <ArrowLeft />
-        </IconButton>
+        <IconButton icon={<ArrowLeft />} label={t('common.back')} onClick={() => navigate(routes.view.flow(slug))} />
         <div className="min-w-0">
           <p className="truncate font-medium">{title ?? slug}</p>
           <p className="text-muted text-sm">

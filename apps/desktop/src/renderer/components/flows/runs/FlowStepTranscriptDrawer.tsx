@@ -84,9 +84,7 @@ export function FlowStepTranscriptDrawer({ sessionId, stepTitle, onClose }: Flow
           <DrawerTitle className="truncate">{stepTitle}</DrawerTitle>
           <code className="text-faint flex-1 truncate text-xs">{sessionId}</code>
           <DrawerClose>
-            <IconButton label={t('common.close')} tooltip={false}>
-              <X />
-            </IconButton>
+            <IconButton icon={<X />} label={t('common.close')} tooltip={false} />
           </DrawerClose>
         </DrawerHeader>
         <div className="flex min-h-0 flex-1 flex-col gap-3 overflow-y-auto px-5 py-3">

@@ -68,9 +68,7 @@ export function RunStep({ step, output, onOpenTranscript }: RunStepProps) {
           <span className="text-faint tabular text-sm">{formatFigures({ ...step, tokensUsed: step.tokens })}</span>
         )}
         {sessionId && (
-          <IconButton label={t('flows.run.transcript')} onClick={onOpenTranscript}>
-            <MessagesSquare />
-          </IconButton>
+          <IconButton icon={<MessagesSquare />} label={t('flows.run.transcript')} onClick={onOpenTranscript} />
         )}
       </div>
       <div className="flex flex-col gap-2 pb-1 pl-6 wrap-anywhere empty:hidden">

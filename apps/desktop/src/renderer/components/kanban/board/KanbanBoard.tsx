@@ -163,9 +163,7 @@ export function KanbanBoard(props: KanbanBoardProps) {
           />
         ))}
         {columnActions?.onAddColumn && (
-          <IconButton label={t('kanban.column.add')} onClick={columnActions.onAddColumn}>
-            <Plus />
-          </IconButton>
+          <IconButton icon={<Plus />} label={t('kanban.column.add')} onClick={columnActions.onAddColumn} />
         )}
       </div>
       <DragOverlay dropAnimation={null} className="px-2 py-1">

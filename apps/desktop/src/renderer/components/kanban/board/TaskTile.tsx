@@ -75,14 +75,10 @@ function TileButtons({ task, actions = {} }: TaskTileProps) {
   return (
     <div data-no-dnd="true" className="-my-1 -mr-1.5 ml-auto flex shrink-0 [&_svg]:size-3.5!">
       {onRunSubtasks && canRun && (
-        <IconButton label={t('kanban.run')} onClick={() => onRunSubtasks(task.id)}>
-          <Play />
-        </IconButton>
+        <IconButton icon={<Play />} label={t('kanban.run')} onClick={() => onRunSubtasks(task.id)} />
       )}
       {onOpenChat && (
-        <IconButton label={t('kanban.openChat')} onClick={() => onOpenChat(task.id)}>
-          <MessageSquare />
-        </IconButton>
+        <IconButton icon={<MessageSquare />} label={t('kanban.openChat')} onClick={() => onOpenChat(task.id)} />
       )}
       {renderMenu && (
         <DropdownMenu>
@@ -105,14 +101,13 @@ function Subtasks({ task, expanded, actions = {} }: TaskTileProps) {
         {onToggleSubtasks && (
           <IconButton
             data-no-dnd="true"
+            icon={<ChevronRight className={cn('transition-transform', expanded && 'rotate-90')} />}
             label={t('kanban.subtasks')}
             aria-expanded={expanded}
             tooltip={false}
             className="-ml-1 size-5"
             onClick={() => onToggleSubtasks(task.id)}
-          >
-            <ChevronRight className={cn('transition-transform', expanded && 'rotate-90')} />
-          </IconButton>
+          />
         )}
         <SubtaskProgress subtasks={task.subtasks} total={task.subtaskTotal} accent={accent} />
       </div>

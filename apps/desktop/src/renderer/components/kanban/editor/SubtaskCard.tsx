@@ -54,9 +54,7 @@ export function SubtaskCard(props: SubtaskCardProps) {
           placeholder={t('tasks.subtaskTitlePlaceholder')}
           onChange={({ target }) => onChange({ title: target.value })}
         />
-        <IconButton label={t('tasks.removeSubtask')} onClick={onRemove}>
-          <Trash2 />
-        </IconButton>
+        <IconButton icon={<Trash2 />} label={t('tasks.removeSubtask')} onClick={onRemove} />
       </div>
       <Textarea
         value={row.prompt}

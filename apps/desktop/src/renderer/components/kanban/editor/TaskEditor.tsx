@@ -78,9 +78,7 @@ export function DraftEditor(props: DraftProps) {
     { value: 'results', label: t('tasks.results') },
   ];
   const chatButton = sessionId && onOpenSession && (
-    <IconButton label={t('kanban.openChat')} onClick={() => onOpenSession(sessionId)}>
-      <MessageSquare />
-    </IconButton>
+    <IconButton icon={<MessageSquare />} label={t('kanban.openChat')} onClick={() => onOpenSession(sessionId)} />
   );
   // Never right below the header: the toast that tells of a refused save would cover them there.
   const buttons = <CommitButtons {...props} />;

@@ -1,9 +1,4 @@
-import {
-  DropdownMenuRadioGroup,
-  PopupMenu,
-  StyledDropdownMenuCheckboxItem,
-  StyledDropdownMenuRadioItem,
-} from '@velto/ui';
+import { MenuChoices, PopupMenu, StyledDropdownMenuCheckboxItem } from '@velto/ui';
 import { Columns3, Group, ListFilter } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
@@ -53,17 +48,17 @@ export function TableToolbar({ layout, onChange, statuses, shownStatusIds, onTog
         ))}
       </ToolbarMenu>
       <ToolbarMenu icon={<Group />} label={t('kanban.groupBy')}>
-        <DropdownMenuRadioGroup
+        <MenuChoices
           value={layout.grouping[0] ?? ''}
-          onValueChange={(id) => onChange({ grouping: id ? [id] : [] })}
-        >
-          <StyledDropdownMenuRadioItem value="">{t('tasks.noneSelected')}</StyledDropdownMenuRadioItem>
-          {COLUMN_IDS.filter((id) => TASK_COLUMNS[id].group).map((id) => (
-            <StyledDropdownMenuRadioItem key={id} value={id}>
-              {t(TASK_COLUMNS[id].labelKey)}
-            </StyledDropdownMenuRadioItem>
-          ))}
-        </DropdownMenuRadioGroup>
+          choices={[
+            { value: '', label: t('tasks.noneSelected') },
+            ...COLUMN_IDS.filter((id) => TASK_COLUMNS[id].group).map((id) => ({
+              value: id,
+              label: t(TASK_COLUMNS[id].labelKey),
+            })),
+          ]}
+          onChange={(id) => onChange({ grouping: id ? [id] : [] })}
+        />
       </ToolbarMenu>
       <ToolbarMenu icon={<Columns3 />} label={t('kanban.columns')}>
         {COLUMN_IDS.filter((id) => id !== 'title').map((id) => (

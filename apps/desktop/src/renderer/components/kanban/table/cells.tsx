@@ -42,13 +42,12 @@ export function ChatButton({ task, actions: { onOpenChat } }: { task: KanbanTask
   return (
     <IconButton
       data-no-dnd="true"
+      icon={<MessageSquare />}
       label={t('kanban.openChat')}
       onClick={(event) => {
         event.stopPropagation();
         onOpenChat(task.id);
       }}
-    >
-      <MessageSquare />
-    </IconButton>
+    />
   );
 }

@@ -9,7 +9,7 @@ import { useTranslation } from 'react-i18next';
 import { isWindowWorkspace } from '../../../lib/connection/window-workspace.ts';
 import { desktopApi } from '../../../lib/desktop-api.ts';
 import { useLatest } from '../../../lib/use-latest.ts';
-import { Dialog, DialogContent, DialogDescription, DialogHeader, DialogTitle } from '../../ui/dialog.tsx';
+import { Dialog, DialogContent, DialogHeader } from '../../ui/dialog.tsx';
 import { reasonOf } from '../attempt.ts';
 
 const SHOW_SUCCESS_MS = 1200;
@@ -99,10 +99,7 @@ export function WhatsAppConnectDialog({ onClose, onConnected = onClose }: WhatsA
     // Closing the notice of the link gives up nothing: it only saves the wait.
     <Dialog open onOpenChange={phase.kind === 'connected' ? onConnected : onClose}>
       <DialogContent className="max-w-[480px]">
-        <DialogHeader>
-          <DialogTitle>{t('dialog.whatsapp.title')}</DialogTitle>
-          <DialogDescription>{t('dialog.whatsapp.description')}</DialogDescription>
-        </DialogHeader>
+        <DialogHeader title={t('dialog.whatsapp.title')} description={t('dialog.whatsapp.description')} />
         <p className="text-muted text-sm">{t('dialog.whatsapp.selfChatHint')}</p>
         <PhaseView phase={phase} />
       </DialogContent>

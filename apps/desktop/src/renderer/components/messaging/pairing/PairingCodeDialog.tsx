@@ -5,7 +5,7 @@ import { useTranslation } from 'react-i18next';
 import { desktopApi } from '../../../lib/desktop-api.ts';
 import { useNow } from '../../../lib/use-interval.ts';
 import { Button } from '../../ui/button.tsx';
-import { Dialog, DialogContent, DialogDescription, DialogHeader, DialogTitle } from '../../ui/dialog.tsx';
+import { Dialog, DialogContent, DialogHeader } from '../../ui/dialog.tsx';
 import { attempt } from '../attempt.ts';
 
 interface PairingCodeDialogProps {
@@ -63,9 +63,12 @@ function Body({ platform, hint, pairing, error }: PairingCodeDialogProps) {
       <p className="pl-[0.25em] font-mono text-[32px] leading-10 font-semibold tracking-[0.25em]">{pairing.code}</p>
       <div className="bg-fill-2 flex items-center gap-1 rounded-md py-1 pr-1 pl-3">
         <code className="font-mono text-sm select-all">{command}</code>
-        <IconButton label={t('common.copy')} side="right" onClick={() => void attempt(copy(), t('common.copied'))}>
-          <Copy />
-        </IconButton>
+        <IconButton
+          icon={<Copy />}
+          label={t('common.copy')}
+          side="right"
+          onClick={() => void attempt(copy(), t('common.copied'))}
+        />
       </div>
       <p className="text-muted text-sm text-balance">{hint}</p>
       {platform === 'telegram' && pairing.botUsername && <BotLink username={pairing.botUsername} />}
@@ -79,10 +82,7 @@ export function PairingCodeDialog(props: PairingCodeDialogProps) {
   return (
     <Dialog open onOpenChange={props.onClose}>
       <DialogContent>
-        <DialogHeader>
-          <DialogTitle>{props.title}</DialogTitle>
-          <DialogDescription>{props.description}</DialogDescription>
-        </DialogHeader>
+        <DialogHeader title={props.title} description={props.description} />
         <div className="flex flex-col items-center gap-3 py-2 text-center">
           <Body {...props} />
         </div>

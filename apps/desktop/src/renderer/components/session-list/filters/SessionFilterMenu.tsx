@@ -1,11 +1,10 @@
 import {
   DropdownMenuLabel,
-  DropdownMenuRadioGroup,
+  MenuChoices,
   DropdownMenuSub,
   LongList,
   PopupMenu,
   StyledDropdownMenuItem,
-  StyledDropdownMenuRadioItem,
   StyledDropdownMenuSeparator,
   StyledDropdownMenuSubContent,
   StyledDropdownMenuSubTrigger,
@@ -104,13 +103,15 @@ function AllFilters({ filtering, grouping }: FilterControlProps) {
         </Submenu>
       ))}
       <Submenu icon={<Layers />} label={t('sidebar.group')}>
-        <DropdownMenuRadioGroup value={grouping.value} onValueChange={grouping.onChange}>
-          {offeredGroupings(grouping).map(({ mode, icon: Icon, label }) => (
-            <StyledDropdownMenuRadioItem key={mode} value={mode} icon={<Icon />}>
-              {t(label)}
-            </StyledDropdownMenuRadioItem>
-          ))}
-        </DropdownMenuRadioGroup>
+        <MenuChoices
+          value={grouping.value}
+          choices={offeredGroupings(grouping).map(({ mode, icon: Icon, label }) => ({
+            value: mode,
+            icon: <Icon />,
+            label: t(label),
+          }))}
+          onChange={grouping.onChange}
+        />
       </Submenu>
       {(inForce.length > 0 || filtering.isFiltering) && <StyledDropdownMenuSeparator />}
       {inForce.map((choice) => (

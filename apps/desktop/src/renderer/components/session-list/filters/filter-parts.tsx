@@ -16,12 +16,11 @@ export function FilterButton({ isFiltering, ...button }: { isFiltering: boolean 
   return (
     <IconButton
       {...button}
+      icon={<ListFilter />}
       label={t('sidebar.filterChats')}
       side="bottom"
       className={cn(isFiltering && 'bg-accent/12 text-accent-ink')}
-    >
-      <ListFilter />
-    </IconButton>
+    />
   );
 }
 

@@ -8,9 +8,7 @@ export function MoreMenuTrigger(props: Partial<ComponentProps<typeof IconButton>
   const { t } = useTranslation();
   return (
     <DropdownMenuTrigger>
-      <IconButton label={t('common.more')} {...props}>
-        <Ellipsis />
-      </IconButton>
+      <IconButton icon={<Ellipsis />} label={t('common.more')} {...props} />
     </DropdownMenuTrigger>
   );
 }

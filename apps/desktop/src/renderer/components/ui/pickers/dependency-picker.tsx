@@ -45,12 +45,11 @@ export function DependencyPicker(props: DependencyPickerProps) {
           <span className="truncate">{t(texts.chip, { title: titleOf(upstream) })}</span>
           {row.dependsOn.includes(upstream) && (
             <IconButton
+              icon={<X />}
               label={t(texts.remove)}
               className="size-6 shrink-0 [&>svg]:size-3"
               onClick={() => onChange(row.dependsOn.filter((uid) => uid !== upstream))}
-            >
-              <X />
-            </IconButton>
+            />
           )}
         </span>
       ))}

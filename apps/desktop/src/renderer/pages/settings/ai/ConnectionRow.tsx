@@ -6,13 +6,12 @@ import {
 import { describeFailure } from '@velto/shared/i18n/engine-text';
 import {
   cn,
-  DropdownMenuRadioGroup,
+  MenuChoices,
   Hint,
   IconButton,
   PopupMenu,
   PopupSubmenu,
   StyledDropdownMenuItem as Item,
-  StyledDropdownMenuRadioItem,
   StyledDropdownMenuSeparator,
 } from '@velto/ui';
 import { Ellipsis, TriangleAlert } from 'lucide-react';
@@ -79,11 +78,7 @@ function RowMenu({
   return (
     <PopupMenu
       modal={false}
-      trigger={
-        <IconButton label={`${t('common.more')}: ${name}`} tooltip={false}>
-          <Ellipsis />
-        </IconButton>
-      }
+      trigger={<IconButton icon={<Ellipsis />} label={`${t('common.more')}: ${name}`} tooltip={false} />}
       align="end"
     >
       <Item onClick={props.onRenameClick}>{t('common.rename')}</Item>
@@ -95,13 +90,14 @@ function RowMenu({
         {t('settings.ai.validateConnection')}
       </Item>
       <PopupSubmenu label={t('settings.ai.midStream.title')}>
-        <DropdownMenuRadioGroup
+        <MenuChoices
           value={resolveMidStreamBehavior(connection)}
-          onValueChange={(behavior) => props.onSetMidStreamBehavior(behavior as MidStreamBehavior)}
-        >
-          <StyledDropdownMenuRadioItem value="steer">{t('settings.ai.midStream.steer')}</StyledDropdownMenuRadioItem>
-          <StyledDropdownMenuRadioItem value="queue">{t('settings.ai.midStream.queue')}</StyledDropdownMenuRadioItem>
-        </DropdownMenuRadioGroup>
+          choices={(['steer', 'queue'] as const).map((value) => ({
+            value,
+            label: t(`settings.ai.midStream.${value}`),
+          }))}
+          onChange={props.onSetMidStreamBehavior}
+        />
       </PopupSubmenu>
       <StyledDropdownMenuSeparator />
       <Item variant="destructive" disabled={props.isLastConnection} onClick={props.onDelete}>

@@ -48,11 +48,10 @@ export function BindingRow(props: BindingRowProps) {
           />
         )}
         <IconButton
+          icon={<ArrowUpRight />}
           label={t('settings.messaging.bindings.openSession')}
           onClick={() => navigate(routes.view.allSessions(sessionId))}
-        >
-          <ArrowUpRight />
-        </IconButton>
+        />
         <DisconnectButton onClick={() => void attempt(desktopApi().unbindMessagingBinding(id))} />
       </CardRow>
     </>

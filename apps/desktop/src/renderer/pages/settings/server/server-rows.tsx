@@ -20,13 +20,13 @@ export function CopyRow({ label, value, isSecret }: { label: string; value: stri
       <div className="flex items-center gap-1">
         <code className="text-muted mr-1 max-w-64 text-sm break-all">{isHidden ? '•'.repeat(16) : value}</code>
         {isSecret && (
-          <IconButton label={t(isHidden ? 'common.show' : 'common.hide')} onClick={() => setHidden(!isHidden)}>
-            {isHidden ? <Eye /> : <EyeOff />}
-          </IconButton>
+          <IconButton
+            icon={isHidden ? <Eye /> : <EyeOff />}
+            label={t(isHidden ? 'common.show' : 'common.hide')}
+            onClick={() => setHidden(!isHidden)}
+          />
         )}
-        <IconButton label={t('common.copy')} onClick={() => void copy()}>
-          <Copy />
-        </IconButton>
+        <IconButton icon={<Copy />} label={t('common.copy')} onClick={() => void copy()} />
       </div>
     </SettingsRow>
   );
@@ -40,11 +40,7 @@ export function FileRow({ label, path, onChange }: { label: string; path: string
       .then(([first]) => first && onChange(first), showFailure);
   return (
     <SettingsRow label={label} description={path || t('settings.server.notConfigured')}>
-      {path && (
-        <IconButton label={t('common.clear')} onClick={() => onChange('')}>
-          <X />
-        </IconButton>
-      )}
+      {path && <IconButton icon={<X />} label={t('common.clear')} onClick={() => onChange('')} />}
       <Button type="button" variant="outline" size="sm" onClick={() => void browse()}>
         {t('settings.browse')}
       </Button>

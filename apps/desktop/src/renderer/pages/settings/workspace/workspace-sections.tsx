@@ -75,11 +75,7 @@ export function AdvancedSection({ folder, localMcp }: { folder: Setting<string>;
           label={t('settings.workspace.workingDirectory')}
           description={folder.value || t('settings.workspace.noWorkingDirectory')}
         >
-          {folder.value && (
-            <IconButton label={t('common.clear')} onClick={() => void folder.set('')}>
-              <X />
-            </IconButton>
-          )}
+          {folder.value && <IconButton icon={<X />} label={t('common.clear')} onClick={() => void folder.set('')} />}
           <Button variant="outline" size="sm" onClick={() => void picker.pickDirectory()}>
             {t('settings.browse')}
           </Button>

@@ -63,12 +63,8 @@ const Buttons = ({ disabled }: { disabled: boolean }) => (
       <Button variant="outline" size="icon" aria-label="Add" disabled={disabled}>
         <Plus />
       </Button>
-      <IconButton label="Search" disabled={disabled}>
-        <Search />
-      </IconButton>
-      <IconButton label="Sidebar" isActive disabled={disabled}>
-        <PanelLeft />
-      </IconButton>
+      <IconButton icon={<Search />} label="Search" disabled={disabled} />
+      <IconButton icon={<PanelLeft />} label="Sidebar" isActive disabled={disabled} />
       <ActionTooltip action="app.newChat">
         <Button variant="ghost" disabled={disabled}>
           With a command's tooltip

@@ -31,9 +31,7 @@ const HeadingRow = ({ title }: { title: string }) => (
     {title}
     <DropdownMenu modal={false}>
       <DropdownMenuTrigger>
-        <IconButton data-no-dnd="true" tooltip={false} label={`Open ${title} menu`}>
-          <Ellipsis />
-        </IconButton>
+        <IconButton data-no-dnd="true" tooltip={false} icon={<Ellipsis />} label={`Open ${title} menu`} />
       </DropdownMenuTrigger>
       <StyledDropdownMenuContent align="end">
         {['Rename section', 'Add task below', 'Delete section'].map((label) => (

@@ -98,8 +98,12 @@ export function AirNotifications({ hideWhenEmpty }: { hideWhenEmpty?: boolean })
   return (
     <Popover open={isOpen} onOpenChange={toggle}>
       <PopoverTrigger>
-        <IconButton label={t('air.activity.title')} side="bottom" className="relative">
-          <Bell className={cn(running.length > 0 && 'text-accent-ink animate-pulse')} />
+        <IconButton
+          icon={<Bell className={cn(running.length > 0 && 'text-accent-ink animate-pulse')} />}
+          label={t('air.activity.title')}
+          side="bottom"
+          className="relative"
+        >
           <CountMark count={unread} />
         </IconButton>
       </PopoverTrigger>

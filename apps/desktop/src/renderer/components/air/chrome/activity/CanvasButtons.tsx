@@ -15,13 +15,13 @@ export function CanvasButtons() {
     <>
       <AirNotifications hideWhenEmpty />
       <IconButton
+        icon={<Waypoints />}
         label={t('air.canvas')}
         hotkey={registry.getHotkeyDisplay('app.canvas') ?? undefined}
         side="bottom"
         className="relative md:w-auto md:gap-1.5 md:px-2"
         onClick={() => registry.execute('app.canvas')}
       >
-        <Waypoints />
         <span className="text-muted max-md:hidden">{t('air.canvas')}</span>
         <CountMark count={waiting} />
       </IconButton>

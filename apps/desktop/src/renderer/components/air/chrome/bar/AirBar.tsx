@@ -29,6 +29,7 @@ function PanelButtons() {
   return PANELS.map(({ panel, Icon, labelKey }) => (
     <IconButton
       key={panel}
+      icon={<Icon className={panel === 'assistant' ? 'text-accent-ink' : undefined} />}
       label={t(labelKey)}
       side="bottom"
       isActive={open === panel}
@@ -37,7 +38,6 @@ function PanelButtons() {
       tooltip={panel !== 'assistant'}
       onClick={() => setOpen(open === panel ? null : panel)}
     >
-      <Icon className={panel === 'assistant' ? 'text-accent-ink' : undefined} />
       {panel === 'assistant' && t(labelKey)}
     </IconButton>
   ));
@@ -100,17 +100,16 @@ export function AirBar({ onClose }: { onClose?: () => void }) {
               <PillDivider />
               <PanelButtons />
               <PillDivider />
-              <IconButton label={t('sidebar.settings')} side="bottom" onClick={() => openSettings('app')}>
-                <Settings />
-              </IconButton>
+              <IconButton
+                icon={<Settings />}
+                label={t('sidebar.settings')}
+                side="bottom"
+                onClick={() => openSettings('app')}
+              />
             </>
           )}
           <AirNotifications />
-          {onClose && (
-            <IconButton label={t('air.app.close')} side="bottom" onClick={onClose}>
-              <X />
-            </IconButton>
-          )}
+          {onClose && <IconButton icon={<X />} label={t('air.app.close')} side="bottom" onClick={onClose} />}
         </Pill>
       </header>
       {isWide && (

@@ -1,10 +1,9 @@
 import {
   DropdownMenu,
   DropdownMenuLabel,
-  DropdownMenuRadioGroup,
+  MenuChoices,
   DropdownMenuTrigger,
   StyledDropdownMenuContent,
-  StyledDropdownMenuRadioItem,
   StyledDropdownMenuSeparator,
 } from '@velto/ui';
 import { useSetAtom } from 'jotai';
@@ -45,20 +44,15 @@ export function ConnectionItems() {
       {llmConnections.length > 0 && (
         <>
           <DropdownMenuLabel>{t('air.connections.default')}</DropdownMenuLabel>
-          <DropdownMenuRadioGroup
+          <MenuChoices
             value={workspaceDefaultLlmConnection}
-            onValueChange={(slug) => change(setDefaultConnection(activeWorkspaceId, slug as string))}
-          >
-            {llmConnections.map((connection) => (
-              <StyledDropdownMenuRadioItem
-                key={connection.slug}
-                value={connection.slug}
-                icon={<ConnectionIcon connection={connection} />}
-              >
-                {connection.name}
-              </StyledDropdownMenuRadioItem>
-            ))}
-          </DropdownMenuRadioGroup>
+            choices={llmConnections.map((connection) => ({
+              value: connection.slug,
+              label: connection.name,
+              icon: <ConnectionIcon connection={connection} />,
+            }))}
+            onChange={(slug) => change(setDefaultConnection(activeWorkspaceId, slug))}
+          />
           <StyledDropdownMenuSeparator />
         </>
       )}

@@ -5,14 +5,7 @@ import { useTranslation } from 'react-i18next';
 import { airSchedulesAtom } from '../../../../atoms/air.ts';
 import { computeNextRuns, validateCron } from '../../../../lib/automations/cron.ts';
 import { Button } from '../../../ui/button.tsx';
-import {
-  Dialog,
-  DialogContent,
-  DialogDescription,
-  DialogFooter,
-  DialogHeader,
-  DialogTitle,
-} from '../../../ui/dialog.tsx';
+import { Dialog, DialogContent, DialogFooter, DialogHeader } from '../../../ui/dialog.tsx';
 import { Input } from '../../../ui/input.tsx';
 import { failWith } from '../../../ui/show-failure.ts';
 import { toast } from '../../../ui/toaster.tsx';
@@ -99,10 +92,11 @@ export function AirScheduleDialog({ group, onClose }: { group: { id: string; nam
     <Dialog open onOpenChange={onClose}>
       <DialogContent showCloseButton={false} className="max-w-[440px]">
         <form className="contents" onSubmit={submit}>
-          <DialogHeader className="pr-0">
-            <DialogTitle>{t('air.schedule.title', { name })}</DialogTitle>
-            <DialogDescription>{t('air.schedule.body')}</DialogDescription>
-          </DialogHeader>
+          <DialogHeader
+            className="pr-0"
+            title={t('air.schedule.title', { name })}
+            description={t('air.schedule.body')}
+          />
           <CronChoice value={text} onChange={setText} />
           <DialogFooter>
             {current && (

@@ -33,11 +33,7 @@ export function AirSettings({ firstPage, onClose }: { firstPage: SettingsSubpage
     setShowsList(false);
   };
   const panel = useMemo(() => {
-    const back = (
-      <IconButton label={t('common.back')} onClick={() => setShowsList(true)}>
-        <ArrowLeft />
-      </IconButton>
-    );
+    const back = <IconButton icon={<ArrowLeft />} label={t('common.back')} onClick={() => setShowsList(true)} />;
     return { isFocusedPanel: true, leadingAction: isCompactMode ? back : undefined };
   }, [isCompactMode, t]);
   return (

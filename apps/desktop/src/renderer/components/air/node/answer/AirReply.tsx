@@ -52,12 +52,11 @@ function Footer({ block: { id, usage }, output, children }: { block: AirBlock; o
       <div {...CONTROL_MARKS} className="flex items-center gap-0.5">
         <CopyButton text={output} className={SMALL_BUTTON} />
         <IconButton
+          icon={<BookOpen />}
           label={t('air.reader.open')}
           className={SMALL_BUTTON}
           onClick={() => show({ kind: 'answers', blockIds: [id] })}
-        >
-          <BookOpen />
-        </IconButton>
+        />
         {children}
       </div>
     </footer>
@@ -110,9 +109,12 @@ export function AirReply({ block, output, kind, isActive }: AirReplyProps) {
       {stored !== undefined && (
         <Footer block={block} output={stored}>
           {sessionId && !isLoaded && (
-            <IconButton label={t('air.block.showSteps')} className={SMALL_BUTTON} onClick={() => setWantsSteps(true)}>
-              <ListTree />
-            </IconButton>
+            <IconButton
+              icon={<ListTree />}
+              label={t('air.block.showSteps')}
+              className={SMALL_BUTTON}
+              onClick={() => setWantsSteps(true)}
+            />
           )}
           {wantsSteps && isLoaded && activities.length === 0 && (
             <span className="text-faint ml-1 text-xs">{t('air.block.steps', { count: 0 })}</span>

@@ -114,21 +114,20 @@ export function AirBlockArtefact({ block, artefact, isActive }: AirBlockArtefact
         {showsSource ? (
           <CopyButton text={artefact.source} />
         ) : (
-          <IconButton label={t('common.reload')} onClick={() => setReloads(reloads + 1)}>
-            <RotateCw />
-          </IconButton>
+          <IconButton icon={<RotateCw />} label={t('common.reload')} onClick={() => setReloads(reloads + 1)} />
         )}
         <IconButton
+          icon={<Code />}
           label={t('air.artefact.source')}
           aria-pressed={showsSource}
           isActive={showsSource}
           onClick={() => setShowsSource(!showsSource)}
-        >
-          <Code />
-        </IconButton>
-        <IconButton label={t('air.artefact.fullWindow')} onClick={() => show({ kind: 'artefact', blockId: block.id })}>
-          <Maximize2 />
-        </IconButton>
+        />
+        <IconButton
+          icon={<Maximize2 />}
+          label={t('air.artefact.fullWindow')}
+          onClick={() => show({ kind: 'artefact', blockId: block.id })}
+        />
       </header>
       {showsSource && (
         <pre

@@ -30,11 +30,7 @@ export function PastAnswers({ block: { id, ranAt } }: { block: AirBlock }) {
   if (versions.length === 0) return null;
   return (
     <PopupMenu
-      trigger={
-        <IconButton label={t('air.artefact.pastAnswers')}>
-          <History />
-        </IconButton>
-      }
+      trigger={<IconButton icon={<History />} label={t('air.artefact.pastAnswers')} />}
       align="end"
       {...CONTROL_MARKS}
     >

@@ -43,9 +43,7 @@ function CoverButton({ label, onChange }: { label: string; onChange: OnChange })
   };
   return (
     <>
-      <IconButton label={label} disabled={isBusy} onClick={() => field.current?.click()}>
-        <ImagePlus />
-      </IconButton>
+      <IconButton icon={<ImagePlus />} label={label} disabled={isBusy} onClick={() => field.current?.click()} />
       <input
         ref={field}
         hidden
@@ -80,16 +78,10 @@ export function AirChatHeader({ cover, coverY, color, title, onChange, children 
   const tools = onChange && (
     <div {...CONTROL_MARKS} data-touch-reveal className={cn(ON_HOVER, cover && [TAG, 'absolute top-2 right-2'])}>
       {cover && (
-        <IconButton label={t('air.header.reposition')} onClick={() => setRepositioning(true)}>
-          <MoveVertical />
-        </IconButton>
+        <IconButton icon={<MoveVertical />} label={t('air.header.reposition')} onClick={() => setRepositioning(true)} />
       )}
       <CoverButton label={t(cover ? 'air.header.changeCover' : 'air.cover.add')} onChange={onChange} />
-      {cover && (
-        <IconButton label={t('air.header.remove')} onClick={() => onChange(NO_HEADER)}>
-          <Eraser />
-        </IconButton>
-      )}
+      {cover && <IconButton icon={<Eraser />} label={t('air.header.remove')} onClick={() => onChange(NO_HEADER)} />}
     </div>
   );
   if (!cover) {

@@ -48,9 +48,13 @@ export function AirAnswerReader({ blockIds, onClose }: { blockIds: readonly stri
       {isWriting && (
         <span className="text-accent-ink mr-2 text-sm motion-safe:animate-pulse">{t('air.reader.writing')}</span>
       )}
-      <IconButton label={t('air.reader.copy')} tooltip={false} disabled={!content} onClick={() => void copy()}>
-        <Copy />
-      </IconButton>
+      <IconButton
+        icon={<Copy />}
+        label={t('air.reader.copy')}
+        tooltip={false}
+        disabled={!content}
+        onClick={() => void copy()}
+      />
     </>
   );
   const title = escapeToLine(blocks.map(blockTitle).find(Boolean) ?? t('air.header.titlePlaceholder'));

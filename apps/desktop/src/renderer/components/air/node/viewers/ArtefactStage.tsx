@@ -57,15 +57,14 @@ export function ArtefactStage({ blockId, onClose }: { blockId: string; onClose: 
   const picker = DEVICES.map(({ id, nameKey, Icon }) => (
     <IconButton
       key={id}
+      icon={<Icon />}
       label={t(nameKey)}
       title={t(nameKey)}
       tooltip={false}
       aria-pressed={id === device.id}
       isActive={id === device.id}
       onClick={() => setDeviceId(id)}
-    >
-      <Icon />
-    </IconButton>
+    />
   ));
   const title = escapeToLine(blockTitle(block)) || t('air.artefact.title');
   return (

@@ -11,9 +11,12 @@ export default function PageViewer({ path, onClose }: { path: string; onClose: (
   const { onReadFile, onOpenFileExternal } = usePlatform();
   const name = escapeToLine(fileNameOf(path));
   const open = onOpenFileExternal && (
-    <IconButton label={t('preview.openExternally')} tooltip={false} onClick={() => onOpenFileExternal(path)}>
-      <ExternalLink />
-    </IconButton>
+    <IconButton
+      icon={<ExternalLink />}
+      label={t('preview.openExternally')}
+      tooltip={false}
+      onClick={() => onOpenFileExternal(path)}
+    />
   );
   return (
     <PreviewOverlay isOpen onClose={onClose} title={name} actions={open} className="h-full max-w-none">

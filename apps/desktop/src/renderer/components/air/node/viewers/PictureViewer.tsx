@@ -38,22 +38,20 @@ export default function PictureViewer({ pictures, index, onStep, onClose }: Pict
   const steps = pictures.length > 1 && (
     <>
       <IconButton
+        icon={<ChevronLeft />}
         label={t('air.screenshots.previous')}
         tooltip={false}
         disabled={index === 0}
         onClick={() => onStep(index - 1)}
-      >
-        <ChevronLeft />
-      </IconButton>
+      />
       <span className="text-muted tabular text-sm">{`${index + 1} / ${pictures.length}`}</span>
       <IconButton
+        icon={<ChevronRight />}
         label={t('air.screenshots.next')}
         tooltip={false}
         disabled={index === pictures.length - 1}
         onClick={() => onStep(index + 1)}
-      >
-        <ChevronRight />
-      </IconButton>
+      />
     </>
   );
   return (
