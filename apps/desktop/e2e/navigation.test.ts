@@ -75,6 +75,22 @@ test('a deleted chat closes its panel, or makes way for its neighbour', async ()
   await showsRoute(chatRoute(2));
 });
 
+test('Back passes over a new chat that was left without a word', async () => {
+  const { page } = desktop;
+  await go(chatRoute(2));
+  await showsRoute(chatRoute(2));
+  await button(page, 'New chat').first().click();
+  await expect.poll(() => parameter('route')).toMatch(/^allSessions\/session\//);
+  const unused = parameter('route')!.split('/').at(-1)!;
+  await row(unused).waitFor();
+  await go('settings');
+  await expect.poll(() => page.evaluate((id) => desktopAPI.getSessionMessages(id), unused)).toBeNull();
+  await button(page, 'Back').click();
+  await showsRoute(chatRoute(2));
+  await button(page, 'Forward').click();
+  await showsRoute('settings');
+});
+
 test('the keys for the search and the list lead to those that are in reach', async () => {
   const { page } = desktop;
   const hasFocus = (place: Locator) =>

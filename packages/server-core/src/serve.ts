@@ -10,6 +10,7 @@ import { createMessagingHost, type MessagingHost } from './bootstrap/messaging-h
 import { stopSessions } from './bootstrap/stop-sessions.ts';
 import { registerCoreRpcHandlers } from './handlers/index.ts';
 import { cleanupSessionFileWatchForClient } from './handlers/sessions/file-watch.ts';
+import { tidyAfterStart } from './handlers/sessions/unused.ts';
 import { initModelRefreshService } from './models/index.ts';
 import { onEndSignal } from './platform/end-signals.ts';
 import { surviveUncaughtErrors } from './platform/process-errors.ts';
@@ -82,6 +83,8 @@ if (server.protocol === 'ws' && !isLoopbackHost(server.host)) {
 surviveUncaughtErrors(logger);
 // Ctrl+C comes twice, from the terminal and from the script that started us; a signal that nobody hears kills at once.
 onEndSignal(shutDown);
+
+tidyAfterStart({ ...server, messagingRegistry: messaging!.registry }, server.host);
 
 // Loading the agents' code takes half a second, in which nobody is served. With the first message it would come amid
 // the work of others.

@@ -1,4 +1,5 @@
 import { getWorkspaceByNameOrId } from '@velto/shared/config/workspaces';
+import { tidyAfterStart } from '@velto/server-core/handlers/sessions/unused';
 import { checkVCRedistInstalled } from '@velto/server-core/handlers/system/vc-redist';
 import { BrowserPaneManager } from './browser-pane-manager.ts';
 import { dispatchCapability } from './browser-panes/remote-requests.ts';
@@ -130,6 +131,8 @@ export class Application {
     await this.#session.restore();
     await this.#server.sessionManager.waitForInit();
     this.#server.messaging.start();
+    const { messaging, host } = this.#server;
+    tidyAfterStart({ ...this.#server, windowManager: windows, messagingRegistry: messaging.registry }, host);
     if (link) this.#openLink(link);
     this.#updates.start();
     setTimeout(

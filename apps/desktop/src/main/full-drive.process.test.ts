@@ -5,6 +5,7 @@ import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { dirname, join } from 'node:path';
 import { promisify } from 'node:util';
+import { OWN_FOLDER } from '@velto/core/paths';
 import { makeTestHome } from '@velto/test-kit/test-home';
 import { expect, test } from 'vitest';
 
@@ -115,7 +116,7 @@ test.skipIf(process.platform === 'win32')('a drive with room for some events tak
     process.exit();`;
   const words = ['-c', WITHOUT_ROOM.replace('-f 0', '-f 1'), process.execPath, script];
   spawnSync('sh', words, { cwd: import.meta.dirname, env: home.env });
-  expect(readFileSync(join(home.path, 'events.jsonl'), 'utf8')).toBe('');
+  expect(readFileSync(join(home.path, OWN_FOLDER, 'events.jsonl'), 'utf8')).toBe('');
   home.dispose();
 });
 

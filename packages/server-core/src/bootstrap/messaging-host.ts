@@ -7,6 +7,7 @@ import { getNetworkProxySettings } from '@velto/shared/config/proxy';
 import { getWorkspaceByNameOrId } from '@velto/shared/config/workspaces';
 import { getCredentialManager } from '@velto/shared/credentials/manager';
 import { SUBPROCESSES } from '@velto/shared/subprocesses';
+import { findMessagingFolder } from '@velto/shared/workspaces/places';
 import { chooseProxy } from '@velto/shared/utils/network/proxy-choice';
 import type { HandlerDeps } from '../handlers/deps.ts';
 import { storeAttachment } from '../handlers/files/store-attachment.ts';
@@ -32,7 +33,7 @@ export function createMessagingHost(
     getMessagingDir: (workspaceId) => join(getWorkspaceDataPath(workspaceId), 'messaging'),
     getLegacyMessagingDir(workspaceId) {
       const workspace = getWorkspaceByNameOrId(workspaceId);
-      return workspace ? join(workspace.rootPath, 'messaging') : undefined;
+      return workspace ? findMessagingFolder(workspace.rootPath) : undefined;
     },
     whatsapp: { workerEntry: join(import.meta.dirname, '../../../..', SUBPROCESSES['messaging-whatsapp-worker']) },
     endpoints: parseEndpoints(process.env.VELTO_MESSAGING_ENDPOINTS),

@@ -2,7 +2,7 @@ import { execFileSync } from 'node:child_process';
 import { cpSync, mkdirSync, mkdtempSync, readdirSync, realpathSync, renameSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import type { Workspace } from '@velto/shared/config/types';
+import type { SessionDraft, Workspace } from '@velto/shared/config/types';
 import { getSecretsName } from '@velto/shared/config/workspaces';
 import type { WorkspaceSettings } from '@velto/shared/protocol/host';
 import { forgetWorkspaceFolders } from '@velto/shared/utils/disk/workspace-presence';
@@ -55,6 +55,11 @@ async function makeShop(place: string) {
   await app.engine.ask(chat, 'Hello');
   await manager.setSessionField(chat, 'sharedUrl', 'https://share.test/1');
   await manager.flushAllSessions();
+  const attachments = ['shop/prices.csv', 'elsewhere.csv'].map((path) => ({
+    path: join(place, '..', path),
+    name: 'p',
+  }));
+  await app.call('drafts:set', chat, { text: 'Look', attachments });
   return { ...workspace, chat };
 }
 
@@ -86,6 +91,11 @@ it.each(Object.keys(moves))('goes on with a workspace that was moved %s', async 
   expect(getSecretsName(now)).toBe(secrets);
   const settings = await app.call<WorkspaceSettings>('workspace:settingsGet', id);
   expect(settings.workingDirectory).toBe(now);
+  const draft = await app.call<SessionDraft>('drafts:get', chat);
+  expect(draft.attachments?.map(({ path }) => path)).toEqual([
+    join(now, 'prices.csv'),
+    join(before, '../elsewhere.csv'),
+  ]);
   for (const _time of ['opened', 'started again']) {
     const { manager } = app.engine;
     expect(manager.getSessions(id)).toMatchObject([{ id: chat, sharedUrl: 'https://share.test/1' }]);

@@ -34,14 +34,11 @@ const open = (rootPath: string) => app.call<Workspace>('workspaces:create', root
 const git = (folder: string, ...args: string[]) =>
   execFileSync('git', ['-C', folder, '-c', 'user.name=T', '-c', 'user.email=t@localhost', ...args], { stdio: 'pipe' });
 
-/**
- * All that lies below, by path. The log of events is still told of what was done before, and git keeps one list of what
- * it leaves out for all worktrees.
- */
+/** All that lies below, by path. The log of events is still told of what was done before. */
 const filesIn = (folder: string) =>
   Object.fromEntries(
     readdirSync(folder, { recursive: true, withFileTypes: true })
-      .filter((entry) => entry.isFile() && !['events.jsonl', 'exclude'].includes(entry.name))
+      .filter((entry) => entry.isFile() && entry.name !== 'events.jsonl')
       .map((entry) => join(entry.parentPath, entry.name))
       .map((path) => [path, readFileSync(path, 'utf8')]),
   );

@@ -1,3 +1,4 @@
+import { pathStartsWith } from '@velto/core/paths';
 import { finishBeforeEnd } from '../utils/disk/unfinished-work.ts';
 import { createKeyedMutex } from '../utils/keyed-mutex.ts';
 import { isSameList } from '../utils/same.ts';
@@ -112,6 +113,17 @@ async function fillIn(sessionId: string, file: DraftAttachmentRef): Promise<void
   const draft = fill();
   changed++;
   await (draft ? setSessionDraft(sessionId, draft) : flushDrafts());
+}
+
+/** For the chats of a workspace whose folder was moved: what was attached from there went along. */
+export async function moveDraftFiles(sessionIds: readonly string[], before: string, now: string): Promise<void> {
+  const follow = (ref: DraftAttachmentRef): DraftAttachmentRef =>
+    !ref.content && pathStartsWith(ref.path, before) ? { ...ref, path: now + ref.path.slice(before.length) } : ref;
+  for (const sessionId of sessionIds) {
+    const { text = '', attachments = [] } = getNamedDraft(sessionId) ?? {};
+    const moved = attachments.map(follow);
+    if (!isSameList(moved, attachments)) await setSessionDraft(sessionId, { text, attachments: moved });
+  }
 }
 
 export async function deleteSessionDraft(sessionId: string): Promise<void> {

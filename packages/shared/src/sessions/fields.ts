@@ -121,6 +121,8 @@ export const SESSION_FIELDS = {
   taskDraft: { type: 'boolean', listed: true, given: true },
   /** Whose chat it is. */
   colleagueId: { type: 'text' },
+  /** What was settled in a chat as "New chat" began it. Until its first message, it may go when it is left unused. */
+  begunWith: { type: 'texts' },
 } as const satisfies Record<string, FieldRow>;
 
 type Rows = typeof SESSION_FIELDS;

@@ -2,17 +2,15 @@ import { existsSync } from 'node:fs';
 import { join, relative } from 'node:path';
 import { normalizePath } from '../utils/paths.ts';
 import { loadWorkspaceConfig } from './config.ts';
-import { isWorkspaceFile, placeOf } from './places.ts';
+import { findMessagingFolder, isWorkspaceFile, placeOf } from './places.ts';
 import { getRecordsPath, listRecords } from './records.ts';
 
-/**
- * Files by which a workspace acts, or that say who may do what in it. Older builds kept there who may write to its
- * agents from a chat platform, and that is still taken over.
- */
+/** Files by which a workspace acts, or that say who may do what in it. */
 export const ACTING_FILES = [
   'automations.json',
   'permissions.json',
   'triggers.json',
+  // Older versions kept these here, and they are still taken over.
   'messaging/config.json',
   'messaging/bindings.json',
   // The icons of statuses are fetched from whatever address the file names.
@@ -27,7 +25,11 @@ const ACTING_KINDS = ['source', 'skill', 'colleague', 'session', 'flow', 'task',
  * them along, and so run programs before its user has asked for anything. What others keep under these names does not.
  */
 export function findActingParts(rootPath: string): string[] {
-  const files = ACTING_FILES.map((name) => (isWorkspaceFile(name) ? placeOf(rootPath, name) : join(rootPath, name)));
+  const hasMessaging = findMessagingFolder(rootPath) !== undefined;
+  const files = ACTING_FILES.flatMap((name) => {
+    if (isWorkspaceFile(name)) return placeOf(rootPath, name);
+    return hasMessaging ? join(rootPath, name) : [];
+  });
   const folders = ACTING_KINDS.filter((kind) => listRecords(rootPath, kind).length > 0);
   return [
     ...(loadWorkspaceConfig(rootPath)?.defaults ? [placeOf(rootPath, 'config.json')] : []),

@@ -1,5 +1,6 @@
 import { attempt } from '@velto/core/attempt';
 import { safeJsonParse } from '../utils/disk/files.ts';
+import { PLATFORM_IDS } from '../protocol/messaging.ts';
 import { isRecord } from '../utils/is-record.ts';
 
 /**
@@ -148,6 +149,12 @@ export const FILE_FORMS = {
   'automations-retry-queue.jsonl': runsForm,
   'automations-open-runs.jsonl': runsForm,
 } as const satisfies Record<string, Form>;
+
+/** Of a workspace that an older version has connected to a chat platform. */
+export const messagingForm = jsonForm({
+  fits: ofRecord(({ platforms }) => isRecord(platforms) && hasOnly(platforms, PLATFORM_IDS)),
+  traces: /"platforms"/,
+});
 
 const PROJECT_DETAILS = words('details workingDirectory colorTheme folderId kanbanColumns');
 const PROJECT_FIELDS = [...PROJECT_DETAILS, ...words('id slug name description createdAt updatedAt')];

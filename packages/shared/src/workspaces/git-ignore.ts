@@ -1,15 +1,15 @@
-import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
-import { basename, dirname, join } from 'node:path';
+import { existsSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
 import { createLogger } from '../utils/debug.ts';
 import { readTextFile } from '../utils/disk/files.ts';
-import { appendLinesSync } from '../utils/disk/json-lines.ts';
+import { findGitFolder } from '../utils/disk/git-folder.ts';
+import { appendLinesSync, readLines } from '../utils/disk/json-lines.ts';
 import { makeFolder } from '../utils/disk/make-folder.ts';
-import { findRepository } from '../utils/disk/repository.ts';
-import { normalizePath } from '../utils/paths.ts';
+import { namesIn } from '../utils/disk/names-in.ts';
 import { FILE_FORMS } from './forms.ts';
 import { getWorkspaceSessionsPath } from './paths.ts';
-import { isFileOfForm, placeOf, type WorkspaceFile } from './places.ts';
-import { getRecordsPath, listRecords } from './records.ts';
+import { isFileOfForm, isLog, OWN_FOLDER, placeOf, type LogFile } from './places.ts';
+import { getRecordsPath, isOwnName, isRecordOurs, type RecordKind } from './records.ts';
 
 /*
  * What git doesn't see of a workspace that lies in a repository: all that agents read, were given or answered. It can
@@ -67,8 +67,8 @@ export function hideNewChat(folder: string): void {
 }
 
 function hasChatsInGit(folder: string): boolean {
-  const repository = findRepository(folder);
-  const index = repository && join(repository.ownFolder, 'index');
+  const gitFolder = findGitFolder(folder);
+  const index = gitFolder && join(gitFolder, 'index');
   if (!index || !existsSync(index)) return false;
   return /sessions\/\d{6}-[a-z]+-[a-z]+[^/]*\/session\.jsonl/.test(readFileSync(index, 'latin1'));
 }
@@ -76,44 +76,50 @@ function hasChatsInGit(folder: string): boolean {
 /** For a folder that holds nothing but a canvas, or the runs of a flow or a task. */
 export const hideFolder = (folder: string): void => writeIgnoreFile(folder, IN_RECORDS);
 
-type LogFile = Extract<WorkspaceFile, `${string}.jsonl`>;
-
-const isLog = (name: string): name is LogFile => name.endsWith('.jsonl');
-
 /** For who is about to append to it. The folder of a workspace whose drive is away must not be made anew. */
 export function logPlaceOf(root: string, name: LogFile): string {
   const path = placeOf(root, name);
-  if (!existsSync(root)) return path;
   try {
-    if (path === join(root, name)) excludeFile(path);
-    else writeIgnoreFile(dirname(path), IN_OWN_FOLDER);
+    if (existsSync(root)) writeIgnoreFile(join(root, OWN_FOLDER), IN_OWN_FOLDER);
   } catch (error) {
     log.warn(`Git may see ${path}:`, error);
   }
   return path;
 }
 
-/** In the workspace's folder there is no ignore file of ours. This list is only for this copy of the repository. */
-function excludeFile(path: string): void {
-  const repository = findRepository(dirname(path));
-  if (!repository) return;
-  const inside = join(repository.inside, basename(path));
-  const pattern = `/${normalizePath(inside).replaceAll(/[\\*?[]/g, String.raw`\$&`)}`;
-  const list = join(repository.sharedFolder, 'info', 'exclude');
-  if (readTextFile(list)?.split(/\r?\n/).includes(pattern)) return;
-  makeFolder(dirname(list));
-  appendLinesSync(list, [pattern]);
+/**
+ * For what an older version has written, also if the folder only becomes a repository later on. That version may run on
+ * the same folder as well, and then begins its logs anew in the old place.
+ */
+export function hideFromGit(root: string): void {
+  for (const name of Object.keys(FILE_FORMS).filter(isLog)) {
+    if (isFileOfForm(join(root, name), FILE_FORMS[name])) takeOverLog(root, name);
+  }
+  const hideIn = (kind: RecordKind, inside = '') => {
+    for (const name of namesIn(getRecordsPath(root, kind))) {
+      const folder = join(getRecordsPath(root, kind), name, inside);
+      const isOpen = existsSync(folder) && !existsSync(join(folder, '.gitignore'));
+      if (isOpen && isRecordOurs(root, kind, name)) hideFolder(folder);
+    }
+  };
+  hideIn('flow', 'runs');
+  hideIn('task', 'runs');
+  hideIn('canvas');
+  const sessions = getWorkspaceSessionsPath(root);
+  const isOpen = existsSync(sessions) && !existsSync(join(sessions, '.gitignore'));
+  const hasOnlyChats = () => namesIn(sessions).every((name) => name.startsWith('.') || isOwnName('session', name));
+  if (isOpen && hasOnlyChats() && !hasChatsInGit(sessions)) writeIgnoreFile(sessions, IN_SESSIONS);
 }
 
-/** For what was there before the repository, or was written by an older version. */
-export function hideFromGit(root: string): void {
-  if (!existsSync(root) || !findRepository(root)) return;
-  for (const name of Object.keys(FILE_FORMS).filter(isLog)) {
-    if (isFileOfForm(placeOf(root, name), FILE_FORMS[name])) logPlaceOf(root, name);
-  }
-  const runs = (['flow', 'task'] as const).flatMap((kind) =>
-    listRecords(root, kind).map((slug) => join(getRecordsPath(root, kind), slug, 'runs')),
+function takeOverLog(root: string, name: LogFile): void {
+  const [before, now] = [join(root, name), join(root, OWN_FOLDER, name)];
+  writeIgnoreFile(dirname(now), IN_OWN_FOLDER);
+  if (!existsSync(now)) return renameSync(before, now);
+  // Git may have brought back a file that was taken over already.
+  const known = new Set(readLines(now));
+  appendLinesSync(
+    now,
+    [...readLines(before)].filter((line) => !known.has(line)),
   );
-  const canvases = listRecords(root, 'canvas').map((id) => join(getRecordsPath(root, 'canvas'), id));
-  for (const folder of [...runs, ...canvases]) if (existsSync(folder)) hideFolder(folder);
+  rmSync(before);
 }

@@ -3,13 +3,17 @@ import { dirname, join } from 'node:path';
 import { OWN_FOLDER } from '@velto/core/paths';
 import { folderOf, isFile } from '@velto/session-tools-core/workspace-folders';
 import { readTextFile, stampOfFile } from '../utils/disk/files.ts';
-import { FILE_FORMS, type Form } from './forms.ts';
+import { FILE_FORMS, type Form, messagingForm } from './forms.ts';
 
 export { folderOf, OWN_FOLDER };
 
 export type WorkspaceFile = keyof typeof FILE_FORMS;
 
 export const isWorkspaceFile = (name: string): name is WorkspaceFile => Object.hasOwn(FILE_FORMS, name);
+
+export type LogFile = Extract<WorkspaceFile, `${string}.jsonl`>;
+
+export const isLog = (name: string): name is LogFile => isWorkspaceFile(name) && name.endsWith('.jsonl');
 
 /** The path inside the workspace, as it would be if nothing had been in the way. */
 export const usualPathOf = (path: string): string =>
@@ -41,8 +45,16 @@ export const isFileForeign = (root: string, name: WorkspaceFile): boolean =>
 /** Where the workspace keeps the file: the same at every start, whatever others do with theirs. */
 export function placeOf(root: string, name: WorkspaceFile): string {
   const [usual, own] = [join(root, name), join(root, OWN_FOLDER, name)];
+  // They quote what agents were given, and only a folder of ours can hide them from git. Older versions did not.
+  if (isLog(name)) return stampOfFile(own) || !isFileOfForm(usual, FILE_FORMS[name]) ? own : usual;
   if (stampOfFile(usual)) return isFileForeign(root, name) ? own : usual;
   return stampOfFile(own) || isFile(dirname(usual)) ? own : usual;
+}
+
+/** Where older versions kept who may write to the workspace's agents from a chat platform. */
+export function findMessagingFolder(root: string): string | undefined {
+  const folder = join(root, 'messaging');
+  return isFileOfForm(join(folder, 'config.json'), messagingForm) ? folder : undefined;
 }
 
 /** The same as it stands in texts. */

@@ -72,12 +72,15 @@ export type RecordKind = keyof typeof KINDS;
 /** The folder that holds a folder for each record of the kind. */
 export const getRecordsPath = (root: string, kind: RecordKind): string => folderOf(root, KINDS[kind].folder);
 
+/** Whether only we give such a name to a folder. */
+export const isOwnName = (kind: RecordKind, name: string): boolean =>
+  (KINDS[kind] as Kind).ownNames?.test(name) ?? false;
+
 /** Whether there is a record of this name, sound or with a slip in it. What others keep under such a name is none. */
 export function isRecordOurs(root: string, kind: RecordKind, name: string, file: string = KINDS[kind].file): boolean {
-  const { form, ownNames }: Kind = KINDS[kind];
   if (!isPathSegment(name)) return false;
   const path = join(getRecordsPath(root, kind), name, file);
-  return isFileOfForm(path, ownNames?.test(name) ? () => true : form, name);
+  return isFileOfForm(path, isOwnName(kind, name) ? () => true : KINDS[kind].form, name);
 }
 
 /** Whether somebody else's file stands where the record's would be. */

@@ -260,3 +260,13 @@ it('describes its windows for the next start', async () => {
     },
   ]);
 });
+
+it('knows which chats its windows show, also of those that are still loading', async () => {
+  const restoreUrl = `${PAGE}?workspaceId=a&panels=allSessions/session/one:0.5,allSessions/session/two:0.5`;
+  const { id } = await windows.createWindow({ workspaceId: 'a', restoreUrl });
+  const shown = () => ['one', 'two', 'three'].map((chat) => windows.isShown(chat));
+  expect(shown()).toEqual([true, true, false]);
+  expect(windows.isShown('two', id)).toBe(false);
+  windows.forceCloseWindow(id);
+  expect(shown()).toEqual([false, false, false]);
+});

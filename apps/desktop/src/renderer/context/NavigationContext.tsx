@@ -95,8 +95,8 @@ export function NavigationProvider(props: NavigationProviderProps) {
       navigationState,
       canGoBack,
       canGoForward,
-      goBack: () => history.back(),
-      goForward: () => history.forward(),
+      goBack: panels.history.goBack,
+      goForward: panels.history.goForward,
       navigateToSession: (sessionId) =>
         navigate(
           buildRouteFromNavigationState({ navigator: 'sessions', filter, details: { type: 'session', sessionId } }),
@@ -110,6 +110,6 @@ export function NavigationProvider(props: NavigationProviderProps) {
           }),
         ),
     };
-  }, [navigate, navigationState, canGoBack, canGoForward]);
+  }, [navigate, navigationState, panels, canGoBack, canGoForward]);
   return <NavigationContext value={value}>{children}</NavigationContext>;
 }

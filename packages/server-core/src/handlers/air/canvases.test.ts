@@ -28,7 +28,7 @@ it('answers a change with runs as they are once it is saved, and not as they wer
   expect(findBlock(answer, 'a')?.status).toBe('done');
 });
 
-it('puts a damaged canvas into the bin as it is, and goes on deleting the sessions that nothing names', async () => {
+it('renames a damaged canvas and puts it into the bin without touching its file, and goes on deleting the sessions that nothing names', async () => {
   freshConfigFolder();
   const app = await startHandlers();
   onTestFinished(() => app.close());
@@ -50,9 +50,13 @@ it('puts a damaged canvas into the bin as it is, and goes on deleting the sessio
   expect(await call('air:listCanvases')).toMatchObject([{ id, name: 'Garden' }]);
   await call('air:setCanvasBinned', id, true);
   expect([await call('air:listCanvases'), await call('air:listBinnedCanvases')]).toMatchObject([[], [{ id }]]);
-  expect(readFileSync(file, 'utf8')).toBe(damaged);
+  await call('air:renameCanvas', id, 'Beds');
   await call('air:setCanvasBinned', id, false);
-  expect(await call('air:listBinnedCanvases')).toEqual([]);
+  expect([await call('air:listCanvases'), await call('air:listBinnedCanvases')]).toMatchObject([
+    [{ name: 'Beds' }],
+    [],
+  ]);
+  expect(readFileSync(file, 'utf8')).toBe(damaged);
   await call('air:setCanvasBinned', id, true);
   await call('air:destroyCanvas', id);
   expect([await call('air:listCanvases'), await call('air:listBinnedCanvases')]).toEqual([[], []]);

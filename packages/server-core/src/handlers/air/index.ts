@@ -53,7 +53,10 @@ export function registerAirHandlers(rpcServer: RpcServer, deps: HandlerDeps): vo
 
 function registerCanvases(server: Server, { sessionManager: { air } }: HandlerDeps): void {
   const changeOutside = (place: Place, change: (root: string) => void) => {
-    change(place.workspace.rootPath);
+    const { rootPath } = place.workspace;
+    change(rootPath);
+    // No window can show a damaged one.
+    if (storage.isCanvasDamaged(rootPath, place.canvasId)) return air.canvases.written(place);
     return air.canvases.announce(place, air.canvases.require(place));
   };
   server.handle(C.LIST_CANVASES, (_, workspaceId) => {
@@ -90,8 +93,6 @@ function registerCanvases(server: Server, { sessionManager: { air } }: HandlerDe
   );
   server.handle(C.SET_CANVAS_BINNED, async (_, workspaceId, id, binned) => {
     if (binned) await air.runs.cancelAll(at(workspaceId, id));
-    if (storage.isCanvasDamaged(rootOf(workspaceId), id))
-      return storage.binDamagedCanvas(rootOf(workspaceId), id, binned);
     return changeOutside(at(workspaceId, id), (root) => storage.setCanvasBinned(root, id, binned));
   });
   server.handle(C.DESTROY_CANVAS, (_, workspaceId, id) => air.canvases.destroy(at(workspaceId, id)));

@@ -10,6 +10,7 @@ import { readAutomationHistory } from '@velto/shared/automations/history/store';
 import { RetryScheduler } from '@velto/shared/automations/webhooks/retry-scheduler';
 import type { AutomationHistoryEntry, TestAutomationResult, TriggerView } from '@velto/shared/protocol/automations';
 import { addSource } from '@velto/shared/sources/source-fixture';
+import { logPlaceOf } from '@velto/shared/workspaces/git-ignore';
 import { freshConfigFolder } from '@velto/test-kit/config-folder';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { WebSocketServer } from 'ws';
@@ -148,12 +149,12 @@ it.each(['flow', 'air'] as const)('records a run that a crash cut off as a failu
   await automate('FlagChange', { actions: [{ type, ...target }] });
   await manager().flagSession((await manager().createSession(handlers.engine.workspaceId)).id);
   await until(() => expect(handlers.engine.agents[0]?.calls).toContain('chat Hang'));
-  const file = join(root(), 'automations-open-runs.jsonl');
+  const file = logPlaceOf(root(), 'automations-open-runs.jsonl');
   const left = readFileSync(file);
   await handlers.close();
   // A quit writes it down at once.
   await until(() => expect(history()).toHaveLength(1));
-  rmSync(join(root(), 'automations-history.jsonl'));
+  rmSync(logPlaceOf(root(), 'automations-history.jsonl'));
   writeFileSync(file, left);
   handlers = await start();
   await until(() => expect(history()).toMatchObject([{ ok: false }]));
@@ -163,7 +164,7 @@ it.each(['flow', 'air'] as const)('records a run that a crash cut off as a failu
 it('has a request on the disk while it is under way, and no longer once it is answered', async () => {
   const waiting: ServerResponse[] = [];
   const url = await listen((_request, response) => void waiting.push(response));
-  const queue = () => readFileSync(join(root(), 'automations-retry-queue.jsonl'), 'utf8');
+  const queue = () => readFileSync(logPlaceOf(root(), 'automations-retry-queue.jsonl'), 'utf8');
   await automate('FlagChange', { actions: [{ type: 'webhook', url }] });
   await manager().flagSession((await manager().createSession(handlers.engine.workspaceId)).id);
   await until(() => expect(waiting).toHaveLength(1));
@@ -217,7 +218,7 @@ it('the hidden chat that edited an automation sets none off when it is done', as
 it('raises nothing for what a session was before a restart', async () => {
   const { id } = await manager().createSession(handlers.engine.workspaceId, { labels: ['bug'] });
   await handlers.close();
-  const log = join(root(), 'events.jsonl');
+  const log = logPlaceOf(root(), 'events.jsonl');
   rmSync(log, { force: true });
   handlers = await start();
   await handlers.engine.ask(id, 'Hello');

@@ -171,6 +171,7 @@ export const createSessionOptions = z
     systemPromptPreset: absent(preset),
     applyTaskLabel: absent(z.boolean()),
     skipWarmUp: absent(z.boolean()),
+    goesUnused: absent(z.boolean()),
     branchFromSessionId: absent(text),
     branchFromMessageId: absent(text),
   })

@@ -88,7 +88,7 @@ export function registerSessionsHandlers(rpc: RpcServer, deps: HandlerDeps): voi
     return session;
   });
   server.handle(C.DELETE, async (context, sessionId, onlyUnused) => {
-    if (onlyUnused && !(await isUnusedChat(deps, context, sessionId))) return false;
+    if (onlyUnused && !(await isUnusedChat(deps, sessionId, context))) return false;
     await sessions.deleteSession(sessionId);
     return onlyUnused || undefined;
   });

@@ -1,8 +1,10 @@
 import { readdirSync, statSync, type Dirent, type Stats } from 'node:fs';
+import { opendir } from 'node:fs/promises';
 import { join, sep } from 'node:path';
 import { attempt } from '@velto/core/attempt';
 import type { PackedFiles } from '@velto/shared/protocol/packed-files';
 import type { SessionFile } from '@velto/shared/protocol/sessions';
+import { TEMPORARY_FILE_PATTERN } from '@velto/shared/utils/disk/files';
 import { createPauses } from '@velto/shared/utils/pauses';
 
 /** The memory of an agent of another provider; who tidies it away makes the agent forget. */
@@ -43,6 +45,21 @@ async function scanFolder(folder: string, pause: ReturnType<typeof createPauses>
     }
   }
   return [...folders.toSorted(byName), ...files.toSorted(byName)];
+}
+
+/** Whether anything lies in a session's folder that the engine didn't put there, hidden files included. */
+export async function holdsOthersFiles(folder: string): Promise<boolean> {
+  const own = new Set(['session.jsonl', '.gitignore'].map((name) => join(folder, name)));
+  for await (const entry of await opendir(folder, { recursive: true })) {
+    const { name, parentPath } = entry;
+    const isOwn =
+      own.has(join(parentPath, name)) ||
+      parentPath === join(folder, 'meta') ||
+      CONVERSATION.test(name) ||
+      TEMPORARY_FILE_PATTERN.test(name);
+    if (!entry.isDirectory() && !isOwn) return true;
+  }
+  return false;
 }
 
 interface SessionFolder {

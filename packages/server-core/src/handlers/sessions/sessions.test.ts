@@ -18,7 +18,9 @@ import { SWITCHES } from '@velto/shared/sessions/types';
 import { freshConfigFolder } from '@velto/test-kit/config-folder';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import type { Script } from '../../sessions/engine-fixture.ts';
+import type { HandlerWindowManager } from '../deps.ts';
 import { startHandlers, type TestHandlers } from '../handlers-fixture.ts';
+import { deleteUnusedChats } from './unused.ts';
 
 const C = RPC_CHANNELS.sessions;
 let handlers: TestHandlers;
@@ -44,6 +46,11 @@ beforeAll(async () => {
 afterAll(() => handlers.close());
 
 const create = () => handlers.call<Session>(C.CREATE, handlers.engine.workspaceId, {});
+/** As the window's "New chat" does. */
+const begin = () => handlers.call<Session>(C.CREATE, handlers.engine.workspaceId, { goesUnused: true });
+async function flagForAMoment(id: string) {
+  for (const type of ['flag', 'unflag']) await handlers.call(C.COMMAND, id, { type });
+}
 const folderOf = (id: string) => handlers.engine.manager.getSessionPath(id)!;
 
 it('tells a window of changed files in the session that it watches, and nobody else', async () => {
@@ -259,6 +266,12 @@ it.each<[string, boolean, (id: string) => unknown]>([
   ['with notes', false, (id) => handlers.call(C.SET_NOTES, id, 'Remember')],
   ['with a message', false, (id) => handlers.engine.ask(id, 'Hello')],
   ['that is paired with a phone', false, (id) => paired.push(id)],
+  ['with a hidden file', false, (id) => writeFileSync(join(folderOf(id), '.env'), 'KEY=1')],
+  ['with a draft', false, (id) => handlers.call(RPC_CHANNELS.drafts.SET, id, { text: 'Dear' })],
+  ['with a name', false, (id) => handlers.call(C.COMMAND, id, { type: 'rename', name: 'Taxes' })],
+  ['with a mode of its own', false, (id) => handlers.call(C.COMMAND, id, { type: 'setPermissionMode', mode: 'ask' })],
+  ['in a project', false, (id) => handlers.call(C.COMMAND, id, { type: 'setProjectId', projectId: 'proj_1' })],
+  ['that was flagged for a moment', true, (id) => flagForAMoment(id)],
   [
     'that another window shows',
     false,
@@ -266,9 +279,24 @@ it.each<[string, boolean, (id: string) => unknown]>([
       handlers.connect().invoke(C.COMMAND, id, { type: 'setActiveViewing', workspaceId: handlers.engine.workspaceId }),
   ],
 ])('a chat %s goes unasked: %s', async (_kind, isDeleted, use) => {
-  const { id } = await create();
+  const { id } = await begin();
   await use(id);
   expect(await handlers.call(C.DELETE, id, true)).toBe(isDeleted);
   expect(handlers.engine.manager.getSessionPath(id) === null).toBe(isDeleted);
   expect(await handlers.call(C.DELETE, id)).toBeUndefined();
+});
+
+it('a start deletes the unused chats of earlier runs that no window has brought back', async () => {
+  const [left, shown, used, made] = [await begin(), await begin(), await begin(), await create()];
+  await handlers.engine.ask(used.id, 'Hello');
+  await handlers.close();
+  handlers = await startHandlers();
+  const { manager } = handlers.engine;
+  const isShown = (id: string) => id === shown.id;
+  const windowManager = { isShown } as HandlerWindowManager;
+  await deleteUnusedChats({ sessionManager: manager, windowManager }, 0);
+  expect(manager.getSessionPath(left.id)).not.toBeNull();
+  await deleteUnusedChats({ sessionManager: manager, windowManager }, Date.now());
+  const stays = [left, shown, used, made].map(({ id }) => manager.getSessionPath(id) !== null);
+  expect(stays).toEqual([false, true, true, true]);
 });

@@ -1,7 +1,8 @@
 import { execFileSync } from 'node:child_process';
-import { globSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, globSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { dirname, join } from 'node:path';
+import { OWN_FOLDER } from '@velto/core/paths';
 import type { AirCanvas } from '@velto/shared/air/spec';
 import type { Workspace } from '@velto/shared/config/types';
 import type { FlowRunSnapshotDto } from '@velto/shared/protocol/flows';
@@ -257,15 +258,12 @@ it.each(Object.entries(CHECKOUTS))(
     const { id } = await app.call<Workspace>('workspaces:create', root, 'Mine');
     await readSecrets(id);
     const holders = () =>
-      globSync('**/*.{json,jsonl}', { cwd: root }).filter((path) =>
+      globSync(`{**,${OWN_FOLDER}}/*.{json,jsonl}`, { cwd: root }).filter((path) =>
         readFileSync(join(root, path), 'utf8').includes(SECRET),
       );
     await vi.waitFor(() => expect(holders().join(' ')).toMatch(/automations-history/));
     const before = holders();
-    if (kind === 'a folder that becomes a repository') {
-      git(root, 'init', '-q');
-      await vi.waitFor(() => expect(git(root, 'status', '--short')).not.toContain('.jsonl'));
-    }
+    if (kind === 'a folder that becomes a repository') git(root, 'init', '-q');
     git(root, 'add', '-A');
     const staged = git(root, 'ls-files').split('\n');
     expect(staged.filter((path) => before.includes(path))).toEqual([]);
@@ -277,3 +275,31 @@ it.each(Object.entries(CHECKOUTS))(
     expect(holders()).toEqual(before);
   },
 );
+
+it('hides from git what an older version has written, and goes on with it', async () => {
+  const event = (text: string) =>
+    `${json({ source: 'velto-agent/automations', data: text }).replaceAll(/\s+/g, ' ')}\n`;
+  const older = {
+    'events.jsonl': event(SECRET),
+    'automations-history.jsonl': `{"id":"a","ts":1,"ok":true,"prompt":"${SECRET}"}\n`,
+    'canvases/0123456789abcdef/blocks/a.json': SECRET,
+    'canvases/0123456789abcdef/canvas.json': json({ blocks: [], edges: [] }),
+    'flows/shop/flow.yaml': flow,
+    'flows/shop/runs/1/log.json': SECRET,
+    'sessions/260101-brave-fox/session.jsonl': `${json({ lastUsedAt: 1 }).replaceAll(/\s+/g, '')}\n{"content":"${SECRET}"}\n`,
+  };
+  const root = makeFolder('older', older);
+  const { id } = await app.call<Workspace>('workspaces:create', root, 'Older');
+  await app.close();
+  git(root, 'init', '-q');
+  git(root, 'add', '-A');
+  expect(git(root, 'diff', '--cached')).not.toContain(SECRET);
+  expect(git(root, 'ls-files')).toContain('flows/shop/flow.yaml');
+
+  // It runs on the same folder again.
+  writeFileSync(join(root, 'events.jsonl'), event(SECRET) + event('later'));
+  app = await start();
+  expect(await app.call('automations:getHistory', id, 'a')).toMatchObject([{ ts: 1 }]);
+  expect(readFileSync(join(root, OWN_FOLDER, 'events.jsonl'), 'utf8')).toBe(event(SECRET) + event('later'));
+  expect(existsSync(join(root, 'events.jsonl'))).toBe(false);
+});

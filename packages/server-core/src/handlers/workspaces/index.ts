@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
+import { moveDraftFiles } from '@velto/shared/config/drafts';
 import type { RemoteServerConfig, Workspace } from '@velto/shared/config/types';
 import {
   addWorkspace,
@@ -106,6 +107,10 @@ async function createWorkspace(
   setActiveWorkspace(workspace.id);
   // The folder may hold the sessions of an earlier time.
   sessionManager.openWorkspace(workspace);
+  if (moved) {
+    const chats = sessionManager.getSessions(workspace.id).map(({ id }) => id);
+    await moveDraftFiles(chats, moved.rootPath, workspace.rootPath);
+  }
   const atOldPlace = moved && sessionManager.getWorkspaces().find((other) => other.rootPath === moved.rootPath);
   if (atOldPlace) sessionManager.openWorkspace(atOldPlace);
   const where = remoteServer ? ` (remote: ${remoteServer.url})` : '';

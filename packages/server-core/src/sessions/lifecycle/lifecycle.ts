@@ -29,6 +29,7 @@ import { isValidWorkingDirectory } from '../../domain/path-validation.ts';
 import { hangUpShellJobs } from '../background/shell-jobs.ts';
 import { establishBranch, validateBranch } from '../branching/branching.ts';
 import { resolveContext } from '../records/backend-context.ts';
+import { choicesIn } from '../records/choices.ts';
 import { createManagedSession, registerSession } from '../records/managed-session.ts';
 import { newSessionFields } from '../records/new-session-fields.ts';
 import { toSession } from '../records/session-views.ts';
@@ -151,6 +152,7 @@ export class SessionLifecycle {
     });
     session.usualConnection = resolveContext(session).connection?.slug;
     registerSession(this.#engine, session);
+    if (options.goesUnused) session.begunWith = choicesIn(session);
     // What a new chat starts with counts as a change; the hidden steps of a flow must set nothing off.
     if (!session.hidden) this.#engine.automations.forgetSession(session);
     if (!branch) this.#engine.history.persist(session);

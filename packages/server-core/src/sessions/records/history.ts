@@ -226,6 +226,7 @@ export class SessionHistory {
   /** Adds a message at the end. `secure` has to follow. */
   add(session: ManagedSession, message: Message): void {
     session.messages.push(message);
+    session.begunWith = undefined;
     this.#persistLast(session);
   }
 

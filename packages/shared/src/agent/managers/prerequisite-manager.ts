@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { getBrowserToolEnabled } from '../../config/settings.ts';
 import { expandPath } from '../../utils/paths.ts';
 import { BUILT_IN_MCP_SERVERS } from '../../sources/built-in-servers.ts';
+import { getWorkspaceSourcesPath } from '../../workspaces/paths.ts';
 import { parseReadCommand } from '../backend/read-command.ts';
 
 interface PrerequisiteVerdict {
@@ -22,7 +23,7 @@ interface Rule {
 /** After that many refusals a call is let through, so that a model that can't comply isn't stuck. */
 const MAX_REJECTIONS = 1;
 
-const guidePath = (root: string, slug: string) => join(root, 'sources', slug, 'guide.md');
+const guidePath = (root: string, slug: string) => join(getWorkspaceSourcesPath(root), slug, 'guide.md');
 const browserGuidePath = () => join(homedir(), '.velto', 'docs', 'browser-tools.md');
 
 const sourceGuideReason = (path: string) =>

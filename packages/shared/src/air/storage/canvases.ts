@@ -14,16 +14,16 @@ import { abstractName, countCanvasNodes, emptyCanvas, newBlockId } from '../canv
 import { compact } from '../../utils/compact.ts';
 import type { AirCanvas, AirCanvasSummary } from '../types.ts';
 import { isStoredCanvas, lostMembers, toCanvas } from './canvas-record.ts';
-import { CANVAS_FILE, canvasWritten, filesOf, getCanvasPath, requireStorableId, writeJson } from './paths.ts';
+import { CANVAS_FILE, canvasWritten, getCanvasPath, requireStorableId, writeJson } from './paths.ts';
 
 /** The file as it was before members that can't be read were left out of it. */
 export const UNREPAIRED_FILE = 'canvas.unrepaired.json';
-/** Says that a canvas is in the bin whose own file can't be read, and so can't say it. */
-const BINNED_FILE = 'canvas.binned.json';
+/** That a canvas is in the bin, or has another name, where its own file can't be read and so can't take it. */
+const MARKS_FILE = 'canvas.binned.json';
 const MIGRATED_SUFFIX = '.migrated';
 
 const fileOf = (root: string, canvasId: string) => getCanvasPath(root, canvasId, CANVAS_FILE);
-const binnedFileOf = (root: string, canvasId: string) => getCanvasPath(root, canvasId, BINNED_FILE);
+const marksFileOf = (root: string, canvasId: string) => getCanvasPath(root, canvasId, MARKS_FILE);
 
 export const canvasExists = (root: string, canvasId: string): boolean =>
   isRecordOurs(root, 'canvas', requireStorableId(canvasId));
@@ -37,7 +37,7 @@ const summaries = new Map<string, { stamp: string; summary: AirCanvasSummary }>(
 
 function summaryOf(root: string, id: string): AirCanvasSummary {
   const file = fileOf(root, id);
-  const stamp = [file, binnedFileOf(root, id)].map(stampOfFile).join();
+  const stamp = [file, marksFileOf(root, id)].map(stampOfFile).join();
   const known = summaries.get(file);
   if (known?.stamp === stamp) return known.summary;
   const summary = readSummary(root, id);
@@ -49,8 +49,12 @@ function summaryOf(root: string, id: string): AirCanvasSummary {
 function salvage(root: string, id: string): AirCanvas {
   const [beginning = ''] = (readTextFile(fileOf(root, id)) ?? '').split('"blocks"', 1);
   const [, name] = /"name"\s*:\s*"([^"\\]+)"/.exec(beginning) ?? [];
-  const mark = tryReadJsonFileSync(binnedFileOf(root, id));
-  return { ...emptyCanvas(0), name, deletedAt: isRecord(mark) ? Number(mark.deletedAt) : undefined };
+  return { ...emptyCanvas(0), name, ...readMarks(root, id) };
+}
+
+function readMarks(root: string, id: string): Partial<AirCanvas> {
+  const marks = tryReadJsonFileSync(marksFileOf(root, id));
+  return isRecord(marks) ? marks : {};
 }
 
 function readSummary(root: string, id: string): AirCanvasSummary {
@@ -98,6 +102,9 @@ export function createCanvas(root: string, name: string): AirCanvas {
 
 /** To rename, mark or bin a canvas is no work on it, so it keeps its place in the list. */
 function setFields(root: string, canvasId: string, fields: Partial<AirCanvas>): void {
+  // Its file stays as it is, since somebody may want to mend it.
+  if (isCanvasDamaged(root, canvasId))
+    return writeJson(root, canvasId, marksFileOf(root, canvasId), { ...readMarks(root, canvasId), ...fields });
   const stored = readForChange(fileOf(root, canvasId), isStoredCanvas);
   if (stored) writeJson(root, canvasId, fileOf(root, canvasId), { ...stored, ...fields });
 }
@@ -111,14 +118,6 @@ export const setCanvasBinned = (root: string, canvasId: string, binned: boolean)
 
 export const isCanvasDamaged = (root: string, canvasId: string): boolean =>
   canvasExists(root, canvasId) && !isStoredCanvas(tryReadJsonFileSync(fileOf(root, canvasId)));
-
-/** Its file stays as it is, since somebody may want to mend it. */
-export function binDamagedCanvas(root: string, canvasId: string, binned: boolean): Promise<void> {
-  const file = binnedFileOf(root, canvasId);
-  if (binned) writeJson(root, canvasId, file, { deletedAt: Date.now() });
-  else filesOf(root, canvasId).remove(file);
-  return canvasWritten(root, canvasId);
-}
 
 /** In no order. Of what can't be read, each text counts that may be an id: what nobody names is deleted. */
 export function readSessionIds(root: string, canvasId: string): string[] {

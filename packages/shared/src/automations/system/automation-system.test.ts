@@ -4,6 +4,7 @@ import { freshConfigFolder } from '@velto/test-kit/config-folder';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import type { PendingPrompt } from '../events.ts';
 import { compactEntries, readAutomationHistory, recordHistory } from '../history/store.ts';
+import { logPlaceOf } from '../../workspaces/git-ignore.ts';
 import { AutomationSystem } from './automation-system.ts';
 
 let root: string;
@@ -76,13 +77,13 @@ it('takes a chat whose status nobody has set for one to do', async () => {
 });
 
 it('ends a burst, and says so once, also after a torn line of history', async () => {
-  appendFileSync(join(root, 'automations-history.jsonl'), '{"id":"a","ts');
+  appendFileSync(logPlaceOf(root, 'automations-history.jsonl'), '{"id":"a","ts');
   const running = start({ PreToolUse: [{ id: 'a', actions }] });
   for (let call = 0; call < 8; call++) await running.executeAgentEvent('PreToolUse', {}, undefined, { sessionId: 's' });
   await vi.advanceTimersByTimeAsync(100);
   expect(prompts).toHaveLength(5);
   expect(readAutomationHistory(root)).toMatchObject([{ ok: false, error: expect.stringContaining('5 sessions') }]);
-  expect(readFileSync(join(root, 'events.jsonl'), 'utf8').trim().split('\n')).toHaveLength(8);
+  expect(readFileSync(logPlaceOf(root, 'events.jsonl'), 'utf8').trim().split('\n')).toHaveLength(8);
 });
 
 it('denies a tool by the first automation that is switched on and fits', () => {
@@ -106,7 +107,10 @@ it('shows what became of a run that no drive could take down, and writes it with
   expect(readAutomationHistory(away)).toMatchObject([{ ts: 1 }]);
   mkdirSync(away);
   await recordHistory(away, { id: 'a', ts: 2, ok: true });
-  expect(readFileSync(join(away, 'automations-history.jsonl'), 'utf8').match(/"ts":./g)).toEqual(['"ts":1', '"ts":2']);
+  expect(readFileSync(logPlaceOf(away, 'automations-history.jsonl'), 'utf8').match(/"ts":./g)).toEqual([
+    '"ts":1',
+    '"ts":2',
+  ]);
   expect(readAutomationHistory(away)).toHaveLength(2);
 });
 

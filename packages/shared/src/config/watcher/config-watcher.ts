@@ -101,6 +101,7 @@ export class ConfigWatcher {
     this.#claimFolder();
     mkdirSync(this.#workspaceDir, { recursive: true });
     span.mark('ensureDir');
+    this.#hideFromGit();
     this.#closers.push(appFiles.subscribe(this.#callbacks));
     span.mark('watchGlobalConfigs');
     this.#watchWorkspace();
@@ -109,7 +110,6 @@ export class ConfigWatcher {
     span.mark('scanSources');
     this.#skills.scan();
     span.mark('scanSkills');
-    this.notifyFileChange('.git');
     span.end();
   }
 
@@ -128,6 +128,14 @@ export class ConfigWatcher {
     if (!file) return;
     const delay = file.kind === 'session-meta' ? SESSION_META_DEBOUNCE_MS : DEBOUNCE_MS;
     this.#debouncer.schedule(`${file.kind}:${file.name}`, () => this.#handlers[file.kind](file.name), delay);
+  }
+
+  #hideFromGit(): void {
+    try {
+      hideFromGit(this.#workspaceDir);
+    } catch (error) {
+      debug('[ConfigWatcher] Git may see what agents read:', error);
+    }
   }
 
   #claimFolder(): void {
@@ -192,7 +200,6 @@ export class ConfigWatcher {
     'statuses-icon': (file) => notify(this.#callbacks.onStatusIconChange, this.#workspaceId, file),
     'labels-config': () => notify(this.#callbacks.onLabelConfigChange, this.#workspaceId),
     views: () => notify(this.#callbacks.onViewsChange, this.#workspaceId),
-    repository: () => hideFromGit(this.#workspaceDir),
   };
 
   #handleStatusConfigChange(): void {

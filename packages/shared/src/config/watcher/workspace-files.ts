@@ -22,8 +22,7 @@ export type WorkspaceFileKind =
   | 'statuses-config'
   | 'statuses-icon'
   | 'labels-config'
-  | 'views'
-  | 'repository';
+  | 'views';
 
 export interface WorkspaceFile {
   kind: WorkspaceFileKind;
@@ -51,7 +50,6 @@ const PATTERNS: readonly [pattern: RegExp, kind: WorkspaceFileKind][] = [
   [/^statuses\/icons\/([^/]+)$/, 'statuses-icon'],
   [/^labels\/config\.json$/, 'labels-config'],
   [/^views\.json$/, 'views'],
-  [/^\.git$/, 'repository'],
 ];
 
 /** Tells what a path inside a workspace folder configures; undefined when nothing. */

@@ -52,6 +52,8 @@ export interface CreateSessionOptions extends Partial<Pick<SessionFields, FieldW
   applyTaskLabel?: boolean;
   /** Nobody is about to write to it, so no agent program is started ahead. */
   skipWarmUp?: boolean;
+  /** It is deleted when it is left without a word. */
+  goesUnused?: boolean;
   /** Both or neither: the session and the message at which the new one branches off. */
   branchFromSessionId?: string;
   branchFromMessageId?: string;

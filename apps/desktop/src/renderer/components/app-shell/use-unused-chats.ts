@@ -3,10 +3,9 @@ import { useEffect, useRef } from 'react';
 import { visibleSessionIdsAtom } from '../../atoms/panel-stack.ts';
 import { removeSessionAtom, sessionAtomFamily } from '../../atoms/sessions/sessions.ts';
 import { useAppShellContext } from '../../context/AppShellContext.tsx';
-import { desktopApi } from '../../lib/desktop-api.ts';
 import { reportError } from '../../lib/error-reporter.ts';
 import { deleteChat } from '../../lib/sessions/delete-chat.ts';
-import { isUntouchedChat } from '../../lib/sessions/unused-chats.ts';
+import { seemsUnused } from '../../lib/sessions/unused-chats.ts';
 import { useLatest } from '../../lib/use-latest.ts';
 
 /** Deletes chats that were opened and left without a word: they would only litter the list. */
@@ -21,11 +20,8 @@ export function useUnusedChats(): void {
     const tidy = async (id: string) => {
       const { hasDraft } = latest();
       const session = store.get(sessionAtomFamily(id));
-      if (!session || !isUntouchedChat(session) || hasDraft(id)) return;
-      // Another window may show it as well, and hold what was typed there.
-      const draft = await desktopApi().getDraft(id);
-      const isBack = store.get(visibleSessionIdsAtom).has(id);
-      if (!draft && !isBack && (await deleteChat(id, true))) store.set(removeSessionAtom, id);
+      if (!session || !seemsUnused(session) || hasDraft(id)) return;
+      if (await deleteChat(id, true)) store.set(removeSessionAtom, id);
     };
     for (const id of left) tidy(id).catch(reportError);
   }, [visible, store, latest]);

@@ -1,8 +1,7 @@
 import { createStore } from 'jotai';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import type { Session } from '../../../shared/types.ts';
 import { addSessionAtom } from '../../atoms/sessions/sessions.ts';
-import { isUntouchedChat } from '../../lib/sessions/unused-chats.ts';
 import { createChatStarter, type ChatStartShell } from './start-chat.ts';
 
 test.each([
@@ -11,9 +10,10 @@ test.each([
   ['from a link that sets it up', { workdir: '/taxes' }, false],
 ])('whether a chat that is begun %s goes when it is left without a word', async (where, params, expected) => {
   const session = { id: where, messages: [] as Session['messages'] } as Session;
-  const shell = { isCompactMode: true, hasDraft: () => false, onCreateSession: async () => session };
+  const onCreateSession = vi.fn(async () => session);
+  const shell = { isCompactMode: true, hasDraft: () => false, onCreateSession };
   await createChatStarter(createStore(), () => shell as unknown as ChatStartShell)(params, {});
-  expect(isUntouchedChat(session)).toBe(expected);
+  expect(onCreateSession).toHaveBeenCalledWith(undefined, expect.objectContaining({ goesUnused: expected }));
 });
 
 test('a project has one unused chat, which serves as the new one until it is used', async () => {

@@ -18,7 +18,6 @@ import { showDraft } from '../../lib/drafts/show-draft.ts';
 import { isWriting } from '../../lib/focus/aim.ts';
 import { dispatchFocusInputEvent } from '../../lib/focus/focus-input.ts';
 import { parseBadges } from '../../lib/sessions/message-badges.ts';
-import { noteCreatedChat } from '../../lib/sessions/unused-chats.ts';
 import { holdKeys, noteLinkedText } from '../chat-input/index.ts';
 import { approveLinkedChat, confirmAllowAll } from './link-questions.tsx';
 
@@ -111,7 +110,7 @@ export function createChatStarter(store: ReturnType<typeof createStore>, getShel
     const options = await approveOptions(params, isFromLink);
     if (!options) return;
     const shell = getShell();
-    const making = shell.onCreateSession(shell.activeWorkspaceId, options);
+    const making = shell.onCreateSession(shell.activeWorkspaceId, { ...options, goesUnused: isPlain });
     const retry = (written: string) => {
       const input = [params.input, written].filter(Boolean).join(' ');
       return startSession({ ...params, input, send: 'false' }, { newPanel });
@@ -121,7 +120,6 @@ export function createChatStarter(store: ReturnType<typeof createStore>, getShel
     if (!session) return;
     const { id: sessionId } = session;
     if (isUnread) noteLinkedText(sessionId);
-    if (isPlain) noteCreatedChat(session);
     if (params.name) await desktopApi().sessionCommand(sessionId, { type: 'rename', name: params.name });
     const { sessionStatus, labels, projectId } = options;
     store.set(updateSessionMetaAtom, {

@@ -1,3 +1,4 @@
+import { FIRST_SESSIONS } from '@velto/shared/protocol/first-sessions';
 import {
   DEFAULT_NAVIGATION_STATE,
   getSessionFilterKey,
@@ -12,9 +13,11 @@ import {
   focusedSessionIdAtom,
   panelCountAtom,
   panelStackAtom,
+  parseSessionIdFromRoute,
   pushPanelAtom,
   reconcilePanelStackAtom,
   updateFocusedPanelRouteAtom,
+  type PanelTarget,
 } from '../../atoms/panel-stack.ts';
 import { viewFiltersAtomFamily } from '../../atoms/sessions/session-list.ts';
 import { sessionMetaMapAtom, type SessionMeta } from '../../atoms/sessions/sessions.ts';
@@ -25,10 +28,10 @@ import type { NavigateOptions } from '../navigate.ts';
 import { findNeighbour, resolveAutoSelection, type ListedIn } from '../sessions/auto-selection.ts';
 import { createSessionMatcher, createViewEvaluator } from '../sessions/session-filter.ts';
 import { get, KEYS, set } from '../storage.ts';
-import { asksForStartPage, readAddress, readSettingsScope } from './window-address.ts';
+import { asksForStartPage, readAddress, readSettingsScope, wantedRoute } from './window-address.ts';
 import { WindowHistory, type WindowHistoryOptions } from './window-history.ts';
 
-interface PanelNavigatorOptions extends Omit<WindowHistoryOptions, 'restore'> {
+interface PanelNavigatorOptions extends Omit<WindowHistoryOptions, 'restore' | 'isGone'> {
   /** A narrow window shows a list by itself; a wide one has an item open beside it. */
   isCompact: () => boolean;
 }
@@ -41,7 +44,14 @@ export class PanelNavigator {
 
   constructor(options: PanelNavigatorOptions) {
     this.#options = options;
-    this.history = new WindowHistory({ ...options, restore: (search) => this.restore(search) });
+    this.history = new WindowHistory({
+      ...options,
+      restore: (search) => this.restore(search),
+      isGone: (search) => {
+        const { panels } = readAddress(search);
+        return panels.length > 0 && panels.every(this.#isOfGoneChat);
+      },
+    });
   }
 
   start(onMove: () => void): () => void {
@@ -57,6 +67,8 @@ export class PanelNavigator {
         const before = sessions;
         sessions = store.get(sessionMetaMapAtom);
         this.#leaveDeletedChats(before, sessions);
+        // Back may have led to nothing else.
+        if (sessions.size < before.size) onMove();
       }),
     ];
     return () => {
@@ -77,7 +89,10 @@ export class PanelNavigator {
     const { store, isCompact } = this.#options;
     store.set(settingsScopeAtom, readSettingsScope(search));
     const { panels, focusedIndex } = readAddress(search);
-    const entries = panels.flatMap(({ route, proportion }) => {
+    // What somebody asked for stays: they would write into another chat than they meant.
+    const isAsked = wantedRoute(search) !== undefined;
+    const found = panels.filter((panel) => isAsked || !this.#isOfGoneChat(panel));
+    const entries = found.flatMap(({ route, proportion }) => {
       const state = parseRouteToNavigationState(route);
       return state ? [{ route: this.#resolve(state, isCompact()), proportion }] : [];
     });
@@ -87,6 +102,13 @@ export class PanelNavigator {
     }
     store.set(reconcilePanelStackAtom, { entries, focusedIndex });
   }
+
+  readonly #isOfGoneChat = ({ route }: PanelTarget): boolean => {
+    const sessions = this.#options.store.get(sessionMetaMapAtom);
+    const sessionId = parseSessionIdFromRoute(route);
+    // With exactly so many, the rest of a long list may still be on its way.
+    return sessionId !== null && !sessions.has(sessionId) && sessions.size !== FIRST_SESSIONS;
+  };
 
   /** However it came into focus: else a click on "All chats" would put another chat in its place. */
   #noteShownChat(): void {

@@ -2,6 +2,7 @@ import type { createStore } from 'jotai';
 import { focusedPanelIndexAtom, panelStackAtom } from '../../atoms/panel-stack.ts';
 import { settingsScopeAtom } from '../../atoms/shell.ts';
 import { uncoverPage } from '../navigate.ts';
+import { currentSeq, findEntry, writeEntry } from './history-entries.ts';
 import { noteArrival } from './reading-places.ts';
 import { KEYS, set } from '../storage.ts';
 import { hasTypedDialog } from '../typed-forms.ts';
@@ -9,17 +10,11 @@ import { addressedWorkspaceId, writeAddress } from './window-address.ts';
 
 type Store = ReturnType<typeof createStore>;
 
-/** Kept by the window, not the page: the entries ahead outlive a reload. */
-const NEWEST_ENTRY_KEY = 'velto-history-newest';
 /** The browser ignores a page that rewrites its address with every move of a drag. */
 const RESIZE_PAUSE_MS = 200;
 
-const currentSeq = (): number => (history.state as { seq?: number } | null)?.seq ?? 0;
-
 function pushEntry(search: string): void {
-  const seq = currentSeq() + 1;
-  history.pushState({ seq }, '', search);
-  sessionStorage.setItem(NEWEST_ENTRY_KEY, String(seq));
+  writeEntry('push', search);
   noteArrival('anew');
 }
 
@@ -27,6 +22,11 @@ function pushEntry(search: string): void {
 export function loadAsNextEntry(search: string): void {
   pushEntry(search);
   location.reload();
+}
+
+function go(steps: number): void {
+  // Without a step to take, this would load the page anew.
+  if (steps !== 0) history.go(steps);
 }
 
 export interface WindowHistoryOptions {
@@ -37,6 +37,8 @@ export interface WindowHistoryOptions {
   mayLeavePage: () => Promise<boolean>;
   /** Rebuilds the panels from a query text. */
   restore: (search: string) => void;
+  /** Whether an address of this workspace names nothing that is still there. */
+  isGone: (search: string) => boolean;
 }
 
 /** Keeps address and history in step with the panels: a changed route or focus is an entry, a new width is not. */
@@ -53,8 +55,13 @@ export class WindowHistory {
     this.#options = options;
   }
 
-  readonly canGoBack = (): boolean => currentSeq() > 0;
-  readonly canGoForward = (): boolean => currentSeq() < Number(sessionStorage.getItem(NEWEST_ENTRY_KEY));
+  /** How many steps lead to the next entry in a direction; none where there is no further one. */
+  readonly #distance = (direction: 1 | -1): number => findEntry(direction, this.#isGone) ?? 0;
+
+  readonly canGoBack = (): boolean => this.#distance(-1) !== 0;
+  readonly canGoForward = (): boolean => this.#distance(1) !== 0;
+  readonly goBack = (): void => go(this.#distance(-1));
+  readonly goForward = (): void => go(this.#distance(1));
 
   /** Follows the panels and the user's steps until the returned function is called. */
   start(onMove: () => void): () => void {
@@ -67,7 +74,6 @@ export class WindowHistory {
       this.#travel();
       onMove();
     };
-    if (history.state === null) sessionStorage.removeItem(NEWEST_ENTRY_KEY);
     this.#write('replace');
     const unsubscribes = [store.sub(panelStackAtom, record), store.sub(focusedPanelIndexAtom, record)];
     window.addEventListener('popstate', travel);
@@ -90,6 +96,10 @@ export class WindowHistory {
     this.#write('replace');
   }
 
+  readonly #isGone = (search: string): boolean =>
+    (addressedWorkspaceId(search) ?? this.#options.workspaceId) === this.#options.workspaceId &&
+    this.#options.isGone(search);
+
   #key(): string {
     const { store } = this.#options;
     return [...store.get(panelStackAtom).map(({ route }) => route), store.get(focusedPanelIndexAtom)].join('|');
@@ -110,6 +120,9 @@ export class WindowHistory {
     if (hasTypedDialog()) return this.#stepBack();
     const addressed = addressedWorkspaceId(location.search);
     if (addressed && addressed !== this.#options.workspaceId) return void this.#leave();
+    const steps = currentSeq() - this.#shownSeq;
+    // The browser's own keys lead to every entry.
+    if (steps !== 0 && this.#isGone(location.search)) return go(this.#distance(steps < 0 ? -1 : 1) || -steps);
     noteArrival('returning');
     uncoverPage();
     this.amend(() => this.#options.restore(location.search));
@@ -125,9 +138,7 @@ export class WindowHistory {
 
   /** To the entry of what is shown. */
   #stepBack(): void {
-    const steps = this.#shownSeq - currentSeq();
-    // Without a step to take, this would load the page anew.
-    if (steps !== 0) history.go(steps);
+    go(this.#shownSeq - currentSeq());
   }
 
   #write(how: 'push' | 'replace'): void {
@@ -140,7 +151,7 @@ export class WindowHistory {
     const search = writeAddress(location.search, { workspaceId, workspaceSlug, panels, focusedIndex, settingsScope });
     this.#recorded = this.#key();
     if (how === 'push') pushEntry(search);
-    else history.replaceState({ seq: currentSeq() }, '', search);
+    else writeEntry('replace', search);
     this.#shownSeq = currentSeq();
     if (workspaceSlug) set(KEYS.workspaceUrl, search, workspaceSlug);
   }

@@ -14,7 +14,7 @@ import { InputContainer, type InputContainerProps } from '../InputContainer.tsx'
 import { loadEditor } from '../editor/open-text-field.ts';
 import { dragsPath } from '../../../lib/dragged-path.ts';
 import { showDraft, showFiles } from '../../../lib/drafts/show-draft.ts';
-import { isUntouchedChat, noteCreatedChat } from '../../../lib/sessions/unused-chats.ts';
+import { seemsUnused } from '../../../lib/sessions/unused-chats.ts';
 import type { StructuredInputState } from '../requests/structured-input.ts';
 import { FreeFormInput, type FreeFormInputProps } from './FreeFormInput.tsx';
 
@@ -256,13 +256,12 @@ describe('the composer', () => {
     const reading = Promise.withResolvers<FileAttachment>();
     vi.stubGlobal('desktopAPI', { ...desktopAPI, readUserAttachment: () => reading.promise });
     const onAttachmentsChange = vi.fn();
-    const chat = { id: 's', messages: [] as unknown[] } as Session;
-    noteCreatedChat(chat);
+    const chat = { id: 's', messages: [] as unknown[], begunWith: [] as string[] } as Session;
     open({ onAttachmentsChange });
     dropPath('/late.txt');
     cleanup();
     // One that nobody has used would be deleted.
-    expect(isUntouchedChat(chat)).toBe(false);
+    expect(seemsUnused(chat)).toBe(false);
     showFiles('s', [quick!]);
     reading.resolve(late!);
     await vi.waitFor(() => expect(onAttachmentsChange).toHaveBeenCalledExactlyOnceWith([quick, late]));

@@ -1,7 +1,7 @@
 import { act, renderHook } from '@testing-library/react';
 import { afterEach, expect, it, vi } from 'vitest';
 import type { Session } from '../../../../shared/types.ts';
-import { isUntouchedChat, noteCreatedChat } from '../../../lib/sessions/unused-chats.ts';
+import { seemsUnused } from '../../../lib/sessions/unused-chats.ts';
 import { toast } from '../../ui/toaster.tsx';
 import { Dictation, placeDictated } from './dictation.ts';
 import { useDictation, useDictationInto } from './use-dictation.ts';
@@ -76,12 +76,11 @@ it('tells of words that were lost, also when their composer is gone', async () =
 it('keeps a new chat whose first words are still being read', async () => {
   const { allow } = stubMicrophone();
   vi.stubGlobal('desktopAPI', { isChannelAvailable: () => true });
-  const chat = { id: 'new', messages: [] as unknown[] } as Session;
-  noteCreatedChat(chat);
+  const chat = { id: 'new', messages: [] as unknown[], begunWith: [] as string[] } as Session;
   const { result } = renderHook(() => useDictationInto({ current: null }, chat.id));
   allow();
   await act(() => result.current.start());
-  expect(isUntouchedChat(chat)).toBe(false);
+  expect(seemsUnused(chat)).toBe(false);
 });
 
 it('replaces its own preview, not the same word further on', () => {

@@ -5,6 +5,7 @@ import { useTranslation } from 'react-i18next';
 import { messagingBindingsBySessionAtom } from '../../../atoms/messaging.ts';
 import { useAnswer } from '../../../hooks/use-answer.ts';
 import { desktopApi } from '../../../lib/desktop-api.ts';
+import { noteUsedChat } from '../../../lib/sessions/unused-chats.ts';
 import { PLATFORMS } from '../../entities/platforms/MessagingPlatformIcon.tsx';
 import { toast } from '../../ui/toaster.tsx';
 import { PairingCodeDialog } from './PairingCodeDialog.tsx';
@@ -17,6 +18,8 @@ interface SessionPairingDialogProps {
 
 /** Only a binding made after the request is its success. Told by the server's own times: our clock may differ. */
 async function requestPairing(sessionId: string, platform: PlatformId) {
+  // Its user now goes for the phone, and may have another chat open meanwhile.
+  noteUsedChat(sessionId);
   const earlier = await desktopApi().getMessagingBindings();
   const pairing = await desktopApi().generateMessagingPairingCode(sessionId, platform);
   return { pairing, newestBefore: Math.max(0, ...earlier.map(({ createdAt }) => createdAt)) };
