@@ -10,6 +10,7 @@ import {
 } from '@earendil-works/pi-coding-agent';
 import type { PiInit } from '@velto/shared/agent/pi/protocol';
 import { openConversation } from './conversations.ts';
+import { createFileTools } from './file-tools.ts';
 import type { HostExtension } from './host-extension.ts';
 import type { Models } from './models.ts';
 
@@ -54,7 +55,7 @@ export async function createSession(init: PiInit, models: Models, extension: Hos
     model: models.find(init.model),
     thinkingLevel: init.thinkingLevel,
     sessionManager: openConversation(init),
-    customTools: [createShellTool(init)],
+    customTools: [createShellTool(init), ...createFileTools(cwd)],
     tools: ripgrepPath ? [...TOOLS, 'grep'] : TOOLS,
   });
   // Requests that nobody asked for would cost the user money.

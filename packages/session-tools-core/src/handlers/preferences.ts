@@ -22,11 +22,28 @@ export const UpdatePreferencesSchema = z.object({
   includeCoAuthoredBy: z.boolean().optional().describe('Whether commits name the agent as co-author'),
 });
 
+const LONGEST_DETAIL = 80;
+const isDetail = (text = '') => text.length <= LONGEST_DETAIL && !/[\p{Cc}\p{Zl}\p{Zp}]/u.test(text);
+
+/**
+ * An "always allow" for this tool covers the user's details, and every agent reads them: a longer text there could tell
+ * all of them what to do. Those that the user is asked about each time are the notes.
+ */
+const findNoDetail = ({
+  notes: _notes,
+  includeCoAuthoredBy: _flag,
+  ...details
+}: z.output<typeof UpdatePreferencesSchema>) => Object.entries(details).find(([, text]) => !isDetail(text))?.[0];
+
 export async function handleUpdatePreferences(
   { updatePreferences }: SessionToolContext,
-  { city, region, country, ...args }: z.output<typeof UpdatePreferencesSchema>,
+  preferences: z.output<typeof UpdatePreferencesSchema>,
 ): Promise<ToolResult> {
   if (!updatePreferences) return errorResponse('Preferences update is not available in this environment.');
+  const wrong = findNoDetail(preferences);
+  if (wrong)
+    return errorResponse(`${wrong} takes one line of at most ${LONGEST_DETAIL} characters. Put the rest into notes.`);
+  const { city, region, country, ...args } = preferences;
   const update: PreferencesUpdate = given(args);
   const fields = Object.keys(update);
   const location = given({ city, region, country });

@@ -156,6 +156,13 @@ describe('with isolation', () => {
     expect(await sandbox(script)).toMatch(/stdout:\n(refused: \w+\n){2}$/);
   });
 
+  it('makes no pair of sockets from which a message could go to a service of the desktop', async () => {
+    const makes = (kind: string) => `socketpair(A, B, AF_UNIX, ${kind}, 0) ? "made" : "refused"`;
+    const perl = `print join " ", ${['SOCK_STREAM', 'SOCK_DGRAM', 'SOCK_RAW'].map(makes).join(', ')}`;
+    const script = `console.log(require('child_process').spawnSync('perl', ['-MSocket', '-e', ${JSON.stringify(perl)}]).stdout + '')`;
+    expect(await sandbox(script)).toMatch(/stdout:\nmade refused refused\n$/);
+  });
+
   it('ends a script at its time limit, also when it reads none of its input', async () => {
     const report = await sandbox('setInterval(() => {}, 1000)', { timeoutMs: 300, stdin: 'x'.repeat(100_000) });
     expect(report).toMatch(/^\[ERROR\] exitCode: null\n.*\ntimedOut: true/);

@@ -1,10 +1,17 @@
-import { existsSync, readdirSync } from 'node:fs';
-import { homedir } from 'node:os';
+import { existsSync } from 'node:fs';
 import { join } from 'node:path';
-import { attempt } from '@velto/core/attempt';
 import { canRun, notIsolated, type IsolationResult } from './isolation.ts';
-import { realpathIfExists } from './path-security.ts';
 import { buildCallFilter } from './call-filter.ts';
+import {
+  findGuardedPlaces,
+  findSignIns,
+  getKeyFolder,
+  getSettingsFolder,
+  KEY_STORE,
+  namesIn,
+  SIGN_INS,
+} from './guarded-files.ts';
+import { isWithin, realpathIfExists } from './path-security.ts';
 
 interface FilesystemIsolationOptions {
   includeNetworkDeny?: boolean;
@@ -14,38 +21,19 @@ interface FilesystemIsolationOptions {
   readOnly?: string[];
 }
 
-/** The store with its copies, and with what is just being written to it. */
-const KEY_STORE = /^credentials\.enc|\.tmp$/;
-
-/**
- * The user's keys, which any program of this machine can decrypt, and the sign-ins of the browser and to WhatsApp. A
- * script that runs unasked could hand them to the model, and whoever told it to would have them.
- */
-function secretPlaces(): { keyFolder: string; folders: string[] } {
-  const home = join(homedir(), '.velto');
-  const settings = process.env.VELTO_CONFIG_DIR || home;
-  const workspaces = namesIn(join(settings, 'workspaces'));
-  const signIns = ['browser', ...workspaces.map((id) => join('workspaces', id, 'messaging/whatsapp-auth'))];
-  return {
-    keyFolder: realpathIfExists(home),
-    folders: signIns
-      .map((name) => join(settings, name))
-      .flatMap((path) => (existsSync(path) ? realpathIfExists(path) : [])),
-  };
-}
-
-/** The secret places that exist, by their real paths. */
-export function findSecretPlaces(): string[] {
-  const { keyFolder, folders } = secretPlaces();
-  const keys = namesIn(keyFolder).filter((name) => KEY_STORE.test(name));
-  return [...keys.map((name) => join(keyFolder, name)), ...folders];
-}
-
-function namesIn(folder: string): string[] {
-  return attempt(() => readdirSync(folder), []);
-}
-
 const escapeSandboxPath = (path: string) => `"${realpathIfExists(path).replace(/["\\]/g, '\\$&')}"`;
+
+/** Also those that don't exist yet. Other signs than letters are left to the system to match. */
+function denyGuardedFiles(): string[] {
+  const [keys, settings] = [getKeyFolder(), getSettingsFolder()].map((path) =>
+    realpathIfExists(path).replace(/[^\w/-]+/g, '.+'),
+  );
+  const signIns = SIGN_INS.map((path) => `${settings}/${path.replace('*', '[^/]+')}(/|$)`);
+  return [
+    ...[`${keys}/credentials[.]enc`, `${keys}/[^/]*[.]tmp$`, ...signIns].map((pattern) => `(regex #"^${pattern}")`),
+    ...findGuardedPlaces().map((path) => `(subpath ${escapeSandboxPath(path)})`),
+  ].map((files) => `(deny file-read* ${files})`);
+}
 
 export function buildDarwinSandboxProfile(sessionDir: string, options: FilesystemIsolationOptions = {}): string {
   const { includeNetworkDeny, writable, readOnly = [] } = options;
@@ -54,7 +42,7 @@ export function buildDarwinSandboxProfile(sessionDir: string, options: Filesyste
     ...(writable ?? [sessionDir]).map((path) => `(allow file-write* (subpath ${escapeSandboxPath(path)}))`),
     ...(writable ?? []).map((path) => `(deny file-write-unlink (literal ${escapeSandboxPath(path)}))`),
     ...readOnly.map((path) => `(deny file-write* (subpath ${escapeSandboxPath(path)}))`),
-    ...findSecretPlaces().map((path) => `(deny file-read* (subpath ${escapeSandboxPath(path)}))`),
+    ...denyGuardedFiles(),
     '(deny file-write-create (vnode-type SYMLINK))',
     // Git doesn't start without the first; the others are the names of users and of the system's temporary folder.
     '(allow file-write-data (literal "/dev/null")) (allow signal (target same-sandbox))',
@@ -75,20 +63,23 @@ const sandboxExec: MakeWrapper = (sessionDir, options) => {
 const bind = (flag: string, paths: string[]) => paths.map(realpathIfExists).flatMap((path) => [flag, path, path]);
 
 /**
- * A cover on the file alone would come off when the server writes it anew, so its folder gets one, and the rest back.
+ * A cover on a file alone would come off when the file is written anew, so its folder gets one, and the rest back. What
+ * is hidden so need not exist yet.
  */
-function hideKeys(folder: string): string[] {
+function hideIn(folder: string, isHidden: (name: string) => boolean, bindTry = '--ro-bind-try', inside: string[] = []) {
   if (!existsSync(folder)) return [];
-  const others = namesIn(folder).filter((name) => !KEY_STORE.test(name));
+  const others = namesIn(folder).filter((name) => !isHidden(name));
   const giveBack = (path: string) => {
     const real = realpathIfExists(path);
-    return real === path ? ['--ro-bind-try', path, path] : ['--symlink', real, path];
+    return real === path ? [bindTry, path, path] : ['--symlink', real, path];
   };
-  return ['--tmpfs', folder, ...others.flatMap((name) => giveBack(join(folder, name))), '--remount-ro', folder];
+  const rest = others.flatMap((name) => giveBack(join(folder, name)));
+  return ['--tmpfs', folder, ...rest, ...inside, '--remount-ro', folder];
 }
 
+const isKeyStore = (name: string) => KEY_STORE.test(name);
+
 const bubblewrap: MakeWrapper = (sessionDir, { includeNetworkDeny, writable = [sessionDir], readOnly = [] }) => {
-  const { keyFolder, folders } = secretPlaces();
   const walls = [
     // With process ids of its own, everything inside ends with the wrapper. Without a terminal it can't type there.
     ['--die-with-parent', '--new-session', '--unshare-pid', '--unshare-ipc'],
@@ -97,8 +88,8 @@ const bubblewrap: MakeWrapper = (sessionDir, { includeNetworkDeny, writable = [s
     ['--cap-drop', 'ALL'],
     // In a writable /proc root could name the program that the kernel starts when another one crashes.
     ['--ro-bind', '/', '/', '--proc', '/proc', '--remount-ro', '/proc', '--dev', '/dev'],
-    hideKeys(keyFolder),
-    ...folders.map((path) => ['--tmpfs', path]),
+    hideIn(realpathIfExists(getKeyFolder()), isKeyStore),
+    ...findSignIns().map((path) => ['--tmpfs', path]),
   ].flat();
   if (!canRun('bwrap', [...walls, '--', 'true'])) return undefined;
   const descriptorInput = buildCallFilter(includeNetworkDeny ? 'all' : 'local');
@@ -137,3 +128,46 @@ export function applyFilesystemIsolation(
 /** Whether a script can be kept from the user's files and from the network on this machine. */
 export const canIsolateScripts = (): boolean =>
   applyFilesystemIsolation('true', [], '.', { includeNetworkDeny: true }).status === 'enforced';
+
+/**
+ * With all rights, root could take the covers off, or go round them by way of another program's root folder. Other users
+ * get no rights in there, and are kept from programs outside by being in a user namespace of their own.
+ */
+const LESS_RIGHTS =
+  process.getuid?.() === 0
+    ? ['CAP_SYS_ADMIN', 'CAP_SYS_PTRACE', 'CAP_DAC_READ_SEARCH'].flatMap((right) => ['--cap-drop', right])
+    : [];
+
+function hideForGood(): string[] {
+  const [keys, settings] = [getKeyFolder(), getSettingsFolder()].map(realpathIfExists) as [string, string];
+  const workspaces = join(settings, 'workspaces');
+  const messaging = namesIn(workspaces).map((name) => join(realpathIfExists(join(workspaces, name)), 'messaging'));
+  const signIns = [
+    ...hideIn(workspaces, () => false, '--bind-try'),
+    ...messaging.flatMap((folder) => ['--tmpfs', folder]),
+  ];
+  const isSignIn = (name: string) => name === 'browser' || name === 'workspaces';
+  const elsewhere = findSignIns().filter((path) => !isWithin(settings, path));
+  return [
+    ...(keys === settings ? [] : hideIn(keys, isKeyStore, '--bind-try')),
+    ...hideIn(settings, (name) => isSignIn(name) || isKeyStore(name), '--bind-try', signIns),
+    ...elsewhere.flatMap((path) => ['--tmpfs', path]),
+  ];
+}
+
+/**
+ * Wraps a command line so that its program finds no keys and sign-ins of the user's, also none that are made later. It
+ * may do anything else. Undefined where nothing on this machine can do that.
+ */
+export function withoutGuardedFiles(command: string, args: readonly string[]): [string, string[]] | undefined {
+  if (process.platform === 'darwin') {
+    const profile = `(version 1) (allow default) ${denyGuardedFiles().join(' ')}`;
+    return canRun('sandbox-exec', ['-p', profile, 'true'])
+      ? ['sandbox-exec', ['-p', profile, command, ...args]]
+      : undefined;
+  }
+  if (process.platform !== 'linux') return undefined;
+  const walls = ['--dev-bind', '/', '/', ...LESS_RIGHTS];
+  if (!canRun('bwrap', [...walls, '--', 'true'])) return undefined;
+  return ['bwrap', [...walls, ...hideForGood(), '--', command, ...args]];
+}

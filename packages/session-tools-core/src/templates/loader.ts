@@ -1,5 +1,6 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { fileForModel } from '../runtime/guarded-files.ts';
 
 export interface TemplateMeta {
   id: string;
@@ -48,7 +49,7 @@ export const getTemplatePath = (sourcePath: string, templateId: string): string 
 export function loadTemplate(sourcePath: string, templateId: string): LoadedTemplate | undefined {
   const filePath = getTemplatePath(sourcePath, templateId);
   try {
-    const content = readFileSync(filePath, 'utf8');
+    const content = readFileSync(fileForModel(filePath), 'utf8');
     const plain = { id: templateId, name: templateId, description: '', required: [], optional: [] };
     return { meta: parseTemplateHeader(content) ?? plain, content, filePath };
   } catch {

@@ -98,10 +98,11 @@ type Refusal = PreToolUseCheckResult | undefined;
 function checkMode(context: PreToolUseContext, mode: PermissionMode, permissionsContext: PermissionsContext): Refusal {
   const { toolName, input, sessionId, onDebug } = context;
   const folders = [context.workingDirectory, context.shellFolder, context.workspaceRootPath];
-  const gate =
-    mode === 'safe' && namesForeignShare(toolName, input, folders)
-      ? { allowed: false as const, reason: FOREIGN_SHARE_REFUSAL }
-      : shouldAllowToolInMode(toolName, input, mode, { ...context, permissionsContext });
+  const isForeign = namesForeignShare(toolName, input, folders);
+  if (isForeign && mode !== 'safe') return undefined;
+  const gate = isForeign
+    ? { allowed: false as const, reason: FOREIGN_SHARE_REFUSAL }
+    : shouldAllowToolInMode(toolName, input, mode, { ...context, permissionsContext });
   if (gate.allowed) return undefined;
   const reason = withPermissionModeContext(gate.reason, sessionId, mode);
   onDebug?.(`Permission mode ${mode}: blocking ${toolName} — ${reason}`);

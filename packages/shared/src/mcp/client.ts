@@ -1,14 +1,17 @@
+import { homedir } from 'node:os';
 import type { Client } from '@modelcontextprotocol/sdk/client/index.js';
 import { StreamableHTTPError } from '@modelcontextprotocol/sdk/client/streamableHttp.js';
 import type { Transport } from '@modelcontextprotocol/sdk/shared/transport.js';
 import { ToolListChangedNotificationSchema, type CallToolResult, type Tool } from '@modelcontextprotocol/sdk/types.js';
 import { createLogger } from '../utils/debug.ts';
+import { refuseGuardedFiles } from './guarded-arguments.ts';
 import { LocalServerTransport, type StdioConfig } from './local-server-transport.ts';
 import { createRemoteTransport } from './remote-server-transport.ts';
 import { createSdkClient } from './sdk-client.ts';
 import { quoteLastWords } from './stdio-failure.ts';
 import { TOOL_SILENCE_LIMIT_MS } from './types.ts';
 import { hideSecrets, hideSecretsInError, secretsOf } from './quoted-secrets.ts';
+import { isLoopbackHost } from '../utils/network/loopback.ts';
 import { messageOf } from '../utils/message-of.ts';
 
 export { BLOCKED_ENV_VARS } from '@velto/session-tools-core/runtime/sandbox-env';
@@ -99,7 +102,10 @@ export class VeltoMcpClient {
     });
   }
 
-  callTool(name: string, args: Record<string, unknown>, signal?: AbortSignal): Promise<CallToolResult> {
+  async callTool(name: string, args: Record<string, unknown>, signal?: AbortSignal): Promise<CallToolResult> {
+    // Started by somebody else on this machine, it sees all files. What we start is told apart by its transport.
+    const isLocal = this.#config.transport === 'http' && isLoopbackHost(URL.parse(this.#config.url)?.hostname);
+    if (isLocal) await refuseGuardedFiles(args, [homedir()]);
     return this.#use((client) => callPatiently(client, name, args, signal));
   }
 

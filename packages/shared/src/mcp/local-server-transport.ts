@@ -1,13 +1,19 @@
 import type { ChildProcessWithoutNullStreams, spawn } from 'node:child_process';
 import { once } from 'node:events';
+import { accessSync, constants, existsSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { delimiter, isAbsolute, join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { serializeMessage } from '@modelcontextprotocol/sdk/shared/stdio.js';
 import type { Transport } from '@modelcontextprotocol/sdk/shared/transport.js';
 import type { JSONRPCMessage } from '@modelcontextprotocol/sdk/types.js';
+import { attempt } from '@velto/core/attempt';
 import { startAgentProcess } from '@velto/session-tools-core/runtime/agent-processes';
+import { withoutGuardedFiles } from '@velto/session-tools-core/runtime/filesystem-isolation';
 import { hasGroups, signalFamily } from '@velto/session-tools-core/runtime/process-family';
 import { createSanitizedEnv } from '@velto/session-tools-core/runtime/sandbox-env';
 import { lazyModule } from '../utils/lazy-module.ts';
+import { refuseGuardedFiles } from './guarded-arguments.ts';
 import { LineBuffer } from './line-buffer.ts';
 
 export interface StdioConfig {
@@ -21,8 +27,23 @@ const loadSpawn = lazyModule<typeof spawn>('cross-spawn');
 const PATIENCE_MS = 2000;
 const MAX_STDERR_LENGTH = 10_000;
 
+/** Such a server's browser puts up walls of its own, for which these systems leave no room behind others. */
+const STARTS_BROWSER = /playwright|puppeteer|selenium|chrom|browser/i;
+const hasRoomForMore = () =>
+  process.platform === 'linux' && !existsSync('/proc/sys/kernel/apparmor_restrict_unprivileged_userns');
+
+const isProgram = (path: string) => attempt(() => (accessSync(path, constants.X_OK), true), false);
+const isInstalled = (command: string, path = '') =>
+  (command.includes('/') ? [command] : path.split(delimiter).map((folder) => join(folder, command))).some(isProgram);
+
+/** The command lines of servers that couldn't start behind walls, such as programs from a snap. */
+const withoutWalls = new Set<string>();
+
 /**
- * Runs a local server. Most are started by another program, such as npx, and many run on when their input ends: the
+ * Runs a local server, where this machine can do that, behind walls that hide the user's keys and sign-ins: it opens
+ * what a model names, in ways that nobody knows here.
+ *
+ * Most are started by another program, such as npx, and many run on when their input ends: the
  * library's own transport ends only the first program, and the servers of all chats would pile up.
  */
 export class LocalServerTransport implements Transport {
@@ -32,19 +53,38 @@ export class LocalServerTransport implements Transport {
   onstderr: (() => void) | undefined;
   /** The end of it. */
   stderr = '';
-  readonly #config: StdioConfig;
   readonly #lines = new LineBuffer();
   readonly #closed = Promise.withResolvers<void>();
+  readonly #line: [command: string, args: string[]];
+  readonly #env: NodeJS.ProcessEnv;
   #child: ChildProcessWithoutNullStreams | undefined;
+  #isBehindWalls = false;
+  /** Sent before the first answer: a server that ends without one is started again without walls, and gets them again. */
+  #unanswered: JSONRPCMessage[] | undefined = [];
+  #isStartedAgain = false;
+  #isClosing = false;
 
-  constructor(config: StdioConfig) {
-    this.#config = config;
+  constructor({ command, args = [], env }: StdioConfig) {
+    this.#line = [command, args];
+    this.#env = { ...createSanitizedEnv(), ...env };
   }
 
-  async start(): Promise<void> {
-    const { command, args = [], env } = this.#config;
-    const options = { env: { ...createSanitizedEnv(), ...env }, detached: hasGroups, windowsHide: true };
-    const child = startAgentProcess(() => loadSpawn()(command, args, options));
+  start(): Promise<void> {
+    const walls = this.#findWalls();
+    this.#isBehindWalls = walls !== undefined;
+    return this.#launch(walls ?? this.#line);
+  }
+
+  #findWalls(): [command: string, args: string[]] | undefined {
+    const line = this.#line.flat().join(' ');
+    if (withoutWalls.has(line) || (STARTS_BROWSER.test(line) && !hasRoomForMore())) return undefined;
+    // Why a program can't be started is told only by the attempt to start it alone.
+    return isInstalled(this.#line[0], this.#env.PATH) ? withoutGuardedFiles(...this.#line) : undefined;
+  }
+
+  async #launch(line: [command: string, args: string[]]): Promise<void> {
+    const options = { env: this.#env, detached: hasGroups, windowsHide: true };
+    const child = startAgentProcess(() => loadSpawn()(...line, options));
     // At once, or a connection that is given up just now would leave its server running.
     this.#child = child;
     await once(child, 'spawn').catch((error: unknown) => {
@@ -64,12 +104,38 @@ export class LocalServerTransport implements Transport {
     child.stdout.on('data', (chunk: Buffer) => this.#read(chunk));
     child.on('close', () => {
       this.#child = undefined;
+      if (this.#isBehindWalls && this.#unanswered && !this.#isClosing) return void this.#startAgain();
       this.#closed.resolve();
       this.onclose?.();
     });
   }
 
-  send(message: JSONRPCMessage): Promise<void> {
+  async #startAgain(): Promise<void> {
+    this.#isBehindWalls = false;
+    this.#isStartedAgain = true;
+    this.stderr = '';
+    const messages = [...(this.#unanswered ?? [])];
+    try {
+      await this.#launch(this.#line);
+      for (const message of messages) await this.#write(message);
+    } catch (error) {
+      this.onerror?.(error as Error);
+      this.#closed.resolve();
+      this.onclose?.();
+    }
+  }
+
+  async send(message: JSONRPCMessage): Promise<void> {
+    this.#unanswered?.push(message);
+    if (!this.#isBehindWalls && 'params' in message) {
+      await refuseGuardedFiles(message.params, [process.cwd(), homedir(), ...this.#line[1].filter(isAbsolute)]);
+    }
+    const sent = this.#write(message);
+    // It gets this again if it has just ended.
+    await (this.#isBehindWalls && this.#unanswered ? sent.catch(() => {}) : sent);
+  }
+
+  #write(message: JSONRPCMessage): Promise<void> {
     return new Promise((resolve, reject) => {
       if (!this.#child) throw new Error('Not connected');
       this.#child.stdin.write(serializeMessage(message), (error) => (error ? reject(error) : resolve()));
@@ -78,6 +144,7 @@ export class LocalServerTransport implements Transport {
 
   async close(): Promise<void> {
     const child = this.#child;
+    this.#isClosing = true;
     if (!child) return;
     child.stdin.end();
     const hasClosed = await this.#closesSoon();
@@ -106,11 +173,17 @@ export class LocalServerTransport implements Transport {
   #readMessage(): boolean {
     try {
       const message = this.#lines.readMessage();
-      if (message) this.onmessage?.(message);
+      if (message) this.#receive(message);
       return message !== null;
     } catch (error) {
       this.onerror?.(error as Error);
       return true;
     }
+  }
+
+  #receive(message: JSONRPCMessage): void {
+    if (this.#unanswered && this.#isStartedAgain) withoutWalls.add(this.#line.flat().join(' '));
+    this.#unanswered = undefined;
+    this.onmessage?.(message);
   }
 }

@@ -1,4 +1,5 @@
 import { existsSync, readFileSync } from 'node:fs';
+import { fileForModel } from '@velto/session-tools-core/runtime/guarded-files';
 import { debug } from '../utils/debug.ts';
 import { estimateTokensDensityAware } from '../utils/content/token-estimate.ts';
 import { getProjectMemoryPath } from './paths.ts';
@@ -10,7 +11,7 @@ export function loadProjectMemory(root: string, slug: string, tokenCap: number =
   const path = getProjectMemoryPath(root, slug);
   if (!existsSync(path)) return null;
   try {
-    const text = readFileSync(path, 'utf8');
+    const text = readFileSync(fileForModel(path), 'utf8');
     return text.trim() ? cutToTokens(text, tokenCap) : null;
   } catch (error) {
     debug('[loadProjectMemory] Failed to read MEMORY.md:', slug, error);

@@ -1,4 +1,6 @@
+import { existsSync } from 'node:fs';
 import { fileURLToPath } from 'node:url';
+import { fileForModel } from '@velto/session-tools-core/runtime/guarded-files';
 import { validateFilePath } from '@velto/server-core/domain/file-path-guard';
 import { getWorkspaceAllowedDirs } from '@velto/server-core/domain/workspaces';
 
@@ -31,7 +33,8 @@ export async function assertMayOpen(address: string, { workspaceId, isRemote }: 
   if (address === 'about:blank' || WEB_SCHEMES.includes(url?.protocol ?? '')) return;
   if (url?.protocol !== 'file:' || isRemote)
     throw new Error(`The address "${address}" is not allowed in a browser window.`);
-  await validateFilePath(fileURLToPath(url), getWorkspaceAllowedDirs(workspaceId));
+  const file = await validateFilePath(fileURLToPath(url), getWorkspaceAllowedDirs(workspaceId));
+  if (existsSync(file)) fileForModel(file);
 }
 
 /** A script or the user can lead a window, or one of its frames, anywhere. */

@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs';
 import { setTimeout as delay } from 'node:timers/promises';
+import { fileForModel } from '@velto/session-tools-core/runtime/guarded-files';
 import { validateFilePath } from '@velto/server-core/domain/file-path-guard';
 import { getWorkspaceAllowedDirs } from '@velto/server-core/domain/workspaces';
 import type { PageOperations, SecurityChallenge, WaitCondition } from '@velto/session-tools-core/browser-pane-fns';
@@ -171,7 +172,7 @@ function checkUploads(paths: string[], workspaceId: string | null | undefined): 
   const check = async (path: string) => {
     const real = await validateFilePath(path, getWorkspaceAllowedDirs(workspaceId));
     if (!existsSync(real)) throw new Error(`File not found: ${path}`);
-    return real;
+    return fileForModel(real);
   };
   return Promise.all(paths.map(check));
 }

@@ -1,4 +1,5 @@
 import { readFile } from 'node:fs/promises';
+import { fileForModel } from '@velto/session-tools-core/runtime/guarded-files';
 import type { QuestionRequest } from '@velto/shared/agent/backend/types';
 import { monotonic, createMessage } from '../records/message-records.ts';
 import { setMode } from '../requests/permission-modes.ts';
@@ -14,7 +15,7 @@ export const PLAN_APPROVAL_MESSAGE = 'Plan approved, please execute.';
 export async function planSubmitted(engine: SessionTurns, session: ManagedSession, planPath: string): Promise<void> {
   let content: string;
   try {
-    content = await readFile(planPath, 'utf8');
+    content = await readFile(fileForModel(planPath), 'utf8');
   } catch (error) {
     return sessionLogger().error('Failed to read plan file:', error);
   }

@@ -1,6 +1,7 @@
 import { readFile } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import type { StoredAttachment } from '@velto/core/index';
+import { fileForModel } from '@velto/session-tools-core/runtime/guarded-files';
 import type { AgentAttachment } from '@velto/shared/agent/backend/types';
 import { getSessionAttachmentsPath } from '@velto/shared/sessions/paths';
 import { readFileAttachment } from '@velto/shared/utils/disk/files';
@@ -26,7 +27,7 @@ export async function readAgentAttachments(
   const files: AgentAttachment[] = [];
   for (const { path, name } of requested) {
     try {
-      const file = readFileAttachment(await validateFilePath(path, allowed));
+      const file = readFileAttachment(fileForModel(await validateFilePath(path, allowed)));
       // Models are shown pictures and PDFs only; any other file they read where it lies.
       if (file) files.push({ ...(await withShownPicture(file)), storedPath: file.path, name: name ?? file.name });
       else sessionLogger().warn(`${caller}: attachment not found: ${path}`);
@@ -48,7 +49,7 @@ export function readStoredAttachments(
   const read = async (attachment: StoredAttachment): Promise<AgentAttachment> => {
     if (attachment.type !== 'image' && attachment.type !== 'pdf') return attachment;
     try {
-      const base64 = await readFile(join(folder, basename(attachment.storedPath)), 'base64');
+      const base64 = await readFile(fileForModel(join(folder, basename(attachment.storedPath))), 'base64');
       return await withShownPicture({ ...attachment, base64 });
     } catch (error) {
       sessionLogger().warn(`An attachment of session ${id} cannot be read:`, error);

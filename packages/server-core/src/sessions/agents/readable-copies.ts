@@ -2,6 +2,7 @@ import { randomUUID, createHash } from 'node:crypto';
 import { isUtf8 } from 'node:buffer';
 import { mkdir, readFile, stat, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { fileForModel } from '@velto/session-tools-core/runtime/guarded-files';
 import { kindOfPicture } from '@velto/shared/agent/backend/picture-kind';
 import { getSessionPath } from '@velto/shared/sessions/paths';
 import { existsSync } from 'node:fs';
@@ -23,7 +24,7 @@ export async function resizeImageForAgent(
   maxSizeBytes: number,
 ): Promise<string | null> {
   try {
-    const original = await readFile(filePath);
+    const original = await readFile(fileForModel(filePath));
     const resized = await resizeImageForAPI(original, { maxSizeBytes });
     if (!resized) return null;
     const { buffer, format, width, height } = resized;
@@ -85,7 +86,7 @@ export async function copyForAgent(
   const pathOf = (ending: string) => join(folder, `.text-${version}${ending}`);
   const made = ['.md', '.png', '.txt'].map(pathOf).find(existsSync);
   if (made) return made;
-  const copy = await readForAgent(filePath, readsItself);
+  const copy = await readForAgent(fileForModel(filePath), readsItself);
   if (!copy) return undefined;
   await mkdir(folder, { recursive: true });
   await atomicWriteFile(pathOf(copy.ending), copy.content);

@@ -5,8 +5,8 @@ import { validateCommandLine } from '../../permissions/commands/index.ts';
 import { namesForeignShare } from '../../permissions/gate/foreign-shares.ts';
 import { FILE_WRITE_TOOLS, shouldAllowToolInMode, writtenPath } from '../../permissions/gate/mode-gate.ts';
 import { apiCallOf, isApiCallAllowedWithConfig, isApiTool } from '../../permissions/gate/mode-gate-sources.ts';
-import { namesSecrets } from '../../permissions/gate/secret-places.ts';
 import { expandHome } from '../../permissions/gate/mode-paths.ts';
+import { mayReadSecrets } from '../../permissions/gate/secret-places.ts';
 import { isHarmlessOwnTool } from '../../permissions/gate/tool-kinds.ts';
 import { classifyAdminApproval } from '../../permissions/approvals/permission-admin.ts';
 import { findUncovered } from '../../permissions/approvals/permission-coverage.ts';
@@ -60,7 +60,7 @@ export function shouldPromptInAskMode(
     return askInAnyCase(question);
   }
   const folders = { workingDirectory, shellFolder };
-  const isGuarded = () => namesSecrets(toolName, input, folders);
+  const isGuarded = () => toolName === 'Bash' && mayReadSecrets(String(input.command), folders);
   return askAbout(question) ?? (isGuarded() ? askInAnyCase(question) : undefined);
 }
 

@@ -1,6 +1,7 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { MEANS_OWN_SESSION, type EngineServices } from '@velto/session-tools-core/engine-services';
+import { fileForModel } from '@velto/session-tools-core/runtime/guarded-files';
 import type { ConfigValidators, SessionToolCallbacks, SessionToolContext } from '@velto/session-tools-core/types';
 import { validateAutomations } from '../../automations/validation.ts';
 import { loadPreferences, updatePreferences } from '../../config/preferences/preferences.ts';
@@ -42,8 +43,9 @@ interface SessionToolContextOptions extends SessionToolCallbacks {
 
 /** A model names the path, and a device or a pipe has no end: reading it would halt every window. */
 function regularFile(path: string): string {
-  if (!statSync(path).isFile()) throw new Error('not a regular file');
-  return path;
+  const file = fileForModel(path);
+  if (!statSync(file).isFile()) throw new Error('not a regular file');
+  return file;
 }
 
 /** The way into the system that the tools of one session get, whatever backend runs them. */

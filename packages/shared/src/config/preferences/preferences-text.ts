@@ -3,6 +3,12 @@ import { isLanguageCode, LANGUAGES } from '../../i18n/languages.ts';
 import { getPreferencesPath, loadPreferences } from './preferences.ts';
 import type { UserLocation, UserPreferences } from '../types.ts';
 
+/** With line breaks it could pass for another part of the prompt. */
+const inOneLine = (text: string) =>
+  String(text)
+    .replace(/[\s\p{Cc}]+/gu, ' ')
+    .trim();
+
 /** The preferences as a block of the agents' system prompt; empty when there is nothing to tell. */
 export function formatPreferencesForPrompt(): string {
   const preferences = loadPreferences();
@@ -14,9 +20,9 @@ export function formatPreferencesForPrompt(): string {
   return [
     '## User Preferences - User has explicitly set these preferences, so adhere to them',
     '',
-    ...(name ? [`- Name: ${name}`] : []),
-    ...(timezone ? [`- Timezone: ${timezone}`] : []),
-    ...(place ? [`- Location: ${place}`] : []),
+    ...(name ? [`- Name: ${inOneLine(name)}`] : []),
+    ...(timezone ? [`- Timezone: ${inOneLine(timezone)}`] : []),
+    ...(place ? [`- Location: ${inOneLine(place)}`] : []),
     `- Preferred language: ${currentLanguageName()}`,
     ...(notes ? ['', '### Notes about this user', notes] : []),
     '',

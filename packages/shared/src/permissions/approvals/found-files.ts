@@ -47,7 +47,7 @@ function namesIn(folder: string): string[] {
 /** What a shell makes of a pattern; undefined if that is too much, or lies where a look may take for ever. */
 export function findFiles(path: string, isFar: (folder: string) => boolean): string[] | undefined {
   let found = ['/'];
-  for (const part of path.split(/[\\/]/)) {
+  for (const part of partsOf(path)) {
     if (PATTERN.test(part)) {
       if (found.some(isFar)) return undefined;
       const listed = found.map((folder) => ({ folder, names: namesIn(folder) }));

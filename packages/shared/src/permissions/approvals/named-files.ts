@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { basename, isAbsolute, join, resolve } from 'node:path';
-import { commandBaseName, followCommandLine, unsafeCommand, type SimpleCommand } from '../commands/index.ts';
+import { commandBaseName, type SimpleCommand } from '../commands/index.ts';
 import { findFarDrives } from '../gate/far-drives.ts';
 import { expandHome } from '../gate/mode-paths.ts';
 import { argumentsOf } from './told-texts.ts';
@@ -140,19 +140,4 @@ export class NamedFiles {
     ];
     return placesIn(folders, name);
   }
-}
-
-/** Whether a line that can be read names such a file, or may do so. */
-export function lineNames(line: string, folders: Folders, isSuch: Test, mayFind: Test): boolean {
-  const files = new NamedFiles(folders);
-  const look = (command: SimpleCommand) => {
-    files.follow(command);
-    return files.some(command, isSuch, mayFind) ? unsafeCommand(command) : undefined;
-  };
-  return !followCommandLine(
-    line,
-    () => undefined,
-    look,
-    () => true,
-  ).allowed;
 }

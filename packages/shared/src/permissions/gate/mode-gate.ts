@@ -1,4 +1,5 @@
 import { homedir } from 'node:os';
+import { GUARDED_REFUSAL } from '@velto/session-tools-core/runtime/guarded-files';
 import { getSessionSafeAllowedToolNames } from '@velto/session-tools-core/tool-defs';
 import { FEATURE_FLAGS } from '../../feature-flags.ts';
 import { debug } from '../../utils/debug.ts';
@@ -12,7 +13,7 @@ import {
 } from './mode-gate-bash.ts';
 import { apiCallOf, isApiCallAllowedWithConfig, isApiTool, isReadOnlyMcpToolWithConfig } from './mode-gate-sources.ts';
 import { isGitPath, isPathWithinDirectory, matchesAllowedWritePath } from './mode-paths.ts';
-import { namesSecrets, SECRETS_REFUSAL } from './secret-places.ts';
+import { namesSecretsPlainly, mayReadSecrets } from './secret-places.ts';
 import { FILE_WRITE_TOOLS, isHarmlessOwnTool } from './tool-kinds.ts';
 import { findUnseenCode, UNSEEN_REFUSAL } from './unseen-code.ts';
 import type { Folders } from '../approvals/named-files.ts';
@@ -37,17 +38,19 @@ const ALLOWED: GateResult = { allowed: true };
 const refuse = (reason: string): GateResult => ({ allowed: false, reason });
 const text = (value: unknown) => (typeof value === 'string' && value ? value : undefined);
 
-/** Whether a call may run in a mode; never asks anybody. Only Explore holds anything back. */
+/** Whether a call may run in a mode; never asks anybody. Only Explore holds back more than the user's keys. */
 export function shouldAllowToolInMode(
   toolName: string,
   toolInput: ToolInput,
   mode: PermissionMode,
   options: GateOptions = {},
 ): GateResult {
+  const line = toolName === 'Bash' ? String(toolInput.command) : undefined;
+  if (line !== undefined && namesSecretsPlainly(line, options)) return refuse(GUARDED_REFUSAL);
   if (mode === 'allow-all' || mode === 'ask') return ALLOWED;
   const result = gateExplore(toolName, toolInput, options);
   if (!result.allowed) return result;
-  if (namesSecrets(toolName, toolInput, options)) return refuse(SECRETS_REFUSAL);
+  if (line !== undefined && mayReadSecrets(line, options)) return refuse(GUARDED_REFUSAL);
   const { permissionsContext, workingDirectory = homedir(), shellFolder } = options;
   const root = permissionsContext?.workspaceRootPath;
   const folders = { workingDirectory, shellFolder };

@@ -1,3 +1,5 @@
+import type { SimpleCommand } from '../commands/index.ts';
+
 const words = (text: string) => text.trim().split(/\s+/);
 
 /** The user's own way to change folders may choose the versions of other tools, and behind docker may stand podman. */
@@ -17,6 +19,13 @@ const PLAIN_PROGRAMS = words(`
  * The walls would also take several times longer to build than most of them run.
  */
 export const PLAIN_COMMANDS: ReadonlySet<string> = new Set([...KEPT_PROGRAMS, ...PLAIN_PROGRAMS]);
+
+/** By these grep goes through folders, and comes upon the user's keys, which are hidden inside the walls. */
+const GOES_THROUGH_FOLDERS = /^-(?:\w*[rRd]|-(?:rec|de|di))/;
+/** By what the shell makes of its words: "grep -\r x" does so, and "grep x *" where a file is named "-r". */
+export const searchesFolders = ({ name, words }: SimpleCommand): boolean =>
+  /^[ef]?grep$/.test(name) &&
+  words.some(({ value, isPattern }) => GOES_THROUGH_FOLDERS.test(value) || (isPattern && /^[*?[]/.test(value)));
 
 /** The others that the shipped rules let do more than tell their version. */
 const CONFINED_PROGRAMS = words(`

@@ -5,7 +5,7 @@ import { findWrapper } from '@velto/session-tools-core/runtime/filesystem-isolat
 import { behindTimeout, isReadOnly, judgeCommandLine, preparePatterns, type SimpleCommand } from '../commands/index.ts';
 import type { CompiledBashPattern } from '../rules/permissions-merge.ts';
 import { getShellSafetyEnv } from './mode-shell-environment.ts';
-import { PLAIN_COMMANDS } from './program-names.ts';
+import { PLAIN_COMMANDS, searchesFolders } from './program-names.ts';
 import { guardGit } from './unconfined-git.ts';
 
 const FUNCTION = 'read_only';
@@ -59,13 +59,6 @@ function defineWalls(): string | undefined {
   const run = `(exec -c ${[backend, ...args].map(quote).join(' ')} env ${environment} "$@"${filter})`;
   return `${FUNCTION}() { if ${HAS_NO_FILE}; then ${run}; else { command cat; :; } | ${FUNCTION} "$@"; fi; }`;
 }
-
-/** By these grep goes through folders, and comes upon the user's keys, which are hidden inside the walls. */
-const GOES_THROUGH_FOLDERS = /^-(?:\w*[rRd]|-(?:rec|de|di))/;
-/** By what the shell makes of its words: "grep -\r x" does so, and "grep x *" where a file is named "-r". */
-const searchesFolders = ({ name, words }: SimpleCommand) =>
-  /^[ef]?grep$/.test(name) &&
-  words.some(({ value, isPattern }) => GOES_THROUGH_FOLDERS.test(value) || (isPattern && /^[*?[]/.test(value)));
 
 export const isConfined = (line: unknown): boolean => String(line).startsWith(`${FUNCTION}()`);
 

@@ -2,17 +2,17 @@ import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { freshConfigFolder } from '@velto/test-kit/config-folder';
-import { expect, it, vi } from 'vitest';
+import { beforeEach, describe, expect, it, vi } from 'vitest';
 import { makeSessionFixture } from '../../agent/pre-tool-use/fixture.ts';
 import { CONFIG_DIR } from '../../utils/paths.ts';
 import { readTable } from '../commands/shipped-rules/read-table.ts';
-import { namesSecrets } from './secret-places.ts';
+import { mayReadSecrets } from './secret-places.ts';
 
 const PACKAGES = [...'abcdefgh'];
 const profile = join(CONFIG_DIR, 'browser/pane');
 
 /** In each mode, with the user's keys and sign-ins where they always are. */
-function judge(toolName: string, input: object, shellFolder?: string): string[] {
+function judge(command: string, shellFolder?: string): string[] {
   freshConfigFolder();
   for (const folder of ['browser/pane', 'docs', 'workspaces/w/messaging/whatsapp-auth']) {
     mkdirSync(join(CONFIG_DIR, folder), { recursive: true });
@@ -25,25 +25,18 @@ function judge(toolName: string, input: object, shellFolder?: string): string[] 
   session.permissionManager.whitelistCommand('tee');
   const answers = (['safe', 'ask', 'allow-all'] as const).map((mode) => {
     session.setMode(mode);
-    return session.check(toolName, { ...input }, { shellFolder }).type.replace('modify', 'allow');
+    return session.check('Bash', { command }, { shellFolder }).type.replace('modify', 'allow');
   });
   session.dispose();
   return answers;
 }
 
 const FREE = ['allow', 'allow', 'allow'];
-const GUARDED = ['block', 'prompt', 'allow'];
-
-it.each([
-  ['Read', { file_path: join(profile, 'Cookies') }],
-  ['Read', { file_path: '~/.velto/credentials.enc' }],
-  ['Read', { file_path: 'settings/credentials.enc' }],
-  ['Grep', { path: join(CONFIG_DIR, 'browser'), pattern: 'session' }],
-  ['Grep', { path: '~/.velto/workspaces/w/messaging/whatsapp-auth', pattern: '.' }],
-  ['Grep', { path: 'settings/workspaces', pattern: '.', glob: '**/*' }],
-])('%s %j asks', (toolName, input) => {
-  expect(judge(toolName, input)).toEqual(GUARDED);
-});
+/** What leads there as it stands is refused in every mode. */
+const GUARDED = expect.toBeOneOf([
+  ['block', 'block', 'block'],
+  ['block', 'prompt', 'allow'],
+]);
 
 it.each([
   `cat ${profile}/Cookies`,
@@ -65,71 +58,88 @@ it.each([
   'cat /proc/[0-9]*/e*',
   'cd /proc/1; cat e*',
 ])('%s asks', (command) => {
-  expect(judge('Bash', { command })).toEqual(GUARDED);
+  expect(judge(command)).toEqual(GUARDED);
 });
 
-it.runIf(process.platform === 'linux').each([
-  ['Read', { file_path: '/proc/self/environ' }],
-  ['Read', { file_path: 'notes.md' }],
-  ['Grep', { path: '/proc', pattern: 'KEY' }],
-  ['Bash', { command: 'cat notes.md' }],
-  ['Bash', { command: 'tr a b < /dev/fd/../environ' }],
-  ['Bash', { command: 'cd ~/.velto; cat /proc/self/cwd/c*' }],
-  ['Bash', { command: 'cat /proc/*/root/etc/hostname' }],
-  ['Bash', { command: 'cmp -i 9 -l /proc/1/mem /dev/zero' }],
-  ['Bash', { command: 'cat /dev/stdin/credentials.enc < ~/.velto' }],
-])('%s %j asks, as it leads to what programs hold', (toolName, input) => {
-  expect(judge(toolName, input)).toEqual(GUARDED);
+it
+  .runIf(process.platform === 'linux')
+  .each([
+    'cat notes.md',
+    'tr a b < /dev/fd/../environ',
+    'cd ~/.velto; cat /proc/self/cwd/c*',
+    'cat /proc/*/root/etc/hostname',
+    'cmp -i 9 -l /proc/1/mem /dev/zero',
+    'cat /dev/stdin/credentials.enc < ~/.velto',
+  ])('%s asks, as it leads to what programs hold', (command) => {
+  expect(judge(command)).toEqual(GUARDED);
 });
 
-it.each<[toolName: string, input: object]>([
-  ['Read', { file_path: join(CONFIG_DIR, 'docs/browser-tools.md') }],
-  ['Read', { file_path: '/proc/cpuinfo' }],
-  ['Grep', { path: '~/.velto', pattern: '.', glob: '*.{md,json}' }],
-  ['Grep', { pattern: '.', glob: '**/*' }],
-  ...[
-    'jq . ~/.velto/*.json; cat .velto/*.md; ls ~/.velto ~/.velto/docs/*',
-    'cd ~/.velto && [ -f config.json ] && cat *.json && grep -rn "a*" docs',
-    'cat src/whatsapp-auth/a.ts; grep -rn credentials.enc .',
-    'ls -d .* ~/* ~/*/*; cat .env* src/**/*.ts',
-    'cd src && ls && cd ../docs && ls && cd ../lib && ls && cd ../test && ls && cd ../e2e && cat *.ts',
-    'cat /proc/cpuinfo; grep -rn os.environ .; grep Vm /proc/self/status',
-    'find / -path /proc -prune -o -name a.txt; ls -l /proc/1/exe; ps aux',
-    `jq '{env: .env} | has("env")' env.json; awk '/ENVIRON/' a.txt`,
-    'sort < a.txt; cat /dev/stdin < a.txt',
-    'readlink /proc/1/cwd; ls -l /proc/*/cwd; ls -l /proc/1/fd/',
-    `grep -rn '/** @deprecated' src; git grep -n '/**'; rg -g '/**/*.ts' x`,
-    PACKAGES.map((name) => `(cd src/${name} && ls *.ts)`).join('; '),
-  ].map((command): [string, object] => ['Bash', { command }]),
-])('%s %j runs', (toolName, input) => {
-  expect(judge(toolName, input)).toEqual(FREE);
+describe('where nothing can hide them from a search', () => {
+  beforeEach(() => void vi.stubEnv('PATH', '/nowhere'));
+
+  it.each([
+    'grep -r x ~/.velto/workspaces',
+    'grep -rn x ~',
+    'cd ~ && rg -uu x',
+    'rg --hidden x settings',
+    'find ~ -name creds.json | xargs cat',
+    'find settings/browser/.. -type f -print0 | sort --files0-from=-',
+    'diff -r ~/.velto src',
+    'git diff --no-index ~/.velto/workspaces src',
+  ])('%s asks', (command) => {
+    expect(judge(command)).toEqual(GUARDED);
+  });
+
+  it.each([
+    'grep -rn x src',
+    'rg x src | sort',
+    'find ~ -name a.md | sort | head',
+    'ls -R ~/.velto',
+    'find src | xargs cat',
+  ])('%s runs', (command) => {
+    expect(judge(command)).toEqual(FREE);
+  });
+});
+
+it.each([
+  'jq . ~/.velto/*.json; cat .velto/*.md; ls ~/.velto ~/.velto/docs/*',
+  'cd ~/.velto && [ -f config.json ] && cat *.json && grep -rn "a*" docs',
+  'cat src/whatsapp-auth/a.ts; grep -rn credentials.enc .',
+  'ls -d .* ~/* ~/*/*; cat .env* src/**/*.ts',
+  'cd src && ls && cd ../docs && ls && cd ../lib && ls && cd ../test && ls && cd ../e2e && cat *.ts',
+  'cat /proc/cpuinfo; grep -rn os.environ .; grep Vm /proc/self/status',
+  'find / -path /proc -prune -o -name a.txt; ls -l /proc/1/exe; ps aux',
+  `jq '{env: .env} | has("env")' env.json; awk '/ENVIRON/' a.txt`,
+  'sort < a.txt; cat /dev/stdin < a.txt',
+  'readlink /proc/1/cwd; ls -l /proc/*/cwd; ls -l /proc/1/fd/',
+  `grep -rn '/** @deprecated' src; git grep -n '/**'; rg -g '/**/*.ts' x`,
+  PACKAGES.map((name) => `(cd src/${name} && ls *.ts)`).join('; '),
+])('%s runs', (command) => {
+  expect(judge(command)).toEqual(FREE);
 });
 
 it('asks about programs that were allowed for good, too', () => {
-  expect(judge('Bash', { command: 'echo a | tee b.txt' })).toEqual(['block', 'allow', 'allow']);
-  expect(judge('Bash', { command: 'echo a | tee --append=settings/credentials.enc' })).toEqual(GUARDED);
+  expect(judge('echo a | tee b.txt')).toEqual(['block', 'allow', 'allow']);
+  expect(judge('echo a | tee --append=settings/credentials.enc')).toEqual(GUARDED);
 });
 
 it('knows the folder in which an earlier command has left the shell', () => {
-  expect(judge('Bash', { command: 'cat C*' }, profile)).toEqual(GUARDED);
-  expect(judge('Bash', { command: 'cat c*' }, join(CONFIG_DIR, 'docs'))).toEqual(FREE);
+  expect(judge('cat C*', profile)).toEqual(GUARDED);
+  expect(judge('cat c*', join(CONFIG_DIR, 'docs'))).toEqual(FREE);
 });
 
 it('holds back no daily line', () => {
-  expect(
-    readTable('allowed').filter((command) => namesSecrets('Bash', { command }, { workingDirectory: tmpdir() })),
-  ).toEqual([]);
+  expect(readTable('allowed').filter((command) => mayReadSecrets(command, { workingDirectory: tmpdir() }))).toEqual([]);
 });
 
 it('holds back no pattern because a busy machine lets the check wait', () => {
   let now = 0;
   vi.spyOn(performance, 'now').mockImplementation(() => (now += 10_000));
-  expect(judge('Bash', { command: 'cat src/*.ts; cat docs/*.md' })).toEqual(FREE);
+  expect(judge('cat src/*.ts; cat docs/*.md')).toEqual(FREE);
 });
 
 it('decides at once about a path of many patterns', () => {
   // Tried in all ways that zsh could take them, they would cost hours.
   const path = `/${'**/*/'.repeat(800)}a`;
-  expect(judge('Bash', { command: `cat ${path}` })).toEqual(GUARDED);
-  expect(judge('Read', { file_path: path })).toEqual(FREE);
+  expect(judge(`cat ${path}`)).toEqual(GUARDED);
 });

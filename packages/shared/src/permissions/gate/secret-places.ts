@@ -1,11 +1,14 @@
 import { homedir } from 'node:os';
-import { basename, matchesGlob } from 'node:path';
-import { findSecretPlaces } from '@velto/session-tools-core/runtime/filesystem-isolation';
-import { isWithin } from '@velto/session-tools-core/runtime/path-security';
+import { relative } from 'node:path';
+import { canIsolateScripts } from '@velto/session-tools-core/runtime/filesystem-isolation';
+import { findGuardedPlaces } from '@velto/session-tools-core/runtime/guarded-files';
+import { isWithin, realpathIfExists } from '@velto/session-tools-core/runtime/path-security';
+import { followCommandLine, unsafeCommand, type SimpleCommand } from '../commands/index.ts';
 import { findFiles, leadsTo, mayLeadTo } from '../approvals/found-files.ts';
-import { lineNames, placesIn, type Folders } from '../approvals/named-files.ts';
+import { NamedFiles, placesIn, type Folders } from '../approvals/named-files.ts';
 import { findFarDrives, passesThrough } from './far-drives.ts';
 import { realPlaces } from './mode-paths.ts';
+import { PLAIN_COMMANDS, searchesFolders } from './program-names.ts';
 
 /**
  * What programs were started with: agents and servers get keys so. The others lead to any folder, namely the one that
@@ -22,12 +25,14 @@ const OUR_FOLDER = new RegExp(`^/proc/${process.pid}/(?:task/\\d+/)?(?:cwd|fd/\\
  */
 const leadsToOurs = (path: string) =>
   process.platform === 'linux' && passesThrough(path, (place, isLast) => !isLast && OUR_FOLDER.test(place));
-/** A search goes through these to the same. */
-const ABOVE_ENVIRONMENT = /^\/proc(?:\/\d+(?:\/task(?:\/\d+)?)?)?$/;
 
-/** What a search is told to look at it goes through, whatever keeps it out otherwise, see `keepSearchesOut`. */
-const includes = (glob: string, name: string) =>
-  [glob, ...glob.split(/[\s,]+/)].some((each) => matchesGlob(name, basename(each)));
+/** These open no file but those that they are told of, and pass on what others have found as mere text. */
+const OPENS_ONLY_NAMED = /^(?:find|fd|fdfind|tree|file|sort|uniq|sed|[gmn]?awk|jq)$/;
+const opensWhatIsFound = (command: SimpleCommand) => {
+  const { name, words } = command;
+  if (PLAIN_COMMANDS.has(name)) return searchesFolders(command);
+  return !OPENS_ONLY_NAMED.test(name) || words.some(({ value }) => value.startsWith('--files0'));
+};
 
 /** A line that goes from folder to folder names the same places again with each command. */
 export function askOnce(test: (path: string) => boolean): (path: string) => boolean {
@@ -39,19 +44,50 @@ export function askOnce(test: (path: string) => boolean): (path: string) => bool
   };
 }
 
-export const SECRETS_REFUSAL =
-  "The user's keys and sign-ins cannot be read, nor what programs were started with, which holds keys too.";
+/** Of a line and of the scripts in it, whatever their language. */
+const BETWEEN_WORDS = /[\s'"`;|&<>()[\]{}=,]+/;
+const MOST_WORDS = 400;
+
+type Where = Partial<Folders>;
+
+/** What the words of a line lead to as they stand there, with the folders in which it starts. */
+function findPlaces(line: string, { workingDirectory = homedir(), shellFolder = workingDirectory }: Where) {
+  const folders = [workingDirectory, shellFolder];
+  const isFar = findFarDrives(folders);
+  const text = line.replace(/\$(?:HOME\b|\{HOME\})/g, () => homedir());
+  // Quotes may end a word, or stand inside it.
+  const found = [text, text.replace(/["'\\]/g, '')].flatMap((each) => each.split(BETWEEN_WORDS));
+  const words = [...new Set(found)].slice(0, MOST_WORDS);
+  const named = words.flatMap((word) => placesIn(folders, word)).flatMap((path) => findFiles(path, isFar) ?? []);
+  const places = new Set([...folders, ...named.filter((path) => !isFar(path))].map(realpathIfExists));
+  return { words, places: [...places] };
+}
 
 /**
- * Whether a call that only reads is told of a file with the user's keys or sign-ins. What a command line finds without
- * being told of it is hidden where the line runs, see `read-only-shell.ts`.
+ * Whether a word of the line leads to the user's keys or sign-ins. Nobody is asked about that: the answer would be no,
+ * and in Execute there is no question. What hides the name gets past this, and was written to do so.
  */
-export function namesSecrets(
-  toolName: string,
-  { file_path, path, command, glob }: Record<string, unknown>,
-  { workingDirectory = homedir(), shellFolder = workingDirectory }: Partial<Folders> = {},
+export function namesSecretsPlainly(line: string, where: Where = {}): boolean {
+  const { words, places } = findPlaces(line, where);
+  const goesElsewhere = words.includes('cd');
+  return findGuardedPlaces().some((secret) =>
+    places.some(
+      (place) =>
+        isWithin(secret, place) ||
+        (goesElsewhere && isWithin(place, secret) && words.includes(relative(place, secret))),
+    ),
+  );
+}
+
+/**
+ * Whether a command line is told of a file with the user's keys or sign-ins. What it finds without being told of it is
+ * hidden where the line runs, see `read-only-shell.ts`. Where nothing can hide it, a search must not begin above it.
+ */
+export function mayReadSecrets(
+  line: string,
+  { workingDirectory = homedir(), shellFolder = workingDirectory }: Where = {},
 ): boolean {
-  const secrets = [...findSecretPlaces(), ...OF_PROGRAMS];
+  const secrets = [...findGuardedPlaces(), ...OF_PROGRAMS];
   const isFar = findFarDrives([workingDirectory, shellFolder, ...secrets]);
   const placesOf = (named: string) => realPlaces(named, isFar);
   const isUnclear = (named: string) => !isFar(named) && leadsToOurs(named);
@@ -65,12 +101,21 @@ export function namesSecrets(
       // The pattern may find a link that leads there.
       Boolean(findFiles(pattern, isFar)?.some(isSecret)),
   );
-  if (toolName === 'Bash') return lineNames(String(command), { workingDirectory, shellFolder }, isSecret, mayFind);
-  const isInView = (place: string) =>
-    ABOVE_ENVIRONMENT.test(place) ||
-    (typeof glob === 'string' && secrets.some((secret) => isWithin(place, secret) && includes(glob, basename(secret))));
-  return [file_path, path ?? (glob && '.')]
-    .filter((named) => typeof named === 'string')
-    .flatMap((named) => placesIn([workingDirectory, shellFolder], named))
-    .some((named) => isSecret(named) || placesOf(named).some(isInView));
+  const files = new NamedFiles({ workingDirectory, shellFolder });
+  const beginsAbove =
+    !canIsolateScripts() &&
+    findPlaces(line, { workingDirectory, shellFolder }).places.some((place) =>
+      secrets.some((secret) => mayLeadTo(secret, [place])),
+    );
+  const look = (command: SimpleCommand) => {
+    files.follow(command);
+    const isRisky = (beginsAbove && opensWhatIsFound(command)) || files.some(command, isSecret, mayFind);
+    return isRisky ? unsafeCommand(command) : undefined;
+  };
+  return !followCommandLine(
+    line,
+    () => undefined,
+    look,
+    () => true,
+  ).allowed;
 }

@@ -11,7 +11,7 @@ import { memoryNotice } from '../turn/memory-notice.ts';
 import { getDefaultOptions } from '../options.ts';
 import { endOfLastProcess, noteEndingProcess } from './ending-processes.ts';
 import { PersistentQuery } from './persistent-query.ts';
-import { FIXED_OPTIONS, FIXED_SETTINGS, optionsKey } from './query-options.ts';
+import { FIXED_OPTIONS, buildFixedSettings, optionsKey } from './query-options.ts';
 import type { SDKMessage, SdkQueryOptions, SDKUserMessage, SlashCommand } from '../sdk-types.ts';
 import { createSourceProxyServers } from '../source-proxy.ts';
 import { StderrLog } from './stderr-log.ts';
@@ -275,7 +275,7 @@ export class ClaudeConversation {
       ...executable,
       env: { ...env, ...HOST_MANAGED },
       settings: {
-        ...FIXED_SETTINGS,
+        ...buildFixedSettings(),
         ...connectionSettings(env, config.envOverrides),
         cleanupPeriodDays: daysToKeepConversations(),
       },

@@ -1,5 +1,6 @@
 import { createHash } from 'node:crypto';
 import type { SdkQueryOptions } from '../sdk-types.ts';
+import { findUnreadableSkills, guardedSettings } from './guarded-settings.ts';
 
 /**
  * Named one by one: without a list the SDK hides the sources' tools behind a search and offers tools that run commands
@@ -43,11 +44,14 @@ export const FIXED_OPTIONS: SdkQueryOptions = {
  */
 const FOREIGN_SKILLS = ['update-config', 'keybindings-help', 'fewer-permission-prompts', 'loop', 'plugin-authoring'];
 
-export const FIXED_SETTINGS = {
+export const buildFixedSettings = () => ({
   /** Our own prompt says what a commit's message ends with. */
   attribution: { commit: '', pr: '' },
-  skillOverrides: Object.fromEntries(FOREIGN_SKILLS.map((name) => [name, 'off' as const])),
-};
+  skillOverrides: Object.fromEntries(
+    [...FOREIGN_SKILLS, ...findUnreadableSkills()].map((name) => [name, 'off' as const]),
+  ),
+  ...guardedSettings(),
+});
 
 const OUR_VARIABLES = /^(?:ANTHROPIC|CLAUDE_CODE|VELTO|ENABLE_PROMPT|FORCE_PROMPT)_|^(?:https?|no)_proxy$/i;
 

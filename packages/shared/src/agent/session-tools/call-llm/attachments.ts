@@ -1,8 +1,8 @@
 import { readFile, stat } from 'node:fs/promises';
 import { basename, extname, resolve } from 'node:path';
+import { fileForModel } from '@velto/session-tools-core/runtime/guarded-files';
 import { errorText } from '@velto/session-tools-core/response';
 import { expandHome } from '../../../permissions/gate/mode-paths.ts';
-import { namesSecrets, SECRETS_REFUSAL } from '../../../permissions/gate/secret-places.ts';
 import { outlineFile } from './file-outline.ts';
 
 const MAX_FILE_LINES = 2000;
@@ -120,9 +120,9 @@ async function load(entry: AttachmentEntry, basePath = ''): Promise<AttachmentRe
   const { path: given, ...range } = typeof entry === 'string' ? { path: entry } : { ...entry };
   if (typeof given !== 'string' || !given) refuse(`Invalid path (got ${typeof given})`);
   const path = resolve(basePath, expandHome(given));
-  if (namesSecrets('Read', { path })) refuse(SECRETS_REFUSAL);
   const name = escapeXml(basename(path));
-  const file = { ...range, path, name, size: await sizeOfFile(path, name) };
+  const size = await sizeOfFile(path, name);
+  const file = { ...range, path: fileForModel(path), name, size };
   const extension = extname(path).slice(1).toLowerCase();
   return IMAGE_EXTENSIONS.includes(extension) ? loadImage(file, extension) : loadText(file);
 }
