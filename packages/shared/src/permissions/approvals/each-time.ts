@@ -25,15 +25,15 @@ const OPTIONS = String.raw`(?:-\S+ (?:[^-\s]\S* )?)*`;
 /** What of `gh` shows the user's token, takes a whole project away, or is told what it, or git, shall start. */
 const GH_RISKS = new RegExp(
   `^gh ${OPTIONS}(?:${[
-    'auth (?!status$)',
+    'auth (?!status$)|pr merge',
     `(?:repo|gist) ${OPTIONS}(?:delete |[^-].* -- )`,
     String.raw`(?:alias|config|ext\w*|\w+-key) (?!list|get)`,
     String.raw`api (?:.* )?-(?:\w*X|-method)[= ]?DELETE`,
   ].join('|')})`,
   'i',
 );
-/** Whatever the program, these put the user's work where others get it. */
-const SENDS_OFF = /^(?:publish|push|upload|deploy)$/;
+/** Whatever the program, these put the user's work where others get it, or throw it away. */
+const CANNOT_BE_UNDONE = /^(?:(?:un)?publish|push|upload|deploy|destroy|delete|prune)$/;
 
 function isRisky(words: Words): boolean {
   const base = commandBaseName(words[0] ?? '');
@@ -52,6 +52,8 @@ function isRisky(words: Words): boolean {
  */
 function startsRisky(command: SimpleCommand): boolean {
   const words = argumentsOf(command).flatMap(({ value }) => value.split(/[=\s]+/));
-  const [action = ''] = words.filter((word) => !word.startsWith('-'));
-  return SENDS_OFF.test(action) || words.some((_word, index) => isRisky(words.slice(index)));
+  const actions = words.filter((word) => !word.startsWith('-')).slice(0, 2);
+  return (
+    actions.some((action) => CANNOT_BE_UNDONE.test(action)) || words.some((_word, index) => isRisky(words.slice(index)))
+  );
 }

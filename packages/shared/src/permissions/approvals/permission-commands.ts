@@ -28,7 +28,7 @@ export const SHELLS: ReadonlySet<string> = new Set(
   'bash sh zsh dash ash ksh csh tcsh fish nu elvish xonsh pwsh powershell cmd osascript'.split(' '),
 );
 /**
- * Programs that run another command, or choose what the next ones stand for: allowed once, they would let every
+ * Programs that run another command, now or later, or choose what the next ones stand for: allowed once, they would let every
  * dangerous one pass.
  */
 export const RUNNERS: ReadonlySet<string> = new Set(
@@ -36,6 +36,7 @@ export const RUNNERS: ReadonlySet<string> = new Set(
     ...SHELLS,
     'env eval exec command builtin source . xargs parallel nohup nice ionice time timeout watch setsid stdbuf script',
     'strace busybox toybox doas pkexec chroot flock unshare nsenter systemd-run start forfiles wsl winpty',
+    'crontab at batch systemctl launchctl schtasks',
     'alias hash enable trap read mapfile readarray getopts',
   ]
     .join(' ')

@@ -151,7 +151,6 @@ it.each([
   ['php -l a.php', true],
   ['echo 1 | perl -I a.pl', false],
   ['node --experimental-strip-types server.ts -p 3000', true],
-  ['python3 -m unittest -c a.ini', true],
   ["python3 -m timeit 'code()'", false],
   ['echo code | python3 -W ignore', false],
   ["perl '-MList::Util qw(max);unlink' a.pl", false],

@@ -48,7 +48,7 @@ export function findUncovered(
   config: MergedPermissionsConfig,
   place: ShellPlace,
 ): Uncovered | undefined {
-  const judge = new LineJudge(line, approvals, config, place);
+  const judge = new LineJudge(approvals, config, place);
   const result = followCommandLine(
     line,
     (command) => judge.judge(command),
@@ -70,13 +70,13 @@ class LineJudge {
   #seesOfRefused: () => string[] | undefined = () => undefined;
   #uncovered: Uncovered | undefined;
 
-  constructor(line: string, approvals: SessionApprovals, config: MergedPermissionsConfig, place: ShellPlace) {
+  constructor(approvals: SessionApprovals, config: MergedPermissionsConfig, place: ShellPlace) {
     const { workingDirectory, shellFolder = workingDirectory, ownFolder = workingDirectory } = place;
     this.#approvals = approvals;
     this.#config = config;
     this.#place = place;
     this.#isFar = findFarDrives([workingDirectory, shellFolder, ownFolder]);
-    this.#told = new ToldThings(line, shellFolder, this.#isFar);
+    this.#told = new ToldThings(shellFolder, this.#isFar);
   }
 
   /** By the words alone. */
@@ -99,7 +99,10 @@ class LineJudge {
       if (!isNetwork) this.#approved.set(command, program);
       return undefined;
     }
-    this.#seesOfRefused = () => (mayBeAllowed ? (isNetwork ? [] : this.#findUnseen(program)) : undefined);
+    this.#seesOfRefused = () => {
+      this.#told.follow(command);
+      return mayBeAllowed ? (isNetwork ? [] : this.#findUnseen(program)) : undefined;
+    };
     return unsafeCommand(program);
   }
 

@@ -67,7 +67,7 @@ function isProgram(name: string, folders: readonly string[]): boolean {
 /** Options name the programs that they start, as in "tar -I zstd" and "split --filter=./a". */
 function startsProgram({ value, option }: Argument, folders: readonly string[]): boolean {
   const parts = value.split(/[=:,+]+/);
-  const [, glued = ''] = /^-\w(\w+)$/.exec(value) ?? [];
+  const [, glued = ''] = /^-\w([\w./-]+)$/.exec(value) ?? [];
   return [...(option ? parts : parts.slice(1)), glued].some((name) => isProgram(name, folders));
 }
 
@@ -82,6 +82,9 @@ const isNameOfFile = ({ value, option }: Argument, folders: readonly string[]) =
   !isProgram(value.split(' ', 1)[0]!, folders) &&
   folders.some((folder) => existsSync(resolve(folder, value)));
 
+/** By these the next programs of the line find others, or do something else. */
+const SETS_VARIABLES = /^(?:export|declare|typeset|readonly|setenv)$/;
+
 /** Behind these stands code in most programs, and a single word of it can start another: "perl -e fork". */
 const TAKES_CODE = /^-\w{0,2}[ceE]$|^--eval$/;
 
@@ -91,8 +94,11 @@ const TAKES_CODE = /^-\w{0,2}[ceE]$|^--eval$/;
  */
 export function isText(program: string, argument: Argument, folders: readonly string[]): boolean {
   const { value, option, isScript } = argument;
-  if (isScript) return !folders.some((folder) => existsSync(resolve(folder, value)));
+  const isFile = () => folders.some((folder) => existsSync(resolve(folder, value)));
+  if (isScript) return !isFile();
+  if (SETS_VARIABLES.test(program)) return true;
   if (TAKES_NAMES.test(commandBaseName(program))) return false;
   if (!PLAIN_WORD.test(withoutAddresses(value))) return !isNameOfFile(argument, folders);
-  return (TAKES_CODE.test(option) && !/[./=]/.test(value)) || startsProgram(argument, folders);
+  const isCode = TAKES_CODE.test(option) && !/^(?:\.|[A-Z_]+=)/.test(value) && !isFile();
+  return isCode || startsProgram(argument, folders);
 }

@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs';
 import { isAbsolute, relative, resolve } from 'node:path';
-import { commandBaseName, toCommand, type ShellWord, type SimpleCommand } from '../commands/index.ts';
+import { commandBaseName, LINE_START, toCommand, type ShellWord, type SimpleCommand } from '../commands/index.ts';
 import { expandHome } from '../gate/mode-paths.ts';
 import { findFiles } from './found-files.ts';
 import { NETWORK_COMMANDS } from './permission-commands.ts';
@@ -12,9 +12,6 @@ export interface Told {
   /** What only the program knows how to take, each as it stands. */
   texts: string[];
 }
-
-/** "cd /project && npm test" runs there, wherever the shell was left. */
-const GOES_FIRST = /^\s*cd (?:(~?\/[\w./-]+)|(["'])(\/[^"'$`\\\n]+)\2) *(?:&&|;|\n)/;
 
 /** The value of a short option may stand right behind it: "-C/a", "-xC../a". */
 function gluedTo(option: string): string[] {
@@ -35,9 +32,12 @@ const namesIn = (word: string): string[] =>
 /** As a file it would make a repository of its folder. */
 const IS_COMMIT = /^(?:\w+\/)?HEAD$/;
 
-/** "~ada" is another's home folder, and "~-" and "~1" are where the shell was before. */
-const IN_SOME_FOLDER = /^~(?:[a-z_+-]|\d+(?:\/|$))/i;
-const GOES_BACK = /^[-~](?:[+-]?\d*)$/;
+/**
+ * "~ada" is another's home folder, "~-" and "~1" are where the shell was before, and what programs have open lies
+ * anywhere.
+ */
+const IN_SOME_FOLDER = /^~(?:[a-z_+-]|\d+(?:\/|$))|^\/(?:proc|dev\/(?!std(?:out|err)$|tty$))/i;
+const MOVES = /^(?:cd|chdir|pushd|popd)$/;
 
 const PRINTS = /^(?:echo|printf)$/;
 /** As an answer to a question: "echo y". */
@@ -48,42 +48,43 @@ const MOST_FOLDERS = 50;
 /** Each costs a look at the disk. */
 const MOST_PLACES = 3000;
 
-/**
- * Follows a line from command to command. Which folder the shell is in by then is a guess, so a name counts in every
- * folder that the line has gone to.
- */
+/** Follows a line from command to command, and through the folders in which each of them may run. */
 export class ToldThings {
-  readonly #folders: Set<string>;
-  readonly #start: string;
   readonly #isFar: (path: string) => boolean;
+  readonly #foldersAfter = new Map<SimpleCommand, readonly string[]>();
+  /** Where the command is that was followed last. */
+  #folders: readonly string[];
   #places = 0;
 
-  constructor(line: string, shellFolder: string, isFar: (path: string) => boolean) {
-    const [, plain, , quoted] = GOES_FIRST.exec(line) ?? [];
-    const first = expandHome(plain ?? quoted ?? '');
-    const isThere = first && !isFar(first) && existsSync(`${first}/`);
-    this.#start = resolve(shellFolder);
+  constructor(shellFolder: string, isFar: (path: string) => boolean) {
     this.#isFar = isFar;
-    this.#folders = new Set([isThere ? resolve(first) : this.#start]);
+    this.#folders = [resolve(shellFolder)];
+    this.#foldersAfter.set(LINE_START, this.#folders);
   }
 
-  follow({ name, words }: SimpleCommand): void {
+  follow(command: SimpleCommand): void {
+    const { name, after = [LINE_START] } = command;
+    this.#folders = [...new Set([...after].flatMap((last) => this.#foldersAfter.get(last) ?? []))];
+    this.#foldersAfter.set(command, MOVES.test(name) ? this.#enter(command) : this.#folders);
+  }
+
+  #enter({ name, words }: SimpleCommand): readonly string[] {
+    if (this.#folders.length > MOST_FOLDERS) return this.#folders;
     const target = words.length > 1 ? words.at(-1)!.value : '~';
-    const goesBack = name === 'popd' || (words.length > 1 && GOES_BACK.test(target) && target !== '~');
-    if (goesBack) this.#folders.add(this.#start);
-    if (!['cd', 'pushd'].includes(name) || this.#folders.size > MOST_FOLDERS) return;
-    const entered = this.#placesOf(target).flatMap((place) => findFiles(resolve(place), this.#isFar) ?? []);
-    const existing = entered.filter((folder) => this.#isFar(folder) || existsSync(folder));
-    // Of a folder that the line itself makes nothing is known yet. To count others that aren't there would double them
-    // with each step: "(cd a; ls); (cd b; ls)".
-    for (const folder of existing.length > 0 ? existing : entered) this.#folders.add(folder);
+    const goesBack = name === 'popd' || (name === 'pushd' && words.length === 1) || /^[-~+][+-]?\d*$/.test(target);
+    if (goesBack && target !== '~') return [...new Set([...this.#foldersAfter.values()].flat())];
+    const places = this.#placesOf(target).map((place) => resolve(place));
+    const entered = places.flatMap((place) => findFiles(place, this.#isFar) ?? []);
+    const isThere = (folder: string) => this.#isFar(folder) || existsSync(folder);
+    // A folder that the line itself makes may be missing yet, and where it can't be made the shell stays.
+    return entered.length > 0 && entered.every(isThere) ? entered : [...this.#folders, ...places, ...entered];
   }
 
   /** Undefined where that can't be told before the program runs. */
   of(program: SimpleCommand): Told | undefined {
     const words = this.#complete(program.words);
-    if (!words || this.#folders.size > MOST_FOLDERS) return undefined;
-    const folders = [...this.#folders];
+    if (!words || this.#folders.length > MOST_FOLDERS) return undefined;
+    const folders = this.#folders;
     const args = argumentsOf(toCommand(words));
     const texts = args.filter((arg) => isText(program.name, arg, folders));
     const names = args
@@ -107,12 +108,12 @@ export class ToldThings {
 
   /** "./build" is another program in another folder. */
   #identitiesOf(name: string): string[] {
-    return name.includes('/') && !isAbsolute(name) ? [...this.#folders].map((folder) => resolve(folder, name)) : [];
+    return name.includes('/') && !isAbsolute(name) ? this.#folders.map((folder) => resolve(folder, name)) : [];
   }
 
   #placesOf(name: string): string[] {
     const path = expandHome(name);
-    return isAbsolute(path) ? [path] : [...this.#folders].map((folder) => `${folder}/${path}`);
+    return isAbsolute(path) ? [path] : this.#folders.map((folder) => `${folder}/${path}`);
   }
 
   /** With the names that the shell will put in the place of a pattern. One like an option would be taken for one. */
@@ -140,7 +141,7 @@ export class ToldThings {
   /** What other commands of the line give to the program, which may do as it says. */
   #inputOf({ words, text, fedBy }: SimpleCommand): Told {
     const told: Told = { places: [], texts: [] };
-    const hasFile = words.slice(1).some(({ value }) => !/^-|^\/(?:dev|proc)\//.test(value));
+    const hasFile = words.slice(1).some(({ value }) => !/^-|^\/(?:dev\/(?:stdin|fd)|proc)\b/.test(value));
     for (const source of fedBy?.() ?? []) {
       const base = commandBaseName(source.name);
       const args = source.words.slice(1).map(({ value }) => value);

@@ -11,6 +11,7 @@ export { isReadOnly } from './read-only.ts';
 export {
   commandBaseName,
   hasDangerousArguments,
+  LINE_START,
   toCommand,
   unsafeCommand,
   type CommandJudge,

@@ -10,6 +10,8 @@ export interface SimpleCommand {
   text: string;
   /** The commands before it in its pipeline, whose output it may take for instructions. A file counts as "cat file". */
   fedBy?: () => readonly SimpleCommand[];
+  /** Those of which one was the last in the same shell before it; `LINE_START` where it may be the first. */
+  after?: Iterable<SimpleCommand>;
 }
 
 export const toCommand = (words: readonly ShellWord[]): SimpleCommand => ({
@@ -17,6 +19,8 @@ export const toCommand = (words: readonly ShellWord[]): SimpleCommand => ({
   words,
   text: words.map(({ text }) => text).join(' '),
 });
+
+export const LINE_START: SimpleCommand = toCommand([]);
 
 export type CommandJudge = (command: SimpleCommand) => ValidationReason | undefined;
 

@@ -3,6 +3,7 @@ import type {
   Command,
   CompoundList,
   ParsedScript,
+  Pipeline,
   PipelineNode,
   Redirected,
   Redirection,
@@ -12,7 +13,7 @@ import type { ValidationReason, WriteExemption } from '../types.ts';
 import { expandBraces } from './braces.ts';
 import { readPrintedText } from './here-text.ts';
 import { checkRedirect } from './redirects.ts';
-import { toCommand, type CommandJudge, type SimpleCommand } from './simple-command.ts';
+import { LINE_START, toCommand, type CommandJudge, type SimpleCommand } from './simple-command.ts';
 import { checkPatterns, checkProgramName, checkWordForExpansions, readWord, type ShellWord } from './words.ts';
 
 interface LineRules {
@@ -27,6 +28,10 @@ interface Walk extends LineRules {
   /** Every command so far. */
   judged: SimpleCommand[];
   fedBy: () => readonly SimpleCommand[];
+  shell: {
+    /** Of these one is the last that has run in it. */
+    last: Iterable<SimpleCommand>;
+  };
 }
 
 interface Span {
@@ -39,7 +44,7 @@ type Finding = ValidationReason | undefined;
 
 /** The first thing in the line that the rules don't let pass. */
 export function checkScript(script: ParsedScript, source: string, rules: LineRules): Finding {
-  const walk: Walk = { ...rules, source, read: [], judged: [], fedBy: () => [] };
+  const walk: Walk = { ...rules, source, read: [], judged: [], fedBy: () => [], shell: { last: [LINE_START] } };
   return (
     checkList(script, walk) ??
     checkGaps(walk, { pos: 0, end: source.length }, walk.read, BETWEEN_COMMANDS, AFTER_COMMANDS)
@@ -78,13 +83,11 @@ function checkNode(node: Node, rules: Walk): Finding {
     case 'Statement':
       return node.background ? BACKGROUND : checkNode(node.command, rules);
     case 'AndOr':
-      return first<Node>(node.commands, (command) => checkNode(command, rules));
-    case 'Pipeline': {
-      const start = rules.judged.length;
-      return first<Node>(node.commands, (command) => checkNode(command, { ...rules, fedBy: feedSince(start, rules) }));
-    }
+      return checkAndOr(node, rules);
+    case 'Pipeline':
+      return checkPipeline(node, rules);
     case 'Subshell':
-      return checkList(node.body, rules);
+      return inSubshell(rules, () => checkList(node.body, rules));
     case 'Redirected':
       return checkRedirected(node, rules);
     case 'Command':
@@ -95,12 +98,47 @@ function checkNode(node: Node, rules: Walk): Finding {
   }
 }
 
+/** Each of them may be the last that runs. */
+function checkAndOr({ commands, operators }: AndOr, rules: Walk): Finding {
+  const { shell } = rules;
+  const last = new Set<SimpleCommand>();
+  for (const [index, command] of commands.entries()) {
+    const finding = checkNode(command, rules);
+    if (finding) return finding;
+    for (const each of shell.last) last.add(each);
+    if (operators[index] === '||') shell.last = last;
+  }
+  shell.last = last;
+  return undefined;
+}
+
+function checkPipeline({ commands }: Pipeline, rules: Walk): Finding {
+  if (commands.length === 1) return checkNode(commands[0]!, rules);
+  const { shell, judged } = rules;
+  const before = shell.last;
+  const start = judged.length;
+  const finding = first<Node>(commands, (command) => {
+    shell.last = before;
+    return checkNode(command, { ...rules, fedBy: feedSince(start, rules) });
+  });
+  // The last one runs in the shell itself where that is zsh.
+  shell.last = [...before, ...shell.last];
+  return finding;
+}
+
+function inSubshell({ shell }: Walk, check: () => Finding): Finding {
+  const before = shell.last;
+  const finding = check();
+  shell.last = before;
+  return finding;
+}
+
 function checkRedirected({ command, redirects }: Redirected, rules: Walk): Finding {
   if (command.type !== 'Subshell') return unsupported(command.type);
   const start = rules.judged.length;
   const finding =
     first(redirects, (redirect) => checkFile(redirect, rules)) ??
-    checkList(command.body, { ...rules, fedBy: feedSince(start, rules) });
+    inSubshell(rules, () => checkList(command.body, { ...rules, fedBy: feedSince(start, rules) }));
   rules.read.push(...redirects);
   return finding;
 }
@@ -111,13 +149,12 @@ const CAT: ShellWord = { value: 'cat', text: 'cat', isPattern: false };
 function checkFile(redirect: Redirection, walk: Walk): Finding {
   const finding = checkRedirect(redirect, walk.mayWriteTo);
   if (finding || redirect.operator !== '<' || !redirect.target || redirect.target.value === '/dev/null') return finding;
-  return judge([CAT, readWord(redirect.target)], walk);
+  return judge(toCommand([CAT, readWord(redirect.target)]), walk);
 }
 
-function judge(words: readonly ShellWord[], walk: Walk, fedBy?: SimpleCommand['fedBy']): Finding {
-  const command = { ...toCommand(words), ...(fedBy && { fedBy }) };
-  walk.judged.push(command);
-  return walk.judge(command);
+function judge(command: SimpleCommand, { judged, judge }: Walk): Finding {
+  judged.push(command);
+  return judge(command);
 }
 
 /** A function: a line can hold thousands of commands, each fed by all before it. */
@@ -142,7 +179,9 @@ function checkCommand(node: Command, walk: Walk): Finding {
   if (finding) return finding;
   const expanded = [...(name ? [name] : []), ...suffix.filter((item) => item.type === 'Word')].flatMap(expandBraces);
   const words = expanded.map(readWord);
-  return first(expanded, checkWordForExpansions) ?? checkPatterns(words) ?? judge(words, walk, feedSince(start, walk));
+  const command = { ...toCommand(words), fedBy: feedSince(start, walk), after: walk.shell.last };
+  walk.shell.last = [command];
+  return first(expanded, checkWordForExpansions) ?? checkPatterns(words) ?? judge(command, walk);
 }
 
 const BACKGROUND: ValidationReason = {
