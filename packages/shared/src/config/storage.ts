@@ -13,6 +13,7 @@ import { expandPath, toPortablePath } from '../utils/paths.ts';
 import { isWorkspaceAway, noteWorkspaceAway, noteWorkspaceFolder } from '../utils/disk/workspace-presence.ts';
 import { isValidWorkspace } from '../workspaces/config.ts';
 import { createWorkspaceAtPath } from '../workspaces/create.ts';
+import { mayRestoreFiles } from '../utils/disk/git-folder.ts';
 import { noteEarlierPlaces } from '../workspaces/inside.ts';
 import { getDefaultWorkspacesDir } from '../workspaces/paths.ts';
 import { backupConfigFile, removeTokensFromSetAsideConfigs } from './backup.ts';
@@ -56,7 +57,7 @@ export function openWorkspaceEntry(entry: Workspace): Workspace {
   if (isElsewhere(rootPath) && !existsSync(rootPath)) noteWorkspaceAway(rootPath);
   // An empty stand-in would pass for the workspace, and be in the way when that comes back.
   if (isWorkspaceAway(rootPath)) return { ...entry, rootPath };
-  if (!isValidWorkspace(rootPath)) {
+  if (!isValidWorkspace(rootPath) && mayRestoreFiles(rootPath)) {
     try {
       createWorkspaceAtPath(rootPath, entry.name || basename(rootPath));
     } catch (error) {

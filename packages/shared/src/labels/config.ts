@@ -3,6 +3,7 @@ import { isDeepStrictEqual } from 'node:util';
 import { migrateLabelColors } from '../colors/migration.ts';
 import { debug } from '../utils/debug.ts';
 import { readJsonFileSync } from '../utils/disk/files.ts';
+import { mayRestoreFiles } from '../utils/disk/git-folder.ts';
 import { isRecord } from '../utils/is-record.ts';
 import { trySaving, writeJsonFile } from '../utils/disk/json-store.ts';
 import { readName } from '../utils/read-name.ts';
@@ -25,7 +26,8 @@ export function loadLabelConfig(workspaceRootPath: string): WorkspaceLabelConfig
   if (!existsSync(path)) {
     debug('[loadLabelConfig] No config found, seeding with default labels');
     const config = getDefaultLabelConfig();
-    if (!isWorkspaceAway(workspaceRootPath)) trySaving(() => saveLabelConfig(workspaceRootPath, config));
+    if (!isWorkspaceAway(workspaceRootPath) && mayRestoreFiles(workspaceRootPath))
+      trySaving(() => saveLabelConfig(workspaceRootPath, config));
     return config;
   }
   try {

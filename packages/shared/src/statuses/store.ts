@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs';
 import { migrateNodes } from '../colors/migration.ts';
 import { debug } from '../utils/debug.ts';
 import { readJsonFileSync } from '../utils/disk/files.ts';
+import { mayRestoreFiles } from '../utils/disk/git-folder.ts';
 import { isRecord } from '../utils/is-record.ts';
 import { readName } from '../utils/read-name.ts';
 import { trySaving, writeJsonFile } from '../utils/disk/json-store.ts';
@@ -16,7 +17,8 @@ export const STATUS_CONFIG_FILE = 'statuses/config.json';
 
 /** Never throws: a file that can't be used reads as the default list and stays as it is. */
 export function loadStatusConfig(workspaceRootPath: string): WorkspaceStatusConfig {
-  if (!isWorkspaceAway(workspaceRootPath)) ensureDefaultIconFiles(workspaceRootPath);
+  if (!isWorkspaceAway(workspaceRootPath) && mayRestoreFiles(workspaceRootPath))
+    ensureDefaultIconFiles(workspaceRootPath);
   const path = placeOf(workspaceRootPath, STATUS_CONFIG_FILE);
   if (!existsSync(path)) return getDefaultStatusConfig();
   try {

@@ -3,6 +3,7 @@ import { LABEL_CONFIG_FILE } from '../labels/config.ts';
 import { debug } from '../utils/debug.ts';
 import { saveTextFile } from '../utils/disk/file-queue.ts';
 import { readJsonFileSync } from '../utils/disk/files.ts';
+import { mayRestoreFiles } from '../utils/disk/git-folder.ts';
 import { isRecord } from '../utils/is-record.ts';
 import { keepUnreadableCopy, trySaving } from '../utils/disk/json-store.ts';
 import { notePassedOverFile } from '../utils/disk/passed-over-files.ts';
@@ -118,6 +119,6 @@ function removeSmartLabels(labelFile: string, labels: Record<string, unknown>): 
 function seedViews(root: string): ViewsConfig {
   debug('[loadViewsConfig] No config found, seeding with default views');
   const config = { version: 1, views: getDefaultViews() };
-  trySaving(() => saveViewsConfig(root, config));
+  if (mayRestoreFiles(root)) trySaving(() => saveViewsConfig(root, config));
   return config;
 }

@@ -15,7 +15,7 @@ import { makeSessionsFolder } from './git-ignore.ts';
 import { DEFAULT_WORKSPACES_DIR, getWorkspaceSkillsPath, getWorkspaceSourcesPath } from './paths.ts';
 import { placeOf } from './places.ts';
 import { ensurePluginManifest } from './plugin-manifest.ts';
-import { generateSlug } from './slug.ts';
+import { extractWorkspaceSlugFromPath, generateSlug } from './slug.ts';
 
 /**
  * Writes only what is missing: a folder may have lost its `config.json` alone, and its statuses and labels are the
@@ -34,6 +34,12 @@ export function createWorkspaceAtPath(rootPath: string, name: string, defaults?:
   noteWorkspaceFolder(rootPath);
   return config;
 }
+
+/** For who changes a setting. Null for a file that can't be read: what is in it would be lost. */
+export const configForChange = (rootPath: string): WorkspaceConfig | null =>
+  isValidWorkspace(rootPath)
+    ? loadWorkspaceConfig(rootPath)
+    : makeWorkspaceConfig(extractWorkspaceSlugFromPath(rootPath, 'workspace'));
 
 /** A path that doesn't exist yet, named after the workspace. */
 export function generateUniqueWorkspacePath(name: string, baseDir: string): string {

@@ -1,4 +1,5 @@
 import { loadWorkspaceConfig, saveWorkspaceConfig } from './config.ts';
+import { configForChange } from './create.ts';
 
 const THEME_ID_PATTERN = /^[\w-]{1,64}$/;
 
@@ -8,7 +9,7 @@ export function getWorkspaceColorTheme(rootPath: string): string | undefined {
 
 /** Without an id, the workspace follows the application's theme again. */
 export function setWorkspaceColorTheme(rootPath: string, themeId?: string | null): void {
-  const config = loadWorkspaceConfig(rootPath);
+  const config = configForChange(rootPath);
   if (!config) return;
   if (themeId && !THEME_ID_PATTERN.test(themeId)) {
     console.warn(`[workspace-storage] Invalid theme ID rejected: ${themeId}`);

@@ -5,6 +5,7 @@ import type { WorkspaceDefaults } from '@velto/shared/config/types';
 import type { WorkspaceSettings } from '@velto/shared/protocol/host';
 import { getWorkspaceByNameOrId } from '@velto/shared/config/workspaces';
 import { loadWorkspaceConfig, saveWorkspaceConfig } from '@velto/shared/workspaces/config';
+import { configForChange } from '@velto/shared/workspaces/create';
 import { EngineError } from '@velto/shared/i18n/engine-error';
 import { isValidWorkingDirectory } from '../../domain/path-validation.ts';
 import type { Logger } from '../../platform/types.ts';
@@ -67,7 +68,7 @@ export function updateWorkspaceSetting(workspaceId: string, key: string, given: 
     throw new Error(`Invalid workspace setting key: ${key}. Valid keys: ${SETTING_KEYS.join(', ')}`);
   }
   checkSetting(key, value);
-  const config = loadWorkspaceConfig(rootPath);
+  const config = configForChange(rootPath);
   if (!config) throw new Error(`Failed to load workspace config: ${workspaceId}`);
   if (key === 'name') config.name = String(value ?? '').trim();
   else if (key === 'localMcpEnabled') config.localMcpServers = { ...config.localMcpServers, enabled: Boolean(value) };

@@ -276,6 +276,47 @@ it.each(Object.entries(CHECKOUTS))(
   },
 );
 
+/** What every window asks for, and its user does. */
+async function look(workspaceId: string): Promise<void> {
+  const lists =
+    'labels:list statuses:list views:list projects:get sources:get skills:get automations:get air:listCanvases';
+  for (const channel of lists.split(' ')) await app.call(channel, workspaceId);
+  const { id } = await app.call<{ id: string }>('sessions:create', workspaceId);
+  await app.engine.ask(id, 'Hello');
+}
+
+it.each<[string, (root: string) => void, (root: string) => void]>([
+  [
+    'on another branch',
+    (root) => {
+      git(root, 'add', '-A');
+      git(root, 'commit', '-qm', 'Velto');
+      git(root, 'checkout', '-q', 'before');
+    },
+    (root) => git(root, 'checkout', '-q', '-'),
+  ],
+  ['in a stash', (root) => git(root, 'stash', '-qu'), (root) => git(root, 'stash', 'pop', '-q')],
+])('git brings back what is %s, whatever was done meanwhile', async (where, leave, comeBack) => {
+  const root = makeRepository(where);
+  git(root, 'branch', 'before');
+  const { id } = await app.call<Workspace>('workspaces:create', root, 'Mine');
+  await look(id);
+  const files = () => globSync('**/*.{json,svg}', { cwd: root, exclude: ['sessions'] }).toSorted();
+  const before = files();
+  expect(before).toContain('statuses/config.json');
+  const { manager } = app.engine;
+  const [chat] = manager.getSessions(id);
+  leave(root);
+  await look(id);
+  await app.close();
+  app = await start();
+  await look(id);
+  expect(files()).toEqual([]);
+  expect(app.engine.manager.getSessions(id)).toContainEqual(expect.objectContaining({ id: chat!.id }));
+  comeBack(root);
+  expect(files()).toEqual(before);
+});
+
 it('hides from git what an older version has written, and goes on with it', async () => {
   const event = (text: string) =>
     `${json({ source: 'velto-agent/automations', data: text }).replaceAll(/\s+/g, ' ')}\n`;

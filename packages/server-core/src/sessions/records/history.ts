@@ -1,4 +1,4 @@
-import { statSync } from 'node:fs';
+import { existsSync, statSync } from 'node:fs';
 import { DEFAULT_TOKEN_USAGE, messageToStored, storedToMessage, type Message } from '@velto/core/index';
 import { readLastMessages } from '@velto/shared/sessions/format/last-messages';
 import { previewOf } from '@velto/shared/sessions/format/preview';
@@ -152,8 +152,8 @@ export class SessionHistory {
   }
 
   /**
-   * A start lists a session as "todo" while its workspace's file of statuses has a slip. The next save would make that
-   * last.
+   * A start lists a session as "todo" while its workspace's file of statuses has a slip, or is on another branch. The
+   * next save would make that last.
    */
   #takeStatus(session: ManagedSession, { sessionStatus }: StoredSession): void {
     const { id, workspace } = session;
@@ -161,8 +161,9 @@ export class SessionHistory {
     if (!sessionStatus || sessionStatus === session.sessionStatus || session.sessionStatus !== 'todo') return;
     // The user has just chosen it.
     if (sessionPersistenceQueue.isBusy(rootPath, id)) return;
-    const hasSlip = getPassedOverFiles().includes(placeOf(rootPath, STATUS_CONFIG_FILE));
-    if (!hasSlip && !isValidStatusId(rootPath, sessionStatus)) return;
+    const list = placeOf(rootPath, STATUS_CONFIG_FILE);
+    const isRead = existsSync(list) && !getPassedOverFiles().includes(list);
+    if (isRead && !isValidStatusId(rootPath, sessionStatus)) return;
     session.sessionStatus = sessionStatus;
     this.#engine.events.emit(session, 'session_status_changed', { sessionStatus });
   }

@@ -11,6 +11,12 @@ export function findGitFolder(folder: string): string | undefined {
   }
 }
 
+/**
+ * Whether a user's file that is missing may be written anew unasked. In a repository it can be in a stash or on another
+ * branch, and git refuses to bring it back over ours.
+ */
+export const mayRestoreFiles = (folder: string): boolean => !existsSync(folder) || !findGitFolder(folder);
+
 /** In a linked worktree and in a submodule, a file names the folder. */
 function gitFolderOf(path: string): string | undefined {
   const stats = statSync(path, { throwIfNoEntry: false });
